@@ -1,0 +1,81 @@
+// The shape of one canvas. The rules that these records obey live in document-validator.ts.
+
+export interface Point {
+  x: number;
+  y: number;
+}
+
+export interface Size {
+  width: number;
+  height: number;
+}
+
+export type CanvasMode = 'freeform' | 'workflow';
+
+export interface CanvasViewport extends Point {
+  zoom: number;
+}
+
+/** Canvas-level settings; the page owns the keys. */
+export type CanvasSettings = Record<string, unknown>;
+
+export interface CanvasNode {
+  id: string;
+  type: string;
+  position: Point;
+  size: Size;
+  positionsByMode?: Partial<Record<CanvasMode, Point>>;
+  sizesByMode?: Partial<Record<CanvasMode, Size>>;
+  parentId?: string;
+  zIndex?: number;
+  rotation?: number;
+  assetId?: string;
+  isEmpty?: boolean;
+  data: Record<string, unknown>;
+  meta?: Record<string, unknown>;
+}
+
+export interface CanvasEdge {
+  id: string;
+  sourceNodeId: string;
+  targetNodeId: string;
+  sourcePortId?: string;
+  targetPortId?: string;
+  dataType?: string;
+  semanticType?: string;
+  purpose?: 'input' | 'provenance' | 'association';
+  animated?: boolean;
+}
+
+export interface AssetFolder {
+  folderId: string;
+  name: string;
+  createdAt: number;
+  updatedAt?: number;
+}
+
+/** Members that this table does not name are allowed, and stored unchanged. */
+export interface CanvasDocument {
+  version?: number;
+  title?: string;
+  settings?: CanvasSettings;
+  nodes: CanvasNode[];
+  edges: CanvasEdge[];
+  viewport?: CanvasViewport;
+  canvasMode?: CanvasMode;
+  canvasLocked?: boolean;
+  hiddenAssetIds?: string[];
+  lastModified?: number;
+  stickers?: CanvasSticker[];
+  storyReview?: unknown;
+  assetFolders?: AssetFolder[];
+  assetFolderAssignments?: Record<string, string>;
+  canonicalCanvasId?: string;
+  mediaRoutes?: Record<string, unknown>;
+  [member: string]: unknown;
+}
+
+export interface CanvasSticker {
+  id: string;
+  [member: string]: unknown;
+}

@@ -1,0 +1,101 @@
+// What the project store takes and answers; every process that talks to it shares these records.
+import type { CanvasDocument } from './canvas-document.ts';
+
+/** The state of one canvas of a project at one revision of the project's clock. */
+export interface ProjectSnapshot {
+  projectId: string;
+  revision: number;
+  document: CanvasDocument;
+  updatedAt: number;
+  currentCanvasId?: string;
+  canvasRevision?: number;
+  healed?: boolean;
+}
+
+export interface StoreWriteResult {
+  ok: true;
+  projectId: string;
+  revision: number;
+  document: CanvasDocument;
+  updatedAt: number;
+  ledgerId?: number;
+  idempotent?: true;
+}
+
+/** A write that was refused with nothing changed. */
+export interface WriteRefusal<Code extends string = string> {
+  ok: false;
+  error: Code;
+  current: ProjectSnapshot;
+}
+
+export type RevisionConflict = WriteRefusal<'revision_conflict'>;
+
+export interface CanonicalPatchOperation {
+  op: 'add' | 'replace' | 'remove';
+  path: string;
+  value?: unknown;
+}
+
+export interface CanvasTransaction {
+  expectedRevision: number;
+  expectedCanvasDocumentHash?: string;
+  expectedDocumentHash?: string;
+  document: CanvasDocument;
+  action?: string;
+  summary?: string;
+  payload?: unknown;
+  pluginStorageCopies?: { sourceNodeId: string; cloneNodeId: string; pluginId: string }[];
+  textDocumentWrites?: Record<string, unknown>[];
+  transientPresentation?: boolean;
+  canvasId?: string;
+  canvasUpdate?: Record<string, unknown>;
+}
+
+export interface CanonicalPatchRequest {
+  expectedRevision: number;
+  expectedCanvasDocumentHash?: string;
+  patch: CanonicalPatchOperation[];
+  action?: string;
+  summary?: string;
+  payload?: Record<string, unknown>;
+  canvasId?: string;
+}
+
+export type CanonicalPatchAnswer =
+  (StoreWriteResult & { canonicalPatch: CanonicalPatchOperation[] }) | RevisionConflict;
+
+export interface LedgerEntry {
+  id: number;
+  revision: number;
+  action: string;
+  summary: string;
+  payload: unknown;
+  createdAt: number;
+}
+
+/** Announced once for every write, with the document at the revision it names. */
+export interface ProjectChangeEvent {
+  projectId: string;
+  kind: string;
+  revision: number;
+  canvasId: string;
+  document?: CanvasDocument;
+  updatedAt: number;
+  ledgerId?: number;
+  idempotent?: true;
+  [detail: string]: unknown;
+}
+
+export interface ProjectSummary {
+  projectId: string;
+  title?: string;
+  groupName?: string | null;
+  revision?: number;
+  createdAt?: number;
+  updatedAt?: number;
+  schemaVersion?: number;
+  canonicalCanvasId?: string;
+  unavailable?: true;
+  error?: string;
+}

@@ -1,0 +1,70 @@
+// The only file that knows SQLite. A database lives in memory and leaves it as the bytes of a whole image.
+import { DatabaseSync, type SQLInputValue, type StatementSync } from 'node:sqlite';
+
+export type Row = Record<string, unknown>;
+
+export class ProjectDatabase {
+  readonly #db: DatabaseSync;
+  readonly #statements = new Map<string, StatementSync>();
+
+  constructor(bytes?: Uint8Array) {
+    this.#db = new DatabaseSync(':memory:');
+    if (bytes) this.#db.deserialize(bytes);
+    this.#db.exec('PRAGMA foreign_keys = ON');
+  }
+
+  #statement(sql: string): StatementSync {
+    let statement = this.#statements.get(sql);
+    if (!statement) {
+      statement = this.#db.prepare(sql);
+      this.#statements.set(sql, statement);
+    }
+    return statement;
+  }
+
+  get<R = Row>(sql: string, ...values: SQLInputValue[]): R | undefined {
+    return this.#statement(sql).get(...values) as R | undefined;
+  }
+
+  all<R = Row>(sql: string, ...values: SQLInputValue[]): R[] {
+    return this.#statement(sql).all(...values) as R[];
+  }
+
+  run(sql: string, ...values: SQLInputValue[]): { changes: number; lastInsertRowid: number } {
+    const { changes, lastInsertRowid } = this.#statement(sql).run(...values);
+    return { changes: Number(changes), lastInsertRowid: Number(lastInsertRowid) };
+  }
+
+  /** Runs statements that take no values and answer nothing. */
+  exec(sql: string): void {
+    this.#db.exec(sql);
+  }
+
+  get inTransaction(): boolean {
+    return this.#db.isTransaction;
+  }
+
+  /** Commits what `work` wrote, or rolls it back and passes the failure on. Joins a transaction already open. */
+  transaction<T>(work: () => T): T {
+    if (this.inTransaction) return work();
+    this.#db.exec('BEGIN');
+    try {
+      const answer = work();
+      this.#db.exec('COMMIT');
+      return answer;
+    } catch (error) {
+      if (this.inTransaction) this.#db.exec('ROLLBACK');
+      throw error;
+    }
+  }
+
+  /** The whole image. Taken outside a transaction, or it may miss what the transaction wrote. */
+  serialize(): Uint8Array {
+    return this.#db.serialize();
+  }
+
+  close(): void {
+    this.#statements.clear();
+    this.#db.close();
+  }
+}

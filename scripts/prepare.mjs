@@ -1,0 +1,112 @@
+// Makes a fresh clone able to run: installs the packages, makes sure that the project's own Node.js is there,
+// finds the tools that Fabrio calls, then hands over to the script named on the command line.
+// Runs on whatever Node.js the system has, so it stays plain JavaScript without newer features.
+import { spawnSync } from 'node:child_process';
+import { createHash } from 'node:crypto';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { delimiter, dirname, join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { installedBrowser, programOnPath } from '../desktop/runtime/installed-browser.mjs';
+
+const root = join(dirname(fileURLToPath(import.meta.url)), '..');
+const modules = join(root, 'node_modules');
+const stamp = join(modules, '.fabrio-packages');
+const [command, ...rest] = process.argv.slice(2);
+
+function fail(text) {
+  console.error(text);
+  process.exit(1);
+}
+
+function projectNode() {
+  const name = process.platform === 'win32' ? 'node.exe' : 'node';
+  const file = join(
+    modules,
+    `node-${process.platform === 'win32' ? 'win' : process.platform}-${process.arch}`,
+    'bin',
+    name,
+  );
+  if (!existsSync(file)) return null;
+  const run = spawnSync(file, ['--version'], { encoding: 'utf8' });
+  return run.status === 0 && /^v26\./.test(run.stdout) ? file : null;
+}
+
+function installPackages() {
+  console.log('Installing packages…');
+  const npm = process.env.npm_execpath;
+  const args = ['ci', '--include=optional', '--include=dev', '--no-audit', '--no-fund'];
+  const run = npm
+    ? spawnSync(process.execPath, [npm, ...args], { cwd: root, stdio: 'inherit' })
+    : spawnSync('npm', args, { cwd: root, stdio: 'inherit', shell: process.platform === 'win32' });
+  if (run.status !== 0) fail('The packages could not be installed. Run "npm ci" to see why.');
+}
+
+function preparePackages() {
+  const wanted = createHash('sha256')
+    .update(readFileSync(join(root, 'package-lock.json')))
+    .digest('hex');
+  const installed = existsSync(stamp) ? readFileSync(stamp, 'utf8') : '';
+  if (installed === wanted && projectNode()) return;
+  installPackages();
+  if (!projectNode()) {
+    fail(
+      `Node.js 26 did not arrive with the packages for ${process.platform}-${process.arch}. ` +
+        'Fabrio runs on 64-bit Linux and Windows; there, remove node_modules and run this again.',
+    );
+  }
+  writeFileSync(stamp, wanted);
+}
+
+/** A system tool: how to see that it is there, and the Debian package that brings it. */
+const TOOLS = [
+  { label: 'Chromium', found: () => installedBrowser(), apt: 'chromium' },
+  { label: 'ffmpeg', found: () => programOnPath('ffmpeg') && programOnPath('ffprobe'), apt: 'ffmpeg' },
+];
+const TEST_TOOLS = [
+  { label: 'a virtual display', found: () => programOnPath('Xvfb'), apt: 'xvfb' },
+  { label: 'a window manager', found: () => programOnPath('openbox'), apt: 'openbox' },
+  { label: 'xdotool', found: () => programOnPath('xdotool'), apt: 'xdotool' },
+  {
+    label: 'Chinese fonts',
+    found: () => spawnSync('fc-list', [':lang=zh', 'family'], { encoding: 'utf8' }).stdout,
+    apt: 'fonts-noto-cjk',
+  },
+];
+
+function prepareTools() {
+  const tools = process.platform === 'linux' && command !== 'start' ? TOOLS.concat(TEST_TOOLS) : TOOLS;
+  const missing = () => tools.filter((tool) => !tool.found());
+  const first = missing();
+  if (!first.length) return;
+  if (process.platform === 'win32') {
+    fail(
+      `Missing: ${first.map((tool) => tool.label).join(', ')}. Install with: winget install Google.Chrome Gyan.FFmpeg`,
+    );
+  }
+  const packages = first.map((tool) => tool.apt);
+  const apt = programOnPath('apt-get');
+  if (apt && process.getuid && process.getuid() === 0) {
+    console.log(`Installing ${packages.join(', ')}…`);
+    const env = Object.assign({}, process.env, { DEBIAN_FRONTEND: 'noninteractive' });
+    const options = { stdio: ['ignore', 'ignore', 'inherit'], env };
+    spawnSync(apt, ['update', '-q'], options);
+    spawnSync(apt, ['install', '-y', '-q', ...packages], options);
+  }
+  const still = missing();
+  if (still.length) {
+    fail(
+      `Missing: ${still.map((tool) => tool.label).join(', ')}. ` +
+        `Install with: sudo apt-get install -y ${still.map((tool) => tool.apt).join(' ')}`,
+    );
+  }
+}
+
+preparePackages();
+prepareTools();
+const path = join(modules, '.bin') + delimiter + process.env.PATH;
+const run = spawnSync(projectNode(), [join(root, 'scripts', `${command}.ts`), ...rest], {
+  cwd: root,
+  stdio: 'inherit',
+  env: Object.assign({}, process.env, { PATH: path }),
+});
+process.exit(run.status === null ? 1 : run.status);

@@ -1,0 +1,8 @@
+// Starts the desktop application, after building its page when the sources changed.
+import { spawn } from 'node:child_process';
+import { buildPage } from './build-page.ts';
+
+await buildPage();
+const host = spawn(process.execPath, ['desktop/main.ts', ...process.argv.slice(2)], { stdio: 'inherit' });
+for (const signal of ['SIGINT', 'SIGTERM'] as const) process.on(signal, () => host.kill(signal));
+host.once('exit', (code) => process.exit(code ?? 1));

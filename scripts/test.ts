@@ -1,0 +1,64 @@
+// All checks: types, lint, tests beside their subjects, and journeys through the running application.
+// With file names, only those tests.
+import { spawn } from 'node:child_process';
+import { globSync } from 'node:fs';
+import { buildPage } from './build-page.ts';
+import { openVirtualDisplay } from './virtual-display.ts';
+
+const started = Date.now();
+
+function run(
+  label: string,
+  program: string,
+  args: string[],
+  env: Record<string, string> = {},
+): Promise<boolean> {
+  return new Promise((resolve) => {
+    const child = spawn(program, args, {
+      env: { ...process.env, ...env },
+      stdio: ['ignore', 'pipe', 'pipe'],
+    });
+    const output: Buffer[] = [];
+    child.stdout.on('data', (data) => output.push(data));
+    child.stderr.on('data', (data) => output.push(data));
+    child.once('error', (error) => output.push(Buffer.from(String(error))));
+    child.once('close', (code) => {
+      const seconds = ((Date.now() - started) / 1000).toFixed(0);
+      process.stdout.write(`\n== ${label}: ${code === 0 ? 'ok' : 'FAILED'} (at ${seconds} s)\n`);
+      process.stdout.write(Buffer.concat(output));
+      resolve(code === 0);
+    });
+  });
+}
+
+const runTests = (label: string, files: string[], env: Record<string, string>, concurrency: number) =>
+  run(label, process.execPath, ['--test', `--test-concurrency=${concurrency}`, ...files], env);
+
+async function main(): Promise<boolean> {
+  const chosen = process.argv.slice(2);
+  const journeys = chosen.length
+    ? chosen.filter((file) => file.includes('journeys/'))
+    : globSync('journeys/**/*.test.ts');
+  const units = chosen.length
+    ? chosen.filter((file) => !file.includes('journeys/'))
+    : globSync('**/*.test.ts', { exclude: ['node_modules', 'journeys', 'dist'] });
+  const display = await openVirtualDisplay();
+  try {
+    const page = buildPage();
+    const checks = await Promise.all([
+      ...(chosen.length ? [] : [run('types', 'tsc', []), run('lint', 'biome', ['check', '.'])]),
+      ...(units.length ? [page.then(() => runTests('tests', units, display.env, 6))] : []),
+    ]);
+    await page;
+    if (journeys.length) checks.push(await runTests('journeys', journeys, display.env, 3));
+    return checks.every(Boolean);
+  } finally {
+    display.close();
+  }
+}
+
+const passed = await main();
+console.log(
+  `\n${passed ? 'All checks passed' : 'Some checks failed'} after ${((Date.now() - started) / 1000).toFixed(0)} s`,
+);
+process.exit(passed ? 0 : 1);
