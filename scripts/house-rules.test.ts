@@ -1,0 +1,64 @@
+// The linter guards who may import whom. These cases fail when a rule in biome.json stops matching.
+import assert from 'node:assert/strict';
+import { spawnSync } from 'node:child_process';
+import { copyFileSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { test } from 'node:test';
+
+const root = join(import.meta.dirname, '..');
+
+function lint(files: Record<string, string>): string {
+  const folder = mkdtempSync(join(tmpdir(), 'fabrio-lint-'));
+  try {
+    copyFileSync(join(root, 'biome.json'), join(folder, 'biome.json'));
+    writeFileSync(join(folder, '.gitignore'), 'dist\n');
+    for (const [name, text] of Object.entries(files)) {
+      mkdirSync(dirname(join(folder, name)), { recursive: true });
+      writeFileSync(join(folder, name), text);
+    }
+    const run = spawnSync(join(root, 'node_modules/.bin/biome'), ['lint', '.'], {
+      cwd: folder,
+      encoding: 'utf8',
+    });
+    return run.status === 0 ? 'passes' : run.stdout + run.stderr;
+  } finally {
+    rmSync(folder, { recursive: true });
+  }
+}
+
+const importing = (from: string) => `import { thing } from '${from}';\nexport const other = thing;\n`;
+const thing = 'export const thing = 1;\n';
+
+const forbidden: [string, string][] = [
+  ['renderer/a.ts', '../local-backend/thing.ts'],
+  ['renderer/a.ts', 'node:fs'],
+  ['config/contracts/a.ts', 'node:fs'],
+  ['config/contracts/a.ts', '../../renderer/thing.ts'],
+  ['local-backend/a.ts', '../server/thing.ts'],
+  ['server/a.ts', '../desktop/thing.ts'],
+  ['desktop/runtime/a.ts', '../../config/contracts/thing.ts'],
+  ['desktop/a.ts', '../renderer/thing.ts'],
+];
+
+test('a forbidden import fails the check', () => {
+  const files = Object.fromEntries(
+    forbidden.map(([file, from], index) => [file.replace('a.ts', `a${index}.ts`), importing(from)]),
+  );
+  const output = lint(files);
+  for (const file of Object.keys(files)) assert.match(output, new RegExp(`${file}.*noRestrictedImports`));
+});
+
+test('allowed imports pass and an import circle fails', () => {
+  const house = {
+    'config/contracts/thing.ts': thing,
+    'local-backend/a.ts': importing('../config/contracts/thing.ts'),
+    'renderer/a.ts': importing('../config/contracts/thing.ts'),
+  };
+  assert.equal(lint(house), 'passes');
+  const circle = {
+    'server/a.ts': "import { b } from './b.ts';\nexport const a = () => b;\n",
+    'server/b.ts': "import { a } from './a.ts';\nexport const b = () => a;\n",
+  };
+  assert.match(lint(circle), /noImportCycles/);
+});
