@@ -1,0 +1,38 @@
+// Tests for values that came out of JSON, shared by every rule that reads outside data.
+
+export type JsonObject = Record<string, unknown>;
+
+/** A JSON object: never a list, never null. */
+export function isObject(value: unknown): value is JsonObject {
+  return typeof value === 'object' && value !== null && !Array.isArray(value);
+}
+
+export function isFiniteNumber(value: unknown): value is number {
+  return typeof value === 'number' && Number.isFinite(value);
+}
+
+export function isWholeNumber(value: unknown): value is number {
+  return Number.isInteger(value);
+}
+
+export function isNonBlank(value: unknown): value is string {
+  return typeof value === 'string' && value.trim() !== '';
+}
+
+export function isTextUpTo(value: unknown, maxLength: number): value is string {
+  return typeof value === 'string' && value.length <= maxLength;
+}
+
+/** Holds for a member that is missing, and for one that passes the test. */
+export function isAbsentOr<T>(value: unknown, test: (value: unknown) => value is T): value is T | undefined {
+  return value === undefined || test(value);
+}
+
+/** Control characters are U+0000 to U+001F and U+007F. */
+export function hasControlCharacter(text: string): boolean {
+  for (let index = 0; index < text.length; index += 1) {
+    const unit = text.charCodeAt(index);
+    if (unit < 32 || unit === 127) return true;
+  }
+  return false;
+}
