@@ -1,0 +1,141 @@
+// Replaces files whole: a reader, and a crash, meet the old content or the new, never a part.
+import { randomBytes, randomUUID } from 'node:crypto';
+import { closeSync, fsyncSync, openSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { copyFile, mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
+import { dirname, resolve } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { errorCode } from './error-code.ts';
+
+type Content = string | Uint8Array;
+
+/** Waits in milliseconds between attempts while another process briefly holds a file open. */
+const SHARING_RETRY_DELAYS = [20, 50, 100, 200];
+const ON_WINDOWS = process.platform === 'win32';
+
+// The latest write of each file, by its absolute path: the one order that all services of this process keep.
+const writeQueue = new Map<string, Promise<void>>();
+
+/** Completes once the target holds the content. Writes of one file run in the order of their calls. */
+export function atomicFile(target: string, content: Content): Promise<void> {
+  return enqueueWrite(target, () => content);
+}
+
+/** As `atomicFile`; the value is serialised when its turn comes. */
+export function atomicJson(target: string, value: unknown): Promise<void> {
+  return enqueueWrite(target, () => `${jsonText(value)}\n`);
+}
+
+/** The parsed file, or the fallback when it can't be read or parsed. */
+export async function readJson<T = unknown>(path: string, fallback: T): Promise<T> {
+  try {
+    return JSON.parse(await readFile(path, 'utf8')) as T;
+  } catch {
+    return fallback;
+  }
+}
+
+export interface ReplaceOptions {
+  /** Where the content is written first; by default a fresh name beside the target. */
+  temporary?: string;
+  /** Whether the content must outlast a power cut: the file, and on Linux its folder, are flushed. */
+  durable?: boolean;
+}
+
+/** Replaces a file in one step, on the calling thread. A failure leaves the target as it was. */
+export function replaceFileSync(target: string, content: Content, options: ReplaceOptions = {}): void {
+  const { temporary = `${target}.tmp-${randomUUID()}`, durable = true } = options;
+  const file = openSync(temporary, 'wx');
+  try {
+    try {
+      writeFileSync(file, content);
+      if (durable) fsyncSync(file);
+    } finally {
+      closeSync(file);
+    }
+    renameSyncWithSharingRetry(temporary, target);
+  } catch (error) {
+    rmSync(temporary, { force: true });
+    throw error;
+  }
+  if (durable) flushFolder(dirname(target));
+}
+
+/** Makes the names in a folder outlast a power cut. Windows has no such call and needs none. */
+export function flushFolder(folder: string): void {
+  if (ON_WINDOWS) return;
+  const handle = openSync(folder, 'r');
+  try {
+    fsyncSync(handle);
+  } finally {
+    closeSync(handle);
+  }
+}
+
+export async function renameWithSharingRetry(source: string, destination: string): Promise<void> {
+  for (let attempt = 0; ; attempt += 1) {
+    try {
+      await rename(source, destination);
+      return;
+    } catch (error) {
+      await sleep(retryDelay(error, attempt));
+    }
+  }
+}
+
+/** Blocks the thread while it waits, so that a synchronous writer keeps its locks until the rename is done. */
+export function renameSyncWithSharingRetry(source: string, destination: string): void {
+  for (let attempt = 0; ; attempt += 1) {
+    try {
+      renameSync(source, destination);
+      return;
+    } catch (error) {
+      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, retryDelay(error, attempt));
+    }
+  }
+}
+
+/** How long to wait before the next attempt; an error that no retry can mend is passed on. */
+function retryDelay(error: unknown, attempt: number): number {
+  const delay = SHARING_RETRY_DELAYS[attempt];
+  if (!ON_WINDOWS || delay === undefined || !isSharingError(error)) throw error;
+  return delay;
+}
+
+/** Whether the system refused a file that another process may only be holding for a moment. */
+export function isSharingError(error: unknown): boolean {
+  const code = errorCode(error);
+  return code === 'EACCES' || code === 'EBUSY' || code === 'EPERM';
+}
+
+function enqueueWrite(target: string, produce: () => Content): Promise<void> {
+  const path = resolve(target);
+  const earlier = writeQueue.get(path) ?? Promise.resolve();
+  const write = earlier.catch(() => {}).then(() => writeWhole(path, produce()));
+  writeQueue.set(path, write);
+  const settle = () => {
+    if (writeQueue.get(path) === write) writeQueue.delete(path);
+  };
+  write.then(settle, settle);
+  return write;
+}
+
+async function writeWhole(path: string, content: Content): Promise<void> {
+  await mkdir(dirname(path), { recursive: true });
+  const temporary = `${path}.${process.pid}.${Date.now()}.${randomBytes(6).toString('hex')}.tmp`;
+  await writeFile(temporary, content, { mode: 0o600, flag: 'wx' });
+  try {
+    await renameWithSharingRetry(temporary, path);
+  } catch (error) {
+    const code = errorCode(error);
+    if (!ON_WINDOWS || (code !== 'EEXIST' && code !== 'EPERM')) throw error;
+    // The target can be written but not replaced: its content changes in place, so it never goes missing.
+    await copyFile(temporary, path);
+    await rm(temporary, { force: true }).catch(() => {});
+  }
+}
+
+function jsonText(value: unknown): string {
+  const text = JSON.stringify(value, null, 2);
+  if (text === undefined) throw new TypeError('The value has no JSON form.');
+  return text;
+}

@@ -1,0 +1,2 @@
+// Starts child processes and ends them with everything they started.
+export {};
