@@ -1,5 +1,5 @@
 // The only file that knows SQLite. A database lives in memory and leaves it as the bytes of a whole image.
-import { DatabaseSync, type SQLInputValue, type StatementSync } from 'node:sqlite';
+import type { DatabaseSync, SQLInputValue, StatementSync } from 'node:sqlite';
 
 export type Row = Record<string, unknown>;
 
@@ -8,7 +8,9 @@ export class ProjectDatabase {
   readonly #statements = new Map<string, StatementSync>();
 
   constructor(bytes?: Uint8Array) {
-    this.#db = new DatabaseSync(':memory:');
+    // Loaded with the first database: listing projects goes without the engine, and must not pay for it.
+    const sqlite = process.getBuiltinModule('node:sqlite');
+    this.#db = new sqlite.DatabaseSync(':memory:');
     if (bytes) this.#db.deserialize(bytes);
     this.#db.exec('PRAGMA foreign_keys = ON');
   }
