@@ -1,4 +1,5 @@
 // The shape of one canvas. The rules that these records obey live in document-validator.ts.
+import type { StoryReview } from './story-review.ts';
 
 export interface Point {
   x: number;
@@ -67,7 +68,7 @@ export interface CanvasDocument {
   hiddenAssetIds?: string[];
   lastModified?: number;
   stickers?: CanvasSticker[];
-  storyReview?: unknown;
+  storyReview?: StoryReview;
   assetFolders?: AssetFolder[];
   assetFolderAssignments?: Record<string, string>;
   canonicalCanvasId?: string;
@@ -75,7 +76,14 @@ export interface CanvasDocument {
   [member: string]: unknown;
 }
 
-export interface CanvasSticker {
+/** An emoji mark in canvas coordinates, free or bound to a node. */
+export interface CanvasSticker extends Point {
   id: string;
+  emoji: string;
+  rotation?: number;
+  brandId?: string;
+  targetId?: string;
+  targetOffset?: Point;
+  targetAnchor?: string;
   [member: string]: unknown;
 }

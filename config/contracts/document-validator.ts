@@ -1,0 +1,96 @@
+// The one gate through which every canvas passes before it is stored and after it is read back. It repairs
+// nothing: older shapes are brought up to date by the canonical projection, which writers run first.
+import type { CanvasDocument, CanvasNode } from './canvas-document.ts';
+import { requireCustomNodePorts } from './custom-node-ports.ts';
+import { isObject, type JsonObject } from './json-values.ts';
+import { requireNodeData } from './node-kind-rules.ts';
+import { requireStickers } from './stickers.ts';
+import { requireStoryReview } from './story-review.ts';
+import { utf8LengthExceeds } from './utf8-length.ts';
+
+export const MAX_JSON_BYTES = 50 * 1024 * 1024;
+export const NODE_ID = /^[a-zA-Z0-9][a-zA-Z0-9_-]{0,119}$/;
+
+/**
+ * Answers the document's compact JSON, which is the text to store. The first rule that fails decides the code
+ * of the error.
+ */
+export function requireDocument(value: unknown): string {
+  if (!isObject(value)) throw new Error('project_document_invalid');
+  if (!Array.isArray(value.nodes) || !Array.isArray(value.edges)) {
+    throw new Error('project_document_graph_invalid');
+  }
+  if (!value.nodes.every(isNode)) throw new Error('project_document_node_invalid');
+  const nodes = requireNodes(value.nodes);
+  requireStickers(value, nodes);
+  requireParents(nodes);
+  requireEdges(value.edges, nodes);
+  requireCustomNodePorts(value as CanvasDocument);
+  requireStoryReview(value);
+  return requireSize(value);
+}
+
+function isNode(node: unknown): node is CanvasNode {
+  return (
+    isObject(node) &&
+    typeof node.id === 'string' &&
+    NODE_ID.test(node.id) &&
+    typeof node.type === 'string' &&
+    node.type !== ''
+  );
+}
+
+function requireNodes(list: CanvasNode[]): Map<string, CanvasNode> {
+  const nodes = new Map<string, CanvasNode>();
+  for (const node of list) {
+    if (nodes.has(node.id)) throw new Error('project_document_node_duplicate');
+    requireNodeData(node);
+    nodes.set(node.id, node);
+  }
+  return nodes;
+}
+
+function requireParents(nodes: Map<string, CanvasNode>) {
+  for (const { parentId } of nodes.values()) {
+    if (parentId && nodes.get(parentId)?.type !== 'group') {
+      throw new Error('project_document_parent_invalid');
+    }
+  }
+  // Ancestors that are known to end somewhere need no second walk, so deep nesting costs no more than flat.
+  const settled = new Set<string>();
+  for (const start of nodes.values()) {
+    const walk = new Set<string>();
+    for (let id: string | undefined = start.id; id && !settled.has(id); id = nodes.get(id)?.parentId) {
+      if (walk.has(id)) throw new Error('project_document_parent_cycle');
+      walk.add(id);
+    }
+    for (const id of walk) settled.add(id);
+  }
+}
+
+function requireEdges(edges: unknown[], nodes: Map<string, CanvasNode>) {
+  for (const edge of edges) {
+    if (
+      !isObject(edge) ||
+      typeof edge.id !== 'string' ||
+      edge.id === '' ||
+      !nodes.has(edge.sourceNodeId as string) ||
+      !nodes.has(edge.targetNodeId as string)
+    ) {
+      throw new Error('project_document_edge_invalid');
+    }
+  }
+}
+
+function requireSize(document: JsonObject): string {
+  let text: string;
+  try {
+    text = JSON.stringify(document);
+  } catch (error) {
+    // The engine has a limit of its own for one text, far above ours.
+    if (error instanceof RangeError) throw new Error('project_document_too_large');
+    throw error;
+  }
+  if (utf8LengthExceeds(text, MAX_JSON_BYTES)) throw new Error('project_document_too_large');
+  return text;
+}
