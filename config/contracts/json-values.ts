@@ -36,3 +36,8 @@ export function hasControlCharacter(text: string): boolean {
   }
   return false;
 }
+
+/** A deep copy as JSON would store it: what JSON cannot hold is dropped. */
+export function clone<T>(value: T): T {
+  return JSON.parse(JSON.stringify(value)) as T;
+}
