@@ -1,0 +1,14 @@
+// The one rule that admits the address of a service on the user's own machine.
+
+const HOSTS = new Set(['127.0.0.1', 'localhost']);
+const SCHEMES = new Set(['http:', 'ws:']);
+
+/** The origin of a loopback http or ws address without credentials; `label` begins the error code. */
+export function assertLoopbackUrl(value: unknown, label = 'local_service_url'): string {
+  const url = URL.parse(String(value));
+  if (!url) throw new Error(`${label}_invalid`);
+  if (!SCHEMES.has(url.protocol) || !HOSTS.has(url.hostname) || url.username || url.password) {
+    throw new Error(`${label}_non_loopback_forbidden`);
+  }
+  return url.origin;
+}

@@ -1,0 +1,39 @@
+// Which object becomes `window.localBackend`: a host bridge is never replaced or extended; a web client from an
+// earlier load gains the methods it lacks.
+import type { LocalBackend } from '../../config/contracts/local-backend-api.ts';
+
+export interface BackendSelection {
+  backend?: LocalBackend;
+  source: 'existing' | 'client' | 'existing-fallback' | 'merged';
+}
+
+export async function selectLocalBackend(
+  existing: LocalBackend | undefined,
+  createClient: () => Promise<LocalBackend>,
+): Promise<BackendSelection> {
+  if (existing && !isWebClient(existing)) return { backend: existing, source: 'existing' };
+  let client: LocalBackend;
+  try {
+    client = await createClient();
+  } catch {
+    return { ...(existing && { backend: existing }), source: 'existing-fallback' };
+  }
+  if (!existing) return { backend: client, source: 'client' };
+  const missing = Object.keys(client).filter(
+    (name) => typeof client[name] === 'function' && !(name in existing),
+  );
+  if (!missing.length) return { backend: existing, source: 'existing' };
+  const merged: LocalBackend = Object.assign(Object.create(Object.getPrototypeOf(existing)), existing);
+  for (const name of missing) merged[name] = client[name];
+  if (missing.includes('projectReadWebFile')) {
+    merged.projectReadWebFileSupportsAbort = client.projectReadWebFileSupportsAbort === true;
+  }
+  return { backend: merged, source: 'merged' };
+}
+
+export const hasDesktopAuthority = (backend: LocalBackend): boolean =>
+  backend.authorityDescriptor?.desktopAuthority === true;
+
+function isWebClient(backend: LocalBackend): boolean {
+  return !hasDesktopAuthority(backend) && backend.runtimeKind === 'web-local-backend';
+}

@@ -1,0 +1,73 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { LocalBackend } from '../../config/contracts/local-backend-api.ts';
+import { backendOrigin, isPrivateNetworkOrigin } from './backend-origin.ts';
+import { selectLocalBackend } from './backend-selection.ts';
+import { scopedToCanvas } from './canvas-scope.ts';
+import { routeFor } from './local-backend-routes.ts';
+
+test('a host bridge is never replaced; an older web client gains what it lacks', async () => {
+  const bridge: LocalBackend = { authorityDescriptor: { desktopAuthority: true } };
+  const refuse = () => assert.fail('no client may be made');
+  assert.equal((await selectLocalBackend(bridge, refuse)).backend, bridge);
+
+  const client: LocalBackend = { runtimeKind: 'web-local-backend', projectOpen: async () => null as never };
+  assert.deepEqual(await selectLocalBackend(undefined, async () => client), {
+    backend: client,
+    source: 'client',
+  });
+  const older: LocalBackend = { runtimeKind: 'web-local-backend' };
+  const merged = await selectLocalBackend(older, async () => client);
+  assert.equal(merged.source, 'merged');
+  assert.equal(merged.backend?.projectOpen, client.projectOpen);
+  assert.equal(older.projectOpen, undefined);
+
+  const failed = await selectLocalBackend(undefined, () =>
+    Promise.reject(new Error('local_backend_token_missing')),
+  );
+  assert.deepEqual(failed, { source: 'existing-fallback' });
+});
+
+test('a view of one canvas fills it in, and refuses another canvas of the same project', async () => {
+  const sent: unknown[] = [];
+  const record = async (payload: unknown) => void sent.push(payload);
+  const backend = {
+    projectTransact: record,
+    projectCloneNodes: record,
+    canvasTextRead: record,
+    projectList: record,
+  };
+  const view = scopedToCanvas(backend as unknown as LocalBackend, { projectId: 'p', canvasId: 'c' });
+  for (const method of ['projectTransact', 'projectCloneNodes', 'canvasTextRead']) {
+    await view[method]({ projectId: 'p' });
+    assert.deepEqual(sent.pop(), { projectId: 'p', canvasId: 'c' }, method);
+  }
+  await view.projectTransact?.({ projectId: 'q' } as never);
+  await view.projectExport({ projectId: 'p' });
+  assert.deepEqual(sent, [{ projectId: 'q' }, { projectId: 'p' }]);
+  assert.throws(() => view.projectTransact?.({ projectId: 'p', canvasId: 'd' } as never), {
+    message: 'CANVAS_SCOPE_MISMATCH',
+  });
+});
+
+test('only private networks count as the server’s own origin', () => {
+  const cases: [string, boolean][] = [
+    ['http://192.168.1.20:4179', true],
+    ['http://172.31.0.1', true],
+    ['http://172.32.0.1', false],
+    ['http://100.127.255.255', true],
+    ['http://10.0.0.256', false],
+    ['https://fabrio.example', false],
+    ['http://user@127.0.0.1', false],
+    ['file:///tmp', false],
+  ];
+  for (const [origin, expected] of cases) assert.equal(isPrivateNetworkOrigin(origin), expected, origin);
+  assert.equal(backendOrigin('null'), 'http://127.0.0.1:17331');
+  assert.throws(() => backendOrigin('null', 'http://example.com'), /non_loopback_forbidden/);
+});
+
+test('no id climbs out of its route', () => {
+  assert.equal(routeFor('projectOpen', { projectId: 'a/b' }).path, '/api/projects/a%2Fb');
+  assert.throws(() => routeFor('projectOpen', { projectId: '..' }), /local_backend_path_invalid/);
+  assert.throws(() => routeFor('toString', {}), /local_backend_method_unknown/);
+});

@@ -1,0 +1,36 @@
+// Reads of whole files from the local server, bounded where the caller says so.
+
+export async function readBounded(answer: Response, maxBytes?: number): Promise<Blob> {
+  const type = answer.headers.get('content-type') ?? '';
+  if (maxBytes === undefined) return new Blob([await answer.arrayBuffer()], { type });
+  const announced = Number(answer.headers.get('content-length') ?? 0);
+  if (!Number.isInteger(maxBytes) || maxBytes < 1 || announced > maxBytes) {
+    await answer.body?.cancel();
+    throw new Error('PROJECT_ASSET_SIZE_LIMIT');
+  }
+  if (!answer.body) throw new Error('PROJECT_ASSET_STREAM_UNAVAILABLE');
+  const chunks: BlobPart[] = [];
+  const reader = answer.body.getReader();
+  for (let total = 0; ; ) {
+    const { done, value } = await reader.read();
+    if (done) break;
+    total += value.length;
+    if (total > maxBytes) {
+      await reader.cancel();
+      throw new Error('PROJECT_ASSET_SIZE_LIMIT');
+    }
+    chunks.push(value);
+  }
+  return new Blob(chunks, { type: type || 'application/octet-stream' });
+}
+
+const SLICE = 32_768;
+
+export async function toBase64(blob: Blob): Promise<string> {
+  const bytes = new Uint8Array(await blob.arrayBuffer());
+  let binary = '';
+  for (let start = 0; start < bytes.length; start += SLICE) {
+    binary += String.fromCharCode(...bytes.subarray(start, start + SLICE));
+  }
+  return btoa(binary);
+}

@@ -1,0 +1,112 @@
+// The session token of the local server: where it comes from, how long it is kept, and requests that carry it.
+import type { LocalBackend } from '../../config/contracts/local-backend-api.ts';
+
+const TAB_KEY = 'fabrio-web-bridge-session';
+const PHONE_KEY = 'fabrio-mobile-remote-session';
+const FRAGMENT = /^#fabrio-session=([A-Za-z0-9_-]{43})$/;
+const ISSUED = /^[A-Za-z0-9_-]{43}$/;
+const ACCEPTED = /^[A-Za-z0-9_-]{32,128}$/;
+const DEFAULT_ORIGIN = 'http://127.0.0.1:17331';
+
+let cachedToken = '';
+let lookup: Promise<string> | null = null;
+
+export function isMobileRemoteLocation({ pathname, search }: Pick<Location, 'pathname' | 'search'>): boolean {
+  return /[?&]mode=mobile(?:&|$)/.test(search) || /^\/mobile(?:\/|$)/.test(pathname);
+}
+
+export function bridgeUrl(path: string): string {
+  const backend = hostBackend();
+  const desktop = backend?.authorityDescriptor?.desktopAuthority === true;
+  if (desktop && backend?.agentBridgeOrigin) return backend.agentBridgeOrigin + path;
+  return (isWebPage() ? '' : DEFAULT_ORIGIN) + path;
+}
+
+export function readBridgeSessionToken(expectedOrigin?: string): string {
+  if (!isWebPage() || (expectedOrigin && expectedOrigin !== location.origin)) return '';
+  const phone = isMobileRemoteLocation(location);
+  const handedOver = FRAGMENT.exec(location.hash)?.[1];
+  if (handedOver) {
+    remember(sessionStorage, TAB_KEY, handedOver);
+    if (phone) remember(localStorage, PHONE_KEY, handedOver);
+    history.replaceState(history.state, '', location.pathname + location.search);
+    return handedOver;
+  }
+  const kept = accepted(recall(sessionStorage, TAB_KEY));
+  if (kept || !phone) return kept;
+  const paired = accepted(recall(localStorage, PHONE_KEY));
+  if (paired) remember(sessionStorage, TAB_KEY, paired);
+  return paired;
+}
+
+export function storeBridgeSessionToken(given: string): boolean {
+  const token = given.trim();
+  if (!ISSUED.test(token)) return false;
+  remember(sessionStorage, TAB_KEY, token);
+  remember(localStorage, PHONE_KEY, token);
+  cachedToken = token;
+  return true;
+}
+
+export function clearBridgeSessionToken(): void {
+  cachedToken = '';
+}
+
+export function forgetBridgeSession(): void {
+  cachedToken = '';
+  sessionStorage.removeItem(TAB_KEY);
+  localStorage.removeItem(PHONE_KEY);
+}
+
+export function ensureBridgeSessionToken(): Promise<string> {
+  if (cachedToken) return Promise.resolve(cachedToken);
+  lookup ??= findToken().finally(() => {
+    lookup = null;
+  });
+  return lookup;
+}
+
+async function findToken(): Promise<string> {
+  const fromHost = hostBackend()?.getAgentBridgeSessionToken;
+  const token = accepted(fromHost ? await fromHost() : readBridgeSessionToken());
+  if (!token) throw new Error('请从 Fabrio 启动入口重新打开本地 Web 会话');
+  cachedToken = token;
+  return token;
+}
+
+/** Sends with the session token; a token that the server no longer knows is renewed once. */
+export async function bridgeFetch(path: string, options: RequestInit = {}): Promise<Response> {
+  const used = await ensureBridgeSessionToken();
+  const answer = await sendWithToken(path, options, used);
+  if (answer.status !== 401 || options.signal?.aborted) return answer;
+  if (cachedToken === used) cachedToken = '';
+  return sendWithToken(path, options, await ensureBridgeSessionToken());
+}
+
+function sendWithToken(path: string, options: RequestInit, token: string): Promise<Response> {
+  const headers = new Headers(options.headers);
+  headers.set('X-Quillion-Token', token);
+  if (options.body && !headers.has('Content-Type')) headers.set('Content-Type', 'application/json');
+  return fetch(bridgeUrl(path), { ...options, headers });
+}
+
+const hostBackend = (): LocalBackend | undefined =>
+  (globalThis as { localBackend?: LocalBackend }).localBackend;
+const isWebPage = (): boolean => /^https?:$/.test(location.protocol);
+const accepted = (token: unknown): string => (typeof token === 'string' && ACCEPTED.test(token) ? token : '');
+
+function remember(storage: Storage, key: string, token: string): void {
+  try {
+    storage.setItem(key, token);
+  } catch {
+    // A full or forbidden storage only costs the next load its session.
+  }
+}
+
+function recall(storage: Storage, key: string): string | null {
+  try {
+    return storage.getItem(key);
+  } catch {
+    return null;
+  }
+}

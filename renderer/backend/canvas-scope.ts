@@ -1,0 +1,73 @@
+// A view of the backend bound to one canvas: calls of that project that leave the canvas open get it filled in,
+// so that they never act on whatever canvas another window made current.
+import type { LocalBackend } from '../../config/contracts/local-backend-api.ts';
+
+export interface CanvasScope {
+  projectId: string;
+  canvasId?: string;
+}
+
+export const CANVAS_SCOPED_METHODS: ReadonlySet<string> = new Set([
+  'projectOpen',
+  'projectCanonicalPatch',
+  'projectTransact',
+  'projectCanvasHistoryState',
+  'projectCanvasHistoryStep',
+  'projectImportAsset',
+  'projectImportAssets',
+  'projectImportAssetsBytes',
+  'projectImportOwnedFile',
+  'projectMaterializeGeneratedBytes',
+  'projectGenerationCreate',
+  'projectGenerationTransition',
+  'projectGenerationFinalize',
+  'projectGenerationStart',
+  'projectGenerationFail',
+  'projectUpsertGenerationTask',
+  'projectWriteDirectorCapture',
+  'projectWriteTimelinePreview',
+  'projectPromoteAsset',
+  'projectPurgeAsset',
+  'projectAssetPromote',
+  'projectAssetPurge',
+  'codexImageGenerate',
+  'codexImageRecover',
+  'comfyRunPreflight',
+  'comfyRunQueue',
+  'comfyOutputPromote',
+  'modelAdapterGenerate',
+  'mediaTransform',
+  'mediaTransformStart',
+  'pluginInstantiate',
+  'pluginCommitState',
+  'pluginStateBaseline',
+  'projectPluginDraftRead',
+  'projectPluginDraftWrite',
+  'projectCloneNode',
+  'projectCloneNodes',
+  'clipExport',
+  'clipFinalizeRendered',
+  'directorFinalizeRendered',
+  'projectImportWebFiles',
+  'projectFileContentWrite',
+]);
+
+export function scopedToCanvas(backend: LocalBackend, scope: CanvasScope): LocalBackend {
+  if (!scope.canvasId) return backend;
+  return new Proxy(backend, {
+    get(target, name) {
+      const value = Reflect.get(target, name);
+      if (typeof value !== 'function' || typeof name !== 'string') return value;
+      if (!CANVAS_SCOPED_METHODS.has(name) && !name.startsWith('canvas')) return value;
+      return (first: unknown, ...rest: unknown[]) => value.call(target, withCanvas(first, scope), ...rest);
+    },
+  });
+}
+
+function withCanvas(payload: unknown, { projectId, canvasId }: CanvasScope): unknown {
+  if (typeof payload !== 'object' || payload === null) return payload;
+  const given = payload as { projectId?: unknown; canvasId?: unknown };
+  if (given.projectId !== projectId) return payload;
+  if (given.canvasId !== undefined && given.canvasId !== canvasId) throw new Error('CANVAS_SCOPE_MISMATCH');
+  return { ...payload, canvasId };
+}

@@ -1,0 +1,65 @@
+// Requests to the local server: time-outs that say what they waited for, and answers read the same way everywhere.
+import { bridgeFetch } from './bridge-session.ts';
+import { query } from './local-backend-routes.ts';
+
+export const DEFAULT_HTTP_TIMEOUT_MS = 120_000;
+
+export type HttpSender = (url: string, options: RequestInit) => Promise<Response>;
+
+export interface RenderedClip {
+  projectId: string;
+  canvasId?: string;
+  nodeId: string;
+  requestId: string;
+  format: string;
+  blob: Blob;
+  signal?: AbortSignal;
+}
+
+/** A sender that ends with the caller's signal or after `timeoutMs`, whichever comes first. */
+export function createLocalBackendHttpRequest(base: string) {
+  return async (
+    url: string,
+    options: RequestInit,
+    timeoutMs: number,
+    send: HttpSender = fetch,
+  ): Promise<Response> => {
+    const timeout = AbortSignal.timeout(timeoutMs);
+    const signal = options.signal ? AbortSignal.any([options.signal, timeout]) : timeout;
+    try {
+      return await send(url, { ...options, signal });
+    } catch (error) {
+      if (!timeout.aborted || options.signal?.aborted) throw error;
+      throw new Error(`local_backend_timeout:${timeoutMs}:${url.slice(base.length)}`);
+    }
+  };
+}
+
+/** The answer's record; a status outside 200 to 299 fails with the server's own error text. */
+export async function readJsonAnswer(answer: Response): Promise<unknown> {
+  const failure = `local_backend_http_${answer.status}`;
+  const value: unknown = await answer.json().catch(() => ({ error: failure }));
+  if (answer.ok) return value;
+  const text = (value as { error?: unknown } | null)?.error;
+  throw Object.assign(new Error(typeof text === 'string' && text ? text : failure), {
+    status: answer.status,
+  });
+}
+
+export function createClipRenderedFinalizer(send: HttpSender) {
+  return async ({ blob, signal, ...clip }: RenderedClip): Promise<unknown> => {
+    const { projectId, nodeId, requestId, format, canvasId } = clip;
+    const url = `/api/clip/finalize-rendered${query({ projectId, nodeId, requestId, format, canvasId })}`;
+    const headers = { 'Content-Type': 'application/octet-stream' };
+    return readJsonAnswer(
+      await send(url, { method: 'POST', body: blob, cache: 'no-store', headers, ...(signal && { signal }) }),
+    );
+  };
+}
+
+export function createDesktopClipRenderedFinalizer() {
+  const request = createLocalBackendHttpRequest('');
+  return createClipRenderedFinalizer((url, options) =>
+    request(url, options, DEFAULT_HTTP_TIMEOUT_MS, bridgeFetch),
+  );
+}

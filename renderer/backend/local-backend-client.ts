@@ -1,0 +1,226 @@
+// The backend of a page without a host: every method becomes an authenticated request to the local server.
+import type { LocalBackend } from '../../config/contracts/local-backend-api.ts';
+import type { ProjectSnapshot } from '../../config/contracts/project-answers.ts';
+import { backendOrigin } from './backend-origin.ts';
+import { readBounded, toBase64 } from './binary-read.ts';
+import { readBridgeSessionToken } from './bridge-session.ts';
+import { committedBaseline, type DezuDezuruDraftBaseline, draftAsDelta } from './clip-draft-delta.ts';
+import {
+  createClipRenderedFinalizer,
+  createLocalBackendHttpRequest,
+  DEFAULT_HTTP_TIMEOUT_MS,
+  readJsonAnswer,
+} from './http-transport.ts';
+import { type LocalBackendRequest, query, ROUTED_METHODS, routeFor } from './local-backend-routes.ts';
+import { createProjectEventStreams, type ProjectNotice } from './project-event-streams.ts';
+import { importWebFiles, type WebFileImport } from './web-file-import.ts';
+
+type Fields = Record<string, unknown>;
+type Listener = (event: ProjectNotice) => void;
+
+const LARGEST_ASSET = 20 * 1024 * 1024;
+const PAGE_TIMEOUT_MS = 150_000;
+
+export async function createLocalBackendClient(
+  options: { remoteNodePicker?: boolean } = {},
+): Promise<LocalBackend> {
+  const origin = backendOrigin(location.origin, import.meta.env?.VITE_LOCAL_BACKEND_ORIGIN);
+  const request = createAuthenticatedRequest(origin);
+  const fromPhone = options.remoteNodePicker === true;
+  const changes = createProjectChanges(origin, request.token, (projectId) =>
+    invoke('projectOpen', { projectId }).then((answer) => answer as ProjectSnapshot),
+  );
+  let heldDraft: DezuDezuruDraftBaseline | null = null;
+
+  const json = async ({ method, path, body, timeoutMs }: LocalBackendRequest): Promise<unknown> =>
+    readJsonAnswer(
+      await request.send(
+        path,
+        {
+          method,
+          ...(method !== 'GET' && {
+            headers: { 'Content-Type': 'application/json' },
+            body: JSON.stringify(body ?? {}),
+          }),
+        },
+        timeoutMs,
+      ),
+    );
+
+  function invoke(method: string, payload: Fields = {}): Promise<unknown> {
+    const sent = method === 'projectPluginDraftWrite' ? draftAsDelta(payload, heldDraft) : payload;
+    return json(routeFor(method, sent));
+  }
+
+  async function readFile(payload: Fields, assetId: string): Promise<Blob> {
+    const search = query({
+      projectId: payload.projectId ?? 'default',
+      previewOnly: payload.previewOnly || null,
+    });
+    const signal = payload.signal as AbortSignal | undefined;
+    const answer = await request.send(
+      `/files/id/${encodeURIComponent(assetId)}${search}`,
+      { ...(signal && { signal }) },
+      DEFAULT_HTTP_TIMEOUT_MS,
+    );
+    if (!answer.ok) throw new Error(`local_backend_binary_${answer.status}`);
+    return readBounded(answer, payload.maxBytes as number | undefined);
+  }
+
+  /** A change that this page made itself is told at once, not only when the socket reports it. */
+  async function noting(sent: LocalBackendRequest): Promise<unknown> {
+    const answer = (await json({ ...sent, timeoutMs: PAGE_TIMEOUT_MS })) as Fields;
+    const snapshot = (answer.snapshot ?? answer) as Fields;
+    if (answer.ok && snapshot.document && Number.isInteger(snapshot.revision)) {
+      changes.tell({ kind: 'asset.web-page', ...snapshot } as unknown as ProjectNotice);
+    }
+    return answer;
+  }
+
+  const post = (path: string) => (payload: Fields) => json({ method: 'POST', path, body: payload });
+  const finalizeClip = createClipRenderedFinalizer((url, sent) =>
+    request.send(url, sent, DEFAULT_HTTP_TIMEOUT_MS),
+  );
+
+  return Object.freeze({
+    runtimeKind: 'web-local-backend',
+    projectReadWebFileSupportsAbort: true,
+    ...Object.fromEntries(
+      ROUTED_METHODS.map((method) => [method, (payload?: Fields) => invoke(method, payload)]),
+    ),
+    onProjectChanged: changes.subscribe,
+    projectReadWebFile: (payload: Fields) => readFile(payload, assetIdOfKey(String(payload.assetKey))),
+    async projectReadAssetBytes(payload: Fields) {
+      const blob = await readFile(payload, String(payload.assetId));
+      if (blob.size < 1 || blob.size > LARGEST_ASSET) throw new Error('PROJECT_ASSET_SIZE_INVALID');
+      const mimeType = blob.type || 'application/octet-stream';
+      return { base64: await toBase64(blob), name: 'source-audio', mimeType, size: blob.size };
+    },
+    projectImportWebFiles: (payload: WebFileImport) => importWebFiles(json, payload, fromPhone),
+    async pluginCommitState(payload: Fields) {
+      const answer = (await post('/api/plugins/clip-studio/commit-state')(payload)) as Fields;
+      if (answer.ok) heldDraft = committedBaseline(payload, answer);
+      return answer;
+    },
+    modelCatalog: (category?: string, wanted?: Fields) =>
+      json({ method: 'GET', path: `/api/models${modelQuery(fromPhone, category, wanted)}` }),
+    async directorFinalizeRendered({
+      blob,
+      signal,
+      ...payload
+    }: Fields & { blob: Blob; signal?: AbortSignal }) {
+      const { projectId, nodeId, requestId, canvasId } = payload;
+      const path = `/api/director/finalize-rendered${query({ projectId, nodeId, requestId, canvasId })}`;
+      const headers = { 'Content-Type': 'application/octet-stream' };
+      return readJsonAnswer(
+        await request.send(
+          path,
+          { method: 'POST', body: blob, headers, ...(signal && { signal }) },
+          DEFAULT_HTTP_TIMEOUT_MS,
+        ),
+      );
+    },
+    clipFinalizeRendered: finalizeClip,
+    async webPagePrepareFrame(payload: Fields) {
+      const { framePath } = (await post('/api/web-pages/frame')(payload)) as Fields;
+      if (typeof framePath !== 'string' || !/^\/api\/web-pages\/frame\/[0-9a-f]{64}$/.test(framePath)) {
+        throw new Error('WEB_PAGE_FRAME_INVALID');
+      }
+      return { url: new URL(framePath, origin).href };
+    },
+    webPageReleaseFrame: post('/api/web-pages/frame-release'),
+    webPageCreate: (body: Fields) => noting({ method: 'POST', path: '/api/web-pages/create', body }),
+    webPagePrepareSelection: post('/api/web-pages/selection'),
+    webPageExtractSelection: (body: Fields) =>
+      noting({ method: 'POST', path: '/api/web-pages/extract', body }),
+    webPageCancelSelection: post('/api/web-pages/cancel'),
+    projectFileContentRead: ({ projectId, assetId }: Fields) =>
+      json({ method: 'GET', path: `/api/files/content${query({ projectId, assetId })}` }),
+    projectFileContentWrite: (body: Fields) => noting({ method: 'PUT', path: '/api/files/content', body }),
+  }) as unknown as LocalBackend;
+}
+
+/** Requests with the session token; one that the server no longer knows is looked up again once. */
+function createAuthenticatedRequest(origin: string) {
+  const bounded = createLocalBackendHttpRequest(origin);
+  const look = (): string => {
+    const token = readBridgeSessionToken(origin);
+    if (!token) throw new Error('local_backend_token_missing');
+    return token;
+  };
+  let current = look();
+
+  function sendWith(
+    token: string,
+    path: string,
+    options: RequestInit,
+    timeoutMs?: number,
+  ): Promise<Response> {
+    const headers = new Headers(options.headers);
+    headers.set('X-Quillion-Token', token);
+    const sent: RequestInit = { ...options, headers, cache: 'no-store' };
+    return timeoutMs ? bounded(origin + path, sent, timeoutMs) : fetch(origin + path, sent);
+  }
+
+  return {
+    token: () => current,
+    async send(path: string, options: RequestInit, timeoutMs?: number): Promise<Response> {
+      const used = current;
+      const answer = await sendWith(used, path, options, timeoutMs);
+      if (answer.status !== 401) return answer;
+      if (current === used) current = look();
+      return sendWith(current, path, options, timeoutMs);
+    },
+  };
+}
+
+/** One event socket per project that somebody listens to. */
+function createProjectChanges(
+  origin: string,
+  token: () => string,
+  readSnapshot: (projectId: string) => Promise<ProjectSnapshot>,
+) {
+  const listeners = new Map<Listener, string>();
+  const tell = (notice: ProjectNotice): void => {
+    for (const [listener, projectId] of [...listeners]) if (notice.projectId === projectId) listener(notice);
+  };
+  const streams = createProjectEventStreams({
+    url: `${origin.replace(/^http/, 'ws')}/api/events`,
+    authenticate: async () => token(),
+    readSnapshot,
+    notify: tell,
+    shouldNotifyReplay: (event) => event.kind !== 'canvas.focus',
+  });
+  return {
+    tell,
+    subscribe(listener: Listener, projectId = 'default'): () => void {
+      // A wrapper of its own, so that one function may follow two projects.
+      const own: Listener = (event) => listener(event);
+      listeners.set(own, projectId);
+      const release = streams.retain(projectId);
+      return () => {
+        listeners.delete(own);
+        release();
+      };
+    },
+  };
+}
+
+function modelQuery(fromPhone: boolean, category?: string, wanted?: Fields): string {
+  if (fromPhone) {
+    const known = category === 'audio-tools' || category === 'image';
+    return query({ view: 'node-picker', category: known ? category : undefined });
+  }
+  return query({
+    category,
+    productId: wanted?.productId,
+    modelId: wanted?.modelId,
+    retryRuntime: wanted?.retryRuntime ? '1' : undefined,
+    indexOnly: wanted && 'indexOnly' in wanted ? '1' : undefined,
+  });
+}
+
+function assetIdOfKey(key: string): string {
+  const split = key.indexOf(':asset:');
+  return split > 0 ? key.slice(split + 1) : key;
+}

@@ -1,0 +1,51 @@
+// Checks on the addresses and keys by which project media is played.
+
+const PROJECT_ID = /^[a-zA-Z0-9][a-zA-Z0-9_-]{0,63}$/;
+const ASSET_ID = /^[a-zA-Z0-9][a-zA-Z0-9:_-]{0,119}$/;
+const LOOPBACK = new Set(['127.0.0.1', 'localhost', '[::1]']);
+
+export interface ProjectMediaStreamDescriptor {
+  projectId: string;
+  assetId: string;
+  streamId: string;
+  mimeType: string;
+  size: number;
+  expiresAt: number;
+  url: string;
+}
+
+export function parseProjectAssetKey(projectId: string, key: string): { projectId: string; assetId: string } {
+  if (!PROJECT_ID.test(projectId)) throw new Error('请先打开文件所在的工程');
+  const split = key.indexOf(':asset:');
+  if (split > 0 && key.slice(0, split) !== projectId) throw new Error('文件不属于当前工程');
+  const assetId = split > 0 ? key.slice(projectId.length + 1) : key;
+  if (!ASSET_ID.test(assetId)) throw new Error('文件标识无效');
+  return { projectId, assetId };
+}
+
+export function validateProjectMediaStream(
+  stream: ProjectMediaStreamDescriptor,
+  expected: { projectId: string; assetId: string },
+): ProjectMediaStreamDescriptor {
+  const valid =
+    stream.projectId === expected.projectId &&
+    stream.assetId === expected.assetId &&
+    /^[0-9a-f]{64}$/.test(stream.streamId) &&
+    /^(?:video|audio)\//i.test(stream.mimeType) &&
+    Number.isInteger(stream.size) &&
+    stream.size >= 1 &&
+    Number.isFinite(stream.expiresAt) &&
+    isStreamAddress(stream.url, stream.streamId);
+  if (!valid) throw new Error('文件播放地址无效');
+  return stream;
+}
+
+function isStreamAddress(address: string, streamId: string): boolean {
+  const page = globalThis.location;
+  const web = page && /^https?:$/.test(page.protocol);
+  const url = URL.parse(address, web ? page.origin : 'http://127.0.0.1');
+  if (!url || url.username || url.password || url.search || url.hash) return false;
+  const known =
+    (url.protocol === 'http:' && LOOPBACK.has(url.hostname)) || (web && url.origin === page.origin);
+  return known && url.pathname === `/files/project-streams/${streamId}`;
+}

@@ -1,0 +1,118 @@
+// Files picked in a browser: staged one by one, then committed together, so that an import is whole or not there.
+import { randomUUID } from '../../config/contracts/random-uuid.ts';
+import { toBase64 } from './binary-read.ts';
+import type { LocalBackendRequest } from './local-backend-routes.ts';
+
+type Fields = Record<string, unknown>;
+
+export interface WebFileItem extends Fields {
+  file: File;
+  replaceEmptyNode?: boolean;
+  attachOnly?: boolean;
+}
+
+export interface WebFileImport extends Fields {
+  projectId?: string;
+  canvasId?: string;
+  expectedRevision: number;
+  items: WebFileItem[];
+}
+
+type Send = (request: LocalBackendRequest) => Promise<unknown>;
+
+const post = (path: string, body: Fields): LocalBackendRequest => ({ method: 'POST', path, body });
+
+export async function importWebFiles(
+  send: Send,
+  payload: WebFileImport,
+  fromPhone: boolean,
+): Promise<unknown> {
+  const [first] = payload.items;
+  if (fromPhone && first && payload.items.length === 1 && (first.replaceEmptyNode || first.attachOnly)) {
+    return importFromPhone(send, payload, first);
+  }
+  const projectId = payload.projectId ?? 'default';
+  const operationId = randomUUID();
+  const paths: unknown[] = [];
+  try {
+    const staged: Fields[] = [];
+    for (const { file } of payload.items) {
+      const answer = (await send(
+        post('/api/upload', { projectId, ...(await fileFields(file)), staging: true }),
+      )) as Fields;
+      staged.push(answer);
+      paths.push(answer.path);
+    }
+    const commit = post('/api/upload/commit', commitBody(payload, projectId, operationId, staged));
+    const answer = (await commitOnce(send, commit)) as Fields;
+    if (answer.ok) {
+      // The files are in the project by now; finalising only forgets a receipt, so its failure changes nothing.
+      await send(post('/api/upload/commit/finalize', { projectId, operationId })).catch(() => undefined);
+    }
+    return answer;
+  } catch (error) {
+    if (paths.length) {
+      await send(post('/api/upload/commit/abort', { projectId, operationId, paths })).catch(() => undefined);
+    }
+    throw error;
+  }
+}
+
+/** Repeats a commit whose answer was lost: the server answers the same operation id with the first result. */
+async function commitOnce(send: Send, commit: LocalBackendRequest): Promise<unknown> {
+  try {
+    return await send(commit);
+  } catch (error) {
+    if ((error as { status?: number }).status !== undefined) throw error;
+    return send(commit);
+  }
+}
+
+function commitBody(
+  payload: WebFileImport,
+  projectId: string,
+  operationId: string,
+  staged: Fields[],
+): Fields {
+  return {
+    projectId,
+    ...(payload.canvasId !== undefined && { canvasId: payload.canvasId }),
+    operationId,
+    expectedRevision: payload.expectedRevision,
+    attachToDezuDezuruNodeId: payload.attachToDezuDezuruNodeId,
+    items: payload.items.map((item, index) => ({
+      assetId: item.assetId,
+      nodeId: item.nodeId,
+      kind: item.kind,
+      name: item.file.name,
+      mimeType: item.file.type,
+      stagingPath: staged[index]?.path,
+      sha256: staged[index]?.sha256,
+      position: item.position,
+      size: item.size,
+      forceCopy: true,
+      ...(item.metadata !== undefined && { metadata: item.metadata }),
+      ...(item.attachOnly && { attachOnly: true }),
+      ...(item.replaceEmptyNode && { replaceEmptyNode: true }),
+    })),
+  };
+}
+
+async function importFromPhone(send: Send, payload: WebFileImport, item: WebFileItem): Promise<unknown> {
+  const view = item.replaceEmptyNode ? 'empty-node' : 'node-attachment';
+  const { assetId, nodeId, kind, position, size, metadata, file } = item;
+  return send(
+    post(`/api/upload?view=${view}`, {
+      projectId: payload.projectId,
+      canvasId: payload.canvasId,
+      expectedRevision: payload.expectedRevision,
+      item: { assetId, nodeId, kind, position, size, metadata, ...(await fileFields(file)) },
+    }),
+  );
+}
+
+const fileFields = async (file: File): Promise<Fields> => ({
+  name: file.name,
+  mimeType: file.type,
+  dataBase64: await toBase64(file),
+});

@@ -1,0 +1,75 @@
+// Reads of the workspace file area, through the local server.
+import { bridgeFetch } from './bridge-session.ts';
+
+export interface WorkspaceTextFile {
+  root: string;
+  path: string;
+  text: string;
+  size: number;
+  mtimeMs: number;
+  sha256?: string;
+}
+
+type Reply = Record<string, unknown> & { ok?: boolean; error?: unknown; code?: unknown };
+
+export const listWorkspaceDirectory = (path = '', root = 'project', projectId?: string): Promise<unknown> =>
+  read('/workspace/list', { root, path, projectId }, 'listing', 'WORKSPACE_LIST_FAILED');
+
+export const readWorkspaceBinary = (
+  path: string,
+  options: { root?: string; offset?: number; length?: number } = {},
+  projectId?: string,
+): Promise<unknown> =>
+  read('/workspace/read-binary', { path, ...options, projectId }, 'binary', 'WORKSPACE_BINARY_READ_FAILED');
+
+export async function readWorkspaceFile(
+  path: string,
+  root = 'project',
+  projectId?: string,
+): Promise<WorkspaceTextFile> {
+  const file = (await read(
+    '/workspace/read',
+    { root, path, projectId },
+    'file',
+    'WORKSPACE_READ_FAILED',
+  )) as Record<string, unknown>;
+  return {
+    root,
+    path: typeof file.path === 'string' ? file.path : path,
+    text: typeof file.content === 'string' ? file.content : '',
+    size: Number(file.size) || 0,
+    mtimeMs: Number(file.mtimeMs) || 0,
+    ...(typeof file.sha256 === 'string' && { sha256: file.sha256 }),
+  };
+}
+
+async function read(path: string, body: unknown, member: string, failure: string): Promise<unknown> {
+  const answer = await postWorkspaceRequest(path, body);
+  const reply = (await answer.json().catch(() => ({}))) as Reply;
+  if (!answer.ok || !reply.ok || !reply[member])
+    throw workspaceRequestError(reply, `${failure}:${answer.status}`);
+  return reply[member];
+}
+
+export async function postWorkspaceRequest(path: string, body: unknown): Promise<Response> {
+  const send = () => bridgeFetch(path, { method: 'POST', body: JSON.stringify(body) });
+  try {
+    return await send();
+  } catch (error) {
+    if (!isNetworkFailure(error)) throw error;
+    await new Promise((resolve) => setTimeout(resolve, 120));
+    return send();
+  }
+}
+
+export function workspaceRequestError(reply: Reply, fallback: string): Error & { code?: string } {
+  const error: Error & { code?: string } = new Error(
+    typeof reply.error === 'string' && reply.error ? reply.error : fallback,
+  );
+  if (typeof reply.code === 'string' && /^WORKSPACE_[A-Z0-9_]+$/.test(reply.code)) error.code = reply.code;
+  return error;
+}
+
+function isNetworkFailure(error: unknown): boolean {
+  return error instanceof TypeError || /failed to fetch|networkerror|connection refused/i.test(String(error));
+}
