@@ -41,3 +41,17 @@ export function hasControlCharacter(text: string): boolean {
 export function clone<T>(value: T): T {
   return JSON.parse(JSON.stringify(value)) as T;
 }
+
+/** Deep equality in which the order of an object's members does not count. */
+export function equalJson(left: unknown, right: unknown): boolean {
+  if (left === right) return true;
+  if (Array.isArray(left) && Array.isArray(right)) {
+    return left.length === right.length && left.every((element, index) => equalJson(element, right[index]));
+  }
+  if (!isObject(left) || !isObject(right)) return false;
+  const members = Object.keys(left);
+  return (
+    members.length === Object.keys(right).length &&
+    members.every((member) => Object.hasOwn(right, member) && equalJson(left[member], right[member]))
+  );
+}
