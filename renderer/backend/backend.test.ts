@@ -35,7 +35,7 @@ test('a view of one canvas fills it in, and refuses another canvas of the same p
     projectTransact: record,
     projectCloneNodes: record,
     canvasTextRead: record,
-    projectList: record,
+    projectExport: record,
   };
   const view = scopedToCanvas(backend as unknown as LocalBackend, { projectId: 'p', canvasId: 'c' });
   for (const method of ['projectTransact', 'projectCloneNodes', 'canvasTextRead']) {
