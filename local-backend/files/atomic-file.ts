@@ -34,30 +34,39 @@ export async function readJson<T = unknown>(path: string, fallback: T): Promise<
   }
 }
 
-export interface ReplaceOptions {
-  /** Where the content is written first; by default a fresh name beside the target. */
-  temporary?: string;
-  /** Whether the content must outlast a power cut: the file, and on Linux its folder, are flushed. */
-  durable?: boolean;
-}
-
-/** Replaces a file in one step, on the calling thread. A failure leaves the target as it was. */
-export function replaceFileSync(target: string, content: Content, options: ReplaceOptions = {}): void {
-  const { temporary = `${target}.tmp-${randomUUID()}`, durable = true } = options;
-  const file = openSync(temporary, 'wx');
+/**
+ * Replaces a file in one step, on the calling thread, with content that has reached the disk. A failure leaves the
+ * target as it was. `temporary` names where the content is written first; what a crash left there is overwritten.
+ */
+export function replaceFileSync(target: string, content: Content, temporary?: string): void {
+  const path = temporary ?? `${target}.tmp-${randomUUID()}`;
   try {
-    try {
-      writeFileSync(file, content);
-      if (durable) fsyncSync(file);
-    } finally {
-      closeSync(file);
-    }
-    renameSyncWithSharingRetry(temporary, target);
+    writeFlushedFileSync(path, content, temporary === undefined ? 'wx' : 'w');
+    renameSyncWithSharingRetry(path, target);
   } catch (error) {
-    rmSync(temporary, { force: true });
+    discardFile(path);
     throw error;
   }
-  if (durable) flushFolder(dirname(target));
+}
+
+/** Writes a file and waits until the disk has its content. */
+export function writeFlushedFileSync(path: string, content: Content, flags: 'a' | 'w' | 'wx'): void {
+  const file = openSync(path, flags);
+  try {
+    writeFileSync(file, content);
+    fsyncSync(file);
+  } finally {
+    closeSync(file);
+  }
+}
+
+/** Removes a temporary file; what stands in the way of that must not hide the failure that made it useless. */
+export function discardFile(path: string): void {
+  try {
+    rmSync(path, { force: true });
+  } catch {
+    // It stays behind under a name that nobody reads.
+  }
 }
 
 /** Makes the names in a folder outlast a power cut. Windows has no such call and needs none. */
@@ -82,11 +91,15 @@ export async function renameWithSharingRetry(source: string, destination: string
   }
 }
 
-/** Blocks the thread while it waits, so that a synchronous writer keeps its locks until the rename is done. */
 export function renameSyncWithSharingRetry(source: string, destination: string): void {
+  withSharingRetrySync(() => renameSync(source, destination));
+}
+
+/** Blocks the thread while it waits, so that a synchronous writer keeps its locks until the work is done. */
+export function withSharingRetrySync(work: () => void): void {
   for (let attempt = 0; ; attempt += 1) {
     try {
-      renameSync(source, destination);
+      work();
       return;
     } catch (error) {
       Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, retryDelay(error, attempt));

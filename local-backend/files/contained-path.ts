@@ -11,11 +11,17 @@ export function ensureContained(root: string, candidate: string, unreadableCode?
   const base = resolve(root);
   const target = resolve(candidate);
   if (!isInside(base, target)) throw new Error('file_path_outside_project');
-  let path = base;
-  for (const component of relative(base, target).split(sep)) {
-    path = join(path, component);
-    if (path !== base && !checkComponent(path, unreadableCode)) break;
+  let throughLink: boolean;
+  try {
+    throughLink = passesLink(base, target);
+  } catch (error) {
+    const code = errorCode(error);
+    if (unreadableCode && (code === 'EACCES' || code === 'EPERM' || code === 'ENOTDIR')) {
+      throw new Error(unreadableCode, { cause: error });
+    }
+    throw error;
   }
+  if (throughLink) throw new Error('file_reparse_point_denied');
   return target;
 }
 
@@ -25,19 +31,16 @@ export function isInside(root: string, candidate: string): boolean {
   return way !== '..' && !way.startsWith(`..${sep}`) && !isAbsolute(way);
 }
 
-/** Whether the component exists; a link is refused. */
-function checkComponent(path: string, unreadableCode: string | undefined): boolean {
-  let isLink: boolean;
-  try {
-    isLink = lstatSync(path).isSymbolicLink();
-  } catch (error) {
-    const code = errorCode(error);
-    if (code === 'ENOENT') return false;
-    if (unreadableCode && (code === 'EACCES' || code === 'EPERM' || code === 'ENOTDIR')) {
-      throw new Error(unreadableCode, { cause: error });
-    }
-    throw error;
+/** Whether an existing component of the path, below the root, is a link. */
+export function passesLink(root: string, target: string): boolean {
+  const way = relative(root, target);
+  let path = root;
+  for (const component of way === '' ? [] : way.split(sep)) {
+    path = join(path, component);
+    const found = lstatSync(path, { throwIfNoEntry: false });
+    // Nothing below a missing component can be a link.
+    if (!found) return false;
+    if (found.isSymbolicLink()) return true;
   }
-  if (isLink) throw new Error('file_reparse_point_denied');
-  return true;
+  return false;
 }

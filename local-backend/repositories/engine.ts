@@ -1,18 +1,27 @@
 // The only file that knows SQLite. A database lives in memory and leaves it as the bytes of a whole image.
 import type { DatabaseSync, SQLInputValue, StatementSync } from 'node:sqlite';
+import type { ProjectPayloadFiles } from './payload-files.ts';
 
 export type Row = Record<string, unknown>;
 
 export class ProjectDatabase {
   readonly #db: DatabaseSync;
   readonly #statements = new Map<string, StatementSync>();
+  /** Where the bodies lie that rows only refer to; for code that is given nothing but the database. */
+  payloadFiles: ProjectPayloadFiles | undefined;
 
+  /** Opens an image, or an empty database. Damage may show only at the first query. */
   constructor(bytes?: Uint8Array) {
     // Loaded with the first database: listing projects goes without the engine, and must not pay for it.
     const sqlite = process.getBuiltinModule('node:sqlite');
     this.#db = new sqlite.DatabaseSync(':memory:');
-    if (bytes) this.#db.deserialize(bytes);
-    this.#db.exec('PRAGMA foreign_keys = ON');
+    try {
+      if (bytes) this.#db.deserialize(withoutWriteAheadLog(bytes));
+      this.#db.exec('PRAGMA foreign_keys = ON');
+    } catch (error) {
+      this.#db.close();
+      throw error;
+    }
   }
 
   #statement(sql: string): StatementSync {
@@ -69,4 +78,13 @@ export class ProjectDatabase {
     this.#statements.clear();
     this.#db.close();
   }
+}
+
+/** An outside tool may leave a file in write-ahead mode, which no database in memory can have. */
+function withoutWriteAheadLog(bytes: Uint8Array): Uint8Array {
+  if (bytes[18] !== 2 && bytes[19] !== 2) return bytes;
+  const copy = Uint8Array.from(bytes);
+  copy[18] = 1;
+  copy[19] = 1;
+  return copy;
 }

@@ -34,7 +34,7 @@ export function buildProjectSidecar(
 
 export function writeProjectSidecar(projectDirectory: string, sidecar: ProjectMetadataSidecar): void {
   const path = join(projectDirectory, SIDECAR_NAME);
-  replaceFileSync(path, JSON.stringify(sidecar), { temporary: `${path}.tmp-${process.pid}`, durable: false });
+  replaceFileSync(path, JSON.stringify(sidecar), `${path}.tmp-${process.pid}`);
 }
 
 function projectSummary(db: ProjectDatabase, projectId: string): ProjectSummary {
