@@ -1,4 +1,5 @@
 // Custom nodes: what a definition may declare, and when two definitions are the same registered function.
+import { isTextUpTo } from './json-values.ts';
 
 /** The limits of custom nodes; every process reads this one table. */
 export const customNodeContract = {
@@ -24,3 +25,54 @@ export const customNodeContract = {
 
 export type CustomNodeDataType = (typeof customNodeContract.dataTypes)[number];
 export type CustomNodePreviewKind = (typeof customNodeContract.previewKinds)[number];
+
+/** What these rules read of a definition. */
+export interface CustomNodeDefinition {
+  formats?: unknown;
+  name?: string;
+  description?: string;
+  instruction?: string;
+  previewKind?: string;
+  inputTypes?: readonly string[];
+  outputTypes?: readonly string[];
+}
+
+const MAX_FORMAT_LENGTH = 80;
+const FORMAT = /^[a-z0-9][a-z0-9+_-]*(?:\.[a-z0-9][a-z0-9+_-]*)*$/;
+
+/** File extensions, written alike and sorted; of too many, the first in that order stay. */
+export function normalizeCustomNodeFormats(value: unknown): string[] {
+  if (!Array.isArray(value)) return [];
+  const formats = value
+    .filter((format) => isTextUpTo(format, MAX_FORMAT_LENGTH))
+    .map((format) =>
+      format
+        .trim()
+        .toLowerCase()
+        .replace(/^\*?\./, ''),
+    )
+    .filter((format) => FORMAT.test(format));
+  return [...new Set(formats)].sort().slice(0, customNodeContract.maxFormats);
+}
+
+/**
+ * Two definitions with one key are the same registered function. Documented ones are compared by what they do,
+ * whatever they are called; without documentation the name has to tell them apart.
+ */
+export function customNodeRegistrationKey(definition: CustomNodeDefinition): string {
+  const description = trimmed(definition.description);
+  const instruction = trimmed(definition.instruction);
+  return JSON.stringify({
+    formats: normalizeCustomNodeFormats(definition.formats),
+    description,
+    instruction,
+    name: description || instruction ? '' : trimmed(definition.name),
+    previewKind: definition.previewKind || 'none',
+    inputTypes: definition.inputTypes ?? ['asset'],
+    outputTypes: definition.outputTypes ?? ['asset'],
+  });
+}
+
+function trimmed(value: unknown): string {
+  return String(value ?? '').trim();
+}

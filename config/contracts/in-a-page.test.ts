@@ -1,0 +1,71 @@
+import assert from 'node:assert/strict';
+import { readdirSync } from 'node:fs';
+import { test } from 'node:test';
+import puppeteer from 'puppeteer-core';
+import { build, type Rolldown } from 'vite';
+import { installedBrowser } from '../../desktop/runtime/installed-browser.mjs';
+import * as documentValidator from './document-validator.ts';
+import * as pluginStateJson from './plugin-state-json.ts';
+import * as sha256 from './sha256.ts';
+
+const USED = { 'document-validator': documentValidator, 'plugin-state-json': pluginStateJson, sha256 };
+
+/** Runs in Node and, as text, in the page. */
+async function digests(contracts: typeof USED) {
+  const document = { title: '画布 😀 \ud800', nodes: [], edges: [] };
+  const state = { b: 1, 10: [{ z: null, a: 2 }], a: 'é', 9: 0 };
+  const { sha256Hex, sha256BytesHex } = contracts.sha256;
+  return {
+    document: sha256Hex(contracts['document-validator'].requireDocument(document)),
+    state: contracts['plugin-state-json'].canonicalPluginStateJSON(state),
+    bytes: await sha256BytesHex(new Uint8Array([0, 128, 255])),
+    nothing: sha256Hex(''),
+  };
+}
+
+test('a page without a platform digest runs the same rules to the same result', async () => {
+  const executablePath = installedBrowser();
+  assert.ok(executablePath, 'needs an installed Chromium, Chrome or Edge');
+  const script = await bundleContracts();
+  const browser = await puppeteer.launch({
+    executablePath,
+    args: process.getuid?.() === 0 ? ['--no-sandbox'] : [],
+  });
+  try {
+    const page = await browser.newPage();
+    await page.goto('data:text/html,<title>contracts</title>');
+    assert.equal(await page.evaluate('typeof crypto.subtle'), 'undefined');
+    await page.evaluate(script);
+    const inPage = await page.evaluate(`(${digests})(contracts)`);
+    const inNode = await digests(USED);
+    assert.deepEqual(inPage, inNode);
+    assert.equal(inNode.state, '{"9":0,"10":[{"a":2,"z":null}],"a":"é","b":1}');
+    assert.match(inNode.nothing, /^e3b0c442.*b855$/);
+  } finally {
+    await browser.close();
+  }
+});
+
+/** All modules of this folder, so that one which needs Node fails here. */
+async function bundleContracts(): Promise<string> {
+  const names = readdirSync(import.meta.dirname)
+    .filter((file) => file.endsWith('.ts') && !file.endsWith('.test.ts'))
+    .map((file) => file.slice(0, -'.ts'.length));
+  const entry = names.map((name) => `export * as '${name}' from './${name}.ts';`).join('\n');
+  const everything = `${import.meta.dirname}/everything.js`;
+  const built = await build({
+    configFile: false,
+    root: import.meta.dirname,
+    logLevel: 'silent',
+    plugins: [
+      {
+        name: 'everything',
+        resolveId: (id) => (id === everything ? id : undefined),
+        load: (id) => (id === everything ? entry : undefined),
+      },
+    ],
+    build: { write: false, lib: { entry: everything, formats: ['iife'], name: 'contracts' } },
+  });
+  const [output] = built as Rolldown.RolldownOutput[];
+  return `${output!.output[0].code}\nglobalThis.contracts = contracts;`;
+}
