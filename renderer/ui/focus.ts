@@ -1,4 +1,4 @@
-import { type RefObject, useLayoutEffect, useRef } from 'react';
+import { type RefObject, useCallback, useLayoutEffect, useRef } from 'react';
 import { createPageSurfaces, type Surface } from './surface-stack.ts';
 
 export const FOCUSABLE_SELECTOR = [
@@ -51,19 +51,22 @@ export function useInitialFocus(active: boolean, container: Container, selector 
 
 /**
  * Gives the focus back to where it was. With a container, only when the focus is still inside it or
- * nowhere: who pressed another control means to be there.
+ * nowhere: who pressed another control means to be there. The answer gives it back at once.
  */
-export function useRestoreFocus(active: boolean, container?: Container): void {
+export function useRestoreFocus(active: boolean, container?: Container): () => void {
+  const before = useRef<Element | null>(null);
   useLayoutEffect(() => {
     if (!active) return;
-    const before = document.activeElement;
+    before.current = document.activeElement;
     const surface = container?.current;
     return () => {
       const now = document.activeElement;
       const moved = surface && now && now !== document.body && !surface.contains(now);
-      if (before instanceof HTMLElement && !moved) queueMicrotask(() => focusQuietly(before));
+      const target = before.current;
+      if (!moved) queueMicrotask(() => focusQuietly(target));
     };
   }, [active, container]);
+  return useCallback(() => focusQuietly(before.current), []);
 }
 
 export function focusQuietly(element: Element | null | undefined): void {

@@ -1,11 +1,12 @@
 import type { LucideIcon } from 'lucide-react';
 import type { ButtonHTMLAttributes, Ref } from 'react';
+import { useTranslate } from '../i18n/language.tsx';
 import './button.css';
 import { Icon } from './icon.tsx';
 
 export type IconButtonProps = Omit<ButtonHTMLAttributes<HTMLButtonElement>, 'type' | 'aria-label'> & {
   icon: LucideIcon;
-  /** The translated name: spoken, and shown as the hover label. */
+  /** Spoken, and shown as the hover label. */
   label: string;
   size?: 's' | 'm';
   /** For buttons that stay on. */
@@ -25,6 +26,7 @@ export function IconButton({
   className,
   ...rest
 }: IconButtonProps) {
+  const t = useTranslate();
   return (
     <button
       {...rest}
@@ -32,9 +34,9 @@ export function IconButton({
       className={className ? `ui-icon-button ${className}` : 'ui-icon-button'}
       data-size={size}
       data-action-ui-id={actionId}
-      data-hover-label={label}
+      data-hover-label={t(label)}
       data-tooltip-side={tooltipSide}
-      aria-label={label}
+      aria-label={t(label)}
       aria-pressed={pressed}
     >
       <Icon icon={icon} />

@@ -1,0 +1,97 @@
+import { type CSSProperties, type RefObject, useLayoutEffect, useRef, useState } from 'react';
+import {
+  computePopoverPlacement,
+  type PlacementOptions,
+  type PopoverPlacement,
+  type PopoverSide,
+} from './popover-placement.ts';
+
+/** An element, or anything with a box: a point of the canvas, a text selection. */
+export type Anchor = RefObject<Pick<Element, 'getBoundingClientRect'> | null>;
+
+export type PopoverAlign = 'start' | 'end';
+
+/**
+ * Keeps a popup beside its anchor while it is open, and closes it when the pointer goes down outside.
+ * Mark the popup element with `data-surface`, so that what opens from it counts as inside.
+ */
+export function usePopoverPlacement(
+  open: boolean,
+  anchor: Anchor,
+  onClose: () => void,
+  preferredSide?: PopoverSide,
+  fixedWidth?: number,
+  align: PopoverAlign = 'end',
+  measurePopup = false,
+  options?: Omit<PlacementOptions, 'preferredSide'>,
+): { placement: PopoverPlacement | null; popupRef: RefObject<HTMLDivElement | null> } {
+  const [placement, setPlacement] = useState<PopoverPlacement | null>(null);
+  const popupRef = useRef<HTMLDivElement>(null);
+  const newest = useRef({ onClose, options });
+  newest.current = { onClose, options };
+
+  useLayoutEffect(() => {
+    if (!open) {
+      setPlacement(null);
+      return;
+    }
+    const place = () => {
+      const box = anchor.current?.getBoundingClientRect();
+      if (!box) return;
+      const measured = measurePopup ? popupRef.current?.offsetWidth : undefined;
+      const width = fixedWidth ?? measured ?? box.width;
+      const left = align === 'end' ? box.right - width : box.left;
+      const next = computePopoverPlacement(
+        { left, right: left + width, top: box.top, bottom: box.bottom, width },
+        { width: window.innerWidth, height: window.innerHeight },
+        { ...newest.current.options, preferredSide },
+      );
+      setPlacement((before) => (samePlacement(before, next) ? before : next));
+    };
+    const onPointerDown = (event: PointerEvent) => {
+      if (!isInside(event, [anchor.current, popupRef.current])) newest.current.onClose();
+    };
+    place();
+    const sizes = new ResizeObserver(place);
+    for (const element of [anchor.current, popupRef.current]) {
+      if (element instanceof Element) sizes.observe(element);
+    }
+    window.addEventListener('resize', place);
+    window.addEventListener('scroll', place, true);
+    window.addEventListener('pointerdown', onPointerDown, true);
+    return () => {
+      sizes.disconnect();
+      window.removeEventListener('resize', place);
+      window.removeEventListener('scroll', place, true);
+      window.removeEventListener('pointerdown', onPointerDown, true);
+    };
+  }, [open, anchor, preferredSide, fixedWidth, align, measurePopup]);
+
+  return { placement: open ? placement : null, popupRef };
+}
+
+/** Until it is placed, a popup is laid out where nobody sees it. */
+export function popupStyle(placement: PopoverPlacement | null, followsContent = false): CSSProperties {
+  if (!placement) return { visibility: 'hidden', left: 0, top: 0 };
+  const { left, maxHeight, width } = placement;
+  const edge = placement.side === 'bottom' ? { top: placement.top } : { bottom: placement.bottom };
+  return { left, maxHeight, ...edge, ...(followsContent ? {} : { width }) };
+}
+
+function samePlacement(before: PopoverPlacement | null, next: PopoverPlacement): boolean {
+  return before !== null && JSON.stringify(before) === JSON.stringify(next);
+}
+
+function isInside(event: PointerEvent, own: unknown[]): boolean {
+  const path = event.composedPath();
+  if (own.some((element) => element instanceof Element && path.includes(element))) return true;
+  const popup = own.at(-1);
+  // Later surfaces stand later in the page: a list opened from this popup follows it.
+  return path.some(
+    (element) =>
+      element instanceof HTMLElement &&
+      element.dataset.surface !== undefined &&
+      popup instanceof Element &&
+      (popup.compareDocumentPosition(element) & Node.DOCUMENT_POSITION_FOLLOWING) !== 0,
+  );
+}
