@@ -1,2 +1,86 @@
-// Starts child processes and ends them with everything they started.
-export {};
+// Starts child processes and ends them together with everything that they started.
+import { type ChildProcess, type SpawnOptions, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { setTimeout as sleep } from 'node:timers/promises';
+
+export interface ChildExit {
+  code: number | null;
+  signal: NodeJS.Signals | null;
+  /** Why the process never started. */
+  error?: Error;
+}
+
+export interface RunningChild {
+  /** For its streams and messages; it is ended by `stop`. */
+  readonly process: ChildProcess;
+  /** Settles once, and never fails. Output may still arrive after it. */
+  readonly exited: Promise<ChildExit>;
+  /** Ends the process and its descendants: asks, waits for the grace, then forces. Every call shares one ending. */
+  stop(graceMs?: number): Promise<ChildExit>;
+}
+
+type ChildOptions = Omit<SpawnOptions, 'detached' | 'windowsHide' | 'shell'>;
+
+const ON_WINDOWS = process.platform === 'win32';
+const DEFAULT_GRACE_MS = 2000;
+const POLL_MS = 20;
+
+/** The arguments reach the program as they are: no shell reads them. */
+export function startChild(
+  command: string,
+  args: readonly string[],
+  options: ChildOptions = {},
+): RunningChild {
+  // A group of its own makes the child and its descendants reachable by one signal.
+  const child = spawn(command, args, { ...options, detached: !ON_WINDOWS, windowsHide: true });
+  const exited = new Promise<ChildExit>((resolve) => {
+    child.once('exit', (code, signal) => resolve({ code, signal }));
+    child.on('error', (error) => {
+      if (child.pid === undefined) resolve({ code: null, signal: null, error });
+    });
+  });
+  let stopping: Promise<ChildExit> | undefined;
+
+  async function end(graceMs: number): Promise<ChildExit> {
+    if (child.pid !== undefined) await (ON_WINDOWS ? endTree(child) : endGroup(child.pid, graceMs));
+    return exited;
+  }
+
+  return Object.freeze({
+    process: child,
+    exited,
+    stop(graceMs = DEFAULT_GRACE_MS) {
+      stopping ??= end(graceMs);
+      return stopping;
+    },
+  });
+}
+
+async function endGroup(leader: number, graceMs: number): Promise<void> {
+  const deadline = performance.now() + graceMs;
+  let isAlive = signalGroup(leader, 'SIGTERM');
+  while (isAlive && performance.now() < deadline) {
+    await sleep(POLL_MS);
+    isAlive = signalGroup(leader, 0);
+  }
+  if (isAlive) signalGroup(leader, 'SIGKILL');
+}
+
+/** Whether anybody was there to receive it. */
+function signalGroup(leader: number, signal: NodeJS.Signals | 0): boolean {
+  try {
+    return process.kill(-leader, signal);
+  } catch {
+    return false;
+  }
+}
+
+/** Without a console there is nothing to ask politely; the tree can only be found while its root lives. */
+async function endTree(child: ChildProcess): Promise<void> {
+  if (child.exitCode !== null || child.signalCode !== null) return;
+  const killer = spawn('taskkill', ['/PID', String(child.pid), '/T', '/F'], {
+    stdio: 'ignore',
+    windowsHide: true,
+  });
+  await once(killer, 'exit').catch(() => child.kill());
+}

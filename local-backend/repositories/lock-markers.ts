@@ -5,6 +5,7 @@ import { linkSync, lstatSync, readFileSync, unlinkSync, writeFileSync } from 'no
 import { isObject, isWholeNumber } from '../../config/contracts/json-values.ts';
 import { withSharingRetrySync } from '../files/atomic-file.ts';
 import { errorCode } from '../files/error-code.ts';
+import { isProcessAlive } from '../processes/process-alive.ts';
 
 export interface ProjectLockMarker {
   pid: number;
@@ -89,13 +90,7 @@ export function removeMarker(file: string, nonce: string): void {
 /** Whether the process that a marker names still runs. */
 export function ownerAlive(record: unknown): boolean {
   const pid = ownerPid(record);
-  if (pid === undefined) return false;
-  try {
-    process.kill(pid, 0);
-  } catch (error) {
-    return errorCode(error) === 'EPERM';
-  }
-  return !isZombie(pid);
+  return pid !== undefined && isProcessAlive(pid);
 }
 
 /** `base` is the lock marker after which the guards are named. */
@@ -144,17 +139,6 @@ export function createLockMarkerRecovery(
 function ownerPid(record: unknown): number | undefined {
   const pid = isObject(record) ? record.pid : undefined;
   return isWholeNumber(pid) && pid > 0 ? pid : undefined;
-}
-
-/** A dead process whose parent never asked for its end still answers a probe, in a container possibly for ever. */
-function isZombie(pid: number): boolean {
-  if (process.platform !== 'linux') return false;
-  try {
-    const stat = readFileSync(`/proc/${pid}/stat`, 'latin1');
-    return stat.startsWith('Z', stat.lastIndexOf(')') + 2);
-  } catch {
-    return false;
-  }
 }
 
 function refusesLinks(temporary: string, file: string): boolean {

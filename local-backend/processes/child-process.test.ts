@@ -1,0 +1,29 @@
+import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import { test } from 'node:test';
+import { startChild } from './child-process.ts';
+import { isProcessAlive } from './process-alive.ts';
+
+test('stopping a shell ends what it started, and what ignores the request is forced', async () => {
+  const script = 'sleep 60 & echo $!; sh -c \'trap "" TERM; echo $$; while :; do sleep 0.05; done\' & wait';
+  const shell = startChild('sh', ['-c', script], { stdio: ['ignore', 'pipe', 'ignore'] });
+  let output = '';
+  while (output.split('\n').length < 3) output += String((await once(shell.process.stdout!, 'data'))[0]);
+  const descendants = output.trim().split('\n').map(Number);
+  assert.deepEqual(descendants.map(isProcessAlive), [true, true]);
+
+  const [first, second] = await Promise.all([shell.stop(100), shell.stop()]);
+
+  assert.equal(first.signal, 'SIGTERM');
+  assert.equal(second, first);
+  for (let wait = 0; wait < 50 && descendants.some(isProcessAlive); wait += 1) {
+    await new Promise((resolve) => setTimeout(resolve, 10));
+  }
+  assert.deepEqual(descendants.map(isProcessAlive), [false, false]);
+});
+
+test('a program that does not exist settles with its error and can be stopped', async () => {
+  const child = startChild('no-such-program-here', []);
+  assert.equal(((await child.exited).error as NodeJS.ErrnoException).code, 'ENOENT');
+  assert.equal((await child.stop()).code, null);
+});
