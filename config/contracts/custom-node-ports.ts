@@ -8,8 +8,10 @@ const DATA_TYPES: readonly unknown[] = customNodeContract.dataTypes;
 
 /** Expects nodes and edges that are well formed in themselves. */
 export function requireCustomNodePorts(document: Pick<CanvasDocument, 'nodes' | 'edges'>) {
-  const nodes = new Map(document.nodes.map((node) => [node.id, node]));
+  // Only file nodes have ports of their own.
+  const files = new Map<string, CanvasNode>();
   for (const node of document.nodes) {
+    if (node.type === 'file') files.set(node.id, node);
     if (!isCustomNode(node)) continue;
     const { customNodeInputTypes, customNodeOutputTypes } = node.data;
     if (!isPortList(customNodeInputTypes) || !isPortList(customNodeOutputTypes)) {
@@ -19,15 +21,16 @@ export function requireCustomNodePorts(document: Pick<CanvasDocument, 'nodes' | 
 
   const nativeInputs = new Set<string>();
   for (const edge of document.edges) {
-    const source = nodes.get(edge.sourceNodeId);
-    const target = nodes.get(edge.targetNodeId);
+    if (isGenericLink(edge)) continue;
+    const source = files.get(edge.sourceNodeId);
+    const target = files.get(edge.targetNodeId);
     if (isComfyNativeLink(edge)) {
       const input = `${edge.targetNodeId} ${edge.targetPortId}`;
       if (nativeInputs.has(input) || !compatibleComfyNativeLink(source, target, edge)) {
         throw new Error('project_document_comfy_edge_invalid');
       }
       nativeInputs.add(input);
-    } else if (!isGenericLink(edge) && !(fitsOutput(source, edge) && fitsInput(target, edge))) {
+    } else if (!fitsOutput(source, edge) || !fitsInput(target, edge)) {
       throw new Error('project_document_custom_edge_invalid');
     }
   }

@@ -56,9 +56,11 @@ function requireParents(nodes: Map<string, CanvasNode>) {
       throw new Error('project_document_parent_invalid');
     }
   }
-  // Ancestors that are known to end somewhere need no second walk, so deep nesting costs no more than flat.
+  // A cycle consists of groups alone. Ancestors that are known to end somewhere need no second walk, so deep
+  // nesting costs no more than flat.
   const settled = new Set<string>();
   for (const start of nodes.values()) {
+    if (start.type !== 'group' || settled.has(start.id)) continue;
     const walk = new Set<string>();
     for (let id: string | undefined = start.id; id && !settled.has(id); id = nodes.get(id)?.parentId) {
       if (walk.has(id)) throw new Error('project_document_parent_cycle');
