@@ -209,19 +209,29 @@ export function isProjectRecoverySnapshot(name: string): boolean {
   return /^project-[0-9]+-[0-9a-f-]+\.sqlite$/i.test(name);
 }
 
-function replaceDatabaseFile({ databasePath, image }: ProjectStore, bytes: Uint8Array): void {
+function replaceDatabaseFile({ databasePath, image, payloadFiles }: ProjectStore, bytes: Uint8Array): void {
   const temporary = `${databasePath}.tmp-${randomUUID()}`;
   try {
     writeFlushedFileSync(temporary, bytes, 'wx');
+    payloadFiles.flush();
     makeNewerThan(databasePath, temporary);
     renameSyncWithSharingRetry(temporary, databasePath);
-    flushFolder(dirname(databasePath));
-    image.persistedSignature = signatureOf(databasePath);
-    image.persistenceFailed = false;
   } catch (error) {
     image.persistenceFailed = true;
     discardFile(temporary);
     throw error;
+  }
+  image.persistedSignature = signatureOf(databasePath);
+  image.persistenceFailed = false;
+  flushName(databasePath);
+}
+
+/** The file is in place and counts, so a folder that can't be flushed must not make the save look failed. */
+function flushName(path: string): void {
+  try {
+    flushFolder(dirname(path));
+  } catch {
+    // The system writes the folder a little later.
   }
 }
 
@@ -267,7 +277,7 @@ function replaceDamagedDatabase(databasePath: string, bytes: Uint8Array): void {
     discardFile(setAside);
     throw error;
   }
-  flushFolder(dirname(databasePath));
+  flushName(databasePath);
 }
 
 /** The names of the recovery images in a folder, newest first. */

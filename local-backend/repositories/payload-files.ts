@@ -41,6 +41,7 @@ export class ProjectPayloadFiles {
   readonly pendingConversationIds = new Set<string>();
   readonly pendingRunIds = new Set<string>();
   readonly #validDocuments = new Set<string>();
+  readonly #changedFolders = new Set<string>();
 
   constructor(directory: string, options: { namespaces?: readonly string[] } = {}) {
     const { namespaces = ['sessions', 'canvases'] } = options;
@@ -95,10 +96,21 @@ export class ProjectPayloadFiles {
       check?.(text);
       mkdirSync(dirname(target), { recursive: true });
       replaceFileSync(target, bytes);
-      flushFolder(dirname(target));
+      this.#changedFolders.add(dirname(target));
     }
     const { filePayload: _, ...fields } = copiedFields;
     return JSON.stringify({ ...fields, filePayload: { format: FORMAT, path, sha256 } });
+  }
+
+  /**
+   * Makes the names of new payload files outlast a power cut; their content does already. To be called before an
+   * image that refers to them takes its place: once for all of them, since each flush waits for the disk.
+   */
+  flush(): void {
+    for (const folder of this.#changedFolders) {
+      if (existsSync(folder)) flushFolder(folder);
+      this.#changedFolders.delete(folder);
+    }
   }
 
   /** The text that a column stands for, proven to be the one that was stored; an inline column is its own. */

@@ -1,8 +1,9 @@
 // "project.json": what the project list shows, written beside the database after every save so that a list
 // opens no database. Derived data: a reader trusts it only while its signature matches the database file.
+import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { ProjectSummary } from '../../config/contracts/project-answers.ts';
-import { replaceFileSync } from '../files/atomic-file.ts';
+import { discardFile, renameSyncWithSharingRetry } from '../files/atomic-file.ts';
 import { COVER_FORMAT, type CoverAssetDescriptor, coverAssetsFromDatabase } from './cover-assets.ts';
 import type { ProjectDatabase } from './engine.ts';
 
@@ -32,9 +33,17 @@ export function buildProjectSidecar(
   };
 }
 
+/** Not flushed: what a power cut leaves of it is not trusted. */
 export function writeProjectSidecar(projectDirectory: string, sidecar: ProjectMetadataSidecar): void {
   const path = join(projectDirectory, SIDECAR_NAME);
-  replaceFileSync(path, JSON.stringify(sidecar), `${path}.tmp-${process.pid}`);
+  const temporary = `${path}.tmp-${process.pid}`;
+  try {
+    writeFileSync(temporary, JSON.stringify(sidecar));
+    renameSyncWithSharingRetry(temporary, path);
+  } catch (error) {
+    discardFile(temporary);
+    throw error;
+  }
 }
 
 function projectSummary(db: ProjectDatabase, projectId: string): ProjectSummary {
