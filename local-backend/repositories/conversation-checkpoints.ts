@@ -19,7 +19,8 @@ export const VIEW_KEYS: readonly string[] = Object.freeze([
 
 type Field = [key: string, value: unknown];
 
-interface Checkpoint {
+/** What a conversation's column refers to. */
+interface ConversationCheckpoint {
   format: typeof CHECKPOINT_FORMAT;
   keys: string[];
   body: { filePayload: { sha256: string } };
@@ -37,9 +38,16 @@ export function putConversation(payloads: ProjectPayloadFiles, conversation: Jso
     if (key !== 'messages' || !Array.isArray(value)) return [key, value];
     return [key, value.map((message) => JSON.parse(payloads.put(message ?? null, `${session}/objects`)))];
   });
-  const body = JSON.parse(payloads.put({ fields: bodyFields }, `${session}/content`)) as Checkpoint['body'];
+  const body = JSON.parse(
+    payloads.put({ fields: bodyFields }, `${session}/content`),
+  ) as ConversationCheckpoint['body'];
   const view = putView(payloads, session, fields.filter(isViewField));
-  const checkpoint: Checkpoint = { format: CHECKPOINT_FORMAT, keys: fields.map(keyOf), body, view };
+  const checkpoint: ConversationCheckpoint = {
+    format: CHECKPOINT_FORMAT,
+    keys: fields.map(keyOf),
+    body,
+    view,
+  };
   const { id, projectId, canvasId, title, createdAt, updatedAt, status, archivedAt } = conversation;
   return payloads.put(checkpoint, `${session}/checkpoints`, {
     id,
@@ -85,7 +93,7 @@ export function patchConversationView(payloads: ProjectPayloadFiles, column: str
   const kept = checkpoint.keys.filter((key) => !VIEW_KEYS.includes(key) || viewKeys.includes(key));
   const reference = JSON.parse(column) as JsonObject;
   const session = payloads.writeSessionDirectory(String(reference.id));
-  const changed: Checkpoint = {
+  const changed: ConversationCheckpoint = {
     format: CHECKPOINT_FORMAT,
     keys: [...kept, ...viewKeys.filter((key) => !kept.includes(key))],
     body: checkpoint.body,
@@ -110,7 +118,7 @@ function resolveColumn(payloads: ProjectPayloadFiles, column: string): StoredCol
   return { isInline: value === parsed, value };
 }
 
-function isCheckpoint(stored: StoredColumn): stored is StoredColumn & { value: Checkpoint } {
+function isCheckpoint(stored: StoredColumn): stored is StoredColumn & { value: ConversationCheckpoint } {
   return !stored.isInline && isObject(stored.value) && stored.value.format === CHECKPOINT_FORMAT;
 }
 
@@ -126,7 +134,7 @@ function conversationFields(payloads: ProjectPayloadFiles, stored: StoredColumn)
   return isFirstFormat ? ((stored.value as JsonObject).fields as Field[]) : undefined;
 }
 
-function readCheckpoint(payloads: ProjectPayloadFiles, column: string): Checkpoint {
+function readCheckpoint(payloads: ProjectPayloadFiles, column: string): ConversationCheckpoint {
   const stored = resolveColumn(payloads, column);
   if (!isCheckpoint(stored)) throw new Error('project_conversation_view_format_unsupported');
   return stored.value;

@@ -131,10 +131,7 @@ export function createProjectFileLock(
   }
 
   function dispose(): void {
-    for (const { path, endTurn } of held.values()) {
-      removeMarkersOf(path, owner);
-      endTurn();
-    }
+    for (const hold of held.values()) releaseHold(hold);
     held.clear();
   }
 

@@ -8,6 +8,50 @@ import { renameSyncWithSharingRetry, writeFlushedFileSync } from '../files/atomi
 import type { ProjectDatabase } from './engine.ts';
 import type { PayloadFileReference, ProjectPayloadFiles } from './payload-files.ts';
 
+type PayloadFile = PayloadFileReference['filePayload'];
+
+/** "meta.json" of a conversation. */
+interface SessionJournalMeta extends JournalPlace {
+  format: 'fabrio-session.v1';
+  id: string;
+  projectId: unknown;
+  canvasId: unknown;
+  title: unknown;
+  status: unknown;
+  createdAt: unknown;
+  updatedAt: unknown;
+  archivedAt?: number;
+  checkpoint: PayloadFile;
+}
+
+interface SessionJournalEvent {
+  type: 'conversation.checkpoint';
+  at: unknown;
+  checkpoint: PayloadFile;
+  status: unknown;
+}
+
+/** "meta.json" of a run. */
+interface RunJournalMeta extends JournalPlace {
+  format: 'fabrio-request.v1';
+  requestId: string;
+  threadId: string;
+  /** Digest of the column as the database holds it. */
+  checkpointHash: string;
+  checkpoint: JsonObject;
+}
+
+interface RunJournalEvent {
+  type: 'request.checkpoint';
+  checkpoint: JsonObject;
+}
+
+/** The last event written, and the file of the log that it went to. */
+interface JournalPlace {
+  sequence: number;
+  segment: number;
+}
+
 const SEGMENT_BYTES = 1048576;
 const DELETION_LIST = 'sessions/project/deleted.json';
 const DELETED_SESSION = 'deleted_session:';
@@ -85,7 +129,7 @@ function commitConversation(
     checkpoint,
     status,
   });
-  payloads.writeMetadata(`${folder}/meta.json`, {
+  const changed: SessionJournalMeta = {
     format: 'fabrio-session.v1',
     id,
     projectId,
@@ -97,7 +141,8 @@ function commitConversation(
     ...(isFiniteNumber(archivedAt) && { archivedAt }),
     checkpoint,
     ...place,
-  });
+  };
+  payloads.writeMetadata(`${folder}/meta.json`, changed);
 }
 
 function commitRun(payloads: ProjectPayloadFiles, requestId: string, column: string): void {
@@ -107,14 +152,15 @@ function commitRun(payloads: ProjectPayloadFiles, requestId: string, column: str
   const meta = readMeta(payloads, folder);
   if (meta?.checkpointHash === checkpointHash) return;
   const place = appendEvent(payloads, folder, meta, { type: 'request.checkpoint', checkpoint });
-  payloads.writeMetadata(`${folder}/meta.json`, {
+  const changed: RunJournalMeta = {
     format: 'fabrio-request.v1',
     requestId,
     threadId: threadOf({ ...checkpoint, requestId }),
     checkpointHash,
     ...place,
     checkpoint,
-  });
+  };
+  payloads.writeMetadata(`${folder}/meta.json`, changed);
 }
 
 /** Moves a conversation's journal to the family that its status calls for, and answers its folder there. */
@@ -140,8 +186,8 @@ function appendEvent(
   payloads: ProjectPayloadFiles,
   folder: string,
   meta: JsonObject | undefined,
-  event: JsonObject,
-): { sequence: number; segment: number } {
+  event: SessionJournalEvent | RunJournalEvent,
+): JournalPlace {
   const sequence = Number(meta?.sequence ?? 0) + 1;
   const current = Number(meta?.segment ?? 1);
   const size = statSync(segmentFile(payloads, folder, current), { throwIfNoEntry: false })?.size ?? 0;
