@@ -1,7 +1,15 @@
 // The stored form of a canvas: every writer projects a document before it validates it. Projecting a projected
 // document changes nothing.
 import type { CanvasDocument, CanvasMode, Point } from './canvas-document.ts';
-import { clone, isFiniteNumber, isObject, type JsonObject } from './json-values.ts';
+import {
+  clone,
+  isFiniteNumber,
+  isNonEmptyText,
+  isObject,
+  type JsonObject,
+  objectOf,
+  textOf,
+} from './json-values.ts';
 import {
   type LegacyScriptMigrationResult,
   type LegacyScriptOptions,
@@ -76,8 +84,8 @@ function liftStickerNodes(document: JsonObject): JsonObject {
 }
 
 function stickerFromNode(node: JsonObject, data: JsonObject): JsonObject {
-  const position = isObject(node.position) ? node.position : {};
-  const emoji = typeof data.emoji === 'string' ? data.emoji.slice(0, MAX_EMOJI_LENGTH) : '';
+  const position = objectOf(node.position);
+  const emoji = textOf(data.emoji).slice(0, MAX_EMOJI_LENGTH);
   const { brandId, targetId, targetOffset, targetAnchor } = data;
   return {
     id: String(node.id),
@@ -102,8 +110,4 @@ function withoutRuntimeSettings(document: CanvasDocument): CanvasDocument {
 
 function isPoint(value: unknown): value is Point {
   return isObject(value) && isFiniteNumber(value.x) && isFiniteNumber(value.y);
-}
-
-function isNonEmptyText(value: unknown): value is string {
-  return typeof value === 'string' && value !== '';
 }

@@ -19,6 +19,10 @@ export function isNonBlank(value: unknown): value is string {
   return typeof value === 'string' && value.trim() !== '';
 }
 
+export function isNonEmptyText(value: unknown): value is string {
+  return typeof value === 'string' && value !== '';
+}
+
 export function isTextUpTo(value: unknown, maxLength: number): value is string {
   return typeof value === 'string' && value.length <= maxLength;
 }
@@ -26,6 +30,19 @@ export function isTextUpTo(value: unknown, maxLength: number): value is string {
 /** Holds for a member that is missing, and for one that passes the test. */
 export function isAbsentOr<T>(value: unknown, test: (value: unknown) => value is T): value is T | undefined {
   return value === undefined || test(value);
+}
+
+/** Reads of outside data: a value of another kind counts as an empty one. */
+export function objectOf(value: unknown): JsonObject {
+  return isObject(value) ? value : {};
+}
+
+export function listOf(value: unknown): unknown[] {
+  return Array.isArray(value) ? value : [];
+}
+
+export function textOf(value: unknown): string {
+  return typeof value === 'string' ? value : '';
 }
 
 /** Control characters are U+0000 to U+001F and U+007F. */

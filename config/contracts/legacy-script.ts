@@ -1,7 +1,7 @@
 // Screenplays were once nodes of a kind of their own. They are text nodes now, marked as scripts. The projection
 // never chooses between two bodies and never overwrites what it does not know: it reports a conflict instead.
 import { IDENTIFIER } from './identifiers.ts';
-import { isFiniteNumber, isObject, type JsonObject } from './json-values.ts';
+import { isFiniteNumber, isObject, type JsonObject, objectOf, textOf } from './json-values.ts';
 
 export const LEGACY_SCRIPT_NODE_TYPE = 'script';
 export const TEXT_NODE_TYPE = 'text';
@@ -137,13 +137,12 @@ export function isScriptSemanticNode(node: unknown): boolean {
 /** The node's kind decides the field; one is never read in place of the other. */
 export function readScriptNodeBody(node: unknown): string | undefined {
   if (!isObject(node) || !isScriptSemanticNode(node)) return undefined;
-  const data = isObject(node.data) ? node.data : {};
-  const body = node.type === TEXT_NODE_TYPE ? data.text : data.rawScript;
-  return typeof body === 'string' ? body : '';
+  const data = objectOf(node.data);
+  return textOf(node.type === TEXT_NODE_TYPE ? data.text : data.rawScript);
 }
 
 function projectScriptNode(node: JsonObject, options: LegacyScriptOptions): Projection {
-  const nodeId = typeof node.id === 'string' ? node.id : '';
+  const nodeId = textOf(node.id);
   const data = node.data;
   if (!isObject(data)) return { conflict: { nodeId, reason: 'node_data_invalid' } };
 
@@ -181,7 +180,7 @@ function projectScriptNode(node: JsonObject, options: LegacyScriptOptions): Proj
   }
 
   const { rawScript: _, ...kept } = data;
-  const title = typeof data.title === 'string' ? data.title : '';
+  const title = textOf(data.title);
   const generationModeMarked = !Object.hasOwn(data, 'generationMode');
   const sourceMarkerAdded = !Object.hasOwn(data, 'legacyScriptNodeType');
   const { meta, metaMarker } = markMeta(node.meta);

@@ -1,7 +1,7 @@
 // Which project media a canvas node refers to, and of what kind. Nodes hold asset ids in many places: of their
 // own, in their data, in generation slots and views, and buried in editing recipes and drafts.
 import { IDENTIFIER } from './identifiers.ts';
-import { isNonBlank, isObject, type JsonObject } from './json-values.ts';
+import { isNonBlank, isObject, listOf, objectOf, textOf } from './json-values.ts';
 
 export type MediaKind = 'image' | 'video' | 'audio' | 'file';
 
@@ -152,7 +152,7 @@ export function collectProjectMediaReferences(node: MediaNode): MediaReference[]
 
 /** The material the node shows now, never an earlier slot or an ancestor's; empty text when there is none. */
 export function currentProjectMediaAssetId(node: MediaNode): string {
-  const data = isObject(node.data) ? node.data : {};
+  const data = objectOf(node.data);
   const currentSlot = listOf(data.slots)[Number(data.currentSlotIndex) || 0];
   return (
     assetIdOf(currentSlot) ||
@@ -181,7 +181,7 @@ export function emptyMediaUploadKind(node: MediaNode): MediaKind | undefined {
 }
 
 export function isModelFileNode(node: MediaNode): boolean {
-  const data = isObject(node.data) ? node.data : {};
+  const data = objectOf(node.data);
   if (node.type !== 'file' || data.model === 'plugin' || data.pluginId) return false;
   return (
     data.customNodePreviewKind === 'model' ||
@@ -207,21 +207,13 @@ function kindByMember(member: string): MediaKind | undefined {
 }
 
 function hasLegacyMaterial(node: MediaNode): boolean {
-  if (isObject(node.meta) && node.meta.webAssetKey) return true;
-  const data: JsonObject = isObject(node.data) ? node.data : {};
+  if (objectOf(node.meta).webAssetKey) return true;
+  const data = objectOf(node.data);
   return [data, ...listOf(data.slots), ...listOf(data.assetViews)].some(
     (holder) => isObject(holder) && MATERIAL_ADDRESSES.some((member) => isNonBlank(holder[member])),
   );
 }
 
 function assetIdOf(holder: unknown): string {
-  return textOf((holder as MediaNode | undefined)?.assetId).trim();
-}
-
-function textOf(value: unknown): string {
-  return typeof value === 'string' ? value : '';
-}
-
-function listOf(value: unknown): unknown[] {
-  return Array.isArray(value) ? value : [];
+  return textOf(objectOf(holder).assetId).trim();
 }

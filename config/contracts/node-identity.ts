@@ -1,6 +1,6 @@
 // Older canvases named a media node after its material: the node's id was its asset id, a clone was called
 // "<asset id>~<clone id>" and an empty placeholder "empty-…". These rules give such nodes an id of their own.
-import { isObject, type JsonObject } from './json-values.ts';
+import { isNonEmptyText, isObject, type JsonObject, objectOf } from './json-values.ts';
 import { randomUUID } from './random-uuid.ts';
 
 export const ASSET_BACKED_NODE_TYPES: readonly string[] = ['image', 'video', 'audio', 'text', 'file'];
@@ -33,15 +33,15 @@ export function hasLegacyCanvasIdentityMarkers(canvas: unknown): boolean {
   if (!isObject(canvas) || !Array.isArray(canvas.nodes)) return false;
   return canvas.nodes.some((node) => {
     const id = isObject(node) ? node.id : undefined;
-    if (!isUsableId(id)) return true;
+    if (!isNonEmptyText(id)) return true;
     return isEmptyPlaceholderId(id) || id.includes('~') || (isAssetBackedNode(node) && node.assetId === id);
   });
 }
 
 export function nodeNeedsMigration(node: unknown): boolean {
   if (!isObject(node)) return false;
-  if (node.type === 'file' && isNonEmptyText(dataOf(node).pluginId)) return false;
-  if (!isUsableId(node.id)) return true;
+  if (node.type === 'file' && isNonEmptyText(objectOf(node.data).pluginId)) return false;
+  if (!isNonEmptyText(node.id)) return true;
   if (node.isEmpty === true) return false;
   const isAssetBacked = isAssetBackedNode(node);
   const hasAssetId = (node.assetId ?? undefined) !== undefined;
@@ -96,12 +96,12 @@ export function isAssetBackedNode(node: unknown): boolean {
 }
 
 export function isUnmaterialisedGenerationNode(node: unknown): boolean {
-  return isObject(node) && DRAFT_PROTECTED_GENERATION_STATUSES.includes(dataOf(node).status as string);
+  return isObject(node) && DRAFT_PROTECTED_GENERATION_STATUSES.includes(objectOf(node.data).status as string);
 }
 
 function readNode(node: JsonObject, newIds: Map<unknown, string>): LegacyNode {
   const { id } = node;
-  const isUsable = isUsableId(id);
+  const isUsable = isNonEmptyText(id);
   const isAssetBacked = isAssetBackedNode(node);
   const hadEmptyPrefix = isEmptyPlaceholderId(id);
   const migrating = nodeNeedsMigration(node);
@@ -113,7 +113,7 @@ function readNode(node: JsonObject, newIds: Map<unknown, string>): LegacyNode {
     node.assetId === id &&
     isAssetBacked &&
     !isMaterialised(node) &&
-    (dataOf(node).popoverDraft ?? undefined) !== undefined;
+    (objectOf(node.data).popoverDraft ?? undefined) !== undefined;
   let assetId = hasBogusAssetId ? undefined : (node.assetId ?? undefined);
   if (
     !hasBogusAssetId &&
@@ -143,7 +143,7 @@ function migrateNode(reading: LegacyNode, origins: Map<unknown, unknown>): JsonO
   if (needsIsEmpty) migrated.isEmpty = true;
   if (isLegacyClone) {
     const cloneOf = origins.get(assetId) ?? parseNodeId(id as string).assetId;
-    migrated.meta = { ...(isObject(node.meta) ? node.meta : {}), cloneOf };
+    migrated.meta = { ...objectOf(node.meta), cloneOf };
   }
   return migrated;
 }
@@ -174,23 +174,11 @@ function followEdge(edge: unknown, newIds: Map<unknown, string>): unknown {
 }
 
 function isMaterialised(node: JsonObject): boolean {
-  const { name, path } = dataOf(node);
+  const { name, path } = objectOf(node.data);
   return isNonEmptyText(name) || isNonEmptyText(path);
 }
 
 function isUnmaterialisedDraft(node: JsonObject): boolean {
-  const data = dataOf(node);
+  const data = objectOf(node.data);
   return isUnmaterialisedGenerationNode(node) || TASK_FIELDS.some((field) => typeof data[field] === 'string');
-}
-
-function dataOf(node: JsonObject): JsonObject {
-  return isObject(node.data) ? node.data : {};
-}
-
-function isUsableId(id: unknown): id is string {
-  return isNonEmptyText(id);
-}
-
-function isNonEmptyText(value: unknown): value is string {
-  return typeof value === 'string' && value !== '';
 }
