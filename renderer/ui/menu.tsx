@@ -60,7 +60,7 @@ export function Menu({ open, onClose, anchor, label, entries, side, align = 'sta
   const shown = useRef(entries);
   if (open) shown.current = entries;
   const giveFocusBack = useRestoreFocus(open, popupRef);
-  useInitialFocus(open, popupRef, '[aria-checked="true"], [role^="menuitem"]:not(:disabled)');
+  useInitialFocus(open, popupRef);
   useSurface(open, {
     onEscape: onClose,
     onTab: (event) => {
@@ -128,6 +128,7 @@ function MenuRow({ item, onChoose }: { item: MenuItem; onChoose: () => void }) {
       role={isChoice ? 'menuitemradio' : 'menuitem'}
       aria-checked={item.checked}
       disabled={item.disabled}
+      data-initial-focus={item.checked ? '' : undefined}
       data-danger={item.danger || undefined}
       data-action-ui-id={item.actionId}
       onPointerMove={(event) => focusQuietly(event.currentTarget)}
@@ -212,4 +213,4 @@ export function pointAnchor(x: number, y: number): Anchor {
   return { current: { getBoundingClientRect: () => new DOMRect(x, y, 0, 0) } };
 }
 
-const TALL = { gap: 6, preferredMaxHeight: 480 };
+const TALL = { gap: 6, preferredMaxHeight: Number.POSITIVE_INFINITY };

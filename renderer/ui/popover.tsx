@@ -74,4 +74,4 @@ export function Popover({
   );
 }
 
-const TALL = { gap: 6, preferredMaxHeight: 560 };
+const TALL = { gap: 6, preferredMaxHeight: Number.POSITIVE_INFINITY };

@@ -1,0 +1,48 @@
+import { useTranslate } from '../i18n/language.tsx';
+import { ACCENT_THEMES } from '../settings/choices.ts';
+import { Section } from './section.tsx';
+
+const PORTS = [
+  'frame',
+  'video',
+  'camera',
+  'asset',
+  'script',
+  'audio',
+  'depth-image',
+  'depth-video',
+  'normal',
+  'mask',
+  'pose',
+  'metadata',
+];
+
+export function CanvasColours() {
+  const t = useTranslate();
+  return (
+    <Section title="画布颜色">
+      <div className="gallery-canvas">
+        {PORTS.map((port) => (
+          <span key={port} className="gallery-colour">
+            <span className="gallery-port" style={{ background: `var(--port-${port})` }} />
+            {port}
+          </span>
+        ))}
+      </div>
+      <div className="gallery-canvas">
+        {ACCENT_THEMES.map(({ id, label }) => (
+          <span
+            key={id}
+            className="gallery-group"
+            style={{
+              borderColor: `var(--group-${id})`,
+              background: `color-mix(in srgb, var(--group-${id}) 14%, transparent)`,
+            }}
+          >
+            {t(label)}
+          </span>
+        ))}
+      </div>
+    </Section>
+  );
+}

@@ -1,0 +1,62 @@
+import { ImageOff } from 'lucide-react';
+import { useRef, useState } from 'react';
+import { useTranslate } from '../i18n/language.tsx';
+import { AgentTooltip } from '../ui/agent-tooltip.tsx';
+import { Button } from '../ui/button.tsx';
+import { CatalogPager } from '../ui/catalog.tsx';
+import { ConnectedInputAttachments } from '../ui/connected-inputs.tsx';
+import { useCopyFeedback } from '../ui/copy-feedback.ts';
+import { MotionDisclosure } from '../ui/disclosure.tsx';
+import { EmptyState } from '../ui/empty-state.tsx';
+import { Row, Section } from './section.tsx';
+
+const INPUTS = {
+  attachments: [{ nodeId: 'a', title: '旁白', text: '清晨的海边。' }],
+  references: [{ nodeId: 'b', assetId: 'asset:b', title: '海边的清晨.png' }],
+};
+
+export function Messages() {
+  const t = useTranslate();
+  const [open, setOpen] = useState(false);
+  const [page, setPage] = useState(0);
+  const trigger = useRef<HTMLButtonElement>(null);
+  const { copied, failed, copy } = useCopyFeedback();
+  return (
+    <Section title="反馈">
+      <EmptyState
+        icon={ImageOff}
+        title="还没有素材"
+        description="把文件拖到这里，或从画布上生成第一张图片。"
+        action={<Button>{t('导入')}</Button>}
+      />
+      <EmptyState tone="loading" title="正在加载…" compact />
+      <EmptyState
+        icon={ImageOff}
+        tone="error"
+        title="素材读取失败"
+        description="文件已被移动或删除。"
+        variant="inline"
+      />
+      <Row>
+        <AgentTooltip label={t('复制到剪贴板')}>
+          <Button onClick={() => copy('Fabrio')} actionId="gallery.copy">
+            {t(copied ? '已复制' : failed ? '复制失败' : '复制')}
+          </Button>
+        </AgentTooltip>
+        <Button
+          ref={trigger}
+          aria-expanded={open}
+          onClick={() => setOpen(!open)}
+          actionId="gallery.disclosure"
+        >
+          {t('详细信息')}
+        </Button>
+        <CatalogPager label="素材" page={page} pageCount={3} setPage={setPage} />
+      </Row>
+      <MotionDisclosure open={open} returnFocusRef={trigger}>
+        <ConnectedInputAttachments inputs={INPUTS} showSourceText />
+      </MotionDisclosure>
+      <ConnectedInputAttachments inputs={INPUTS} />
+    </Section>
+  );
+}

@@ -1,0 +1,21 @@
+// Paints the window in the saved theme before any style sheet or module loads. A file of its own, because
+// the page's security policy allows no inline script; plain JavaScript, because it is served as it is.
+(function applyStartupAppearance() {
+  let theme = 'light';
+  try {
+    const saved = JSON.parse(localStorage.getItem('fabrio:appearance:v1') || '{}');
+    if (saved.theme === 'dark') theme = 'dark';
+    if (saved.theme === 'system' && matchMedia('(prefers-color-scheme: dark)').matches) theme = 'dark';
+  } catch {
+    theme = 'light';
+  }
+  const root = document.documentElement;
+  root.dataset.startupTheme = theme;
+  root.classList.toggle('dark', theme === 'dark');
+  root.style.setProperty('color-scheme', theme);
+  const style = document.createElement('style');
+  style.id = 'startup-appearance';
+  const [background, color] = theme === 'dark' ? ['#101113', '#f2f2f3'] : ['#fafafa', '#000'];
+  style.textContent = `html,body,#root{background:${background};color:${color}}`;
+  document.head.append(style);
+})();

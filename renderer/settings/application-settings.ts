@@ -1,0 +1,209 @@
+import { isPlainObject as isRecord } from '../../config/contracts/plain-json.ts';
+import mediaKinds from '../../config/media-kinds.json' with { type: 'json' };
+import { isMediaRoutes, type MediaRoutes, type MediaRoutesAuthority } from './media-routes.ts';
+
+export const DEFAULT_AUTO_SAVE_INTERVAL_MINUTES = 1;
+export const MAX_AUTO_SAVE_INTERVAL_MINUTES = 1440;
+
+const STORAGE_KEY = 'fabrio:application-settings:v1';
+
+export type MediaToolbarPreferences = Record<string, { pinned: string[]; showNames: boolean }>;
+
+/** Settings of this installation. Readers take an absent completion setting as on. */
+export type ApplicationSettings = {
+  localComfyUrl?: string;
+  inferenceServiceMode?: 'local-comfyui' | 'local-adapter' | 'remote-comfyui';
+  remoteComfyIp?: string;
+  remoteComfyPort?: number;
+  remoteComfyHttps?: boolean;
+  remoteComfyTokenEnv?: string;
+  comfyLaunchArgs?: string;
+  comfyuiManagedRoot?: string;
+  localModelDirectory?: string;
+  selectedLocalModel?: string;
+  inferenceEnabled?: boolean;
+  expandReasoningByDefault?: boolean;
+  showReasoningStream?: boolean;
+  contextLengthOverride?: number;
+  maxOutputTokens?: number;
+  reasoningEffort?: string;
+  agentProvider?: string;
+  cloudLlmModel?: string;
+  mediaToolbarPreferences?: MediaToolbarPreferences;
+  autoSave?: boolean;
+  autoSaveDirectory?: string;
+  autoSaveIntervalMinutes?: number;
+  islandLayout?: boolean;
+  completionNotifications?: boolean;
+  completionSoundEnabled?: boolean;
+  projectStorageDirectory?: string;
+  assetCenterDirectory?: string;
+  loadUserMemory?: boolean;
+  autoMemoryFeedback?: boolean;
+  memoryCompactionEnabled?: boolean;
+  autoSkillCrystallization?: boolean;
+  /** Owned by the route store; read through here, never written. */
+  mediaRoutes?: MediaRoutes;
+};
+
+type StoredKey = Exclude<keyof ApplicationSettings, 'mediaRoutes'>;
+type Rule = (value: unknown) => boolean;
+type SettingsStorage = Pick<Storage, 'getItem' | 'setItem'>;
+
+const text: Rule = (value) => typeof value === 'string';
+const flag: Rule = (value) => typeof value === 'boolean';
+const wholeNumber =
+  (least: number, most = Number.MAX_SAFE_INTEGER): Rule =>
+  (value) =>
+    Number.isSafeInteger(value) && (value as number) >= least && (value as number) <= most;
+const oneOf =
+  (...values: string[]): Rule =>
+  (value) =>
+    typeof value === 'string' && values.includes(value);
+
+const RULES: Record<StoredKey, Rule> = {
+  localComfyUrl: text,
+  inferenceServiceMode: oneOf('local-comfyui', 'local-adapter', 'remote-comfyui'),
+  remoteComfyIp: text,
+  remoteComfyPort: wholeNumber(1, 65535),
+  remoteComfyHttps: flag,
+  remoteComfyTokenEnv: text,
+  comfyLaunchArgs: text,
+  comfyuiManagedRoot: text,
+  localModelDirectory: text,
+  selectedLocalModel: text,
+  inferenceEnabled: flag,
+  expandReasoningByDefault: flag,
+  showReasoningStream: flag,
+  contextLengthOverride: wholeNumber(0),
+  maxOutputTokens: wholeNumber(0),
+  reasoningEffort: text,
+  agentProvider: text,
+  cloudLlmModel: text,
+  mediaToolbarPreferences: isMediaToolbarPreferences,
+  autoSave: flag,
+  autoSaveDirectory: text,
+  autoSaveIntervalMinutes: wholeNumber(1, MAX_AUTO_SAVE_INTERVAL_MINUTES),
+  islandLayout: flag,
+  completionNotifications: flag,
+  completionSoundEnabled: flag,
+  projectStorageDirectory: text,
+  assetCenterDirectory: text,
+  loadUserMemory: flag,
+  autoMemoryFeedback: flag,
+  memoryCompactionEnabled: flag,
+  autoSkillCrystallization: flag,
+};
+
+export const APPLICATION_SETTINGS_KEYS = Object.keys(RULES) as readonly StoredKey[];
+
+export function hasApplicationSettingsKeys(record: object): boolean {
+  return APPLICATION_SETTINGS_KEYS.some((key) => Object.hasOwn(record, key));
+}
+
+export function isValidApplicationSetting(key: string, value: unknown): boolean {
+  if (key === 'mediaRoutes') return isMediaRoutes(value, mediaKinds.media);
+  return Object.hasOwn(RULES, key) && RULES[key as StoredKey](value);
+}
+
+export function normalizeAutoSaveSettings(settings: ApplicationSettings): ApplicationSettings {
+  const { autoSaveDirectory, autoSaveIntervalMinutes } = settings;
+  return {
+    ...settings,
+    autoSaveDirectory: typeof autoSaveDirectory === 'string' ? autoSaveDirectory.trim() : '',
+    autoSaveIntervalMinutes: RULES.autoSaveIntervalMinutes(autoSaveIntervalMinutes)
+      ? autoSaveIntervalMinutes
+      : DEFAULT_AUTO_SAVE_INTERVAL_MINUTES,
+  };
+}
+
+export type ApplicationSettingsAccess = {
+  readApplicationSettings: (base: ApplicationSettings, storage?: SettingsStorage) => ApplicationSettings;
+  writeApplicationSettings: (
+    settings: ApplicationSettings,
+    storage?: SettingsStorage,
+    patch?: ApplicationSettings,
+  ) => void;
+  migrateStoredMediaRoutes: () => Promise<void>;
+};
+
+/** Reads and writes the stored record. Media routes once lived in it and are handed to their own store. */
+export function createApplicationSettings(
+  mediaRoutes: MediaRoutesAuthority,
+  pageStorage: () => SettingsStorage | undefined = () => globalThis.window?.localStorage,
+): ApplicationSettingsAccess {
+  return Object.freeze({
+    readApplicationSettings(base, storage = pageStorage()) {
+      const routes = mediaRoutes.selection();
+      return normalizeAutoSaveSettings({
+        ...base,
+        ...validSettings(readStored(storage)),
+        ...(routes ? { mediaRoutes: routes } : {}),
+      });
+    },
+
+    writeApplicationSettings(settings, storage = pageStorage(), patch) {
+      if (!storage) return;
+      const next = normalizeAutoSaveSettings({ ...settings, ...patch });
+      const stored = readStored(storage);
+      const record: Record<string, unknown> = patch ? validSettings(stored) : {};
+      // A write must not lose routes that still wait to be handed over.
+      if (isValidApplicationSetting('mediaRoutes', stored.mediaRoutes)) {
+        record.mediaRoutes = stored.mediaRoutes;
+      }
+      for (const key of APPLICATION_SETTINGS_KEYS) {
+        if (patch && !Object.hasOwn(patch, key)) continue;
+        const value = next[key];
+        if (value === undefined) delete record[key];
+        else if (isValidApplicationSetting(key, value)) record[key] = value;
+        else throw new Error(`应用设置无效：${key}`);
+      }
+      storage.setItem(STORAGE_KEY, JSON.stringify(record));
+    },
+
+    async migrateStoredMediaRoutes() {
+      try {
+        const storage = pageStorage();
+        const routes = readStored(storage).mediaRoutes;
+        if (!storage || !isMediaRoutes(routes, mediaKinds.media)) return;
+        if (!(await mediaRoutes.migrate(routes))) return;
+        const { mediaRoutes: _moved, ...rest } = readStored(storage);
+        storage.setItem(STORAGE_KEY, JSON.stringify(rest));
+      } catch {
+        // The routes stay stored; a later start hands them over.
+      }
+    },
+  });
+}
+
+function readStored(storage: SettingsStorage | undefined): Record<string, unknown> {
+  try {
+    const record: unknown = JSON.parse(storage?.getItem(STORAGE_KEY) ?? '{}');
+    return isRecord(record) ? record : {};
+  } catch {
+    return {};
+  }
+}
+
+function validSettings(stored: Record<string, unknown>): ApplicationSettings {
+  return Object.fromEntries(
+    APPLICATION_SETTINGS_KEYS.filter(
+      (key) => Object.hasOwn(stored, key) && isValidApplicationSetting(key, stored[key]),
+    ).map((key) => [key, stored[key]]),
+  );
+}
+
+function isMediaToolbarPreferences(value: unknown): boolean {
+  return (
+    isRecord(value) &&
+    Object.entries(value).every(
+      ([kind, choice]) =>
+        mediaKinds.media.includes(kind) &&
+        isRecord(choice) &&
+        Object.keys(choice).length === 2 &&
+        Array.isArray(choice.pinned) &&
+        choice.pinned.every(text) &&
+        flag(choice.showNames),
+    )
+  );
+}

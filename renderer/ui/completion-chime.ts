@@ -1,0 +1,89 @@
+export type CompletionChime = {
+  /** Fails with a sentence for the user when the page may not play yet. */
+  playCompletionChime: () => Promise<void>;
+  installCompletionAudioUnlock: (isSoundEnabled: () => boolean) => () => void;
+};
+
+const TONES = [
+  { at: 0, frequency: 880 },
+  { at: 0.16, frequency: 1174.66 },
+];
+
+/** Two short notes. The audio context runs only while they sound. */
+export function createCompletionChime(
+  createContext: () => AudioContext | undefined = () =>
+    typeof AudioContext === 'function' ? new AudioContext() : undefined,
+): CompletionChime {
+  let context: AudioContext | undefined;
+  let playing = 0;
+  let unlocked = false;
+
+  const sharedContext = (): AudioContext => {
+    if (!context || context.state === 'closed') context = createContext();
+    if (!context) throw new Error('当前环境不支持提示音。');
+    return context;
+  };
+  const rest = async (audio: AudioContext) => {
+    if (playing === 0 && audio.state === 'running') await audio.suspend();
+  };
+
+  return Object.freeze({
+    async playCompletionChime() {
+      const audio = sharedContext();
+      playing += 1;
+      try {
+        // Without a gesture the browser leaves this waiting for ever.
+        await Promise.race([audio.resume(), new Promise((resolve) => setTimeout(resolve, 250))]);
+        if (audio.state !== 'running') throw new Error('提示音尚未获得播放权限，请点击试听重试。');
+        const start = audio.currentTime;
+        await Promise.all(TONES.map((tone) => sound(audio, start + tone.at, tone.frequency)));
+      } finally {
+        playing -= 1;
+        await rest(audio).catch(() => undefined);
+      }
+    },
+
+    installCompletionAudioUnlock(isSoundEnabled) {
+      const unlock = async () => {
+        if (unlocked || !isSoundEnabled()) return;
+        try {
+          const audio = sharedContext();
+          await audio.resume();
+          unlocked = audio.state === 'running';
+          await rest(audio);
+        } catch {
+          // The next gesture tries again.
+        }
+      };
+      window.addEventListener('pointerdown', unlock, { passive: true });
+      window.addEventListener('keydown', unlock);
+      return () => {
+        window.removeEventListener('pointerdown', unlock);
+        window.removeEventListener('keydown', unlock);
+        context?.close().catch(() => undefined);
+        context = undefined;
+        unlocked = false;
+      };
+    },
+  });
+}
+
+function sound(audio: AudioContext, start: number, frequency: number): Promise<void> {
+  const oscillator = audio.createOscillator();
+  const gain = audio.createGain();
+  oscillator.type = 'sine';
+  oscillator.frequency.value = frequency;
+  gain.gain.setValueAtTime(0, start);
+  gain.gain.linearRampToValueAtTime(0.07, start + 0.018);
+  gain.gain.exponentialRampToValueAtTime(0.0001, start + 0.27);
+  oscillator.connect(gain).connect(audio.destination);
+  return new Promise((resolve) => {
+    oscillator.onended = () => {
+      oscillator.disconnect();
+      gain.disconnect();
+      resolve();
+    };
+    oscillator.start(start);
+    oscillator.stop(start + 0.29);
+  });
+}
