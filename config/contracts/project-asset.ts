@@ -1,0 +1,38 @@
+/** What the project keeps of an asset; importers add members of their own. */
+export interface ProjectAsset {
+  assetId: string;
+  kind?: string;
+  label?: string;
+  name?: string;
+  url?: string;
+  mimeType?: string;
+  extension?: string;
+  /** In bytes. */
+  size?: number;
+  width?: number;
+  height?: number;
+  duration?: number;
+  codec?: string;
+  sha256?: string;
+  /** The stored file. */
+  artifactPath?: string;
+  blobId?: string;
+  previousBlobId?: string;
+  immutableContent?: boolean;
+  /** Counts from 1, which it also is when absent. */
+  contentVersion?: number;
+  lifecycle?: 'independent' | 'projection';
+  /** The node that the asset mirrors or was promoted from. */
+  sourceNodeId?: string;
+  status?: string;
+  /** False when the media cannot be shown. */
+  available?: boolean;
+  hidden?: boolean;
+  /** True once deleted from the catalogue. */
+  tombstoned?: boolean;
+  deletedAt?: number;
+  createdAt?: number;
+  updatedAt?: number;
+  referenceCount?: number;
+  [member: string]: unknown;
+}
