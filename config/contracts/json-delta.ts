@@ -1,5 +1,6 @@
 // The change from one JSON value to another as a short list of operations, so that a large value the receiver
 // already holds need not be sent again.
+import { equalJson } from './json-values.ts';
 import {
   type Container,
   isPlainObject,
@@ -84,38 +85,19 @@ function spliceBetween(before: unknown[], after: unknown[], path: JsonPath): Jso
   };
 }
 
-/** Deep equality of plain JSON; the order of an object's members does not count. */
-export function equalJson(one: unknown, other: unknown): boolean {
-  if (one === other) return true;
-  if (Array.isArray(one)) {
-    return (
-      Array.isArray(other) &&
-      one.length === other.length &&
-      one.every((item, index) => equalJson(item, other[index]))
-    );
-  }
-  if (typeof one !== 'object' || typeof other !== 'object' || !one || !other || Array.isArray(other))
-    return false;
-  const names = Object.keys(one);
-  return (
-    names.length === Object.keys(other).length &&
-    names.every(
-      (name) =>
-        Object.hasOwn(other, name) &&
-        equalJson((one as Record<string, unknown>)[name], (other as Record<string, unknown>)[name]),
-    )
-  );
-}
-
 /** The value after the operations. The base is never changed; what no operation touches is shared with it. */
 export function applyJSONDelta(base: unknown, operations: unknown): unknown {
   if (!Array.isArray(operations) || operations.length > MAX_OPERATIONS || !isCleanList(operations)) {
     throw new Error('Invalid JSON delta operations');
   }
   let value = base;
-  for (const operation of operations) value = applyOperation(value, requireOperation(operation));
+  const owned: Owned = new Set();
+  for (const operation of operations) value = applyOperation(value, requireOperation(operation), owned);
   return value;
 }
+
+/** The containers made in this call. Each is copied once, however many operations change it. */
+type Owned = Set<unknown>;
 
 const FIELDS: Record<string, readonly string[]> = {
   set: ['op', 'path', 'value'],
@@ -150,7 +132,7 @@ function requirePath(path: unknown): void {
   }
 }
 
-function applyOperation(root: unknown, operation: JsonStateDeltaOperation): unknown {
+function applyOperation(root: unknown, operation: JsonStateDeltaOperation, owned: Owned): unknown {
   const { path } = operation;
   if (operation.op === 'splice') {
     const { index, deleteCount, items } = operation;
@@ -158,7 +140,7 @@ function applyOperation(root: unknown, operation: JsonStateDeltaOperation): unkn
     if (!Array.isArray(items) || !isIndex(index) || !isIndex(deleteCount)) {
       throw new Error('Invalid JSON delta splice');
     }
-    return replaceAt(root, path, (list) => {
+    return replaceAt(root, path, owned, (list) => {
       if (!Array.isArray(list) || index > list.length || deleteCount > list.length - index) {
         throw new Error('JSON delta splice exceeds array');
       }
@@ -170,30 +152,37 @@ function applyOperation(root: unknown, operation: JsonStateDeltaOperation): unkn
     requirePlainJson(operation.value);
     const value = structuredClone(operation.value);
     if (last === undefined) return value;
-    return replaceAt(root, path.slice(0, -1), (parent) => {
+    return replaceAt(root, path.slice(0, -1), owned, (parent) => {
       const fits = Array.isArray(parent)
         ? typeof last === 'number' && last < parent.length
         : isPlainObject(parent) && typeof last === 'string';
       if (!fits) throw new Error('Invalid JSON delta set target');
-      return withChild(parent as Container, last, value);
+      return withChild(parent as Container, last, value, owned);
     });
   }
   if (last === undefined) throw new Error('Cannot remove JSON delta root');
-  return replaceAt(root, path.slice(0, -1), (parent) => {
+  return replaceAt(root, path.slice(0, -1), owned, (parent) => {
     if (!isPlainObject(parent) || typeof last !== 'string' || !Object.hasOwn(parent, last)) {
       throw new Error('Invalid JSON delta remove target');
     }
-    const { [last]: _, ...rest } = copyOf(parent) as Record<string, unknown>;
+    const rest = ownCopyOf(parent, owned) as Record<string, unknown>;
+    delete rest[last];
     return rest;
   });
 }
 
 /** Replaces what stands at the path, copying only the containers on the way. */
-function replaceAt(root: unknown, path: JsonPath, change: (value: unknown) => unknown, depth = 0): unknown {
+function replaceAt(
+  root: unknown,
+  path: JsonPath,
+  owned: Owned,
+  change: (value: unknown) => unknown,
+  depth = 0,
+): unknown {
   if (depth === path.length) return change(root);
   const step = path[depth] as string | number;
   const child = childAt(root, step);
-  return withChild(root as Container, step, replaceAt(child, path, change, depth + 1));
+  return withChild(root as Container, step, replaceAt(child, path, owned, change, depth + 1), owned);
 }
 
 function childAt(container: unknown, step: string | number): unknown {
@@ -206,17 +195,20 @@ function childAt(container: unknown, step: string | number): unknown {
   return member?.value;
 }
 
-function withChild(container: Container, step: string | number, value: unknown): Container {
-  const copy = copyOf(container);
+function withChild(container: Container, step: string | number, value: unknown, owned: Owned): Container {
+  const copy = ownCopyOf(container, owned);
   (copy as Record<string | number, unknown>)[step] = value;
   return copy;
 }
 
-function copyOf(container: Container): Container {
+function ownCopyOf(container: Container, owned: Owned): Container {
+  if (owned.has(container)) return container;
   for (const member of Object.values(Object.getOwnPropertyDescriptors(container))) {
     if (member.get || member.set) throw new Error('JSON delta parent contains an accessor');
   }
-  return Array.isArray(container) ? [...container] : { ...container };
+  const copy = Array.isArray(container) ? [...container] : { ...container };
+  owned.add(copy);
+  return copy;
 }
 
 const isIndex = (value: unknown): value is number => Number.isSafeInteger(value) && (value as number) >= 0;
