@@ -19,7 +19,7 @@ import { hasLegacyCanvasIdentityMarkers, normalizeCanvasFileNodeIds } from './no
 import { MAX_TEXT_LENGTH } from './node-kind-rules.ts';
 import { MAX_EMOJI_LENGTH } from './stickers.ts';
 
-export { applyCanonicalPatch, applyCanonicalPatchWithText, patchPath } from './canonical-patch.ts';
+export { applyCanonicalPatch, patchPath } from './canonical-patch.ts';
 
 export interface ProjectionReport {
   document: CanvasDocument;

@@ -3,37 +3,32 @@ import type { CanvasDocument } from './canvas-document.ts';
 import { requireDocument } from './document-validator.ts';
 import { clone, isObject, type JsonObject } from './json-values.ts';
 
-export interface PatchedDocument {
-  document: CanvasDocument;
-  /** Its compact JSON, as the validator made it. */
-  text: string;
-}
+type Container = JsonObject | unknown[];
 
 const MAX_OPERATIONS = 100;
 const FORBIDDEN_SEGMENTS = new Set(['__proto__', 'constructor', 'prototype']);
 const ARRAY_INDEX = /^(?:0|[1-9][0-9]*)$/;
 
-/** All or nothing: a failure leaves no trace, and the document given is never changed. */
+/**
+ * All or nothing: a failure leaves no trace, and the document given is never changed. The answer shares with it
+ * whatever no operation touched, so that a small edit of a large canvas stays cheap.
+ */
 export function applyCanonicalPatch(document: unknown, operations: unknown): CanvasDocument {
-  return applyCanonicalPatchWithText(document, operations).document;
-}
-
-/** The same, for callers that go on to store the text. */
-export function applyCanonicalPatchWithText(document: unknown, operations: unknown): PatchedDocument {
   if (!Array.isArray(operations) || operations.length < 1 || operations.length > MAX_OPERATIONS) {
     throw new Error('project_patch_operations_invalid');
   }
-  let patched: unknown = clone(document);
+  const owned = new Set<unknown>();
+  let patched = document;
   for (const operation of operations) {
     if (!isObject(operation) || !['add', 'replace', 'remove'].includes(operation.op as string)) {
       throw new Error('project_patch_operation_invalid');
     }
     const segments = patchPath(operation.path);
-    if (segments.length === 0) patched = rootDocument(operation);
-    else applyBelowRoot(patched, segments, operation);
+    patched =
+      segments.length === 0 ? rootDocument(operation) : applyBelowRoot(patched, segments, operation, owned);
   }
-  const text = requireDocument(patched);
-  return { document: patched as CanvasDocument, text };
+  requireDocument(patched);
+  return patched as CanvasDocument;
 }
 
 export function patchPath(path: unknown): string[] {
@@ -56,24 +51,44 @@ function rootDocument(operation: JsonObject): JsonObject {
   return clone(operation.value);
 }
 
-function applyBelowRoot(document: unknown, segments: string[], operation: JsonObject) {
+function applyBelowRoot(
+  document: unknown,
+  segments: string[],
+  operation: JsonObject,
+  owned: Set<unknown>,
+): unknown {
   if (operation.op !== 'remove' && operation.value === undefined) {
     throw new Error('project_patch_operation_invalid');
   }
+  const root = ownCopyOf(document as Container, owned);
+  let parent = root;
+  for (const segment of segments.slice(0, -1)) {
+    const child = ownCopyOf(childAt(parent, segment), owned);
+    (parent as JsonObject)[segment] = child;
+    parent = child;
+  }
   const last = segments.at(-1)!;
-  const parent = segments.slice(0, -1).reduce(step, document as JsonObject | unknown[]);
   if (Array.isArray(parent)) applyToList(parent, last, operation);
   else applyToObject(parent, last, operation);
+  return root;
 }
 
-function step(container: JsonObject | unknown[], segment: string): JsonObject | unknown[] {
+/** Each container is copied once, however many operations change it. */
+function ownCopyOf(container: Container, owned: Set<unknown>): Container {
+  if (owned.has(container)) return container;
+  const copy = Array.isArray(container) ? [...container] : { ...container };
+  owned.add(copy);
+  return copy;
+}
+
+function childAt(container: Container, segment: string): Container {
   const exists = Array.isArray(container)
     ? ARRAY_INDEX.test(segment) && Number(segment) < container.length
     : Object.hasOwn(container, segment);
   if (!exists) throw targetMissing();
-  const next = (container as JsonObject)[segment];
-  if (typeof next !== 'object' || next === null) throw new Error('project_patch_target_invalid');
-  return next as JsonObject | unknown[];
+  const child = (container as JsonObject)[segment];
+  if (typeof child !== 'object' || child === null) throw new Error('project_patch_target_invalid');
+  return child as Container;
 }
 
 function applyToList(list: unknown[], segment: string, operation: JsonObject) {
