@@ -12,6 +12,7 @@ export interface Size {
 }
 
 export type CanvasMode = 'freeform' | 'workflow';
+export type SizeMode = 'auto' | 'manual';
 
 export interface CanvasViewport extends Point {
   zoom: number;
@@ -27,6 +28,9 @@ export interface CanvasNode {
   size: Size;
   positionsByMode?: Partial<Record<CanvasMode, Point>>;
   sizesByMode?: Partial<Record<CanvasMode, Size>>;
+  /** 'auto' follows the content; 'manual' was set by the user. */
+  sizeMode?: SizeMode;
+  sizeModesByMode?: Partial<Record<CanvasMode, SizeMode>>;
   parentId?: string;
   zIndex?: number;
   rotation?: number;

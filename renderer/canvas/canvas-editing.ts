@@ -1,0 +1,32 @@
+import type { CanvasDocument, CanvasViewport } from '../../config/contracts/canvas-document.ts';
+
+/** How one edit is named in the project's history. */
+export interface CanvasEditIntent {
+  action: string;
+  summary: string;
+  payload?: Record<string, unknown>;
+}
+
+/** What the canvas store offers the canvas view. */
+export interface CanvasEditing {
+  readonly projectId: string;
+  readonly canvasId: string;
+  subscribe(listener: () => void): () => void;
+  /** Immutable; an unchanged node stays the same object. */
+  getDocument(): CanvasDocument;
+  /** False when the updater answers the document it was given, or the edit was refused. */
+  updateCanvas(updater: (document: CanvasDocument) => CanvasDocument, intent: CanvasEditIntent): boolean;
+  /** A drag is one write and one undo step. */
+  beginGesture(): void;
+  endGesture(): void;
+  undo(): Promise<boolean>;
+  redo(): Promise<boolean>;
+  getSelection(): readonly string[];
+  setSelection(ids: readonly string[]): void;
+  groupSelectedNodes(): void;
+  /**
+   * Replaces the viewport of the working copy without an edit. A host that has none says so, and the view
+   * handles the pointer itself.
+   */
+  readonly setViewport: ((viewport: CanvasViewport) => void) | undefined;
+}
