@@ -1,5 +1,5 @@
-import { useTranslate } from '../i18n/language.tsx';
 import { ACCENT_THEMES } from '../settings/choices.ts';
+import { useSampleText } from './sample-text.ts';
 import { Section } from './section.tsx';
 
 const PORTS = [
@@ -18,9 +18,9 @@ const PORTS = [
 ];
 
 export function CanvasColours() {
-  const t = useTranslate();
+  const t = useSampleText();
   return (
-    <Section title="画布颜色">
+    <Section title={t('画布颜色')}>
       <div className="gallery-canvas">
         {PORTS.map((port) => (
           <span key={port} className="gallery-colour">

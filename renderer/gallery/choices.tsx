@@ -6,6 +6,7 @@ import { CanvasParameterSlider } from '../ui/parameter-slider.tsx';
 import { SettingsSelect } from '../ui/select.tsx';
 import { SettingsCheckbox, SettingsSwitch } from '../ui/switch.tsx';
 import { Tabs } from '../ui/tabs.tsx';
+import { useSampleText } from './sample-text.ts';
 import { Row, Section } from './section.tsx';
 
 const RATIOS = [
@@ -17,6 +18,7 @@ const RATIOS = [
 ];
 
 export function Choices() {
+  const t = useSampleText();
   const [on, setOn] = useState(true);
   const [ratio, setRatio] = useState('16:9');
   const [strength, setStrength] = useState(0.5);
@@ -28,36 +30,36 @@ export function Choices() {
     onChange: (id: Parameters<typeof changeTo>[0]) => dispatch(changeTo(id)),
   };
   return (
-    <Section title="选择">
+    <Section title={t('选择')}>
       <Tabs
-        label="素材"
+        label={t('素材')}
         items={[
-          { value: 'image', label: '图片', count: 128 },
-          { value: 'video', label: '视频', count: 12 },
-          { value: 'audio', label: '音频', count: 0 },
+          { value: 'image', label: t('图片'), count: 128 },
+          { value: 'video', label: t('视频'), count: 12 },
+          { value: 'audio', label: t('音频'), count: 0 },
         ]}
         value={tab}
         onChange={setTab}
       />
-      <SettingsGroup title="保存">
-        <SettingsRow label="自动保存" description="按设定的间隔把工程写入备份目录。">
-          <SettingsSwitch label="自动保存" checked={on} onChange={setOn} />
+      <SettingsGroup title={t('保存')}>
+        <SettingsRow label={t('自动保存')} description={t('按设定的间隔把工程写入备份目录。')}>
+          <SettingsSwitch label={t('自动保存')} checked={on} onChange={setOn} />
         </SettingsRow>
-        <SettingsRow label="完成提示音" description="任务结束时播放两声短音。">
-          <SettingsSwitch label="完成提示音" checked={!on} onChange={(value) => setOn(!value)} />
+        <SettingsRow label={t('完成提示音')} description={t('任务结束时播放两声短音。')}>
+          <SettingsSwitch label={t('完成提示音')} checked={!on} onChange={(value) => setOn(!value)} />
         </SettingsRow>
-        <SettingsRow label="画面比例">
-          <SettingsSelect label="画面比例" value={ratio} options={RATIOS} onChange={setRatio} />
+        <SettingsRow label={t('画面比例')}>
+          <SettingsSelect label={t('画面比例')} value={ratio} options={RATIOS} onChange={setRatio} />
         </SettingsRow>
-        <SettingsRow label="网络">
-          <SettingsSwitch label="网络" checked disabled onChange={setOn} />
+        <SettingsRow label={t('网络')}>
+          <SettingsSwitch label={t('网络')} checked disabled onChange={setOn} />
         </SettingsRow>
       </SettingsGroup>
       <Row>
-        <SettingsCheckbox label="显示名称" checked={on} onChange={setOn} />
-        <SettingsCheckbox label="固定" checked={!on} onChange={(value) => setOn(!value)} />
-        <SettingsCheckbox label="锁定" checked disabled onChange={setOn} />
-        <SettingsSelect compact label="画面比例" value={ratio} options={RATIOS} onChange={setRatio} />
+        <SettingsCheckbox label={t('显示名称')} checked={on} onChange={setOn} />
+        <SettingsCheckbox label={t('固定')} checked={!on} onChange={(value) => setOn(!value)} />
+        <SettingsCheckbox label={t('锁定')} checked disabled onChange={setOn} />
+        <SettingsSelect compact label={t('画面比例')} value={ratio} options={RATIOS} onChange={setRatio} />
         <WorkspaceLayoutContext value={layout}>
           <WorkspacePaneToggle target="board" />
           <WorkspacePaneToggle target="conversation" />
@@ -65,7 +67,7 @@ export function Choices() {
         </WorkspaceLayoutContext>
       </Row>
       <CanvasParameterSlider
-        label="强度"
+        label={t('强度')}
         value={strength}
         min={0}
         max={1}
@@ -74,7 +76,7 @@ export function Choices() {
         valueActionId="gallery.strength"
         onChange={setStrength}
       />
-      <CanvasParameterSlider label="音量" value={30} min={0} max={100} disabled onChange={setStrength} />
+      <CanvasParameterSlider label={t('音量')} value={30} min={0} max={100} disabled onChange={setStrength} />
     </Section>
   );
 }

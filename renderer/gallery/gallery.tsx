@@ -17,12 +17,14 @@ export function Gallery({ appearance }: { appearance: AppearanceStore }) {
   return (
     <div className="gallery">
       <Toolbar appearance={appearance} />
-      <main className="gallery-sections">
-        <Controls />
-        <Choices />
-        <Surfaces />
-        <Messages />
-        <CanvasColours />
+      <main className="gallery-scroll">
+        <div className="gallery-sections">
+          <Controls />
+          <Choices />
+          <Surfaces />
+          <Messages />
+          <CanvasColours />
+        </div>
       </main>
     </div>
   );

@@ -1,6 +1,5 @@
 import { ImageOff } from 'lucide-react';
 import { useRef, useState } from 'react';
-import { useTranslate } from '../i18n/language.tsx';
 import { AgentTooltip } from '../ui/agent-tooltip.tsx';
 import { Button } from '../ui/button.tsx';
 import { CatalogPager } from '../ui/catalog.tsx';
@@ -8,33 +7,34 @@ import { ConnectedInputAttachments } from '../ui/connected-inputs.tsx';
 import { useCopyFeedback } from '../ui/copy-feedback.ts';
 import { MotionDisclosure } from '../ui/disclosure.tsx';
 import { EmptyState } from '../ui/empty-state.tsx';
+import { useSampleText } from './sample-text.ts';
 import { Row, Section } from './section.tsx';
 
-const INPUTS = {
-  attachments: [{ nodeId: 'a', title: '旁白', text: '清晨的海边。' }],
-  references: [{ nodeId: 'b', assetId: 'asset:b', title: '海边的清晨.png' }],
-};
+const inputs = (t: (text: string) => string) => ({
+  attachments: [{ nodeId: 'a', title: t('旁白'), text: t('清晨的海边，薄雾，远处一艘小船。') }],
+  references: [{ nodeId: 'b', assetId: 'asset:b', title: t('海边的清晨.png') }],
+});
 
 export function Messages() {
-  const t = useTranslate();
+  const t = useSampleText();
   const [open, setOpen] = useState(false);
   const [page, setPage] = useState(0);
   const trigger = useRef<HTMLButtonElement>(null);
   const { copied, failed, copy } = useCopyFeedback();
   return (
-    <Section title="反馈">
+    <Section title={t('反馈')}>
       <EmptyState
         icon={ImageOff}
-        title="还没有素材"
-        description="把文件拖到这里，或从画布上生成第一张图片。"
+        title={t('还没有素材')}
+        description={t('把文件拖到这里，或从画布上生成第一张图片。')}
         action={<Button>{t('导入')}</Button>}
       />
-      <EmptyState tone="loading" title="正在加载…" compact />
+      <EmptyState tone="loading" title={t('正在加载…')} compact />
       <EmptyState
         icon={ImageOff}
         tone="error"
-        title="素材读取失败"
-        description="文件已被移动或删除。"
+        title={t('素材读取失败')}
+        description={t('文件已被移动或删除。')}
         variant="inline"
       />
       <Row>
@@ -51,12 +51,12 @@ export function Messages() {
         >
           {t('详细信息')}
         </Button>
-        <CatalogPager label="素材" page={page} pageCount={3} setPage={setPage} />
+        <CatalogPager label={t('素材')} page={page} pageCount={3} setPage={setPage} />
       </Row>
       <MotionDisclosure open={open} returnFocusRef={trigger}>
-        <ConnectedInputAttachments inputs={INPUTS} showSourceText />
+        <ConnectedInputAttachments inputs={inputs(t)} showSourceText />
       </MotionDisclosure>
-      <ConnectedInputAttachments inputs={INPUTS} />
+      <ConnectedInputAttachments inputs={inputs(t)} />
     </Section>
   );
 }

@@ -1,8 +1,8 @@
 import type { ReactNode } from 'react';
-import { useTranslate } from '../i18n/language.tsx';
+import { useSampleText } from './sample-text.ts';
 
 export function Section({ title, children }: { title: string; children: ReactNode }) {
-  const t = useTranslate();
+  const t = useSampleText();
   return (
     <section className="gallery-section">
       <h2>{t(title)}</h2>

@@ -1,6 +1,5 @@
 import { Copy, Download, Ellipsis, PencilLine, Trash2 } from 'lucide-react';
 import { useRef, useState } from 'react';
-import { useTranslate } from '../i18n/language.tsx';
 import { confirmAction, showAlert } from '../ui/alerts.ts';
 import { AssetDeleteConfirmDialog } from '../ui/asset-delete-dialog.tsx';
 import { Button } from '../ui/button.tsx';
@@ -10,12 +9,13 @@ import { MenuButton, type MenuEntry } from '../ui/menu.tsx';
 import { Popover } from '../ui/popover.tsx';
 import { SettingsSelect } from '../ui/select.tsx';
 import { showToast } from '../ui/toasts.ts';
+import { useSampleText } from './sample-text.ts';
 import { Row, Section } from './section.tsx';
 
 const FORMATS = ['PNG', 'JPEG', 'WebP'].map((label) => ({ value: label, label }));
 
 export function Surfaces() {
-  const t = useTranslate();
+  const t = useSampleText();
   const [dialog, setDialog] = useState(false);
   const [deleting, setDeleting] = useState(false);
   const [popover, setPopover] = useState(false);
@@ -23,20 +23,20 @@ export function Surfaces() {
   const [format, setFormat] = useState('PNG');
   const anchor = useRef<HTMLButtonElement>(null);
   const entries: MenuEntry[] = [
-    { id: 'rename', label: '重命名', icon: PencilLine, hint: 'F2', onSelect: () => setDialog(true) },
-    { id: 'copy', label: '复制', icon: Copy, hint: 'Ctrl+C', onSelect: () => undefined },
-    { id: 'download', label: '下载', icon: Download, disabled: true, onSelect: () => undefined },
+    { id: 'rename', label: t('重命名'), icon: PencilLine, hint: 'F2', onSelect: () => setDialog(true) },
+    { id: 'copy', label: t('复制'), icon: Copy, hint: 'Ctrl+C', onSelect: () => undefined },
+    { id: 'download', label: t('下载'), icon: Download, disabled: true, onSelect: () => undefined },
     '-',
-    { id: 'delete', label: '删除', icon: Trash2, danger: true, onSelect: () => setDeleting(true) },
+    { id: 'delete', label: t('删除'), icon: Trash2, danger: true, onSelect: () => setDeleting(true) },
   ];
   return (
-    <Section title="浮层">
+    <Section title={t('浮层')}>
       <Row>
         <Button onClick={() => setDialog(true)} actionId="gallery.dialog">
           {t('重命名')}
         </Button>
-        <MenuButton label="更多" entries={entries} actionId="gallery.menu" />
-        <MenuButton label="更多" icon={Ellipsis} iconOnly size="s" entries={entries} />
+        <MenuButton label={t('更多')} entries={entries} actionId="gallery.menu" />
+        <MenuButton label={t('更多')} icon={Ellipsis} iconOnly size="s" entries={entries} />
         <Button ref={anchor} onClick={() => setPopover(!popover)} actionId="gallery.popover">
           {t('导出')}
         </Button>
@@ -45,9 +45,9 @@ export function Surfaces() {
           actionId="gallery.confirm"
           onClick={() =>
             confirmAction({
-              title: '删除画布？',
-              text: '画布上的节点会一起删除，且无法恢复。',
-              confirmLabel: '删除',
+              title: t('删除画布？'),
+              text: t('画布上的节点会一起删除，且无法恢复。'),
+              confirmLabel: t('删除'),
               danger: true,
             })
           }
@@ -56,30 +56,30 @@ export function Surfaces() {
         </Button>
         <Button
           actionId="gallery.alert"
-          onClick={() => showAlert('项目目录无法写入，画布修改仍保留在本窗口。')}
+          onClick={() => showAlert(t('项目目录无法写入，画布修改仍保留在本窗口。'))}
         >
           {t('提示')}
         </Button>
       </Row>
       <Row>
-        <Button actionId="gallery.toast" onClick={() => showToast('已保存', { tone: 'success' })}>
+        <Button actionId="gallery.toast" onClick={() => showToast(t('已保存'), { tone: 'success' })}>
           {t('保存')}
         </Button>
         <Button
           actionId="gallery.toast-error"
           onClick={() =>
-            showToast('无法连接本地服务', {
+            showToast(t('无法连接本地服务'), {
               tone: 'error',
-              action: { label: '重试', run: () => undefined },
+              action: { label: t('重试'), run: () => undefined },
             })
           }
         >
           {t('连接')}
         </Button>
       </Row>
-      <Popover open={popover} onClose={() => setPopover(false)} anchor={anchor} label="导出" width={280}>
+      <Popover open={popover} onClose={() => setPopover(false)} anchor={anchor} label={t('导出')} width={280}>
         <Row>
-          <SettingsSelect label="格式" value={format} options={FORMATS} onChange={setFormat} />
+          <SettingsSelect label={t('格式')} value={format} options={FORMATS} onChange={setFormat} />
           <Button look="primary" onClick={() => setPopover(false)}>
             {t('导出')}
           </Button>
@@ -87,7 +87,7 @@ export function Surfaces() {
       </Popover>
       <Dialog
         open={dialog}
-        title="重命名"
+        title={t('重命名')}
         size="s"
         onClose={() => setDialog(false)}
         footer={
@@ -99,8 +99,8 @@ export function Surfaces() {
           </>
         }
       >
-        <TextField label="名称" value={name} onValueChange={setName} data-initial-focus="" />
-        <SettingsSelect label="格式" value={format} options={FORMATS} onChange={setFormat} />
+        <TextField label={t('名称')} value={name} onValueChange={setName} data-initial-focus="" />
+        <SettingsSelect label={t('格式')} value={format} options={FORMATS} onChange={setFormat} />
       </Dialog>
       <AssetDeleteConfirmDialog
         open={deleting}

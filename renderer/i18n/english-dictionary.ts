@@ -1,4 +1,5 @@
 import { SETTINGS_ENGLISH } from './english/settings.ts';
+import { SHELL_ENGLISH } from './english/shell.ts';
 import { UI_ENGLISH } from './english/ui.ts';
 
 /**
@@ -6,5 +7,5 @@ import { UI_ENGLISH } from './english/ui.ts';
  * without an entry is shown in Chinese.
  */
 export const ENGLISH_DICTIONARY: ReadonlyMap<string, string> = new Map(
-  [UI_ENGLISH, SETTINGS_ENGLISH].flatMap((area) => Object.entries(area)),
+  [UI_ENGLISH, SETTINGS_ENGLISH, SHELL_ENGLISH].flatMap((area) => Object.entries(area)),
 );

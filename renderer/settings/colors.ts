@@ -23,7 +23,7 @@ export function contrastRatio(one: Rgb, other: Rgb): number {
   return (light + 0.05) / (dark + 0.05);
 }
 
-/** Text on a colour: near-black or white, whichever is read more easily. */
+/** Text on a colour: black or white, whichever is read more easily. */
 export function readableForeground(background: string): string {
   const color = parseHexColor(background) ?? [255, 255, 255];
   return contrastRatio(color, INK) >= contrastRatio(color, WHITE) ? toHex(INK) : toHex(WHITE);
@@ -47,7 +47,7 @@ export function accentOppositeColor(text: string): string {
   return toHex(best.color);
 }
 
-const INK: Rgb = [0x17, 0x18, 0x1b];
+const INK: Rgb = [0, 0, 0];
 const WHITE: Rgb = [255, 255, 255];
 
 function luminance(color: Rgb): number {

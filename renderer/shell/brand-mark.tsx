@@ -1,6 +1,6 @@
 import './brand-mark.css';
 
-/** Fabrio's sign: two sheets of work, one woven over the other. */
+/** Fabrio's sign: an F woven from two threads, one over, one under. */
 export function BrandMark({ className }: { className?: string }) {
   return (
     <svg
@@ -9,8 +9,7 @@ export function BrandMark({ className }: { className?: string }) {
       role="img"
       aria-label="Fabrio"
     >
-      <path className="brand-mark-under" d="M6 4h20v7H13v17H6z" />
-      <path className="brand-mark-over" d="M13 14h11v7h-4v7h-7z" />
+      <path d="M8 5h5v8H8zM14.5 5H26v5H14.5zM5 14.5h16v5H5zM8 21h5v7H8z" />
     </svg>
   );
 }

@@ -62,7 +62,8 @@ export function AssetDeleteConfirmDialog({
     >
       {children ?? (
         <p>
-          {t('确认彻底删除')} {what}
+          {t('确认彻底删除')}
+          {what}
           {t('？')}
         </p>
       )}

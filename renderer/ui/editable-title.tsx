@@ -98,11 +98,12 @@ export function EditableTitle({
     if (editing) {
       input.current?.focus({ preventScroll: true });
       input.current?.select();
-    } else if (focusButton.current) {
+    } else if (focusButton.current && !saving) {
+      // A button can't take the focus while it saves; who went elsewhere meanwhile stays there.
       focusButton.current = false;
-      button.current?.focus({ preventScroll: true });
+      if (document.activeElement === document.body) button.current?.focus({ preventScroll: true });
     }
-  }, [editing]);
+  }, [editing, saving]);
   useEffect(() => {
     if (!editing) return;
     const onPointerDown = (event: globalThis.PointerEvent) => {

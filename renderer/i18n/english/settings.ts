@@ -1,4 +1,28 @@
 /** Settings pages, and the choices they offer. */
 export const SETTINGS_ENGLISH: Readonly<Record<string, string>> = {
   通用: 'General',
+  存储: 'Storage',
+  网络: 'Network',
+  模型接入: 'Models',
+  语言模型: 'Language models',
+  记忆: 'Memory',
+  资产: 'Assets',
+  宿主软件: 'Host applications',
+  软件更新: 'Software update',
+
+  主题: 'Theme',
+  浅色: 'Light',
+  深色: 'Dark',
+  跟随系统: 'System',
+  语言: 'Language',
+  主题色: 'Accent',
+  米白: 'Ivory',
+  紫罗兰: 'Violet',
+  石墨: 'Graphite',
+  海蓝: 'Ocean',
+  鼠尾草: 'Sage',
+  梅紫: 'Plum',
+  琥珀: 'Amber',
+  胭脂: 'Rose',
+  自动保存: 'Save automatically',
 };

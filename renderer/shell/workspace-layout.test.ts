@@ -1,0 +1,39 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import {
+  computeWorkspaceWidths,
+  layoutAfterToggle,
+  layoutOfState,
+  readConversationShare,
+  reduceWorkspaceLayout,
+  stateOfLayout,
+} from './workspace-layout.ts';
+
+test('both panes keep their least width while there is room', () => {
+  const cases: [available: number, share: number, conversation: number, board: number][] = [
+    [1000, 0.3, 320, 680],
+    [500, 0.3, 320, 180],
+    [200, 0.3, 200, 0],
+    [-5, 0.3, 0, 0],
+    [2000, 0.9, 1440, 560],
+    [1000, 0.7, 680, 320],
+  ];
+  for (const [available, share, conversation, board] of cases) {
+    const { conversationWidth, boardWidth } = computeWorkspaceWidths(available, share);
+    assert.deepEqual([conversationWidth, boardWidth], [conversation, board], `${available} at ${share}`);
+  }
+  const stored = ['0.9', '0.4', 'wide', '0', '-1', '', null];
+  assert.deepEqual(stored.map(readConversationShare), [0.72, 0.4, 0.3, 0.3, 0.3, 0.3, 0.3]);
+});
+
+test('one pane alone remembers the order of the two', () => {
+  const start = stateOfLayout('conversation-board');
+  const alone = reduceWorkspaceLayout(start, { type: 'layout/set', layout: 'board-only' });
+  assert.deepEqual(alone, { order: 'conversation-first', focus: 'board' });
+  assert.equal(layoutOfState(alone), 'board-only');
+  assert.equal(layoutAfterToggle(alone, 'conversation', false), 'conversation-board');
+  assert.equal(layoutAfterToggle(alone, 'conversation', true), 'conversation-only');
+  assert.equal(layoutAfterToggle(start, 'board', false), 'conversation-only');
+  const split = reduceWorkspaceLayout(alone, { type: 'layout/set', layout: 'board-conversation' });
+  assert.deepEqual(split, { order: 'board-first', focus: 'both' });
+});

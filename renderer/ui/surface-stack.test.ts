@@ -1,0 +1,26 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { createSurfaceStack } from './surface-stack.ts';
+
+test('Escape goes to the surface opened last, and a busy one keeps it to itself', () => {
+  const stack = createSurfaceStack();
+  const closed: string[] = [];
+  let busy = false;
+  stack.open(() => ({ onEscape: () => closed.push('dialog') }));
+  const closeMenu = stack.open(() => ({ onEscape: busy ? null : () => closed.push('menu') }));
+  // A trap without an Escape rule leaves the key to the surface below it.
+  stack.open(() => ({ onTab: () => undefined }));
+
+  stack.escape();
+  busy = true;
+  assert.equal(stack.escape(), true);
+  assert.deepEqual(closed, ['menu']);
+  closeMenu();
+  closeMenu();
+  stack.escape();
+  assert.deepEqual(closed, ['menu', 'dialog']);
+});
+
+test('with nothing open, Escape is left to the page', () => {
+  assert.equal(createSurfaceStack().escape(), false);
+});

@@ -1,0 +1,56 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { createCompletionAnnouncer, readCompletionPreferences } from './task-completion.ts';
+
+type Host = Record<string, unknown> | Error | undefined;
+
+function announcer(host: Host, settings = {}) {
+  const heard: string[] = [];
+  const notifyTaskCompletion = async () => {
+    heard.push('host');
+    if (host instanceof Error) throw host;
+    return host;
+  };
+  const completion = createCompletionAnnouncer({
+    preferences: () => readCompletionPreferences(settings),
+    backend: () => (host ? { notifyTaskCompletion } : {}),
+    chime: async () => {
+      heard.push('chime');
+      throw new Error('no permission');
+    },
+  });
+  completion.onCompletionNotice(() => {
+    throw new Error('a broken listener');
+  });
+  completion.onCompletionNotice(() => heard.push('notice'));
+  return { ...completion, heard };
+}
+
+test('who tells the user depends on the host and on what the user wants', async () => {
+  const cases: [host: Host, settings: object, heard: string][] = [
+    [undefined, {}, 'notice chime'],
+    [{ accepted: true, inApp: true }, {}, 'host notice chime'],
+    [{ accepted: true, inApp: false }, {}, 'host chime'],
+    [{ accepted: false, inApp: true }, {}, 'host'],
+    [new Error('gone'), { completionSoundEnabled: false }, 'host notice'],
+    [{}, { completionNotifications: false }, 'host chime'],
+    [{}, { completionNotifications: false, completionSoundEnabled: false }, ''],
+  ];
+  for (const [host, settings, expected] of cases) {
+    const { announceTaskCompletion, heard } = announcer(host, settings);
+    await announceTaskCompletion({ kind: 'agent', projectId: 'p', taskId: 't' });
+    assert.equal(heard.join(' '), expected);
+  }
+});
+
+test('a task is announced once, and the memory of it stays small', async () => {
+  const { announceTaskCompletion, heard } = announcer(undefined, { completionSoundEnabled: false });
+  const announce = (taskId: string) => announceTaskCompletion({ kind: 'media', projectId: 'p', taskId });
+  await announce('first');
+  for (let task = 0; task < 511; task += 1) await announce(`${task}`);
+  await announce('first');
+  assert.equal(heard.length, 512);
+  await announce('one more');
+  await announce('first');
+  assert.equal(heard.length, 514);
+});
