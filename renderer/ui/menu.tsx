@@ -40,10 +40,23 @@ export type MenuProps = {
   side?: PopoverSide;
   align?: PopoverAlign;
   width?: number;
+  className?: string;
+  actionId?: string;
 };
 
 /** A list of actions. Arrows move, Enter chooses, Escape and Tab lead back to where the focus was. */
-export function Menu({ open, onClose, anchor, label, entries, side, align = 'start', width }: MenuProps) {
+export function Menu({
+  open,
+  onClose,
+  anchor,
+  label,
+  entries,
+  side,
+  align = 'start',
+  width,
+  className,
+  actionId,
+}: MenuProps) {
   const t = useTranslate();
   const { present, phase } = usePresence(open);
   const { placement, popupRef } = usePopoverPlacement(
@@ -83,7 +96,8 @@ export function Menu({ open, onClose, anchor, label, entries, side, align = 'sta
   return createPortal(
     <div
       ref={popupRef}
-      className="ui-popup ui-menu"
+      className={className ? `ui-popup ui-menu ${className}` : 'ui-popup ui-menu'}
+      data-action-ui-id={actionId}
       role="menu"
       aria-label={t(label)}
       tabIndex={-1}
@@ -154,6 +168,7 @@ export type MenuButtonProps = {
   align?: PopoverAlign;
   disabled?: boolean;
   actionId?: string;
+  menuClassName?: string;
 };
 
 /** A button with its menu. */
@@ -168,6 +183,7 @@ export function MenuButton({
   align,
   disabled,
   actionId,
+  menuClassName,
 }: MenuButtonProps) {
   const t = useTranslate();
   const trigger = useRef<HTMLButtonElement>(null);
@@ -203,6 +219,7 @@ export function MenuButton({
         entries={entries}
         side={side}
         align={align}
+        className={menuClassName}
       />
     </>
   );

@@ -18,6 +18,7 @@ export type PopoverProps = {
   align?: PopoverAlign;
   /** Without it the popover is as wide as its content. */
   width?: number;
+  className?: string;
   actionId?: string;
   children: ReactNode;
 };
@@ -31,6 +32,7 @@ export function Popover({
   side,
   align = 'start',
   width,
+  className,
   actionId,
   children,
 }: PopoverProps) {
@@ -56,7 +58,7 @@ export function Popover({
   return createPortal(
     <div
       ref={popupRef}
-      className="ui-popup ui-popover"
+      className={className ? `ui-popup ui-popover ${className}` : 'ui-popup ui-popover'}
       role="dialog"
       aria-label={t(label)}
       tabIndex={-1}

@@ -117,6 +117,11 @@ export function installTooltipListeners(): void {
     if (tooltipHost(event.target)) hideTooltip();
   });
   for (const type of ['pointerdown', 'scroll', 'keydown'] as const) on(type, hideTooltip);
+  // Whether the user goes through the page by keyboard now.
+  on('keydown', (event) => {
+    if (event.key === 'Tab') document.documentElement.classList.add('tab-focus');
+  });
+  on('pointerdown', () => document.documentElement.classList.remove('tab-focus'));
   window.addEventListener('blur', () => {
     oneShotHost = null;
     hideTooltip();
