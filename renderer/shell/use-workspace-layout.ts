@@ -1,12 +1,4 @@
-import {
-  createContext,
-  type Dispatch,
-  useCallback,
-  useLayoutEffect,
-  useReducer,
-  useRef,
-  useState,
-} from 'react';
+import { createContext, type Dispatch, useCallback, useLayoutEffect, useReducer, useState } from 'react';
 import { clearMotionTimeout, motionIsReduced, readCssDuration, startMotionTimeout } from '../ui/motion.ts';
 import {
   CONVERSATION_SHARE_KEY,
@@ -54,20 +46,16 @@ const SETTLE_MS = 32;
 
 /** Whether the layout moves because the focus changed, and not because its geometry did. */
 export function useFocusTransition(focus: WorkspaceFocus, geometryKey: string): boolean {
-  const [settled, setSettled] = useState({ focus, geometryKey });
-  const sameGeometry = settled.geometryKey === geometryKey;
-  const moving = sameGeometry && settled.focus !== focus && !motionIsReduced();
-  const timer = useRef(-1);
+  const [layout, setLayout] = useState({ focus, geometryKey, moving: false });
+  let current = layout;
+  if (layout.geometryKey !== geometryKey) current = { focus, geometryKey, moving: false };
+  else if (layout.focus !== focus) current = { focus, geometryKey, moving: !motionIsReduced() };
+  if (current !== layout) setLayout(current);
   useLayoutEffect(() => {
-    if (!moving) {
-      setSettled((before) =>
-        before.focus === focus && before.geometryKey === geometryKey ? before : { focus, geometryKey },
-      );
-      return;
-    }
+    if (!current.moving) return;
     const duration = readCssDuration(document.documentElement, '--motion-fast', FAST_MS) + SETTLE_MS;
-    timer.current = startMotionTimeout(() => setSettled({ focus, geometryKey }), duration);
-    return () => clearMotionTimeout(timer.current);
-  }, [moving, focus, geometryKey]);
-  return moving;
+    const timer = startMotionTimeout(() => setLayout({ ...current, moving: false }), duration);
+    return () => clearMotionTimeout(timer);
+  }, [current]);
+  return current.moving;
 }
