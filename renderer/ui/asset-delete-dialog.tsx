@@ -29,12 +29,14 @@ export function AssetDeleteConfirmDialog({
 }: AssetDeleteConfirmDialogProps) {
   const t = useTranslate();
   const count = labels.length;
+  // One asset has a text of its own, for the languages that say it in another way.
+  const heading = count === 1 ? '删除 1 项资产' : `${t('删除')} ${count} ${t('项资产')}`;
   const what = count === 1 ? `“${labels[0]}”` : `${t('已选择的')} ${count} ${t('项资产')}`;
   return (
     <Dialog
       open={open}
       size="s"
-      title={title ?? `${t('删除')} ${count} ${t('项资产')}`}
+      title={title ?? heading}
       onClose={onCancel}
       busy={busy}
       actionId="canvas.assets-delete-confirm"

@@ -35,6 +35,7 @@ export const UI_ENGLISH: Readonly<Record<string, string>> = {
   确认彻底删除: 'Permanently delete ',
   已选择的: 'the selected',
   项资产: 'assets',
+  '删除 1 项资产': 'Delete 1 asset',
 
   上一页: 'Previous',
   下一页: 'Next',
