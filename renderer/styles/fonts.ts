@@ -6,7 +6,7 @@ export type FontChoice = 'panhei' | 'jifeng' | 'yansong' | 'zhukai';
 /** The page's own face comes with its style sheet; the others only when someone chose them. */
 const FACES: Record<FontChoice, () => Promise<unknown>> = {
   panhei: async () => undefined,
-  jifeng: () => import('@fontsource/noto-sans-sc/900.css'),
+  jifeng: () => import('@fontsource/zcool-qingke-huangyou/400.css'),
   yansong: () =>
     Promise.all([import('@fontsource/noto-serif-sc/400.css'), import('@fontsource/noto-serif-sc/600.css')]),
   zhukai: () =>
