@@ -1,0 +1,24 @@
+// The canvas view on a document in memory, for tests and benchmarks. The address says what it shows:
+// ?nodes=150&groups=4&locked
+import { createRoot } from 'react-dom/client';
+import { CanvasView } from '../../renderer/canvas/canvas-view.tsx';
+import { AppearanceRoot } from '../../renderer/settings/appearance-root.tsx';
+import { createAppearanceStore } from '../../renderer/settings/appearance-store.ts';
+import { emptyDocument, gridDocument } from './documents.ts';
+import { createMemoryEditing, type MemoryEditing } from './memory-editing.ts';
+
+declare global {
+  interface Window {
+    editing: MemoryEditing;
+  }
+}
+
+const wanted = new URLSearchParams(location.search);
+const count = Number(wanted.get('nodes') ?? 0);
+const document_ = count > 0 ? gridDocument(count, Number(wanted.get('groups') ?? 0)) : emptyDocument();
+window.editing = createMemoryEditing({ ...document_, canvasLocked: wanted.has('locked') });
+createRoot(document.getElementById('root')!).render(
+  <AppearanceRoot store={createAppearanceStore(window)}>
+    <CanvasView editing={window.editing} onOpenCanvasHelp={() => {}} />
+  </AppearanceRoot>,
+);

@@ -1,0 +1,180 @@
+// The surface of the canvas, without any UI framework: camera, gestures, scene and pictures. Components get its
+// state and hand it their elements.
+import type { CanvasDocument, CanvasViewport, Point } from '../../config/contracts/canvas-document.ts';
+import { type CanvasCamera, createCanvasCamera } from './canvas-camera.ts';
+import { attachCanvasWheel } from './canvas-wheel.ts';
+import { type CardPlacement, createCardPlacement } from './card-placement.ts';
+import type { DragFrame } from './drag-frame.ts';
+import { hitTestEdge } from './edge-index.ts';
+import { attachPointerGestures, type GestureProperties } from './pointer-gestures.ts';
+import { createRasterScene } from './raster-scene.ts';
+import { unionOf } from './rect-index.ts';
+import { buildCanvasScene, type CanvasScene } from './scene.ts';
+import { createSurfaceStore, type SurfaceStore } from './surface-state.ts';
+import { viewportFitting, zoomViewportAt } from './viewport-math.ts';
+import { CANVAS_FOCUS_REQUEST_EVENT, registerCanvasViewportSource } from './viewport-registry.ts';
+
+export interface SurfaceElements {
+  host: HTMLElement;
+  grid: HTMLElement;
+  /** Carries the cards. */
+  world: HTMLElement;
+  /** Carries the picture of the edges, below the cards. */
+  edgeWorld: HTMLElement;
+  edgeCanvas: HTMLCanvasElement;
+}
+
+export interface EngineProperties extends GestureProperties {
+  projectId: string;
+  onViewportChange(viewport: CanvasViewport): void;
+}
+
+export interface CanvasEngine {
+  readonly camera: CanvasCamera;
+  readonly state: SurfaceStore;
+  readonly cards: Pick<CardPlacement, 'attach'>;
+  readonly scene: CanvasScene;
+  /** The scene of a document that is about to be shown. */
+  sceneOf(document: CanvasDocument): CanvasScene;
+  update(properties: EngineProperties): void;
+  /** Shows the nodes whole; without ids, all of them. */
+  fit(ids?: readonly string[]): void;
+  zoomBy(factor: number): void;
+  /** Puts the canvas point in the middle. */
+  centreOn(x: number, y: number): void;
+  setPanKey(isDown: boolean): void;
+  /** Other parts of the page may ask to see nodes. Answers the end of it. */
+  followFocusRequests(): () => void;
+  /** True when a drag was under way. */
+  cancelGesture(): boolean;
+  dispose(): void;
+}
+
+const EDGE_HIT_RADIUS = 18;
+const FIT_MARGIN = 64;
+
+export function createCanvasEngine(elements: SurfaceElements, first: EngineProperties): CanvasEngine {
+  const { host, grid, world } = elements;
+  let properties = first;
+  let scene = buildCanvasScene(first.doc);
+  let drag: DragFrame | null = null;
+  const cards = createCardPlacement();
+  cards.show(scene);
+  let upcoming = scene;
+  const sceneOf = (document: CanvasDocument): CanvasScene => {
+    if (upcoming.document !== document) upcoming = buildCanvasScene(document, upcoming);
+    return upcoming;
+  };
+
+  let onCameraChange = () => {};
+  const camera = createCanvasCamera({
+    projectId: first.projectId,
+    host,
+    world,
+    grid,
+    documentViewport: () => properties.doc.viewport,
+    onViewportChange: (viewport) => properties.onViewportChange(viewport),
+    onChange: () => onCameraChange(),
+  });
+  const state = createSurfaceStore(camera.live.zoom);
+  const raster = createRasterScene({
+    elements,
+    camera,
+    state,
+    scene: () => scene,
+    drag: () => drag,
+    selected: () => properties.selectedNodeIds,
+  });
+  const hitEdge = (client: Point) =>
+    hitTestEdge(scene.edges, camera.live, host.getBoundingClientRect(), client, EDGE_HIT_RADIUS);
+
+  const pointer = attachPointerGestures({
+    host,
+    camera,
+    state,
+    scene: () => scene,
+    properties: () => properties,
+    hitEdge,
+    setDrag(frame) {
+      if (frame === drag) return;
+      drag = frame;
+      cards.drag(frame);
+      raster.request();
+    },
+    markTarget: cards.markTarget,
+  });
+  onCameraChange = () => {
+    cards.keepScreenSize(properties.selectedNodeIds, camera.live.zoom);
+    raster.request();
+    pointer.refresh();
+  };
+  const detachWheel = attachCanvasWheel(host, camera, () => false);
+  const unregister = registerCanvasViewportSource(first.projectId, {
+    element: host,
+    getViewport: () => camera.live,
+    getSelectedNodeIds: () => properties.selectedNodeIds,
+  });
+  raster.request();
+
+  function fit(ids?: readonly string[]): void {
+    const wanted = ids?.flatMap((id) => scene.byId.get(id) ?? []) ?? scene.cards;
+    if (wanted.length === 0) return;
+    const { left, top, right, bottom } = unionOf(wanted);
+    const box = { x: left, y: top, width: right - left, height: bottom - top };
+    camera.change(viewportFitting(box, camera.surfaceSize, FIT_MARGIN), true);
+    camera.commit();
+  }
+
+  return {
+    camera,
+    state,
+    cards,
+    get scene() {
+      return scene;
+    },
+    sceneOf,
+    update(next) {
+      const { doc } = properties;
+      properties = next;
+      if (next.doc !== doc) {
+        scene = sceneOf(next.doc);
+        cards.show(scene);
+        if (next.doc.viewport && next.doc.viewport !== doc.viewport) camera.follow(next.doc.viewport);
+        const { selectedEdge } = state.getState();
+        if (selectedEdge && !scene.edges.byId.has(selectedEdge)) state.setState({ selectedEdge: null });
+      }
+      cards.keepScreenSize(next.selectedNodeIds, camera.live.zoom);
+      raster.request();
+    },
+    fit,
+    zoomBy(factor) {
+      const { width, height } = camera.surfaceSize;
+      camera.change(zoomViewportAt(camera.live, camera.live.zoom * factor, width / 2, height / 2), true);
+      camera.commit();
+    },
+    centreOn(x, y) {
+      const { width, height } = camera.surfaceSize;
+      const { zoom } = camera.live;
+      camera.change({ x: width / 2 - x * zoom, y: height / 2 - y * zoom, zoom }, true);
+      camera.commit();
+    },
+    setPanKey: pointer.setPanKey,
+    followFocusRequests() {
+      const onRequest = (event: Event) => {
+        const { projectId, nodeIds } = (event as CustomEvent<{ projectId: string; nodeIds: string[] }>)
+          .detail;
+        if (projectId === first.projectId) fit(nodeIds);
+      };
+      window.addEventListener(CANVAS_FOCUS_REQUEST_EVENT, onRequest);
+      return () => window.removeEventListener(CANVAS_FOCUS_REQUEST_EVENT, onRequest);
+    },
+    cancelGesture: pointer.cancel,
+    dispose() {
+      pointer.dispose();
+      detachWheel();
+      unregister();
+      raster.dispose();
+      camera.dispose();
+    },
+  };
+}

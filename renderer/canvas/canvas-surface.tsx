@@ -1,0 +1,155 @@
+import { type ReactNode, useLayoutEffect, useRef, useState } from 'react';
+import type { CanvasMode, Point } from '../../config/contracts/canvas-document.ts';
+import { useTranslate } from '../i18n/language.tsx';
+import { type CanvasEngine, createCanvasEngine, type EngineProperties } from './canvas-engine.ts';
+import { isOrdinaryCardType } from './card-entries.ts';
+import { CanvasGestureOverlay, EdgeDisconnectButton } from './gesture-overlay.tsx';
+import { NativeNodeCard } from './native-node-card.tsx';
+import { canvasModeOf } from './node-geometry.ts';
+import type { RenderCard } from './render-card.ts';
+import { CanvasSurfaceContext, useSurfaceScope, useSurfaceState } from './surface-context.ts';
+import './canvas.css';
+
+export interface CanvasSurfaceProps extends EngineProperties {
+  renderCard: RenderCard;
+  pattern?: 'dots' | 'grid' | 'none';
+  connectionsShown?: boolean;
+  onKeyboardLink: (nodeId: string, point: Point) => void;
+  /** Called with the engine once the surface stands, and with null when it goes. */
+  onEngine: (engine: CanvasEngine | null) => void;
+  /** What floats above the cards. */
+  children?: ReactNode;
+}
+
+/** The surface that the engine draws on: background, edges, cards, and what shows while a gesture runs. */
+export function CanvasSurface(props: CanvasSurfaceProps) {
+  const { projectId, doc, onEngine, pattern = 'dots', connectionsShown = true, children } = props;
+  const t = useTranslate();
+  const host = useRef<HTMLDivElement>(null);
+  const grid = useRef<HTMLDivElement>(null);
+  const edgeWorld = useRef<HTMLDivElement>(null);
+  const edgeCanvas = useRef<HTMLCanvasElement>(null);
+  const world = useRef<HTMLDivElement>(null);
+  const [toolbarLayer, setToolbarLayer] = useState<HTMLElement | null>(null);
+  const [engine, setEngine] = useState<CanvasEngine | null>(null);
+  const newest = useRef(props);
+  newest.current = props;
+
+  const canvasId = doc.canonicalCanvasId;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another canvas gets an engine of its own
+  useLayoutEffect(() => {
+    const created = createCanvasEngine(
+      {
+        host: host.current!,
+        grid: grid.current!,
+        edgeWorld: edgeWorld.current!,
+        edgeCanvas: edgeCanvas.current!,
+        world: world.current!,
+      },
+      newest.current,
+    );
+    setEngine(created);
+    newest.current.onEngine(created);
+    return () => {
+      newest.current.onEngine(null);
+      created.dispose();
+      setEngine(null);
+    };
+  }, [projectId, canvasId, onEngine]);
+  useLayoutEffect(() => engine?.update(newest.current));
+
+  const scope = useSurfaceScope(engine, toolbarLayer);
+  return (
+    <>
+      <div
+        ref={host}
+        className="native-canvas"
+        role="application"
+        aria-label={t('画布')}
+        tabIndex={-1}
+        data-locked={props.locked || undefined}
+        data-tool={props.tool}
+      >
+        <div ref={grid} className="native-canvas-grid" data-pattern={pattern} aria-hidden="true" />
+        <div ref={edgeWorld} className="native-canvas-world" hidden={!connectionsShown} aria-hidden="true">
+          <canvas ref={edgeCanvas} className="native-canvas-edges" />
+        </div>
+        <div ref={world} className="native-canvas-world">
+          {scope && (
+            <CanvasSurfaceContext value={scope}>
+              <LiveCards engine={scope.engine} props={props} canvasMode={canvasModeOf(doc)} />
+              {!props.locked && connectionsShown && (
+                <SelectedEdge engine={scope.engine} onDeleteEdge={props.onDeleteEdge} />
+              )}
+            </CanvasSurfaceContext>
+          )}
+        </div>
+        {engine && <GestureLayer engine={engine} />}
+      </div>
+      <div ref={setToolbarLayer} className="canvas-toolbar-layer" />
+      {scope && <CanvasSurfaceContext value={scope}>{children}</CanvasSurfaceContext>}
+    </>
+  );
+}
+
+function LiveCards({
+  engine,
+  props,
+  canvasMode,
+}: {
+  engine: CanvasEngine;
+  props: CanvasSurfaceProps;
+  canvasMode: CanvasMode;
+}) {
+  const { shown, retained } = useSurfaceState(engine, (state) => state.window);
+  const { selectedNodeIds, renderCard, locked, onKeyboardLink } = props;
+  const selected = new Set(selectedNodeIds);
+  const select = useRef((nodeId: string) => newest.current.onSelectionChange([nodeId]));
+  const newest = useRef(props);
+  newest.current = props;
+  const { byId } = engine.sceneOf(props.doc);
+  return [...new Set([...shown, ...retained])].map((id) => {
+    const card = byId.get(id);
+    return (
+      card && (
+        <NativeNodeCard
+          key={id}
+          engine={engine}
+          card={card}
+          renderCard={renderCard}
+          canvasMode={canvasMode}
+          retained={!shown.has(id)}
+          selected={selected.has(id)}
+          locked={locked}
+          canConnect={!locked && isOrdinaryCardType(card.node.type)}
+          onSelect={select.current}
+          onKeyboardLink={onKeyboardLink}
+        />
+      )
+    );
+  });
+}
+
+function GestureLayer({ engine }: { engine: CanvasEngine }) {
+  const { marquee, link } = useSurfaceState(engine, (state) => ({
+    marquee: state.marquee,
+    link: state.link,
+  }));
+  return <CanvasGestureOverlay marquee={marquee} link={link} zoom={engine.camera.live.zoom} />;
+}
+
+function SelectedEdge({
+  engine,
+  onDeleteEdge,
+}: {
+  engine: CanvasEngine;
+  onDeleteEdge: (id: string) => void;
+}) {
+  const { id, zoom } = useSurfaceState(engine, (state) => ({ id: state.selectedEdge, zoom: state.zoom }));
+  const edge = id === null ? undefined : engine.scene.edges.byId.get(id);
+  return (
+    edge && (
+      <EdgeDisconnectButton key={edge.id} edge={edge} zoom={zoom} onDelete={() => onDeleteEdge(edge.id)} />
+    )
+  );
+}

@@ -1,0 +1,199 @@
+import { Type } from 'lucide-react';
+import { useEffect, useMemo, useRef, useState } from 'react';
+import { useTranslate } from '../i18n/language.tsx';
+import type { CardHostOperations } from '../nodes/card-props.ts';
+import { renderNodeCard } from '../nodes/node-card.tsx';
+import { Button } from '../ui/button.tsx';
+import { EmptyState } from '../ui/empty-state.tsx';
+import { addMenuEntries } from './add-menu.ts';
+import { CanvasCardsContext } from './canvas-cards-context.ts';
+import { createCanvasCommands } from './canvas-commands.ts';
+import type { CanvasEditing } from './canvas-editing.ts';
+import { createCanvasEdits } from './canvas-edits.ts';
+import type { CanvasEngine } from './canvas-engine.ts';
+import { CanvasMenu, type OpenCanvasMenu } from './canvas-menu.tsx';
+import { CanvasMinimap } from './canvas-minimap.tsx';
+import { CanvasSurface } from './canvas-surface.tsx';
+import { type CanvasTool, CanvasToolbar } from './canvas-toolbar.tsx';
+import { createConnectedInputIndex } from './connected-input-index.ts';
+import { canvasModeOf } from './node-geometry.ts';
+import { SelectionToolbar } from './selection-toolbar.tsx';
+import { useCanvasDocument, useCanvasSelection } from './use-canvas-document.ts';
+import { useCanvasKeys } from './use-canvas-keys.ts';
+import { ViewportControls } from './viewport-controls.tsx';
+
+export interface CanvasViewProps {
+  editing: CanvasEditing;
+  /** The canvas may be looked at and not changed. */
+  readOnly?: boolean;
+  backdrop?: 'dots' | 'grid' | 'none';
+  backdropTone?: string;
+  connectionsShown?: boolean;
+  /** What cards may ask of the host beyond editing. Keep it the same object. */
+  cardHost?: CardHostOperations;
+  onOpenCanvasHelp?: () => void;
+  /** Without it the page makes copies itself. */
+  onCloneNodes?: (ids: readonly string[]) => void;
+}
+
+const NO_HOST: CardHostOperations = {};
+
+/** The open canvas: its surface, and around it the tools, menus and the small map. */
+export function CanvasView(props: CanvasViewProps) {
+  const { editing, readOnly = false, cardHost = NO_HOST, onOpenCanvasHelp } = props;
+  const t = useTranslate();
+  const document = useCanvasDocument(editing);
+  const selected = useCanvasSelection(editing);
+  const locked = readOnly || document.canvasLocked === true;
+  const container = useRef<HTMLDivElement>(null);
+  const [engine, setEngine] = useState<CanvasEngine | null>(null);
+  const [tool, setTool] = useState<CanvasTool>('select');
+  const [isMinimapShown, setMinimapShown] = useState(true);
+  const [menu, setMenu] = useState<OpenCanvasMenu | null>(null);
+  const newest = useRef({ locked, engine, props });
+  newest.current = { locked, engine, props };
+
+  const { edits, commands, inputs } = useMemo(() => {
+    const isLocked = () => newest.current.locked;
+    const edits = createCanvasEdits(editing, isLocked);
+    const commands = createCanvasCommands({
+      editing,
+      edits,
+      isLocked,
+      engine: () => newest.current.engine,
+      container: () => container.current,
+      showMenu: setMenu,
+      cloneNodes: () => newest.current.props.onCloneNodes,
+    });
+    return { edits, commands, inputs: createConnectedInputIndex(editing.getDocument()) };
+  }, [editing]);
+  const cards = useMemo(
+    () => ({
+      editing,
+      edits,
+      inputs,
+      locked,
+      host: cardHost,
+      cloneNodes: commands.cloneNodes,
+      createDrawing: commands.createDrawing,
+    }),
+    [editing, edits, inputs, locked, cardHost, commands],
+  );
+
+  useCanvasKeys(container, engine, () => ({
+    nodes: document.nodes,
+    selectedNodeIds: editing.getSelection(),
+    locked,
+    onOpenCanvasHelp,
+    onToggleCanvasMode: edits.toggleMode,
+    cancelTransientUi() {
+      setMenu(null);
+      engine?.cancelGesture();
+      engine?.state.setState({ selectedEdge: null, editing: null });
+    },
+    onClearSelection: () => editing.setSelection([]),
+    onUndo: commands.undo,
+    onRedo: commands.redo,
+    onSelectMany: editing.setSelection,
+    onGroupSelection: editing.groupSelectedNodes,
+    onUngroupNode: edits.ungroup,
+    onCopySelection: commands.copy,
+    onCutSelection: commands.cut,
+    onClipboardReady: commands.keep,
+    onPasteClipboard: commands.paste,
+    onCloneSelection: () => commands.cloneNodes(editing.getSelection()),
+    onFocusNode: commands.focusNode,
+    onFitToAll: () => engine?.fit(),
+    onSetActiveTool: setTool,
+    onDeleteSelection: () => edits.deleteNodes(editing.getSelection()),
+    onMoveNodesBy: edits.moveNodes,
+  }));
+  useEffect(() => engine?.followFocusRequests(), [engine]);
+
+  return (
+    <CanvasCardsContext value={cards}>
+      <div
+        ref={container}
+        id="canvas-viewport"
+        className="canvas-view"
+        data-canvas-mode={canvasModeOf(document)}
+        data-backdrop-tone={props.backdropTone}
+      >
+        <CanvasSurface
+          key={`${editing.projectId} ${editing.canvasId}`}
+          projectId={editing.projectId}
+          doc={document}
+          selectedNodeIds={selected}
+          locked={locked}
+          tool={tool}
+          renderCard={renderNodeCard}
+          pattern={props.backdrop}
+          connectionsShown={props.connectionsShown}
+          onEngine={setEngine}
+          onViewportChange={(viewport) => editing.setViewport?.(viewport)}
+          onSelectionChange={editing.setSelection}
+          onMoveNodes={edits.moveNodes}
+          onNodeRect={edits.resizeNode}
+          onResizeStart={edits.begin}
+          onResizeEnd={edits.end}
+          onAddEdge={edits.addEdge}
+          onDeleteEdge={edits.deleteEdge}
+          onConnectToEmpty={(source, _port, x, y, how) => commands.offerConnectedNode(source, { x, y }, how)}
+          onKeyboardLink={(source, point) => commands.offerConnectedNode(source, point, 'click')}
+          onContextMenu={commands.openContextMenu}
+        >
+          <SelectionToolbar container={container} />
+        </CanvasSurface>
+        {document.nodes.length === 0 && (
+          <EmptyState
+            className="canvas-empty"
+            icon={Type}
+            title="从一段文字开始"
+            description={locked ? '画布已锁定' : '添加节点，把它们连起来，再交给 Agent 创作。'}
+            action={
+              !locked && (
+                <Button look="primary" onClick={() => commands.addNode('text')}>
+                  {t('添加文本')}
+                </Button>
+              )
+            }
+          />
+        )}
+        <CanvasToolbar
+          tool={tool}
+          locked={locked}
+          nodeCount={document.nodes.length}
+          addEntries={addMenuEntries((type) => commands.addNode(type))}
+          onTool={setTool}
+          onTidy={(strategy) =>
+            void edits.tidy(
+              document.nodes.map(({ id }) => id),
+              strategy,
+            )
+          }
+        />
+        {engine && (
+          <ViewportControls
+            engine={engine}
+            locked={locked}
+            isMinimapShown={isMinimapShown}
+            onToggleMinimap={() => setMinimapShown(!isMinimapShown)}
+            onUndo={commands.undo}
+            onRedo={commands.redo}
+            onHelp={onOpenCanvasHelp}
+          />
+        )}
+        {engine && isMinimapShown && (
+          <CanvasMinimap
+            projectId={editing.projectId}
+            nodes={document.nodes}
+            viewport={engine.camera.live}
+            viewportSize={engine.camera.surfaceSize}
+            onPanTo={engine.centreOn}
+          />
+        )}
+        <CanvasMenu menu={menu} onClose={() => setMenu(null)} />
+      </div>
+    </CanvasCardsContext>
+  );
+}

@@ -1,0 +1,112 @@
+// Finds the rectangles that meet another one without looking at all of them.
+
+export interface Rect {
+  left: number;
+  top: number;
+  right: number;
+  bottom: number;
+}
+
+export interface RectIndex<Item> {
+  /** In no particular order. Touching counts as meeting. */
+  query(rect: Rect): Item[];
+}
+
+interface Branch<Item> extends Rect {
+  items?: Item[];
+  first?: Branch<Item>;
+  second?: Branch<Item>;
+}
+
+const MAX_LEAF_ITEMS = 12;
+
+export function createRectIndex<Item extends Rect>(items: readonly Item[]): RectIndex<Item> {
+  const root = items.length > 0 ? build([...items]) : undefined;
+  return Object.freeze({
+    query(rect: Rect) {
+      const found: Item[] = [];
+      if (root) collect(root, rect, found);
+      return found;
+    },
+  });
+}
+
+export function rectsMeet(one: Rect, other: Rect): boolean {
+  return (
+    one.left <= other.right && one.right >= other.left && one.top <= other.bottom && one.bottom >= other.top
+  );
+}
+
+export const containsRect = (outer: Rect, inner: Rect): boolean =>
+  outer.left <= inner.left &&
+  outer.top <= inner.top &&
+  outer.right >= inner.right &&
+  outer.bottom >= inner.bottom;
+
+export const grownRect = (rect: Rect, by: number): Rect => ({
+  left: rect.left - by,
+  top: rect.top - by,
+  right: rect.right + by,
+  bottom: rect.bottom + by,
+});
+
+export function unionOf(rects: readonly Rect[]): Rect {
+  const union = { left: Infinity, top: Infinity, right: -Infinity, bottom: -Infinity };
+  for (const { left, top, right, bottom } of rects) {
+    if (left < union.left) union.left = left;
+    if (top < union.top) union.top = top;
+    if (right > union.right) union.right = right;
+    if (bottom > union.bottom) union.bottom = bottom;
+  }
+  return union;
+}
+
+function build<Item extends Rect>(items: Item[]): Branch<Item> {
+  const { left, top, right, bottom } = unionOf(items);
+  if (items.length <= MAX_LEAF_ITEMS) return { left, top, right, bottom, items };
+  const middle = Math.floor(items.length / 2);
+  if (right - left >= bottom - top) splitAt(items, middle, (item) => item.left + item.right);
+  else splitAt(items, middle, (item) => item.top + item.bottom);
+  return {
+    left,
+    top,
+    right,
+    bottom,
+    first: build(items.slice(0, middle)),
+    second: build(items.slice(middle)),
+  };
+}
+
+function collect<Item extends Rect>(branch: Branch<Item>, rect: Rect, found: Item[]): void {
+  if (!rectsMeet(branch, rect)) return;
+  if (branch.items) {
+    for (const item of branch.items) if (rectsMeet(item, rect)) found.push(item);
+    return;
+  }
+  collect(branch.first!, rect, found);
+  collect(branch.second!, rect, found);
+}
+
+/** Puts the smallest ones before the index. Sorting all of them would cost much more on large canvases. */
+function splitAt<Item>(items: Item[], index: number, keyOf: (item: Item) => number): void {
+  let low = 0;
+  let high = items.length - 1;
+  while (low < high) {
+    const pivot = keyOf(items[(low + high) >> 1]!);
+    let left = low;
+    let right = high;
+    while (left <= right) {
+      while (keyOf(items[left]!) < pivot) left += 1;
+      while (keyOf(items[right]!) > pivot) right -= 1;
+      if (left > right) break;
+      const item = items[left]!;
+      items[left] = items[right]!;
+      items[right] = item;
+      left += 1;
+      right -= 1;
+    }
+    if (index <= right) high = right;
+    else if (index >= left) low = left;
+    else return;
+  }
+}

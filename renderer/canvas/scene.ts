@@ -1,0 +1,141 @@
+// A document as the canvas draws it: the rectangles of its cards and the curves of its edges.
+import type { CanvasDocument, CanvasNode, Point } from '../../config/contracts/canvas-document.ts';
+import { objectOf } from '../../config/contracts/json-values.ts';
+import { cardZIndex, collapsedGroupIds, isHiddenInCollapsedGroup, nodeDisplayTitle } from './card-entries.ts';
+import { nodesById } from './document-index.ts';
+import { buildEdgeIndex, type EdgeIndex } from './edge-index.ts';
+import { type DrawableEdge, projectEdgesThroughGroups } from './group-projection.ts';
+import { canvasModeOf, isCollapsedGroup, nodeBoxSize, nodePosition } from './node-geometry.ts';
+import { nodeInteractionPolicy } from './node-interaction-policy.ts';
+import { createRectIndex, type Rect } from './rect-index.ts';
+
+export interface SceneCard extends Rect {
+  node: CanvasNode;
+  title: string;
+  order: number;
+  layer: number;
+  /** The card's place in the drawing order, counted from the lowest. */
+  rank: number;
+  positionLocked: boolean;
+  width: number;
+  height: number;
+}
+
+export interface CanvasScene {
+  document: CanvasDocument;
+  /** In drawing order; the last one lies on top. */
+  cards: readonly SceneCard[];
+  byId: ReadonlyMap<string, SceneCard>;
+  endpoints: ReadonlyMap<string, { source: string; target: string }>;
+  /** The edges drawn at each node. */
+  incident: ReadonlyMap<string, readonly string[]>;
+  drawable: readonly DrawableEdge[];
+  edges: EdgeIndex;
+  /** In drawing order. */
+  query(rect: Rect): SceneCard[];
+  hit(point: Point, withGroupBodies?: boolean): SceneCard | undefined;
+}
+
+/** A group is taken hold of by this much below its top edge. */
+export const GROUP_HEADER_HEIGHT = 28;
+
+/** The scene before saves work: what stayed the same is taken over from it. */
+export function buildCanvasScene(document: CanvasDocument, before?: CanvasScene): CanvasScene {
+  if (
+    before?.document.nodes === document.nodes &&
+    before.document.edges === document.edges &&
+    before.document.canvasMode === document.canvasMode
+  ) {
+    return { ...before, document };
+  }
+  const cards = sceneCards(document);
+  const byId = new Map(cards.map((card) => [card.node.id, card]));
+  const places = createRectIndex(cards);
+  const keepsLinks = before !== undefined && sameLinks(before.document, document);
+  const drawable = keepsLinks ? before.drawable : projectEdgesThroughGroups(document);
+  const links = keepsLinks ? before : linksOf(drawable);
+
+  const query = (rect: Rect): SceneCard[] => places.query(rect).sort((one, other) => one.rank - other.rank);
+  return {
+    document,
+    cards,
+    byId,
+    endpoints: links.endpoints,
+    incident: links.incident,
+    drawable,
+    edges: buildEdgeIndex(drawable, (id) => byId.get(id), before?.edges),
+    query,
+    hit({ x, y }, withGroupBodies = false) {
+      return query({ left: x, top: y, right: x, bottom: y }).findLast(
+        (card) => withGroupBodies || card.node.type !== 'group' || y - card.top <= GROUP_HEADER_HEIGHT,
+      );
+    },
+  };
+}
+
+function sceneCards(document: CanvasDocument): SceneCard[] {
+  const nodes = nodesById(document);
+  const mode = canvasModeOf(document);
+  const collapsed = collapsedGroupIds(document);
+  const cards: SceneCard[] = [];
+  document.nodes.forEach((node, order) => {
+    if (!node.position || isHiddenInCollapsedGroup(node, nodes, collapsed)) return;
+    const { x, y } = nodePosition(node, mode);
+    const { width, height } = nodeBoxSize(node, mode);
+    const isDrawable = Number.isFinite(x + y + width + height) && width > 0 && height > 0;
+    if (!isDrawable) return;
+    cards.push({
+      node,
+      title: nodeDisplayTitle(node),
+      order,
+      layer: cardZIndex(node, document),
+      rank: 0,
+      positionLocked: nodeInteractionPolicy(node, nodes.get(node.parentId ?? '')),
+      left: x,
+      top: y,
+      right: x + width,
+      bottom: y + height,
+      width,
+      height,
+    });
+  });
+  cards.sort((one, other) => one.layer - other.layer || one.order - other.order);
+  cards.forEach((card, rank) => {
+    card.rank = rank;
+  });
+  return cards;
+}
+
+function linksOf(edges: readonly DrawableEdge[]): Pick<CanvasScene, 'endpoints' | 'incident'> {
+  const endpoints = new Map<string, { source: string; target: string }>();
+  const incident = new Map<string, string[]>();
+  for (const { id, source, target, hidden } of edges) {
+    endpoints.set(id, { source, target });
+    if (hidden) continue;
+    for (const end of [source, target]) {
+      const known = incident.get(end);
+      if (known) known.push(id);
+      else incident.set(end, [id]);
+    }
+  }
+  return { endpoints, incident };
+}
+
+/** Moving a node or typing in it changes no link: only groups and the origin of material do. */
+function sameLinks(before: CanvasDocument, next: CanvasDocument): boolean {
+  if (before.edges !== next.edges || before.nodes.length !== next.nodes.length) return false;
+  return next.nodes.every((node, index) => {
+    const old = before.nodes[index]!;
+    if (old === node) return true;
+    if (old.id !== node.id || old.type !== node.type || old.parentId !== node.parentId) return false;
+    if (isCollapsedGroup(old) !== isCollapsedGroup(node) || old.assetId !== node.assetId) return false;
+    if (old.data === node.data && old.meta === node.meta) return true;
+    const [one, other] = [objectOf(old.data), objectOf(node.data)];
+    return (
+      one.provenance === other.provenance &&
+      one.assetId === other.assetId &&
+      one.slots === other.slots &&
+      objectOf(old.meta).provenance === objectOf(node.meta).provenance
+    );
+  });
+}

@@ -1,0 +1,76 @@
+// Lays nodes out in a grid, a row or a column.
+import { Columns3, LayoutGrid, type LucideIcon, Rows3 } from 'lucide-react';
+import type { CanvasDocument, CanvasNode, Point, Size } from '../../config/contracts/canvas-document.ts';
+import { moveCanvasNodes } from '../canvas-store/graph-operations.ts';
+import { nodesById } from './document-index.ts';
+import { canvasModeOf, nodeBoxSize, nodePosition } from './node-geometry.ts';
+
+export type TidyLayoutStrategy = 'grid' | 'horizontal' | 'vertical';
+
+export const TIDY_LAYOUT_STRATEGIES: readonly {
+  strategy: TidyLayoutStrategy;
+  label: string;
+  icon: LucideIcon;
+}[] = [
+  { strategy: 'grid', label: '宫格布局', icon: LayoutGrid },
+  { strategy: 'horizontal', label: '水平布局', icon: Columns3 },
+  { strategy: 'vertical', label: '垂直布局', icon: Rows3 },
+];
+
+const GAP = 40;
+/** Nodes whose tops are this close were meant as one row. */
+const ROW = 80;
+
+/**
+ * The nodes keep their reading order, and the corner of their common bounds stays. Members go with their group when
+ * that is laid out too.
+ */
+export function tidyNodes(
+  document: CanvasDocument,
+  ids: readonly string[],
+  strategy: TidyLayoutStrategy,
+): CanvasDocument {
+  const wanted = new Set(ids);
+  const mode = canvasModeOf(document);
+  const nodes = [...wanted]
+    .flatMap((id) => nodesById(document).get(id) ?? [])
+    .filter((node) => !wanted.has(node.parentId ?? ''))
+    .map((node) => ({ node, at: nodePosition(node, mode), size: nodeBoxSize(node, mode) }))
+    .sort((one, other) => Math.round((one.at.y - other.at.y) / ROW) || one.at.x - other.at.x);
+  if (nodes.length < 2) return document;
+
+  const left = Math.min(...nodes.map(({ at }) => at.x));
+  const top = Math.min(...nodes.map(({ at }) => at.y));
+  const places = arrange(nodes, columnCount(strategy, nodes.length), { x: left, y: top });
+  return nodes.reduce((next, { node, at }, index) => {
+    const place = places[index]!;
+    return moveCanvasNodes(next, [node.id], place.x - at.x, place.y - at.y);
+  }, document);
+}
+
+function columnCount(strategy: TidyLayoutStrategy, count: number): number {
+  if (strategy === 'vertical') return 1;
+  return strategy === 'horizontal' ? count : Math.ceil(Math.sqrt(count));
+}
+
+/** Each column is as wide as its widest node, each row as high as its highest. */
+function arrange(
+  nodes: readonly { node: CanvasNode; size: Size }[],
+  columns: number,
+  origin: Point,
+): Point[] {
+  const widths: number[] = [];
+  const heights: number[] = [];
+  nodes.forEach(({ size }, index) => {
+    const column = index % columns;
+    const row = Math.floor(index / columns);
+    widths[column] = Math.max(widths[column] ?? 0, size.width);
+    heights[row] = Math.max(heights[row] ?? 0, size.height);
+  });
+  const before = (extents: readonly number[], end: number) =>
+    extents.slice(0, end).reduce((sum, extent) => sum + extent + GAP, 0);
+  return nodes.map((_, index) => ({
+    x: origin.x + before(widths, index % columns),
+    y: origin.y + before(heights, Math.floor(index / columns)),
+  }));
+}

@@ -1,0 +1,99 @@
+import { useCallback, useContext, useMemo, useRef, useSyncExternalStore } from 'react';
+import type { CanvasNode } from '../../config/contracts/canvas-document.ts';
+import { CanvasCardsContext } from '../canvas/canvas-cards-context.ts';
+import { useFromCanvas } from '../canvas/use-canvas-document.ts';
+import { nodeCardComponentForType } from './card-components.ts';
+import type { NodeCardProps, ProjectedNode } from './card-props.ts';
+import { groupPresentation } from './group-presentation.ts';
+
+const AT_REST = { x: 0, y: 0, zoom: 1 };
+const TAKES_INPUTS = [
+  'text',
+  'script',
+  'image',
+  'image_edit',
+  'video',
+  'clip',
+  'audio',
+  'audio_edit',
+  'voice_change',
+];
+
+export interface NodeCardElementProps {
+  node: ProjectedNode;
+  selected: boolean;
+  compact: boolean;
+}
+
+/** Gives a card what it shows and may do. It renders again only when one of these changes. */
+export function NodeCard({ node, selected, compact }: NodeCardElementProps) {
+  const cards = useContext(CanvasCardsContext);
+  if (!cards) throw new Error('A node card stands on a canvas only.');
+  const { editing, edits, inputs, locked, host } = cards;
+  const { id, type } = node;
+  const newest = useRef(node);
+  newest.current = node;
+
+  const isOneOfMany = useSyncExternalStore(editing.subscribe, () => editing.getSelection().length > 1);
+  const presentation = useFromCanvas(
+    editing,
+    useCallback((document) => (type === 'group' ? groupPresentation(document, id) : undefined), [type, id]),
+  );
+  const connectedInputs = useFromCanvas(
+    editing,
+    useCallback(
+      (document) => {
+        if (!TAKES_INPUTS.includes(type)) return undefined;
+        inputs.update(document);
+        return inputs.connected(id);
+      },
+      [type, id, inputs],
+    ),
+  );
+
+  const operations = useMemo(
+    () => ({
+      onSelect: () => editing.setSelection([id]),
+      onActivate: () => editing.setSelection([id]),
+      onDelete: () => void edits.deleteNodes([id]),
+      onResize: locked
+        ? undefined
+        : (((nodeId, size, sizeMode) =>
+            void edits.sizeNode(nodeId, size, sizeMode)) satisfies NodeCardProps['onResize']),
+      onResizeStart: () => void (locked || edits.begin()),
+      onResizeEnd: () => void (locked || edits.end()),
+      onUpdate: (patch: Record<string, unknown>) => void edits.updateNodeData(id, patch),
+      onClone: () => cards.cloneNodes([id]),
+      onStartConnection: () => {},
+      onCompleteConnection: () => {},
+      onDisconnectPort: () => {},
+      onCreateIndependentDrawing: locked ? undefined : (source: CanvasNode) => cards.createDrawing(source),
+      onUngroup: () => void edits.ungroup(id),
+    }),
+    [editing, edits, cards, id, locked],
+  );
+  const Card = nodeCardComponentForType(type);
+  return (
+    <Card
+      {...host}
+      {...operations}
+      canvasId={editing.canvasId}
+      projectId={editing.projectId}
+      node={node}
+      compactPreview={compact}
+      viewport={AT_REST}
+      isSelected={selected}
+      suppressNodeToolbar={isOneOfMany}
+      readOnly={locked}
+      activeConnectionDataType={null}
+      groupPresentation={presentation}
+      showNodeToolbar={type !== 'group'}
+      connectedInputs={connectedInputs}
+    />
+  );
+}
+
+/** Stable, so that an edit renders the cards it concerns and no other. */
+export const renderNodeCard = (node: ProjectedNode, selected: boolean, compact: boolean) => (
+  <NodeCard node={node} selected={selected} compact={compact} />
+);

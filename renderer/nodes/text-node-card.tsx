@@ -1,0 +1,233 @@
+import { FileClock, PencilLine, Sparkles, Type } from 'lucide-react';
+import { type KeyboardEvent, type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { useStore } from 'zustand';
+import { textOf } from '../../config/contracts/json-values.ts';
+import { humanizeErrorMessage } from '../canvas/error-messages.ts';
+import { useTranslate } from '../i18n/language.tsx';
+import { registerPersistenceParticipant } from '../persistence/persistence-registry.ts';
+import { getTextNodeDocuments } from '../shell/text-node-documents.ts';
+import { useNodeToolbarToolPreference } from '../ui/node-toolbar-scope.ts';
+import { isComposing } from '../ui/surface-stack.ts';
+import type { NodeCardProps } from './card-props.ts';
+import { NodeActionBar } from './node-action-bar.tsx';
+import { renderNodeFrame } from './node-frame.tsx';
+import { NodeToolbarTools } from './node-toolbar-tools.tsx';
+import type { NodeToolbarTool } from './node-tools.ts';
+import { TextDocumentDialog } from './text-document-dialog.tsx';
+import { TextGenerationPanel } from './text-generation-panel.tsx';
+import { createTextNodeEditor, type TextNodeEditor } from './text-node-editor.ts';
+import { useAutoNodeSize } from './use-auto-node-size.ts';
+import { useNodeEditing } from './use-node-editing.ts';
+import './text-node-card.css';
+
+const ACTION_PREFIX = 'canvas.text-node';
+const PINNED = ['edit', 'versions', 'generate'];
+
+/** A text that is written in place, with its versions and the agent at hand. */
+export function TextNodeCard(props: NodeCardProps) {
+  const { node, projectId, readOnly = false, isSelected, onResize } = props;
+  const t = useTranslate();
+  const newest = useRef(props);
+  newest.current = props;
+  const [editor] = useState(() => textNodeEditor(newest));
+  const { draft, isBusy, isDirty, message } = useStore(editor.state);
+  const [isEditing, setEditing] = useNodeEditing(node.id);
+  const [activeTool, setActiveTool] = useState<string | null>(null);
+  useAutoNodeSize(node, onResize, { disabled: isEditing || isDirty });
+
+  const text = textOf(node.data.text);
+  useEffect(() => editor.follow(text), [editor, text]);
+  useEffect(() => {
+    const unregister = registerPersistenceParticipant({
+      scope: { projectId, resource: 'text-document' },
+      label: '文本节点',
+      prepare: editor.settle,
+      flush: editor.settle,
+      dirty: editor.isUnsettled,
+    });
+    return () => {
+      if (editor.state.getState().isDirty) void editor.saveTextNode();
+      unregister();
+    };
+  }, [editor, projectId]);
+
+  const finish = () => {
+    setEditing(false);
+    if (editor.state.getState().isDirty) void editor.saveTextNode();
+  };
+  const tools: NodeToolbarTool[] = [
+    { id: 'edit', label: '编辑', icon: PencilLine, disabled: isEditing },
+    { id: 'versions', label: '版本', icon: FileClock, readOnlySafe: true, popup: 'dialog' },
+    { id: 'generate', label: 'AI 写作', icon: Sparkles, popup: 'dialog' },
+  ];
+  const pick = (tool: string) => {
+    if (tool === 'edit') setEditing(true);
+    else if (tool === 'versions') void editor.openTextNodeVersions();
+    else setActiveTool(activeTool === tool ? null : tool);
+  };
+
+  const title = textOf(node.data.title) || t('文本');
+  const body = (
+    <>
+      {isEditing && !readOnly ? (
+        <TextDraft draft={draft} onWrite={editor.write} onFinish={finish} label={title} />
+      ) : (
+        <TextPreview
+          text={draft}
+          placeholder={readOnly ? '暂无内容' : '双击开始输入'}
+          canEdit={isSelected && !readOnly}
+          onEdit={() => setEditing(true)}
+        />
+      )}
+      {message && (
+        <p className="text-card-message" role="alert">
+          {t(humanizeErrorMessage(message))}
+        </p>
+      )}
+      <TextDocumentDialog editor={editor} title={title} readOnly={readOnly} />
+    </>
+  );
+  const toolbar = (anchor: RefObject<HTMLDivElement | null>) => (
+    <>
+      <TextTools
+        tools={tools}
+        toolbarRef={anchor}
+        disabled={readOnly || isBusy}
+        activeTool={activeTool}
+        onPick={pick}
+      />
+      <NodeActionBar
+        actionPrefix={ACTION_PREFIX}
+        disabled={readOnly}
+        materialAvailable={draft !== ''}
+        promoteAvailable={false}
+        clipActionVisible={false}
+        showPromoteLabel={false}
+        onAddToChat={() =>
+          window.dispatchEvent(new CustomEvent('canvas:add-to-chat', { detail: { nodeId: node.id } }))
+        }
+        onFullscreen={() => void editor.openTextNodeVersions()}
+        onDelete={props.onDelete}
+      />
+      <TextGenerationPanel
+        open={activeTool === 'generate'}
+        anchor={anchor}
+        card={props}
+        onClose={() => setActiveTool(null)}
+      />
+    </>
+  );
+  return renderNodeFrame(props, title, Type, body, 'text', {
+    readOnly,
+    actionId: ACTION_PREFIX,
+    onDoubleClick: () => !readOnly && setEditing(true),
+    renderToolbarTools: toolbar,
+  });
+}
+
+function textNodeEditor(card: RefObject<NodeCardProps>): TextNodeEditor {
+  return createTextNodeEditor(() => {
+    const { projectId, canvasId, node, readOnly = false, onUpdate } = card.current;
+    return {
+      projectId,
+      node,
+      readOnly,
+      onUpdate,
+      documents: () => getTextNodeDocuments({ projectId, canvasId }, node.id),
+    };
+  });
+}
+
+function TextTools(props: {
+  tools: readonly NodeToolbarTool[];
+  toolbarRef: RefObject<HTMLDivElement | null>;
+  disabled: boolean;
+  activeTool: string | null;
+  onPick: (tool: string) => void;
+}) {
+  const { pinned, showNames } = useNodeToolbarToolPreference('text', PINNED, true);
+  return (
+    <NodeToolbarTools
+      {...props}
+      actionPrefix={ACTION_PREFIX}
+      owner="text"
+      pinned={pinned}
+      defaultPinned={PINNED}
+      showNames={showNames}
+      clipActionVisible={false}
+    />
+  );
+}
+
+function TextPreview({
+  text,
+  placeholder,
+  canEdit,
+  onEdit,
+}: {
+  text: string;
+  placeholder: string;
+  canEdit: boolean;
+  onEdit: () => void;
+}) {
+  const t = useTranslate();
+  // The press that selects the card does not open its text as well.
+  const wasReady = useRef(false);
+  return (
+    // biome-ignore lint/a11y/useKeyWithClickEvents: by keyboard the toolbar's tool does the same
+    // biome-ignore lint/a11y/noStaticElementInteractions: it is a short cut of the pointer
+    <div
+      className="text-card-text"
+      data-empty={text === '' || undefined}
+      onPointerDown={() => {
+        wasReady.current = canEdit;
+      }}
+      onClick={() => wasReady.current && canEdit && onEdit()}
+    >
+      {text || t(placeholder)}
+    </div>
+  );
+}
+
+function TextDraft({
+  draft,
+  label,
+  onWrite,
+  onFinish,
+}: {
+  draft: string;
+  label: string;
+  onWrite: (text: string) => void;
+  onFinish: () => void;
+}) {
+  const t = useTranslate();
+  const area = useRef<HTMLTextAreaElement>(null);
+  useLayoutEffect(() => {
+    const { current } = area;
+    current?.focus({ preventScroll: true });
+    current?.setSelectionRange(current.value.length, current.value.length);
+  }, []);
+  const onKeyDown = (event: KeyboardEvent) => {
+    // Its keys are not the canvas's.
+    event.stopPropagation();
+    const isDone = event.key === 'Escape' || (event.key === 'Enter' && (event.ctrlKey || event.metaKey));
+    if (!isDone || isComposing(event.nativeEvent)) return;
+    event.preventDefault();
+    const canvas = area.current?.closest<HTMLElement>('.native-canvas');
+    onFinish();
+    canvas?.focus({ preventScroll: true });
+  };
+  return (
+    <textarea
+      ref={area}
+      className="text-card-text text-card-input nowheel"
+      aria-label={label}
+      placeholder={t('输入文本')}
+      value={draft}
+      spellCheck={false}
+      onChange={(event) => onWrite(event.target.value)}
+      onKeyDown={onKeyDown}
+      onBlur={onFinish}
+    />
+  );
+}
