@@ -1,11 +1,12 @@
 // The canvas view on a document in memory, for tests and benchmarks. The address says what it shows:
-// ?nodes=150&groups=4&locked
+// ?nodes=150&groups=4&locked&offline
 import { createRoot } from 'react-dom/client';
 import { CanvasView } from '../../renderer/canvas/canvas-view.tsx';
 import { AppearanceRoot } from '../../renderer/settings/appearance-root.tsx';
 import { createAppearanceStore } from '../../renderer/settings/appearance-store.ts';
 import { emptyDocument, gridDocument } from './documents.ts';
 import { createMemoryEditing, type MemoryEditing } from './memory-editing.ts';
+import { createMemoryTextDocuments } from './memory-text-documents.ts';
 
 declare global {
   interface Window {
@@ -17,6 +18,7 @@ const wanted = new URLSearchParams(location.search);
 const count = Number(wanted.get('nodes') ?? 0);
 const document_ = count > 0 ? gridDocument(count, Number(wanted.get('groups') ?? 0)) : emptyDocument();
 window.editing = createMemoryEditing({ ...document_, canvasLocked: wanted.has('locked') });
+if (!wanted.has('offline')) Object.assign(window, { localBackend: createMemoryTextDocuments() });
 createRoot(document.getElementById('root')!).render(
   <AppearanceRoot store={createAppearanceStore(window)}>
     <CanvasView editing={window.editing} onOpenCanvasHelp={() => {}} />

@@ -58,7 +58,10 @@ export function createCanvasCommands(host: CanvasCommandHost): CanvasCommands {
   /** A new text waits to be written. */
   function add(node: CanvasNode, linkFrom?: string): void {
     const edges = linkFrom ? [wholeNodeLink(editing.getDocument(), linkFrom, node.id)] : [];
-    if (edits.addNodes([node], edges) && node.type === 'text') engine()?.state.setState({ editing: node.id });
+    if (!edits.addNodes([node], edges)) return;
+    if (node.type === 'text') engine()?.state.setState({ editing: node.id });
+    // The scene has the node once the page has taken the edit in.
+    requestAnimationFrame(() => engine()?.reveal(node.id));
   }
 
   function pasteFrom(copied: CanvasClipboard): CanvasClipboard {

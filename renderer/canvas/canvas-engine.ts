@@ -11,8 +11,12 @@ import { createRasterScene } from './raster-scene.ts';
 import { unionOf } from './rect-index.ts';
 import { buildCanvasScene, type CanvasScene } from './scene.ts';
 import { createSurfaceStore, type SurfaceStore } from './surface-state.ts';
-import { viewportFitting, zoomViewportAt } from './viewport-math.ts';
-import { CANVAS_FOCUS_REQUEST_EVENT, registerCanvasViewportSource } from './viewport-registry.ts';
+import { sameViewport, viewportFitting, viewportRevealing, zoomViewportAt } from './viewport-math.ts';
+import {
+  CANVAS_FOCUS_REQUEST_EVENT,
+  CANVAS_INSETS,
+  registerCanvasViewportSource,
+} from './viewport-registry.ts';
 
 export interface SurfaceElements {
   host: HTMLElement;
@@ -39,6 +43,8 @@ export interface CanvasEngine {
   update(properties: EngineProperties): void;
   /** Shows the nodes whole; without ids, all of them. */
   fit(ids?: readonly string[]): void;
+  /** Moves the view no further than it must to show the node beside the controls. */
+  reveal(id: string): void;
   zoomBy(factor: number): void;
   /** Puts the canvas point in the middle. */
   centreOn(x: number, y: number): void;
@@ -139,6 +145,7 @@ export function createCanvasEngine(elements: SurfaceElements, first: EnginePrope
       if (next.doc !== doc) {
         scene = sceneOf(next.doc);
         cards.show(scene);
+        raster.mountNow();
         if (next.doc.viewport && next.doc.viewport !== doc.viewport) camera.follow(next.doc.viewport);
         const { selectedEdge } = state.getState();
         if (selectedEdge && !scene.edges.byId.has(selectedEdge)) state.setState({ selectedEdge: null });
@@ -147,6 +154,14 @@ export function createCanvasEngine(elements: SurfaceElements, first: EnginePrope
       raster.request();
     },
     fit,
+    reveal(id) {
+      const card = scene.byId.get(id);
+      if (!card) return;
+      const next = viewportRevealing(card, camera.live, camera.surfaceSize, CANVAS_INSETS);
+      if (sameViewport(next, camera.live)) return;
+      camera.change(next, true);
+      camera.commit();
+    },
     zoomBy(factor) {
       const { width, height } = camera.surfaceSize;
       camera.change(zoomViewportAt(camera.live, camera.live.zoom * factor, width / 2, height / 2), true);

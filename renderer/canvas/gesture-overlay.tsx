@@ -1,3 +1,4 @@
+import { useEffect, useRef } from 'react';
 import type { Point } from '../../config/contracts/canvas-document.ts';
 import { useTranslate } from '../i18n/language.tsx';
 import { type EdgeEnds, edgePath } from './edge-geometry.ts';
@@ -43,10 +44,14 @@ export interface EdgeDisconnectButtonProps {
 
 export function EdgeDisconnectButton({ edge, zoom, onDelete }: EdgeDisconnectButtonProps) {
   const t = useTranslate();
+  const button = useRef<HTMLButtonElement>(null);
+  // The keys that delete are for the edge now.
+  useEffect(() => button.current?.focus({ preventScroll: true }), []);
   const x = (edge.sx + edge.tx) / 2;
   const y = (edge.sy + edge.ty) / 2;
   return (
     <button
+      ref={button}
       type="button"
       className="canvas-ctl canvas-edge-disconnect"
       data-canvas-control=""

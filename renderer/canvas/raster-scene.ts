@@ -19,6 +19,8 @@ export interface RasterSceneOptions {
 
 export interface RasterScene {
   request(): void;
+  /** A new card stands before the next key reaches it. */
+  mountNow(): void;
   dispose(): void;
 }
 
@@ -92,6 +94,7 @@ export function createRasterScene({ elements, camera, state, scene, drag }: Rast
   });
   return Object.freeze({
     request,
+    mountNow: () => mountCards(scene()),
     dispose() {
       cancelAnimationFrame(pending);
       unsubscribe();

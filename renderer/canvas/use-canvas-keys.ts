@@ -19,6 +19,8 @@ export function useCanvasKeys<Clipboard>(
     const onKeyDown = (event: KeyboardEvent) => {
       if (event.defaultPrevented) return;
       const target = event.target instanceof Element ? event.target : canvas;
+      // What is typed while a text opens is meant for it.
+      if (engine.state.getState().editing !== null && event.key !== 'Escape') return;
       if (event.key === ' ' && belongsToCanvas(target, canvas) && !target.closest(TAKES_SPACE)) {
         event.preventDefault();
         engine.setPanKey(true);

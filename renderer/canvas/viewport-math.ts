@@ -63,3 +63,18 @@ export function viewportFitting(box: Box, screen: Size, margin: number, maxZoom 
     zoom,
   };
 }
+
+/** A box larger than the free area shows its upper left corner. */
+export function viewportRevealing(
+  box: { left: number; top: number; right: number; bottom: number },
+  viewport: CanvasViewport,
+  screen: Size,
+  insets: { left: number; top: number; right: number; bottom: number },
+): CanvasViewport {
+  const shift = (from: number, to: number, least: number, most: number): number =>
+    from < least || to - from > most - least ? least - from : to > most ? most - to : 0;
+  const { x, y, zoom } = viewport;
+  const dx = shift(box.left * zoom + x, box.right * zoom + x, insets.left, screen.width - insets.right);
+  const dy = shift(box.top * zoom + y, box.bottom * zoom + y, insets.top, screen.height - insets.bottom);
+  return { x: x + dx, y: y + dy, zoom };
+}

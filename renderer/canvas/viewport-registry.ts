@@ -19,7 +19,9 @@ export interface CanvasViewportSnapshot {
 
 export const CANVAS_FOCUS_REQUEST_EVENT = 'quillion:focus-request';
 
-const INSETS = { left: 24, top: 48, bottom: 72, right: 56, rightWithMinimap: 184 };
+/** What the controls of the canvas cover, in screen pixels. */
+export const CANVAS_INSETS = { left: 24, top: 48, bottom: 72, right: 56 };
+const RIGHT_INSET_WITH_MINIMAP = 184;
 
 const viewports = new Map<string, CanvasViewport>();
 const listeners = new Map<string, Set<() => void>>();
@@ -69,9 +71,9 @@ export function readCanvasViewportSnapshot(projectId: string): CanvasViewportSna
 
   const container = source.element.closest('#canvas-viewport') ?? source.element.parentElement;
   const hasMinimap = Boolean(container?.querySelector('.canvas-minimap:not([aria-hidden="true"])'));
-  const right = hasMinimap ? INSETS.rightWithMinimap : INSETS.right;
-  const width = Math.max(1, box.width - INSETS.left - right);
-  const height = Math.max(1, box.height - INSETS.top - INSETS.bottom);
+  const right = hasMinimap ? RIGHT_INSET_WITH_MINIMAP : CANVAS_INSETS.right;
+  const width = Math.max(1, box.width - CANVAS_INSETS.left - right);
+  const height = Math.max(1, box.height - CANVAS_INSETS.top - CANVAS_INSETS.bottom);
   const { x, y, zoom } = source.getViewport();
   return {
     projectId,
@@ -79,8 +81,8 @@ export function readCanvasViewportSnapshot(projectId: string): CanvasViewportSna
     selectedNodeIds: [...source.getSelectedNodeIds()],
     interactionSize: { width, height },
     visibleWorldRect: {
-      x: (INSETS.left - x) / zoom,
-      y: (INSETS.top - y) / zoom,
+      x: (CANVAS_INSETS.left - x) / zoom,
+      y: (CANVAS_INSETS.top - y) / zoom,
       width: width / zoom,
       height: height / zoom,
     },

@@ -1,10 +1,10 @@
 import { useRef } from 'react';
 import { useStore } from 'zustand';
 import { CANVAS_LOCKED_LABEL } from '../canvas/canvas-lock.ts';
-import { humanizeErrorMessage } from '../canvas/error-messages.ts';
 import { useTranslate } from '../i18n/language.tsx';
 import { Button } from '../ui/button.tsx';
 import { Dialog } from '../ui/dialog.tsx';
+import { textDocumentMessage } from './text-document-messages.ts';
 import type { TextNodeEditor } from './text-node-editor.ts';
 import { TextVersionRow } from './text-version-row.tsx';
 
@@ -34,7 +34,7 @@ export function TextDocumentDialog({ editor, title, readOnly }: TextDocumentDial
         <>
           {message && (
             <p className="text-document-message" role="alert">
-              {t(humanizeErrorMessage(message))}
+              {t(textDocumentMessage(message))}
             </p>
           )}
           <Button onClick={close}>{t('关闭')}</Button>

@@ -2,7 +2,6 @@ import { FileClock, PencilLine, Sparkles, Type } from 'lucide-react';
 import { type KeyboardEvent, type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { useStore } from 'zustand';
 import { textOf } from '../../config/contracts/json-values.ts';
-import { humanizeErrorMessage } from '../canvas/error-messages.ts';
 import { useTranslate } from '../i18n/language.tsx';
 import { registerPersistenceParticipant } from '../persistence/persistence-registry.ts';
 import { getTextNodeDocuments } from '../shell/text-node-documents.ts';
@@ -14,6 +13,7 @@ import { renderNodeFrame } from './node-frame.tsx';
 import { NodeToolbarTools } from './node-toolbar-tools.tsx';
 import type { NodeToolbarTool } from './node-tools.ts';
 import { TextDocumentDialog } from './text-document-dialog.tsx';
+import { textDocumentMessage } from './text-document-messages.ts';
 import { TextGenerationPanel } from './text-generation-panel.tsx';
 import { createTextNodeEditor, type TextNodeEditor } from './text-node-editor.ts';
 import { useAutoNodeSize } from './use-auto-node-size.ts';
@@ -52,6 +52,7 @@ export function TextNodeCard(props: NodeCardProps) {
   }, [editor, projectId]);
 
   const finish = () => {
+    if (!isEditing) return;
     setEditing(false);
     if (editor.state.getState().isDirty) void editor.saveTextNode();
   };
@@ -80,9 +81,14 @@ export function TextNodeCard(props: NodeCardProps) {
         />
       )}
       {message && (
-        <p className="text-card-message" role="alert">
-          {t(humanizeErrorMessage(message))}
-        </p>
+        <div className="text-card-message" role="alert">
+          <p>{t(textDocumentMessage(message))}</p>
+          {isDirty && !readOnly && (
+            <button type="button" disabled={isBusy} onClick={() => void editor.saveTextNode()}>
+              {t('重试')}
+            </button>
+          )}
+        </div>
       )}
       <TextDocumentDialog editor={editor} title={title} readOnly={readOnly} />
     </>
@@ -202,6 +208,12 @@ function TextDraft({
 }) {
   const t = useTranslate();
   const area = useRef<HTMLTextAreaElement>(null);
+  const isDone = useRef(false);
+  const finish = () => {
+    // Leaving by key takes the focus away as well.
+    if (!isDone.current) onFinish();
+    isDone.current = true;
+  };
   useLayoutEffect(() => {
     const { current } = area;
     current?.focus({ preventScroll: true });
@@ -210,11 +222,11 @@ function TextDraft({
   const onKeyDown = (event: KeyboardEvent) => {
     // Its keys are not the canvas's.
     event.stopPropagation();
-    const isDone = event.key === 'Escape' || (event.key === 'Enter' && (event.ctrlKey || event.metaKey));
-    if (!isDone || isComposing(event.nativeEvent)) return;
+    const ends = event.key === 'Escape' || (event.key === 'Enter' && (event.ctrlKey || event.metaKey));
+    if (!ends || isComposing(event.nativeEvent)) return;
     event.preventDefault();
     const canvas = area.current?.closest<HTMLElement>('.native-canvas');
-    onFinish();
+    finish();
     canvas?.focus({ preventScroll: true });
   };
   return (
@@ -227,7 +239,7 @@ function TextDraft({
       spellCheck={false}
       onChange={(event) => onWrite(event.target.value)}
       onKeyDown={onKeyDown}
-      onBlur={onFinish}
+      onBlur={finish}
     />
   );
 }
