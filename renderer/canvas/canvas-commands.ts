@@ -122,7 +122,10 @@ export function createCanvasCommands(host: CanvasCommandHost): CanvasCommands {
       const entries = connectMenuEntries(source.type, (type) =>
         add(nodeAfterLink(editing.getDocument(), sourceId, type, droppedAt), sourceId),
       );
-      if (entries.length > 0) host.showMenu({ label: '创建下游节点', ...client, entries });
+      if (entries.length === 0) return;
+      host.showMenu({ label: '创建下游节点', ...client, entries });
+      // The gesture clears its line when it ends, right after this.
+      if (how === 'drop') queueMicrotask(() => engine()?.showLink(sourceId, client));
     },
     openContextMenu(client, nodeId) {
       if (nodeId && !editing.getSelection().includes(nodeId)) editing.setSelection([nodeId]);

@@ -11,7 +11,13 @@ import { createRasterScene } from './raster-scene.ts';
 import { unionOf } from './rect-index.ts';
 import { buildCanvasScene, type CanvasScene } from './scene.ts';
 import { createSurfaceStore, type SurfaceStore } from './surface-state.ts';
-import { sameViewport, viewportFitting, viewportRevealing, zoomViewportAt } from './viewport-math.ts';
+import {
+  canvasToScreenPoint,
+  sameViewport,
+  viewportFitting,
+  viewportRevealing,
+  zoomViewportAt,
+} from './viewport-math.ts';
 import {
   CANVAS_FOCUS_REQUEST_EVENT,
   CANVAS_INSETS,
@@ -48,6 +54,8 @@ export interface CanvasEngine {
   zoomBy(factor: number): void;
   /** Puts the canvas point in the middle. */
   centreOn(x: number, y: number): void;
+  /** Keeps the line of a link on the screen while the user chooses what it leads to. */
+  showLink(sourceId: string, client: Point): void;
   setPanKey(isDown: boolean): void;
   /** Other parts of the page may ask to see nodes. Answers the end of it. */
   followFocusRequests(): () => void;
@@ -172,6 +180,13 @@ export function createCanvasEngine(elements: SurfaceElements, first: EnginePrope
       const { zoom } = camera.live;
       camera.change({ x: width / 2 - x * zoom, y: height / 2 - y * zoom, zoom }, true);
       camera.commit();
+    },
+    showLink(sourceId, client) {
+      const card = scene.byId.get(sourceId);
+      const { left, top } = host.getBoundingClientRect();
+      if (!card) return;
+      const from = canvasToScreenPoint(card.right, (card.top + card.bottom) / 2, camera.live);
+      state.setState({ link: { from, to: { x: client.x - left, y: client.y - top } } });
     },
     setPanKey: pointer.setPanKey,
     followFocusRequests() {

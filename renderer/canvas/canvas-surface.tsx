@@ -69,6 +69,7 @@ export function CanvasSurface(props: CanvasSurfaceProps) {
         tabIndex={-1}
         data-locked={props.locked || undefined}
         data-tool={props.tool}
+        data-many={props.selectedNodeIds.length > 1 || undefined}
       >
         <div ref={grid} className="native-canvas-grid" data-pattern={pattern} aria-hidden="true" />
         <div ref={edgeWorld} className="native-canvas-world" hidden={!connectionsShown} aria-hidden="true">

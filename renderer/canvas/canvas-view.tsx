@@ -80,6 +80,10 @@ export function CanvasView(props: CanvasViewProps) {
     [editing, edits, inputs, locked, cardHost, commands],
   );
 
+  const closeMenu = () => {
+    setMenu(null);
+    engine?.state.setState({ link: null });
+  };
   useCanvasKeys(container, engine, () => ({
     nodes: document.nodes,
     selectedNodeIds: editing.getSelection(),
@@ -87,7 +91,7 @@ export function CanvasView(props: CanvasViewProps) {
     onOpenCanvasHelp,
     onToggleCanvasMode: edits.toggleMode,
     cancelTransientUi() {
-      setMenu(null);
+      closeMenu();
       engine?.cancelGesture();
       engine?.state.setState({ selectedEdge: null, editing: null });
     },
@@ -192,7 +196,7 @@ export function CanvasView(props: CanvasViewProps) {
             onPanTo={engine.centreOn}
           />
         )}
-        <CanvasMenu menu={menu} onClose={() => setMenu(null)} />
+        <CanvasMenu menu={menu} onClose={closeMenu} />
       </div>
     </CanvasCardsContext>
   );
