@@ -302,3 +302,25 @@ test('With the store out of reach the draft stays, and the card says why', async
   assert.equal(await page.$eval('.text-card-text', (element) => element.textContent), '不会丢');
   await page.close();
 });
+
+test('Without a viewport of the host, ports are linked one by one', async () => {
+  const page = await pages.open('nodes=4&direct');
+  await page.waitForSelector('.node-port');
+  const port = (id: string, side: string) =>
+    page.$eval(`.node-port[data-node-id="${id}"][data-port-type="${side}"]`, (element) => {
+      const { left, top, width, height } = element.getBoundingClientRect();
+      return { x: left + width / 2, y: top + height / 2 };
+    });
+  const before = await canvas(page);
+  await drag(page, await port('node-0', 'output'), await port('node-2', 'input'));
+  assert.equal(
+    (await canvas(page)).edges.length,
+    before.edges.length,
+    'a script does not fit a port for assets',
+  );
+  await drag(page, { x: 200, y: 100 }, { x: 240, y: 130 });
+  const after_ = await canvas(page);
+  const [from, to] = [before.nodes[0]!.position, after_.nodes[0]!.position];
+  assert.ok(Math.abs((to.x - from.x) * 0.75 - 40) < 1 && Math.abs((to.y - from.y) * 0.75 - 30) < 1);
+  await page.close();
+});

@@ -1,5 +1,5 @@
 // The canvas view on a document in memory, for tests and benchmarks. The address says what it shows:
-// ?nodes=150&groups=4&locked&offline
+// ?nodes=150&groups=4&locked&offline&direct
 import { createRoot } from 'react-dom/client';
 import { CanvasView } from '../../renderer/canvas/canvas-view.tsx';
 import { AppearanceRoot } from '../../renderer/settings/appearance-root.tsx';
@@ -17,7 +17,8 @@ declare global {
 const wanted = new URLSearchParams(location.search);
 const count = Number(wanted.get('nodes') ?? 0);
 const document_ = count > 0 ? gridDocument(count, Number(wanted.get('groups') ?? 0)) : emptyDocument();
-window.editing = createMemoryEditing({ ...document_, canvasLocked: wanted.has('locked') });
+const editing = createMemoryEditing({ ...document_, canvasLocked: wanted.has('locked') });
+window.editing = wanted.has('direct') ? { ...editing, setViewport: undefined } : editing;
 if (!wanted.has('offline')) Object.assign(window, { localBackend: createMemoryTextDocuments() });
 createRoot(document.getElementById('root')!).render(
   <AppearanceRoot store={createAppearanceStore(window)}>

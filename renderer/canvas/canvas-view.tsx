@@ -6,6 +6,7 @@ import { renderNodeCard } from '../nodes/node-card.tsx';
 import { Button } from '../ui/button.tsx';
 import { EmptyState } from '../ui/empty-state.tsx';
 import { addMenuEntries } from './add-menu.ts';
+import { BLANK_VIEWPORT } from './canvas-camera.ts';
 import { CanvasCardsContext } from './canvas-cards-context.ts';
 import { createCanvasCommands } from './canvas-commands.ts';
 import type { CanvasEditing } from './canvas-editing.ts';
@@ -16,6 +17,7 @@ import { CanvasMinimap } from './canvas-minimap.tsx';
 import { CanvasSurface } from './canvas-surface.tsx';
 import { type CanvasTool, CanvasToolbar } from './canvas-toolbar.tsx';
 import { createConnectedInputIndex } from './connected-input-index.ts';
+import { DirectSurface } from './direct-surface.tsx';
 import { canvasModeOf } from './node-geometry.ts';
 import { SelectionToolbar } from './selection-toolbar.tsx';
 import { useCanvasDocument, useCanvasSelection } from './use-canvas-document.ts';
@@ -123,31 +125,47 @@ export function CanvasView(props: CanvasViewProps) {
         data-canvas-mode={canvasModeOf(document)}
         data-backdrop-tone={props.backdropTone}
       >
-        <CanvasSurface
-          key={`${editing.projectId} ${editing.canvasId}`}
-          projectId={editing.projectId}
-          doc={document}
-          selectedNodeIds={selected}
-          locked={locked}
-          tool={tool}
-          renderCard={renderNodeCard}
-          pattern={props.backdrop}
-          connectionsShown={props.connectionsShown}
-          onEngine={setEngine}
-          onViewportChange={(viewport) => editing.setViewport?.(viewport)}
-          onSelectionChange={editing.setSelection}
-          onMoveNodes={edits.moveNodes}
-          onNodeRect={edits.resizeNode}
-          onResizeStart={edits.begin}
-          onResizeEnd={edits.end}
-          onAddEdge={edits.addEdge}
-          onDeleteEdge={edits.deleteEdge}
-          onConnectToEmpty={(source, _port, x, y, how) => commands.offerConnectedNode(source, { x, y }, how)}
-          onKeyboardLink={(source, point) => commands.offerConnectedNode(source, point, 'click')}
-          onContextMenu={commands.openContextMenu}
-        >
-          <SelectionToolbar container={container} />
-        </CanvasSurface>
+        {editing.setViewport ? (
+          <CanvasSurface
+            key={`${editing.projectId} ${editing.canvasId}`}
+            projectId={editing.projectId}
+            doc={document}
+            selectedNodeIds={selected}
+            locked={locked}
+            tool={tool}
+            renderCard={renderNodeCard}
+            pattern={props.backdrop}
+            connectionsShown={props.connectionsShown}
+            onEngine={setEngine}
+            onViewportChange={(viewport) => editing.setViewport?.(viewport)}
+            onSelectionChange={editing.setSelection}
+            onMoveNodes={edits.moveNodes}
+            onNodeRect={edits.resizeNode}
+            onResizeStart={edits.begin}
+            onResizeEnd={edits.end}
+            onAddEdge={edits.addEdge}
+            onDeleteEdge={edits.deleteEdge}
+            onConnectToEmpty={(source, _port, x, y, how) =>
+              commands.offerConnectedNode(source, { x, y }, how)
+            }
+            onKeyboardLink={(source, point) => commands.offerConnectedNode(source, point, 'click')}
+            onContextMenu={commands.openContextMenu}
+          >
+            <SelectionToolbar container={container} />
+          </CanvasSurface>
+        ) : (
+          <DirectSurface
+            editing={editing}
+            edits={edits}
+            document={document}
+            selected={selected}
+            locked={locked}
+            tool={tool}
+            initialViewport={document.viewport ?? BLANK_VIEWPORT}
+            onQuickConnect={(source, point) => commands.offerConnectedNode(source, point, 'drop')}
+            onBackground={() => editing.setSelection([])}
+          />
+        )}
         {document.nodes.length === 0 && (
           <EmptyState
             className="canvas-empty"
