@@ -26,7 +26,8 @@ function sourceState(): string {
 export async function buildPage(): Promise<void> {
   const state = sourceState();
   if (existsSync(stamp) && readFileSync(stamp, 'utf8') === state) return;
-  await build({ root, logLevel: 'warn', configFile: join(root, 'vite.config.ts') });
+  // A root given here outweighs the one in the configuration.
+  await build({ root: join(root, 'renderer'), logLevel: 'warn', configFile: join(root, 'vite.config.ts') });
   writeFileSync(stamp, state);
 }
 

@@ -1,0 +1,218 @@
+// One application window: its place and state on the screen, and how it closes.
+import type { Protocol } from 'devtools-protocol';
+import type { OpenedTarget } from './browser.ts';
+import type { BrowserSession } from './browser-pipe.ts';
+import { allowed, createEvents, type Events, type Preventable } from './events.ts';
+import type { Page } from './page.ts';
+import type { PageState } from './page-script.ts';
+
+export interface Rect {
+  x: number;
+  y: number;
+  width: number;
+  height: number;
+}
+
+/** Without a position the window is centred. */
+export type Placement = Pick<Rect, 'width' | 'height'> & Partial<Rect>;
+
+export interface WindowEvents {
+  /** The user or `close` asks; `prevent` keeps the window. Its bounds are up to date then. */
+  close: Preventable;
+  /** The window is gone; `died` when its browser ended under it. */
+  closed: { died: boolean };
+  /** Size, focus, minimised or maximised may have changed. */
+  state: undefined;
+}
+
+export interface AppWindow extends Events<WindowEvents> {
+  readonly id: number;
+  readonly page: Page;
+  readonly destroyed: boolean;
+  readonly visible: boolean;
+  readonly focused: boolean;
+  readonly minimized: boolean;
+  readonly maximized: boolean;
+  readonly fullScreen: boolean;
+  /** The outer bounds as last heard. */
+  bounds(): Rect;
+  setBounds(bounds: Partial<Rect>): Promise<void>;
+  show(options?: { focus?: boolean }): Promise<void>;
+  focus(): Promise<void>;
+  minimize(): Promise<void>;
+  maximize(): Promise<void>;
+  restore(): Promise<void>;
+  setFullScreen(on: boolean): Promise<void>;
+  close(): void;
+  /** Closes without asking the page or a listener. */
+  destroy(): void;
+}
+
+export interface WindowFrame extends Omit<AppWindow, 'page'> {
+  hidden(): boolean;
+  place(bounds: Rect, hidden: boolean): Promise<void>;
+  closeRequested(): void;
+  stateChanged(state: PageState): void;
+  gone(died: boolean): void;
+}
+
+type State = NonNullable<Protocol.Browser.Bounds['windowState']>;
+
+const SETTLE_MS = 1500;
+
+export function createWindowFrame(
+  id: number,
+  browser: BrowserSession,
+  target: OpenedTarget,
+  windowId: Protocol.Browser.WindowID,
+  minimum: { width: number; height: number },
+): WindowFrame {
+  const events = createEvents<WindowEvents>();
+  let current: Rect = { x: 0, y: 0, width: 0, height: 0 };
+  let wanted: Rect | null = null;
+  let state: State = 'normal';
+  let hidden = false;
+  let focused = false;
+  let destroyed = false;
+
+  async function refresh(): Promise<void> {
+    const { bounds } = await browser.send('Browser.getWindowBounds', { windowId });
+    state = bounds.windowState ?? 'normal';
+    current = {
+      x: bounds.left ?? 0,
+      y: bounds.top ?? 0,
+      width: bounds.width ?? 0,
+      height: bounds.height ?? 0,
+    };
+  }
+
+  /** Window managers answer in their own time, and drop a size that comes before the state has changed. */
+  async function settle(change: Protocol.Browser.Bounds, reached: () => boolean): Promise<void> {
+    const deadline = performance.now() + SETTLE_MS;
+    await browser.send('Browser.setWindowBounds', { windowId, bounds: change });
+    for (;;) {
+      await refresh();
+      if (reached() || performance.now() > deadline) return;
+      await new Promise((resolve) => setTimeout(resolve, 20));
+    }
+  }
+
+  async function setState(next: State): Promise<void> {
+    if (state === next) return;
+    if (state !== 'normal' && next !== 'normal') {
+      await settle({ windowState: 'normal' }, () => state === 'normal');
+    }
+    await settle({ windowState: next }, () => state === next);
+  }
+
+  async function move(bounds: Rect): Promise<void> {
+    const { x: left, y: top, width, height } = bounds;
+    await settle({ left, top, width, height }, () => current.width === width && current.height === height);
+  }
+
+  async function keepMinimum(): Promise<void> {
+    await refresh();
+    const width = Math.max(current.width, minimum.width);
+    const height = Math.max(current.height, minimum.height);
+    const tooSmall = width > current.width || height > current.height;
+    if (tooSmall && state === 'normal' && !hidden) await move({ ...current, width, height });
+  }
+
+  const act =
+    <Args extends unknown[]>(work: (...args: Args) => Promise<void>) =>
+    async (...args: Args): Promise<void> => {
+      if (destroyed) return;
+      // The window may close at any moment, and then nothing is left to do.
+      await work(...args).catch(() => {});
+      if (!destroyed) events.emit('state', undefined);
+    };
+
+  const focus = act(async () => {
+    if (state === 'minimized') await setState('normal');
+    await target.session.send('Page.bringToFront');
+  });
+
+  function destroy(): void {
+    if (!destroyed) browser.send('Target.closeTarget', { targetId: target.id });
+  }
+
+  async function close(): Promise<void> {
+    await refresh().catch(() => {});
+    if (!destroyed && allowed((event) => events.emit('close', event))) destroy();
+  }
+
+  return {
+    id,
+    on: events.on,
+    get destroyed() {
+      return destroyed;
+    },
+    get visible() {
+      return !destroyed && !hidden && state !== 'minimized';
+    },
+    get focused() {
+      return focused && !hidden && !destroyed;
+    },
+    get minimized() {
+      return state === 'minimized' && !hidden;
+    },
+    get maximized() {
+      return state === 'maximized';
+    },
+    get fullScreen() {
+      return state === 'fullscreen';
+    },
+    hidden: () => hidden,
+    bounds: () => ({ ...(wanted ?? current) }),
+    setBounds: act(async (change) => {
+      const next = { ...(wanted ?? current), ...change };
+      if (hidden) {
+        wanted = next;
+        return;
+      }
+      await setState('normal');
+      await move(next);
+    }),
+    show: act(async ({ focus: takesFocus = true } = {}) => {
+      if (hidden) {
+        hidden = false;
+        await setState('normal');
+        if (wanted) await move(wanted);
+        wanted = null;
+      }
+      if (takesFocus) await focus();
+    }),
+    focus,
+    minimize: act(() => setState('minimized')),
+    maximize: act(() => setState('maximized')),
+    restore: act(() => setState('normal')),
+    setFullScreen: act((on: boolean) => setState(on ? 'fullscreen' : 'normal')),
+    close: () => void close(),
+    destroy,
+    async place(bounds, hide) {
+      await refresh();
+      const { x: left, y: top, width, height } = bounds;
+      await browser.send('Browser.setWindowBounds', { windowId, bounds: { left, top, width, height } });
+      if (!hide) return;
+      // Minimised is the one way to hide a window everywhere; its page goes on painting.
+      hidden = true;
+      wanted = bounds;
+      await browser.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'minimized' } });
+      state = 'minimized';
+    },
+    closeRequested: () => void close(),
+    stateChanged(page) {
+      focused = page.focused;
+      keepMinimum()
+        .catch(() => {})
+        .then(() => {
+          if (!destroyed) events.emit('state', undefined);
+        });
+    },
+    gone(died) {
+      if (destroyed) return;
+      destroyed = true;
+      events.emit('closed', { died });
+    },
+  };
+}

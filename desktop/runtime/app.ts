@@ -1,0 +1,158 @@
+// The running application: how it starts, hears of other starts, and ends.
+import { spawn } from 'node:child_process';
+import { tmpdir } from 'node:os';
+import { allowed, createEvents, type Events, type Preventable } from './events.ts';
+import { createSingleInstance } from './single-instance.ts';
+import { userFolder } from './user-folders.ts';
+import type { WindowsHost } from './windows.ts';
+
+export interface ChildGone {
+  /** "GPU" or "Browser". */
+  type: string;
+  reason: string;
+  exitCode: number;
+}
+
+export interface AppEvents {
+  /** The arguments of a later start, which has ended. */
+  'second-instance': string[];
+  'all-windows-closed': undefined;
+  'quit-request': Preventable;
+  /** Nothing holds the end any more; listeners finish what is left, at once. */
+  'final-quit': undefined;
+  'child-gone': ChildGone;
+  /** The browser ended by itself, and this many windows with it. The next window starts a new one. */
+  'windows-lost': { windows: number };
+}
+
+export interface Application {
+  version: string;
+  /** Runs as users have it, not from a developer's tools. */
+  packaged: boolean;
+  /** The folder of the program's own files. */
+  folder: string;
+  userData: string;
+}
+
+export type AppFolder = 'userData' | 'documents' | 'temp' | 'app' | 'executable';
+
+export interface DesktopApp extends Events<AppEvents> {
+  readonly isPackaged: boolean;
+  readonly version: string;
+  readonly arch: string;
+  /** Whether windows can be shown at all. */
+  readonly hasDisplay: boolean;
+  path(folder: AppFolder): string;
+  /** Starts the browser, which the first window would do otherwise. */
+  ready(): Promise<void>;
+  /** Without graphics hardware; before the browser starts. */
+  disableGpu(): void;
+  /** False when another instance runs: it has the arguments, and this one should end. */
+  claimSingleInstance(args?: readonly string[]): Promise<boolean>;
+  /** Asks the listeners of "quit-request" first. */
+  quit(): void;
+  /** Ends without asking. */
+  exit(code: number): void;
+  /** Starts a new instance once this one has ended; by default with the same arguments. */
+  relaunch(args?: readonly string[]): void;
+}
+
+const GPU_CHECK_MS = 20_000;
+const EXIT_BOUND_MS = 8000;
+
+export function createApp(
+  application: Application,
+  windows: WindowsHost,
+  disableGpu: () => void,
+): DesktopApp {
+  const events = createEvents<AppEvents>();
+  const instance = createSingleInstance(application.userData, (args) => events.emit('second-instance', args));
+  let next: readonly string[] | null = null;
+  let quitting = false;
+  let exiting = false;
+
+  windows.on('all-closed', () => events.emit('all-windows-closed', undefined));
+  windows.on('died', (end) => {
+    const reason = end.exitCode === 0 ? 'clean-exit' : end.signal ? 'killed' : 'crashed';
+    events.emit('child-gone', { type: 'Browser', reason, exitCode: end.exitCode ?? -1 });
+    if (end.windows) events.emit('windows-lost', { windows: end.windows });
+  });
+  watchGpu(windows, (gone) => events.emit('child-gone', gone));
+
+  async function exit(code: number): Promise<void> {
+    if (exiting) return;
+    exiting = true;
+    setTimeout(() => process.exit(code), EXIT_BOUND_MS).unref();
+    // The next instance needs the profile and the instance's address.
+    await windows.stop().catch(() => {});
+    instance.release();
+    if (next) {
+      spawn(process.execPath, [...process.execArgv, ...next], { detached: true, stdio: 'ignore' }).unref();
+    }
+    process.exit(code);
+  }
+
+  function quit(): void {
+    if (quitting || exiting) return;
+    quitting = true;
+    if (!allowed((event) => events.emit('quit-request', event))) {
+      quitting = false;
+      return;
+    }
+    events.emit('final-quit', undefined);
+    exit(0);
+  }
+
+  // The first signal asks like a closing window does, the second one doesn't.
+  let signalled = false;
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
+    process.on(signal, () => {
+      if (signalled) exit(1);
+      else quit();
+      signalled = true;
+    });
+  }
+
+  return Object.freeze({
+    on: events.on,
+    isPackaged: application.packaged,
+    version: application.version,
+    arch: process.arch,
+    hasDisplay: process.platform !== 'linux' || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY),
+    path(folder: AppFolder) {
+      const folders: Record<AppFolder, () => string> = {
+        userData: () => application.userData,
+        documents: () => userFolder('documents'),
+        temp: tmpdir,
+        app: () => application.folder,
+        executable: () => process.execPath,
+      };
+      return folders[folder]();
+    },
+    async ready() {
+      await windows.browser();
+    },
+    disableGpu,
+    claimSingleInstance: (args: readonly string[] = process.argv.slice(1)) => instance.claim(args),
+    quit,
+    exit: (code: number) => void exit(code),
+    relaunch(args: readonly string[] = process.argv.slice(1)) {
+      next = args;
+    },
+  });
+}
+
+/** The browser replaces a lost GPU process in silence; only its process number tells. */
+function watchGpu(windows: WindowsHost, gone: (child: ChildGone) => void): void {
+  let known: { browser: unknown; gpu: number | undefined } | null = null;
+  setInterval(async () => {
+    const browser = windows.running();
+    const info = await browser?.pipe.send('SystemInfo.getProcessInfo').catch(() => null);
+    if (!info) return;
+    const gpu = info.processInfo.find((each) => each.type.toLowerCase() === 'gpu')?.id;
+    if (known?.browser === browser && known.gpu && known.gpu !== gpu) {
+      gone({ type: 'GPU', reason: 'crashed', exitCode: -1 });
+    }
+    known = { browser, gpu };
+  }, GPU_CHECK_MS).unref();
+}

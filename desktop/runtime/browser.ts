@@ -1,0 +1,188 @@
+// One Chromium of our own: started on its debugging pipe with a profile of its own, and ended with the host.
+import { type ChildProcess, spawn } from 'node:child_process';
+import { randomUUID } from 'node:crypto';
+import { mkdirSync } from 'node:fs';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { pathToFileURL } from 'node:url';
+import type { Protocol } from 'devtools-protocol';
+import { type BrowserPipe, type BrowserSession, createBrowserPipe } from './browser-pipe.ts';
+
+export interface BrowserOptions {
+  executable: string;
+  profile: string;
+  /** The window class by which desktops group the windows. */
+  name: string;
+  gpu: boolean;
+  remoteDebuggingPort?: string;
+}
+
+export interface BrowserEnd {
+  exitCode: number | null;
+  signal: string | null;
+}
+
+export interface OpenedTarget {
+  id: Protocol.Target.TargetID;
+  session: BrowserSession;
+  /** Settles when the page is closed, or its browser gone. */
+  detached: Promise<void>;
+}
+
+export interface Browser {
+  pipe: BrowserPipe;
+  exited: Promise<BrowserEnd>;
+  /** Opens an app window that waits, before its first document, for `Runtime.runIfWaitingForDebugger`. */
+  openWindow(): Promise<OpenedTarget>;
+  stop(): Promise<void>;
+}
+
+/** The small page that every window starts with. */
+export const BLANK_PAGE = pathToFileURL(`${import.meta.dirname}/blank-window.html`).href;
+
+const OPEN_TIMEOUT_MS = 20_000;
+const STOP_GRACE_MS = 3000;
+/** How long a browser that an ended host left behind may still hold the profile. */
+const PROFILE_WAIT_MS = 8000;
+
+export async function startBrowser(options: BrowserOptions): Promise<Browser> {
+  mkdirSync(options.profile, { recursive: true });
+  const deadline = Date.now() + PROFILE_WAIT_MS;
+  for (;;) {
+    const browser = launch(options);
+    const first = await Promise.race([
+      browser.pipe.send('Target.setDiscoverTargets', { discover: true }).then(() => null),
+      browser.exited,
+    ]);
+    if (!first) {
+      const attach = { autoAttach: true, waitForDebuggerOnStart: true, flatten: true };
+      await browser.pipe.send('Target.setAutoAttach', attach);
+      return browser;
+    }
+    // It handed over to another browser on this profile, which is about to end, and left without an error.
+    if (first.exitCode !== 0 || Date.now() > deadline) {
+      throw new Error(`The browser ended at once (${first.signal ?? first.exitCode}): ${options.executable}`);
+    }
+    await sleep(200);
+  }
+}
+
+function launch(options: BrowserOptions): Browser {
+  const child = spawn(
+    options.executable,
+    [
+      ...sharedArguments(options),
+      '--remote-debugging-pipe',
+      // Without a window of its own it lives on when the last window closes, so "closed" never looks like "died".
+      '--no-startup-window',
+      ...(options.remoteDebuggingPort ? [`--remote-debugging-port=${options.remoteDebuggingPort}`] : []),
+    ],
+    { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'], windowsHide: true },
+  );
+  const [, , , output, input] = child.stdio;
+  const pipe = createBrowserPipe(output as NodeJS.WritableStream as never, input as never);
+  const exited = new Promise<BrowserEnd>((resolve) => {
+    const end = (exitCode: number | null, signal: string | null) => {
+      pipe.close();
+      resolve({ exitCode, signal });
+    };
+    child.once('exit', end);
+    child.once('error', () => end(null, 'not started'));
+  });
+  const targets = watchTargets(pipe, Boolean(options.remoteDebuggingPort));
+
+  return Object.freeze({
+    pipe,
+    exited,
+    async openWindow() {
+      const address = `${BLANK_PAGE}?${randomUUID()}`;
+      const opened = targets.expect(address);
+      // The second start hands the request to the running browser and ends.
+      const second = spawn(options.executable, [...sharedArguments(options), `--app=${address}`], {
+        stdio: 'ignore',
+        windowsHide: true,
+      });
+      second.on('error', () => {});
+      const late = sleep(OPEN_TIMEOUT_MS, undefined, { ref: false }).then(() => {
+        throw new Error('The browser opened no window');
+      });
+      const gone = exited.then(() => {
+        throw new Error('The browser is gone');
+      });
+      late.catch(() => {});
+      gone.catch(() => {});
+      return Promise.race([opened, late, gone]);
+    },
+    stop: () => stop(child, exited),
+  });
+}
+
+function sharedArguments({ profile, name, gpu }: BrowserOptions): string[] {
+  return [
+    `--user-data-dir=${profile}`,
+    `--class=${name}`,
+    '--no-first-run',
+    '--no-default-browser-check',
+    '--disable-background-networking',
+    '--disable-component-update',
+    '--disable-sync',
+    '--disable-quic',
+    '--disable-breakpad',
+    '--disable-session-crashed-bubble',
+    '--hide-crash-restore-bubble',
+    // The page is loaded from a file and shows media by their file addresses.
+    '--allow-file-access-from-files',
+    ...(gpu ? [] : ['--disable-gpu']),
+    // Placing windows needs X11; a Wayland session offers it beside its own protocol.
+    ...(process.platform === 'linux' && process.env.DISPLAY ? ['--ozone-platform=x11'] : []),
+    // Chromium refuses to run as root with its sandbox; the second switch only hides the notice about the first.
+    ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
+  ];
+}
+
+/** Hands each new target to the window that asked for it, and closes those that nobody asked for. */
+function watchTargets(pipe: BrowserPipe, keepForeign: boolean) {
+  const expected = new Map<string, (target: OpenedTarget) => void>();
+  const detached = new Map<string, () => void>();
+
+  pipe.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
+    const session = pipe.session(sessionId);
+    const wanted = expected.get(targetInfo.url);
+    if (wanted) {
+      expected.delete(targetInfo.url);
+      wanted({
+        id: targetInfo.targetId,
+        session,
+        detached: new Promise((resolve) => detached.set(sessionId, resolve)),
+      });
+      return;
+    }
+    // A paused popup that is closed hangs the page that opened it.
+    session.send('Runtime.runIfWaitingForDebugger');
+    const isPage = targetInfo.type === 'page' && !targetInfo.url.startsWith('devtools:');
+    if (isPage && (targetInfo.openerId || !keepForeign)) {
+      pipe.send('Target.closeTarget', { targetId: targetInfo.targetId });
+    } else {
+      pipe.send('Target.detachFromTarget', { sessionId });
+    }
+  });
+  pipe.on('Target.detachedFromTarget', ({ sessionId }) => {
+    pipe.forget(sessionId);
+    detached.get(sessionId)?.();
+    detached.delete(sessionId);
+  });
+
+  return {
+    expect: (address: string) =>
+      new Promise<OpenedTarget>((resolve) => {
+        expected.set(address, resolve);
+      }),
+  };
+}
+
+async function stop(child: ChildProcess, exited: Promise<BrowserEnd>): Promise<void> {
+  // The browser ends in good order when its pipe does.
+  (child.stdio[3] as NodeJS.WritableStream | null)?.end();
+  const ended = await Promise.race([exited, sleep(STOP_GRACE_MS, null, { ref: false })]);
+  if (!ended) child.kill('SIGKILL');
+  await exited;
+}

@@ -1,0 +1,65 @@
+// A question or a notice with plain buttons.
+import type { AppWindow } from './app-window.ts';
+import type { DialogParts } from './dialog-parts.ts';
+import type { DialogRequest } from './dialog-window.ts';
+import type { PageBridge } from './page-script.ts';
+
+export interface MessageOptions {
+  type: 'question' | 'warning' | 'error';
+  title: string;
+  message: string;
+  /** May be long; its line breaks are kept. */
+  detail?: string;
+  buttons: readonly string[];
+  defaultId: number;
+  /** The answer of Escape and of closing the box. */
+  cancelId: number;
+}
+
+export type AskMessage = (owner: AppWindow | null, options: MessageOptions) => Promise<number>;
+
+const WIDTH = 440;
+
+export function messageRequest(options: MessageOptions): DialogRequest<number> {
+  return {
+    size: { width: WIDTH, height: 200 },
+    page: String(messagePage),
+    values: { options },
+    dismissed: options.cancelId,
+  };
+}
+
+/** Handed over as text: it uses nothing from outside itself. */
+function messagePage(bridge: PageBridge, { element, icon, show, seen }: DialogParts): void {
+  const options = bridge.values.options as MessageOptions;
+  const answer = (index: number) => {
+    if (seen()) bridge.invoke('finish', index);
+  };
+  const inOrder = options.buttons.map((label, index) => {
+    const button = element('button', { type: 'button', class: 'button' }, label);
+    if (index === options.defaultId) button.dataset.look = 'primary';
+    button.addEventListener('click', () => answer(index));
+    return button;
+  });
+  // The default stands at the right end, where reading ends.
+  const usual = inOrder[options.defaultId];
+  const buttons = inOrder.filter((button) => button !== usual).reverse();
+  if (usual) buttons.push(usual);
+  addEventListener('keydown', (event) => {
+    const step = { ArrowLeft: -1, ArrowRight: 1 }[event.key];
+    if (event.key === 'Escape') answer(options.cancelId);
+    if (!step) return;
+    const at = buttons.indexOf(document.activeElement as HTMLButtonElement);
+    buttons[(at + step + buttons.length) % buttons.length]?.focus();
+  });
+  const text = element('div', { class: 'message-text' }, element('h1', { id: 'message' }, options.message));
+  if (options.detail) text.append(element('p', { class: 'message-detail' }, options.detail));
+  const sign = element('div', { class: 'message-sign', 'data-type': options.type }, icon(options.type));
+  const box = element(
+    'main',
+    { class: 'message dialog-fits', role: 'alertdialog', 'aria-labelledby': 'message' },
+    element('div', { class: 'message-body' }, sign, text),
+    element('div', { class: 'buttons' }, ...buttons),
+  );
+  show(options.title, box).then(() => usual?.focus());
+}

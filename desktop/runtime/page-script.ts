@@ -1,0 +1,202 @@
+// The script that runs in every document of a window before the page's own: it takes the way to the host off the
+// global object, gives it to the bridge script in the top frame, and turns a browser tab into an application window.
+import { type WireFormat, wireFormat } from './wire-format.ts';
+
+/** What the bridge script gets as `desktopBridge`. */
+export interface PageBridge {
+  /** Rejects with the message of the handler's error. */
+  invoke(channel: string, ...args: unknown[]): Promise<unknown>;
+  send(channel: string, ...args: unknown[]): void;
+  on(channel: string, listener: (payload: unknown) => void): () => void;
+  /** The registry's values, as they were when the page was loaded. */
+  values: Readonly<Record<string, unknown>>;
+  /** The path of a file that the user picked or dropped; empty for one made in the page. */
+  filePath(file: File): Promise<string>;
+}
+
+export interface PageState {
+  focused: boolean;
+  dark: boolean;
+  forcedColors: boolean;
+  highContrast: boolean;
+}
+
+export type PageMessage =
+  | ['invoke', id: number, channel: string]
+  | ['send', id: 0, channel: string]
+  | ['file', id: number]
+  | ['open', id: 0]
+  | ['state', id: 0];
+
+/** What the host reaches in the page, under the name of `receiver`. */
+export interface PageReceiver {
+  deliver(kind: 'answer' | 'error' | 'event', key: number | string, text: string): void;
+  file(id: number): File | undefined;
+  /** Whether the user's own hand touched the page just now; a page can't pretend it. */
+  touched(): boolean;
+}
+
+export interface PageScriptOptions {
+  binding: string;
+  receiver: string;
+  /** A document that gets no bridge: the blank page before the first load. */
+  blank: string | null;
+  values: unknown;
+}
+
+export function pageScript(options: PageScriptOptions, bridgeScript: string): string {
+  const settings = JSON.stringify({ ...options, values: wireFormat().encode(options.values) });
+  return `(${runInPage})(${settings}, (${wireFormat})(), (desktopBridge) => {\n${bridgeScript}\n});`;
+}
+
+/** Handed over as text: it uses nothing from outside itself. */
+function runInPage(
+  options: Omit<PageScriptOptions, 'values'> & { values: string },
+  wire: WireFormat,
+  startBridge: (bridge: PageBridge) => void,
+): void {
+  const scope = globalThis as unknown as Record<string, unknown>;
+  const call = scope[options.binding] as ((text: string) => void) | undefined;
+  delete scope[options.binding];
+  if (window.top !== window || !call) return;
+  if (location.href === options.blank || location.protocol === 'chrome-error:') return;
+
+  const answers = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>();
+  const files = new Map<number, File>();
+  const listeners = new Map<string, Set<(payload: unknown) => void>>();
+  const now = performance.now.bind(performance);
+  let lastId = 0;
+  let lastTouch = Number.NEGATIVE_INFINITY;
+
+  const post = (message: PageMessage, payload?: unknown) =>
+    call(`${JSON.stringify(message)}\n${wire.encode(payload)}`);
+  const ask = (message: (id: number) => PageMessage, payload?: unknown) =>
+    new Promise<unknown>((resolve, reject) => {
+      const id = ++lastId;
+      const text = message(id);
+      answers.set(id, { resolve, reject });
+      post(text, payload);
+    });
+
+  const receiver: PageReceiver = {
+    deliver(kind, key, text) {
+      const value = wire.decode(text);
+      if (kind === 'event') {
+        for (const listener of [...(listeners.get(String(key)) ?? [])]) {
+          try {
+            listener(value);
+          } catch (error) {
+            reportError(error);
+          }
+        }
+        return;
+      }
+      const waiting = answers.get(Number(key));
+      answers.delete(Number(key));
+      if (kind === 'answer') waiting?.resolve(value);
+      else waiting?.reject(new Error(String(value)));
+    },
+    file(id) {
+      const file = files.get(id);
+      files.delete(id);
+      return file;
+    },
+    touched: () => now() - lastTouch < 5000,
+  };
+  Object.defineProperty(scope, options.receiver, { value: Object.freeze(receiver) });
+
+  for (const type of ['pointerdown', 'pointerup', 'keydown']) {
+    addEventListener(
+      type,
+      (event) => {
+        if (event.isTrusted) lastTouch = now();
+      },
+      { capture: true, passive: true },
+    );
+  }
+
+  // The browser asks before it unloads the page; the host hears the question and decides.
+  addEventListener('beforeunload', (event) => event.preventDefault());
+
+  const open = (address: unknown) => {
+    try {
+      post(['open', 0], new URL(String(address), document.baseURI).href);
+    } catch {
+      // No address, nothing to open.
+    }
+  };
+  window.open = (address) => {
+    open(address);
+    return null;
+  };
+  const followLink = (event: MouseEvent) => {
+    if (event.defaultPrevented || event.button > 1) return;
+    const link = event.composedPath().find((part) => part instanceof HTMLAnchorElement);
+    if (!link?.href || link.hasAttribute('download')) return;
+    const leavesWindow = link.target && link.target !== '_self';
+    const asksForTab = event.ctrlKey || event.metaKey || event.shiftKey || event.button === 1;
+    if (!/^(https?|mailto):/.test(link.href) && !leavesWindow && !asksForTab) return;
+    event.preventDefault();
+    open(link.href);
+  };
+  addEventListener('click', followLink);
+  addEventListener('auxclick', followLink);
+
+  // What only a browser offers; the page's own handlers come first and are not touched.
+  addEventListener('keydown', (event) => {
+    const command = event.ctrlKey || event.metaKey;
+    const browserKey =
+      /^F([1357]|12)$/.test(event.key) ||
+      (command && /^[dfghjnoprstu]$/i.test(event.key)) ||
+      (command && event.shiftKey && /^[bcijm]$/i.test(event.key)) ||
+      (event.altKey && /^(ArrowLeft|ArrowRight|Home)$/.test(event.key));
+    if (browserKey) event.preventDefault();
+  });
+  addEventListener('contextmenu', (event) => {
+    const field = event.composedPath()[0];
+    const editable =
+      field instanceof HTMLElement && (field.isContentEditable || field.matches('input, textarea'));
+    if (!editable) event.preventDefault();
+  });
+  for (const type of ['dragover', 'drop'] as const) {
+    addEventListener(type, (event) => {
+      const overFilePicker = event.target instanceof HTMLInputElement && event.target.type === 'file';
+      if (event.defaultPrevented || overFilePicker || !event.dataTransfer?.types.includes('Files')) return;
+      event.preventDefault();
+      event.dataTransfer.dropEffect = 'none';
+    });
+  }
+
+  const queries = ['(prefers-color-scheme: dark)', '(forced-colors: active)', '(prefers-contrast: more)'].map(
+    (query) => matchMedia(query),
+  );
+  const tellState = () => {
+    const [dark, forcedColors, highContrast] = queries.map((query) => query.matches);
+    post(['state', 0], { focused: document.hasFocus(), dark, forcedColors, highContrast });
+  };
+  for (const query of queries) query.addEventListener('change', tellState);
+  for (const type of ['focus', 'blur', 'resize']) addEventListener(type, tellState);
+  document.addEventListener('visibilitychange', tellState);
+  tellState();
+
+  // A page without an address of its own shows something of the host's; its calls would not be heard.
+  if (location.protocol === 'data:') return;
+  startBridge(
+    Object.freeze({
+      invoke: (channel: string, ...args: unknown[]) => ask((id) => ['invoke', id, channel], args),
+      send: (channel: string, ...args: unknown[]) => post(['send', 0, channel], args),
+      on(channel: string, listener: (payload: unknown) => void) {
+        const those = listeners.get(channel) ?? new Set();
+        listeners.set(channel, those);
+        those.add(listener);
+        return () => those.delete(listener);
+      },
+      values: wire.decode(options.values) as Record<string, unknown>,
+      filePath: (file: File) =>
+        ask((id) => {
+          files.set(id, file);
+          return ['file', id];
+        }) as Promise<string>,
+    }),
+  );
+}

@@ -1,0 +1,412 @@
+// The page of a window: loading, messages in both directions, and what happens to it.
+import type { Protocol } from 'devtools-protocol';
+import type { BrowserSession } from './browser-pipe.ts';
+import { createEvents, type Events } from './events.ts';
+import { ABORTED, loadErrorNumber } from './load-errors.ts';
+import { type PageMessage, type PageState, pageScript } from './page-script.ts';
+import { wireFormat } from './wire-format.ts';
+
+export interface ConsoleEntry {
+  /** 0 verbose, 1 information, 2 warning, 3 error. */
+  level: number;
+  message: string;
+  line: number;
+  source: string;
+}
+
+export interface Capture {
+  png: Uint8Array;
+  width: number;
+  height: number;
+}
+
+export interface PageEvents {
+  'dom-ready': undefined;
+  loaded: undefined;
+  'load-failed': { code: number; text: string; address: string };
+  console: ConsoleEntry;
+  /** The process of the page has ended; `reload` starts a new one. */
+  gone: { reason: string; exitCode: number };
+  /** No answer for half a minute. */
+  unresponsive: undefined;
+  /** A link or a window that the page wanted opened. It never is: the host decides what becomes of the address. */
+  open: { address: string };
+}
+
+export interface Page extends Events<PageEvents> {
+  readonly id: number;
+  readonly destroyed: boolean;
+  readonly crashed: boolean;
+  /** The address of the last load that the host started. */
+  readonly address: string;
+  /** Resolves when the page has loaded. */
+  load(address: string): Promise<void>;
+  reload(): Promise<void>;
+  /** To the listeners of the page's bridge; lost when it has none yet. */
+  send(channel: string, payload: unknown): void;
+  /** Runs an expression in the page and answers its value as JSON can hold it. */
+  evaluate(expression: string): Promise<unknown>;
+  /** Whether the user's own hand touched the page in the last seconds. */
+  touched(): Promise<boolean>;
+  capture(): Promise<Capture>;
+  /** While on, the page gets no mouse and no keys. */
+  ignoreInput(on: boolean): Promise<void>;
+  /** Off: a hidden page keeps its full timer and frame rates. */
+  setBackgroundThrottling(on: boolean): Promise<void>;
+}
+
+/** What the window around the page hears and asks. */
+export interface PageHost {
+  bridgeScript: string;
+  /** The window shows the blank page itself, filled by the bridge script. */
+  blankPage: string;
+  usesBlankPage: boolean;
+  values(): unknown;
+  invoke(channel: string, args: unknown[]): Promise<unknown>;
+  send(channel: string, args: unknown[]): void;
+  closeRequested(): void;
+  stateChanged(state: PageState): void;
+  hidden(): boolean;
+}
+
+export interface HostedPage extends Page {
+  sendEncoded(channel: string, text: string): void;
+  start(): Promise<void>;
+  crash(gone: PageEvents['gone']): void;
+  detached(): void;
+}
+
+interface TopDocument {
+  context: number;
+  origin: string;
+}
+
+const UNRESPONSIVE_MS = 30_000;
+const HEARTBEAT_MS = 10_000;
+/** A navigation that has begun this recently explains a question to unload; otherwise the window is closing. */
+const LEAVING_MS = 1000;
+
+export function createPage(
+  id: number,
+  session: BrowserSession,
+  frame: Protocol.Page.FrameId,
+  host: PageHost,
+): HostedPage {
+  const wire = wireFormat();
+  const events = createEvents<PageEvents>();
+  const ended = createEvents<{ ended: undefined }>();
+  const binding = `host_${crypto.randomUUID().replaceAll('-', '')}`;
+  const receiver = `page_${crypto.randomUUID().replaceAll('-', '')}`;
+  let top: TopDocument | null = null;
+  let address = host.blankPage;
+  let script: string | undefined;
+  let hostLoads = 1;
+  let leavingSince = Number.NEGATIVE_INFINITY;
+  let showsError = false;
+  let loading = '';
+  let loaded = '';
+  let destroyed = false;
+  let crashed = false;
+  let dialogOpen = false;
+
+  /** The top frame, while it shows what the host loaded. */
+  const trusted = () => (top && top.origin === originOf(address) ? top.context : null);
+
+  async function installScript(): Promise<void> {
+    const old = script;
+    const blank = host.usesBlankPage ? null : host.blankPage;
+    const source = pageScript({ binding, receiver, blank, values: host.values() }, host.bridgeScript);
+    script = (await session.send('Page.addScriptToEvaluateOnNewDocument', { source })).identifier;
+    if (old) await session.send('Page.removeScriptToEvaluateOnNewDocument', { identifier: old });
+  }
+
+  function deliver(context: number, kind: 'answer' | 'error' | 'event', key: number | string, text: string) {
+    session.send('Runtime.callFunctionOn', {
+      functionDeclaration: `function (...message) { globalThis.${receiver}.deliver(...message); }`,
+      arguments: [{ value: kind }, { value: key }, { value: text }],
+      executionContextId: context,
+      silent: true,
+    });
+  }
+
+  async function answer(context: number, id: number, work: Promise<unknown>): Promise<void> {
+    try {
+      deliver(context, 'answer', id, wire.encode(await work));
+    } catch (error) {
+      deliver(context, 'error', id, wire.encode(error instanceof Error ? error.message : String(error)));
+    }
+  }
+
+  async function filePath(context: number, id: number): Promise<string> {
+    const { result } = await session.send('Runtime.callFunctionOn', {
+      functionDeclaration: `function (id) { return globalThis.${receiver}.file(id); }`,
+      arguments: [{ value: id }],
+      executionContextId: context,
+    });
+    if (!result.objectId) return '';
+    return (await session.send('DOM.getFileInfo', { objectId: result.objectId })).path;
+  }
+
+  function receive(context: number, text: string): void {
+    const line = text.indexOf('\n');
+    const message = JSON.parse(text.slice(0, line)) as PageMessage;
+    const payload = wire.decode(text.slice(line + 1));
+    if (context !== trusted() && message[0] !== 'state') return;
+    if (message[0] === 'invoke') answer(context, message[1], host.invoke(message[2], payload as unknown[]));
+    else if (message[0] === 'send') host.send(message[2], payload as unknown[]);
+    else if (message[0] === 'file') answer(context, message[1], filePath(context, message[1]));
+    else if (message[0] === 'open') events.emit('open', { address: String(payload) });
+    else host.stateChanged(payload as PageState);
+  }
+
+  // Any frame may find the binding; only the top frame of a page that the host loaded is heard.
+  session.on('Runtime.bindingCalled', (call) => {
+    if (call.name === binding && call.executionContextId === top?.context) {
+      receive(call.executionContextId, call.payload);
+    }
+  });
+  session.on('Runtime.executionContextCreated', ({ context }) => {
+    const about = context.auxData as { isDefault?: boolean; frameId?: string } | undefined;
+    if (about?.isDefault && about.frameId === frame) top = { context: context.id, origin: context.origin };
+  });
+  session.on('Runtime.executionContextsCleared', () => {
+    top = null;
+  });
+
+  session.on('Page.frameNavigated', (event) => {
+    if (event.frame.id !== frame) return;
+    showsError = Boolean(event.frame.unreachableUrl);
+    loading = event.frame.loaderId;
+    leavingSince = Number.NEGATIVE_INFINITY;
+  });
+  session.on('Page.domContentEventFired', () => {
+    if (showsError) return;
+    // The browser only asks before it unloads a page that somebody has used.
+    session.send('Runtime.evaluate', { expression: '0', userGesture: true });
+    events.emit('dom-ready', undefined);
+  });
+  session.on('Page.loadEventFired', () => {
+    if (showsError) return;
+    loaded = loading;
+    events.emit('loaded', undefined);
+  });
+
+  const leaves = (event: { frameId: string }) => {
+    if (event.frameId === frame) leavingSince = performance.now();
+  };
+  const stays = (event: { frameId: string }) => {
+    if (event.frameId === frame) leavingSince = Number.NEGATIVE_INFINITY;
+  };
+  session.on('Page.frameStartedNavigating', leaves);
+  session.on('Page.frameRequestedNavigation', leaves);
+  session.on('Page.frameStoppedLoading', stays);
+  session.on('Page.frameClearedScheduledNavigation', stays);
+  session.on('Page.javascriptDialogOpening', ({ type }) => {
+    dialogOpen = true;
+    if (type !== 'beforeunload') return;
+    session.send('Page.handleJavaScriptDialog', { accept: hostLoads > 0 });
+    if (hostLoads === 0 && performance.now() - leavingSince > LEAVING_MS) host.closeRequested();
+  });
+  session.on('Page.javascriptDialogClosed', () => {
+    dialogOpen = false;
+  });
+  session.on('Fetch.requestPaused', ({ requestId, frameId }) => {
+    if (frameId !== frame || hostLoads > 0) session.send('Fetch.continueRequest', { requestId });
+    else session.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
+  });
+  session.on('Page.windowOpen', ({ url, userGesture }) => {
+    if (userGesture) events.emit('open', { address: url });
+  });
+
+  session.on('Runtime.consoleAPICalled', (call) => {
+    const frame = call.stackTrace?.callFrames[0];
+    const message = call.args.map((arg) => String(arg.value ?? arg.description ?? arg.type)).join(' ');
+    const level = { error: 3, assert: 3, warning: 2, debug: 0 }[call.type as string] ?? 1;
+    events.emit('console', { level, message, line: frame?.lineNumber ?? 0, source: frame?.url ?? '' });
+  });
+  session.on('Runtime.exceptionThrown', ({ exceptionDetails: thrown }) => {
+    const message = thrown.exception?.description ?? thrown.text;
+    events.emit('console', { level: 3, message, line: thrown.lineNumber, source: thrown.url ?? '' });
+  });
+  session.on('Log.entryAdded', ({ entry }) => {
+    const level = { error: 3, warning: 2, info: 1, verbose: 0 }[entry.level];
+    events.emit('console', {
+      level,
+      message: entry.text,
+      line: entry.lineNumber ?? 0,
+      source: entry.url ?? '',
+    });
+  });
+
+  /** Resolves once the page has loaded the document that `go` asks for. */
+  async function navigate(go: () => Promise<Partial<Protocol.Page.NavigateResponse>>): Promise<void> {
+    const { promise, resolve, reject } = Promise.withResolvers<void>();
+    promise.catch(() => {});
+    const before = loaded;
+    let wanted: string | undefined;
+    let asked = false;
+    const check = () => {
+      if (asked && (wanted ? loaded === wanted : loaded !== before)) resolve();
+    };
+    const offs = [
+      events.on('loaded', check),
+      events.on('gone', () => reject(new Error('The page is gone'))),
+      ended.on('ended', () => reject(new Error('The page is gone'))),
+    ];
+    hostLoads++;
+    try {
+      // A crashed page answers nothing until it is loaded again, and then still has its script.
+      if (!crashed) await installScript();
+      crashed = false;
+      const answer = await go();
+      if (answer?.errorText) {
+        const code = loadErrorNumber(answer.errorText);
+        if (code !== ABORTED) events.emit('load-failed', { code, text: answer.errorText, address });
+        throw new Error(`${answer.errorText}: ${address}`);
+      }
+      wanted = answer?.loaderId;
+      asked = true;
+      check();
+      await promise;
+      // No way back to the blank page.
+      await session.send('Page.resetNavigationHistory');
+    } finally {
+      hostLoads--;
+      for (const off of offs) off();
+    }
+  }
+
+  async function evaluate(expression: string): Promise<unknown> {
+    if (crashed) throw new Error('The page is gone');
+    const { result, exceptionDetails: thrown } = await session.send('Runtime.evaluate', {
+      expression,
+      awaitPromise: true,
+      returnByValue: true,
+    });
+    if (thrown) throw new Error(thrown.exception?.description ?? thrown.text);
+    return result.value;
+  }
+
+  const screenshot = async () => (await session.send('Page.captureScreenshot')).data;
+
+  /** A minimised window has no surface that a screenshot could read, but its page goes on painting frames. */
+  async function nextFrame(): Promise<string> {
+    const { promise, resolve } = Promise.withResolvers<string>();
+    const off = session.on('Page.screencastFrame', (frame) => resolve(frame.data));
+    const offEnd = ended.on('ended', () => resolve(''));
+    await session.send('Page.startScreencast', { format: 'png' });
+    const data = await promise;
+    off();
+    offEnd();
+    await session.send('Page.stopScreencast');
+    return data;
+  }
+
+  async function watchAnswers(): Promise<void> {
+    while (!destroyed) {
+      await new Promise((resolve) => setTimeout(resolve, HEARTBEAT_MS).unref());
+      if (crashed || dialogOpen || destroyed) continue;
+      const late = setTimeout(() => {
+        if (!crashed && !dialogOpen && !destroyed) events.emit('unresponsive', undefined);
+      }, UNRESPONSIVE_MS);
+      late.unref();
+      await session.send('Runtime.evaluate', { expression: '0' }).catch(() => {});
+      clearTimeout(late);
+    }
+  }
+
+  return {
+    id,
+    on: events.on,
+    get destroyed() {
+      return destroyed;
+    },
+    get crashed() {
+      return crashed;
+    },
+    get address() {
+      return address;
+    },
+    load: quiet(async (next: string) => {
+      address = next;
+      await navigate(() => session.send('Page.navigate', { url: next }));
+    }),
+    reload: quiet(async () => {
+      await navigate(async () => (await session.send('Page.reload')) ?? {});
+    }),
+    send(channel, payload) {
+      const context = trusted();
+      if (context !== null) deliver(context, 'event', channel, wire.encode(payload));
+    },
+    sendEncoded(channel, text) {
+      const context = trusted();
+      if (context !== null) deliver(context, 'event', channel, text);
+    },
+    evaluate: quiet(evaluate),
+    touched: quiet(async () => {
+      const context = trusted();
+      if (context === null) return false;
+      const { result } = await session.send('Runtime.callFunctionOn', {
+        functionDeclaration: `function () { return globalThis.${receiver}.touched(); }`,
+        executionContextId: context,
+        returnByValue: true,
+      });
+      return result.value === true;
+    }),
+    capture: quiet(async () => {
+      const png = Buffer.from(host.hidden() ? await nextFrame() : await screenshot(), 'base64');
+      const painted = png.length >= 24;
+      return {
+        png,
+        width: painted ? png.readUInt32BE(16) : 0,
+        height: painted ? png.readUInt32BE(20) : 0,
+      };
+    }),
+    ignoreInput: quiet(async (ignore: boolean) => {
+      await session.send('Input.setIgnoreInputEvents', { ignore });
+    }),
+    setBackgroundThrottling: quiet(async (on: boolean) => {
+      await session.send('Emulation.setFocusEmulationEnabled', { enabled: !on });
+    }),
+    async start() {
+      await Promise.all([
+        session.send('Page.enable'),
+        session.send('Runtime.enable'),
+        session.send('Log.enable'),
+        session.send('DOM.enable'),
+        session.send('Runtime.addBinding', { name: binding }),
+      ]);
+      await session.send('Runtime.runIfWaitingForDebugger');
+      if (host.usesBlankPage) await navigate(() => session.send('Page.navigate', { url: address }));
+      await session.send('Fetch.enable', { patterns: [{ resourceType: 'Document' }] });
+      hostLoads--;
+      watchAnswers();
+    },
+    crash(gone) {
+      crashed = true;
+      top = null;
+      events.emit('gone', gone);
+    },
+    detached() {
+      destroyed = true;
+      top = null;
+      ended.emit('ended', undefined);
+    },
+  };
+}
+
+function originOf(address: string): string {
+  const { protocol, origin } = new URL(address);
+  return protocol === 'file:' ? 'file://' : protocol.startsWith('http') ? origin : 'no bridge';
+}
+
+/** A page may go at any moment: a rejection that nobody waits for is no fault of the host. */
+export function quiet<Args extends unknown[], Result>(
+  work: (...args: Args) => Promise<Result>,
+): (...args: Args) => Promise<Result> {
+  return (...args) => {
+    const running = work(...args);
+    running.catch(() => {});
+    return running;
+  };
+}

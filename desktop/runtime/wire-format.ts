@@ -1,0 +1,72 @@
+// How values travel between the host and a page: as JSON, with byte arrays and absent values kept.
+
+export interface WireFormat {
+  encode(value: unknown): string;
+  decode(text: string): unknown;
+}
+
+/**
+ * The page gets this very function as text, so it uses nothing from outside itself.
+ * A text is two lines: what JSON can't hold, each with the path of its place, and the JSON itself.
+ */
+export function wireFormat(): WireFormat {
+  type Path = (string | number)[];
+  type Extra = [path: Path, bytes?: string];
+
+  const bytesOf = (value: unknown): Uint8Array | null =>
+    value instanceof ArrayBuffer
+      ? new Uint8Array(value)
+      : ArrayBuffer.isView(value)
+        ? new Uint8Array(value.buffer, value.byteOffset, value.byteLength)
+        : null;
+
+  function collect(value: unknown, path: Path, extras: Extra[]): void {
+    if (value === undefined) extras.push([[...path]]);
+    if (typeof value !== 'object' || value === null) return;
+    const bytes = bytesOf(value);
+    if (bytes) {
+      extras.push([[...path], bytes.toBase64()]);
+    } else if (Array.isArray(value)) {
+      for (let index = 0; index < value.length; index++) {
+        path.push(index);
+        collect(value[index], path, extras);
+        path.pop();
+      }
+    } else {
+      for (const [key, member] of Object.entries(value)) {
+        // An absent member stays absent by itself.
+        if (member === undefined || member === null) continue;
+        path.push(key);
+        collect(member, path, extras);
+        path.pop();
+      }
+    }
+  }
+
+  function withoutBytes(this: Record<string, unknown>, key: string, value: unknown): unknown {
+    return bytesOf(this[key]) ? null : value;
+  }
+
+  return {
+    encode(value) {
+      const extras: Extra[] = [];
+      collect([value], [], extras);
+      return `${JSON.stringify(extras)}\n${JSON.stringify([value], extras.length ? withoutBytes : undefined)}`;
+    },
+    decode(text) {
+      const line = text.indexOf('\n');
+      const root = JSON.parse(text.slice(line + 1)) as unknown[];
+      for (const [path, bytes] of JSON.parse(text.slice(0, line)) as Extra[]) {
+        const last = path.pop() ?? 0;
+        let place = root as unknown as Record<string | number, unknown>;
+        for (const step of path) {
+          if (!Object.hasOwn(place, step)) throw new Error('Damaged message');
+          place = place[step] as typeof place;
+        }
+        if (!Object.hasOwn(place, last)) throw new Error('Damaged message');
+        place[last] = bytes === undefined ? undefined : Uint8Array.fromBase64(bytes);
+      }
+      return root[0];
+    },
+  };
+}
