@@ -1,0 +1,107 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
+import type { JsonObject } from '../../../config/contracts/json-values.ts';
+import {
+  type ComfyRun,
+  type ComfyRunPort,
+  createCanvasComfyExecutionService,
+} from './canvas-comfy-execution-service.ts';
+
+const node = (id: string, data: JsonObject, type = 'image'): CanvasNode => ({
+  id,
+  type,
+  parentId: 'g',
+  position: { x: 0, y: 0 },
+  size: { width: 1, height: 1 },
+  data,
+});
+const request = { projectId: 'film', groupId: 'g', agentRequestId: 'r', expectedRevision: 3 };
+
+function setUp(nodes: CanvasNode[], queue: (request: JsonObject) => Promise<ComfyRun>) {
+  const runs: ComfyRun[] = [];
+  const cancelled: unknown[] = [];
+  const edges = [
+    { id: 'e', sourceNodeId: 'text', targetNodeId: 'b' },
+    { id: 'f', sourceNodeId: 'b', targetNodeId: 'a' },
+  ];
+  const present = new Set(nodes.map(({ id }) => id));
+  const document = { nodes, edges: edges.filter(({ sourceNodeId }) => present.has(sourceNodeId)) };
+  const comfyRunService: ComfyRunPort = {
+    async queue(run) {
+      const answer = await queue(run);
+      runs.push({ ...run, ...answer });
+      return answer;
+    },
+    list: async () => ({ runs }),
+    cancel: async ({ runId }) => cancelled.push(runId),
+    recover: async () => ({ recovered: runs }),
+  };
+  const service = createCanvasComfyExecutionService({
+    repository: {
+      openProject: async () => ({ projectId: 'film', revision: 3, document, updatedAt: 0 }),
+      listAssets: async () => [],
+    } as never,
+    comfyRunService,
+    frozenPolicy: { bindSemanticValues: (workflowId, values) => [{ workflowId, ...values }] },
+  });
+  return { service, runs, cancelled };
+}
+
+const workflow = { workflowId: 'w', comfySemanticValues: { prompt: 'own', seed: 1 } };
+
+test('the nodes of a group are queued in the order of their edges, with what is connected to them', async () => {
+  const nodes = [node('a', workflow), node('b', workflow), node('text', { text: '雨夜' }, 'text')];
+  const { service, runs } = setUp(nodes, async ({ sourceNodeId }) => ({
+    ok: true,
+    runId: `run-${sourceNodeId}`,
+    status: 'queued',
+  }));
+  const answer = await service.run(request);
+  assert.equal(answer.ok, true);
+  assert.deepEqual(
+    runs.map(({ sourceNodeId }) => sourceNodeId),
+    ['b', 'a'],
+  );
+  assert.deepEqual(runs[0]?.inputValues, [{ workflowId: 'w', prompt: '雨夜', seed: 1 }]);
+  const { executions } = await service.recover({ projectId: 'film' });
+  assert.deepEqual([executions.length, executions[0]?.groupId, executions[0]?.terminal], [1, 'g', false]);
+  assert.equal((await service.run({ ...request, expectedRevision: 2 })).ok, false);
+});
+
+test('refused runs are reported, and a group of which nothing runs is no success', async () => {
+  const nodes = [node('a', workflow), node('b', workflow)];
+  const refusing = (refuses: string[]) => async (run: JsonObject) =>
+    refuses.includes(run.sourceNodeId as string) ? { ok: false, error: 'model_missing' } : { ok: true };
+  const partly = await setUp(nodes, refusing(['b'])).service.run(request);
+  assert.deepEqual([partly.ok, partly.refused], [true, [{ nodeId: 'b', error: 'model_missing' }]]);
+  const none = await setUp(nodes, refusing(['a', 'b'])).service.run(request);
+  assert.deepEqual([none.ok, none.refused?.length], [false, 2]);
+});
+
+test('a cancelled group submits nothing more, and its queued runs are stopped', async () => {
+  const nodes = [node('a', workflow), node('b', workflow)];
+  const { service, runs, cancelled } = setUp(nodes, async ({ sourceNodeId }) => {
+    if (sourceNodeId === 'b') setImmediate(() => void service.cancel({ projectId: 'film', groupId: 'g' }));
+    await new Promise((resolve) => setTimeout(resolve, 20));
+    return { ok: true, runId: `run-${sourceNodeId}`, status: 'queued' };
+  });
+  await assert.rejects(service.run(request), { message: 'canvas_execution_cancelled' });
+  assert.deepEqual(
+    runs.map(({ sourceNodeId }) => sourceNodeId),
+    ['b'],
+  );
+  await service.cancel({ projectId: 'film', executionId: runs[0]?.executionGroupId });
+  assert.deepEqual(cancelled, ['run-b']);
+  await assert.rejects(service.cancel({ projectId: 'film', allowGlobalInterrupt: true }), {
+    message: 'canvas_execution_cancel_target_required',
+  });
+});
+
+test('groups without a workflow, or with another provider, are refused before anything is queued', async () => {
+  const queue = async () => assert.fail('queued');
+  const text = setUp([node('text', {}, 'text')], queue).service;
+  await assert.rejects(text.run(request), { message: 'canvas_execution_no_comfy_task' });
+  const cloud = setUp([node('a', workflow), node('c', { ...workflow, provider: 'cloud' })], queue).service;
+  await assert.rejects(cloud.run(request), { message: 'canvas_execution_provider_forbidden' });
+});

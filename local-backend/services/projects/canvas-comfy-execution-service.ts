@@ -1,0 +1,211 @@
+// Runs the workflow nodes of a group in the order of their edges. The runs themselves belong to the run service; what is
+// kept here only serves to stop the submission of more.
+import { randomUUID } from 'node:crypto';
+import {
+  compileCanvasExecutionPlan,
+  type ExecutionTask,
+  executeByLevel,
+} from '../../../config/contracts/execution-plan.ts';
+import { projectIdFrom, requireIdentifier, requirePayload } from '../../../config/contracts/identifiers.ts';
+import {
+  isNonEmptyText,
+  isWholeNumber,
+  type JsonObject,
+  objectOf,
+} from '../../../config/contracts/json-values.ts';
+import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
+import type { ProjectStoreManager } from '../../repositories/manager/manager.ts';
+
+/** A run as its service tells of it; a refused one carries `ok` false and an error. */
+export interface ComfyRun extends JsonObject {
+  runId?: string;
+  status?: string;
+  executionGroupId?: string;
+  canvasGroupId?: string;
+}
+
+export interface ComfyRunPort {
+  queue(request: JsonObject): Promise<ComfyRun>;
+  list(request: { projectId: string }): Promise<{ runs: ComfyRun[] }>;
+  cancel(request: { projectId: string; runId: string; allowGlobalInterrupt: boolean }): Promise<unknown>;
+  recover(request: { projectId: string }): Promise<{ recovered: ComfyRun[] }>;
+}
+
+export interface FrozenPolicyPort {
+  /** The input slots that a workflow declares for the values; none for a workflow without a rule. */
+  bindSemanticValues(workflowId: string, values: JsonObject): unknown[];
+}
+
+interface ActiveExecution {
+  projectId: string;
+  executionId: string;
+  groupId: string;
+  agentRequestId: string;
+  controller: AbortController;
+}
+
+export type CanvasComfyExecutionService = ReturnType<typeof createCanvasComfyExecutionService>;
+
+const TERMINAL_STATUSES: readonly unknown[] = ['succeeded', 'failed', 'cancelled'];
+const PROVIDER = 'comfyui-frozen';
+const EXECUTION_PREFIX = 'canvas-exec:';
+
+export function createCanvasComfyExecutionService({
+  repository,
+  comfyRunService,
+  frozenPolicy,
+}: {
+  repository: Pick<ProjectStoreManager, 'openProject' | 'listAssets'>;
+  comfyRunService: ComfyRunPort;
+  frozenPolicy: FrozenPolicyPort;
+}) {
+  const active = new Map<string, ActiveExecution>();
+
+  const queueTask = async (task: ExecutionTask, execution: ActiveExecution): Promise<ComfyRun> => {
+    const { projectId, executionId, groupId, agentRequestId, controller } = execution;
+    requireNotCancelled(controller.signal);
+    const workflowId = task.workflowId!;
+    const semanticInputs = frozenPolicy.bindSemanticValues(workflowId, semanticValuesOf(task));
+    const explicitInputs = Array.isArray(task.inputValues) ? task.inputValues : [];
+    const run = await comfyRunService.queue({
+      projectId,
+      workflowId,
+      inputValues: [...explicitInputs, ...semanticInputs],
+      sourceNodeId: task.nodeId,
+      sourceNodeIds: task.inputs.map(({ sourceNodeId }) => sourceNodeId),
+      agentRequestId,
+      executionGroupId: executionId,
+      canvasGroupId: groupId,
+    });
+    requireNotCancelled(controller.signal);
+    return run;
+  };
+
+  return Object.freeze({
+    /** Answers once every run is queued, not when they have finished. */
+    async run(value: unknown) {
+      const request = requirePayload(value);
+      const projectId = projectIdFrom(request);
+      const groupId = requireIdentifier(request.groupId, 'canvas_group_id');
+      const agentRequestId = requireIdentifier(request.agentRequestId, 'agent_request_id');
+      const snapshot = await repository.openProject(projectId);
+      const { revision, document } = snapshot;
+      if (!isWholeNumber(request.expectedRevision) || request.expectedRevision !== revision) {
+        return { ok: false as const, error: 'revision_conflict', current: snapshot };
+      }
+      const assets = (await repository.listAssets(projectId)) as readonly ProjectAsset[];
+      const plan = compileCanvasExecutionPlan(document, groupId, assets, { executableOnly: true });
+      const tasks = plan.layers.flatMap((layer) => layer.tasks);
+      if (tasks.length === 0) throw new Error('canvas_execution_no_comfy_task');
+      if (tasks.some(({ provider }) => provider !== PROVIDER)) {
+        throw new Error('canvas_execution_provider_forbidden');
+      }
+      const executionId = `${EXECUTION_PREFIX}${randomUUID()}`;
+      const controller = new AbortController();
+      const execution = { projectId, executionId, groupId, agentRequestId, controller };
+      active.set(executionId, execution);
+      try {
+        const answers = await executeByLevel(
+          plan,
+          (task) => queueTask(task, execution),
+          Number(request.maxConcurrency) || 1,
+          controller.signal,
+        );
+        const runs = answers.map(({ result }) => result).filter(({ ok }) => ok === true);
+        const refused = answers
+          .filter(({ result }) => result.ok !== true)
+          .map(({ nodeId, result }) => ({ nodeId, error: result.error }));
+        // A group of which nothing runs has not been started.
+        const ok = runs.length > 0;
+        return { ok, projectId, revision, agentRequestId, executionId, plan, runs, refused };
+      } finally {
+        active.delete(executionId);
+      }
+    },
+
+    async cancel(value: unknown) {
+      const request = requirePayload(value);
+      const projectId = projectIdFrom(request);
+      const { executionId, groupId, agentRequestId, allowGlobalInterrupt } = request;
+      if (executionId !== undefined) requireIdentifier(executionId, 'canvas_execution_id');
+      if (executionId === undefined && groupId === undefined && agentRequestId === undefined) {
+        throw new Error('canvas_execution_cancel_target_required');
+      }
+      const selected = [...active.values()].filter(
+        (execution) =>
+          execution.projectId === projectId &&
+          (executionId === undefined || execution.executionId === executionId) &&
+          (groupId === undefined || execution.groupId === groupId) &&
+          (agentRequestId === undefined || execution.agentRequestId === agentRequestId),
+      );
+      for (const { controller } of selected) controller.abort();
+      const executionIds =
+        executionId === undefined
+          ? selected.map((execution) => execution.executionId)
+          : [executionId as string];
+
+      const cancelled: unknown[] = [];
+      for (const run of (await comfyRunService.list({ projectId })).runs) {
+        if (!executionIds.includes(run.executionGroupId ?? '') || isTerminal(run)) continue;
+        cancelled.push(
+          await comfyRunService.cancel({
+            projectId,
+            runId: run.runId!,
+            allowGlobalInterrupt: allowGlobalInterrupt === true,
+          }),
+        );
+      }
+      return { ok: true as const, projectId, executionIds, cancelled };
+    },
+
+    /** Puts the executions back together from the runs that outlived a restart. */
+    async recover(value: unknown = {}) {
+      const projectId = projectIdFrom(requirePayload(value));
+      const { recovered } = await comfyRunService.recover({ projectId });
+      const byExecution = Map.groupBy(
+        recovered.filter(({ executionGroupId: id }) => isNonEmptyText(id) && id.startsWith(EXECUTION_PREFIX)),
+        ({ executionGroupId }) => executionGroupId!,
+      );
+      const executions = [...byExecution].map(([executionId, members]) => ({
+        executionId,
+        groupId: members.find(({ canvasGroupId }) => isNonEmptyText(canvasGroupId))?.canvasGroupId,
+        terminal: members.every(isTerminal),
+        runs: members,
+      }));
+      return { ok: true as const, projectId, executions };
+    },
+  });
+}
+
+/** The node's own values, with what is connected to it in their place, and the prompt of its characters and scenes. */
+function semanticValuesOf({ semanticValues, inputs, loreAnchors }: ExecutionTask): JsonObject {
+  const connected: JsonObject = {};
+  for (const { semanticKey, value } of inputs) {
+    if (!semanticKey || value === undefined) continue;
+    connected[semanticKey] = semanticKey === 'prompt' ? joined([connected.prompt, value], '\n') : value;
+  }
+  const values = { ...objectOf(semanticValues), ...connected };
+  const lore = joined(
+    loreAnchors.flatMap((anchor) =>
+      anchor.kind === 'character'
+        ? [anchor.loraTrigger, anchor.appearance]
+        : [anchor.location, anchor.time, anchor.weather, anchor.lighting],
+    ),
+    ', ',
+  );
+  return lore ? { ...values, prompt: joined([values.prompt, lore], ', ') } : values;
+}
+
+function joined(texts: readonly unknown[], separator: string): string {
+  return texts.filter(isNonEmptyText).join(separator);
+}
+
+function isTerminal({ status }: ComfyRun): boolean {
+  return TERMINAL_STATUSES.includes(status);
+}
+
+function requireNotCancelled(signal: AbortSignal): void {
+  if (!signal.aborted) return;
+  const code = 'canvas_execution_cancelled';
+  throw Object.assign(new Error(code), { code });
+}

@@ -1,0 +1,233 @@
+// Writes to a canvas by everyone but the page's own document channel. Each is one transaction of the store, based on
+// what its writer last read; a writer with an older basis is told so and decides for itself.
+import {
+  assertNonDestructiveSave,
+  buildCanvasDelta,
+  type CanvasDelta,
+  hasPresentationFieldChange,
+  isPresentationOnlyNodeUpdate,
+  sameDocumentOutsideNodes,
+} from '../../../config/contracts/canvas-delta.ts';
+import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
+import { projectIdFrom, requireIdentifier, requirePayload } from '../../../config/contracts/identifiers.ts';
+import {
+  isFiniteNumber,
+  isNonBlank,
+  isNonEmptyText,
+  isObject,
+  type JsonObject,
+  listOf,
+} from '../../../config/contracts/json-values.ts';
+import type { CanvasTransaction, ProjectSnapshot } from '../../../config/contracts/project-answers.ts';
+import { canvasDocumentRevisionMatches } from '../../repositories/canvas-snapshots.ts';
+import { type ClipAuditGuard, withAuditAuthorization } from '../../repositories/host-write-guards.ts';
+import type { ProjectStoreManager } from '../../repositories/manager/manager.ts';
+import {
+  addEdge,
+  addNode,
+  type CanvasEdit,
+  deleteEdges,
+  deleteNodes,
+  groupNodes,
+  patchCanvas,
+  requireExpectedRevision,
+  ungroupNodes,
+  updateNode,
+} from './canvas-edits.ts';
+import { openCanvas } from './open-canvas.ts';
+import type { ProjectEventBus } from './project-event-bus.ts';
+import { routingChanges } from './routing-changes.ts';
+
+const MAX_CLONES = 100;
+
+export function createCanvasCommandService(repository: ProjectStoreManager, eventBus: ProjectEventBus) {
+  const publishSelectionChanges = (projectId: string, before: CanvasDocument, after: CanvasDocument) => {
+    for (const { kind, payload } of routingChanges(before, after)) eventBus.publish(projectId, kind, payload);
+  };
+
+  const mutation = (editOf: (request: JsonObject) => CanvasEdit) => async (value: unknown) => {
+    const request = requirePayload(value);
+    const projectId = projectIdFrom(request);
+    const expectedRevision = requireExpectedRevision(request.expectedRevision);
+    const edit = editOf(request);
+    const snapshot = await openCanvas(repository, projectId, request.canvasId);
+    if (!isCurrentBasis(snapshot, request, edit.action)) {
+      return { ok: false as const, error: 'revision_conflict', current: snapshot };
+    }
+    const before = snapshot.document;
+    const { document: edited, result, isUnchanged } = edit.apply(before);
+    if (isUnchanged) {
+      const { revision } = snapshot;
+      return { ok: true as const, projectId, revision, document: before, idempotent: true, ...result };
+    }
+    const document = { ...edited, lastModified: Date.now() };
+    const canvasUpdate = buildCanvasDelta(before, document);
+    const answer = await repository.transact(projectId, {
+      ...canvasOf(request),
+      ...(request.expectedCanvasDocumentHash !== undefined && {
+        expectedCanvasDocumentHash: request.expectedCanvasDocumentHash as string,
+      }),
+      expectedRevision,
+      document,
+      action: edit.action,
+      summary: isNonBlank(request.summary) ? request.summary : edit.summary,
+      payload: ledgerPayload(request),
+      canvasUpdate: { ...canvasUpdate },
+      transientPresentation: isTransientPresentation(edit.scope, before, document, canvasUpdate),
+    });
+    if (!answer.ok) return answer;
+    publishSelectionChanges(projectId, before, document);
+    return { ...answer, ...result, canvasUpdate };
+  };
+
+  /** `auditAuthorization` is a capability of this process: no request can carry it. */
+  const save = async (value: unknown, auditAuthorization?: ClipAuditGuard) => {
+    const request = requirePayload(value);
+    const projectId = projectIdFrom(request);
+    const document = requireGraph(request.document);
+    const { document: before } = await openCanvas(repository, projectId, request.canvasId);
+    const authorization = isObject(request.destructiveAuthorization)
+      ? request.destructiveAuthorization
+      : undefined;
+    const destructiveSaveGuard = assertNonDestructiveSave(before, document, authorization);
+    const transaction: CanvasTransaction & { canvasId?: string } = {
+      ...canvasOf(request),
+      expectedRevision: requireExpectedRevision(request.expectedRevision),
+      document,
+      action: isNonEmptyText(request.action) ? request.action : 'canvas.save',
+      summary: isNonEmptyText(request.summary) ? request.summary : '保存画布',
+      payload: { ...(isObject(request.payload) && request.payload), destructiveSaveGuard },
+      canvasUpdate: { ...buildCanvasDelta(before, document) },
+    };
+    const answer = await repository.transact(
+      projectId,
+      auditAuthorization
+        ? withAuditAuthorization(
+            { ...transaction, expectedDocumentHash: request.expectedDocumentHash as string | undefined },
+            auditAuthorization,
+          )
+        : transaction,
+    );
+    if (answer.ok) publishSelectionChanges(projectId, before, document);
+    return answer;
+  };
+
+  return Object.freeze({
+    save,
+    patch: mutation(patchCanvas),
+
+    async cloneNode(value: unknown) {
+      const { request, projectId } = cloneRequestFrom(value);
+      requireCloneIds(request);
+      return repository.cloneCanvasNode(projectId, request);
+    },
+
+    async cloneNodes(value: unknown) {
+      const { request, projectId } = cloneRequestFrom(value);
+      const { clones } = request;
+      if (!Array.isArray(clones) || clones.length < 1 || clones.length > MAX_CLONES) {
+        throw new Error('canvas_clones_invalid');
+      }
+      for (const item of clones) {
+        if (!isObject(item)) throw new Error('canvas_clone_invalid');
+        requireCloneIds(item);
+      }
+      return repository.cloneCanvasNodes(projectId, request);
+    },
+
+    addNode: mutation(addNode),
+    updateNode: mutation(updateNode),
+    deleteNodes: mutation(deleteNodes),
+    addEdge: mutation(addEdge),
+    deleteEdges: mutation(deleteEdges),
+    group: mutation(groupNodes),
+    ungroup: mutation(ungroupNodes),
+
+    /** Tells the project's followers how the recovery of a canvas went; writes nothing. */
+    async reportRecovery(value: unknown) {
+      const request = requirePayload(value);
+      const projectId = projectIdFrom(request);
+      const report = recoveryReportFrom(request);
+      const { revision } = await openCanvas(repository, projectId, request.canvasId);
+      eventBus.publish(projectId, 'canvas.recovery', { revision, report });
+      return { ok: true as const, projectId, result: report.result };
+    },
+  });
+}
+
+/** A writer that names the hash of its canvas may be behind on what happened elsewhere in the project. */
+function isCurrentBasis(snapshot: ProjectSnapshot, request: JsonObject, action: string): boolean {
+  const { projectId, document, canvasRevision } = snapshot;
+  const { expectedRevision, expectedCanvasDocumentHash, canvasId } = request;
+  if (expectedCanvasDocumentHash === undefined) return expectedRevision === snapshot.revision;
+  return canvasDocumentRevisionMatches(
+    { projectId, canvasId: canvasId as string, canvasRevision: canvasRevision as number },
+    snapshot,
+    expectedRevision,
+    expectedCanvasDocumentHash,
+    document,
+    action,
+  );
+}
+
+/** Whether the write only opens, closes or switches the tool panel of one node. The cheap tests come first. */
+function isTransientPresentation(
+  scope: CanvasEdit['scope'],
+  before: CanvasDocument,
+  after: CanvasDocument,
+  delta: CanvasDelta,
+): boolean {
+  const [updated] = delta.updatedNodes;
+  if (!scope || !updated || delta.updatedNodes.length > 1) return false;
+  const find = ({ nodes }: CanvasDocument) => nodes.find(({ id }) => id === updated.id);
+  const [old, now] = [find(before), find(after)];
+  return (
+    hasPresentationFieldChange(old, now) &&
+    (scope === 'node' || sameDocumentOutsideNodes(before, after)) &&
+    isPresentationOnlyNodeUpdate(delta, old, now)
+  );
+}
+
+function canvasOf({ canvasId }: JsonObject): { canvasId?: string } {
+  return canvasId === undefined ? {} : { canvasId: canvasId as string };
+}
+
+function ledgerPayload({ payload, audit, nodeId }: JsonObject): JsonObject {
+  const given = [payload, audit].find(isObject);
+  return { ...given, ...(isNonEmptyText(nodeId) && { nodeId }) };
+}
+
+/** The store judges the document; here it only has to be one that can be compared with the stored one. */
+function requireGraph(value: unknown): CanvasDocument {
+  if (!isObject(value) || ![...listOf(value.nodes), ...listOf(value.edges)].every(isObject)) {
+    throw new Error('canvas_document_invalid');
+  }
+  return value as CanvasDocument;
+}
+
+function cloneRequestFrom(value: unknown) {
+  const request = requirePayload(value);
+  const projectId = projectIdFrom(request);
+  requireExpectedRevision(request.expectedRevision);
+  return { request, projectId };
+}
+
+function requireCloneIds({ sourceNodeId, cloneNodeId }: JsonObject): void {
+  requireIdentifier(sourceNodeId, 'canvas_source_node_id');
+  requireIdentifier(cloneNodeId, 'canvas_clone_node_id');
+}
+
+function recoveryReportFrom({ result, durationMs, preservedCandidateCounts: counts }: JsonObject) {
+  const isCount = (value: unknown): value is number => isFiniteNumber(value) && value >= 0;
+  if (result !== 'restored' && result !== 'failed') throw new Error('canvas_recovery_result_invalid');
+  if (durationMs !== undefined && !isCount(durationMs)) throw new Error('canvas_recovery_duration_invalid');
+  if (counts !== undefined && !(isObject(counts) && Object.values(counts).every(isCount))) {
+    throw new Error('canvas_recovery_counts_invalid');
+  }
+  const rounded = Object.entries(counts ?? {}).map(([name, count]) => [name, Math.round(count as number)]);
+  return {
+    result,
+    ...(durationMs !== undefined && { durationMs: Math.round(durationMs) }),
+    ...(counts !== undefined && { preservedCandidateCounts: Object.fromEntries(rounded) }),
+  };
+}

@@ -1,0 +1,205 @@
+import assert from 'node:assert/strict';
+import { createHash } from 'node:crypto';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { type TestContext, test } from 'node:test';
+import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
+import type { JsonObject } from '../../../config/contracts/json-values.ts';
+import { createProjectStoreManager } from '../../repositories/manager/manager.ts';
+import { canvas, textNode } from '../../repositories/test-project.ts';
+import { createCanvasService } from './canvas-service.ts';
+import { createProjectEventBus, type ProjectEvent } from './project-event-bus.ts';
+
+interface Answer extends JsonObject {
+  ok: boolean;
+  revision: number;
+  document: CanvasDocument;
+  error?: string;
+}
+
+type Operation = (request: JsonObject) => Promise<unknown>;
+
+async function openService(context: TestContext, document = canvas(textNode('a'), textNode('b'))) {
+  const root = mkdtempSync(join(tmpdir(), 'fabrio-canvas-'));
+  const manager = createProjectStoreManager(root);
+  context.after(() => {
+    manager.close();
+    rmSync(root, { recursive: true, force: true });
+  });
+  await manager.createProject('film', document);
+  const bus = createProjectEventBus();
+  const events: ProjectEvent[] = [];
+  bus.subscribe((event) => events.push(event));
+  const service = createCanvasService(manager, bus);
+  /** Runs an operation on the newest revision. */
+  const edit = async (name: keyof typeof service, request: JsonObject): Promise<Answer> => {
+    const { revision } = await manager.openProject('film');
+    const operation = service[name] as Operation;
+    return (await operation({ projectId: 'film', expectedRevision: revision, ...request })) as Answer;
+  };
+  const canUndo = async () => (await manager.canvasHistoryState('film', {})).canUndo;
+  return { manager, service, events, edit, canUndo };
+}
+
+const edge = (id: string, sourceNodeId: string, targetNodeId: string) => ({ id, sourceNodeId, targetNodeId });
+
+test('edits of nodes and edges answer what they changed', async (context) => {
+  const { edit } = await openService(context);
+  const added = await edit('addNode', {
+    node: textNode('c'),
+    edges: [edge('ac', 'a', 'c'), edge('ab', 'a', 'b')],
+  });
+  assert.equal(added.document.edges.length, 2);
+  const grouped = await edit('group', { nodeIds: ['a', 'b', 'gone'], groupId: 'g', label: ' 场景 ' });
+  assert.deepEqual([grouped.groupId, grouped.skippedNodes], ['g', ['gone']]);
+  const removed = await edit('deleteNodes', { nodeIds: ['gone', 'g', 'c'] });
+  assert.deepEqual(
+    [removed.removedNodeIds, removed.removedEdgeIds, removed.updatedNodeIds],
+    [['g', 'c'], ['ac'], ['a', 'b']],
+  );
+  assert.ok(removed.document.nodes.every((node) => !('parentId' in node)));
+  const nothing = await edit('ungroup', { groupId: 'a' });
+  assert.deepEqual([nothing.idempotent, nothing.removed, nothing.revision], [true, false, removed.revision]);
+
+  const refused: [Parameters<typeof edit>[0], JsonObject, string][] = [
+    ['addNode', { node: textNode('a') }, 'canvas_node_exists'],
+    [
+      'addNode',
+      { node: textNode('d'), edges: [edge('x', 'a', 'd'), edge('x', 'b', 'd')] },
+      'canvas_edge_exists',
+    ],
+    ['updateNode', { nodeId: 'a', patch: { type: 'image' } }, 'canvas_node_patch_field_forbidden'],
+    ['updateNode', { nodeId: 'gone', patch: {} }, 'canvas_node_not_found'],
+    ['group', { nodeIds: ['a', 'b'], label: 'x'.repeat(41) }, 'canvas_group_label_invalid'],
+    ['deleteNodes', { nodeIds: ['a', 'a'] }, 'canvas_node_ids_duplicate'],
+    ['addEdge', { edge: edge('no id!', 'a', 'b') }, 'canvas_edge_id_invalid'],
+    ['patch', { expectedRevision: '3' }, 'canvas_expected_revision_invalid'],
+  ];
+  for (const [operation, request, code] of refused) {
+    await assert.rejects(edit(operation, request), { message: code });
+  }
+  assert.equal((await edit('updateNode', { nodeId: 'a', patch: {} })).revision, removed.revision + 1);
+});
+
+test('opening a tool panel is nothing to undo; anything with it is', async (context) => {
+  const { edit, canUndo } = await openService(context);
+  await edit('updateNode', { nodeId: 'a', patch: { data: { editorTool: 'crop' } } });
+  await edit('patch', { patch: [{ op: 'replace', path: '/nodes/1/data', value: { editorTool: 'crop' } }] });
+  assert.equal(await canUndo(), false);
+  await edit('patch', {
+    patch: [
+      { op: 'remove', path: '/nodes/0/data/editorTool' },
+      { op: 'replace', path: '/title', value: '第二场' },
+    ],
+  });
+  assert.equal(await canUndo(), true);
+});
+
+test('who holds the hash of its canvas may be behind on the project, not on the canvas', async (context) => {
+  const { manager, edit } = await openService(context);
+  await manager.transact('film', {
+    canvasId: 'film',
+    expectedRevision: 1,
+    document: { ...canvas(textNode('a')), canonicalCanvasId: 'film' },
+  });
+  const { revision, document } = await manager.openProject('film', { canvasId: 'film' });
+  const expectedCanvasDocumentHash = createHash('sha256')
+    .update(JSON.stringify(['film', document]))
+    .digest('hex');
+  const basis = { canvasId: 'film', expectedRevision: revision, expectedCanvasDocumentHash };
+  await manager.updateProjectMetadata('film', { displayName: '别处', expectedRevision: revision });
+  assert.ok((await manager.openProject('film')).revision > revision);
+
+  const move = { nodeId: 'a', patch: { position: { x: 5, y: 5 } } };
+  assert.equal(
+    (await edit('updateNode', { ...move, expectedRevision: revision })).error,
+    'revision_conflict',
+  );
+  assert.equal((await edit('updateNode', { ...move, ...basis })).ok, true);
+  assert.equal((await edit('updateNode', { ...move, ...basis })).error, 'revision_conflict');
+});
+
+test('a save that would empty the canvas needs the names of what goes', async (context) => {
+  const ids = ['a', 'b', 'c', 'd', 'e'];
+  const { manager, edit } = await openService(context, canvas(...ids.map((id) => textNode(id))));
+  const save = (document: unknown, confirmed?: string[]) =>
+    edit('save', {
+      document,
+      destructiveAuthorization: confirmed && { confirmDestructiveSave: true, removedNodeIds: confirmed },
+    });
+  const left = canvas(textNode('a'), textNode('b'));
+  await assert.rejects(save(left), { message: 'canvas_destructive_save_rejected' });
+  await assert.rejects(save(left, ['c', 'd']), { message: 'canvas_destructive_save_rejected' });
+  await assert.rejects(save(undefined), { message: 'canvas_document_invalid' });
+  await assert.rejects(save({ nodes: [null], edges: [] }), { message: 'canvas_document_invalid' });
+  assert.equal((await manager.openProject('film')).revision, 1);
+  assert.equal((await save(left, ['e', 'c', 'd'])).ok, true);
+});
+
+test('changed routes are announced without their secrets', async (context) => {
+  const { edit, events } = await openService(context);
+  const route = { source: 'cloud', providerId: 'p', modelId: 'm', apiKey: 'secret' };
+  const set = (path: string, value: unknown) => edit('patch', { patch: [{ op: 'add', path, value }] });
+  await set('/mediaRoutes', { image: route });
+  await set('/mediaRoutes', { image: { ...route, workflowId: 'w' } });
+  await set('/mediaRoutes', {});
+  await set('/agentProvider', { id: 'p', model: 'm' });
+  await edit('patch', { patch: [{ op: 'remove', path: '/agentProvider' }] });
+  const told = events.map(({ kind, mediaKind, providerId }) => [kind, mediaKind, providerId]);
+  assert.deepEqual(told, [
+    ['settings.media-route.changed', 'image', 'p'],
+    ['settings.media-route.cleared', 'image', undefined],
+    ['settings.agent-model.changed', undefined, 'p'],
+  ]);
+  assert.ok(!JSON.stringify(events).includes('secret'));
+});
+
+test('canvases are read in pages, searched, and pointed at', async (context) => {
+  const nodes = Array.from({ length: 60 }, (_, index) => textNode(`n${index}`, { text: `Szene ${index}` }));
+  const { service, events, edit } = await openService(context, canvas(...nodes));
+  const page = (query: JsonObject) => service.listNodes({ projectId: 'film', ...query });
+  assert.equal((await page({ limit: '0' })).nodes.length, 50);
+  assert.deepEqual(
+    (await page({ offset: '58', type: 'text' })).nodes.map(({ id }) => id),
+    ['n58', 'n59'],
+  );
+  assert.equal((await page({ type: 'image' })).total, 0);
+  const search = async (query: string) => (await service.search({ projectId: 'film', query })).nodes.length;
+  assert.deepEqual([await search(' SZENE 59'), await search(' ')], [1, 0]);
+
+  const focus = await edit('focus', { nodeIds: ['gone', 'n1'], padding: 0.5 });
+  assert.deepEqual([focus.forwarded, focus.missing], [['n1'], ['gone']]);
+  await edit('selection', { nodeIds: ['n2'] });
+  await assert.rejects(edit('selection', { nodeIds: ['gone'] }), { message: 'canvas_node_not_found' });
+  assert.deepEqual(service.getSelection('film').nodeIds, ['n2']);
+  assert.deepEqual(
+    events.map(({ kind }) => kind),
+    ['canvas.focus', 'canvas.selection'],
+  );
+});
+
+test('a text is changed by content, and not at all when the place is unclear', async (context) => {
+  const { service, edit } = await openService(context, canvas(textNode('a', { text: 'one two one' })));
+  const { contentHash, content } = await service.readText({ projectId: 'film', nodeId: 'a' });
+  assert.equal(content, 'one two one');
+  const change = (occurrence?: number) =>
+    edit('applyTextEdits', {
+      nodeId: 'a',
+      expectedContentHash: contentHash,
+      edits: [
+        {
+          annotationId: 'x',
+          exact: 'one',
+          replacement: '1',
+          ...(occurrence !== undefined && { occurrence }),
+        },
+      ],
+    });
+  const unclear = await change();
+  assert.deepEqual([unclear.ok, unclear.error], [false, 'canvas_text_anchor_conflict']);
+  const changed = await change(1);
+  assert.equal(changed.document.nodes[0]?.data.text, 'one two 1');
+  assert.notEqual(changed.contentHash, contentHash);
+  await assert.rejects(change(1), { message: 'canvas_text_content_conflict' });
+});

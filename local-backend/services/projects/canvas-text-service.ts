@@ -1,0 +1,110 @@
+// Reads and changes of the texts inside canvas nodes, piece by piece.
+import { buildCanvasDelta } from '../../../config/contracts/canvas-delta.ts';
+import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
+import { projectIdFrom, requireIdentifier, requirePayload } from '../../../config/contracts/identifiers.ts';
+import { isNonEmptyText, isObject, type JsonObject, textOf } from '../../../config/contracts/json-values.ts';
+import type { ProjectStoreManager } from '../../repositories/manager/manager.ts';
+import {
+  applyCanvasAnchoredTextEdits,
+  applyCanvasTextEdits,
+  canvasTextEditRequestHash,
+  grepCanvasText,
+  readCanvasText,
+} from '../../text/canvas-text.ts';
+import { openCanvas } from './open-canvas.ts';
+
+const DEFAULT_MATCHES = 50;
+
+export function createCanvasTextService(repository: ProjectStoreManager) {
+  return Object.freeze({
+    async grepText(value: unknown) {
+      const request = requirePayload(value);
+      const projectId = projectIdFrom(request);
+      const { revision, document } = await openCanvas(repository, projectId, request.canvasId);
+      const limit = Number(request.limit) || DEFAULT_MATCHES;
+      return { projectId, revision, matches: grepCanvasText(document, request.keyword, limit) };
+    },
+
+    async readText(value: unknown) {
+      const request = requirePayload(value);
+      const projectId = projectIdFrom(request);
+      const nodeId = requireIdentifier(request.nodeId, 'canvas_node_id');
+      const { revision, document } = await openCanvas(repository, projectId, request.canvasId);
+      const { start, length } = request;
+      return {
+        projectId,
+        revision,
+        ...readCanvasText(document, nodeId, fieldOf(request), start, length),
+      };
+    },
+
+    async applyTextEdits(value: unknown) {
+      const request = requirePayload(value);
+      const projectId = projectIdFrom(request);
+      const { actionId } = request;
+      if (actionId !== undefined) requireIdentifier(actionId, 'agent_action_id');
+      const snapshot = await openCanvas(repository, projectId, request.canvasId);
+      const { revision, document: before } = snapshot;
+      if (request.expectedRevision !== revision) {
+        return { ok: false as const, error: 'revision_conflict', current: snapshot };
+      }
+      const change = changeText(before, request);
+      if (!change.ok) {
+        const { contentHash, results } = change;
+        return { ok: false as const, error: 'canvas_text_anchor_conflict', contentHash, results };
+      }
+      const { document, contentHash, previousContentHash, details } = change;
+      const nodeId = request.nodeId as string;
+      const canvasUpdate = buildCanvasDelta(before, document);
+      const answer = await repository.transact(projectId, {
+        ...(request.canvasId !== undefined && { canvasId: request.canvasId as string }),
+        expectedRevision: revision,
+        document,
+        action: 'canvas.text.delta.apply',
+        summary: isNonEmptyText(request.summary) ? request.summary : `差量修改文本 ${nodeId}`,
+        payload: {
+          nodeId,
+          field: fieldOf(request),
+          previousContentHash,
+          contentHash,
+          ...(actionId !== undefined && { actionId, editsHash: canvasTextEditRequestHash(request) }),
+        },
+        canvasUpdate: { ...canvasUpdate },
+        textDocumentWrites: backingDocumentWrites(document, nodeId, fieldOf(request)),
+      });
+      return answer.ok ? { ...answer, contentHash, canvasUpdate, ...details } : answer;
+    },
+  });
+}
+
+function changeText(document: CanvasDocument, request: JsonObject) {
+  const nodeId = requireIdentifier(request.nodeId, 'canvas_node_id');
+  const expectedHash = textOf(request.expectedContentHash);
+  const { edits } = request;
+  if (!isAnchored(edits)) {
+    const change = applyCanvasTextEdits(document, nodeId, fieldOf(request), expectedHash, edits);
+    return { ok: true as const, ...change, details: {} };
+  }
+  const change = applyCanvasAnchoredTextEdits(document, nodeId, fieldOf(request), expectedHash, edits);
+  if (!change.ok) return { ok: false as const, contentHash: expectedHash, results: change.results };
+  return { ...change, details: { editResults: change.results, appliedEdits: change.applied } };
+}
+
+/** One edit that names its passage by content makes the whole list one of that kind. */
+function isAnchored(edits: unknown): boolean {
+  return (
+    Array.isArray(edits) &&
+    edits.some((edit) => isObject(edit) && ('exact' in edit || 'annotationId' in edit))
+  );
+}
+
+/** A text node's document with its versions follows the node in the same commit. */
+function backingDocumentWrites(document: CanvasDocument, nodeId: string, field: string) {
+  const data = document.nodes.find(({ id }) => id === nodeId)?.data;
+  const documentId = data?.backingDocumentId;
+  return field === 'text' && isNonEmptyText(documentId) ? [{ documentId, nodeId, text: data?.text }] : [];
+}
+
+function fieldOf({ field }: JsonObject): string {
+  return textOf(field) || 'text';
+}

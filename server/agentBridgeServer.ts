@@ -1,0 +1,70 @@
+// Builds the server once, from the environment it was started with, and starts it.
+import { randomBytes } from 'node:crypto';
+import { createServer } from 'node:http';
+import { join, resolve } from 'node:path';
+import { createAbsentAgentProviders } from './agent-providers.ts';
+import { startAgentBridgeServerLifecycle } from './agentBridgeServerLifecycle.ts';
+import { createBridgeRequestBoundary } from './bridgeBrowserOrigins.ts';
+import { createSqliteLocalBackendComposition } from './composition/local-backend-services.ts';
+import { attachLocalBackendWebSocket } from './event-socket.ts';
+import { createLocalBackendHttpRouter } from './local-backend-router.ts';
+import { createPluginStaticDiagnostic } from './plugin-static-diagnostic.ts';
+import { createRequestHandler, createRequestPipeline } from './request-pipeline.ts';
+import { readTarget } from './request-target.ts';
+
+const HOST = '127.0.0.1';
+const { env } = process;
+const PORT = Number(env.QUILLION_AGENT_PORT || 17331);
+const PROJECT_ROOT = resolve(env.QUILLION_PROJECT_ROOT || '.');
+const PAGE_ROOT = env.QUILLION_RENDERER_DIST || join(import.meta.dirname, '..', 'dist', 'page');
+
+const drawToken = () => randomBytes(32).toString('base64url');
+const bridgeToken = drawToken();
+const workspaceGrantToken = drawToken();
+
+const boundary = createBridgeRequestBoundary({
+  port: PORT,
+  browserOrigins: env.QUILLION_ALLOWED_ORIGINS,
+  token: bridgeToken,
+  isMediaRead({ method, url }) {
+    const { path, isExact } = readTarget(url);
+    return (
+      (method === 'GET' || method === 'HEAD') &&
+      isExact &&
+      /^\/files\/project-streams\/[0-9a-f]{64}$/.test(path)
+    );
+  },
+});
+const localBackend = createSqliteLocalBackendComposition(PROJECT_ROOT, {
+  projectsRoot: env.QUILLION_PROJECTS_ROOT,
+  resourceRoot: env.QUILLION_RESOURCE_ROOT,
+});
+
+const pipeline = createRequestPipeline({
+  host: HOST,
+  port: PORT,
+  boundary,
+  backend: localBackend,
+  router: createLocalBackendHttpRouter(localBackend),
+  agentProviders: createAbsentAgentProviders(),
+  pageRoot: PAGE_ROOT,
+  pluginStaticDiagnostic: createPluginStaticDiagnostic(env),
+});
+const server = createServer(createRequestHandler(pipeline));
+// Large uploads and long agent runs take their time; by default the server would cut them off after five minutes.
+server.requestTimeout = 0;
+
+startAgentBridgeServerLifecycle({
+  server,
+  host: HOST,
+  port: PORT,
+  localBackend,
+  eventSocket: attachLocalBackendWebSocket(server, localBackend.eventBus, {
+    isAllowedOrigin: boundary.isAllowedProjectEventOrigin,
+    validateToken: boundary.validBridgeTokenValue,
+  }),
+  remoteMobileLifecycle: { stop: async () => {} },
+  bridgeToken,
+  workspaceGrantToken,
+  stopCliSessions() {},
+});

@@ -1,0 +1,63 @@
+// Sends files, whole or one byte range of them, so that players can seek.
+import { createReadStream } from 'node:fs';
+import type { IncomingMessage, ServerResponse } from 'node:http';
+import { pipeline } from 'node:stream';
+import type { MarkDelivery } from './plugin-static-diagnostic.ts';
+
+export interface BinaryFile {
+  /** Resolved and checked by the service that names it. */
+  filePath: string;
+  size: number;
+  mimeType: string;
+  sha256: string;
+}
+
+interface ByteRange {
+  start: number;
+  end: number;
+}
+
+/** Answers at once; the transfer goes on by itself. A file that can't be read to its end cuts the answer short. */
+export function sendLocalBinary(
+  req: IncomingMessage,
+  res: ServerResponse,
+  file: BinaryFile,
+  mark?: MarkDelivery,
+): void {
+  const { filePath, size, mimeType, sha256 } = file;
+  res.setHeader('Accept-Ranges', 'bytes');
+  res.setHeader('Content-Type', mimeType);
+  res.setHeader('ETag', `"sha256-${sha256}"`);
+  res.setHeader('Cache-Control', 'private, no-cache');
+  const header = req.headers.range;
+  const range = header ? byteRange(header, size) : undefined;
+  if (header && !range) {
+    res.writeHead(416, { 'Content-Range': `bytes */${size}` }).end();
+    return;
+  }
+  const length = range ? range.end - range.start + 1 : size;
+  res.setHeader('Content-Length', length);
+  if (range) res.setHeader('Content-Range', `bytes ${range.start}-${range.end}/${size}`);
+  res.writeHead(range ? 206 : 200);
+  mark?.('headers');
+  if (length === 0) {
+    // A stream can't be asked for no byte at all.
+    res.end();
+    return;
+  }
+  const content = createReadStream(filePath, range ?? { start: 0, end: size - 1 });
+  if (mark) for (const point of ['open', 'data', 'end']) content.once(point, () => mark(point));
+  pipeline(content, res, () => {});
+}
+
+/** One range of bytes, or nothing when it can't be served. */
+export function byteRange(header: string, size: number): ByteRange | undefined {
+  const [, first, last] = /^bytes=(\d*)-(\d*)$/.exec(header) ?? [];
+  if (first === undefined || last === undefined) return undefined;
+  const [from, to] = [Number(first), Number(last)];
+  if (!Number.isSafeInteger(from) || !Number.isSafeInteger(to)) return undefined;
+  const isSuffix = first === '' && last !== '';
+  const start = isSuffix ? Math.max(0, size - to) : from;
+  const end = isSuffix || last === '' ? size - 1 : Math.min(to, size - 1);
+  return end < start || start >= size ? undefined : { start, end };
+}

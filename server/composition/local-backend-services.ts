@@ -1,0 +1,80 @@
+// Builds every service of the server exactly once. The one projects root feeds all that read or write a project.
+import { resolve } from 'node:path';
+import { resolveProjectsRoot } from '../../local-backend/files/projects-root.ts';
+import {
+  attachProjectCanvasStore,
+  type ProjectCanvasStore,
+} from '../../local-backend/repositories/canvas-collection.ts';
+import {
+  createWorkerProjectStoreManager,
+  type WorkerProjectStoreManager,
+} from '../../local-backend/repositories/manager/worker-manager.ts';
+import {
+  type ComfyRunPort,
+  createCanvasComfyExecutionService,
+} from '../../local-backend/services/projects/canvas-comfy-execution-service.ts';
+import { createCanvasService } from '../../local-backend/services/projects/canvas-service.ts';
+import { createProjectEventBus } from '../../local-backend/services/projects/project-event-bus.ts';
+import { createProjectService } from '../../local-backend/services/projects/project-service.ts';
+import { createLocalBackendFacade, type LocalBackendFacade } from './local-backend-facade.ts';
+import { unavailableComfyPolicy, unavailableService } from './unavailable-services.ts';
+
+export interface LocalBackendOptions {
+  /** An absolute folder that directly holds the project folders. */
+  projectsRoot?: string;
+  resourceRoot?: string;
+}
+
+export type ProjectRepository = WorkerProjectStoreManager & ProjectCanvasStore;
+export type LocalBackendServices = ReturnType<typeof createLocalBackendServices>;
+
+export function createSqliteLocalBackendComposition(
+  projectRoot: string,
+  options: LocalBackendOptions = {},
+): LocalBackendFacade {
+  const projectsRoot = resolveProjectsRoot(projectRoot, options.projectsRoot);
+  const manager = createWorkerProjectStoreManager(projectsRoot);
+  const projectRepository = attachProjectCanvasStore(projectsRoot, manager);
+  const resourceRoot = resolve(options.resourceRoot || projectRoot);
+  return createLocalBackendFacade(
+    createLocalBackendServices({ projectRepository, projectsRoot, resourceRoot }),
+  );
+}
+
+export function createLocalBackendServices(store: {
+  projectRepository: ProjectRepository;
+  projectsRoot: string;
+  resourceRoot: string;
+}) {
+  const { projectRepository } = store;
+  if (!projectRepository) throw new Error('PROJECT_REPOSITORY_REQUIRED');
+  const eventBus = createProjectEventBus();
+  const comfyRunService = unavailableService<ComfyRunPort>('COMFY_RUN_SERVICE_UNAVAILABLE');
+  const frozenComfyPolicy = unavailableComfyPolicy();
+  const services = Object.freeze({
+    ...store,
+    eventBus,
+    projectService: createProjectService(projectRepository),
+    canvasService: createCanvasService(projectRepository, eventBus),
+    comfyRunService,
+    frozenComfyPolicy,
+    canvasComfyExecutionService: createCanvasComfyExecutionService({
+      repository: projectRepository,
+      comfyRunService,
+      frozenPolicy: frozenComfyPolicy,
+    }),
+    runtimeService: createIdleRuntimeService(),
+    prewarmComfy: async () => ({ skipped: 'COMFY_MANAGED_ROOT_REQUIRED' }),
+    prepareStartupRuntimes: async (_signal: AbortSignal) => {},
+  });
+  projectRepository.onChanged((event) => eventBus.publish(event.projectId, event.kind, event));
+  return services;
+}
+
+/** A server without runtimes of its own holds none and has none to stop. */
+function createIdleRuntimeService() {
+  return Object.freeze({
+    status: () => ({ helpers: [], leases: {} }),
+    shutdown: async () => {},
+  });
+}

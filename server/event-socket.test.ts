@@ -1,0 +1,114 @@
+import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { type TestContext, test } from 'node:test';
+import { WebSocket } from 'ws';
+import { applyJSONDelta, type JsonStateDeltaOperation } from '../config/contracts/json-delta.ts';
+import { createProjectEventBus } from '../local-backend/services/projects/project-event-bus.ts';
+import { attachLocalBackendWebSocket } from './event-socket.ts';
+
+interface Frame {
+  type: string;
+  kind?: string;
+  revision?: number;
+  document?: unknown;
+  documentDelta?: { version: 1; baseRevision: number; operations: JsonStateDeltaOperation[] };
+  [member: string]: unknown;
+}
+
+async function open(context: TestContext) {
+  const bus = createProjectEventBus();
+  const server = createServer();
+  await once(server.listen(0, '127.0.0.1'), 'listening');
+  const { port } = server.address() as AddressInfo;
+  const sockets = attachLocalBackendWebSocket(server, bus, {
+    isAllowedOrigin: ({ headers }) => headers.origin !== 'http://evil.test',
+    validateToken: (token) => token === 'right',
+  });
+  context.after(() => {
+    sockets.close();
+    server.close();
+  });
+
+  /** Collects the frames of one client; `frames(n)` waits until there are n. */
+  const connect = (target: string, protocols: string[] = ['foo', 'ql-token.right'], headers = {}) => {
+    const socket = new WebSocket(`ws://127.0.0.1:${port}${target}`, protocols, { headers });
+    const received: Frame[] = [];
+    socket.on('message', (data) => received.push(JSON.parse(String(data))));
+    const frames = async (count: number) => {
+      while (received.length < count) await once(socket, 'message');
+      return received;
+    };
+    return { socket, frames };
+  };
+  return { bus, sockets, connect };
+}
+
+const canvas = (text: string) => ({
+  nodes: [{ id: 'a', data: { text, notes: 'n'.repeat(500) } }],
+  edges: [],
+});
+
+test('a client gets the hello, what it missed, and then each document as its difference', async (context) => {
+  const { bus, connect } = await open(context);
+  bus.publish('film', 'document', { revision: 1, document: canvas('one') });
+  bus.publish('other', 'document', { revision: 8, document: canvas('not yours') });
+  const { socket, frames } = connect('/api/events?projectId=film&documentDeltas=1');
+  const [hello, first] = await frames(2);
+  assert.equal(socket.protocol, 'ql-token.right');
+  const stand = { epoch: bus.epoch, currentSequence: 1, resetRequired: false, documentDeltas: 1 };
+  assert.deepEqual(hello, { type: 'project.hello', projectId: 'film', ...stand });
+  assert.deepEqual([first?.revision, first?.document], [1, canvas('one')]);
+
+  const later = [canvas('two'), canvas('two'), canvas('x'.repeat(70_000)), canvas('four'), canvas('five')];
+  for (const [index, document] of later.entries()) {
+    bus.publish('film', 'document', { revision: index + 2, document });
+  }
+  bus.publish('film', 'canvas.focus', { revision: 6 });
+  const received = (await frames(8)).slice(2);
+  // One document is too different from the last, one would be longer as a difference.
+  const isDelta = received.map(({ documentDelta }) => documentDelta !== undefined);
+  assert.deepEqual(isDelta, [true, true, false, true, true, false]);
+  let document: unknown = first?.document;
+  for (const [index, expected] of later.entries()) {
+    const { documentDelta, document: whole } = received[index]!;
+    if (documentDelta) assert.equal(documentDelta.baseRevision, index + 1);
+    document = documentDelta ? applyJSONDelta(document, documentDelta.operations) : whole;
+    assert.deepEqual(document, expected);
+  }
+});
+
+test('a client from before a restart is told to read the project again, and follows what comes', async (context) => {
+  const { bus, connect } = await open(context);
+  bus.publish('film', 'document', { revision: 1 });
+  const { frames } = connect('/api/events?projectId=film&after=1&epoch=earlier');
+  assert.equal((await frames(1))[0]?.resetRequired, true);
+  bus.publish('film', 'document', { revision: 2, document: canvas('two') });
+  assert.deepEqual((await frames(2))[1]?.document, canvas('two'));
+});
+
+test('who is not admitted is cut off without an answer', async (context) => {
+  const { connect } = await open(context);
+  const refused: [string, string[]?, object?][] = [
+    ['/api/events?projectId=film', ['ql-token.wrong']],
+    ['/api/events?projectId=film', ['ql-token.right'], { 'x-quillion-token': 'wrong' }],
+    ['/api/events?projectId=film', ['ql-token.right'], { origin: 'http://evil.test' }],
+    ['/api/events'],
+    ['/api/events?projectId=../film'],
+    ['/api/other?projectId=film'],
+  ];
+  for (const [target, protocols, headers] of refused) {
+    const [error] = await once(connect(target, protocols, headers).socket, 'error');
+    assert.equal((error as NodeJS.ErrnoException).code, 'ECONNRESET', target);
+  }
+});
+
+test('clients hear that the server is going', async (context) => {
+  const { sockets, connect } = await open(context);
+  const { socket, frames } = connect('/api/events?projectId=film');
+  await frames(1);
+  sockets.close();
+  const [code, reason] = await once(socket, 'close');
+  assert.deepEqual([code, String(reason)], [1001, 'server shutdown']);
+});

@@ -1,0 +1,15 @@
+import type { ServerResponse } from 'node:http';
+
+export type JsonWriter = typeof json;
+
+/** Writes the whole answer; an absent body is an empty one. */
+export function json(res: ServerResponse, status: number, body?: unknown): void {
+  res.statusCode = status;
+  res.setHeader('Content-Type', 'application/json; charset=utf-8');
+  res.end(body === undefined ? '' : JSON.stringify(body));
+}
+
+/** The body of every refusal. */
+export function failure(error: unknown): { ok: false; error: string } {
+  return { ok: false, error: error instanceof Error ? error.message : String(error) };
+}

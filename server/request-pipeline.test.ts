@@ -1,0 +1,217 @@
+import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { createServer, request as httpRequest, type IncomingHttpHeaders } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { after, before, test } from 'node:test';
+import { createAbsentAgentProviders } from './agent-providers.ts';
+import { createBridgeRequestBoundary } from './bridgeBrowserOrigins.ts';
+import { unavailableService } from './composition/unavailable-services.ts';
+import { json } from './json-answer.ts';
+import { createPluginStaticDiagnostic } from './plugin-static-diagnostic.ts';
+import { createRequestHandler, createRequestPipeline, type PipelineServices } from './request-pipeline.ts';
+
+const TOKEN = 'a'.repeat(43);
+const FRAME = `/api/web-pages/frame/${'0f'.repeat(32)}`;
+const JSON_BODY = { 'content-type': 'application/json; charset=utf-8' };
+
+const unbuilt: PipelineServices['backend'] = {
+  pluginService: unavailableService('PLUGIN_SERVICE_UNAVAILABLE'),
+  webPageService: unavailableService('WEB_PAGE_SERVICE_UNAVAILABLE'),
+  runtimeService: { status: () => ({ helpers: [], leases: {} }), shutdown: async () => {} },
+};
+
+let port = 0;
+const server = createServer();
+before(async () => {
+  await once(server.listen(0, '127.0.0.1'), 'listening');
+  port = (server.address() as AddressInfo).port;
+});
+after(() => server.close());
+
+function pipeline(services: Partial<PipelineServices> = {}) {
+  return createRequestPipeline({
+    host: '127.0.0.1',
+    port,
+    boundary: createBridgeRequestBoundary({
+      port,
+      browserOrigins: undefined,
+      token: TOKEN,
+      isMediaRead: () => false,
+    }),
+    backend: unbuilt,
+    router: {
+      route: async (_method, url) => ({ matched: true, status: 200, body: { secret: url.pathname } }),
+    },
+    agentProviders: createAbsentAgentProviders(),
+    pageRoot: import.meta.dirname,
+    ...services,
+  });
+}
+
+/** Sends the target as it is written: a browser's own client would tidy it up first. */
+async function send(method: string, path: string, headers: object = {}, body?: string) {
+  const sent = httpRequest({ port, host: '127.0.0.1', method, path, headers: { ...headers } });
+  sent.end(body);
+  const [answer] = await once(sent, 'response');
+  const text = (await answer.setEncoding('utf8').toArray()).join('');
+  return { status: answer.statusCode as number, headers: answer.headers as IncomingHttpHeaders, text };
+}
+
+test('each request is answered by one row of the table', async () => {
+  const stages = pipeline().map((stage) => ({
+    ...stage,
+    answer: ({ res }: Parameters<typeof stage.answer>[0]) => json(res, 200, stage.name),
+  }));
+  server.removeAllListeners('request').on('request', createRequestHandler(stages));
+  const token = { 'x-quillion-token': TOKEN };
+  const cases: [row: string, method: string, path: string, headers?: object][] = [
+    ['host', 'GET', '/agent/health', { host: `evil.test:${port}` }],
+    ['origin', 'GET', '/agent/health', { origin: 'http://localhost:5173/' }],
+    ['preflight', 'OPTIONS', '/api/projects'],
+    ['unreadable-target', 'GET', '*'],
+    ['project-media-streams', 'POST', '/api/media/project-streams'],
+    ['integration-api', 'GET', '/api/integration/v1/projects'],
+    ['health', 'GET', '/agent/health'],
+    ['session-token', 'GET', '/agent/health?'],
+    ['not-found', 'GET', '/agent/health?x=1', token],
+    ['status', 'GET', '/agent/status?provider=codex-cli'],
+    ['public-plugin-files', 'GET', '/api/plugins/x/static/index.html?v=2'],
+    ['session-token', 'GET', '/api/plugins/x/static/'],
+    ['session-token', 'GET', '/api/plugins/x/data/state.json'],
+    ['public-web-page-frames', 'GET', FRAME],
+    ['session-token', 'GET', `${FRAME}?x`],
+    ['session-token', 'GET', FRAME.toUpperCase().replace('/API/WEB-PAGES/FRAME', '/api/web-pages/frame')],
+    ['page', 'GET', '/'],
+    ['page', 'HEAD', '/projects/film'],
+    ['session-token', 'GET', '/api/projects'],
+    ['session-token', 'GET', '/api/projects', { 'x-quillion-token': 'b'.repeat(43) }],
+    ['session-token', 'GET', '/api/projects', { 'x-quillion-token': 'a'.repeat(42) }],
+    ['session-token', 'POST', '/anything'],
+    ['web-search', 'GET', '/api/web/search?q=x', token],
+    ['web-fetch', 'GET', '/api/web/fetch', token],
+    ['rendered-finalize', 'POST', '/api/clip/finalize-rendered?projectId=p', token],
+    ['remote-mobile', 'GET', '/api/remote-mobile/status', token],
+    ['event-socket-path', 'GET', '/api/events?projectId=p', token],
+    ['router-content-type', 'DELETE', '/api/assets', token],
+    ['router-content-type', 'POST', '/api/projects', { ...token, 'content-type': 'text/plain' }],
+    ['router', 'POST', '/api/projects', { ...token, ...JSON_BODY }],
+    ['router', 'GET', '/files/id/x', token],
+    ['post-content-type', 'POST', '/anything', { ...token, 'content-type': 'text/plain' }],
+    ['workspace', 'GET', '/workspace/roots', token],
+    ['agent-runs', 'POST', '/agent/run', { ...token, ...JSON_BODY }],
+    ['not-found', 'POST', '/agent/run?x', { ...token, ...JSON_BODY }],
+    ['not-found', 'GET', '/anything', token],
+  ];
+  for (const [row, method, path, headers] of cases) {
+    const { text } = await send(method, path, headers);
+    if (method !== 'HEAD') assert.equal(JSON.parse(text), row, `${method} ${path}`);
+  }
+  const named = new Set(cases.map(([row]) => row));
+  assert.deepEqual(
+    stages.map(({ name }) => name).filter((name) => !named.has(name)),
+    [],
+  );
+});
+
+test('no spelling of a public path reaches a private route without the token', async () => {
+  server.removeAllListeners('request').on('request', createRequestHandler(pipeline()));
+  const climbs = [
+    '../',
+    '%2e%2e/',
+    '.%2E/',
+    '..\\',
+    '..%2f',
+    '..%5c',
+    '%252e%252e/',
+    './../',
+    '..;/',
+    '..//',
+  ];
+  const bases = [
+    '/api/plugins/x/static/',
+    '/api/plugins/x/static/a/',
+    '/api/web-pages/frame/',
+    '/assets/',
+    '/',
+  ];
+  const goals = ['projects', 'api/projects', 'agent/conversations'];
+  for (const climb of climbs) {
+    for (const base of bases) {
+      for (const goal of goals) {
+        for (const depth of [1, 2, 3, 4, 5]) {
+          const path = base + climb.repeat(depth) + goal;
+          const { text } = await send('GET', path);
+          assert.ok(!text.includes('secret'), path);
+        }
+      }
+    }
+  }
+  for (const path of [
+    '//api/projects',
+    '/\\api/projects',
+    '/%61pi/projects',
+    `http://127.0.0.1:${port}/api/projects`,
+  ]) {
+    assert.ok(!(await send('GET', path)).text.includes('secret'), path);
+  }
+});
+
+test('the pages of a plug-in are public, and their delivery can be timed', async (context) => {
+  const folder = mkdtempSync(join(tmpdir(), 'fabrio-plugin-'));
+  context.after(() => rmSync(folder, { recursive: true }));
+  const log = join(folder, 'log');
+  const filePath = join(folder, 'page');
+  writeFileSync(filePath, 'editor');
+  const asked: unknown[] = [];
+  const pluginService = {
+    async staticDescriptor(...names: unknown[]) {
+      asked.push(names);
+      return { filePath, size: 6, mimeType: 'text/html', sha256: 'ab' };
+    },
+  };
+  const env = { QL_PLUGIN_STATIC_DIAGNOSTIC: '1', QL_PLUGIN_STATIC_DIAGNOSTIC_PATH: log };
+  const pluginStaticDiagnostic = createPluginStaticDiagnostic(env);
+  const stages = pipeline({ backend: { ...unbuilt, pluginService }, pluginStaticDiagnostic });
+  server.removeAllListeners('request').on('request', createRequestHandler(stages));
+  assert.equal((await send('GET', '/api/plugins/clip/static/a%20b/index.html?v=1')).text, 'editor');
+  assert.deepEqual(asked, [['clip', 'a b/index.html']]);
+  assert.equal((await send('GET', '/api/plugins/clip/static/%')).status, 404);
+  const lines = readFileSync(log, 'utf8')
+    .trim()
+    .split('\n')
+    .map((line) => JSON.parse(line));
+  const points = lines.filter(({ request }) => request === 1).map(({ event }) => event);
+  assert.deepEqual(points, ['begin', 'headers', 'open', 'data', 'end', 'finish', 'close']);
+});
+
+test('bodies are read up to their limit, and errors of a route are its answer', async () => {
+  const received: unknown[] = [];
+  const router: PipelineServices['router'] = {
+    async route(_method, { pathname }, body) {
+      received.push(body);
+      if (pathname === '/api/broken') throw new Error('canvas_node_invalid');
+      return pathname === '/api/nothing' ? null : { matched: true, status: 200, body: null };
+    },
+  };
+  server.removeAllListeners('request').on('request', createRequestHandler(pipeline({ router })));
+  const post = async (path: string, body?: string) => {
+    const { status, text } = await send('POST', path, { 'x-quillion-token': TOKEN, ...JSON_BODY }, body);
+    return [status, JSON.parse(text)];
+  };
+  assert.deepEqual(await post('/api/x', ' '), [200, null]);
+  assert.deepEqual(await post('/api/x', '{"a":"画"}'), [200, null]);
+  assert.deepEqual(received, [{}, { a: '画' }]);
+  assert.deepEqual(await post('/api/broken'), [400, { ok: false, error: 'canvas_node_invalid' }]);
+  assert.deepEqual(await post('/api/nothing'), [404, { ok: false, error: 'LocalBackend route not found' }]);
+  assert.equal((await post('/api/x', '{'))[0], 400);
+
+  const large = ' '.repeat(50 * 1024 * 1024 + 1);
+  assert.deepEqual(await post('/api/x', large), [
+    400,
+    { ok: false, error: '请求体超过 52428800 字节安全限制' },
+  ]);
+  assert.deepEqual(await post('/api/projects/import-file', large), [200, null]);
+});

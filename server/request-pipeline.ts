@@ -1,0 +1,281 @@
+// Who answers a request: the first row of this table that claims it.
+import type { IncomingMessage, ServerResponse } from 'node:http';
+import {
+  createAgentBridgeStatus,
+  readRuntimeActivity,
+} from '../local-backend/runtime/agent-bridge-status.ts';
+import type { AgentProviders } from './agent-providers.ts';
+import { type BinaryFile, sendLocalBinary } from './binary-response.ts';
+import type { BridgeRequestBoundary } from './bridgeBrowserOrigins.ts';
+import type { LocalBackendFacade } from './composition/local-backend-facade.ts';
+import type { Controller, ControllerRouteResult } from './controllers/controller.ts';
+import { failure, json } from './json-answer.ts';
+import { sendPageFile } from './page-files.ts';
+import type { PluginStaticDiagnostic } from './plugin-static-diagnostic.ts';
+import { readBody } from './read-body.ts';
+import { type RequestTarget, readTarget } from './request-target.ts';
+
+export interface PipelineServices {
+  host: string;
+  port: number;
+  boundary: BridgeRequestBoundary;
+  backend: Pick<LocalBackendFacade, 'pluginService' | 'webPageService' | 'runtimeService'>;
+  router: Controller;
+  agentProviders: AgentProviders;
+  /** The folder of the built page. */
+  pageRoot: string;
+  pluginStaticDiagnostic?: PluginStaticDiagnostic;
+}
+
+export interface BridgeRequest extends RequestTarget {
+  req: IncomingMessage;
+  res: ServerResponse;
+  method: string;
+}
+
+export interface Stage {
+  name: string;
+  claims(request: BridgeRequest): boolean;
+  answer(request: BridgeRequest): void | Promise<void>;
+}
+
+const ROUTER_BODY_BYTES = 50 * 1024 * 1024;
+const IMPORT_BODY_BYTES = 66 * 1024 * 1024;
+
+const PLUGIN_STATIC_PATH = /^\/api\/plugins\/([^/]+)\/static\/(.+)$/;
+const WEB_PAGE_FRAME_PATH = /^\/api\/web-pages\/frame\/[0-9a-f]{64}$/;
+const BACKEND_PATH = /^\/(?:api|files|agent|workspace)\//;
+const FINALIZE_PATH = /^\/api\/(?:clip|director)\/finalize-rendered/;
+const AGENT_PATH = /^\/agent\/(?:tool-result|run|run-stream|cancel|context-usage|compact)$/;
+
+/** Everything below the row "session-token" needs the token; what stands above it is public or has checks of its own. */
+export function createRequestPipeline(services: PipelineServices): readonly Stage[] {
+  const { boundary } = services;
+  return Object.freeze([
+    {
+      name: 'host',
+      claims: ({ req }) => !boundary.hostAllowed(req),
+      answer: refuse(403, '本地 Agent bridge Host 无效'),
+    },
+    {
+      name: 'origin',
+      claims: ({ req, res }) => !boundary.applyLoopbackCors(req, res),
+      answer: refuse(403, 'Origin 不在本地 Web 客户端白名单中'),
+    },
+    {
+      name: 'preflight',
+      claims: ({ method }) => method === 'OPTIONS',
+      answer: ({ res }) => void res.writeHead(204).end(),
+    },
+    {
+      name: 'unreadable-target',
+      claims: ({ path }) => path === '',
+      answer: refuse(400, '请求地址无效'),
+    },
+    {
+      name: 'project-media-streams',
+      claims: ({ path }) =>
+        path === '/api/media/project-streams' || path.startsWith('/files/project-streams/'),
+      answer: refuse(503, 'PROJECT_MEDIA_STREAMS_UNAVAILABLE'),
+    },
+    {
+      name: 'integration-api',
+      claims: ({ path }) => path.startsWith('/api/integration/v1/'),
+      answer: refuse(400, 'INTEGRATION_API_UNAVAILABLE'),
+    },
+    {
+      name: 'health',
+      claims: ({ method, path, isExact }) => method === 'GET' && path === '/agent/health' && isExact,
+      answer: ({ res }) => answerHealth(res, services),
+    },
+    {
+      name: 'status',
+      claims: ({ method, path }) => method === 'GET' && path === '/agent/status',
+      answer: ({ res, url }) => answerStatus(res, url, services),
+    },
+    {
+      name: 'public-plugin-files',
+      claims: ({ method, path }) => method === 'GET' && PLUGIN_STATIC_PATH.test(path),
+      answer: (request) => answerPluginFile(request, services),
+    },
+    {
+      name: 'public-web-page-frames',
+      claims: ({ method, path, isExact }) => method === 'GET' && WEB_PAGE_FRAME_PATH.test(path) && isExact,
+      answer: (request) => answerWebPageFrame(request, services),
+    },
+    {
+      // A client that sends a token is no browser opening the workspace: it gets a plain "not found".
+      name: 'page',
+      claims: ({ method, path, req }) =>
+        (method === 'GET' || method === 'HEAD') &&
+        !BACKEND_PATH.test(path) &&
+        req.headers['x-quillion-token'] === undefined,
+      answer: ({ req, res, path }) => sendPageFile(req, res, services.pageRoot, path),
+    },
+    {
+      name: 'session-token',
+      claims: ({ req }) => !boundary.validBridgeToken(req),
+      answer: refuse(401, '本地 Agent bridge 会话令牌无效'),
+    },
+    {
+      name: 'web-search',
+      claims: ({ method, path }) => method === 'GET' && path.startsWith('/api/web/search'),
+      answer: refuse(502, 'WEB_SEARCH_UNAVAILABLE'),
+    },
+    {
+      name: 'web-fetch',
+      claims: ({ method, path }) => method === 'GET' && path.startsWith('/api/web/fetch'),
+      answer: refuse(502, 'WEB_FETCH_UNAVAILABLE'),
+    },
+    {
+      name: 'rendered-finalize',
+      claims: ({ method, path }) => method === 'POST' && FINALIZE_PATH.test(path),
+      answer: refuse(503, 'RENDERED_FINALIZE_UNAVAILABLE'),
+    },
+    {
+      name: 'remote-mobile',
+      claims: ({ path }) => path.startsWith('/api/remote-mobile/'),
+      answer: refuse(503, 'REMOTE_MOBILE_UNAVAILABLE'),
+    },
+    {
+      name: 'event-socket-path',
+      claims: ({ path }) => path.startsWith('/api/events'),
+      answer: refuse(426, '该端点要求 WebSocket upgrade'),
+    },
+    {
+      name: 'router-content-type',
+      claims: (request) => isRouterPath(request) && isWrite(request) && !bringsJson(request),
+      answer: refuse(415, '写请求只接受 application/json'),
+    },
+    {
+      name: 'router',
+      claims: isRouterPath,
+      answer: (request) => answerFromRouter(request, services.router),
+    },
+    {
+      name: 'post-content-type',
+      claims: (request) => request.method === 'POST' && !bringsJson(request),
+      answer: refuse(415, 'POST 只接受 application/json'),
+    },
+    {
+      name: 'workspace',
+      claims: ({ path }) => path.startsWith('/workspace/'),
+      answer: refuse(503, 'WORKSPACE_ACCESS_UNAVAILABLE'),
+    },
+    {
+      name: 'agent-runs',
+      claims: ({ method, path, isExact }) => method === 'POST' && isExact && AGENT_PATH.test(path),
+      answer: refuse(503, 'AGENT_RUNS_UNAVAILABLE'),
+    },
+    {
+      name: 'not-found',
+      claims: () => true,
+      answer: refuse(404, 'Not Found'),
+    },
+  ] satisfies Stage[]);
+}
+
+/** The listener of the HTTP server. A fault in one answer costs that answer alone. */
+export function createRequestHandler(stages: readonly Stage[]) {
+  return async (req: IncomingMessage, res: ServerResponse): Promise<void> => {
+    const request = { ...readTarget(req.url), req, res, method: req.method ?? 'GET' };
+    try {
+      await stages.find((stage) => stage.claims(request))?.answer(request);
+    } catch (error) {
+      if (res.headersSent) res.destroy();
+      else json(res, 500, failure(error));
+    }
+  };
+}
+
+function refuse(status: number, error: string): Stage['answer'] {
+  return ({ res }) => json(res, status, { ok: false, error });
+}
+
+function answerHealth(res: ServerResponse, { host, port, agentProviders, backend }: PipelineServices): void {
+  const providers = agentProviders.snapshot();
+  res.setHeader('Cache-Control', 'no-store');
+  json(res, 200, {
+    ...createAgentBridgeStatus({ pid: process.pid, host, port, ...providers }),
+    ...configurationErrorOf(providers),
+    runtimeActivity: readRuntimeActivity(backend.runtimeService),
+  });
+}
+
+async function answerStatus(
+  res: ServerResponse,
+  url: URL,
+  { host, port, agentProviders }: PipelineServices,
+): Promise<void> {
+  const providers = await agentProviders.refresh(url.searchParams.get('provider') || undefined);
+  res.setHeader('Cache-Control', 'no-store');
+  json(res, 200, {
+    ...createAgentBridgeStatus({ pid: process.pid, host, port, ...providers }),
+    ...configurationErrorOf(providers),
+  });
+}
+
+function configurationErrorOf({ configurationError }: { configurationError?: string }) {
+  return configurationError === undefined ? {} : { configurationError };
+}
+
+/** Asks the one operation that reads such files: no other route can be reached without a token. */
+async function answerPluginFile(
+  { req, res, path }: BridgeRequest,
+  { backend, pluginStaticDiagnostic }: PipelineServices,
+): Promise<void> {
+  const mark = pluginStaticDiagnostic?.(path, res);
+  try {
+    const [, pluginId = '', file = ''] = PLUGIN_STATIC_PATH.exec(path) ?? [];
+    const descriptor = await backend.pluginService.staticDescriptor!(pluginId, decodeURIComponent(file));
+    sendLocalBinary(req, res, descriptor as BinaryFile, mark);
+  } catch (error) {
+    const isBrokenPath = error instanceof URIError;
+    json(res, 404, isBrokenPath ? failure('Plugin static file not found') : failure(error));
+  }
+}
+
+async function answerWebPageFrame(
+  { res, path }: BridgeRequest,
+  { backend }: PipelineServices,
+): Promise<void> {
+  try {
+    const frame = await backend.webPageService.readFrame!(path.slice(path.lastIndexOf('/') + 1));
+    const { html, headers } = frame as { html: string; headers: Record<string, string> };
+    res.writeHead(html ? 200 : 404, headers).end(html);
+  } catch (error) {
+    json(res, 404, failure(error));
+  }
+}
+
+async function answerFromRouter(request: BridgeRequest, router: Controller): Promise<void> {
+  const { req, res, method, url } = request;
+  let result: ControllerRouteResult | null;
+  try {
+    result = await router.route(method, url, isWrite(request) ? await readJsonBody(request) : {});
+  } catch (error) {
+    return json(res, 400, failure(error));
+  }
+  if (!result) json(res, 404, failure('LocalBackend route not found'));
+  else if ('binary' in result) sendLocalBinary(req, res, result.binary);
+  else if ('html' in result) res.writeHead(result.status, { ...result.headers }).end(result.html);
+  else json(res, result.status, result.body);
+}
+
+async function readJsonBody({ req, path }: BridgeRequest): Promise<unknown> {
+  const limit = path === '/api/projects/import-file' ? IMPORT_BODY_BYTES : ROUTER_BODY_BYTES;
+  const text = await readBody(req, limit);
+  return text.trim() === '' ? {} : JSON.parse(text);
+}
+
+function isRouterPath({ path }: BridgeRequest): boolean {
+  return path.startsWith('/api/') || path.startsWith('/files/');
+}
+
+function isWrite({ method }: BridgeRequest): boolean {
+  return ['POST', 'PUT', 'PATCH', 'DELETE'].includes(method);
+}
+
+function bringsJson({ req }: BridgeRequest): boolean {
+  return req.headers['content-type']?.split(';')[0]?.trim().toLowerCase() === 'application/json';
+}
