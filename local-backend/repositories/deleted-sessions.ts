@@ -1,0 +1,55 @@
+// Chats that were deleted stay deleted, also when an older copy of the database comes back.
+import { randomUUID } from 'node:crypto';
+import { existsSync, readFileSync } from 'node:fs';
+import { isObject } from '../../config/contracts/json-values.ts';
+import type { ProjectDatabase } from './engine.ts';
+import { readMeta, writeMeta } from './meta-table.ts';
+import type { ProjectStore } from './project-store.ts';
+
+const DELETED_SESSION = 'deleted_session:';
+const DELETION_LIST = 'sessions/project/deleted.json';
+
+export function deletedSessionIds(db: ProjectDatabase): string[] {
+  return db
+    .all<{ key: string }>(`SELECT key FROM meta WHERE key GLOB '${DELETED_SESSION}*'`)
+    .map(({ key }) => key.slice(DELETED_SESSION.length));
+}
+
+export function reconcileDeletedSessions(store: ProjectStore): void {
+  const { db } = store.image;
+  for (const { id, at } of readDeletionList(store)) {
+    db.run('INSERT OR IGNORE INTO meta (key, value) VALUES (?, ?)', DELETED_SESSION + id, String(at));
+  }
+  const deleted = new Set(deletedSessionIds(db));
+  if (!deleted.size) return;
+  for (const row of db.all<{ request_id: string; run_json: string }>(
+    'SELECT request_id, run_json FROM agent_runs',
+  )) {
+    const run: unknown = JSON.parse(row.run_json);
+    const threads = isObject(run) ? [run.threadKey, isObject(run.identity) && run.identity.threadKey] : [];
+    if (threads.some((thread) => typeof thread === 'string' && deleted.has(thread))) {
+      db.run('DELETE FROM agent_runs WHERE request_id = ?', row.request_id);
+    }
+  }
+  for (const id of deleted) db.run('DELETE FROM agent_conversations WHERE conversation_id = ?', id);
+  const current = readMeta(db, 'default_session_id') ?? `chat_default_${store.projectId}`;
+  if (deleted.has(current)) writeMeta(db, 'default_session_id', `chat_default_${randomUUID()}`);
+}
+
+function readDeletionList(store: ProjectStore): { id: string; at: number }[] {
+  const path = store.payloadFiles.target(DELETION_LIST);
+  if (!existsSync(path)) return [];
+  const list: unknown = JSON.parse(readFileSync(path, 'utf8'));
+  const valid =
+    Array.isArray(list) &&
+    list.every(
+      (entry) =>
+        isObject(entry) &&
+        typeof entry.id === 'string' &&
+        entry.id.length >= 1 &&
+        entry.id.length <= 240 &&
+        Number.isFinite(entry.at),
+    );
+  if (!valid) throw new Error('project_session_deletions_invalid');
+  return list;
+}
