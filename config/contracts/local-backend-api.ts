@@ -17,9 +17,11 @@ import type {
 export interface CanvasDirectoryEntry {
   canvasId: string;
   displayName: string;
-  createdAt?: number;
-  updatedAt?: number;
+  /** True for the one canvas that lives as long as its project. */
+  isDefault: boolean;
   pinned?: boolean;
+  createdAt?: number | null;
+  updatedAt?: number | null;
 }
 
 export interface CanvasList {
@@ -38,10 +40,28 @@ interface OnCanvas extends InProject {
 }
 
 export interface CanvasHistoryState {
+  projectId: string;
   canUndo: boolean;
   canRedo: boolean;
-  [detail: string]: unknown;
+  pastCount: number;
+  futureCount: number;
 }
+
+/** A canvas as a window shows it. Its `revision` and `canvasRevision` are the basis of the write that activates it. */
+export interface OpenedCanvas {
+  projectId: string;
+  canvasId: string;
+  isDefault: boolean;
+  displayName: string;
+  document: CanvasDocument;
+  revision: number;
+  canvasRevision: number;
+  currentCanvasId: string;
+}
+
+export type ProjectDeletion =
+  | { ok: true; projectId: string; deletedAt: number; permanent: true; revision?: number }
+  | { ok: false; error: 'revision_conflict'; current: { projectId: string; revision: number } };
 
 /** The methods whose records are settled; every other one takes and answers what its service says. */
 export interface ProjectMethods {
@@ -54,23 +74,28 @@ export interface ProjectMethods {
     displayName: string;
     expectedRevision: number;
   }): Promise<StoreWriteResult | RevisionConflict>;
-  projectDelete(payload: { projectId: string; expectedRevision?: number }): Promise<unknown>;
+  projectCoverAssets(payload: { projectId: string }): Promise<{ assetId: string }[]>;
+  projectDelete(payload: { projectId: string; expectedRevision?: number }): Promise<ProjectDeletion>;
   projectDiagnostics(payload?: InProject): Promise<Record<string, unknown> & { revision: number }>;
   projectLedger(payload?: InProject & { limit?: number }): Promise<LedgerEntry[]>;
   projectTransact(payload: OnCanvas & CanvasTransaction): Promise<StoreWriteResult | RevisionConflict>;
   projectCanonicalPatch(payload: OnCanvas & CanonicalPatchRequest): Promise<CanonicalPatchAnswer>;
   projectCanvasHistoryState(payload: OnCanvas): Promise<CanvasHistoryState>;
   projectCanvasHistoryStep(
-    payload: OnCanvas & { direction: 'undo' | 'redo'; expectedRevision: number },
-  ): Promise<StoreWriteResult | WriteRefusal>;
+    payload: OnCanvas & { action: 'undo' | 'redo'; expectedRevision: number },
+  ): Promise<(StoreWriteResult & { history: CanvasHistoryState }) | WriteRefusal>;
   projectCanvasList(payload: InProject): Promise<CanvasList>;
   projectCanvasCreate(
     payload: InProject & { canvasId: string; displayName?: string },
   ): Promise<{ projectId: string; canvas: CanvasDirectoryEntry }>;
-  projectCanvasRename(payload: OnCanvas & { displayName: string }): Promise<unknown>;
-  projectCanvasDelete(payload: OnCanvas): Promise<unknown>;
-  projectCanvasPin(payload: OnCanvas & { pinned?: boolean }): Promise<unknown>;
-  projectCanvasOpen(payload: OnCanvas & { activate?: boolean }): Promise<Record<string, unknown>>;
+  projectCanvasRename(
+    payload: OnCanvas & { displayName: string },
+  ): Promise<{ projectId: string; canvas: CanvasDirectoryEntry; renamed: boolean }>;
+  projectCanvasDelete(payload: OnCanvas): Promise<{ projectId: string; canvasId: string; deleted: true }>;
+  projectCanvasPin(
+    payload: OnCanvas & { pinned?: boolean },
+  ): Promise<{ projectId: string; canvas: CanvasDirectoryEntry }>;
+  projectCanvasOpen(payload: OnCanvas & { activate?: boolean }): Promise<OpenedCanvas>;
   projectTextDocumentRead(payload: OnCanvas & Record<string, unknown>): Promise<Record<string, unknown>>;
   projectTextDocumentWrite(payload: OnCanvas & Record<string, unknown>): Promise<Record<string, unknown>>;
   onProjectChanged(listener: (event: ProjectChangeEvent) => void): () => void;

@@ -80,8 +80,9 @@ export interface ProjectChangeEvent {
   kind: string;
   revision: number;
   canvasId: string;
+  /** Absent, with its time, only for a project that has no first document yet. */
   document?: CanvasDocument;
-  updatedAt: number;
+  updatedAt?: number;
   ledgerId?: number;
   idempotent?: true;
   [detail: string]: unknown;

@@ -18,17 +18,29 @@ export interface CoverAssetDescriptor {
   tombstoned?: boolean;
 }
 
-/** Hands every asset to the visitor, in the order of the table's rows. */
-export type AssetScan = (visit: (assetId: unknown, metadataText: string) => void) => void;
+/**
+ * Hands the assets to the visitor in the order of the table's rows: all of them, or at least the wanted ones and,
+ * when none are named, every image.
+ */
+export type AssetScan = (
+  visit: (assetId: unknown, metadataText: string) => void,
+  wanted?: readonly string[],
+) => void;
 
-/** The cover chosen from an open database. */
+/** The cover chosen from an open database. Runs with every save, so it reads no more rows than it must. */
 export function coverAssetsFromDatabase(db: ProjectDatabase): CoverAssetDescriptor[] {
-  return selectCoverAssets((visit) => {
-    for (const row of db.all('SELECT asset_id, metadata_json FROM assets ORDER BY rowid')) {
-      visit(row.asset_id, String(row.metadata_json));
-    }
+  return selectCoverAssets((visit, wanted) => {
+    const rows = wanted
+      ? db.all(
+          `${ASSETS} WHERE asset_id IN (SELECT value FROM json_each(?)) ORDER BY rowid`,
+          JSON.stringify(wanted),
+        )
+      : db.all(`${ASSETS} WHERE instr(metadata_json, '"image"') ORDER BY rowid`);
+    for (const row of rows) visit(row.asset_id, String(row.metadata_json));
   });
 }
+
+const ASSETS = 'SELECT asset_id, metadata_json FROM assets';
 
 /** The images of the earliest collage, else the first image. A scan may run twice. */
 export function selectCoverAssets(scan: AssetScan): CoverAssetDescriptor[] {
@@ -82,7 +94,7 @@ function collageAssets(collage: unknown[], scan: AssetScan): CoverAssetDescripto
     for (const [position, entry] of wanted.entries()) {
       if (entry === id) found.set(position, descriptor);
     }
-  });
+  }, wanted);
   return [...found]
     .sort(([a], [b]) => a - b)
     .slice(0, MAX_COVER_ASSETS)

@@ -1,0 +1,126 @@
+import assert from 'node:assert/strict';
+import { spawnSync } from 'node:child_process';
+import fs, { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { syncBuiltinESMExports } from 'node:module';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { type TestContext, test } from 'node:test';
+import { canvas, textNode } from '../test-project.ts';
+import { createProjectStoreManager } from './manager.ts';
+import { PROJECT_METHODS } from './method-names.ts';
+
+function openManager(context: TestContext) {
+  const root = mkdtempSync(join(tmpdir(), 'fabrio-manager-'));
+  const manager = createProjectStoreManager(root);
+  context.after(() => {
+    manager.close();
+    rmSync(root, { recursive: true, force: true });
+  });
+  return { root, manager };
+}
+
+test('the manager offers every operation by its name', (context) => {
+  const { manager } = openManager(context);
+  const extra = ['quarantineProject', 'setProjectPresence', 'collectIdleProjects', 'memoryState', 'close'];
+  assert.deepEqual(Object.keys(manager).sort(), [...PROJECT_METHODS, ...extra].sort());
+});
+
+test('only the default project comes into being by being used', async (context) => {
+  const { root, manager } = openManager(context);
+  await assert.rejects(manager.openProject('default'), /^Error: project_not_found$/);
+  await assert.rejects(manager.diagnostics('film'), /^Error: project_not_found$/);
+  assert.equal((await manager.diagnostics('default')).revision, 0);
+  const healed = await manager.openProject('default');
+  assert.deepEqual([healed.healed, healed.revision, healed.document.title], [true, 1, 'default']);
+  assert.equal((await manager.bootstrap('default', canvas(textNode('late')))).document.nodes.length, 0);
+  assert.deepEqual(
+    readdirSync(root).filter((name) => !name.startsWith('.')),
+    ['default'],
+  );
+});
+
+test('a project is created whole, or not at all', async (context) => {
+  const { root, manager } = openManager(context);
+  const broken = canvas(textNode('a'), textNode('a'));
+  await assert.rejects(manager.createProject('film', broken), /^Error: project_document_node_duplicate$/);
+  assert.equal(existsSync(join(root, 'film')), false);
+  const created = await Promise.allSettled([1, 2].map(() => manager.createProject('film', canvas())));
+  assert.deepEqual(
+    created.map((answer) => (answer.status === 'fulfilled' ? answer.value.revision : answer.reason.message)),
+    [1, 'project_target_exists'],
+  );
+  await assert.rejects(manager.createProject('index', canvas()), /^Error: project_id_invalid$/);
+  mkdirSync(join(root, 'taken'));
+  await assert.rejects(manager.createProject('taken', canvas()), /^Error: project_target_exists$/);
+});
+
+test('a deleted project is gone for every process that still has it open', async (context) => {
+  const { root, manager } = openManager(context);
+  const other = createProjectStoreManager(root);
+  context.after(() => other.close());
+  await manager.createProject('film', canvas());
+  await other.openProject('film');
+  assert.deepEqual(await manager.deleteProject('film', 7), {
+    ok: false,
+    error: 'revision_conflict',
+    current: { projectId: 'film', revision: 1 },
+  });
+  const answer = await manager.deleteProject('film', 1);
+  assert.deepEqual(answer.ok && [answer.permanent, answer.revision], [true, 1]);
+  await assert.rejects(other.flush('film'), /^Error: project_not_found$/);
+  await assert.rejects(manager.createProject('film', canvas()), /^Error: project_not_found$/);
+  assert.deepEqual(readdirSync(root), ['.locks']);
+});
+
+test('a deletion that the system refuses leaves the whole project', async (context) => {
+  const { root, manager } = openManager(context);
+  await manager.createProject('film', canvas(textNode('a')));
+  const { renameSync } = fs;
+  fs.renameSync = (from, to) => {
+    if (String(to).includes('.delete-')) throw Object.assign(new Error('in use'), { code: 'EBUSY' });
+    renameSync(from, to);
+  };
+  syncBuiltinESMExports();
+  await assert.rejects(manager.deleteProject('film'), /in use/).finally(() => {
+    fs.renameSync = renameSync;
+    syncBuiltinESMExports();
+  });
+  assert.equal((await manager.openProject('film')).document.nodes.length, 1);
+  await manager.deleteProject('film');
+  assert.equal(existsSync(join(root, 'film')), false);
+});
+
+test('what a deletion had to leave behind goes at the next start', async (context) => {
+  const { root } = openManager(context);
+  const remains = join(root, `.film.delete-${crypto.randomUUID()}`);
+  mkdirSync(join(remains, 'assets'), { recursive: true });
+  const manager = createProjectStoreManager(root);
+  context.after(() => manager.close());
+  while (existsSync(remains)) await new Promise((resolve) => setTimeout(resolve, 5));
+});
+
+test('listing projects loads no database engine', async (context) => {
+  const { root, manager } = openManager(context);
+  await manager.createProject('film', canvas());
+  await manager.createProject('clip', canvas());
+  const list = () => {
+    const code = `
+      import { createProjectStoreManager } from '${new URL('./manager.ts', import.meta.url)}';
+      const manager = createProjectStoreManager(${JSON.stringify(root)});
+      const projects = await manager.listProjects();
+      await manager.readProjectCoverAssets('film');
+      console.log(JSON.stringify([projects, process.moduleLoadList.some((name) => name.includes('sqlite'))]));`;
+    return JSON.parse(
+      spawnSync(process.execPath, ['--input-type=module', '-e', code], { encoding: 'utf8' }).stdout,
+    );
+  };
+  const [projects, loaded] = list();
+  assert.equal(loaded, false);
+  assert.deepEqual(
+    projects.map(({ projectId }: { projectId: string }) => projectId),
+    ['clip', 'film'],
+  );
+  for (const name of ['film', 'clip']) rmSync(join(root, name, 'project.json'));
+  writeFileSync(join(root, 'film', 'notes.txt'), '');
+  assert.deepEqual(list(), [projects, false]);
+});

@@ -1,0 +1,123 @@
+// The projects of one root as this thread serves them. Other threads and processes serve the same folder: every call
+// holds the project's lock from its first look at the file to its last write.
+import { PROJECT_ID } from '../../../config/contracts/identifiers.ts';
+import { hasControlCharacter } from '../../../config/contracts/json-values.ts';
+import { closeProjectStore } from '../open-store.ts';
+import { createProjectFileLock } from '../project-lock.ts';
+import { removeDeletedRemains } from './delete-project.ts';
+import {
+  createProjectMemoryLifecycle,
+  type PresenceAnswer,
+  type ProjectMemoryState,
+  type ProjectPresence,
+} from './memory-lifecycle.ts';
+import {
+  createProjectStoreManagerFacade,
+  type ProjectChangeListener,
+  type ProjectMethods,
+} from './method-table.ts';
+import { createProjectAccess } from './project-access.ts';
+
+export { applyCanonicalPatch } from '../../../config/contracts/canonical-document.ts';
+export { SCHEMA_VERSION } from '../project-sidecar.ts';
+
+const SWEEP_INTERVAL_MS = 60_000;
+
+/** The operations on projects that every holder of a manager has, whichever thread does the work. */
+export interface ProjectStoreManager extends ProjectMethods {
+  quarantineProject: ProjectMethods['quarantine'];
+  setProjectPresence(presence: ProjectPresence): Promise<PresenceAnswer>;
+  /** Releases the projects that have been idle for long enough and answers their ids. */
+  collectIdleProjects(): Promise<string[]>;
+  memoryState(): Promise<ProjectMemoryState>;
+}
+
+export type LocalProjectStoreManager = ProjectStoreManager & { close(): void };
+
+export interface ProjectStoreManagerOptions {
+  /** Names this manager as the owner of its lock markers. */
+  workerToken?: string;
+  memoryLifecycle?: { idleMs?: number; onReleased?: (projectIds: string[]) => void };
+}
+
+export function createProjectStoreManager(
+  projectsRoot: string,
+  { workerToken, memoryLifecycle }: ProjectStoreManagerOptions = {},
+): LocalProjectStoreManager {
+  const access = createProjectAccess(projectsRoot);
+  const listeners = new Set<ProjectChangeListener>();
+  const lock = createProjectFileLock(projectsRoot, workerToken);
+  const memory = createProjectMemoryLifecycle({
+    ...access,
+    ...memoryLifecycle,
+    closeStore: closeProjectStore,
+  });
+  const methods = createProjectStoreManagerFacade({ access, listeners });
+
+  const timer = setInterval(() => {
+    try {
+      memory.sweep();
+    } catch (error) {
+      console.error('PROJECT_MEMORY_COLLECTION_FAILED', error);
+    }
+  }, SWEEP_INTERVAL_MS);
+  timer.unref();
+  void removeDeletedRemains(projectsRoot);
+
+  /** Runs a call on a project while the project stays in memory and no other call works on it. */
+  const guarded =
+    (name: string, operation: AnyOperation): AnyOperation =>
+    async (...args) => {
+      const [projectId, other] = args;
+      if (!isProjectId(projectId) || COLD_READS.has(name)) return operation(...args);
+      const endLease = memory.begin(projectId);
+      try {
+        const release = await lock.acquire(
+          TWO_PROJECTS.has(name) && isProjectId(other) ? [projectId, other] : [projectId],
+        );
+        try {
+          return await operation(...args);
+        } finally {
+          release();
+        }
+      } finally {
+        endLease();
+      }
+    };
+
+  const { onChanged, ...operations } = methods;
+  const guardedOperations = Object.fromEntries(
+    Object.entries(operations).map(([name, operation]) => [name, guarded(name, operation as AnyOperation)]),
+  ) as unknown as Omit<ProjectMethods, 'onChanged'>;
+  return Object.freeze({
+    ...guardedOperations,
+    onChanged,
+    quarantineProject: guardedOperations.quarantine,
+    setProjectPresence: async (presence: ProjectPresence) => memory.setPresence(presence),
+    collectIdleProjects: async () => memory.sweep(),
+    memoryState: async () => memory.snapshot(),
+    close() {
+      clearInterval(timer);
+      memory.dispose();
+      for (const projectId of [...access.stores.keys()]) access.discard(projectId);
+      listeners.clear();
+      lock.dispose();
+    },
+  });
+}
+
+export function assertProjectDisplayNameSafe(value: unknown): string {
+  const name = String(value ?? '');
+  if (hasControlCharacter(name)) throw new Error('project_name_blocked');
+  return name;
+}
+
+type AnyOperation = (...args: unknown[]) => Promise<unknown>;
+
+/** Looking at a card neither opens the project nor keeps it in memory. */
+const COLD_READS: ReadonlySet<string> = new Set(['readProjectCoverAssets', 'getProjectCoverAsset']);
+const TWO_PROJECTS: ReadonlySet<string> = new Set(['moveProject', 'canvasSnapshotCopy']);
+
+function isProjectId(value: unknown): value is string {
+  return typeof value === 'string' && PROJECT_ID.test(value);
+}

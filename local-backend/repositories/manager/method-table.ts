@@ -1,0 +1,289 @@
+// What each operation on a project runs, on which view of it, and which change it announces. Every way into the
+// program (command table, IPC channels, routes) leads to one of these rows.
+import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
+import { DEFAULT_PROJECT_ID } from '../../../config/contracts/identifiers.ts';
+import { isObject } from '../../../config/contracts/json-values.ts';
+import type { CanvasTransaction, ProjectChangeEvent } from '../../../config/contracts/project-answers.ts';
+import { readCanvasAssets, readModels } from '../asset-views.ts';
+import { canvasHistoryState, canvasHistoryStep } from '../canvas-history.ts';
+import {
+  type CanvasLifecycleRequest,
+  canvasDirectoryWrite,
+  canvasSnapshotLifecycle,
+} from '../canvas-lifecycle.ts';
+import {
+  deleteCanvasPreview,
+  getCanvasPreview,
+  listCanvasPreviews,
+  setCanvasPreview,
+} from '../canvas-previews.ts';
+import { scopedCanvasStore } from '../canvas-snapshots.ts';
+import { changeEvent } from '../change-events.ts';
+import { flush } from '../database-image.ts';
+import { diagnostics, exportDocument, listAgentConversations, listLedger } from '../diagnostics.ts';
+import { readPluginDraft, readPluginStorage, writePluginDraft, writePluginStorage } from '../plugin-nodes.ts';
+import { pluginState, setPluginEnabled } from '../plugin-states.ts';
+import { listProjects, readProjectCoverAssets } from '../project-list.ts';
+import { bootstrap, isManagedWorkspaceTarget, updateProjectMetadata } from '../project-metadata.ts';
+import type { ProjectStore } from '../project-store.ts';
+import * as texts from '../text-documents.ts';
+import { canonicalPatch, transact } from '../transact.ts';
+import { deleteProject } from './delete-project.ts';
+import type { ProjectMethodName } from './method-names.ts';
+import { bootstrappedProject, createProject, openProject } from './open-project.ts';
+import type { ProjectAccess } from './project-access.ts';
+
+export type ProjectChangeListener = (event: ProjectChangeEvent) => void;
+export type ProjectMethods = ReturnType<typeof createProjectStoreManagerFacade>;
+
+export interface ProjectMethodContext {
+  access: ProjectAccess;
+  listeners: Set<ProjectChangeListener>;
+}
+
+/** How a row reaches the project's store: the default project may be created by it, or must exist as any other. */
+type Route = 'accessProject' | 'requireExisting';
+type Operation<Payload, Answer> = (store: ProjectStore, payload: Payload) => Answer;
+
+interface Announcement {
+  /** Whether an answer that changed nothing is announced too. */
+  whenIdempotent?: boolean;
+  details?: object;
+}
+
+export function createProjectStoreManagerFacade({ access, listeners }: ProjectMethodContext) {
+  /** The whole project, and so its active canvas. */
+  const onProject =
+    <Payload = unknown, Answer = unknown>(
+      operation: Operation<Payload, Answer>,
+      route: Route = 'accessProject',
+    ) =>
+    async (projectId: string, payload?: Payload): Promise<Answer> =>
+      operation(access[route](projectId), payload as Payload);
+
+  /** The canvas that the payload names, else the active one. */
+  const onCanvas =
+    <Payload, Answer>(operation: Operation<Payload, Answer>) =>
+    async (projectId: string, payload: Payload & OnCanvas): Promise<Answer> =>
+      operation(canvasView(access.accessProject(projectId), payload), payload);
+
+  const emit = (store: ProjectStore, answer: object, kind: string, details?: object) => {
+    const event = changeEvent(store, answer, kind, details);
+    for (const listener of listeners) listener(event);
+  };
+
+  const announce = <Answer>(
+    store: ProjectStore,
+    answer: Answer,
+    kind: string,
+    { whenIdempotent = true, details }: Announcement = {},
+  ): Answer => {
+    if (isObject(answer) && answer.ok === true && (whenIdempotent || !answer.idempotent)) {
+      emit(store, answer, kind, details);
+    }
+    return answer;
+  };
+
+  /** A write to the canvas that the payload names, announced with the canvas as it then is. */
+  const writes = <Payload, Answer>(
+    kind: string,
+    operation: Operation<Payload, Answer>,
+    announcement?: Announcement,
+  ) => onCanvas((store, payload: Payload) => announce(store, operation(store, payload), kind, announcement));
+
+  const coverAssets = (projectId: string) => {
+    access.assertNoMaintenance(projectId);
+    if (!access.projectExists(projectId)) throw new Error('project_not_found');
+    return readProjectCoverAssets(access.projectDirectory(projectId), projectId);
+  };
+
+  const table = {
+    listProjects: async () => listProjects(access.projectsRoot),
+    isManagedWorkspaceTarget: onProject(isManagedWorkspaceTarget, 'requireExisting'),
+    setCanvasPreview: async (projectId: string, canvas: unknown, preview?: unknown) =>
+      setCanvasPreview(
+        access.requireExisting(projectId),
+        canvasIdOf(canvas),
+        isObject(canvas) ? canvas.preview : preview,
+      ),
+    listCanvasPreviews: onProject(listCanvasPreviews, 'requireExisting'),
+    getCanvasPreview: async (projectId: string, canvas: unknown) =>
+      getCanvasPreview(access.requireExisting(projectId), canvasIdOf(canvas)),
+    deleteCanvasPreview: onProject(deleteCanvasPreview, 'requireExisting'),
+    listDeletedProjects: notBuilt('listDeletedProjects'),
+    openProject: async (projectId: string, options: OnCanvas = {}) =>
+      openProject(access.requireExisting(projectId), options.canvasId),
+    createProject: async (projectId: string, initialDocument: CanvasDocument) =>
+      createProject(access, projectId, initialDocument),
+    moveProject: notBuilt('moveProject'),
+    updateProjectMetadata: async (projectId: string, change: Parameters<typeof updateProjectMetadata>[1]) => {
+      const store = access.requireExisting(projectId);
+      const answer = updateProjectMetadata(store, change);
+      return announce(store, answer, 'project.metadata', { whenIdempotent: false });
+    },
+    deleteProject: async (projectId: string, expectedRevision?: unknown) =>
+      deleteProject(access, projectId, expectedRevision),
+    restoreDeletedProject: notBuilt('restoreDeletedProject'),
+    archiveProject: notBuilt('archiveProject'),
+    restoreArchive: notBuilt('restoreArchive'),
+    exportProjectFile: notBuilt('exportProjectFile'),
+    importProjectFile: notBuilt('importProjectFile'),
+    saveProjectBackup: notBuilt('saveProjectBackup'),
+    validateProjectBackupDirectory: notBuilt('validateProjectBackupDirectory'),
+    bootstrap: async (projectId: string, initialDocument: CanvasDocument) =>
+      projectId === DEFAULT_PROJECT_ID
+        ? bootstrap(access.get(projectId), initialDocument)
+        : bootstrappedProject(access.requireExisting(projectId)),
+    transact: onCanvas((store, transaction: CanvasTransaction) => {
+      const delta = transaction.canvasUpdate;
+      const announcement = { details: delta && deltaLists(delta) };
+      return announce(
+        store,
+        transact(store, transaction),
+        delta ? 'canvas.updated' : 'document',
+        announcement,
+      );
+    }),
+    canonicalPatch: writes('document', canonicalPatch),
+    canvasHistoryState: onCanvas(canvasHistoryState),
+    canvasHistoryStep: writes('document', canvasHistoryStep),
+    canvasSnapshotLifecycle: async <Request extends CanvasLifecycleRequest>(
+      projectId: string,
+      request: Request,
+    ) => {
+      const store = access.accessProject(projectId);
+      return announce(store, canvasSnapshotLifecycle(store, request), 'canvas-directory');
+    },
+    canvasSnapshotCopy: notBuilt('canvasSnapshotCopy'),
+    canvasDirectoryWrite: onProject(canvasDirectoryWrite),
+    flush: onProject(flush),
+
+    upsertAsset: notBuilt('upsertAsset'),
+    registerDerivedFrameAsset: notBuilt('registerDerivedFrameAsset'),
+    upsertGenerationTask: notBuilt('upsertGenerationTask'),
+    assetCreate: notBuilt('assetCreate'),
+    assetTransition: notBuilt('assetTransition'),
+    purgeAsset: notBuilt('purgeAsset'),
+    setAssetHidden: notBuilt('setAssetHidden'),
+    promoteAsset: notBuilt('promoteAsset'),
+    cloneCanvasNode: notBuilt('cloneCanvasNode'),
+    cloneCanvasNodes: notBuilt('cloneCanvasNodes'),
+    importAsset: notBuilt('importAsset'),
+    importOwnedFile: notBuilt('importOwnedFile'),
+    importAssets: notBuilt('importAssets'),
+    captureGeneratedOutputBasis: notBuilt('captureGeneratedOutputBasis'),
+    captureGeneratedOutputState: notBuilt('captureGeneratedOutputState'),
+    validateGeneratedOutputState: notBuilt('validateGeneratedOutputState'),
+    restoreGeneratedOutputBasis: notBuilt('restoreGeneratedOutputBasis'),
+    importGeneratedAsset: notBuilt('importGeneratedAsset'),
+    generationCreate: notBuilt('generationCreate'),
+    generationTransition: notBuilt('generationTransition'),
+    generationFinalize: notBuilt('generationFinalize'),
+    generationStart: notBuilt('generationStart'),
+    generationFail: notBuilt('generationFail'),
+
+    upsertAgentConversation: notBuilt('upsertAgentConversation'),
+    agentSessionIndex: notBuilt('agentSessionIndex'),
+    updateAgentConversationView: notBuilt('updateAgentConversationView'),
+    getAgentConversation: notBuilt('getAgentConversation'),
+    deleteAgentConversation: notBuilt('deleteAgentConversation'),
+    upsertAgentRun: notBuilt('upsertAgentRun'),
+    authorizeAgentVerifierSupplement: notBuilt('authorizeAgentVerifierSupplement'),
+    checkpointAgentController: notBuilt('checkpointAgentController'),
+    admitAgentProviderDispatch: notBuilt('admitAgentProviderDispatch'),
+    listAgentRuns: notBuilt('listAgentRuns'),
+    getAgentRun: notBuilt('getAgentRun'),
+
+    pluginState: onProject(pluginState),
+    setPluginEnabled: writes('plugin', setPluginEnabled, { whenIdempotent: false }),
+    readPluginStorage: onCanvas(readPluginStorage),
+    writePluginStorage: onCanvas((store, payload: Parameters<typeof writePluginStorage>[1]) => {
+      const answer = writePluginStorage(store, payload);
+      // The answer's own revision is that of the node's values.
+      const details = answer.ok ? { revision: answer.projectRevision } : {};
+      return announce(store, answer, 'plugin-storage', { whenIdempotent: false, details });
+    }),
+    readPluginDraft: onCanvas(readPluginDraft),
+    writePluginDraft: writes('plugin-draft', writePluginDraft, { whenIdempotent: false }),
+
+    readTextDocument: onCanvas(texts.readTextDocument),
+    listTextDocumentVersions: onCanvas(texts.listTextDocumentVersions),
+    readTextDocumentVersion: onCanvas(texts.readTextDocumentVersion),
+    readTextDocumentVersionContent: onCanvas(texts.readTextDocumentVersionContent),
+    diffTextDocumentVersions: onCanvas(texts.diffTextDocumentVersions),
+    updateTextDocumentVersion: onCanvas(texts.updateTextDocumentVersion),
+    removeTextDocumentVersion: onCanvas(texts.removeTextDocumentVersion),
+    materializeTextDocumentVersion: writes('canvas.updated', texts.materializeTextDocumentVersion),
+    restoreTextDocumentVersion: onCanvas(texts.restoreTextDocumentVersion),
+    writeTextDocument: onCanvas(texts.writeTextDocument),
+
+    writeDirectorCapture: notBuilt('writeDirectorCapture'),
+    writeTimelinePreview: notBuilt('writeTimelinePreview'),
+    writeWaveformArtifact: notBuilt('writeWaveformArtifact'),
+    diagnostics: onProject(diagnostics),
+    readModels: onProject(readModels),
+    readCanvasAssets: onProject(readCanvasAssets, 'requireExisting'),
+    readProjectCoverAssets: async (projectId: string) => coverAssets(projectId),
+    getProjectCoverAsset: async (projectId: string, assetId: string) =>
+      coverAssets(projectId).find((asset) => asset.assetId === assetId) ?? null,
+    getAsset: notBuilt('getAsset'),
+    listAssets: notBuilt('listAssets'),
+    updateManagedAsset: notBuilt('updateManagedAsset'),
+    createAssetFolder: notBuilt('createAssetFolder'),
+    renameAssetFolder: notBuilt('renameAssetFolder'),
+    deleteAssetFolder: notBuilt('deleteAssetFolder'),
+    setAssetFolder: notBuilt('setAssetFolder'),
+    planAssetBlobGc: notBuilt('planAssetBlobGc'),
+    purgeAssetBlobs: notBuilt('purgeAssetBlobs'),
+    listAssetDependencies: notBuilt('listAssetDependencies'),
+    addAssetDependency: notBuilt('addAssetDependency'),
+    removeAssetDependency: notBuilt('removeAssetDependency'),
+
+    exportDocument: onProject(exportDocument),
+    listLedger: onProject(listLedger),
+    listAgentConversations: onProject(listAgentConversations),
+    /** Answers the function that ends the subscription. */
+    onChanged: (listener: ProjectChangeListener) => {
+      listeners.add(listener);
+      return () => listeners.delete(listener);
+    },
+    quarantine: notBuilt('quarantine'),
+  } satisfies Record<ProjectMethodName, unknown>;
+  return Object.freeze(table);
+}
+
+/** Stands for an operation whose service is not part of the program yet. */
+export function notBuilt(method: ProjectMethodName) {
+  return async (..._args: unknown[]): Promise<unknown> => {
+    throw new Error(`PROJECT_METHOD_NOT_BUILT:${method}`);
+  };
+}
+
+interface OnCanvas {
+  canvasId?: string;
+}
+
+function canvasView(store: ProjectStore, payload: unknown): ProjectStore {
+  return scopedCanvasStore(store, isObject(payload) ? (payload.canvasId as string | undefined) : undefined);
+}
+
+/** The canvas id itself, or the one that a payload names. */
+function canvasIdOf(canvas: unknown): unknown {
+  return isObject(canvas) ? String(canvas.canvasId ?? '') : canvas;
+}
+
+const DELTA_LISTS = [
+  'addedNodes',
+  'updatedNodes',
+  'removedNodeIds',
+  'addedEdges',
+  'updatedEdges',
+  'removedEdgeIds',
+] as const;
+
+/** The delta's lists and nothing else: a member such as "revision" would replace the event's own. */
+function deltaLists(delta: Record<string, unknown>): object {
+  return Object.fromEntries(
+    DELTA_LISTS.filter((name) => delta[name] !== undefined).map((name) => [name, delta[name]]),
+  );
+}

@@ -1,0 +1,66 @@
+// How a project comes into being, and what it answers when a window opens it.
+import { lstatSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
+import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
+import { requireDocument } from '../../../config/contracts/document-validator.ts';
+import { requireNewProjectId } from '../../../config/contracts/identifiers.ts';
+import type { ProjectSnapshot } from '../../../config/contracts/project-answers.ts';
+import { canvasRevision, currentCanvasId, scopedCanvasStore } from '../canvas-snapshots.ts';
+import { type BootstrapAnswer, bootstrap } from '../project-metadata.ts';
+import type { ProjectStore } from '../project-store.ts';
+import { readSnapshot, requireSnapshot } from '../snapshots.ts';
+import type { ProjectAccess } from './project-access.ts';
+
+/** The project's state, or that of one of its canvases. A project whose creation was cut short gets a blank canvas. */
+export function openProject(store: ProjectStore, canvasId?: string): ProjectSnapshot {
+  const { projectId } = store;
+  const view = scopedCanvasStore(store, canvasId);
+  const snapshot = readSnapshot(view);
+  if (!snapshot) {
+    const { revision, document, updatedAt } = bootstrap(view, blankProject(projectId));
+    return { projectId, revision, document, updatedAt, healed: true, currentCanvasId: projectId };
+  }
+  return {
+    projectId,
+    ...snapshot,
+    currentCanvasId: currentCanvasId(store),
+    ...(canvasId !== undefined && { canvasRevision: canvasRevision(store, canvasId) }),
+  };
+}
+
+/** The state of a project that must have its first document already. */
+export function bootstrappedProject(store: ProjectStore): ProjectSnapshot {
+  const snapshot = requireSnapshot(store);
+  requireDocument(snapshot.document);
+  return { projectId: store.projectId, ...snapshot };
+}
+
+/** Creates a project, or leaves nothing of it behind. */
+export async function createProject(
+  access: ProjectAccess,
+  projectId: string,
+  initialDocument: CanvasDocument,
+): Promise<BootstrapAnswer> {
+  const directory = access.projectDirectory(requireNewProjectId(projectId));
+  access.assertNoMaintenance(projectId);
+  if (lstatSync(directory, { throwIfNoEntry: false })) throw new Error('project_target_exists');
+  try {
+    return bootstrap(access.get(projectId), initialDocument);
+  } catch (error) {
+    access.discard(projectId);
+    await rm(directory, { recursive: true, force: true });
+    throw error;
+  }
+}
+
+function blankProject(title: string): CanvasDocument {
+  return {
+    version: 10,
+    title,
+    lastModified: Date.now(),
+    viewport: { x: 0, y: 0, zoom: 1 },
+    nodes: [],
+    edges: [],
+    settings: {},
+  };
+}

@@ -1,0 +1,101 @@
+// The open projects of one projects root: which folder is a project, and the one store that each has in memory.
+import { existsSync, lstatSync, realpathSync } from 'node:fs';
+import { basename, join } from 'node:path';
+import { DEFAULT_PROJECT_ID, requireProjectId } from '../../../config/contracts/identifiers.ts';
+import { reloadIfStale } from '../database-image.ts';
+import { closeProjectStore, openProjectStore } from '../open-store.ts';
+import type { ProjectStore } from '../project-store.ts';
+
+export interface OpenOptions {
+  /** For the operation that itself holds the project under maintenance. */
+  allowMaintenance?: boolean;
+  /** For the restore of an archive: the one way in which a deleted id comes back. */
+  explicitArchiveRestore?: boolean;
+}
+
+export interface ProjectAccess {
+  readonly projectsRoot: string;
+  /** The open stores by project id. */
+  readonly stores: Map<string, ProjectStore>;
+  /** Projects that an operation on their whole folder holds. */
+  readonly maintenance: Set<string>;
+  /** Opens a project, and creates it when it is missing. */
+  get(projectId?: string, options?: OpenOptions): ProjectStore;
+  requireExisting(projectId: string, options?: OpenOptions): ProjectStore;
+  /** Closes a project's store and forgets it, also when it can't be closed any more. */
+  discard(projectId: string): void;
+  /** Only the default project comes into being by being used. */
+  accessProject(projectId: string): ProjectStore;
+  projectDirectory(projectId: string): string;
+  projectExists(projectId: string): boolean;
+  /** Its presence keeps a deleted project's id from being opened by any process. */
+  fencePath(projectId: string): string;
+  assertNoMaintenance(projectId: string): void;
+}
+
+export function createProjectAccess(projectsRoot: string): ProjectAccess {
+  const stores = new Map<string, ProjectStore>();
+  const maintenance = new Set<string>();
+
+  const projectDirectory = (projectId: string) => join(projectsRoot, requireProjectId(projectId));
+  const fencePath = (projectId: string) =>
+    join(projectsRoot, '.locks', `${requireProjectId(projectId)}.deleted`);
+
+  const assertNoMaintenance = (projectId: string) => {
+    if (maintenance.has(requireProjectId(projectId))) throw new Error('project_maintenance_in_progress');
+  };
+
+  const get = (projectId = DEFAULT_PROJECT_ID, options: OpenOptions = {}) => {
+    // Before the cache: a project that another process deleted may still be loaded here.
+    if (!options.explicitArchiveRestore && existsSync(fencePath(projectId)))
+      throw new Error('project_not_found');
+    if (!options.allowMaintenance) assertNoMaintenance(projectId);
+    const open = stores.get(projectId);
+    if (open) {
+      reloadIfStale(open);
+      return open;
+    }
+    const store = openProjectStore(projectsRoot, projectId);
+    stores.set(projectId, store);
+    return store;
+  };
+
+  const requireExisting = (projectId: string, options: OpenOptions = {}) => {
+    if (!options.allowMaintenance) assertNoMaintenance(projectId);
+    if (!projectExists(projectDirectory(projectId))) throw new Error('project_not_found');
+    return get(projectId, options);
+  };
+
+  return Object.freeze({
+    projectsRoot,
+    stores,
+    maintenance,
+    get,
+    requireExisting,
+    discard(projectId: string) {
+      const store = stores.get(projectId);
+      stores.delete(projectId);
+      try {
+        if (store) closeProjectStore(store);
+      } catch {
+        // What it held is on disk, or goes away with the project's folder.
+      }
+    },
+    accessProject: (projectId: string) =>
+      projectId === DEFAULT_PROJECT_ID ? get(projectId) : requireExisting(projectId),
+    projectDirectory,
+    projectExists: (projectId: string) => projectExists(projectDirectory(projectId)),
+    fencePath,
+    assertNoMaintenance,
+  });
+}
+
+/** A real folder, of exactly this name, that holds a database. */
+function projectExists(directory: string): boolean {
+  return (
+    lstatSync(directory, { throwIfNoEntry: false })?.isDirectory() === true &&
+    existsSync(join(directory, 'project.sqlite')) &&
+    // Some file systems find "Demo" under the name "demo": that is another project.
+    basename(realpathSync.native(directory)) === basename(directory)
+  );
+}

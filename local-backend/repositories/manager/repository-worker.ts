@@ -1,0 +1,112 @@
+// One worker thread seen from the thread that started it: calls in, answers out, and nothing left behind at its end.
+import { randomUUID } from 'node:crypto';
+import { Worker } from 'node:worker_threads';
+import type { ProjectChangeEvent } from '../../../config/contracts/project-answers.ts';
+import { encodeAuditCapability } from '../host-write-guards.ts';
+import { releaseWorkerLocks } from '../project-lock.ts';
+import type { ProjectWorkerMessage, WorkerAnswer, WorkerCall, WorkerSettings } from './worker-messages.ts';
+
+export interface RepositoryWorker {
+  call(method: string, args: readonly unknown[]): Promise<unknown>;
+  terminate(): Promise<unknown>;
+}
+
+export interface RepositoryWorkerOptions {
+  projectsRoot: string;
+  idleMs?: number;
+  onChanged: (event: ProjectChangeEvent) => void;
+  /** The worker has no call in flight and holds no project: its engine's memory comes back when it ends. */
+  onIdle: () => void;
+  onEnd: () => void;
+}
+
+interface PendingCall {
+  resolve: (result: unknown) => void;
+  reject: (error: Error) => void;
+}
+
+/** The worker keeps the process alive while it has a call to answer, and not longer. */
+export function startRepositoryWorker(options: RepositoryWorkerOptions): RepositoryWorker {
+  const { projectsRoot, idleMs, onChanged, onIdle, onEnd } = options;
+  const workerToken = randomUUID();
+  const workerData: WorkerSettings = { projectsRoot, idleMs, workerToken };
+  const worker = new Worker(new URL('./worker-entry.ts', import.meta.url), { workerData });
+  worker.unref();
+  const pending = new Map<number, PendingCall>();
+  let lastId = 0;
+  let isIdle = false;
+
+  const settle = () => {
+    if (pending.size > 0) return;
+    worker.unref();
+    if (isIdle) onIdle();
+  };
+
+  const receive = (answer: WorkerAnswer) => {
+    const call = pending.get(answer.id);
+    if (!call) return;
+    pending.delete(answer.id);
+    if ('error' in answer) {
+      call.reject(Object.assign(new Error(answer.error.message), { stack: answer.error.stack }));
+    } else {
+      // The call that came after the last release may have loaded a project again.
+      if (answer.memory && Object.values(answer.memory).some((count) => count > 0)) isIdle = false;
+      call.resolve(answer.result);
+    }
+    settle();
+  };
+
+  const failPending = (error: Error) => {
+    for (const call of pending.values()) call.reject(error);
+    pending.clear();
+  };
+
+  worker.on('message', (message: ProjectWorkerMessage) => {
+    if ('id' in message) receive(message);
+    else if (message.type === 'changed') onChanged(message.event);
+    else {
+      isIdle = true;
+      settle();
+    }
+  });
+  worker.on('error', (error: Error) => {
+    onEnd();
+    failPending(error);
+  });
+  worker.on('exit', (code) => {
+    // The markers carry the id of this process, so no one would ever take their owner for dead.
+    releaseWorkerLocks(projectsRoot, workerToken);
+    onEnd();
+    failPending(new Error(`project_repository_worker_exited:${code}`));
+  });
+
+  return Object.freeze({
+    call(method: string, args: readonly unknown[]) {
+      lastId += 1;
+      const call: WorkerCall = {
+        id: lastId,
+        method,
+        args: GUARDED_METHODS.has(method) ? args.slice(0, 3) : [...args],
+        auditCapability: encodeAuditCapability(method, args),
+      };
+      return new Promise<unknown>((resolve, reject) => {
+        pending.set(call.id, { resolve, reject });
+        worker.ref();
+        try {
+          worker.postMessage(call);
+        } catch (error) {
+          pending.delete(call.id);
+          settle();
+          reject(error as Error);
+        }
+      });
+    },
+    terminate: () => worker.terminate(),
+  });
+}
+
+/** Their fourth argument is a capability, which no message can carry; the envelope names it instead. */
+const GUARDED_METHODS: ReadonlySet<string> = new Set([
+  'restoreGeneratedOutputBasis',
+  'validateGeneratedOutputState',
+]);

@@ -1,0 +1,29 @@
+// What passes between the thread that serves the program and the worker that holds its projects: copies of plain data.
+import type { ProjectChangeEvent } from '../../../config/contracts/project-answers.ts';
+import type { AuditCapability } from '../host-write-guards.ts';
+import type { ProjectMemoryState } from './memory-lifecycle.ts';
+
+export interface WorkerSettings {
+  projectsRoot: string;
+  idleMs?: number;
+  /** The owner of the worker's lock markers. */
+  workerToken: string;
+}
+
+export interface WorkerCall {
+  id: number;
+  method: string;
+  args: unknown[];
+  auditCapability?: AuditCapability;
+}
+
+export type WorkerAnswer =
+  | { id: number; result: unknown; memory?: ProjectMemoryState }
+  | { id: number; error: { message: string; stack?: string } };
+
+export type WorkerNotice =
+  | { type: 'changed'; event: ProjectChangeEvent }
+  /** The worker holds nothing any more, and may end. */
+  | { type: 'idle'; released: string[] };
+
+export type ProjectWorkerMessage = WorkerAnswer | WorkerNotice;
