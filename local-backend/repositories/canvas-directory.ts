@@ -66,11 +66,19 @@ export function requireIndex(projectsRoot: string, projectId: string): CanvasDir
     if (errorCode(error) === 'ENOENT') return { canvases: [] };
     throw error;
   }
-  const index: unknown = JSON.parse(text);
+  const index = parseIndex(text);
   if (!isObject(index) || (index.canvases !== undefined && !Array.isArray(index.canvases))) {
     throw new Error('canvas_directory_corrupt');
   }
   return { ...index, canvases: (index.canvases ?? []) as CanvasDirectoryEntry[] };
+}
+
+function parseIndex(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch (cause) {
+    throw new Error('canvas_directory_corrupt', { cause });
+  }
 }
 
 export function readCanvasDocument(path: string, canvasId: string): CanvasDocument {
