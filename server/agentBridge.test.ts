@@ -89,7 +89,7 @@ const node = (id: string, text = ''): CanvasNode => ({
   type: 'text',
   position: { x: 0, y: 0 },
   size: { width: 200, height: 100 },
-  data: { text },
+  data: { title: '', text },
 });
 
 test('a server on an empty folder is ready, and asks everyone for the token', async () => {
@@ -179,11 +179,10 @@ test('a canvas is edited, followed live, and after a restart is what the last an
 
 test('paths decide over bodies, and what is no route is not found', async () => {
   await call('projectCreate', { projectId: 'deleted', initialDocument: { nodes: [], edges: [] } });
-  const renamed = await send('POST', '/api/projects/deleted/rename', {
-    projectId: 'film',
-    displayName: '新片',
-  });
-  assert.equal((renamed.body as { projectId: string }).projectId, 'deleted');
+  const rename = { projectId: 'film', displayName: '新片', expectedRevision: 1 };
+  const renamed = await send('POST', '/api/projects/deleted/rename', rename);
+  const { projectId, title } = renamed.body as { projectId: string; title: string };
+  assert.deepEqual([projectId, title], ['deleted', '新片']);
   const exported = await send('GET', '/api/projects/deleted/export');
   assert.equal(typeof exported.body, 'string');
   assert.equal((await send('GET', '/api/projects/deleted/open')).status, 200);

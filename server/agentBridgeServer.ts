@@ -50,7 +50,8 @@ const pipeline = createRequestPipeline({
   pageRoot: PAGE_ROOT,
   pluginStaticDiagnostic: createPluginStaticDiagnostic(env),
 });
-const server = createServer(createRequestHandler(pipeline));
+const handleAgentBridgeRequest = createRequestHandler(pipeline);
+const server = createServer(handleAgentBridgeRequest);
 // Large uploads and long agent runs take their time; by default the server would cut them off after five minutes.
 server.requestTimeout = 0;
 

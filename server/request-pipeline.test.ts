@@ -6,6 +6,7 @@ import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { createAbsentAgentProviders } from './agent-providers.ts';
 import { createBridgeRequestBoundary } from './bridgeBrowserOrigins.ts';
 import { unavailableService } from './composition/unavailable-services.ts';
@@ -179,6 +180,7 @@ test('the pages of a plug-in are public, and their delivery can be timed', async
   assert.equal((await send('GET', '/api/plugins/clip/static/a%20b/index.html?v=1')).text, 'editor');
   assert.deepEqual(asked, [['clip', 'a b/index.html']]);
   assert.equal((await send('GET', '/api/plugins/clip/static/%')).status, 404);
+  while (!readFileSync(log, 'utf8').includes('"close","request":1,')) await sleep(5);
   const lines = readFileSync(log, 'utf8')
     .trim()
     .split('\n')

@@ -25,6 +25,11 @@ export interface LocalBackendOptions {
   resourceRoot?: string;
 }
 
+export interface LocalBackendServiceOptions extends LocalBackendOptions {
+  projectRepository: ProjectRepository;
+  projectsRoot: string;
+}
+
 export type ProjectRepository = WorkerProjectStoreManager & ProjectCanvasStore;
 export type LocalBackendServices = ReturnType<typeof createLocalBackendServices>;
 
@@ -35,24 +40,28 @@ export function createSqliteLocalBackendComposition(
   const projectsRoot = resolveProjectsRoot(projectRoot, options.projectsRoot);
   const manager = createWorkerProjectStoreManager(projectsRoot);
   const projectRepository = attachProjectCanvasStore(projectsRoot, manager);
-  const resourceRoot = resolve(options.resourceRoot || projectRoot);
-  return createLocalBackendFacade(
-    createLocalBackendServices({ projectRepository, projectsRoot, resourceRoot }),
-  );
+  return createLocalBackendComposition(projectRoot, { ...options, projectRepository, projectsRoot });
 }
 
-export function createLocalBackendServices(store: {
-  projectRepository: ProjectRepository;
-  projectsRoot: string;
-  resourceRoot: string;
-}) {
-  const { projectRepository } = store;
+export function createLocalBackendComposition(
+  projectRoot: string,
+  options: LocalBackendServiceOptions,
+): LocalBackendFacade {
+  return createLocalBackendFacade(createLocalBackendServices(projectRoot, options));
+}
+
+export function createLocalBackendServices(
+  projectRoot: string,
+  { projectRepository, projectsRoot, resourceRoot }: LocalBackendServiceOptions,
+) {
   if (!projectRepository) throw new Error('PROJECT_REPOSITORY_REQUIRED');
   const eventBus = createProjectEventBus();
   const comfyRunService = unavailableService<ComfyRunPort>('COMFY_RUN_SERVICE_UNAVAILABLE');
   const frozenComfyPolicy = unavailableComfyPolicy();
   const services = Object.freeze({
-    ...store,
+    projectRepository,
+    projectsRoot,
+    resourceRoot: resolve(resourceRoot || projectRoot),
     eventBus,
     projectService: createProjectService(projectRepository),
     canvasService: createCanvasService(projectRepository, eventBus),
@@ -64,7 +73,7 @@ export function createLocalBackendServices(store: {
       frozenPolicy: frozenComfyPolicy,
     }),
     runtimeService: createIdleRuntimeService(),
-    prewarmComfy: async () => ({ skipped: 'COMFY_MANAGED_ROOT_REQUIRED' }),
+    prewarmComfy,
     prepareStartupRuntimes: async (_signal: AbortSignal) => {},
   });
   projectRepository.onChanged((event) => eventBus.publish(event.projectId, event.kind, event));
@@ -77,4 +86,10 @@ function createIdleRuntimeService() {
     status: () => ({ helpers: [], leases: {} }),
     shutdown: async () => {},
   });
+}
+
+/** Only the desktop's server, or one who names a product, may warm ComfyUI; and there is none to warm yet. */
+async function prewarmComfy({ productId }: { productId?: string } = {}) {
+  const isAllowed = productId !== undefined || process.env.QUILLION_DESKTOP_COMFY_PREWARM === '1';
+  return { skipped: isAllowed ? 'COMFY_MANAGED_ROOT_REQUIRED' : 'NOT_DESKTOP_LIFECYCLE' };
 }

@@ -4,8 +4,9 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
-import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
+import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
+import { createProjectCanvasStore } from '../../repositories/canvas-collection.ts';
 import { createProjectStoreManager } from '../../repositories/manager/manager.ts';
 import { canvas, textNode } from '../../repositories/test-project.ts';
 import { createCanvasService } from './canvas-service.ts';
@@ -39,7 +40,7 @@ async function openService(context: TestContext, document = canvas(textNode('a')
     return (await operation({ projectId: 'film', expectedRevision: revision, ...request })) as Answer;
   };
   const canUndo = async () => (await manager.canvasHistoryState('film', {})).canUndo;
-  return { manager, service, events, edit, canUndo };
+  return { root, manager, service, events, edit, canUndo };
 }
 
 const edge = (id: string, sourceNodeId: string, targetNodeId: string) => ({ id, sourceNodeId, targetNodeId });
@@ -84,8 +85,9 @@ test('edits of nodes and edges answer what they changed', async (context) => {
 
 test('opening a tool panel is nothing to undo; anything with it is', async (context) => {
   const { edit, canUndo } = await openService(context);
-  await edit('updateNode', { nodeId: 'a', patch: { data: { editorTool: 'crop' } } });
-  await edit('patch', { patch: [{ op: 'replace', path: '/nodes/1/data', value: { editorTool: 'crop' } }] });
+  const [{ data }] = canvas(textNode('a')).nodes as [CanvasNode];
+  await edit('updateNode', { nodeId: 'a', patch: { data: { ...data, editorTool: 'crop' } } });
+  await edit('patch', { patch: [{ op: 'add', path: '/nodes/1/data/editorTool', value: 'crop' }] });
   assert.equal(await canUndo(), false);
   await edit('patch', {
     patch: [
@@ -97,18 +99,14 @@ test('opening a tool panel is nothing to undo; anything with it is', async (cont
 });
 
 test('who holds the hash of its canvas may be behind on the project, not on the canvas', async (context) => {
-  const { manager, edit } = await openService(context);
-  await manager.transact('film', {
-    canvasId: 'film',
-    expectedRevision: 1,
-    document: { ...canvas(textNode('a')), canonicalCanvasId: 'film' },
-  });
+  const { root, manager, edit } = await openService(context);
+  await edit('patch', { patch: [{ op: 'add', path: '/canonicalCanvasId', value: 'film' }] });
   const { revision, document } = await manager.openProject('film', { canvasId: 'film' });
   const expectedCanvasDocumentHash = createHash('sha256')
     .update(JSON.stringify(['film', document]))
     .digest('hex');
   const basis = { canvasId: 'film', expectedRevision: revision, expectedCanvasDocumentHash };
-  await manager.updateProjectMetadata('film', { displayName: '别处', expectedRevision: revision });
+  await createProjectCanvasStore(root, manager).createCanvas('film', { canvasId: 'elsewhere' });
   assert.ok((await manager.openProject('film')).revision > revision);
 
   const move = { nodeId: 'a', patch: { position: { x: 5, y: 5 } } };
