@@ -104,7 +104,7 @@ test('a server on an empty folder is ready, and asks everyone for the token', as
 });
 
 test('a plain browser gets the page, and nothing beside it', async () => {
-  for (const path of ['/', '/mobile', '/some/route', '/assets/missing.js']) {
+  for (const path of ['/', '/mobile', '/some/route', '/assets/missing.js', '/%00', `/${'x'.repeat(5000)}`]) {
     const page = await fetch(origin + path);
     assert.equal(await page.text(), '<title>Fabrio</title>', path);
     assert.equal(page.headers.get('cache-control'), 'no-store');

@@ -1,5 +1,5 @@
 // The built page for a plain browser. It is public: a page has to load before it can hold a token.
-import { createReadStream, statSync } from 'node:fs';
+import { createReadStream, type Stats, statSync } from 'node:fs';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { extname, join, relative, resolve, sep } from 'node:path';
 import { pipeline } from 'node:stream';
@@ -86,7 +86,7 @@ function cacheControlOf({ isPage, isHashed }: PageFile): string {
 }
 
 function describe(root: string, path: string): PageFile | undefined {
-  const found = path.includes('\0') ? undefined : statSync(path, { throwIfNoEntry: false });
+  const found = statsOf(path);
   if (!found?.isFile()) return undefined;
   const extension = extname(path).toLowerCase();
   return {
@@ -96,6 +96,15 @@ function describe(root: string, path: string): PageFile | undefined {
     isPage: extension === '.html',
     isHashed: relative(root, path).split(sep).slice(0, -1).includes('assets'),
   };
+}
+
+/** Nothing for a path that no file can have, such as one that is too long. */
+function statsOf(path: string): Stats | undefined {
+  try {
+    return statSync(path);
+  } catch {
+    return undefined;
+  }
 }
 
 function decoded(path: string): string {
