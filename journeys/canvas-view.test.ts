@@ -134,10 +134,11 @@ test('The wheel pans, and zooms about the pointer; space and the middle button d
   assert.equal((await canvas(page)).steps, 0, 'moving the view is no edit');
 
   await new Promise((resolve) => setTimeout(resolve, 200));
+  const view = () => page.$eval('.native-canvas-world', (world) => (world as HTMLElement).style.transform);
+  const left = await view();
   await page.reload();
-  await page.waitForSelector(card('node-0'));
-  const reopened = await placeOf(page, 'node-0');
-  assert.ok(Math.abs(reopened.left - pulled.left) < 1 && Math.abs(reopened.top - pulled.top) < 1);
+  await page.waitForSelector('.native-canvas');
+  assert.equal(await view(), left, 'the next start opens on the same view');
   await page.evaluate(() => localStorage.clear());
   await page.close();
 });

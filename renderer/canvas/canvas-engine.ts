@@ -7,7 +7,7 @@ import { type CardPlacement, createCardPlacement } from './card-placement.ts';
 import type { DragFrame } from './drag-frame.ts';
 import { hitTestEdge } from './edge-index.ts';
 import { attachPointerGestures, type GestureProperties } from './pointer-gestures.ts';
-import { createRasterScene } from './raster-scene.ts';
+import { createRasterScene, type RasterElements } from './raster-scene.ts';
 import { unionOf } from './rect-index.ts';
 import { buildCanvasScene, type CanvasScene } from './scene.ts';
 import { createSurfaceStore, type SurfaceStore } from './surface-state.ts';
@@ -24,14 +24,10 @@ import {
   registerCanvasViewportSource,
 } from './viewport-registry.ts';
 
-export interface SurfaceElements {
-  host: HTMLElement;
+export interface SurfaceElements extends RasterElements {
   grid: HTMLElement;
-  /** Carries the cards. */
+  /** Carries the mounted cards. */
   world: HTMLElement;
-  /** Carries the picture of the edges, below the cards. */
-  edgeWorld: HTMLElement;
-  edgeCanvas: HTMLCanvasElement;
 }
 
 export interface EngineProperties extends GestureProperties {

@@ -29,6 +29,10 @@ export function CanvasSurface(props: CanvasSurfaceProps) {
   const grid = useRef<HTMLDivElement>(null);
   const edgeWorld = useRef<HTMLDivElement>(null);
   const edgeCanvas = useRef<HTMLCanvasElement>(null);
+  const movingEdgeCanvas = useRef<HTMLCanvasElement>(null);
+  const cardsWorld = useRef<HTMLDivElement>(null);
+  const cardsCanvas = useRef<HTMLCanvasElement>(null);
+  const movingCardsCanvas = useRef<HTMLCanvasElement>(null);
   const world = useRef<HTMLDivElement>(null);
   const [toolbarLayer, setToolbarLayer] = useState<HTMLElement | null>(null);
   const [engine, setEngine] = useState<CanvasEngine | null>(null);
@@ -44,6 +48,10 @@ export function CanvasSurface(props: CanvasSurfaceProps) {
         grid: grid.current!,
         edgeWorld: edgeWorld.current!,
         edgeCanvas: edgeCanvas.current!,
+        movingEdgeCanvas: movingEdgeCanvas.current!,
+        cardsWorld: cardsWorld.current!,
+        cardsCanvas: cardsCanvas.current!,
+        movingCardsCanvas: movingCardsCanvas.current!,
         world: world.current!,
       },
       newest.current,
@@ -73,16 +81,21 @@ export function CanvasSurface(props: CanvasSurfaceProps) {
       >
         <div ref={grid} className="native-canvas-grid" data-pattern={pattern} aria-hidden="true" />
         <div ref={edgeWorld} className="native-canvas-world" hidden={!connectionsShown} aria-hidden="true">
-          <canvas ref={edgeCanvas} className="native-canvas-edges" />
+          <canvas ref={edgeCanvas} className="native-canvas-raster" />
+          <canvas ref={movingEdgeCanvas} className="native-canvas-raster" />
         </div>
         <div ref={world} className="native-canvas-world">
           {scope && (
             <CanvasSurfaceContext value={scope}>
               <LiveCards engine={scope.engine} props={props} canvasMode={canvasModeOf(doc)} />
-              {!props.locked && connectionsShown && (
-                <SelectedEdge engine={scope.engine} onDeleteEdge={props.onDeleteEdge} />
-              )}
             </CanvasSurfaceContext>
+          )}
+        </div>
+        <div ref={cardsWorld} className="native-canvas-world native-canvas-cards">
+          <canvas ref={cardsCanvas} className="native-canvas-raster" />
+          <canvas ref={movingCardsCanvas} className="native-canvas-raster" hidden />
+          {engine && !props.locked && connectionsShown && (
+            <SelectedEdge engine={engine} onDeleteEdge={props.onDeleteEdge} />
           )}
         </div>
         {engine && <GestureLayer engine={engine} />}

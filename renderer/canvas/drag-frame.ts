@@ -2,7 +2,7 @@
 import type { Point } from '../../config/contracts/canvas-document.ts';
 import { type EdgeGeometry, edgeGeometry } from './edge-geometry.ts';
 import type { EdgeIndex } from './edge-index.ts';
-import { rectsMeet } from './rect-index.ts';
+import { type Rect, rectsMeet } from './rect-index.ts';
 import type { CanvasScene } from './scene.ts';
 import type { Box } from './viewport-math.ts';
 
@@ -10,24 +10,41 @@ export type DragFrame =
   | { ids: ReadonlySet<string>; offset: Point; resizeId?: undefined }
   | { ids?: undefined; resizeId: string; resized: Box };
 
+export interface DraggedEdges {
+  /** The edges that stay, the same index for as long as the same cards move. */
+  still: EdgeIndex;
+  moving: EdgeIndex;
+}
+
 /** Only the edges at moving cards get new curves. */
 export function overlayDraggedEdges(scene: CanvasScene, frame: DragFrame | null): EdgeIndex {
   if (!frame) return scene.edges;
-  const ids = frame.ids ?? new Set([frame.resizeId]);
+  const { still, moving } = splitDraggedEdges(scene, frame);
+  return { byId: scene.edges.byId, query: (rect) => [...still.query(rect), ...moving.query(rect)] };
+}
+
+export function splitDraggedEdges(
+  scene: CanvasScene,
+  frame: DragFrame,
+  before?: { scene: CanvasScene; frame: DragFrame; edges: DraggedEdges },
+): DraggedEdges {
   const moved = new Map<string, EdgeGeometry>();
-  for (const id of ids) {
+  for (const id of frame.ids ?? [frame.resizeId]) {
     for (const edgeId of scene.incident.get(id) ?? []) {
       const edge = scene.edges.byId.get(edgeId);
       if (edge && !moved.has(edgeId)) moved.set(edgeId, movedEdge(edge, scene, frame));
     }
   }
-  return {
-    byId: scene.edges.byId,
-    query: (rect) => [
-      ...scene.edges.query(rect).filter(({ id }) => !moved.has(id)),
-      ...[...moved.values()].filter((edge) => rectsMeet(edge, rect)),
-    ],
-  };
+  const isSameSet =
+    before?.scene === scene && before.frame.ids === frame.ids && before.frame.resizeId === frame.resizeId;
+  const still = isSameSet
+    ? before.edges.still
+    : {
+        byId: scene.edges.byId,
+        query: (rect: Rect) => scene.edges.query(rect).filter(({ id }) => !moved.has(id)),
+      };
+  const query = (rect: Rect) => [...moved.values()].filter((edge) => rectsMeet(edge, rect));
+  return { still, moving: { byId: moved, query } };
 }
 
 function movedEdge(edge: EdgeGeometry, scene: CanvasScene, frame: DragFrame): EdgeGeometry {

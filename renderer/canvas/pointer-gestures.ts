@@ -72,6 +72,7 @@ export function attachPointerGestures(surface: GestureSurface): PointerGestures 
   let active: Active | null = null;
   let last: Point = { x: 0, y: 0 };
   let panKey = false;
+  let moving: ReadonlySet<string> = new Set();
   const pinch = createTouchPinch(
     camera,
     host,
@@ -164,6 +165,7 @@ export function attachPointerGestures(surface: GestureSurface): PointerGestures 
       const free = selection.filter((id) => surface.scene().byId.get(id)?.positionLocked === false);
       if (free.length === 0) return false;
       active = { ...active, ids: free };
+      moving = withDescendants(surface.scene().document, free);
     }
     active = { ...active, moved: true };
     host.setPointerCapture(active.pointerId);
@@ -185,7 +187,7 @@ export function attachPointerGestures(surface: GestureSurface): PointerGestures 
     const point = clientToCanvasPoint(last.x, last.y, bounds, view);
     const card = active.node === undefined ? undefined : surface.scene().byId.get(active.node);
     if (kind === 'node') {
-      surface.setDrag({ ids: withDescendants(surface.scene().document, active.ids), offset });
+      surface.setDrag({ ids: moving, offset });
     } else if (kind === 'resize' && card && active.edge) {
       const rect = resizedRect(card, active.edge, offset.x, offset.y);
       state.setState({ resized: { id: card.node.id, rect } });

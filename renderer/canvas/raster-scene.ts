@@ -1,15 +1,32 @@
-// The frame loop: at most once for each displayed frame it paints the edges and decides which cards are mounted.
+// The frame loop: at most once for each displayed frame it paints the edges and the cards that are not mounted, and
+// decides which cards are.
 import type { CanvasCamera } from './canvas-camera.ts';
-import { type DragFrame, overlayDraggedEdges } from './drag-frame.ts';
+import { createCardRetention } from './card-retention.ts';
+import { CARD_COLOURS, cardTheme } from './card-theme.ts';
+import { createCardWindow, limitCardMounts } from './card-window.ts';
+import { createCardsLayer } from './cards-layer.ts';
+import { type DragFrame, type DraggedEdges, splitDraggedEdges } from './drag-frame.ts';
 import type { EdgeIndex } from './edge-index.ts';
 import type { EdgeStyle } from './edge-painter-2d.ts';
 import { createEdgeRasterPainter } from './edge-raster-painter.ts';
-import { observeElementStyle } from './element-style.ts';
+import { observeElementStyle, type StyleSnapshot } from './element-style.ts';
 import type { CanvasScene } from './scene.ts';
 import type { SurfaceStore } from './surface-state.ts';
 
+export interface RasterElements {
+  host: HTMLElement;
+  /** Below the cards. */
+  edgeWorld: HTMLElement;
+  edgeCanvas: HTMLCanvasElement;
+  movingEdgeCanvas: HTMLCanvasElement;
+  /** Above the mounted cards; takes no pointer. */
+  cardsWorld: HTMLElement;
+  cardsCanvas: HTMLCanvasElement;
+  movingCardsCanvas: HTMLCanvasElement;
+}
+
 export interface RasterSceneOptions {
-  elements: { host: HTMLElement; edgeWorld: HTMLElement; edgeCanvas: HTMLCanvasElement };
+  elements: RasterElements;
   camera: CanvasCamera;
   state: SurfaceStore;
   scene(): CanvasScene;
@@ -27,30 +44,34 @@ export interface RasterScene {
 const MAX_PIXEL_RATIO = 2;
 const EDGE_WIDTH = 1.5;
 const EDGE_COLOURS = ['--canvas-edge', '--canvas-edge-hover', '--canvas-edge-active'];
+const NO_EDGES: EdgeIndex = { byId: new Map(), query: () => [] };
+/** New cards in one frame. */
+const MOUNTS = { moving: 2, settled: 8 };
+/** Selected cards are mounted at any zoom, for their toolbars. */
+const MAX_SELECTED_MOUNTS = 12;
+const RELEASE_MS = 5000;
 
-export function createRasterScene({ elements, camera, state, scene, drag }: RasterSceneOptions): RasterScene {
-  const { host, edgeWorld, edgeCanvas } = elements;
-  const paintEdges = createEdgeRasterPainter(edgeCanvas);
+export function createRasterScene(options: RasterSceneOptions): RasterScene {
+  const { elements, camera, state, scene, drag, selected } = options;
+  const { host, edgeWorld, cardsWorld } = elements;
+  const paintEdges = createEdgeRasterPainter(elements.edgeCanvas);
+  const paintMovingEdges = createEdgeRasterPainter(elements.movingEdgeCanvas);
+  const cards = createCardsLayer(elements.cardsCanvas, elements.movingCardsCanvas, () => NO_PICTURE);
+  const cardWindow = createCardWindow();
+  const retention = createCardRetention();
   let pending = 0;
+  let expiry: ReturnType<typeof setTimeout> | undefined;
   let transform = '';
-  let overlay: { scene: CanvasScene; frame: DragFrame | null; index: EdgeIndex } | null = null;
+  let split: { scene: CanvasScene; frame: DragFrame; edges: DraggedEdges } | null = null;
 
-  const style = observeElementStyle(host, EDGE_COLOURS, () => {
-    theme = readTheme();
-    camera.surfaceSize = { width: host.clientWidth, height: host.clientHeight };
+  const style = observeElementStyle(host, [...EDGE_COLOURS, ...CARD_COLOURS], () => {
+    themes = readThemes(style.snapshot());
+    const { clientWidth: width, clientHeight: height } = host;
+    camera.surfaceSize = { width, height };
     request();
   });
-  const readTheme = (): EdgeStyle => {
-    const { colors } = style.snapshot();
-    const normal = colors['--canvas-edge'] || '#a3a6af';
-    return {
-      normal,
-      hover: colors['--canvas-edge-hover'] || normal,
-      selected: colors['--canvas-edge-active'] || normal,
-      width: EDGE_WIDTH,
-    };
-  };
-  let theme = readTheme();
+  let themes = readThemes(style.snapshot());
+  const releasing = setInterval(cards.releaseExpired, RELEASE_MS);
 
   function request(): void {
     const { x, y, zoom } = camera.live;
@@ -58,6 +79,7 @@ export function createRasterScene({ elements, camera, state, scene, drag }: Rast
     if (next !== transform) {
       transform = next;
       edgeWorld.style.transform = next;
+      cardsWorld.style.transform = next;
     }
     if (pending === 0) pending = requestAnimationFrame(draw);
   }
@@ -66,40 +88,96 @@ export function createRasterScene({ elements, camera, state, scene, drag }: Rast
     pending = 0;
     const current = scene();
     const frame = drag();
-    if (overlay?.scene !== current || overlay.frame !== frame) {
-      overlay = { scene: current, frame, index: overlayDraggedEdges(current, frame) };
-    }
-    const { width, height } = camera.surfaceSize;
-    const dpr = Math.min(devicePixelRatio || 1, MAX_PIXEL_RATIO);
     const viewport = camera.live;
-    const { selectedEdge: selected } = state.getState();
-    paintEdges(
-      { width, height, dpr },
-      { viewport, scene: overlay.index, style: theme, selected, hovered: null },
-      !camera.moving,
-    );
-    mountCards(current);
-    if (!camera.moving && state.getState().zoom !== viewport.zoom) state.setState({ zoom: viewport.zoom });
+    const settled = !camera.moving;
+    const surface = {
+      ...camera.surfaceSize,
+      dpr: Math.min(devicePixelRatio || 1, MAX_PIXEL_RATIO),
+    };
+    split = frame && { scene: current, frame, edges: splitDraggedEdges(current, frame, split ?? undefined) };
+    const edges = { viewport, style: themes.edges, selected: state.getState().selectedEdge, hovered: null };
+    paintEdges(surface, { ...edges, scene: split?.edges.still ?? current.edges }, settled);
+    paintMovingEdges(surface, { ...edges, scene: split?.edges.moving ?? NO_EDGES }, settled);
+
+    const isMounting = updateWindow(current, settled);
+    const cardsState = {
+      viewport,
+      scene: current,
+      theme: themes.cards,
+      details: state.getState().window.shown,
+      selected: selected(),
+      dragged: frame?.ids ?? null,
+      pictures: 0,
+    };
+    const isPainting = cards.paint(surface, cardsState, settled);
+    cards.moveDragged(surface, cardsState, frame?.ids ? frame.offset : null);
+    if (isMounting || isPainting) request();
+    if (settled && state.getState().zoom !== viewport.zoom) state.setState({ zoom: viewport.zoom });
   }
 
-  function mountCards(current: CanvasScene): void {
-    const { window } = state.getState();
-    const ids = current.cards.map(({ node }) => node.id);
-    if (ids.length === window.shown.size && ids.every((id) => window.shown.has(id))) return;
-    state.setState({ window: { shown: new Set(ids), retained: window.retained } });
+  /** Answers whether more cards are to come. */
+  function updateWindow(current: CanvasScene, settled: boolean): boolean {
+    const { window, editing } = state.getState();
+    const { visible, wanted } = cardWindow({
+      scene: current,
+      viewport: camera.live,
+      surface: camera.surfaceSize,
+      motion: camera.motion,
+      moving: !settled,
+      drawsCompact: true,
+    });
+    const inUse = [...selected().slice(0, MAX_SELECTED_MOUNTS), ...(editing ? [editing] : [])];
+    // A card that shows stays while the view moves: it would only be mounted again at its end.
+    const kept = settled ? [] : [...window.shown].filter((id) => visible.has(id));
+    const all = [...new Set([...wanted, ...kept, ...inUse])].filter((id) => current.byId.has(id));
+    const { ids, pending: more } = limitCardMounts({
+      wanted: all,
+      mounted: new Set([...window.shown, ...window.retained, ...inUse]),
+      visible,
+      limit: settled ? MOUNTS.settled : MOUNTS.moving,
+      frozen: false,
+    });
+    const isSame = ids.length === window.shown.size && ids.every((id) => window.shown.has(id));
+    const shown = isSame ? window.shown : new Set(ids);
+    const { retained, expires } = retention.update(shown, window.shown);
+    if (shown !== window.shown || retained !== window.retained)
+      state.setState({ window: { shown, retained } });
+    clearTimeout(expiry);
+    if (expires !== null) expiry = setTimeout(request, Math.max(1, expires - performance.now()));
+    return more;
   }
 
   const unsubscribe = state.subscribe((now, before) => {
-    if (now.selectedEdge !== before.selectedEdge) request();
+    if (now.selectedEdge !== before.selectedEdge || now.editing !== before.editing) request();
   });
   return Object.freeze({
     request,
-    mountNow: () => mountCards(scene()),
+    mountNow: () => void updateWindow(scene(), !camera.moving),
     dispose() {
       cancelAnimationFrame(pending);
+      clearTimeout(expiry);
+      clearInterval(releasing);
       unsubscribe();
       style.disconnect();
       paintEdges.dispose();
+      paintMovingEdges.dispose();
+      cards.dispose();
     },
   });
+}
+
+const NO_PICTURE = { image: null, missing: false };
+
+function readThemes(snapshot: StyleSnapshot): { edges: EdgeStyle; cards: ReturnType<typeof cardTheme> } {
+  const { colors } = snapshot;
+  const normal = colors['--canvas-edge'] || '#a3a6af';
+  return {
+    edges: {
+      normal,
+      hover: colors['--canvas-edge-hover'] || normal,
+      selected: colors['--canvas-edge-active'] || normal,
+      width: EDGE_WIDTH,
+    },
+    cards: cardTheme(snapshot),
+  };
 }

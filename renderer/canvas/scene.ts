@@ -1,5 +1,5 @@
 // A document as the canvas draws it: the rectangles of its cards and the curves of its edges.
-import type { CanvasDocument, CanvasNode, Point } from '../../config/contracts/canvas-document.ts';
+import type { CanvasDocument, CanvasNode, Point, Size } from '../../config/contracts/canvas-document.ts';
 import { objectOf } from '../../config/contracts/json-values.ts';
 import { cardZIndex, collapsedGroupIds, isHiddenInCollapsedGroup, nodeDisplayTitle } from './card-entries.ts';
 import { nodesById } from './document-index.ts';
@@ -7,7 +7,7 @@ import { buildEdgeIndex, type EdgeIndex } from './edge-index.ts';
 import { type DrawableEdge, projectEdgesThroughGroups } from './group-projection.ts';
 import { canvasModeOf, isCollapsedGroup, nodeBoxSize, nodePosition } from './node-geometry.ts';
 import { nodeInteractionPolicy } from './node-interaction-policy.ts';
-import { createRectIndex, type Rect } from './rect-index.ts';
+import { createRectIndex, type Rect, rectsMeet } from './rect-index.ts';
 
 export interface SceneCard extends Rect {
   node: CanvasNode;
@@ -26,6 +26,9 @@ export interface CanvasScene {
   /** In drawing order; the last one lies on top. */
   cards: readonly SceneCard[];
   byId: ReadonlyMap<string, SceneCard>;
+  groups: readonly SceneCard[];
+  /** The greatest width and height of any card that is no group. */
+  largestCard: Size;
   endpoints: ReadonlyMap<string, { source: string; target: string }>;
   /** The edges drawn at each node. */
   incident: ReadonlyMap<string, readonly string[]>;
@@ -55,11 +58,18 @@ export function buildCanvasScene(document: CanvasDocument, before?: CanvasScene)
   const drawable = keepsLinks ? before.drawable : projectEdgesThroughGroups(document);
   const links = keepsLinks ? before : linksOf(drawable);
 
-  const query = (rect: Rect): SceneCard[] => places.query(rect).sort((one, other) => one.rank - other.rank);
+  const query = (rect: Rect): SceneCard[] => {
+    const found = places.query(rect);
+    // Most of the canvas is in order already.
+    if (found.length > cards.length / 8) return cards.filter((card) => rectsMeet(card, rect));
+    return found.sort((one, other) => one.rank - other.rank);
+  };
   return {
     document,
     cards,
     byId,
+    groups: cards.filter(({ node }) => node.type === 'group'),
+    largestCard: largest(cards),
     endpoints: links.endpoints,
     incident: links.incident,
     drawable,
@@ -104,6 +114,16 @@ function sceneCards(document: CanvasDocument): SceneCard[] {
     card.rank = rank;
   });
   return cards;
+}
+
+function largest(cards: readonly SceneCard[]): Size {
+  const size = { width: 0, height: 0 };
+  for (const { node, width, height } of cards) {
+    if (node.type === 'group') continue;
+    size.width = Math.max(size.width, width);
+    size.height = Math.max(size.height, height);
+  }
+  return size;
 }
 
 function linksOf(edges: readonly DrawableEdge[]): Pick<CanvasScene, 'endpoints' | 'incident'> {

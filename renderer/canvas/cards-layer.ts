@@ -1,0 +1,221 @@
+// The picture of all cards that are not mounted. It lies above the mounted ones and is cut open where one shows, so
+// that a drawn card in front of a mounted one covers it.
+import type { CanvasViewport, Point } from '../../config/contracts/canvas-document.ts';
+import { cardRadius, paintCardFrame } from './card-overview.ts';
+import { isCompact, isSpeck } from './card-size-on-screen.ts';
+import type { CardTheme } from './card-theme.ts';
+import { type CardPicture, createNodeRasterCache } from './node-raster-cache.ts';
+import {
+  beginRaster,
+  RASTER_MARGIN,
+  rasterTransform,
+  type SurfaceFrame,
+  sameFrame,
+  visibleRect,
+} from './raster-extent.ts';
+import { containsRect, type Rect } from './rect-index.ts';
+import type { CanvasScene, SceneCard } from './scene.ts';
+import { contextPainter } from './shape-painter.ts';
+
+export interface CardsState {
+  viewport: CanvasViewport;
+  scene: CanvasScene;
+  theme: CardTheme;
+  /** Mounted, and to be seen through the picture. */
+  details: ReadonlySet<string>;
+  selected: readonly string[];
+  /** On the move: drawn apart from the others. */
+  dragged: ReadonlySet<string> | null;
+  /** Grows when a picture of some medium arrived. */
+  pictures: number;
+}
+
+export interface CardsLayer {
+  /** True when cards still wait for their picture. */
+  paint(frame: SurfaceFrame, state: CardsState, settled: boolean): boolean;
+  /** Shows the drawn ones among the dragged cards where the pointer has them. */
+  moveDragged(frame: SurfaceFrame, state: CardsState, offset: Point | null): void;
+  stats(): { entries: number; pixels: number };
+  releaseExpired(): void;
+  dispose(): void;
+}
+
+export interface CardsPaint {
+  frame: SurfaceFrame;
+  state: CardsState;
+  extent: Rect;
+  /** Null after a 2D paint. */
+  rasterZoom: number | null;
+}
+
+const ZOOM_BAND = { least: 0.92, most: 1.08 };
+const GPU_ZOOM_BAND = 1.18;
+const BUDGET_MS = { moving: 3, settled: 9 };
+/** From here on, a card's edge is not drawn apart from its body. */
+const MANY_SPECKS = 4000;
+
+export function canReuseCardsPaint(
+  last: CardsPaint,
+  frame: SurfaceFrame,
+  state: CardsState,
+  settled: boolean,
+): boolean {
+  const before = last.state;
+  const isSame =
+    before.scene === state.scene &&
+    before.theme === state.theme &&
+    before.details === state.details &&
+    before.selected === state.selected &&
+    before.dragged === state.dragged &&
+    before.pictures === state.pictures &&
+    sameFrame(last.frame, frame);
+  return (
+    isSame &&
+    zoomFits(last, state.viewport.zoom, settled) &&
+    containsRect(last.extent, visibleRect(frame, state.viewport, 2))
+  );
+}
+
+export function createCardsLayer(
+  canvas: HTMLCanvasElement,
+  dragCanvas: HTMLCanvasElement,
+  pictureOf: (nodeId: string) => { image: CardPicture; missing: boolean },
+): CardsLayer {
+  const context = canvas.getContext('2d');
+  const dragContext = dragCanvas.getContext('2d');
+  let picked: { dragged: ReadonlySet<string>; viewport: CanvasViewport } | null = null;
+  const rasters = createNodeRasterCache(canvas.ownerDocument);
+  let last: CardsPaint | null = null;
+  let isIncomplete = false;
+
+  function paintCard(
+    target: CanvasRenderingContext2D,
+    card: SceneCard,
+    state: CardsState,
+    scale: number,
+    deadline: number,
+    settled: boolean,
+  ): boolean {
+    const request = { card, scale, theme: state.theme, ...pictureOf(card.node.id) };
+    let raster = rasters.read(request, !settled);
+    if (!raster && performance.now() < deadline) raster = rasters.paint(request);
+    const shown = raster ?? rasters.read(request, true, 0);
+    if (shown) target.drawImage(shown, card.left, card.top, card.width, card.height);
+    else paintCardFrame(contextPainter(target), card.node, card, state.theme, card.left, card.top);
+    return raster !== undefined;
+  }
+
+  return Object.freeze<CardsLayer>({
+    paint(frame, state, settled) {
+      if (!context) return false;
+      if (last && !isIncomplete && canReuseCardsPaint(last, frame, state, settled)) return false;
+      const { viewport, scene, details, dragged, selected, theme } = state;
+      const extent = visibleRect(frame, viewport, RASTER_MARGIN);
+      const cards = scene.query(extent);
+      const deadline = performance.now() + (settled ? BUDGET_MS.settled : BUDGET_MS.moving);
+      const scale = viewport.zoom * frame.dpr;
+      beginRaster(canvas, context, frame, viewport);
+      const painter = contextPainter(context);
+      const chosen = new Set(selected);
+      const isCrowded = cards.length > MANY_SPECKS;
+      const visible = new Set<string>();
+      isIncomplete = false;
+      for (const card of cards) {
+        const { node, left, top, width, height } = card;
+        if (dragged?.has(node.id)) continue;
+        if (details.has(node.id)) {
+          // Groups lie below all others and hide nothing: there is nothing to cut.
+          if (node.type !== 'group')
+            painter.rect(left, top, width, height, '', cardRadius(node.type), '', 0, true);
+          continue;
+        }
+        if (node.type === 'group') {
+          paintCardFrame(painter, node, card, theme, left, top);
+        } else if (isSpeck(card, viewport.zoom)) {
+          paintSpeck(context, card, theme, viewport.zoom, isCrowded);
+        } else {
+          visible.add(node.id);
+          if (!paintCard(context, card, state, scale, deadline, settled)) isIncomplete = true;
+        }
+        if (chosen.has(node.id)) outline(context, card, theme, viewport.zoom);
+      }
+      rasters.protect(visible);
+      last = { frame, state, extent, rasterZoom: null };
+      return isIncomplete;
+    },
+    moveDragged(frame, state, offset) {
+      const { dragged, viewport, scene, theme } = state;
+      if (!dragContext || !dragged || !offset) {
+        if (picked) dragCanvas.hidden = true;
+        picked = null;
+        return;
+      }
+      // They move together: the picture is painted once and carried along.
+      if (picked?.dragged !== dragged || picked.viewport !== viewport) {
+        picked = { dragged, viewport };
+        const cards = [...dragged].flatMap((id) => scene.byId.get(id) ?? []);
+        const drawn = cards.filter((card) => card.node.type !== 'group' && isCompact(card, viewport.zoom));
+        dragCanvas.hidden = drawn.length === 0;
+        if (drawn.length === 0) return;
+        beginRaster(dragCanvas, dragContext, frame, viewport);
+        const deadline = performance.now() + BUDGET_MS.moving;
+        for (const card of drawn.sort((one, other) => one.rank - other.rank)) {
+          if (isSpeck(card, viewport.zoom)) paintSpeck(dragContext, card, theme, viewport.zoom, false);
+          else paintCard(dragContext, card, state, viewport.zoom * frame.dpr, deadline, false);
+          outline(dragContext, card, theme, viewport.zoom);
+        }
+      }
+      if (dragCanvas.hidden) return;
+      const { x, y, zoom } = viewport;
+      dragCanvas.style.transform = `translate(${offset.x}px,${offset.y}px) ${rasterTransform(x, y, zoom)}`;
+    },
+    stats: rasters.stats,
+    releaseExpired: rasters.releaseExpired,
+    dispose() {
+      rasters.dispose();
+      last = null;
+      canvas.width = 0;
+      canvas.height = 0;
+    },
+  });
+}
+
+function zoomFits({ state, rasterZoom }: CardsPaint, zoom: number, settled: boolean): boolean {
+  if (rasterZoom !== null) {
+    return settled ? rasterZoom === zoom : rasterZoom >= zoom && rasterZoom <= zoom * GPU_ZOOM_BAND;
+  }
+  const ratio = zoom / state.viewport.zoom;
+  return ratio === 1 || (!settled && ratio > ZOOM_BAND.least && ratio < ZOOM_BAND.most);
+}
+
+function paintSpeck(
+  context: CanvasRenderingContext2D,
+  { left, top, width, height }: SceneCard,
+  theme: CardTheme,
+  zoom: number,
+  isCrowded: boolean,
+): void {
+  context.fillStyle = theme.border;
+  context.fillRect(left, top, width, height);
+  if (isCrowded) return;
+  const line = 1 / zoom;
+  context.fillStyle = theme.body;
+  context.fillRect(left + line, top + line, width - 2 * line, height - 2 * line);
+}
+
+/** Two screen pixels at every zoom. */
+function outline(context: CanvasRenderingContext2D, card: SceneCard, theme: CardTheme, zoom: number): void {
+  const { left, top, width, height } = card;
+  const inset = Math.min(1 / zoom, width / 2, height / 2);
+  context.beginPath();
+  context.roundRect(
+    left + inset,
+    top + inset,
+    width - 2 * inset,
+    height - 2 * inset,
+    Math.max(0, cardRadius(card.node.type) - inset),
+  );
+  context.strokeStyle = theme.foreground;
+  context.lineWidth = 2 * inset;
+  context.stroke();
+}
