@@ -191,6 +191,21 @@ test('a project without a first document is saved without copy and list entry, a
   assert.equal(readSnapshotRevision(bytes, 'film'), null);
 });
 
+test('what a killed process left behind goes at a later opening', (test) => {
+  const store = openTestProject(test);
+  const lastHour = Date.now() / 1000 - 3700;
+  for (const name of ['project.sqlite.tmp-1', 'project.sqlite.tmp-2', 'project.json.tmp-3']) {
+    const path = join(store.projectDirectory, name);
+    writeFileSync(path, '');
+    if (name !== 'project.sqlite.tmp-2') utimesSync(path, lastHour, lastHour);
+  }
+  readWithRecovery(store);
+  assert.deepEqual(
+    readdirSync(store.projectDirectory).filter((name) => name.includes('.tmp-')),
+    ['project.sqlite.tmp-2'],
+  );
+});
+
 test('the list entry beside the database follows each save', (test) => {
   const store = openTestProject(test);
   const asset = { kind: 'image', artifactPath: '/a.png', size: 3 };

@@ -12,7 +12,7 @@ import {
   utimesSync,
   writeFileSync,
 } from 'node:fs';
-import { basename, dirname, join } from 'node:path';
+import { dirname, join } from 'node:path';
 import type { CanvasDocument } from '../../config/contracts/canvas-document.ts';
 import { requireDocument } from '../../config/contracts/document-validator.ts';
 import {
@@ -29,6 +29,7 @@ import type { ProjectStore } from './project-store.ts';
 
 export const RECOVERY_BACKUP_LIMIT = 2;
 export const RECOVERY_FOLDER = '.recovery';
+const LEFTOVER = /^project\.(?:json|sqlite)\.(?:tmp|recover)-/;
 
 export interface FlushAnswer {
   ok: true;
@@ -297,9 +298,8 @@ function stampOf(recoveryImage: string): number {
 /** What a process that was killed in mid-save left behind. No save takes an hour. */
 function removeLeftovers(databasePath: string): void {
   const folder = dirname(databasePath);
-  const prefix = new RegExp(`^${RegExp.escape(basename(databasePath))}\\.(tmp|recover)-`);
   for (const name of readdirSync(folder)) {
-    if (!prefix.test(name)) continue;
+    if (!LEFTOVER.test(name)) continue;
     const path = join(folder, name);
     const found = lstatSync(path, { throwIfNoEntry: false });
     if (found && Date.now() - found.mtimeMs > 3600_000) discardFile(path);

@@ -78,6 +78,17 @@ export class ProjectPayloadFiles {
     return this.#write(JSON.stringify(value), folder, copiedFields);
   }
 
+  /** Stores the text that validating a canvas document gave. It is neither parsed here nor validated by the save. */
+  putDocument(text: string, folder: string, copiedFields: JsonObject = {}): string {
+    const reference = this.#write(text, folder, copiedFields);
+    const { filePayload } = JSON.parse(reference) as PayloadFileReference;
+    this.#validDocuments.delete(filePayload.sha256);
+    this.#validDocuments.add(filePayload.sha256);
+    const [oldest] = this.#validDocuments;
+    if (this.#validDocuments.size > REMEMBERED_DOCUMENTS && oldest) this.#validDocuments.delete(oldest);
+    return reference;
+  }
+
   #write(
     text: string | undefined,
     folder: string,
@@ -157,15 +168,7 @@ export class ProjectPayloadFiles {
     return this.target(moved);
   }
 
-  /** Notes that a stored payload is a valid canvas document, so that the next save need not validate it again. */
-  rememberValidDocument(reference: string): void {
-    const { filePayload } = JSON.parse(reference) as PayloadFileReference;
-    this.#validDocuments.delete(filePayload.sha256);
-    this.#validDocuments.add(filePayload.sha256);
-    const [oldest] = this.#validDocuments;
-    if (this.#validDocuments.size > REMEMBERED_DOCUMENTS && oldest) this.#validDocuments.delete(oldest);
-  }
-
+  /** Whether `putDocument` stored what a column refers to, so that a save need not validate it again. */
   holdsValidDocument(column: string): boolean {
     const value: unknown = JSON.parse(column);
     return (
