@@ -133,25 +133,23 @@ export function readCanvasHistoryRow(store: ProjectStore): CanvasHistoryTexts | 
   );
 }
 
+/** A canvas without a row gets one first, of its present document. */
 export function writeCanvasHistoryRow(store: ProjectStore, past: string, future: string): void {
   const { db } = store.image;
   const activeId = currentCanvasId(store);
   const canvasId = store.canvasScopeId ?? activeId;
-  const update = () =>
-    db.run(
-      'UPDATE canvas_snapshots SET past_json = ?, future_json = ? WHERE canvas_id = ?',
-      past,
-      future,
-      canvasId,
-    ).changes > 0;
-  if (!update()) {
+  if (!db.get('SELECT 1 FROM canvas_snapshots WHERE canvas_id = ?', canvasId)) {
     const snapshot = readCanvasSnapshot(store, readActiveSnapshotRow(db));
-    if (snapshot) {
-      const { document } = snapshot.stored;
-      writeCanvasRow(db, canvasId, snapshotPayload(store, document), document, snapshot.updatedAt);
-      update();
-    }
+    if (!snapshot) return;
+    const { document } = snapshot.stored;
+    writeCanvasRow(db, canvasId, snapshotPayload(store, document), document, snapshot.updatedAt);
   }
+  db.run(
+    'UPDATE canvas_snapshots SET past_json = ?, future_json = ? WHERE canvas_id = ?',
+    past,
+    future,
+    canvasId,
+  );
   if (canvasId === activeId) mirrorActiveHistory(db, canvasId);
 }
 

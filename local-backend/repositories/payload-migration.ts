@@ -2,8 +2,6 @@
 import type { CanvasDocument } from '../../config/contracts/canvas-document.ts';
 import { isObject, type JsonObject } from '../../config/contracts/json-values.ts';
 import { canonicalForm, requireCanonicalForm } from './canonical-form.ts';
-import { readStoredHistory, type StoredHistoryEntry, writeCanvasHistory } from './canvas-history.ts';
-import { readCanvasHistoryRow, writeCanvasHistoryRow } from './canvas-snapshots.ts';
 import { readMeta, writeMeta } from './meta-table.ts';
 import type { ProjectStore } from './project-store.ts';
 import { keepMigrationCopy, readStoredDocument } from './schema-migrations.ts';
@@ -21,24 +19,39 @@ export function normalizePortableDocuments(store: ProjectStore): void {
     const text = JSON.stringify(document);
     if (text !== JSON.stringify(stored)) db.run('UPDATE snapshots SET document_json = ? WHERE id = 1', text);
   }
-  const row = readCanvasHistoryRow(store);
-  if (!row) return;
-  const [past, future] = [JSON.parse(row.past), JSON.parse(row.future)];
-  if (!Array.isArray(past) || !Array.isArray(future)) return;
-  const normalized = (entries: StoredHistoryEntry[]) =>
-    JSON.stringify(entries.map((entry) => normalizedEntry(store, entry)));
-  const [nextPast, nextFuture] = [normalized(past), normalized(future)];
-  if (nextPast !== row.past || nextFuture !== row.future) writeCanvasHistoryRow(store, nextPast, nextFuture);
+  changeHistoryEntries(store, (entry) => normalizedEntry(store, entry));
 }
 
 /** An entry whose scripts are in conflict stays as it is; the step back to it is what refuses. */
-function normalizedEntry(store: ProjectStore, entry: StoredHistoryEntry): unknown {
+function normalizedEntry(store: ProjectStore, entry: unknown): unknown {
   const original = store.payloadFiles.resolve(entry);
   const { document, scriptMigration } = canonicalForm(store, original);
   if (scriptMigration.conflicts.length || JSON.stringify(document) === JSON.stringify(original)) return entry;
-  if (!isObject(entry) || !('filePayload' in entry)) return document;
-  const { filePayload: _, ...copied } = entry;
-  return JSON.parse(store.documents.write(document, 'canvases/history/objects', copied));
+  return isReference(entry) ? historyReference(store, document, entry) : document;
+}
+
+/** Not validated: a step back that no longer works must not keep the whole project from opening. */
+function historyReference(store: ProjectStore, document: unknown, copiedFields?: JsonObject): unknown {
+  return JSON.parse(store.payloadFiles.put(document, 'canvases/history/objects', copiedFields));
+}
+
+/** The history of the one canvas that a database of this age has; the canvases' own rows come later. */
+function changeHistoryEntries(store: ProjectStore, change: (entry: unknown) => unknown): void {
+  const { db } = store.image;
+  const row = db.get<{ past: string; future: string }>(
+    'SELECT past_json AS past, future_json AS future FROM canvas_history WHERE id = 1',
+  );
+  const [past, future] = [JSON.parse(row?.past ?? 'null'), JSON.parse(row?.future ?? 'null')];
+  if (!Array.isArray(past) || !Array.isArray(future)) return;
+  db.run(
+    'UPDATE canvas_history SET past_json = ?, future_json = ? WHERE id = 1',
+    JSON.stringify(past.map(change)),
+    JSON.stringify(future.map(change)),
+  );
+}
+
+function isReference(entry: unknown): entry is JsonObject {
+  return isObject(entry) && Object.hasOwn(entry, 'filePayload');
 }
 
 export function migratePayloadFiles(
@@ -58,7 +71,7 @@ export function migratePayloadFiles(
       const reference = snapshotPayload(store, document as CanvasDocument);
       db.run('UPDATE snapshots SET document_json = ? WHERE id = 1', reference);
     }
-    writeCanvasHistory(store, readStoredHistory(store));
+    changeHistoryEntries(store, (entry) => (isReference(entry) ? entry : historyReference(store, entry)));
     for (const { id, column } of rowsOf(store, 'ledger', 'id', 'payload_json')) {
       const reference = store.payloadFiles.put(
         store.payloadFiles.read(column),
