@@ -1,39 +1,40 @@
 // From one stored canvas to several: the step from schema 11 to 12.
-import { existsSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { portableProjectDocument } from '../../config/contracts/canonical-document.ts';
 import type { CanvasDocument } from '../../config/contracts/canvas-document.ts';
+import { isObject, type JsonObject, listOf } from '../../config/contracts/json-values.ts';
+import { requireCanonicalForm } from './canonical-form.ts';
+import { type CanvasDirectoryIndex, canvasesDirectory, requireIndex } from './canvas-directory.ts';
 import {
-  type CanvasDirectoryIndex,
-  canvasesDirectory,
-  readCanvasDocument,
-  requireCanvasId,
-  requireIndex,
-} from './canvas-directory.ts';
+  ACTIVE_CANVAS_KEY,
+  readActiveSnapshotRow,
+  readCanvasHistoryRow,
+  requireCanvasIdForm,
+  writeCanvasHistoryRow,
+  writeCanvasRow,
+} from './canvas-snapshots.ts';
 import { readMeta, writeMeta } from './meta-table.ts';
 import type { ProjectStore } from './project-store.ts';
-import { keepMigrationCopy } from './schema-migrations.ts';
+import { keepMigrationCopy, withPluginNodeNames } from './schema-migrations.ts';
 import { snapshotPayload } from './stored-snapshot.ts';
 
 export function migrateCanvasSnapshots(store: ProjectStore, openingBytes: Uint8Array | undefined): void {
-  const { projectId } = store;
+  const { projectId, projectsRoot } = store;
   const { db } = store.image;
   if (readMeta(db, 'schema_version') !== '11') return;
   keepMigrationCopy(store, 'canvas-scopes-v12', openingBytes);
   db.transaction(() => {
-    const row = db.get<{ document_json: string; updated_at: number }>(
-      'SELECT document_json, updated_at FROM snapshots WHERE id = 1',
-    );
+    const row = readActiveSnapshotRow(db);
     if (row) {
       const { document } = store.documents.read(row.document_json);
-      const index = requireIndex(store.projectsRoot, projectId);
-      const active = document.canonicalCanvasId ?? directoryCanvas(index, document) ?? projectId;
-      if (requireCanvasId(active) !== active) throw new Error('canvas_id_invalid');
-      const history = db.get<{ past: string; future: string }>(
-        'SELECT past_json AS past, future_json AS future FROM canvas_history WHERE id = 1',
+      const index = requireIndex(projectsRoot, projectId);
+      const active = requireCanvasIdForm(
+        document.canonicalCanvasId ?? directoryCanvas(index, document) ?? projectId,
       );
-      insertCanvas(store, active, row.document_json, document, row.updated_at, history);
-      writeMeta(db, 'canonical_canvas_id', active);
+      const history = readCanvasHistoryRow(store);
+      writeMeta(db, ACTIVE_CANVAS_KEY, active);
+      writeCanvasRow(db, active, row.document_json, document, row.updated_at);
+      if (history) writeCanvasHistoryRow(store, history.past, history.future);
       for (const canvasId of [projectId, ...index.canvases.map((entry) => entry.canvasId)]) {
         if (canvasId !== active) takeOverCanvasFile(store, canvasId, row.updated_at);
       }
@@ -58,33 +59,28 @@ function directoryCanvas(index: CanvasDirectoryIndex, document: CanvasDocument):
 function takeOverCanvasFile(store: ProjectStore, canvasId: string, now: number): void {
   const file = join(canvasesDirectory(store.projectsRoot, store.projectId), `${canvasId}.json`);
   if (!existsSync(file)) return;
+  const text = readFileSync(file, 'utf8');
+  let stored: unknown;
   try {
-    const document = {
-      ...portableProjectDocument(readCanvasDocument(file, canvasId)),
-      canonicalCanvasId: canvasId,
-    };
-    insertCanvas(store, canvasId, snapshotPayload(store, document), document, now);
+    stored = JSON.parse(text);
   } catch {
-    // A damaged file keeps its bytes and says what is wrong when that canvas is opened.
+    // It keeps its bytes, and says what is wrong when that canvas is opened.
+  }
+  if (!isObject(stored)) return;
+  const document = canonicalCanvas(store, { ...withPluginNodeNames(stored), canonicalCanvasId: canvasId });
+  if (document) {
+    writeCanvasRow(store.image.db, canvasId, snapshotPayload(store, document), document, now);
+  } else {
+    // Opening that canvas will fail, but its nodes are known.
+    const nodes = listOf(stored.nodes).filter(isObject) as unknown as CanvasDocument['nodes'];
+    writeCanvasRow(store.image.db, canvasId, text, { nodes }, now);
   }
 }
 
-function insertCanvas(
-  store: ProjectStore,
-  canvasId: string,
-  reference: string,
-  document: CanvasDocument,
-  now: number,
-  history = { past: '[]', future: '[]' },
-): void {
-  store.image.db.run(
-    `INSERT OR REPLACE INTO canvas_snapshots
-       (canvas_id, document_json, node_ids_json, past_json, future_json, updated_at) VALUES (?, ?, ?, ?, ?, ?)`,
-    canvasId,
-    reference,
-    JSON.stringify(document.nodes.map(({ id }) => id)),
-    history.past,
-    history.future,
-    now,
-  );
+function canonicalCanvas(store: ProjectStore, stored: JsonObject): CanvasDocument | undefined {
+  try {
+    return requireCanonicalForm(store, stored);
+  } catch {
+    return undefined;
+  }
 }

@@ -3,7 +3,7 @@ import { existsSync, mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import type { CanvasDocument } from '../../config/contracts/canvas-document.ts';
 import { isObject, type JsonObject } from '../../config/contracts/json-values.ts';
-import { writeFlushedFileSync } from '../files/atomic-file.ts';
+import { replaceFileSync } from '../files/atomic-file.ts';
 import { registerAssetBlob } from './asset-rows.ts';
 import type { ProjectDatabase } from './engine.ts';
 import { migrateLegacyScriptNodes } from './legacy-script-migration.ts';
@@ -29,7 +29,9 @@ const STEPS: readonly ((store: ProjectStore, db: ProjectDatabase) => void)[] = [
       );`);
   },
   (store, db) => {
-    namePluginNodes(store);
+    const document = readStoredDocument(store);
+    const named = isObject(document) ? withPluginNodeNames(document) : document;
+    if (named !== document) writeStoredDocument(db, named);
     movePluginDrafts(db);
   },
   (_, db) => db.exec(ASSET_DEPENDENCIES_TABLE),
@@ -86,10 +88,9 @@ function createProjectInfo(store: ProjectStore, db: ProjectDatabase): void {
   );
 }
 
-/** Plug-in nodes had no name once; the validator wants one. */
-function namePluginNodes(store: ProjectStore): void {
-  const document = readStoredDocument(store);
-  if (!isObject(document) || !Array.isArray(document.nodes)) return;
+/** Plug-in nodes had no name once; the validator wants one. The same document when none lacks it. */
+export function withPluginNodeNames(document: JsonObject): JsonObject {
+  if (!Array.isArray(document.nodes)) return document;
   let changed = false;
   const nodes = document.nodes.map((node) => {
     const data = isObject(node) && node.type === 'file' && isObject(node.data) ? node.data : undefined;
@@ -99,7 +100,7 @@ function namePluginNodes(store: ProjectStore): void {
     const name = typeof title === 'string' && title.trim() ? title : pluginId;
     return { ...(node as JsonObject), data: { ...data, name } };
   });
-  if (changed) writeStoredDocument(store.image.db, { ...document, nodes });
+  return changed ? { ...document, nodes } : document;
 }
 
 interface PluginDraft {
@@ -141,14 +142,15 @@ function movePluginDrafts(db: ProjectDatabase): void {
   db.exec('DROP TABLE plugin_drafts');
 }
 
+/** Takes no time from the clock: a step that is repeated makes the same image, and so needs no further copy. */
 function registerIndependentAssets(db: ProjectDatabase): void {
-  const rows = db.all<{ id: string; text: string }>(
-    'SELECT asset_id AS id, metadata_json AS text FROM assets WHERE json_valid(metadata_json)',
+  const rows = db.all<{ id: string; text: string; updatedAt: number }>(
+    'SELECT asset_id AS id, metadata_json AS text, updated_at AS updatedAt FROM assets WHERE json_valid(metadata_json)',
   );
-  for (const { id, text } of rows) {
+  for (const { id, text, updatedAt } of rows) {
     const metadata = JSON.parse(text) as JsonObject;
     if (metadata?.lifecycle !== 'independent') continue;
-    const registered = registerAssetBlob(db, metadata);
+    const registered = registerAssetBlob(db, metadata, updatedAt);
     if (registered === metadata) continue;
     db.run('UPDATE assets SET metadata_json = ? WHERE asset_id = ?', JSON.stringify(registered), id);
   }
@@ -207,5 +209,5 @@ export function keepMigrationCopy(store: ProjectStore, name: string, bytes: Uint
   const copy = join(folder, 'project.sqlite');
   if (!bytes || existsSync(copy)) return;
   mkdirSync(folder, { recursive: true });
-  writeFlushedFileSync(copy, bytes, 'wx');
+  replaceFileSync(copy, bytes);
 }
