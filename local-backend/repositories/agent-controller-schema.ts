@@ -1,4 +1,3 @@
-// FOR THE OWNER OF SCHEMA: by accident MANAGER wrote this file over yours at 01:37:23, one second after you made it. Sorry: put your version back.
 // The tables of what an agent's run did, step by step. Each body is stored once, under its digest.
 import type { ProjectDatabase } from './engine.ts';
 

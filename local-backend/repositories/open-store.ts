@@ -2,13 +2,7 @@
 import { existsSync, mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { migrateCanvasSnapshots } from './canvas-migration.ts';
-import {
-  openProjectDatabase,
-  persist,
-  readDatabaseWithRecovery,
-  restoreDatabase,
-  signatureOf,
-} from './database-image.ts';
+import { openProjectDatabase, persist, readDatabaseWithRecovery, signatureOf } from './database-image.ts';
 import { deletedSessionIds, reconcileDeletedSessions } from './deleted-sessions.ts';
 import { ProjectPayloadFiles } from './payload-files.ts';
 import { migratePayloadFiles, normalizePortableDocuments } from './payload-migration.ts';
@@ -43,7 +37,6 @@ export function openProjectStore(projectsRoot: string, projectId: string): Proje
     createStoreSchema(db);
     bringUpToDate(store, openingBytes);
   } catch (error) {
-    if (openingBytes) restoreDatabase(store, openingBytes);
     closeProjectStore(store);
     throw error;
   }

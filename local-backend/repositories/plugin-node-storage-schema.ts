@@ -1,4 +1,3 @@
-// FOR THE OWNER OF SCHEMA: by accident MANAGER wrote this file over yours at 01:37:23, one second after you made it. Sorry: put your version back.
 // The tables of the values that plug-ins keep with their nodes.
 import type { ProjectDatabase } from './engine.ts';
 

@@ -91,6 +91,8 @@ export function createCanvasSnapshotSchema(db: ProjectDatabase): void {
   db.exec(`
     CREATE TABLE IF NOT EXISTS canvas_ledger_scopes (revision INTEGER PRIMARY KEY, canvas_id TEXT NOT NULL);
     CREATE INDEX IF NOT EXISTS idx_canvas_ledger_scope ON canvas_ledger_scopes (canvas_id, revision);
+    -- Every write asks for its canvas's latest entry: without this, each would read the whole ledger.
+    CREATE INDEX IF NOT EXISTS idx_ledger_revision ON ledger (revision);
     CREATE TABLE IF NOT EXISTS canvas_snapshots (
       canvas_id TEXT PRIMARY KEY,
       document_json TEXT NOT NULL,
