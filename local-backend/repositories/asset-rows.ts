@@ -86,9 +86,15 @@ interface AssetRow {
 /** Brings the rows that mirror nodes in step with the document of the canvas being written. */
 export function syncAssetRows(db: ProjectDatabase, document: CanvasDocument, now: number): void {
   const hidden = new Set(Array.isArray(document.hiddenAssetIds) ? document.hiddenAssetIds : []);
+  // The mirrors of nodes on other canvases, and of deleted ones, are buried already: there may be very many of them.
   const rows = new Map(
     db
-      .all<AssetRow>('SELECT asset_id AS id, metadata_json AS text FROM assets')
+      .all<AssetRow>(
+        `SELECT asset_id AS id, metadata_json AS text FROM assets
+         WHERE NOT instr(metadata_json, '"tombstoned":true,"lifecycle":"projection"')
+           OR asset_id IN (SELECT value FROM json_each(?))`,
+        JSON.stringify(document.nodes.map((node) => nodeAssetId(node) || `node:${node.id}`)),
+      )
       .map((row) => [row.id, row.text]),
   );
   const metadata = new Map<string, JsonObject>();
