@@ -2,6 +2,7 @@
 // store with `canvasScopeId` set, so that the database image exists once per project.
 import type { ProjectDatabase } from './engine.ts';
 import type { ProjectPayloadFiles } from './payload-files.ts';
+import type { StoredDocuments } from './stored-documents.ts';
 
 /** What a reload or a rollback replaces; every view of a project shares this one object. */
 export interface StoreImage {
@@ -21,6 +22,8 @@ export interface ProjectStore {
   readonly exportDirectory: string;
   readonly databasePath: string;
   readonly payloadFiles: ProjectPayloadFiles;
+  /** `createStoredDocuments(payloadFiles)`: canvas documents, read and validated once per payload file. */
+  readonly documents: StoredDocuments;
   readonly image: StoreImage;
   /** Present only on a view that is bound to one canvas. */
   readonly canvasScopeId?: string;

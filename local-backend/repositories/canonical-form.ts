@@ -1,0 +1,20 @@
+// Brings a document into the form in which this store keeps it, old script nodes checked against their stored texts.
+import { portableProjectDocumentWithReport } from '../../config/contracts/canonical-document.ts';
+import type { CanvasDocument } from '../../config/contracts/canvas-document.ts';
+import { requireDocument } from '../../config/contracts/document-validator.ts';
+import { legacyScriptConflictError, readLegacyScriptBackingText } from './legacy-script-migration.ts';
+import type { ProjectStore } from './project-store.ts';
+
+export function canonicalForm(store: ProjectStore, document: unknown) {
+  return portableProjectDocumentWithReport(document, {
+    readBackingText: (documentId, nodeId) => readLegacyScriptBackingText(store, documentId, nodeId),
+  });
+}
+
+/** The canonical form of a document that is about to be stored; one that can't be brought into it is refused. */
+export function requireCanonicalForm(store: ProjectStore, given: unknown): CanvasDocument {
+  const { document, scriptMigration } = canonicalForm(store, given);
+  if (scriptMigration.conflicts.length > 0) throw legacyScriptConflictError(scriptMigration.conflicts);
+  store.documents.keep(document, requireDocument(document));
+  return document;
+}

@@ -1,0 +1,73 @@
+// The one way in which a project changes: check the basis, write in one transaction, append one ledger entry,
+// save the image, and put everything back when any of it fails.
+import type { CanvasDocument } from '../../config/contracts/canvas-document.ts';
+import type { RevisionConflict, StoreWriteResult } from '../../config/contracts/project-answers.ts';
+import { appendLedger } from './ledger.ts';
+import type { ProjectStore } from './project-store.ts';
+import { savedWrite, Unchanged } from './saved-write.ts';
+import { requireSnapshot, type StoredSnapshot, writeSnapshot } from './snapshots.ts';
+
+export { restoringOnFailure, savedWrite, Unchanged } from './saved-write.ts';
+
+export interface WriteMoment {
+  /** The addressed canvas before the write. */
+  current: StoredSnapshot;
+  /** The revision that this write produces. */
+  revision: number;
+  now: number;
+}
+
+/** A change to record. The tables that it touches beside the canvas are written before it is answered. */
+export interface RevisionedChange<Detail extends object = object> {
+  ledger: { action: string; summary?: string; payload?: unknown };
+  /** The canvas document to store; left out when the write leaves the canvas as it is. */
+  document?: CanvasDocument;
+  /** Members that this kind of write adds to its answer. */
+  detail?: Detail;
+}
+
+/**
+ * A write based on `expectedRevision`; a stale basis answers the conflict. `middle` runs inside the transaction and
+ * may write any table.
+ */
+export function revisionedWrite<Detail extends object = object, Kept = never>(
+  store: ProjectStore,
+  expectedRevision: unknown,
+  middle: (moment: WriteMoment) => RevisionedChange<Detail> | Unchanged<Kept>,
+): (StoreWriteResult & Detail) | RevisionConflict | Kept {
+  const current = requireSnapshot(store);
+  if (expectedRevision !== current.revision) return revisionConflict(store, current);
+  return commitRevision(store, current, middle);
+}
+
+/** The same for a writer that has checked a basis of its own against `current`, or needs none. */
+export function commitRevision<Detail extends object = object, Kept = never>(
+  store: ProjectStore,
+  current: StoredSnapshot,
+  middle: (moment: WriteMoment) => RevisionedChange<Detail> | Unchanged<Kept>,
+): (StoreWriteResult & Detail) | Kept {
+  const revision = current.revision + 1;
+  const now = Date.now();
+  return savedWrite<(StoreWriteResult & Detail) | Kept>(store, () => {
+    const change = middle({ current, revision, now });
+    if (change instanceof Unchanged) return change;
+    if (change.document) writeSnapshot(store, revision, change.document, now, current);
+    else store.image.db.run('UPDATE snapshots SET revision = ?, updated_at = ? WHERE id = 1', revision, now);
+    const { action, summary, payload } = change.ledger;
+    const ledgerId = appendLedger(store, revision, action, summary, payload);
+    const { document } = requireSnapshot(store);
+    return {
+      ok: true,
+      projectId: store.projectId,
+      revision,
+      document,
+      updatedAt: now,
+      ledgerId,
+      ...(change.detail as Detail),
+    };
+  });
+}
+
+export function revisionConflict(store: ProjectStore, current: StoredSnapshot): RevisionConflict {
+  return { ok: false, error: 'revision_conflict', current: { projectId: store.projectId, ...current } };
+}
