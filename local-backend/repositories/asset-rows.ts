@@ -78,50 +78,49 @@ export function reusableAssetByContent(
   return assets.find(isSame) ?? null;
 }
 
-interface AssetRow {
-  id: string;
-  text: string;
-}
+/**
+ * Rows that mirror a node are never removed, only buried when their node goes. This leaves the buried ones out, so
+ * that an edit costs no more in a project where thousands of nodes were deleted.
+ */
+const NOT_BURIED = `instr(metadata_json, '"tombstoned":true,"lifecycle":"projection"') = 0`;
+
+export const UNBURIED_ASSETS_INDEX = `
+  CREATE INDEX IF NOT EXISTS idx_assets_unburied ON assets (asset_id) WHERE ${NOT_BURIED};`;
 
 /** Brings the rows that mirror nodes in step with the document of the canvas being written. */
 export function syncAssetRows(db: ProjectDatabase, document: CanvasDocument, now: number): void {
   const hidden = new Set(Array.isArray(document.hiddenAssetIds) ? document.hiddenAssetIds : []);
-  // The mirrors of nodes on other canvases, and of deleted ones, are buried already: there may be very many of them.
   const rows = new Map(
     db
-      .all<AssetRow>(
-        `SELECT asset_id AS id, metadata_json AS text FROM assets
-         WHERE NOT instr(metadata_json, '"tombstoned":true,"lifecycle":"projection"')
-           OR asset_id IN (SELECT value FROM json_each(?))`,
-        JSON.stringify(document.nodes.map((node) => nodeAssetId(node) || `node:${node.id}`)),
+      .all<{ id: string; text: string }>(
+        `SELECT asset_id AS id, metadata_json AS text FROM assets INDEXED BY idx_assets_unburied WHERE ${NOT_BURIED}`,
       )
       .map((row) => [row.id, row.text]),
   );
-  const metadata = new Map<string, JsonObject>();
-  for (const [id, text] of rows) {
-    const parsed = parseRow(text);
-    if (parsed) metadata.set(id, parsed);
-  }
-  const write = createRowWriter(db, metadata, now);
-  const isIndependent = (id: string) => metadata.get(id)?.lifecycle === 'independent';
-
+  // Nodes that name the same asset share its row, which shows the last of them.
+  const mirrored = new Map<string, CanvasNode>();
   for (const node of document.nodes) {
-    const assetId = nodeAssetId(node);
-    if (node.meta?.cloneOf || (assetId && isIndependent(assetId))) continue;
-    const id = assetId || `node:${node.id}`;
-    if (isIndependent(id)) continue;
-    // A row that can't be read may be somebody's asset: it is not written over.
-    if (rows.has(id) && !metadata.has(id)) JSON.parse(rows.get(id) as string);
-    write(id, projectionOf(node, id, hidden.has(id)));
+    if (!node.meta?.cloneOf) mirrored.set(nodeAssetId(node) || `node:${node.id}`, node);
+  }
+  for (const [id, node] of mirrored) {
+    const content = projectionOf(node, id, hidden.has(id));
+    const stored = rows.get(id);
+    if (stored === undefined || !saysTheSame(stored, content)) {
+      // A row that can't be read may be somebody's asset: this fails, and it is not written over.
+      if (stored !== undefined && JSON.parse(stored)?.lifecycle === 'independent') continue;
+      writeRow(db, id, content, now);
+    }
+    rows.delete(id);
   }
 
   const nodeIds = new Set<unknown>(document.nodes.map(({ id }) => id));
-  for (const [id, asset] of metadata) {
-    if (asset.lifecycle === 'independent') {
+  for (const [id, text] of rows) {
+    const asset = parseRow(text);
+    if (asset?.lifecycle === 'independent') {
       const isHidden = hidden.has(id);
-      if (asset.hidden !== isHidden) write(id, { ...asset, hidden: isHidden });
-    } else if (asset.lifecycle === 'projection' && !nodeIds.has(asset.sourceNodeId)) {
-      write(id, { ...asset, assetId: id, tombstoned: true, hidden: true, deletedAt: now });
+      if (asset.hidden !== isHidden) writeRow(db, id, { ...asset, hidden: isHidden }, now);
+    } else if (asset?.lifecycle === 'projection' && !asset.tombstoned && !nodeIds.has(asset.sourceNodeId)) {
+      writeRow(db, id, { ...asset, assetId: id, tombstoned: true, hidden: true, deletedAt: now }, now);
     }
   }
 }
@@ -144,26 +143,21 @@ function projectionOf(node: CanvasNode, assetId: string, hidden: boolean): JsonO
   };
 }
 
-/**
- * Writes a row with its time, unless it says the same already. Every edit passes here with every node of the canvas,
- * and every node ever deleted: rewriting them all would make each edit dearer than the last.
- */
-function createRowWriter(db: ProjectDatabase, stored: ReadonlyMap<string, JsonObject>, now: number) {
-  return (id: string, metadata: JsonObject): void => {
-    const { updatedAt: _, deletedAt, ...content } = metadata;
-    const before = stored.get(id);
-    if (before) {
-      const { updatedAt: __, deletedAt: ___, ...known } = before;
-      if (JSON.stringify(known) === JSON.stringify(content)) return;
-    }
-    db.run(
-      `INSERT INTO assets (asset_id, metadata_json, updated_at) VALUES (?, ?, ?)
-       ON CONFLICT (asset_id) DO UPDATE SET metadata_json = excluded.metadata_json, updated_at = excluded.updated_at`,
-      id,
-      JSON.stringify({ ...content, ...(deletedAt !== undefined && { deletedAt }), updatedAt: now }),
-      now,
-    );
-  };
+/** Whether a stored row holds this content with nothing but the time of its last change after it. */
+function saysTheSame(stored: string, content: JsonObject): boolean {
+  const start = `${JSON.stringify(content).slice(0, -1)},"updatedAt":`;
+  return stored.startsWith(start) && /^\d+}$/.test(stored.slice(start.length));
+}
+
+function writeRow(db: ProjectDatabase, id: string, metadata: JsonObject, now: number): void {
+  const { updatedAt: _, ...content } = metadata;
+  db.run(
+    `INSERT INTO assets (asset_id, metadata_json, updated_at) VALUES (?, ?, ?)
+     ON CONFLICT (asset_id) DO UPDATE SET metadata_json = excluded.metadata_json, updated_at = excluded.updated_at`,
+    id,
+    JSON.stringify({ ...content, updatedAt: now }),
+    now,
+  );
 }
 
 function parseRow(text: string): JsonObject | undefined {
