@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
@@ -155,4 +155,36 @@ test('a creation and a deletion that were cut short can be completed', async (co
   await assert.rejects(interrupted.deleteCanvas('film', { canvasId: 'b' }), /killed/);
   await manager.deleteCanvas('film', { canvasId: 'b' });
   assert.equal((await manager.listCanvases('film')).canvases.length, 1);
+});
+
+test('what a failed move left at its target goes, unless someone has used it', async (context) => {
+  const { root, manager } = await openFilm(context);
+  const leave = async (canvasId: string) => {
+    const target = await manager.canvasSnapshotLifecycle('film', { action: 'target-basis', canvasId });
+    const canvas = { canvasId, displayName: canvasId, isDefault: false, pinned: false, updatedAt: 1 };
+    await manager.canvasDirectoryWrite('film', { operation: 'create', canvas });
+    writeFileSync(join(root, `film/canvases/${canvasId}.json`), 'placeholder');
+    return {
+      operation: 'discard-move-target',
+      canvasId,
+      placeholder: 'placeholder',
+      metadataFingerprint: JSON.stringify(canvas),
+      expectedCanvasRevision: target.canvasRevision,
+      expectedSnapshotHash: target.snapshotHash,
+    };
+  };
+  const [unused, used] = [await leave('unused'), await leave('used')];
+  await manager.canvasSnapshotLifecycle('film', {
+    action: 'create',
+    canvasId: 'used',
+    document: canvas(),
+    expectedRevision: 1,
+  });
+  assert.equal(await manager.canvasDirectoryWrite('film', used), false);
+  assert.equal(await manager.canvasDirectoryWrite('film', unused), true);
+  const { canvases } = await manager.listCanvases('film');
+  assert.deepEqual(
+    canvases.map(({ canvasId }) => canvasId),
+    ['film', 'used'],
+  );
 });

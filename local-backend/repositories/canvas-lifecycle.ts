@@ -1,21 +1,9 @@
-// How canvases enter and leave a project: the store's side of every change to the set of canvases, and every write of
-// their directory file. All of it runs under the project's lock.
-import { existsSync, readFileSync, rmSync } from 'node:fs';
-import { join } from 'node:path';
 import type { CanvasDocument } from '../../config/contracts/canvas-document.ts';
 import { requireDocument } from '../../config/contracts/document-validator.ts';
 import { isObject, type JsonObject } from '../../config/contracts/json-values.ts';
 import type { StoreWriteResult } from '../../config/contracts/project-answers.ts';
+import { requireCanvasId, requireIndex } from './canvas-directory.ts';
 import {
-  canvasesDirectory,
-  pinCanvas,
-  renameCanvas,
-  requireCanvasId,
-  requireIndex,
-  updateCanvasDirectoryIndex,
-} from './canvas-directory.ts';
-import {
-  assertCanvas,
   canvasLedgerRevision,
   canvasRevision,
   currentCanvasId,
@@ -23,7 +11,6 @@ import {
   scopedCanvasStore,
   writeCanvasRow,
 } from './canvas-snapshots.ts';
-import { reloadIfStale } from './database-image.ts';
 import { appendLedger } from './ledger.ts';
 import { readMeta, writeMeta } from './meta-table.ts';
 import type { ProjectStore } from './project-store.ts';
@@ -174,40 +161,6 @@ export function assertCanvasIdle(
   }
 }
 
-export type CanvasDirectoryWrite = JsonObject & { operation: string };
-
-/** Every change of the directory file, checked against the database first. */
-export function canvasDirectoryWrite(store: ProjectStore, request: CanvasDirectoryWrite): unknown {
-  reloadIfStale(store);
-  const { projectsRoot, projectId } = store;
-  const entry = isObject(request.canvas) ? request.canvas : {};
-  const canvasId = requireCanvasId(request.canvasId ?? entry.canvasId);
-  switch (request.operation) {
-    case 'renameCanvas':
-      assertCanvas(store, canvasId);
-      return renameCanvas(projectsRoot, projectId, request);
-    case 'pinCanvas':
-      assertCanvas(store, canvasId);
-      return pinCanvas(projectsRoot, projectId, request);
-    case 'discard-move-target':
-      return discardMoveTarget(store, canvasId, request);
-    case 'remove':
-      if (!isRemoved(store, canvasId)) throw new Error('canvas_remove_canonical_required');
-      break;
-    case 'open': {
-      assertCanvas(store, canvasId);
-      const { revision } = requireSnapshot(store);
-      const previousCanvasId = currentCanvasId(store);
-      return updateCanvasDirectoryIndex(projectsRoot, projectId, 'open', {
-        ...request,
-        previousCanvasId,
-        transitionRevision: revision,
-      });
-    }
-  }
-  return updateCanvasDirectoryIndex(projectsRoot, projectId, request.operation, request);
-}
-
 const EMPTY: Pick<CanvasDocument, 'nodes'> = Object.freeze({ nodes: [] });
 
 function inspectCanvas(store: ProjectStore, canvasId: string, fingerprint?: string): CanvasInspection {
@@ -314,31 +267,6 @@ function writeCanvasSet(
   return { ok: true, projectId: store.projectId, revision, document, updatedAt: now, ledgerId };
 }
 
-/** Takes back what a failed move left at its target, unless anyone has used the canvas since. */
-function discardMoveTarget(store: ProjectStore, canvasId: string, request: JsonObject): boolean {
-  const { projectsRoot, projectId } = store;
-  const basis = canvasTargetBasis(store, canvasId);
-  const index = requireIndex(projectsRoot, projectId);
-  const fingerprint = canvasFingerprint(store, canvasId);
-  const file = join(canvasesDirectory(projectsRoot, projectId), `${canvasId}.json`);
-  const isUntouched =
-    basis.canvasRevision === request.expectedCanvasRevision &&
-    basis.snapshotHash === request.expectedSnapshotHash &&
-    ![currentCanvasId(store), index.currentCanvasId, index.previousCanvasId].includes(canvasId) &&
-    (fingerprint === ABSENT || fingerprint === request.metadataFingerprint) &&
-    existsSync(file) &&
-    readFileSync(file, 'utf8') === request.placeholder;
-  if (!isUntouched) return false;
-  if (fingerprint !== ABSENT) {
-    updateCanvasDirectoryIndex(projectsRoot, projectId, 'remove', {
-      canvasId,
-      metadataFingerprint: fingerprint,
-    });
-  }
-  rmSync(file);
-  return true;
-}
-
 interface SnapshotRow {
   document_json: string;
   past_json: string;
@@ -365,15 +293,16 @@ function deletionMarker(canvasId: string): string {
   return `deleted_canvas:${canvasId}`;
 }
 
-function isRemoved(store: ProjectStore, canvasId: string): boolean {
+/** Whether the database has let go of the canvas. */
+export function isRemoved(store: ProjectStore, canvasId: string): boolean {
   return readMeta(store.image.db, deletionMarker(canvasId)) !== undefined;
 }
 
 /** The fingerprint of a canvas that the directory does not list. */
-const ABSENT = 'null';
+export const ABSENT = 'null';
 
 /** The directory's entry as text: equal texts prove that nobody changed the entry in between. */
-function canvasFingerprint(store: ProjectStore, canvasId: string): string {
+export function canvasFingerprint(store: ProjectStore, canvasId: string): string {
   const { canvases } = requireIndex(store.projectsRoot, store.projectId);
   return JSON.stringify(canvases.find((entry) => entry.canvasId === canvasId) ?? null);
 }

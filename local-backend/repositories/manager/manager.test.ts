@@ -1,13 +1,22 @@
 import assert from 'node:assert/strict';
 import { spawnSync } from 'node:child_process';
-import fs, { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import fs, {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { syncBuiltinESMExports } from 'node:module';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { canvas, textNode } from '../test-project.ts';
-import { createProjectStoreManager } from './manager.ts';
+import { assertProjectDisplayNameSafe, createProjectStoreManager } from './manager.ts';
 import { PROJECT_METHODS } from './method-names.ts';
+import { validateStoredProject } from './stored-project.ts';
 
 function openManager(context: TestContext) {
   const root = mkdtempSync(join(tmpdir(), 'fabrio-manager-'));
@@ -123,4 +132,27 @@ test('listing projects loads no database engine', async (context) => {
   for (const name of ['film', 'clip']) rmSync(join(root, name, 'project.json'));
   writeFileSync(join(root, 'film', 'notes.txt'), '');
   assert.deepEqual(list(), [projects, false]);
+});
+
+test('a stored project is checked for the move it is about to make', async (context) => {
+  const { root, manager } = openManager(context);
+  await manager.createProject('film', canvas(textNode('a')));
+  const directory = join(root, 'film');
+  const { bytes, document } = validateStoredProject(directory, 'film');
+  assert.deepEqual(bytes, readFileSync(join(directory, 'project.sqlite')));
+  assert.equal(document.nodes.length, 1);
+  assert.throws(
+    () => validateStoredProject(directory, 'clip'),
+    /^Error: project_database_identity_mismatch$/,
+  );
+  await manager.diagnostics('default');
+  assert.throws(
+    () => validateStoredProject(join(root, 'default'), 'default'),
+    /^Error: project_not_bootstrapped$/,
+  );
+});
+
+test('a name with a line break is refused', () => {
+  assert.equal(assertProjectDisplayNameSafe('海边 的片场'), '海边 的片场');
+  assert.throws(() => assertProjectDisplayNameSafe('a\nb'), /^Error: project_name_blocked$/);
 });

@@ -5,12 +5,9 @@ import { DEFAULT_PROJECT_ID } from '../../../config/contracts/identifiers.ts';
 import { isObject } from '../../../config/contracts/json-values.ts';
 import type { CanvasTransaction, ProjectChangeEvent } from '../../../config/contracts/project-answers.ts';
 import { readCanvasAssets, readModels } from '../asset-views.ts';
+import { canvasDirectoryWrite } from '../canvas-directory-writes.ts';
 import { canvasHistoryState, canvasHistoryStep } from '../canvas-history.ts';
-import {
-  type CanvasLifecycleRequest,
-  canvasDirectoryWrite,
-  canvasSnapshotLifecycle,
-} from '../canvas-lifecycle.ts';
+import { type CanvasLifecycleRequest, canvasSnapshotLifecycle } from '../canvas-lifecycle.ts';
 import {
   deleteCanvasPreview,
   getCanvasPreview,
