@@ -165,15 +165,17 @@ test('opening again changes nothing but the time of the file', (t) => {
 test('a process killed in mid-write leaves the last reported revision or the one after it', async (t) => {
   const root = temporaryRoot(t);
   let reported = 0;
-  for (let round = 0; round < Number(process.env.FABRIO_KILLS ?? 6); round += 1) {
+  for (let round = 0; round < Number(process.env.FABRIO_KILLS ?? 8); round += 1) {
     const child = fork(join(import.meta.dirname, 'test-writer.ts'), [root], { stdio: 'ignore' });
     child.on('message', (revision) => {
       reported = Number(revision);
     });
     await once(child, 'message');
     await new Promise((resolve) => setTimeout(resolve, Math.random() * 120));
+    // What the process reported before it died is read up to the end of the channel.
+    const end = Promise.all([once(child, 'exit'), once(child, 'disconnect')]);
     child.kill('SIGKILL');
-    await once(child, 'exit');
+    await end;
     const store = openProjectStore(root, 'film');
     const revision = readSnapshot(store)?.revision ?? 0;
     assert.ok(
@@ -181,7 +183,8 @@ test('a process killed in mid-write leaves the last reported revision or the one
       `${reported} was reported, ${revision} found`,
     );
     const references = store.image.db.all<{ text: string }>(
-      'SELECT payload_json AS text FROM ledger UNION ALL SELECT document_json FROM canvas_snapshots',
+      `SELECT payload_json AS text FROM ledger UNION ALL SELECT document_json FROM canvas_snapshots
+       UNION ALL SELECT step.value FROM canvas_snapshots, json_each(past_json) AS step`,
     );
     for (const { text } of references) store.payloadFiles.readText(text);
     closeProjectStore(store);
