@@ -19,7 +19,7 @@ import { hasLegacyCanvasIdentityMarkers, normalizeCanvasFileNodeIds } from './no
 import { MAX_TEXT_LENGTH } from './node-kind-rules.ts';
 import { MAX_EMOJI_LENGTH } from './stickers.ts';
 
-export { applyCanonicalPatch, patchPath } from './canonical-patch.ts';
+export { applyCanonicalPatch, patchPath, patchWithoutValidation } from './canonical-patch.ts';
 
 export interface ProjectionReport {
   document: CanvasDocument;
@@ -32,7 +32,15 @@ export function portableProjectDocumentWithReport(
   value: unknown,
   options: LegacyScriptOptions = {},
 ): ProjectionReport {
-  let document = clone(value) as JsonObject;
+  return projectLastingDocument(clone(value), options);
+}
+
+/**
+ * The same for a document that nobody changes any more. The answer shares with it whatever stays as it is, and is
+ * that very document when it has the stored form already.
+ */
+export function projectLastingDocument(value: unknown, options: LegacyScriptOptions = {}): ProjectionReport {
+  let document = value as JsonObject;
   if (hasLegacyCanvasIdentityMarkers(document)) document = normalizeCanvasFileNodeIds(document);
   document = liftStickerNodes(document);
   const scriptMigration = migrateLegacyScriptNodes(document as CanvasDocument, {
@@ -57,6 +65,19 @@ export function sanitizePositionsByMode(value: unknown): Partial<Record<CanvasMo
   return positions;
 }
 
+/** Whether `sanitizePositionsByMode` would answer the same, down to the order of members. */
+function hasCleanPositions(value: unknown): boolean {
+  return (
+    isObject(value) &&
+    Object.entries(value).every(
+      ([mode, position]) =>
+        (mode === 'freeform' || mode === 'workflow') &&
+        isPoint(position) &&
+        Object.keys(position).join() === 'x,y',
+    )
+  );
+}
+
 /** Stickers were once nodes; they are marks on the canvas now, and no edge ends in them. */
 function liftStickerNodes(document: JsonObject): JsonObject {
   if (!isObject(document) || !Array.isArray(document.nodes)) return document;
@@ -67,11 +88,14 @@ function liftStickerNodes(document: JsonObject): JsonObject {
     if (isObject(node) && node.type === 'sticker' && isObject(node.data)) {
       stickers.push(stickerFromNode(node, node.data));
       lifted.add(String(node.id));
-    } else if (isObject(node)) {
+    } else if (isObject(node) && !hasCleanPositions(node.positionsByMode)) {
       nodes.push({ ...node, positionsByMode: sanitizePositionsByMode(node.positionsByMode) });
     } else {
       nodes.push(node);
     }
+  }
+  if (lifted.size === 0 && nodes.every((node, index) => node === (document.nodes as unknown[])[index])) {
+    return document;
   }
   const result: JsonObject = { ...document, nodes };
   if (stickers.length > 0) result.stickers = stickers;

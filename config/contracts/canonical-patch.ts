@@ -14,6 +14,13 @@ const ARRAY_INDEX = /^(?:0|[1-9][0-9]*)$/;
  * whatever no operation touched, so that a small edit of a large canvas stays cheap.
  */
 export function applyCanonicalPatch(document: unknown, operations: unknown): CanvasDocument {
+  const patched = patchWithoutValidation(document, operations);
+  requireDocument(patched);
+  return patched;
+}
+
+/** For callers that validate the answer themselves, since they need the text that this gives. */
+export function patchWithoutValidation(document: unknown, operations: unknown): CanvasDocument {
   if (!Array.isArray(operations) || operations.length < 1 || operations.length > MAX_OPERATIONS) {
     throw new Error('project_patch_operations_invalid');
   }
@@ -27,7 +34,6 @@ export function applyCanonicalPatch(document: unknown, operations: unknown): Can
     patched =
       segments.length === 0 ? rootDocument(operation) : applyBelowRoot(patched, segments, operation, owned);
   }
-  requireDocument(patched);
   return patched as CanvasDocument;
 }
 

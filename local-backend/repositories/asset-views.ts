@@ -4,8 +4,8 @@ import { resolve } from 'node:path';
 import { isObject, type JsonObject } from '../../config/contracts/json-values.ts';
 import { isInside } from '../files/contained-path.ts';
 import { nodeAssetId } from './asset-rows.ts';
+import { GENERATION_NODE_TYPES } from './node-tasks.ts';
 import type { ProjectStore } from './project-store.ts';
-import { GENERATION_NODE_TYPES } from './read-models.ts';
 import { requireSnapshot } from './snapshots.ts';
 
 export interface ProjectReadModels {

@@ -1,12 +1,20 @@
 // Brings a document into the form in which this store keeps it, old script nodes checked against their stored texts.
-import { portableProjectDocumentWithReport } from '../../config/contracts/canonical-document.ts';
+import {
+  portableProjectDocumentWithReport,
+  projectLastingDocument,
+} from '../../config/contracts/canonical-document.ts';
 import type { CanvasDocument } from '../../config/contracts/canvas-document.ts';
 import { requireDocument } from '../../config/contracts/document-validator.ts';
 import { legacyScriptConflictError, readLegacyScriptBackingText } from './legacy-script-migration.ts';
 import type { ProjectStore } from './project-store.ts';
 
 export function canonicalForm(store: ProjectStore, document: unknown) {
-  return portableProjectDocumentWithReport(document, {
+  // A caller's own document is copied first; one that the store keeps is shared.
+  const project =
+    store.documents.textOf(document) === undefined
+      ? portableProjectDocumentWithReport
+      : projectLastingDocument;
+  return project(document, {
     readBackingText: (documentId, nodeId) => readLegacyScriptBackingText(store, documentId, nodeId),
   });
 }
@@ -15,6 +23,7 @@ export function canonicalForm(store: ProjectStore, document: unknown) {
 export function requireCanonicalForm(store: ProjectStore, given: unknown): CanvasDocument {
   const { document, scriptMigration } = canonicalForm(store, given);
   if (scriptMigration.conflicts.length > 0) throw legacyScriptConflictError(scriptMigration.conflicts);
-  store.documents.keep(document, requireDocument(document));
+  if (store.documents.textOf(document) === undefined)
+    store.documents.keep(document, requireDocument(document));
   return document;
 }

@@ -2,7 +2,7 @@
 // reference in place of the body. A body is on disk before the transaction that refers to it commits, and never
 // changes: older images of the database keep resolving theirs.
 import { hash } from 'node:crypto';
-import { existsSync, lstatSync, mkdirSync, readFileSync, rmSync } from 'node:fs';
+import { existsSync, linkSync, lstatSync, mkdirSync, readFileSync, rmSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
 import { isObject, type JsonObject } from '../../config/contracts/json-values.ts';
 import { flushFolder, replaceFileSync } from '../files/atomic-file.ts';
@@ -40,7 +40,8 @@ export class ProjectPayloadFiles {
   /** Conversations and runs whose journals are behind the database, in the order in which they changed. */
   readonly pendingConversationIds = new Set<string>();
   readonly pendingRunIds = new Set<string>();
-  readonly #validDocuments = new Set<string>();
+  /** Where `putDocument` last wrote each of the latest documents, by digest. */
+  readonly #validDocuments = new Map<string, string>();
   readonly #changedFolders = new Set<string>();
 
   constructor(directory: string, options: { namespaces?: readonly string[] } = {}) {
@@ -83,8 +84,8 @@ export class ProjectPayloadFiles {
     const reference = this.#write(text, folder, copiedFields);
     const { filePayload } = JSON.parse(reference) as PayloadFileReference;
     this.#validDocuments.delete(filePayload.sha256);
-    this.#validDocuments.add(filePayload.sha256);
-    const [oldest] = this.#validDocuments;
+    this.#validDocuments.set(filePayload.sha256, filePayload.path);
+    const [oldest] = this.#validDocuments.keys();
     if (this.#validDocuments.size > REMEMBERED_DOCUMENTS && oldest) this.#validDocuments.delete(oldest);
     return reference;
   }
@@ -106,11 +107,24 @@ export class ProjectPayloadFiles {
     if (!existsSync(target)) {
       check?.(text);
       mkdirSync(dirname(target), { recursive: true });
-      replaceFileSync(target, bytes);
+      if (!this.#linkTwin(sha256, target)) replaceFileSync(target, bytes);
       this.#changedFolders.add(dirname(target));
     }
     const { filePayload: _, ...fields } = copiedFields;
     return JSON.stringify({ ...fields, filePayload: { format: FORMAT, path, sha256 } });
+  }
+
+  /** The canvas that an undo step keeps stands on disk already, as the current one: a second name for it costs nothing. */
+  #linkTwin(sha256: string, target: string): boolean {
+    const twin = this.#validDocuments.get(sha256);
+    if (twin === undefined) return false;
+    try {
+      linkSync(this.target(twin), target);
+      return true;
+    } catch {
+      // Some file systems know no second names.
+      return false;
+    }
   }
 
   /**

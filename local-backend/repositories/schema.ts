@@ -2,6 +2,7 @@
 import { createAgentControllerSchema } from './agent-controller-schema.ts';
 import { createAssetBlobSchema, UNBURIED_ASSETS_INDEX } from './asset-rows.ts';
 import type { ProjectDatabase } from './engine.ts';
+import { TASK_SOURCES_INDEX } from './node-tasks.ts';
 import { createPluginNodeStorageSchema } from './plugin-node-storage-schema.ts';
 import { createTextDocumentSchema } from './text-document-schema.ts';
 
@@ -55,6 +56,7 @@ export function createStoreSchema(db: ProjectDatabase): void {
       state_json TEXT NOT NULL,
       updated_at INTEGER NOT NULL
     );
+    ${TASK_SOURCES_INDEX}
     CREATE TABLE IF NOT EXISTS agent_conversations (
       conversation_id TEXT PRIMARY KEY,
       conversation_json TEXT NOT NULL,

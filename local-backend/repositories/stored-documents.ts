@@ -15,6 +15,8 @@ export interface StoredDocuments {
   read(column: string): StoredDocument;
   /** Takes over a document that its maker never changes again, with the text that `requireDocument` gave for it. */
   keep(document: CanvasDocument, text: string): void;
+  /** The text of a document that was read or kept here; nothing for one that its holder may still change. */
+  textOf(document: unknown): string | undefined;
   /** Validates a document, unless it came from here, writes its payload file and answers the reference to store. */
   write(document: CanvasDocument, folder: string, copiedFields?: Record<string, unknown>): string;
 }
@@ -53,6 +55,10 @@ export function createStoredDocuments(payloadFiles: ProjectPayloadFiles): Stored
 
     keep(document: CanvasDocument, text: string) {
       texts.set(document, text);
+    },
+
+    textOf(document: unknown) {
+      return texts.get(document as CanvasDocument);
     },
 
     write(document: CanvasDocument, folder: string, copiedFields?: Record<string, unknown>) {

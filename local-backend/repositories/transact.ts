@@ -1,11 +1,15 @@
 // Writes of whole canvas documents, and of patches to them.
-import { applyCanonicalPatch, portableProjectDocument } from '../../config/contracts/canonical-document.ts';
+import {
+  patchWithoutValidation,
+  portableProjectDocument,
+} from '../../config/contracts/canonical-document.ts';
 import {
   buildCanvasDelta,
   isPresentationOnlyNodeUpdate,
   sameDocumentOutsideNodes,
 } from '../../config/contracts/canvas-delta.ts';
 import type { CanvasDocument } from '../../config/contracts/canvas-document.ts';
+import { requireDocument } from '../../config/contracts/document-validator.ts';
 import { isObject } from '../../config/contracts/json-values.ts';
 import type {
   CanonicalPatchAnswer,
@@ -98,7 +102,8 @@ export function canonicalPatch(store: ProjectStore, request: CanonicalPatchReque
     return revisionConflict(store, current);
   }
 
-  const document = applyCanonicalPatch(before, patch);
+  const document = patchWithoutValidation(before, patch);
+  store.documents.keep(document, requireDocument(document));
   const answer = transact(store, {
     expectedRevision,
     expectedCanvasDocumentHash,
