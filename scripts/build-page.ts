@@ -1,19 +1,25 @@
-// Builds the workspace page when its sources are newer than the last build.
+// Builds the workspace page, and the script that joins it to the host, when their sources changed since the last build.
 import { createHash } from 'node:crypto';
 import { existsSync, globSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { build } from 'vite';
+import { buildBridge } from './build-bridge.ts';
 
 const root = join(dirname(fileURLToPath(import.meta.url)), '..');
 const stamp = join(root, 'dist', '.sources');
 
 function sourceState(): string {
   const files = globSync(
-    ['renderer/**/*', 'config/**/*', 'motion-runtime/**/*', 'vite.config.ts', 'package-lock.json'],
-    {
-      cwd: root,
-    },
+    [
+      'renderer/**/*',
+      'window-bridge/**/*',
+      'config/**/*',
+      'motion-runtime/**/*',
+      'vite.config.ts',
+      'package-lock.json',
+    ],
+    { cwd: root },
   );
   const hash = createHash('sha256');
   for (const file of files.sort()) {
@@ -28,6 +34,7 @@ export async function buildPage(): Promise<void> {
   if (existsSync(stamp) && readFileSync(stamp, 'utf8') === state) return;
   // A root given here outweighs the one in the configuration.
   await build({ root: join(root, 'renderer'), logLevel: 'warn', configFile: join(root, 'vite.config.ts') });
+  writeFileSync(join(root, 'dist', 'window-bridge.js'), await buildBridge());
   writeFileSync(stamp, state);
 }
 

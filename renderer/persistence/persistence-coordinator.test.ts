@@ -1,9 +1,7 @@
 import assert from 'node:assert/strict';
 import { afterEach, test } from 'node:test';
-import {
-  createWorkspacePersistenceCoordinator,
-  type WorkspacePersistenceReply,
-} from './persistence-coordinator.ts';
+import type { WorkspacePersistenceReply } from '../../config/contracts/window-persistence.ts';
+import { createWorkspacePersistenceCoordinator } from './persistence-coordinator.ts';
 import {
   flushPersistenceScope,
   isPersistencePreparing,

@@ -1,5 +1,10 @@
 // The window's side of closing: save everything until nothing changes any more, then say so to the host.
 import { humanMessage } from '../../config/contracts/human-message.ts';
+import type {
+  WorkspacePersistenceComplete,
+  WorkspacePersistencePrepare,
+  WorkspacePersistenceReply,
+} from '../../config/contracts/window-persistence.ts';
 import {
   checkpointDrafts,
   currentPersistenceToken,
@@ -10,28 +15,6 @@ import {
   setPreparationToken,
   yieldToPage,
 } from './persistence-registry.ts';
-
-export interface WorkspacePersistencePrepare {
-  token: string;
-  windowId: number;
-  reason: 'window-close' | 'app-quit';
-  phase?: 'inspect';
-}
-
-export interface WorkspacePersistenceReply {
-  token: string;
-  ok?: boolean;
-  dirty?: boolean;
-  error?: string;
-  waitingFor?: string;
-  awaitingReceipt?: true;
-}
-
-export interface WorkspacePersistenceComplete {
-  token: string;
-  committed: boolean;
-  error?: string;
-}
 
 interface Drained {
   waitedFor: number;

@@ -1,0 +1,38 @@
+// Which calls of a page count when its window closes: page and host count the same ones.
+import { CHANNELS } from './ipc-channels.ts';
+import { PROJECT_AUTHORITY_CHANNELS } from './project-authority.ts';
+
+export const PROJECT_EXIT_OPTIONAL_SNAPSHOT_CHANNELS: readonly string[] = Object.freeze(
+  PROJECT_AUTHORITY_CHANNELS.filter((row) => row.exitPersistence === 'optional-snapshot').map(
+    (row) => row.channel,
+  ),
+);
+
+/**
+ * Runtime discovery and installer downloads have lifecycles of their own. A reload waits for the save that it asks for:
+ * counted, it would wait for itself.
+ */
+export const EXIT_PERSISTENCE_EXEMPT_CHANNELS: ReadonlySet<string> = new Set([
+  CHANNELS.runtimeEnsure,
+  CHANNELS.runtimeStatus,
+  CHANNELS.agentProviderSettings,
+  CHANNELS.updateStatus,
+  CHANNELS.checkForUpdates,
+  CHANNELS.downloadUpdateArtifact,
+  CHANNELS.revealUpdateArtifact,
+  CHANNELS.reloadWorkspaceWindow,
+]);
+
+/** The calls of the closing itself: always let through, never counted. */
+export const EXIT_CONTROL_CHANNELS: ReadonlySet<string> = new Set([
+  CHANNELS.closeWorkspaceWindow,
+  CHANNELS.quitApplication,
+  CHANNELS.persistenceReady,
+]);
+
+export function participatesInExitSave(channel: string): boolean {
+  return (
+    !EXIT_PERSISTENCE_EXEMPT_CHANNELS.has(channel) &&
+    !PROJECT_EXIT_OPTIONAL_SNAPSHOT_CHANNELS.includes(channel)
+  );
+}

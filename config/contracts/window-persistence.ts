@@ -1,0 +1,29 @@
+// What the host and a window's page say to each other before the window closes: the host asks the page to save, the
+// page answers, the host tells how it ended.
+
+export interface WorkspacePersistencePrepare {
+  /** New for every preparation; the page quotes it in every answer. */
+  token: string;
+  windowId: number;
+  reason: 'window-close' | 'app-quit';
+  /** The page only tells whether it holds unsaved work. */
+  phase?: 'inspect';
+}
+
+/** A step that the page now waits for (`waitingFor`), or its final answer (`ok`). */
+export interface WorkspacePersistenceReply {
+  token: string;
+  ok?: boolean;
+  dirty?: boolean;
+  error?: string;
+  waitingFor?: string;
+  /** Only the final answer is missing. */
+  awaitingReceipt?: true;
+}
+
+export interface WorkspacePersistenceComplete {
+  token: string;
+  /** False: the window stays, and the page goes on. */
+  committed: boolean;
+  error?: string;
+}

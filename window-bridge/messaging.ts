@@ -1,0 +1,11 @@
+/** The window's way to the host, as the desktop runtime hands it to the bridge script. */
+export interface Messaging {
+  /** Rejects with the message of the handler's error. */
+  invoke(channel: string, ...args: unknown[]): Promise<unknown>;
+  send(channel: string, ...args: unknown[]): void;
+  on(channel: string, listener: (payload: unknown) => void): () => void;
+  /** What the host gave the page at its start, by channel. */
+  readonly values: Readonly<Record<string, unknown>>;
+  /** Empty for a file that has no path. */
+  filePath(file: File): Promise<string>;
+}
