@@ -42,7 +42,7 @@ export function startChild(
   let stopping: Promise<ChildExit> | undefined;
 
   async function end(graceMs: number): Promise<ChildExit> {
-    if (child.pid !== undefined) await (ON_WINDOWS ? endTree(child) : endGroup(child.pid, graceMs));
+    await endProcessTree(child, graceMs);
     return exited;
   }
 
@@ -54,6 +54,11 @@ export function startChild(
       return stopping;
     },
   });
+}
+
+/** Ends a child that `startChild` has started, with all its descendants. */
+export async function endProcessTree(child: ChildProcess, graceMs = DEFAULT_GRACE_MS): Promise<void> {
+  if (child.pid !== undefined) await (ON_WINDOWS ? endTree(child) : endGroup(child.pid, graceMs));
 }
 
 async function endGroup(leader: number, graceMs: number): Promise<void> {
