@@ -92,10 +92,11 @@ export function syncAssetRows(db: ProjectDatabase, document: CanvasDocument, now
   const hidden = new Set(Array.isArray(document.hiddenAssetIds) ? document.hiddenAssetIds : []);
   const rows = new Map(
     db
-      .all<{ id: string; text: string }>(
-        `SELECT asset_id AS id, metadata_json AS text FROM assets INDEXED BY idx_assets_unburied WHERE ${NOT_BURIED}`,
+      .all<AssetRow>(
+        `SELECT asset_id AS id, metadata_json AS text, updated_at AS time
+         FROM assets INDEXED BY idx_assets_unburied WHERE ${NOT_BURIED}`,
       )
-      .map((row) => [row.id, row.text]),
+      .map((row) => [row.id, row]),
   );
   // Nodes that name the same asset share its row, which shows the last of them.
   const mirrored = new Map<string, CanvasNode>();
@@ -103,30 +104,42 @@ export function syncAssetRows(db: ProjectDatabase, document: CanvasDocument, now
     if (!node.meta?.cloneOf) mirrored.set(nodeAssetId(node) || `node:${node.id}`, node);
   }
   for (const [id, node] of mirrored) {
-    const content = projectionOf(node, id, hidden.has(id));
-    const stored = rows.get(id);
-    if (stored === undefined || !saysTheSame(stored, content)) {
+    const row = rows.get(id);
+    const isHidden = hidden.has(id);
+    // But for its time, the row says the same already.
+    if (row?.text !== JSON.stringify(projectionOf(node, id, isHidden, row?.time))) {
       // A row that can't be read may be somebody's asset: this fails, and it is not written over.
-      if (stored !== undefined && JSON.parse(stored)?.lifecycle === 'independent') continue;
-      writeRow(db, id, content, now);
+      if (row && JSON.parse(row.text)?.lifecycle === 'independent') continue;
+      writeRow(db, id, projectionOf(node, id, isHidden, now), now);
     }
     rows.delete(id);
   }
 
   const nodeIds = new Set<unknown>(document.nodes.map(({ id }) => id));
-  for (const [id, text] of rows) {
+  for (const { id, text } of rows.values()) {
     const asset = parseRow(text);
+    const change = (members: JsonObject) => writeRow(db, id, { ...asset, ...members, updatedAt: now }, now);
     if (asset?.lifecycle === 'independent') {
-      const isHidden = hidden.has(id);
-      if (asset.hidden !== isHidden) writeRow(db, id, { ...asset, hidden: isHidden }, now);
+      if (asset.hidden !== hidden.has(id)) change({ hidden: hidden.has(id) });
     } else if (asset?.lifecycle === 'projection' && !asset.tombstoned && !nodeIds.has(asset.sourceNodeId)) {
-      writeRow(db, id, { ...asset, assetId: id, tombstoned: true, hidden: true, deletedAt: now }, now);
+      change({ assetId: id, tombstoned: true, hidden: true, deletedAt: now });
     }
   }
 }
 
-function projectionOf(node: CanvasNode, assetId: string, hidden: boolean): JsonObject {
-  const data = isObject(node.data) ? node.data : {};
+interface AssetRow {
+  id: string;
+  text: string;
+  time: number;
+}
+
+function projectionOf(
+  node: CanvasNode,
+  assetId: string,
+  hidden: boolean,
+  updatedAt: number | undefined,
+): JsonObject {
+  const data = node.data ?? {};
   const url = [data.finalVideoUrl, data.videoUrl, data.previewImageUrl, data.url].find(
     (value) => typeof value === 'string',
   );
@@ -135,27 +148,21 @@ function projectionOf(node: CanvasNode, assetId: string, hidden: boolean): JsonO
     sourceNodeId: node.id,
     kind: node.type,
     label: typeof data.title === 'string' ? data.title : node.type,
-    ...(url !== undefined && { url }),
+    url,
     available: Boolean(url),
     hidden,
     tombstoned: false,
     lifecycle: 'projection',
+    updatedAt,
   };
 }
 
-/** Whether a stored row holds this content with nothing but the time of its last change after it. */
-function saysTheSame(stored: string, content: JsonObject): boolean {
-  const start = `${JSON.stringify(content).slice(0, -1)},"updatedAt":`;
-  return stored.startsWith(start) && /^\d+}$/.test(stored.slice(start.length));
-}
-
 function writeRow(db: ProjectDatabase, id: string, metadata: JsonObject, now: number): void {
-  const { updatedAt: _, ...content } = metadata;
   db.run(
     `INSERT INTO assets (asset_id, metadata_json, updated_at) VALUES (?, ?, ?)
      ON CONFLICT (asset_id) DO UPDATE SET metadata_json = excluded.metadata_json, updated_at = excluded.updated_at`,
     id,
-    JSON.stringify({ ...content, updatedAt: now }),
+    JSON.stringify(metadata),
     now,
   );
 }

@@ -115,7 +115,7 @@ export function writeCanvasSnapshot(
     reference,
     now,
   );
-  if (canvasId !== activeId || canvasId !== projectId) writeMeta(db, ACTIVE_CANVAS_KEY, canvasId);
+  writeMeta(db, ACTIVE_CANVAS_KEY, canvasId);
   mirrorActiveHistory(db, canvasId);
 }
 
@@ -153,14 +153,28 @@ export function writeCanvasHistoryRow(store: ProjectStore, past: string, future:
   if (canvasId === activeId) mirrorActiveHistory(db, canvasId);
 }
 
+// Most writes follow one of the same canvas, for which nothing changed on the others.
+const nodesElsewhere = new WeakMap<StoreImage, { basis: string; nodeIds: ReadonlySet<string> }>();
+
 /** The nodes of all other canvases, whose rows a write of this document must leave alone. */
-export function otherCanvasNodeIds(store: ProjectStore, document: CanvasDocument): Set<string> {
+export function otherCanvasNodeIds(store: ProjectStore, document: CanvasDocument): ReadonlySet<string> {
+  const { db } = store.image;
   const canvasId = store.canvasScopeId ?? document.canonicalCanvasId ?? currentCanvasId(store);
-  const rows = store.image.db.all<{ node_ids_json: string }>(
-    'SELECT node_ids_json FROM canvas_snapshots WHERE canvas_id <> ?',
+  const others = db.all<{ reference: string }>(
+    'SELECT document_json AS reference FROM canvas_snapshots WHERE canvas_id <> ?',
     canvasId,
   );
-  return new Set(rows.flatMap((row) => JSON.parse(row.node_ids_json) as string[]));
+  // A reference holds the digest of the document, and with it of its nodes.
+  const basis = others.map(({ reference }) => reference).join();
+  const known = nodesElsewhere.get(store.image);
+  if (known?.basis === basis) return known.nodeIds;
+  const rows = db.all<{ ids: string }>(
+    'SELECT node_ids_json AS ids FROM canvas_snapshots WHERE canvas_id <> ?',
+    canvasId,
+  );
+  const nodeIds = new Set(rows.flatMap(({ ids }) => JSON.parse(ids) as string[]));
+  nodesElsewhere.set(store.image, { basis, nodeIds });
+  return nodeIds;
 }
 
 /** What the canvases' rows refer to; for code that looks after payload files. Nothing in databases without them. */
