@@ -50,14 +50,19 @@ export async function paced(count: number, send: (index: number) => Promise<unkn
   await Promise.all(sent);
 }
 
+/** Goes round in a circle: the canvas stays in view. */
 export const panByWheel = (page: Page, events = 120) =>
-  paced(events, (index) =>
-    page.mouse.wheel({ deltaX: Math.sin(index / 12) * 30, deltaY: Math.cos(index / 15) * 20 }),
-  );
+  paced(events, (index) => {
+    const turn = (index / 60) * 2 * Math.PI;
+    return page.mouse.wheel({
+      deltaX: Math.round(Math.sin(turn) * 36),
+      deltaY: Math.round(Math.cos(turn) * 24),
+    });
+  });
 
 export async function zoomByWheel(page: Page, events = 120): Promise<void> {
   await page.keyboard.down('Control');
-  await paced(events, (index) => page.mouse.wheel({ deltaY: index % 60 < 30 ? 20 : -20 }));
+  await paced(events, (index) => page.mouse.wheel({ deltaY: index % 60 < 30 ? -20 : 20 }));
   await page.keyboard.up('Control');
 }
 

@@ -1,5 +1,5 @@
 // The canvas view on a document in memory, for tests and benchmarks. The address says what it shows:
-// ?nodes=150&groups=4&locked&offline&direct
+// ?nodes=150&groups=4&locked&offline&direct&far
 import { createRoot } from 'react-dom/client';
 import { CanvasView } from '../../renderer/canvas/canvas-view.tsx';
 import { AppearanceRoot } from '../../renderer/settings/appearance-root.tsx';
@@ -22,6 +22,10 @@ window.editing = wanted.has('direct') ? { ...editing, setViewport: undefined } :
 if (!wanted.has('offline')) Object.assign(window, { localBackend: createMemoryTextDocuments() });
 createRoot(document.getElementById('root')!).render(
   <AppearanceRoot store={createAppearanceStore(window)}>
-    <CanvasView editing={window.editing} onOpenCanvasHelp={() => {}} />
+    <CanvasView
+      editing={window.editing}
+      onOpenCanvasHelp={() => {}}
+      zoomLimits={wanted.has('far') ? { minZoom: 0.01, maxZoom: 4 } : undefined}
+    />
   </AppearanceRoot>,
 );

@@ -2,7 +2,7 @@
 // state and hand it their elements.
 import type { CanvasDocument, CanvasViewport, Point } from '../../config/contracts/canvas-document.ts';
 import { type CanvasCamera, createCanvasCamera } from './canvas-camera.ts';
-import { attachCanvasWheel } from './canvas-wheel.ts';
+import { attachCanvasWheel, type ZoomLimits } from './canvas-wheel.ts';
 import { type CardPlacement, createCardPlacement } from './card-placement.ts';
 import type { DragFrame } from './drag-frame.ts';
 import { hitTestEdge } from './edge-index.ts';
@@ -32,6 +32,8 @@ export interface SurfaceElements extends RasterElements {
 
 export interface EngineProperties extends GestureProperties {
   projectId: string;
+  /** Read once, when the surface is made. */
+  zoomLimits?: ZoomLimits;
   onViewportChange(viewport: CanvasViewport): void;
 }
 
@@ -101,6 +103,7 @@ export function createCanvasEngine(elements: SurfaceElements, first: EnginePrope
   const pointer = attachPointerGestures({
     host,
     camera,
+    zoomLimits: first.zoomLimits,
     state,
     scene: () => scene,
     properties: () => properties,
@@ -118,7 +121,7 @@ export function createCanvasEngine(elements: SurfaceElements, first: EnginePrope
     raster.request();
     pointer.refresh();
   };
-  const detachWheel = attachCanvasWheel(host, camera, () => false);
+  const detachWheel = attachCanvasWheel(host, camera, () => false, first.zoomLimits);
   const unregister = registerCanvasViewportSource(first.projectId, {
     element: host,
     getViewport: () => camera.live,
@@ -131,7 +134,7 @@ export function createCanvasEngine(elements: SurfaceElements, first: EnginePrope
     if (wanted.length === 0) return;
     const { left, top, right, bottom } = unionOf(wanted);
     const box = { x: left, y: top, width: right - left, height: bottom - top };
-    camera.change(viewportFitting(box, camera.surfaceSize, FIT_MARGIN), true);
+    camera.change(viewportFitting(box, camera.surfaceSize, FIT_MARGIN, first.zoomLimits?.minZoom), true);
     camera.commit();
   }
 
@@ -168,7 +171,16 @@ export function createCanvasEngine(elements: SurfaceElements, first: EnginePrope
     },
     zoomBy(factor) {
       const { width, height } = camera.surfaceSize;
-      camera.change(zoomViewportAt(camera.live, camera.live.zoom * factor, width / 2, height / 2), true);
+      camera.change(
+        zoomViewportAt(
+          camera.live,
+          camera.live.zoom * factor,
+          width / 2,
+          height / 2,
+          first.zoomLimits?.minZoom,
+        ),
+        true,
+      );
       camera.commit();
     },
     centreOn(x, y) {

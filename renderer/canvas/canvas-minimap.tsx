@@ -1,4 +1,4 @@
-import { type PointerEvent, useMemo, useRef, useState, useSyncExternalStore } from 'react';
+import { type PointerEvent, useDeferredValue, useMemo, useRef, useState, useSyncExternalStore } from 'react';
 import type { CanvasNode, CanvasViewport, Size } from '../../config/contracts/canvas-document.ts';
 import { useTranslate } from '../i18n/language.tsx';
 import { minimapBounds, minimapNodePaths, pointByFraction, rectPath } from './minimap-paths.ts';
@@ -26,7 +26,9 @@ export function CanvasMinimap(props: CanvasMinimapProps) {
     (listener) => (projectId ? subscribeCanvasViewport(projectId, listener) : () => {}),
     () => (projectId ? ensureCanvasViewport(projectId, props.viewport) : props.viewport),
   );
-  const paths = useMemo(() => minimapNodePaths(nodes), [nodes]);
+  // The map may lag behind the canvas; it must not hold it up.
+  const mapped = useDeferredValue(nodes);
+  const paths = useMemo(() => minimapNodePaths(mapped), [mapped]);
   const visible = visibleCanvasBox(viewport, viewportSize);
   const pointer = useRef<number | null>(null);
   // While the pointer drags, the map keeps its scale under it.

@@ -16,6 +16,7 @@ import { CanvasMenu, type OpenCanvasMenu } from './canvas-menu.tsx';
 import { CanvasMinimap } from './canvas-minimap.tsx';
 import { CanvasSurface } from './canvas-surface.tsx';
 import { type CanvasTool, CanvasToolbar } from './canvas-toolbar.tsx';
+import type { ZoomLimits } from './canvas-wheel.ts';
 import { createConnectedInputIndex } from './connected-input-index.ts';
 import { DirectSurface } from './direct-surface.tsx';
 import { canvasModeOf } from './node-geometry.ts';
@@ -31,6 +32,7 @@ export interface CanvasViewProps {
   backdrop?: 'dots' | 'grid' | 'none';
   backdropTone?: string;
   connectionsShown?: boolean;
+  zoomLimits?: ZoomLimits;
   /** What cards may ask of the host beyond editing. Keep it the same object. */
   cardHost?: CardHostOperations;
   onOpenCanvasHelp?: () => void;
@@ -136,6 +138,7 @@ export function CanvasView(props: CanvasViewProps) {
             renderCard={renderNodeCard}
             pattern={props.backdrop}
             connectionsShown={props.connectionsShown}
+            zoomLimits={props.zoomLimits}
             onEngine={setEngine}
             onViewportChange={(viewport) => editing.setViewport?.(viewport)}
             onSelectionChange={editing.setSelection}

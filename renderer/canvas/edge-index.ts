@@ -2,12 +2,11 @@
 import type { CanvasViewport, Point } from '../../config/contracts/canvas-document.ts';
 import { type EdgeEnds, type EdgeGeometry, edgeGeometry, pointOnEdge } from './edge-geometry.ts';
 import type { DrawableEdge } from './group-projection.ts';
-import { createRectIndex, type Rect } from './rect-index.ts';
+import { changedRectIndex, createRectIndex, type Rect, type RectIndex } from './rect-index.ts';
 import { type Corner, clientToCanvasPoint } from './viewport-math.ts';
 
-export interface EdgeIndex {
+export interface EdgeIndex extends RectIndex<EdgeGeometry> {
   byId: ReadonlyMap<string, EdgeGeometry>;
-  query(rect: Rect): EdgeGeometry[];
 }
 
 const PIECES = 24;
@@ -20,22 +19,54 @@ export function buildEdgeIndex(
 ): EdgeIndex {
   const byId = new Map<string, EdgeGeometry>();
   edges.forEach((edge, order) => {
-    const source = edge.hidden ? undefined : boxOf(edge.source);
-    const target = edge.hidden ? undefined : boxOf(edge.target);
-    if (!source || !target) return;
-    const ends = {
-      sx: source.right,
-      sy: (source.top + source.bottom) / 2,
-      tx: target.left,
-      ty: (target.top + target.bottom) / 2,
-    };
-    const { purpose } = edge.data;
-    const known = before?.byId.get(edge.id);
-    const isSame = known && known.order === order && known.purpose === purpose && sameEnds(known, ends);
-    byId.set(edge.id, isSame ? known : edgeGeometry(edge.id, order, purpose, ends));
+    const geometry = geometryOf(edge, order, boxOf, before?.byId.get(edge.id));
+    if (geometry) byId.set(edge.id, geometry);
   });
-  const index = createRectIndex([...byId.values()]);
-  return { byId, query: index.query };
+  const places = createRectIndex([...byId.values()]);
+  return { byId, query: places.query };
+}
+
+/** The index after a few nodes moved. */
+export function changedEdgeIndex(
+  before: EdgeIndex,
+  places: RectIndex<EdgeGeometry>,
+  edgeIds: Iterable<string>,
+  edges: readonly DrawableEdge[],
+  boxOf: (nodeId: string) => Rect | undefined,
+): { index: EdgeIndex; places: RectIndex<EdgeGeometry> } {
+  const byId = new Map(before.byId);
+  const removed = new Set<EdgeGeometry>();
+  const added: EdgeGeometry[] = [];
+  for (const id of edgeIds) {
+    const old = before.byId.get(id);
+    const geometry = old && geometryOf(edges[old.order]!, old.order, boxOf, old);
+    if (!old || !geometry || geometry === old) continue;
+    byId.set(id, geometry);
+    removed.add(old);
+    added.push(geometry);
+  }
+  const next = removed.size > 0 ? changedRectIndex(places, removed, added, () => [...byId.values()]) : places;
+  return { index: { byId, query: next.query }, places: next };
+}
+
+function geometryOf(
+  edge: DrawableEdge,
+  order: number,
+  boxOf: (nodeId: string) => Rect | undefined,
+  known: EdgeGeometry | undefined,
+): EdgeGeometry | undefined {
+  const source = edge.hidden ? undefined : boxOf(edge.source);
+  const target = edge.hidden ? undefined : boxOf(edge.target);
+  if (!source || !target) return undefined;
+  const ends = {
+    sx: source.right,
+    sy: (source.top + source.bottom) / 2,
+    tx: target.left,
+    ty: (target.top + target.bottom) / 2,
+  };
+  const { purpose } = edge.data;
+  const isSame = known?.order === order && known.purpose === purpose && sameEnds(known, ends);
+  return isSame ? known : edgeGeometry(edge.id, order, purpose, ends);
 }
 
 /** Between two equally near edges, one that feeds its target wins over one that only tells where it came from. */

@@ -19,6 +19,7 @@ export const EDGE_BUCKETS = 6;
 export const SELECTED_EDGE_WIDTH = 2;
 const DASH = [5, 4];
 /** In screen pixels: shorter dashes run together, shorter curves look straight. */
+const LEAST_WIDTH = 0.5;
 const LEAST_DASH = 1.2;
 const SHORT = 14;
 const LONG = 120;
@@ -50,7 +51,7 @@ export function paintEdges2d(
     const isDashed = bucket >= 3 && DASH[0]! * zoom >= LEAST_DASH;
     context.setLineDash(isDashed ? DASH : []);
     context.strokeStyle = bucketColour(style, bucket);
-    context.lineWidth = bucketWidth(style, bucket);
+    context.lineWidth = Math.max(bucketWidth(style, bucket), LEAST_WIDTH / zoom);
     context.beginPath();
     let inPath = 0;
     for (const { edge } of ofBucket) {

@@ -2,6 +2,7 @@
 import type { CanvasViewport, Point } from '../../config/contracts/canvas-document.ts';
 import type { CanvasCamera } from './canvas-camera.ts';
 import { CANVAS_INTERACTION, toggleListItem } from './canvas-interaction.ts';
+import type { ZoomLimits } from './canvas-wheel.ts';
 import { withDescendants } from './document-index.ts';
 import type { DragFrame } from './drag-frame.ts';
 import {
@@ -29,6 +30,7 @@ export interface GestureProperties extends GestureCallbacks {
 export interface GestureSurface {
   host: HTMLElement;
   camera: CanvasCamera;
+  zoomLimits?: ZoomLimits;
   state: SurfaceStore;
   scene(): CanvasScene;
   properties(): GestureProperties;

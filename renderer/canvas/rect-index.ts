@@ -31,6 +31,40 @@ export function createRectIndex<Item extends Rect>(items: readonly Item[]): Rect
   });
 }
 
+const MAX_CHANGES = 256;
+
+/** An index with a few items replaced, without building it anew. */
+export function changedRectIndex<Item extends Rect>(
+  base: RectIndex<Item>,
+  removed: ReadonlySet<Item>,
+  added: readonly Item[],
+  all: () => readonly Item[],
+): RectIndex<Item> {
+  const before = changesOf.get(base) as unknown as Changes<Item> | undefined;
+  const changes: Changes<Item> = {
+    base: before?.base ?? base,
+    removed: new Set([...(before?.removed ?? []), ...removed]),
+    added: [...(before?.added.filter((item) => !removed.has(item)) ?? []), ...added],
+  };
+  if (changes.removed.size > MAX_CHANGES) return createRectIndex(all());
+  const index: RectIndex<Item> = Object.freeze({
+    query: (rect: Rect) => [
+      ...changes.base.query(rect).filter((item) => !changes.removed.has(item)),
+      ...changes.added.filter((item) => rectsMeet(item, rect)),
+    ],
+  });
+  changesOf.set(index, changes as unknown as Changes<never>);
+  return index;
+}
+
+interface Changes<Item> {
+  base: RectIndex<Item>;
+  removed: ReadonlySet<Item>;
+  added: readonly Item[];
+}
+/** Changes add up on the index that was built, so that queries stay flat. */
+const changesOf = new WeakMap<object, Changes<never>>();
+
 export function rectsMeet(one: Rect, other: Rect): boolean {
   return (
     one.left <= other.right && one.right >= other.left && one.top <= other.bottom && one.bottom >= other.top

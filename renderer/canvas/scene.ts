@@ -3,11 +3,12 @@ import type { CanvasDocument, CanvasNode, Point, Size } from '../../config/contr
 import { objectOf } from '../../config/contracts/json-values.ts';
 import { cardZIndex, collapsedGroupIds, isHiddenInCollapsedGroup, nodeDisplayTitle } from './card-entries.ts';
 import { nodesById } from './document-index.ts';
-import { buildEdgeIndex, type EdgeIndex } from './edge-index.ts';
+import type { EdgeGeometry } from './edge-geometry.ts';
+import { buildEdgeIndex, changedEdgeIndex, type EdgeIndex } from './edge-index.ts';
 import { type DrawableEdge, projectEdgesThroughGroups } from './group-projection.ts';
 import { canvasModeOf, isCollapsedGroup, nodeBoxSize, nodePosition } from './node-geometry.ts';
 import { nodeInteractionPolicy } from './node-interaction-policy.ts';
-import { createRectIndex, type Rect, rectsMeet } from './rect-index.ts';
+import { changedRectIndex, createRectIndex, type Rect, type RectIndex, rectsMeet } from './rect-index.ts';
 
 export interface SceneCard extends Rect {
   node: CanvasNode;
@@ -34,30 +35,57 @@ export interface CanvasScene {
   incident: ReadonlyMap<string, readonly string[]>;
   drawable: readonly DrawableEdge[];
   edges: EdgeIndex;
+  places: RectIndex<SceneCard>;
+  edgePlaces: RectIndex<EdgeGeometry>;
   /** In drawing order. */
   query(rect: Rect): SceneCard[];
   hit(point: Point, withGroupBodies?: boolean): SceneCard | undefined;
 }
+
+/** So many changed nodes are cheaper to put in than to build everything anew. */
+const FEW = 200;
 
 /** A group is taken hold of by this much below its top edge. */
 export const GROUP_HEADER_HEIGHT = 28;
 
 /** The scene before saves work: what stayed the same is taken over from it. */
 export function buildCanvasScene(document: CanvasDocument, before?: CanvasScene): CanvasScene {
-  if (
-    before?.document.nodes === document.nodes &&
-    before.document.edges === document.edges &&
-    before.document.canvasMode === document.canvasMode
-  ) {
+  const known = before?.document;
+  const isSameMode = known?.canvasMode === document.canvasMode;
+  if (known && isSameMode && known.nodes === document.nodes && known.edges === document.edges) {
     return { ...before, document };
   }
+  const keepsLinks = before !== undefined && sameLinks(before.document, document);
+  const changed = keepsLinks && isSameMode ? fewChangedNodes(before.document, document) : undefined;
+  if (before && changed) return changedScene(document, before, changed);
+
   const cards = sceneCards(document);
   const byId = new Map(cards.map((card) => [card.node.id, card]));
-  const places = createRectIndex(cards);
-  const keepsLinks = before !== undefined && sameLinks(before.document, document);
   const drawable = keepsLinks ? before.drawable : projectEdgesThroughGroups(document);
-  const links = keepsLinks ? before : linksOf(drawable);
+  const { endpoints, incident } = keepsLinks ? before : linksOf(drawable);
+  const edges = buildEdgeIndex(drawable, (id) => byId.get(id), before?.edges);
+  return sceneOf(
+    document,
+    cards,
+    byId,
+    { drawable, endpoints, incident },
+    edges,
+    createRectIndex(cards),
+    edges,
+  );
+}
 
+type Links = Pick<CanvasScene, 'drawable' | 'endpoints' | 'incident'>;
+
+function sceneOf(
+  document: CanvasDocument,
+  cards: readonly SceneCard[],
+  byId: ReadonlyMap<string, SceneCard>,
+  links: Links,
+  edges: EdgeIndex,
+  places: RectIndex<SceneCard>,
+  edgePlaces: RectIndex<EdgeGeometry>,
+): CanvasScene {
   const query = (rect: Rect): SceneCard[] => {
     const found = places.query(rect);
     // Most of the canvas is in order already.
@@ -68,12 +96,12 @@ export function buildCanvasScene(document: CanvasDocument, before?: CanvasScene)
     document,
     cards,
     byId,
+    ...links,
     groups: cards.filter(({ node }) => node.type === 'group'),
     largestCard: largest(cards),
-    endpoints: links.endpoints,
-    incident: links.incident,
-    drawable,
-    edges: buildEdgeIndex(drawable, (id) => byId.get(id), before?.edges),
+    edges,
+    places,
+    edgePlaces,
     query,
     hit({ x, y }, withGroupBodies = false) {
       return query({ left: x, top: y, right: x, bottom: y }).findLast(
@@ -83,37 +111,96 @@ export function buildCanvasScene(document: CanvasDocument, before?: CanvasScene)
   };
 }
 
+/** Moving a few of thousands of nodes costs by the few. */
+function changedScene(
+  document: CanvasDocument,
+  before: CanvasScene,
+  changed: readonly CanvasNode[],
+): CanvasScene {
+  const nodes = nodesById(document);
+  const cards = [...before.cards];
+  const byId = new Map(before.byId);
+  const removed = new Set<SceneCard>();
+  const added: SceneCard[] = [];
+  const edgeIds = new Set<string>();
+  for (const node of changed) {
+    const old = before.byId.get(node.id);
+    const card = old && sceneCard(node, old.order, old.layer, document, nodes);
+    if (!old || !card) continue;
+    card.rank = old.rank;
+    cards[old.rank] = card;
+    byId.set(node.id, card);
+    removed.add(old);
+    added.push(card);
+    for (const id of before.incident.get(node.id) ?? []) edgeIds.add(id);
+  }
+  const places = changedRectIndex(before.places, removed, added, () => cards);
+  const edges = changedEdgeIndex(before.edges, before.edgePlaces, edgeIds, before.drawable, (id) =>
+    byId.get(id),
+  );
+  return sceneOf(document, cards, byId, linksIn(before), edges.index, places, edges.places);
+}
+
+const linksIn = ({ drawable, endpoints, incident }: CanvasScene): Links => ({
+  drawable,
+  endpoints,
+  incident,
+});
+
+/** Nothing when there are many, or when one of them changes the order or what is seen at all. */
+function fewChangedNodes(before: CanvasDocument, next: CanvasDocument): CanvasNode[] | undefined {
+  const changed: CanvasNode[] = [];
+  for (const [index, node] of next.nodes.entries()) {
+    const old = before.nodes[index]!;
+    if (old === node) continue;
+    if (old.zIndex !== node.zIndex || !old.position !== !node.position) return undefined;
+    changed.push(node);
+    if (changed.length > FEW) return undefined;
+  }
+  return changed;
+}
+
 function sceneCards(document: CanvasDocument): SceneCard[] {
   const nodes = nodesById(document);
-  const mode = canvasModeOf(document);
   const collapsed = collapsedGroupIds(document);
   const cards: SceneCard[] = [];
   document.nodes.forEach((node, order) => {
     if (!node.position || isHiddenInCollapsedGroup(node, nodes, collapsed)) return;
-    const { x, y } = nodePosition(node, mode);
-    const { width, height } = nodeBoxSize(node, mode);
-    const isDrawable = Number.isFinite(x + y + width + height) && width > 0 && height > 0;
-    if (!isDrawable) return;
-    cards.push({
-      node,
-      title: nodeDisplayTitle(node),
-      order,
-      layer: cardZIndex(node, document),
-      rank: 0,
-      positionLocked: nodeInteractionPolicy(node, nodes.get(node.parentId ?? '')),
-      left: x,
-      top: y,
-      right: x + width,
-      bottom: y + height,
-      width,
-      height,
-    });
+    const card = sceneCard(node, order, cardZIndex(node, document), document, nodes);
+    if (card) cards.push(card);
   });
   cards.sort((one, other) => one.layer - other.layer || one.order - other.order);
   cards.forEach((card, rank) => {
     card.rank = rank;
   });
   return cards;
+}
+
+function sceneCard(
+  node: CanvasNode,
+  order: number,
+  layer: number,
+  document: CanvasDocument,
+  nodes: ReadonlyMap<string, CanvasNode>,
+): SceneCard | undefined {
+  const mode = canvasModeOf(document);
+  const { x, y } = nodePosition(node, mode);
+  const { width, height } = nodeBoxSize(node, mode);
+  if (!Number.isFinite(x + y + width + height) || width <= 0 || height <= 0) return undefined;
+  return {
+    node,
+    title: nodeDisplayTitle(node),
+    order,
+    layer,
+    rank: 0,
+    positionLocked: nodeInteractionPolicy(node, nodes.get(node.parentId ?? '')),
+    left: x,
+    top: y,
+    right: x + width,
+    bottom: y + height,
+    width,
+    height,
+  };
 }
 
 function largest(cards: readonly SceneCard[]): Size {

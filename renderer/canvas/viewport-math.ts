@@ -51,10 +51,16 @@ export function visibleCanvasBox(viewport: CanvasViewport, screen: Size): Box {
 }
 
 /** Shows the box whole and centred, never larger than life unless told so. */
-export function viewportFitting(box: Box, screen: Size, margin: number, maxZoom = 1): CanvasViewport {
+export function viewportFitting(
+  box: Box,
+  screen: Size,
+  margin: number,
+  minZoom = MIN_ZOOM,
+  maxZoom = 1,
+): CanvasViewport {
   const zoom = clampNumber(
     Math.min((screen.width - 2 * margin) / box.width, (screen.height - 2 * margin) / box.height),
-    MIN_ZOOM,
+    minZoom,
     maxZoom,
   );
   return {
