@@ -125,7 +125,7 @@ export function canvasHistoryStep(
     const versions = pinnedVersions(entry);
     const replaced = storedEntry(
       store,
-      current.document,
+      current.stored.document,
       captureFileContentVersions(store, versions?.map(({ assetId }) => assetId) ?? []),
     );
     const document = restoreFileContentVersions(store, target, versions, now);

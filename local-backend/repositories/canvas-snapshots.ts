@@ -8,7 +8,7 @@ import { PROJECT_ID } from '../../config/contracts/identifiers.ts';
 import { isObject } from '../../config/contracts/json-values.ts';
 import { canvasesDirectory, readCanvasDocument, requireIndex } from './canvas-directory.ts';
 import type { ProjectDatabase } from './engine.ts';
-import { GENERATED_OUTPUT_AUDIT_ACTIONS } from './generated-output-audit.ts';
+import { generatedOutputAuditActions } from './generated-output-audit.ts';
 import { readMeta, writeMeta } from './meta-table.ts';
 import type { ProjectStore, StoreImage } from './project-store.ts';
 import type { StoredDocument } from './stored-documents.ts';
@@ -187,7 +187,7 @@ export function storedCanvasSnapshotRows(db: ProjectDatabase) {
   );
 }
 
-const AUDIT_ACTIONS = GENERATED_OUTPUT_AUDIT_ACTIONS.map((action) => `'${action}'`).join(', ');
+const AUDIT_ACTIONS = generatedOutputAuditActions.map((action) => `'${action}'`).join(', ');
 
 /** The latest revision that changed what the canvas holds, or 0. */
 export function canvasLedgerRevision(store: ProjectStore, canvasId: string): number {
@@ -220,7 +220,7 @@ export interface CanvasWriteScope {
 /** Whether a write may proceed although other canvases moved the project's revision on since its basis. */
 export function canvasDocumentRevisionMatches(
   scope: CanvasWriteScope,
-  stored: { revision: number; document: CanvasDocument },
+  stored: { revision: number; document: CanvasDocument; hash?: () => string },
   expectedRevision: unknown,
   expectedHash: unknown,
   document: unknown,
@@ -241,7 +241,7 @@ export function canvasDocumentRevisionMatches(
     Number.isSafeInteger(canvasRevision) &&
     // An edit that was undone to the same bytes still moved the canvas on.
     canvasRevision <= (expectedRevision as number) &&
-    documentHash(stored.document, projectId) === expectedHash
+    (stored.hash?.() ?? documentHash(stored.document, projectId)) === expectedHash
   );
 }
 

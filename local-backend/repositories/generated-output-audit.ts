@@ -1,6 +1,6 @@
 // Ledger actions that raise the project's revision without changing what any canvas holds.
 
-export const GENERATED_OUTPUT_AUDIT_ACTIONS = Object.freeze([
+export const generatedOutputAuditActions = Object.freeze([
   'agent.run.upsert',
   'agent.conversation.upsert',
   'agent.action.settle',
@@ -8,5 +8,5 @@ export const GENERATED_OUTPUT_AUDIT_ACTIONS = Object.freeze([
 ] as const);
 
 export function isGeneratedOutputAuditAction(action: unknown): boolean {
-  return (GENERATED_OUTPUT_AUDIT_ACTIONS as readonly unknown[]).includes(action);
+  return (generatedOutputAuditActions as readonly unknown[]).includes(action);
 }

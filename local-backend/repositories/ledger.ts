@@ -11,15 +11,15 @@ export function appendLedger(
   store: ProjectStore,
   revision: number,
   action: string,
-  summary = '',
+  summary?: string,
   payload: unknown = {},
 ): number {
   const { db } = store.image;
   const { lastInsertRowid } = db.run(
     'INSERT INTO ledger (revision, action, summary, payload_json, created_at) VALUES (?, ?, ?, ?, ?)',
     revision,
-    action.slice(0, MAX_ACTION_LENGTH),
-    summary.slice(0, MAX_SUMMARY_LENGTH),
+    String(action).slice(0, MAX_ACTION_LENGTH),
+    String(summary ?? '').slice(0, MAX_SUMMARY_LENGTH),
     store.payloadFiles.put(payload, OPERATIONS_FOLDER),
     Date.now(),
   );

@@ -2,6 +2,7 @@
 // validated once stays good as long as the store is open. Without this, one edit validates the canvas ten times over.
 import type { CanvasDocument } from '../../config/contracts/canvas-document.ts';
 import { requireDocument } from '../../config/contracts/document-validator.ts';
+import { sha256 } from '../files/catalog-files.ts';
 import type { PayloadFileReference, ProjectPayloadFiles } from './payload-files.ts';
 
 /** A document that nobody changes any more, with its compact JSON text. Parse the text for a copy of one's own. */
@@ -17,6 +18,8 @@ export interface StoredDocuments {
   keep(document: CanvasDocument, text: string): void;
   /** The text of a document that was read or kept here; nothing for one that its holder may still change. */
   textOf(document: unknown): string | undefined;
+  /** `documentHash` of a document that was read or kept here, worked out once. */
+  hashOf(document: CanvasDocument, projectId: string): string;
   /** Validates a document, unless it came from here, writes its payload file and answers the reference to store. */
   write(document: CanvasDocument, folder: string, copiedFields?: Record<string, unknown>): string;
 }
@@ -28,6 +31,7 @@ const MAX_TEXT_LENGTH = 32 * 1024 * 1024;
 export function createStoredDocuments(payloadFiles: ProjectPayloadFiles): StoredDocuments {
   const byDigest = new Map<string, StoredDocument>();
   const texts = new WeakMap<CanvasDocument, string>();
+  const hashes = new WeakMap<CanvasDocument, string>();
 
   function remember(digest: string, stored: StoredDocument): StoredDocument {
     byDigest.delete(digest);
@@ -59,6 +63,15 @@ export function createStoredDocuments(payloadFiles: ProjectPayloadFiles): Stored
 
     textOf(document: unknown) {
       return texts.get(document as CanvasDocument);
+    },
+
+    hashOf(document: CanvasDocument, projectId: string) {
+      const known = hashes.get(document);
+      if (known) return known;
+      const text = texts.get(document) ?? JSON.stringify(document);
+      const hash = sha256(`[${JSON.stringify(projectId)},${text}]`);
+      hashes.set(document, hash);
+      return hash;
     },
 
     write(document: CanvasDocument, folder: string, copiedFields?: Record<string, unknown>) {

@@ -1,6 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { updateCanvasDirectoryIndex } from './canvas-directory.ts';
 import { canvasHistoryState, canvasHistoryStep } from './canvas-history.ts';
+import { canvasSnapshotLifecycle } from './canvas-lifecycle.ts';
 import { canvasRevision, documentHash, scopedCanvasStore } from './canvas-snapshots.ts';
 import { CLIP_IMPORT_AUDIT_GUARD, withAuditAuthorization } from './host-write-guards.ts';
 import { readSnapshot } from './snapshots.ts';
@@ -172,4 +174,32 @@ test('nodes that show generations have one task row each, which goes with them',
   assert.equal(tasks().length, 1);
   canonicalPatch(store, { expectedRevision: 3, patch: [{ op: 'remove', path: '/nodes/0' }] });
   assert.equal(tasks().length, 0);
+});
+
+test('each canvas has steps of its own, also one that is opened with a change', (t) => {
+  const store = openTestProject(t);
+  const entry = { canvasId: 'b', displayName: 'B' };
+  canvasSnapshotLifecycle(store, {
+    action: 'create',
+    canvasId: 'b',
+    document: canvas(),
+    expectedRevision: 1,
+  });
+  updateCanvasDirectoryIndex(store.projectsRoot, 'film', 'create', { canvas: entry });
+  const b = scopedCanvasStore(store, 'b');
+  const steps = () =>
+    [canvasHistoryState(scopedCanvasStore(store, 'film')), canvasHistoryState(b)].map((s) => s.pastCount);
+
+  canonicalPatch(b, { expectedRevision: 2, patch: [set('/title', 'in the background')] });
+  assert.equal(readSnapshot(store)!.document.title, '片场');
+  assert.deepEqual(steps(), [0, 1]);
+
+  const document = { ...readSnapshot(b)!.document, title: 'opened' };
+  const payload = { expectedCanvasRevision: canvasRevision(store, 'b') };
+  const opened = transact(store, { expectedRevision: 3, document, action: 'canvas.open', payload });
+  assert.ok(opened.ok);
+  assert.equal(readSnapshot(store)!.document.canonicalCanvasId, 'b');
+  assert.deepEqual(steps(), [0, 2]);
+  const undone = canvasHistoryStep(store, { expectedRevision: 4, action: 'undo' });
+  assert.equal(undone.ok && undone.document.title, 'in the background');
 });

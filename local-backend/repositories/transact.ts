@@ -91,8 +91,8 @@ export function transact(
 export function canonicalPatch(store: ProjectStore, request: CanonicalPatchRequest): CanonicalPatchAnswer {
   const { patch, action, payload, expectedRevision, expectedCanvasDocumentHash } = request;
   const current = requireSnapshot(store);
-  const [operation] = patch;
-  const wholeDocument = patch.length === 1 && operation?.path === '' ? operation.value : undefined;
+  const only = Array.isArray(patch) && patch.length === 1 ? patch[0] : undefined;
+  const wholeDocument = only?.path === '' ? only.value : undefined;
   const target = canvasOpenSnapshot(store, wholeDocument, action, payload);
   if (target && isStaleTarget(target, expectedRevision, payload)) return targetConflict(target);
   const before = current.stored.document;
@@ -155,7 +155,12 @@ function basisHolds(store: ProjectStore, current: StoredSnapshot, transaction: C
   const { expectedRevision, expectedCanvasDocumentHash, expectedDocumentHash, document, action } =
     transaction;
   const authorization = auditAuthorization(transaction);
-  const snapshot = { revision: current.revision, document: current.stored.document };
+  const { revision, stored } = current;
+  const snapshot = {
+    revision,
+    document: stored.document,
+    hash: () => store.documents.hashOf(stored.document, projectId),
+  };
   if (expectedCanvasDocumentHash === undefined) {
     return pluginImportRevisionMatches(
       projectId,
