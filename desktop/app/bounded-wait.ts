@@ -1,0 +1,21 @@
+import type { Clock } from './save-handshake-types.ts';
+
+export interface Bound {
+  ms: number;
+  /** Of the failure when the time is over. */
+  message: string;
+}
+
+export type BoundedWait = <Result>(work: () => Promise<Result> | Result, bound: Bound) => Promise<Result>;
+
+export function createBoundedWait({ setTimer, clearTimer }: Clock): BoundedWait {
+  return async (work, { ms, message }) => {
+    const { promise: late, reject } = Promise.withResolvers<never>();
+    const timer = setTimer(() => reject(new Error(message)), ms);
+    try {
+      return await Promise.race([Promise.try(work), late]);
+    } finally {
+      clearTimer(timer);
+    }
+  };
+}

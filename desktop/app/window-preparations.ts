@@ -1,0 +1,152 @@
+// Asks the pages of closing windows to save, and hears their answers.
+import { humanMessage } from '../../config/contracts/human-message.ts';
+import { CHANNELS } from '../../config/contracts/ipc-channels.ts';
+import type {
+  WorkspacePersistenceComplete,
+  WorkspacePersistencePrepare,
+} from '../../config/contracts/window-persistence.ts';
+import type { Clock, SavingPage, SavingWindow } from './save-handshake-types.ts';
+
+export const SAVE_FAILED = '未能确认窗口中的更改已保存。';
+
+const FIRST_ANSWER_MS = 5000;
+const INSPECTION_MS = 2000;
+
+export interface Preparation {
+  window: SavingWindow;
+  token: string;
+}
+
+type Reason = WorkspacePersistencePrepare['reason'];
+
+interface OpenRequest {
+  window: SavingWindow;
+  isInspection: boolean;
+  /** What the page last said that it waits for. */
+  label: string;
+  awaitingReceipt: boolean;
+  /** The page has to answer again within the next seconds. */
+  expectAnswer(): void;
+  stopExpecting(): void;
+  resolve(dirty: boolean): void;
+  reject(error: Error): void;
+}
+
+export interface WindowPreparations {
+  /** Resolves when the page has saved; its preparation is in the list from the start. */
+  prepare(window: SavingWindow, reason: Reason, list: Preparation[]): Promise<void>;
+  /** Resolves with whether the page holds unsaved work. */
+  inspect(window: SavingWindow, reason: Reason): Promise<boolean>;
+  reply(page: SavingPage, payload: unknown): { accepted: boolean };
+  /** Tells the pages how it ended; those still busy count as failed. */
+  conclude(
+    list: readonly Preparation[],
+    outcome: { committed: true } | { committed: false; error: string },
+  ): void;
+  forget(window: SavingWindow): void;
+  count(): number;
+}
+
+export function createWindowPreparations(
+  { setTimer, clearTimer }: Clock,
+  timeoutMs: number,
+): WindowPreparations {
+  const open = new Map<string, OpenRequest>();
+
+  async function ask(
+    window: SavingWindow,
+    token: string,
+    reason: Reason,
+    isInspection: boolean,
+  ): Promise<boolean> {
+    const { page } = window;
+    const { promise, resolve, reject } = Promise.withResolvers<boolean>();
+    let answerTimer: unknown = null;
+    const request: OpenRequest = {
+      window,
+      isInspection,
+      label: '',
+      awaitingReceipt: false,
+      expectAnswer() {
+        if (isInspection || timeoutMs <= FIRST_ANSWER_MS) return;
+        answerTimer = setTimer(() => reject(new Error(timeoutText(request))), FIRST_ANSWER_MS);
+      },
+      stopExpecting: () => clearTimer(answerTimer),
+      resolve,
+      reject,
+    };
+    const message: WorkspacePersistencePrepare = { token, windowId: window.id, reason };
+    const slowsDown = !isInspection && page.backgroundThrottling === true;
+    const setThrottling = (on: boolean) => page.setBackgroundThrottling?.(on).catch(() => {});
+    open.set(token, request);
+    const overall = setTimer(
+      () => reject(new Error(timeoutText(request))),
+      isInspection ? Math.min(timeoutMs, INSPECTION_MS) : timeoutMs,
+    );
+    try {
+      if (page.destroyed) throw new Error(SAVE_FAILED);
+      request.expectAnswer();
+      // The timers of a hidden page must run at full speed, or its queues take too long.
+      if (slowsDown) setThrottling(false);
+      page.send(CHANNELS.persistencePrepare, isInspection ? { ...message, phase: 'inspect' } : message);
+      return await promise;
+    } finally {
+      clearTimer(overall);
+      request.stopExpecting();
+      open.delete(token);
+      if (slowsDown && !page.destroyed) setThrottling(true);
+    }
+  }
+
+  function reply(page: SavingPage, payload: unknown): boolean {
+    const answer = (payload ?? {}) as Record<string, unknown>;
+    const request = open.get(String(answer.token));
+    if (request?.window.page !== page) return false;
+    if (typeof answer.waitingFor === 'string' && !request.isInspection) {
+      const label = answer.waitingFor.trim().slice(0, 80);
+      if (humanMessage(label, '') !== label || !label) return false;
+      request.label = label;
+      request.awaitingReceipt = answer.awaitingReceipt === true;
+      request.stopExpecting();
+      if (request.awaitingReceipt) request.expectAnswer();
+      return true;
+    }
+    if (typeof answer.ok !== 'boolean') return false;
+    open.delete(String(answer.token));
+    if (answer.ok) request.resolve(answer.dirty !== false);
+    else
+      request.reject(new Error(typeof answer.error === 'string' ? answer.error.slice(0, 800) : SAVE_FAILED));
+    return true;
+  }
+
+  return {
+    async prepare(window, reason, list) {
+      const token = crypto.randomUUID();
+      list.push({ window, token });
+      await ask(window, token, reason, false);
+    },
+    inspect: (window, reason) => ask(window, crypto.randomUUID(), reason, true),
+    reply: (page, payload) => ({ accepted: reply(page, payload) }),
+    conclude(list, outcome) {
+      for (const { window, token } of list) {
+        if (!outcome.committed) open.get(token)?.reject(new Error(outcome.error));
+        if (window.destroyed || window.page.destroyed) continue;
+        window.page.send(CHANNELS.persistenceComplete, {
+          token,
+          ...outcome,
+        } satisfies WorkspacePersistenceComplete);
+      }
+    },
+    forget(window) {
+      for (const request of open.values())
+        if (request.window === window) request.reject(new Error(SAVE_FAILED));
+    },
+    count: () => open.size,
+  };
+}
+
+function timeoutText({ window, label, awaitingReceipt }: OpenRequest): string {
+  return label && !awaitingReceipt
+    ? `窗口 ${window.id} 的${label}未能在退出前确认完成。`
+    : `未收到窗口 ${window.id} 的保存回执。`;
+}

@@ -1,0 +1,20 @@
+// The copy of an asset into another project, shaped like a row of the command table. Every failure is an answer.
+import { errorText } from '../../config/contracts/human-message.ts';
+import { copyProjectAssetToProject } from './copy-project-asset.ts';
+
+export const copyAssetToProjectCommand = Object.freeze({
+  domain: 'asset',
+  method: 'projectCopyAssetToProject',
+  async invoke(manager: object, value: unknown, projectsRoot: string): Promise<Record<string, unknown>> {
+    // Only these: a page never chooses where files are written.
+    const { sourceProjectId, targetProjectId, assetId, label, conflictStrategy, position } = (value ??
+      {}) as Record<string, unknown>;
+    const payload = { sourceProjectId, targetProjectId, assetId, label, conflictStrategy, position };
+    try {
+      const answer = await copyProjectAssetToProject(manager, projectsRoot, payload);
+      return answer.ok === false ? answer : { ...answer, ok: true };
+    } catch (error) {
+      return { ok: false, error: errorText(error) };
+    }
+  },
+});
