@@ -2,6 +2,7 @@
 // ?nodes=150&groups=4&locked&offline&direct&far
 import { createRoot } from 'react-dom/client';
 import { CanvasView } from '../../renderer/canvas/canvas-view.tsx';
+import { setCanvasViewport } from '../../renderer/canvas/viewport-registry.ts';
 import { AppearanceRoot } from '../../renderer/settings/appearance-root.tsx';
 import { createAppearanceStore } from '../../renderer/settings/appearance-store.ts';
 import { emptyDocument, gridDocument } from './documents.ts';
@@ -11,6 +12,7 @@ import { createMemoryTextDocuments } from './memory-text-documents.ts';
 declare global {
   interface Window {
     editing: MemoryEditing;
+    showView(x: number, y: number, zoom: number): void;
   }
 }
 
@@ -19,6 +21,7 @@ const count = Number(wanted.get('nodes') ?? 0);
 const document_ = count > 0 ? gridDocument(count, Number(wanted.get('groups') ?? 0)) : emptyDocument();
 const editing = createMemoryEditing({ ...document_, canvasLocked: wanted.has('locked') });
 window.editing = wanted.has('direct') ? { ...editing, setViewport: undefined } : editing;
+window.showView = (x, y, zoom) => void setCanvasViewport('bench', { x, y, zoom });
 if (!wanted.has('offline')) Object.assign(window, { localBackend: createMemoryTextDocuments() });
 createRoot(document.getElementById('root')!).render(
   <AppearanceRoot store={createAppearanceStore(window)}>

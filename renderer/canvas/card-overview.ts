@@ -78,14 +78,30 @@ export function previewContent({ type, data }: CanvasNode): PreviewContent | und
   return { columns: listOf(columns), rows: listOf(rows) };
 }
 
+/**
+ * Where the content of a text or table lies on its card: laid out in a box as wide as the card, then fitted below the
+ * title. The live card does the same, so that nothing moves between the two.
+ */
+export function previewPlace({ width, height }: Size) {
+  return {
+    left: 4,
+    top: 32,
+    width,
+    height: height - 34,
+    scaleX: (width - 8) / width,
+    scaleY: (height - 36) / (height - 34),
+  };
+}
+
 function paintPreview(
   context: CanvasRenderingContext2D,
   painter: ShapePainter,
   content: PreviewContent,
-  { width, height }: Size,
+  size: Size,
   theme: CardTheme,
   scale: number,
 ): void {
+  const place = previewPlace(size);
   const colours = {
     background: 'transparent',
     foreground: theme.foreground,
@@ -95,11 +111,11 @@ function paintPreview(
   const target = 11 * scale >= LEAST_LETTERS ? painter : barPainter(painter, theme);
   context.save();
   context.beginPath();
-  context.rect(4, 32, width - 8, height - 36);
+  context.translate(place.left, place.top);
+  context.scale(place.scaleX, place.scaleY);
+  context.rect(0, 0, place.width, place.height);
   context.clip();
-  context.translate(4, 32);
-  context.scale((width - 8) / width, (height - 36) / (height - 34));
-  layoutTextPreview(target, content, width, height - 34, `11px ${theme.font}`, colours);
+  layoutTextPreview(target, content, place.width, place.height, `11px ${theme.font}`, colours);
   context.restore();
 }
 

@@ -100,7 +100,8 @@ export function createCardsLayer(
     let raster = rasters.read(request, !settled);
     if (!raster && performance.now() < deadline) raster = rasters.paint(request);
     const shown = raster ?? rasters.read(request, true, 0);
-    if (shown) target.drawImage(shown, card.left, card.top, card.width, card.height);
+    if (shown?.width === Math.ceil(card.width * scale)) drawPixels(target, shown, card);
+    else if (shown) target.drawImage(shown, card.left, card.top, card.width, card.height);
     else paintCardFrame(contextPainter(target), card.node, card, state.theme, card.left, card.top);
     return raster !== undefined;
   }
@@ -186,6 +187,18 @@ function zoomFits({ state, rasterZoom }: CardsPaint, zoom: number, settled: bool
   }
   const ratio = zoom / state.viewport.zoom;
   return ratio === 1 || (!settled && ratio > ZOOM_BAND.least && ratio < ZOOM_BAND.most);
+}
+
+/** Pixel on pixel, so that letters stay sharp. */
+function drawPixels(
+  context: CanvasRenderingContext2D,
+  raster: HTMLCanvasElement,
+  { left, top }: SceneCard,
+): void {
+  const view = context.getTransform();
+  context.setTransform(1, 0, 0, 1, Math.round(left * view.a + view.e), Math.round(top * view.d + view.f));
+  context.drawImage(raster, 0, 0);
+  context.setTransform(view);
 }
 
 function paintSpeck(

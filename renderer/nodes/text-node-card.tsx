@@ -1,7 +1,18 @@
 import { FileClock, PencilLine, Sparkles, Type } from 'lucide-react';
-import { type KeyboardEvent, type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import {
+  type CSSProperties,
+  type KeyboardEvent,
+  type RefObject,
+  useEffect,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  useState,
+} from 'react';
 import { useStore } from 'zustand';
+import type { Size } from '../../config/contracts/canvas-document.ts';
 import { textOf } from '../../config/contracts/json-values.ts';
+import { previewPlace } from '../canvas/card-overview.ts';
 import { useTranslate } from '../i18n/language.tsx';
 import { registerPersistenceParticipant } from '../persistence/persistence-registry.ts';
 import { getTextNodeDocuments } from '../shell/text-node-documents.ts';
@@ -68,12 +79,14 @@ export function TextNodeCard(props: NodeCardProps) {
   };
 
   const title = textOf(node.data.title) || t('文本');
+  const place = useMemo(() => previewStyle(node.size), [node.size]);
   const body = (
     <>
       {isEditing && !readOnly ? (
-        <TextDraft draft={draft} onWrite={editor.write} onFinish={finish} label={title} />
+        <TextDraft style={place} draft={draft} onWrite={editor.write} onFinish={finish} label={title} />
       ) : (
         <TextPreview
+          style={place}
           text={draft}
           placeholder={readOnly ? '暂无内容' : '双击开始输入'}
           canEdit={isSelected && !readOnly}
@@ -165,12 +178,19 @@ function TextTools(props: {
   );
 }
 
+function previewStyle(size: Size): CSSProperties {
+  const { left, top, width, height, scaleX, scaleY } = previewPlace(size);
+  return { left, top, width, height, transform: `scale(${scaleX},${scaleY})` };
+}
+
 function TextPreview({
+  style,
   text,
   placeholder,
   canEdit,
   onEdit,
 }: {
+  style: CSSProperties;
   text: string;
   placeholder: string;
   canEdit: boolean;
@@ -184,6 +204,7 @@ function TextPreview({
     // biome-ignore lint/a11y/noStaticElementInteractions: it is a short cut of the pointer
     <div
       className="text-card-text"
+      style={style}
       data-empty={text === '' || undefined}
       onPointerDown={() => {
         wasReady.current = canEdit;
@@ -196,11 +217,13 @@ function TextPreview({
 }
 
 function TextDraft({
+  style,
   draft,
   label,
   onWrite,
   onFinish,
 }: {
+  style: CSSProperties;
   draft: string;
   label: string;
   onWrite: (text: string) => void;
@@ -233,6 +256,7 @@ function TextDraft({
     <textarea
       ref={area}
       className="text-card-text text-card-input nowheel"
+      style={style}
       aria-label={label}
       placeholder={t('输入文本')}
       value={draft}
