@@ -1,8 +1,8 @@
 // The one object through which requests reach the services.
 import { LOCAL_BACKEND_COMMANDS, LOCAL_BACKEND_COMMANDS_BY_METHOD } from '../../config/contracts/commands.ts';
+import { unavailableCode, unavailableService } from '../../config/contracts/unavailable-service.ts';
 import { BACKEND_CAPABILITIES } from './backend-capabilities.ts';
 import type { LocalBackendServices } from './local-backend-services.ts';
-import { unavailableCode, unavailableService } from './unavailable-services.ts';
 
 export type LocalBackendFacade = ReturnType<typeof createLocalBackendFacade>;
 

@@ -1,5 +1,6 @@
 // Builds every service of the server exactly once. The one projects root feeds all that read or write a project.
 import { resolve } from 'node:path';
+import { unavailableService } from '../../config/contracts/unavailable-service.ts';
 import { resolveProjectsRoot } from '../../local-backend/files/projects-root.ts';
 import {
   attachProjectCanvasStore,
@@ -17,7 +18,7 @@ import { createCanvasService } from '../../local-backend/services/projects/canva
 import { createProjectEventBus } from '../../local-backend/services/projects/project-event-bus.ts';
 import { createProjectService } from '../../local-backend/services/projects/project-service.ts';
 import { createLocalBackendFacade, type LocalBackendFacade } from './local-backend-facade.ts';
-import { unavailableComfyPolicy, unavailableService } from './unavailable-services.ts';
+import { unavailableComfyPolicy } from './unavailable-comfy-policy.ts';
 
 export interface LocalBackendOptions {
   /** An absolute folder that directly holds the project folders. */

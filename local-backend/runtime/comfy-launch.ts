@@ -1,0 +1,196 @@
+// Answers a ready ComfyUI: the running one when it fits the request, a reloaded or new one when it may be started.
+import { resolve } from 'node:path';
+import { codedError } from '../../config/contracts/coded-error.ts';
+import type {
+  ComfyAccelerator,
+  ComfyAccess,
+  ComfyHealth,
+  LeasedRuntime,
+  ProcessIdentity,
+  RuntimeLeaseRequest,
+} from './runtime-lease.ts';
+import type { RuntimeState, RuntimeSupervisor } from './runtime-supervisor.ts';
+
+export const COMFY_MANAGED_PORT = 18188;
+export const COMFY_EXTERNAL_PORT = 8188;
+
+/** With what the last confirmed process was started. */
+interface ComfyLaunch extends ProcessIdentity {
+  signature?: string;
+  root: string;
+  launchArgs: string;
+  disablePinnedMemoryOnWindowsRocm: boolean;
+}
+
+export interface ComfyLauncher {
+  ensure(request: RuntimeLeaseRequest, allowStart: boolean): Promise<Omit<LeasedRuntime, 'leaseCount'>>;
+  /** The process whose graphics device no longer works. */
+  reportDeviceFault(fault: ProcessIdentity): void;
+  hasDeviceFault(state: RuntimeState): boolean;
+  forgetDeviceFault(): void;
+}
+
+export interface ComfyLauncherOptions {
+  supervisor: RuntimeSupervisor;
+  access: ComfyAccess;
+  hostPid: number;
+  platform: string;
+  prepareComfy?: (managedRoot: string | undefined) => Promise<ComfyPreparation | undefined>;
+  leaseCount(): number;
+  assertOpen(): void;
+  /** Keeps the reload known as the stop or reload in flight. */
+  reload(reload: Promise<RuntimeState>): Promise<RuntimeState>;
+  /** Another process than the faulted one is ready. */
+  onReplaced(): void;
+}
+
+export type ComfyPreparation = { signature?: string; skipped?: string };
+
+export function createComfyLauncher(options: ComfyLauncherOptions): ComfyLauncher {
+  const { supervisor, access, prepareComfy, assertOpen } = options;
+  let launched: ComfyLaunch | undefined;
+  let faulted: ProcessIdentity | undefined;
+
+  const current = () => supervisor.snapshot('comfyui');
+  const isSame = (identity: Partial<ProcessIdentity> | undefined, state: RuntimeState) =>
+    identity?.pid !== undefined && identity.pid === state.pid && identity.generation === state.generation;
+  const isServing = (state: RuntimeState, port: number) =>
+    supervisor.owns('comfyui') &&
+    state.ownership === 'managed' &&
+    state.status === 'ready' &&
+    state.port === port;
+
+  async function confirmed(state: RuntimeState, port: number) {
+    if (state.status !== 'ready' || state.port !== port) {
+      throw codedError(state.errorCode ?? 'COMFY_RUNTIME_NOT_READY', { runtimeStatus: state.status });
+    }
+    const health = await access.healthProbe(port);
+    const now = current();
+    if (!health.ready || !isServing(now, port) || !isSame(state, now)) {
+      throw codedError('COMFY_RUNTIME_NOT_READY', { runtimeStatus: now.status });
+    }
+    return { ...now, health };
+  }
+
+  async function preparePaths(managedRoot: string | undefined): Promise<string | undefined> {
+    if (!prepareComfy) return undefined;
+    const prepared = await prepareComfy(managedRoot);
+    if (prepared?.skipped || !prepared?.signature) {
+      throw codedError(prepared?.skipped || 'COMFY_MODEL_PATHS_UNAVAILABLE');
+    }
+    return prepared.signature;
+  }
+
+  function remember(state: RuntimeState, launch: Omit<ComfyLaunch, keyof ProcessIdentity>): void {
+    launched = { ...launch, pid: state.pid as number, generation: state.generation };
+    if (faulted && !isSame(faulted, state)) {
+      faulted = undefined;
+      options.onReplaced();
+    }
+  }
+
+  async function ensure(request: RuntimeLeaseRequest, allowStart: boolean) {
+    const port = request.port || COMFY_MANAGED_PORT;
+    if (port !== COMFY_MANAGED_PORT && port !== COMFY_EXTERNAL_PORT) throw new Error('COMFY_PORT_INVALID');
+    const root = rootIdentity(request.managedRoot);
+    const launchArgs = (request.launchArgs ?? '').split(/\s+/).filter(Boolean).join(' ');
+    const before = current();
+    const keepsPolicy =
+      request.disablePinnedMemoryOnWindowsRocm === undefined &&
+      isServing(before, port) &&
+      isSame(launched, before) &&
+      launched?.root === root &&
+      launched.disablePinnedMemoryOnWindowsRocm;
+    const disablePinnedMemoryOnWindowsRocm =
+      options.platform === 'win32' &&
+      (request.disablePinnedMemoryOnWindowsRocm === true || keepsPolicy === true);
+    const launch = { root, launchArgs, disablePinnedMemoryOnWindowsRocm };
+    const specFor = (accelerator?: ComfyAccelerator) =>
+      access.comfySpec(
+        request.managedRoot,
+        options.hostPid,
+        request.launchArgs,
+        accelerator && (() => ({ ...accelerator, available: true })),
+        { disablePinnedMemoryOnWindowsRocm },
+      );
+
+    if (isServing(before, port)) {
+      const isRootChanged = launched ? launched.root !== root : root !== '';
+      if (!allowStart) {
+        if (isRootChanged) throw codedError('COMFY_MANAGED_START_FORBIDDEN');
+        return confirmed(before, port);
+      }
+      const needsReset = isSame(faulted, before);
+      const isChanged = isRootChanged || areArgumentsChanged(before, launch);
+      if (!prepareComfy && !isChanged && !needsReset) return confirmed(before, port);
+      const signature = await preparePaths(request.managedRoot);
+      const isPrepared = isSame(launched, before) && launched?.signature === signature;
+      if (!isChanged && !needsReset && isPrepared) return confirmed(before, port);
+
+      const health = await access.healthProbe(port);
+      assertReloadable(health, before, needsReset);
+      const isKnown =
+        !isRootChanged &&
+        !needsReset &&
+        health.ready &&
+        ['amd-rocm', 'nvidia-cuda', 'directml'].includes(health.accelerator.backend);
+      const spec = specFor(isKnown ? health.accelerator : undefined);
+      const state = await confirmed(await options.reload(supervisor.restart('comfyui', spec)), port);
+      remember(state, { ...launch, signature });
+      return state;
+    }
+
+    const health = await access.healthProbe(port);
+    if (health.ready) {
+      if (request.enforceRoot === true) throw codedError('COMFY_MODEL_RUNTIME_EXTERNAL');
+      const detail = `ComfyUI ${health.version}`;
+      return { ...supervisor.observeExternal('comfyui', { port, ready: true, detail }), health };
+    }
+    if (port === COMFY_EXTERNAL_PORT) throw new Error('EXTERNAL_COMFY_UNAVAILABLE');
+    if (!allowStart) throw codedError('COMFY_MANAGED_START_FORBIDDEN');
+    if (current().ownership === 'external') supervisor.forgetExternal('comfyui');
+    const signature = await preparePaths(request.managedRoot);
+    assertOpen();
+    const state = await confirmed(await supervisor.start('comfyui', specFor()), COMFY_MANAGED_PORT);
+    remember(state, { ...launch, signature });
+    return state;
+  }
+
+  /** Pinned memory is switched off by an argument of the application's own, which the launch text may hold as well. */
+  function areArgumentsChanged(running: RuntimeState, launch: Omit<ComfyLaunch, keyof ProcessIdentity>) {
+    if ((launched?.launchArgs ?? '') !== launch.launchArgs) return true;
+    const accelerator = running.providers?.accelerator as Partial<ComfyAccelerator> | undefined;
+    return (
+      accelerator?.backend === 'amd-rocm' &&
+      !launch.launchArgs.split(' ').includes('--disable-pinned-memory') &&
+      (launched?.disablePinnedMemoryOnWindowsRocm ?? false) !== launch.disablePinnedMemoryOnWindowsRocm
+    );
+  }
+
+  /** Nobody else may lose a run by the reload. */
+  function assertReloadable(health: ComfyHealth, before: RuntimeState, needsReset: boolean): void {
+    if (health.busy === true || options.leaseCount() !== 1)
+      throw codedError('COMFY_MODEL_PATHS_REFRESH_PENDING');
+    const isIdle = health.busy === false && (health.ready || needsReset);
+    if (!isIdle || !supervisor.owns('comfyui') || !isSame(before, current())) {
+      throw codedError('COMFY_RUNTIME_NOT_READY');
+    }
+    assertOpen();
+  }
+
+  return Object.freeze({
+    ensure,
+    reportDeviceFault(fault) {
+      faulted = { pid: fault.pid, generation: fault.generation };
+    },
+    hasDeviceFault: (state) => isSame(faulted, state),
+    forgetDeviceFault() {
+      faulted = undefined;
+    },
+  } satisfies ComfyLauncher);
+}
+
+/** Two texts of one folder are the same root; links are not followed. */
+function rootIdentity(root: string | undefined): string {
+  return root ? resolve(root) : '';
+}
