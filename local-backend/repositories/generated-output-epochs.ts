@@ -1,7 +1,7 @@
 // Counters that rise with every change of what a generation was based on, so that a change later undone still shows.
 // They are rows of the meta table, made when a generation first asks for them, and never go back.
-import { isDeepStrictEqual } from 'node:util';
 import type { CanvasDocument, CanvasNode } from '../../config/contracts/canvas-document.ts';
+import { equalJson } from '../../config/contracts/json-values.ts';
 import { currentCanvasId, scopedCanvasStore } from './canvas-snapshots.ts';
 import type { ProjectDatabase } from './engine.ts';
 import type { ProjectStore } from './project-store.ts';
@@ -151,7 +151,7 @@ function edgesOf(document: CanvasDocument | undefined, nodeId: string | undefine
 }
 
 function differs(before: unknown, after: unknown): boolean {
-  return !isDeepStrictEqual(before, after);
+  return !equalJson(before, after);
 }
 
 function raise(db: ProjectDatabase, key: string): void {
