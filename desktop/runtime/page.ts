@@ -51,6 +51,7 @@ export interface Page extends Events<PageEvents> {
   capture(): Promise<Capture>;
   /** While on, the page gets no mouse and no keys. */
   ignoreInput(on: boolean): Promise<void>;
+  readonly backgroundThrottling: boolean;
   /** Off: a hidden page keeps its full timer and frame rates. */
   setBackgroundThrottling(on: boolean): Promise<void>;
 }
@@ -108,6 +109,7 @@ export function createPage(
   let destroyed = false;
   let crashed = false;
   let dialogOpen = false;
+  let backgroundThrottling = true;
 
   /** The top frame, while it shows what the host loaded. */
   const trusted = () => (top && top.origin === originOf(address) ? top.context : null);
@@ -365,7 +367,11 @@ export function createPage(
     ignoreInput: quiet(async (ignore: boolean) => {
       await session.send('Input.setIgnoreInputEvents', { ignore });
     }),
+    get backgroundThrottling() {
+      return backgroundThrottling;
+    },
     setBackgroundThrottling: quiet(async (on: boolean) => {
+      backgroundThrottling = on;
       await session.send('Emulation.setFocusEmulationEnabled', { enabled: !on });
     }),
     async start() {

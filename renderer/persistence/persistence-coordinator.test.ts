@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { afterEach, test } from 'node:test';
+import { humanMessage } from '../../config/contracts/human-message.ts';
 import type { WorkspacePersistenceReply } from '../../config/contracts/window-persistence.ts';
 import { createWorkspacePersistenceCoordinator } from './persistence-coordinator.ts';
 import {
@@ -20,9 +21,11 @@ const participate = (participant: Partial<PersistenceParticipant>) =>
 
 function window(options: { drains?: number[] } = {}) {
   const replies: WorkspacePersistenceReply[] = [];
+  const progress: string[] = [];
   const drains = options.drains ?? [];
   const coordinator = createWorkspacePersistenceCoordinator({
     reply: (reply) => replies.push(reply),
+    progress: (reply) => progress.push(reply.waitingFor ?? ''),
     flush: async () => {},
     notify: () => assert.fail('the host tells the user'),
     hostHandlesFailure: true,
@@ -31,7 +34,7 @@ function window(options: { drains?: number[] } = {}) {
   undo.push(coordinator.dispose);
   const prepare = (more = {}) =>
     coordinator.prepare({ token: 't', windowId: 1, reason: 'window-close', ...more });
-  return { coordinator, replies, prepare };
+  return { coordinator, replies, progress, prepare };
 }
 
 test('drafts are committed before queues are written, and the input stays blocked until the host answers', async () => {
@@ -50,6 +53,19 @@ test('drafts are committed before queues are written, and the input stays blocke
   coordinator.complete({ token: 't', committed: false });
   assert.ok(!isPersistencePreparing());
   assert.equal(steps.at(-1), 'cancel');
+});
+
+test('tells each step in words that the host accepts, whatever the editors call themselves', async () => {
+  participate({ label: '导出 50%', prepare: () => {}, flush: () => {} });
+  participate({ label: '文稿', flush: () => {} });
+  const { progress, prepare } = window();
+  await prepare();
+  assert.deepEqual(
+    progress.filter((label) => humanMessage(label, '') !== label),
+    [],
+  );
+  assert.ok(progress.includes('文稿'));
+  assert.equal(progress.at(-1), '窗口保存回执');
 });
 
 test('saves again while calls were still arriving', async () => {

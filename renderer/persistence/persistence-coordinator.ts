@@ -34,6 +34,7 @@ export interface WorkspacePersistenceHost {
 
 const SETTLE_LIMIT = 8000;
 const UNCONFIRMED = '未能确认工作区更改已保存。';
+const QUEUE = '工作区保存队列';
 
 export function createWorkspacePersistenceCoordinator(host: WorkspacePersistenceHost) {
   let running: { token: string; work: Promise<void> } | null = null;
@@ -120,7 +121,9 @@ function createSteps(host: WorkspacePersistenceHost, token: string) {
   function progress(label: string, awaitingReceipt = false): void {
     if (!host.progress || label === lastLabel) return;
     lastLabel = label;
-    const reply = { token, waitingFor: label, ...(awaitingReceipt && { awaitingReceipt: true as const }) };
+    // A label that the host may not show would count as no answer.
+    const waitingFor = humanMessage(label, QUEUE);
+    const reply = { token, waitingFor, ...(awaitingReceipt && { awaitingReceipt: true as const }) };
     Promise.resolve(host.progress(reply)).catch((error) =>
       console.error('[workspace-persistence] progress delivery failed', error),
     );
@@ -133,7 +136,7 @@ function createSteps(host: WorkspacePersistenceHost, token: string) {
     await pause();
     for (const participant of participants) {
       if (!participant.flush) continue;
-      progress(participant.label ?? '工作区保存队列');
+      progress(participant.label ?? QUEUE);
       await participant.flush();
       check();
     }
