@@ -8,7 +8,7 @@ import { ProjectPayloadFiles } from './payload-files.ts';
 import { migratePayloadFiles, normalizePortableDocuments } from './payload-migration.ts';
 import type { ProjectStore } from './project-store.ts';
 import { createCanvasSnapshotSchema, createStoreSchema } from './schema.ts';
-import { migrateSchema } from './schema-migrations.ts';
+import { migrateSchema, requireKnownVersion } from './schema-migrations.ts';
 import { createStoredDocuments } from './stored-documents.ts';
 
 export function openProjectStore(projectsRoot: string, projectId: string): ProjectStore {
@@ -34,6 +34,7 @@ export function openProjectStore(projectsRoot: string, projectId: string): Proje
     image: { db, persistedSignature, persistenceFailed: false, closed: false },
   });
   try {
+    if (openingBytes) requireKnownVersion(db);
     createStoreSchema(db);
     bringUpToDate(store, openingBytes);
   } catch (error) {

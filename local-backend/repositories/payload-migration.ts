@@ -1,6 +1,8 @@
 // Moves the large values of an older database into payload files, so that the image stays small.
+import { hash } from 'node:crypto';
 import type { CanvasDocument } from '../../config/contracts/canvas-document.ts';
 import { isObject, type JsonObject } from '../../config/contracts/json-values.ts';
+import { createFilesSync } from '../files/file-batch.ts';
 import { canonicalForm, requireCanonicalForm } from './canonical-form.ts';
 import { readMeta, writeMeta } from './meta-table.ts';
 import type { ProjectStore } from './project-store.ts';
@@ -72,13 +74,7 @@ export function migratePayloadFiles(
       db.run('UPDATE snapshots SET document_json = ? WHERE id = 1', reference);
     }
     changeHistoryEntries(store, (entry) => (isReference(entry) ? entry : historyReference(store, entry)));
-    for (const { id, column } of rowsOf(store, 'ledger', 'id', 'payload_json')) {
-      const reference = store.payloadFiles.put(
-        store.payloadFiles.read(column),
-        'sessions/project/operations/objects',
-      );
-      db.run('UPDATE ledger SET payload_json = ? WHERE id = ?', reference, id);
-    }
+    moveLedgerPayloads(store);
     writeMeta(db, PAYLOADS_VERSION, '2');
   });
   db.exec('VACUUM');
@@ -126,5 +122,20 @@ function moveControllerObjects(store: ProjectStore): void {
     const reference = payloadFiles.putText(text, 'sessions/project/controller-objects');
     if (payloadFiles.readText(reference) !== text) throw new Error('project_controller_migration_failed');
     image.db.run('UPDATE agent_controller_objects SET payload_json = ? WHERE hash = ?', reference, id);
+  }
+}
+
+/** A ledger has an entry for every edit ever made, so its files are written together: the disk is waited for once. */
+function moveLedgerPayloads({ payloadFiles, image }: ProjectStore): void {
+  const folder = 'sessions/project/operations/objects';
+  const rows = image.db.all<{ id: number; column: string }>('SELECT id, payload_json AS column FROM ledger');
+  const payloads = rows.map(({ id, column }) => ({ id, text: JSON.stringify(payloadFiles.read(column)) }));
+  createFilesSync(
+    new Map(
+      payloads.map(({ text }) => [payloadFiles.target(`${folder}/${hash('sha256', text)}.json`), text]),
+    ),
+  );
+  for (const { id, text } of payloads) {
+    image.db.run('UPDATE ledger SET payload_json = ? WHERE id = ?', payloadFiles.putText(text, folder), id);
   }
 }

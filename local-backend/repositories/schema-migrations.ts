@@ -50,12 +50,18 @@ const STEPS: readonly ((store: ProjectStore, db: ProjectDatabase) => void)[] = [
   nameProject,
 ];
 
+/** To be asked before anything else: a later version may have tables that this one would misread. */
+export function requireKnownVersion(db: ProjectDatabase): number {
+  const stored = Number(readMeta(db, 'schema_version') ?? 1);
+  if (!Number.isInteger(stored) || stored < 1) throw new Error('project_schema_version_invalid');
+  if (stored > SCHEMA_VERSION) throw new Error('project_schema_version_unsupported');
+  return stored;
+}
+
 /** Answers whether the database was of a version that kept its large values inline. */
 export function migrateSchema(store: ProjectStore): { payloadMigrationNeeded: boolean } {
   const { db } = store.image;
-  const stored = Number(readMeta(db, 'schema_version'));
-  if (!Number.isInteger(stored) || stored < 1) throw new Error('project_schema_version_invalid');
-  if (stored > SCHEMA_VERSION) throw new Error('project_schema_version_unsupported');
+  const stored = requireKnownVersion(db);
   STEPS.forEach((step, index) => {
     const from = index + 1;
     if (stored > from) return;
