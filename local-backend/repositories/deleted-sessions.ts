@@ -39,7 +39,13 @@ export function reconcileDeletedSessions(store: ProjectStore): void {
 function readDeletionList(store: ProjectStore): { id: string; at: number }[] {
   const path = store.payloadFiles.target(DELETION_LIST);
   if (!existsSync(path)) return [];
-  const list: unknown = JSON.parse(readFileSync(path, 'utf8'));
+  const text = readFileSync(path, 'utf8');
+  let list: unknown;
+  try {
+    list = JSON.parse(text);
+  } catch {
+    // Refused below, like any other text that is no list.
+  }
   const valid =
     Array.isArray(list) &&
     list.every(

@@ -129,16 +129,16 @@ export function assertOrWriteLegacyScriptMigrationBackup(
       writeBackup(path, image);
       return { reused: false, path };
     }
-    if (readBackup(path).equals(image)) return { reused: true, path };
+    if (holds(path, image)) return { reused: true, path };
   }
   throw Object.assign(new Error(`${INVALID_BACKUP}:source_image_mismatch`), { code: INVALID_BACKUP });
 }
 
-function readBackup(path: string): Buffer {
+function holds(path: string, image: Uint8Array): boolean {
   try {
-    return readFileSync(path);
-  } catch (cause) {
-    throw Object.assign(new Error(`${INVALID_BACKUP}:read_failed`, { cause }), { code: INVALID_BACKUP });
+    return readFileSync(path).equals(image);
+  } catch {
+    return false;
   }
 }
 
@@ -151,8 +151,7 @@ function writeBackup(path: string, image: Uint8Array): void {
     discardFile(temporary);
     throw error;
   }
-  if (!readFileSync(path).equals(image))
-    throw Object.assign(new Error(UNREADABLE_BACKUP), { code: UNREADABLE_BACKUP });
+  if (!holds(path, image)) throw Object.assign(new Error(UNREADABLE_BACKUP), { code: UNREADABLE_BACKUP });
 }
 
 const sha256 = (content: string | Uint8Array): string => createHash('sha256').update(content).digest('hex');
