@@ -1,13 +1,14 @@
 // Chats that were deleted stay deleted, also when an older copy of the database comes back.
 import { randomUUID } from 'node:crypto';
 import { existsSync, readFileSync } from 'node:fs';
-import { isObject } from '../../config/contracts/json-values.ts';
+import { isFiniteNumber, isNonEmptyText, isObject } from '../../config/contracts/json-values.ts';
 import type { ProjectDatabase } from './engine.ts';
 import { readMeta, writeMeta } from './meta-table.ts';
 import type { ProjectStore } from './project-store.ts';
 
 const DELETED_SESSION = 'deleted_session:';
 const DELETION_LIST = 'sessions/project/deleted.json';
+const MAX_ID_LENGTH = 240;
 
 export function deletedSessionIds(db: ProjectDatabase): string[] {
   return db
@@ -36,7 +37,12 @@ export function reconcileDeletedSessions(store: ProjectStore): void {
   if (deleted.has(current)) writeMeta(db, 'default_session_id', `chat_default_${randomUUID()}`);
 }
 
-function readDeletionList(store: ProjectStore): { id: string; at: number }[] {
+interface Deletion {
+  id: string;
+  at: number;
+}
+
+function readDeletionList(store: ProjectStore): Deletion[] {
   const path = store.payloadFiles.target(DELETION_LIST);
   if (!existsSync(path)) return [];
   const text = readFileSync(path, 'utf8');
@@ -46,16 +52,15 @@ function readDeletionList(store: ProjectStore): { id: string; at: number }[] {
   } catch {
     // Refused below, like any other text that is no list.
   }
-  const valid =
-    Array.isArray(list) &&
-    list.every(
-      (entry) =>
-        isObject(entry) &&
-        typeof entry.id === 'string' &&
-        entry.id.length >= 1 &&
-        entry.id.length <= 240 &&
-        Number.isFinite(entry.at),
-    );
-  if (!valid) throw new Error('project_session_deletions_invalid');
+  if (!Array.isArray(list) || !list.every(isDeletion)) throw new Error('project_session_deletions_invalid');
   return list;
+}
+
+function isDeletion(entry: unknown): entry is Deletion {
+  return (
+    isObject(entry) &&
+    isNonEmptyText(entry.id) &&
+    entry.id.length <= MAX_ID_LENGTH &&
+    isFiniteNumber(entry.at)
+  );
 }
