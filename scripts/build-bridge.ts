@@ -1,10 +1,13 @@
-// Builds the script that gives each window's page its `localBackend`: one text, without imports.
+// Builds a script that runs in a page by itself: one text, without imports.
 import { join } from 'node:path';
 import { build, type Rolldown } from 'vite';
 
 const root = join(import.meta.dirname, '..');
 
-export async function buildBridge(): Promise<string> {
+/** Gives each window's page its `localBackend`. */
+export const buildBridge = (): Promise<string> => buildScript('window-bridge/local-backend.ts');
+
+export async function buildScript(entry: string): Promise<string> {
   const built = (await build({
     root,
     configFile: false,
@@ -13,7 +16,7 @@ export async function buildBridge(): Promise<string> {
     build: {
       write: false,
       target: 'chrome140',
-      lib: { entry: join(root, 'window-bridge/local-backend.ts'), formats: ['iife'], name: 'windowBridge' },
+      lib: { entry: join(root, entry), formats: ['iife'], name: 'script' },
     },
   })) as Rolldown.RolldownOutput[];
   return built[0]!.output[0].code;

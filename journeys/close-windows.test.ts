@@ -1,0 +1,144 @@
+// Windows close, reload and end the application only after their pages have saved: the real runtime, store and page.
+import assert from 'node:assert/strict';
+import { join } from 'node:path';
+import { after, before, test } from 'node:test';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { pathToFileURL } from 'node:url';
+import { CHANNELS } from '../config/contracts/ipc-channels.ts';
+import { createSaveDialogs } from '../desktop/app/save-dialogs.ts';
+import {
+  attachPersistenceWindow,
+  createDesktopProjectPersistenceLifecycle,
+  createPersistenceAwareIpc,
+  type DesktopPersistenceLifecycle,
+} from '../desktop/app/save-handshake.ts';
+import { registerWindowIpc } from '../desktop/app/window-ipc.ts';
+import {
+  createDesktopWorkspaceWindows,
+  type DesktopWorkspaceWindows,
+  type WorkspaceWindow,
+} from '../desktop/app/workspace-windows.ts';
+import { registerProjectAuthorityIpc } from '../desktop/projects/project-authority-ipc.ts';
+import {
+  createWorkerProjectStoreManager,
+  type WorkerProjectStoreManager,
+} from '../desktop/projects/project-repository.ts';
+import { canvas, textNode } from '../local-backend/repositories/test-project.ts';
+import { buildBridge, buildScript } from '../scripts/build-bridge.ts';
+import { openWindowSetup, READING_MS, until, type WindowSetup } from './window-setup.ts';
+
+let setup: WindowSetup;
+let manager: WorkerProjectStoreManager;
+let lifecycle: DesktopPersistenceLifecycle;
+let workspace: DesktopWorkspaceWindows;
+const ended: string[] = [];
+
+before(async () => {
+  const [bridgeScript, pageScript] = await Promise.all([
+    buildBridge(),
+    buildScript('journeys/saving-page.ts'),
+  ]);
+  setup = await openWindowSetup();
+  const { runtime } = setup;
+  const page = pathToFileURL(
+    setup.file('page.html', `<title>Film</title><div id="root"></div><script>${pageScript}</script>`),
+  ).href;
+  const projectsRoot = join(setup.folder, 'projects');
+  manager = createWorkerProjectStoreManager(projectsRoot);
+  await manager.createProject('film', canvas(textNode('a', { title: 'first' })));
+  manager.onChanged((event) => runtime.windows.broadcast(CHANNELS.onProjectChanged, event));
+
+  const ipc = createPersistenceAwareIpc(runtime.ipc, () => lifecycle);
+  workspace = createDesktopWorkspaceWindows({
+    runtime,
+    bridgeScript,
+    getCrashRecovery: () => undefined,
+    requestRestart: () => {},
+    join: [(window) => attachPersistenceWindow(window, () => lifecycle, console.error)],
+    environment: { FABRIO_DEVELOPMENT: '1', FABRIO_RENDERER_URL: page },
+  });
+  lifecycle = createDesktopProjectPersistenceLifecycle({
+    projectStore: manager,
+    windows: () => workspace.windows,
+    stopOwned: () => [],
+    markClean: () => ended.push('clean'),
+    quit: () => lifecycle.finalizeQuit(),
+    ...createSaveDialogs(runtime.dialogs),
+  });
+  ipc.handle(CHANNELS.persistenceReady, ({ page }, reply) => lifecycle.reply(page, reply));
+  registerProjectAuthorityIpc({ ipc, manager, projectsRoot, workspacePage: page });
+  registerWindowIpc({
+    ipc,
+    app: runtime.app,
+    createWindow: workspace.createWindow,
+    windows: workspace.windows,
+    getPersistenceLifecycle: () => lifecycle,
+  });
+});
+after(async () => {
+  await manager.close();
+  await setup.close();
+});
+
+async function open(): Promise<WorkspaceWindow> {
+  const window = await workspace.createWindow();
+  await window.rendererStartup;
+  await until(() => window.visible, 'the window');
+  return window;
+}
+
+const storedTitle = async () => (await manager.openProject('film')).document.nodes[0]?.data.title;
+
+async function answer(title: string, ...keys: string[]) {
+  await until(() => setup.activeTitle() === title, title);
+  await sleep(READING_MS);
+  setup.press(...keys);
+  await until(() => setup.activeTitle() !== title, 'its end');
+}
+
+test('a change in one window reaches the other once, and an old basis conflicts', async () => {
+  const [first, second] = [await open(), await open()];
+  const save = (basis: string) =>
+    first.page.evaluate(`workspace.title = 'second', workspace.save(${basis}).then((answer) => answer)`);
+  const basis = Number(await first.page.evaluate('workspace.revision'));
+  assert.equal(await save(''), 'saved');
+  await until(async () => (await second.page.evaluate('workspace.changes.length')) === 1, 'the change');
+  assert.equal(await save(`${basis}`), `revision_conflict ${basis + 1}`);
+  assert.deepEqual(await second.page.evaluate('workspace.changes'), [basis + 1]);
+
+  second.close();
+  await answer('退出 Fabrio', 'Return');
+  await until(() => second.destroyed, 'the close of one window');
+  assert.equal(lifecycle.isCommitted(), false);
+});
+
+test('an unsaved edit survives a reload that the page asks for', async () => {
+  const { page } = workspace.getMainWindow()!;
+  await page.evaluate(`workspace.title = 'third', localBackend.reloadWorkspaceWindow(), 0`);
+  await answer('重新加载窗口', 'Return');
+  await until(
+    () => page.evaluate(`root.textContent === 'third' && workspace.saved === 'third'`),
+    'the reload',
+  );
+  assert.equal(await storedTitle(), 'third');
+});
+
+test('closing can be cancelled, and the edit goes on', async () => {
+  const window = workspace.getMainWindow()!;
+  await window.page.evaluate(`workspace.title = 'fourth'`);
+  setup.press('alt+F4');
+  await answer('退出 Fabrio', 'Escape');
+  assert.equal(await window.page.evaluate('workspace.save()'), 'saved');
+  assert.equal(await storedTitle(), 'fourth');
+});
+
+test('closing the last window saves its edit and ends the session cleanly', async () => {
+  const window = workspace.getMainWindow()!;
+  await window.page.evaluate(`workspace.title = 'fifth'`);
+  setup.press('alt+F4');
+  await answer('退出 Fabrio', 'Return');
+  await until(() => window.destroyed && ended.length, 'the end');
+  assert.deepEqual(ended, ['clean']);
+  await manager.resume();
+  assert.equal(await storedTitle(), 'fifth');
+});
