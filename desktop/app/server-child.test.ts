@@ -1,0 +1,147 @@
+// The host's side of the local server, with the real server.
+import assert from 'node:assert/strict';
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { after, before, test } from 'node:test';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { unavailableService } from '../../config/contracts/unavailable-service.ts';
+import {
+  createRuntimeAuthority,
+  type RuntimeAuthority,
+} from '../../local-backend/runtime/runtime-authority.ts';
+import type { ComfyAccess } from '../../local-backend/runtime/runtime-lease.ts';
+import {
+  createRuntimeSupervisor,
+  type RuntimeSupervisor,
+} from '../../local-backend/runtime/runtime-supervisor.ts';
+import type { CrashRecoveryManager } from '../release/crash-recovery.ts';
+import type { DesktopRuntime } from '../runtime/desktop-runtime.ts';
+import { createDesktopAgentBridgeLifecycle, type DesktopAgentBridgeLifecycle } from './server-child.ts';
+import { initialBridgePort, inspectLoopbackPort, selectAgentBridgePort } from './server-readiness.ts';
+import { type AgentBridgeRequestAuthority, createAgentBridgeRequestAuthority } from './server-requests.ts';
+import { createProcessSpawner, terminateManagedBridge } from './supervised-processes.ts';
+
+const folder = mkdtempSync(join(tmpdir(), 'fabrio-host-'));
+const program = join(import.meta.dirname, '..', '..');
+const formerHome = process.env.HOME;
+const incidents: string[] = [];
+const state = { app: program, port: 0, isQuitting: false };
+let supervisor: RuntimeSupervisor;
+let authority: RuntimeAuthority;
+let bridge: DesktopAgentBridgeLifecycle;
+let requests: AgentBridgeRequestAuthority;
+
+before(async () => {
+  process.env.HOME = folder;
+  state.port = await selectAgentBridgePort(21_000 + (process.pid % 20_000));
+  const app = {
+    isPackaged: true,
+    path: (name: string) =>
+      name === 'app' ? state.app : name === 'executable' ? process.execPath : join(folder, 'data'),
+  } as DesktopRuntime['app'];
+  supervisor = createRuntimeSupervisor({
+    archiveDirectory: join(folder, 'journal'),
+    spawnProcess: createProcessSpawner({
+      bridgeState: () => supervisor.snapshot('agent-bridge'),
+      onBridgeCrash: (exit) => void requests.recoverManaged(exit),
+    }),
+    terminateProcess: terminateManagedBridge,
+    inspectPort: inspectLoopbackPort,
+  });
+  bridge = createDesktopAgentBridgeLifecycle({
+    app,
+    getRuntimeSupervisor: () => supervisor,
+    getRuntimeAuthority: () => authority,
+    getProjectsRoot: () => join(folder, 'projects'),
+    getResourceLayout: () => undefined,
+    getPort: () => state.port,
+    isQuitting: () => state.isQuitting,
+  });
+  authority = createRuntimeAuthority({
+    ...unavailableService<ComfyAccess>('COMFY_RUNTIME_UNAVAILABLE'),
+    supervisor,
+    hostPid: process.pid,
+    ensureAgentBridge: bridge.ensureAgentBridge,
+    keepAgentBridgeReady: true,
+  });
+  requests = createAgentBridgeRequestAuthority({
+    getPort: () => state.port,
+    isQuitting: () => state.isQuitting,
+    getRuntimeAuthority: () => authority,
+    getCrashRecovery: () =>
+      ({ record: (code: string) => incidents.push(code) }) as unknown as CrashRecoveryManager,
+    ensureBridge: bridge.ensureAgentBridge,
+    refresh: bridge.agentBridgeRefresh,
+  });
+});
+after(async () => {
+  state.isQuitting = true;
+  requests.dispose();
+  await authority.stopOwned();
+  process.env.HOME = formerHome;
+  rmSync(folder, { recursive: true });
+});
+
+const server = () => supervisor.snapshot('agent-bridge');
+const projects = () => requests.invoke('/api/projects');
+
+test('calls start the server once, and each shows its credential', async () => {
+  assert.equal(server().status, 'stopped');
+  const [first, second] = await Promise.all([projects(), projects()]);
+  assert.deepEqual(first, second);
+  assert.equal(server().status, 'ready');
+  assert.deepEqual(authority.snapshot().leases, { 'agent-bridge': 0 });
+  await assert.rejects(requests.requestJson('/api/projects'), { status: 401 });
+  await assert.rejects(requests.invoke('/api/nothing'), { status: 404 });
+});
+
+test('a setting that needs a new server waits for the calls that hold the old one', async () => {
+  const { pid } = server();
+  await authority.ensure({ kind: 'agent-bridge' });
+  assert.deepEqual(await bridge.agentBridgeRefresh.schedule(), { pending: true, restarted: false });
+  await projects();
+  assert.equal(server().pid, pid);
+  authority.release({ kind: 'agent-bridge' });
+  const { restarted } = await bridge.agentBridgeRefresh.afterLeaseReleased();
+  assert.equal(restarted, true);
+  assert.notEqual(server().pid, pid);
+  await projects();
+});
+
+test('a server that died is back for the next call', async () => {
+  const { pid = 0 } = server();
+  process.kill(pid, 'SIGKILL');
+  while (server().pid === pid) await sleep(5);
+  await projects();
+  assert.deepEqual(incidents, ['E_DESKTOP_CHILD_CRASHED']);
+  assert.notEqual(server().pid, pid);
+});
+
+test('a server that can’t start is given up after a few tries, but tried again for a call', async () => {
+  state.app = join(folder, 'broken');
+  mkdirSync(join(state.app, 'server'), { recursive: true });
+  writeFileSync(join(state.app, 'server', 'agentBridge.ts'), 'throw new Error("broken")');
+  process.kill(server().pid!, 'SIGKILL');
+  while (!incidents.includes('E_DESKTOP_RECOVERY_LOOP')) await sleep(20);
+  const known = incidents.length;
+  const { generation } = server();
+  await sleep(800);
+  assert.equal(server().generation, generation, 'no further start');
+  await assert.rejects(projects(), /^Error: AGENT_BRIDGE_START_FAILED:CHILD_EXIT$/);
+  assert.match(String(server().stderrTail), /broken/);
+  assert.equal(incidents.length, known);
+  state.app = program;
+  await projects();
+});
+
+test('the first free port is taken, and a setting that is no port is named', async () => {
+  const holder = createServer().listen(0, '127.0.0.1');
+  await new Promise((resolve) => holder.once('listening', resolve));
+  const { port } = holder.address() as { port: number };
+  assert.ok((await selectAgentBridgePort(port)) > port);
+  holder.close();
+  assert.equal(initialBridgePort({}), 17331);
+  assert.throws(() => initialBridgePort({ QUILLION_AGENT_PORT: 'many' }), /QUILLION_AGENT_PORT is "many"/);
+});
