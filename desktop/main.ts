@@ -22,7 +22,7 @@ const runtime = createDesktopRuntime({
   remoteDebuggingPort: option('remote-debugging-port'),
   dialogs: {
     tokens: readFileSync(join(folder, 'renderer/styles/tokens.css'), 'utf8'),
-    icon: `data:image/svg+xml,${encodeURIComponent(readFileSync(join(folder, 'desktop/app/icon.svg'), 'utf8'))}`,
+    icon: `data:image/png;base64,${readFileSync(join(folder, 'renderer/public/favicon.png'), 'base64')}`,
     texts: DIALOG_TEXTS,
   },
 });

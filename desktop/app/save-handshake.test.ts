@@ -330,7 +330,12 @@ test('a restart does not wait for the window whose page has crashed', async () =
 });
 
 test('an exit that a window refuses at the last moment is taken back whole', async () => {
-  const { lifecycle, windows, steps, completed } = openHost([saves()], { confirm: undefined, quit() {} });
+  const states = [{ errorCode: 'TERMINATION_FAILED' }];
+  const { lifecycle, windows, steps, completed } = openHost([saves()], {
+    confirm: undefined,
+    quit() {},
+    stopOwned: () => states.splice(0),
+  });
   await lifecycle.request(undefined, true);
   await lifecycle.cancelNativeClose(windows[0]!);
   assert.deepEqual(steps.slice(-4), ['abort', 'reopen store', 'work on', '未能确认窗口中的更改已保存。']);
@@ -340,6 +345,10 @@ test('an exit that a window refuses at the last moment is taken back whole', asy
   );
   assert.equal(lifecycle.isCommitted(), false);
   assert.equal(await lifecycle.track('project:transact', () => 'written', windows[0]!.page), 'written');
+
+  await lifecycle.request(undefined, true);
+  lifecycle.finalizeQuit();
+  assert.equal(steps.at(-1), 'clean');
 });
 
 test('a crash of the host overrides an exit that waits for a window', async () => {

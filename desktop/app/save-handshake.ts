@@ -212,6 +212,7 @@ export function createDesktopPersistenceLifecycle(
   }
 
   async function commitExit({ restart, forUpdate }: Leaving, withoutOneWindow: boolean): Promise<void> {
+    incomplete = false;
     await step(steps.closeStore());
     await step(Promise.try(() => options.beforeStop?.()));
     try {

@@ -81,6 +81,8 @@ export function attachRendererStartupGuard(
       for (const off of offs) off();
     })
     .catch(async (error: StartupFailure) => {
+      // Closed before it was ready: nothing has failed.
+      if (window.destroyed) throw error;
       const code = error.code ?? 'E_RENDERER_STARTUP';
       const details = { code, message: error.message, probe: error.probe, consoleErrors };
       try {
@@ -90,7 +92,7 @@ export function attachRendererStartupGuard(
       } catch {
         // What the user sees matters more than the record.
       }
-      if (options.showFallback !== false && !window.destroyed) {
+      if (options.showFallback !== false) {
         await page.load(startupFailurePage(code, error.message)).catch(() => {});
       }
       throw error;

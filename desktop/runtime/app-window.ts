@@ -58,7 +58,8 @@ export interface WindowFrame extends Omit<AppWindow, 'page'> {
 
 type State = NonNullable<Protocol.Browser.Bounds['windowState']>;
 
-const SETTLE_MS = 1500;
+const SETTLE_MS = 1000;
+const STEADY_MS = 100;
 
 export function createWindowFrame(
   id: number,
@@ -105,9 +106,20 @@ export function createWindowFrame(
     await settle({ windowState: next }, () => state === next);
   }
 
+  /** Some window managers let a restored window fly in, and set its place again at the end of each step. */
   async function move(bounds: Rect): Promise<void> {
     const { x: left, y: top, width, height } = bounds;
-    await settle({ left, top, width, height }, () => current.width === width && current.height === height);
+    const deadline = performance.now() + SETTLE_MS;
+    let since = Number.POSITIVE_INFINITY;
+    while (performance.now() < deadline && performance.now() - since < STEADY_MS) {
+      await refresh();
+      const there =
+        current.x === left && current.y === top && current.width === width && current.height === height;
+      if (!there)
+        await browser.send('Browser.setWindowBounds', { windowId, bounds: { left, top, width, height } });
+      since = there ? Math.min(since, performance.now()) : Number.POSITIVE_INFINITY;
+      await new Promise((resolve) => setTimeout(resolve, 20));
+    }
   }
 
   async function keepMinimum(): Promise<void> {
@@ -118,19 +130,24 @@ export function createWindowFrame(
     if (tooSmall && state === 'normal' && !hidden) await move({ ...current, width, height });
   }
 
+  // One after the other: a window that is still being shown can't be moved yet.
+  let last = Promise.resolve();
   const act =
     <Args extends unknown[]>(work: (...args: Args) => Promise<void>) =>
-    async (...args: Args): Promise<void> => {
-      if (destroyed) return;
-      // The window may close at any moment, and then nothing is left to do.
-      await work(...args).catch(() => {});
-      if (!destroyed) events.emit('state', undefined);
+    (...args: Args): Promise<void> => {
+      last = last.then(async () => {
+        if (destroyed) return;
+        // The window may close at any moment, and then nothing is left to do.
+        await work(...args).catch(() => {});
+        if (!destroyed) events.emit('state', undefined);
+      });
+      return last;
     };
 
-  const focus = act(async () => {
+  async function takeFocus(): Promise<void> {
     if (state === 'minimized') await setState('normal');
     await target.session.send('Page.bringToFront');
-  });
+  }
 
   function destroy(): void {
     if (!destroyed) browser.send('Target.closeTarget', { targetId: target.id });
@@ -173,16 +190,16 @@ export function createWindowFrame(
       await setState('normal');
       await move(next);
     }),
-    show: act(async ({ focus: takesFocus = true } = {}) => {
+    show: act(async ({ focus = true } = {}) => {
       if (hidden) {
         hidden = false;
         await setState('normal');
         if (wanted) await move(wanted);
         wanted = null;
       }
-      if (takesFocus) await focus();
+      if (focus) await takeFocus();
     }),
-    focus,
+    focus: act(takeFocus),
     minimize: act(() => setState('minimized')),
     maximize: act(() => setState('maximized')),
     restore: act(() => setState('normal')),

@@ -82,8 +82,9 @@ function launch(options: BrowserOptions): Browser {
   const pipe = createBrowserPipe(output as NodeJS.WritableStream as never, input as never);
   const exited = new Promise<BrowserEnd>((resolve) => {
     const end = (exitCode: number | null, signal: string | null) => {
-      pipe.close();
+      // First the news, then the refusals that follow from it.
       resolve({ exitCode, signal });
+      pipe.close();
     };
     child.once('exit', end);
     child.once('error', () => end(null, 'not started'));
@@ -166,9 +167,9 @@ function watchTargets(pipe: BrowserPipe, keepForeign: boolean) {
     }
   });
   pipe.on('Target.detachedFromTarget', ({ sessionId }) => {
-    pipe.forget(sessionId);
     detached.get(sessionId)?.();
     detached.delete(sessionId);
+    pipe.forget(sessionId);
   });
 
   return {

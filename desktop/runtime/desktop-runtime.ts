@@ -60,6 +60,8 @@ export interface DesktopRuntime {
   tray: { show(): false; hide(): void };
   power: { preventSuspend(): null };
   secrets: { available(): false };
+  /** Ends the browser with all its windows; `app.exit` does it too. */
+  stop(): Promise<void>;
 }
 
 export interface RuntimeOptions extends Application {
@@ -111,6 +113,7 @@ export function createDesktopRuntime(options: RuntimeOptions): DesktopRuntime {
     tray: { show: () => false, hide() {} },
     power: { preventSuspend: () => null },
     secrets: { available: () => false },
+    stop: windows.stop,
   } satisfies DesktopRuntime);
 }
 

@@ -70,8 +70,11 @@ export function dialogParts(bridge: PageBridge): DialogParts {
       const height = document.querySelector('.dialog-fits')?.getBoundingClientRect().height;
       // Where the title bar counts as part of the window, it needs its room too.
       const titleBar = navigator.platform.startsWith('Win') ? Math.max(0, outerHeight - innerHeight) : 0;
+      document.addEventListener('visibilitychange', () => {
+        if (document.visibilityState === 'visible') shownAt = Math.min(shownAt, performance.now());
+      });
       await bridge.invoke('show', height && Math.ceil(height) + titleBar);
-      shownAt = performance.now();
+      shownAt = Math.min(shownAt, performance.now());
     },
     seen: () => performance.now() - shownAt > 250,
   };

@@ -70,8 +70,9 @@ export async function askInWindow<Result>(
   channels.handle('show', async ({ window, page }, height) => {
     const size = { ...request.size, ...(typeof height === 'number' && { height }) };
     await window.setBounds(place(areas(), size));
-    await window.show();
+    // From here on the page knows when it is seen.
     await page.setBackgroundThrottling(true);
+    await window.show();
   });
 
   const dialog = await windows.createOwn({

@@ -115,6 +115,11 @@ export function createWindows(start: () => Promise<Browser>, ipc: IpcCalls): Win
     events.emit('theme', next);
   }
 
+  /** Once the application is ending, what still waits for a window ends with it. */
+  function unlessStopping(window: Promise<AppWindow>): Promise<AppWindow> {
+    return window.catch((error) => (stopping ? new Promise<never>(() => {}) : Promise.reject(error)));
+  }
+
   async function open(options: WindowOptions, channels: IpcCalls, own: boolean): Promise<AppWindow> {
     const { pipe, openWindow } = await openBrowser();
     const target = await openWindow();
@@ -176,8 +181,8 @@ export function createWindows(start: () => Promise<Browser>, ipc: IpcCalls): Win
 
   return Object.freeze({
     on: events.on,
-    create: (options) => open(options, ipc, false),
-    createOwn: (options) => open(options, options.channels, true),
+    create: (options) => unlessStopping(open(options, ipc, false)),
+    createOwn: (options) => unlessStopping(open(options, options.channels, true)),
     all: () => [...shown.values()].filter((each) => !each.own).map((each) => each.window),
     of: (page) => [...shown.values()].find((each) => each.window.page === page)?.window,
     broadcast(channel, payload) {

@@ -1,0 +1,201 @@
+// Windows, pages and dialogs of the desktop runtime, in the real browser.
+import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { join } from 'node:path';
+import { after, before, test } from 'node:test';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { pathToFileURL } from 'node:url';
+import puppeteer from 'puppeteer-core';
+import type { AppWindow } from '../desktop/runtime/desktop-runtime.ts';
+import { openWindowSetup, READING_MS, until, type WindowSetup } from './window-setup.ts';
+
+let setup: WindowSetup;
+let window: AppWindow;
+const calls: unknown[][] = [];
+const site = createServer((_, response) => {
+  response.setHeader('content-type', 'text/html');
+  response.end('<title>site</title><script>top.postMessage(typeof localBackend, "*")</script>');
+});
+const bridgeScript = 'window.localBackend = desktopBridge;';
+const port = 20_000 + (process.pid % 20_000);
+
+before(async () => {
+  site.listen(0, '127.0.0.1');
+  await once(site, 'listening');
+  const address = `http://127.0.0.1:${(site.address() as AddressInfo).port}/`;
+  setup = await openWindowSetup(String(port));
+  const { ipc, windows } = setup.runtime;
+  ipc.handle('echo', (sender, ...args) => {
+    calls.push([sender.window.id, ...args]);
+    return args;
+  });
+  ipc.handle('fail', () => {
+    throw new Error('保存失败');
+  });
+  ipc.value('origin', () => address);
+  const page = setup.file(
+    'page.html',
+    `<title>Test page</title><script>
+      seen = []; atStart = typeof localBackend;
+      reachable = Object.getOwnPropertyNames(window).filter((name) => /^host_/.test(name));
+      addEventListener('message', (event) => seen.push(event.data));
+    </script>
+    <iframe src="${address}"></iframe>
+    <iframe sandbox="allow-scripts" srcdoc="<script>top.postMessage(typeof localBackend, '*')</script>"></iframe>
+    <textarea id="text"></textarea><a id="link" href="https://example.test/a">link</a>`,
+  );
+  window = await windows.create({ place: () => ({ width: 1000, height: 700 }), show: false, bridgeScript });
+  await window.page.load(pathToFileURL(page).href);
+});
+after(async () => {
+  site.close();
+  await setup.close();
+});
+
+test('a page calls the host, its frames and other pages do not', async () => {
+  const { page } = window;
+  assert.deepEqual(await page.evaluate('[atStart, reachable]'), ['object', []]);
+  const answer = await page.evaluate(`localBackend.invoke('echo', undefined, new Uint8Array([7]), '文')
+    .then(([none, bytes, text]) => [none === undefined, bytes instanceof Uint8Array, bytes[0], text])`);
+  assert.deepEqual(answer, [true, true, 7, '文']);
+  assert.deepEqual(calls, [[window.id, undefined, new Uint8Array([7]), '文']]);
+  assert.equal(
+    await page.evaluate(`localBackend.invoke('fail').catch((error) => error.message)`),
+    '保存失败',
+  );
+  assert.match(String(await page.evaluate('localBackend.values.origin')), /^http:/);
+  await until(async () => (await page.evaluate('seen.length')) === 2, 'both frames');
+  assert.deepEqual(await page.evaluate('seen'), ['undefined', 'undefined']);
+
+  const visitor = await puppeteer.connect({ browserURL: `http://127.0.0.1:${port}`, defaultViewport: null });
+  const foreign = await visitor.newPage();
+  await foreign.goto(page.address);
+  assert.equal(await foreign.evaluate('typeof localBackend'), 'undefined');
+  await foreign.close();
+  await visitor.disconnect();
+});
+
+test('a page paints before it is shown, and does not leave what it shows', async () => {
+  const { page } = window;
+  assert.equal(window.visible, false);
+  const { width, height } = await page.capture();
+  assert.deepEqual([width, height], [1000, 700]);
+  await window.show();
+  await page.setBackgroundThrottling(true);
+  await until(() => setup.activeTitle() === 'Test page', 'the window');
+
+  const opened: string[] = [];
+  page.on('open', ({ address }) => opened.push(address));
+  await page.evaluate(
+    `link.click(); window.open('https://example.test/b'); location.href = 'https://example.test/c'`,
+  );
+  await page.evaluate('location.reload()');
+  setup.press('F5');
+  await sleep(200);
+  assert.deepEqual(opened, ['https://example.test/a', 'https://example.test/b']);
+  assert.equal(await page.evaluate('location.href + typeof atStart'), `${page.address}string`);
+});
+
+test('a message box is answered by keys, and keeps its owner from input', async () => {
+  const { dialogs } = setup.runtime;
+  const ask = async (...keys: string[]) => {
+    const answer = dialogs.message(window, {
+      type: 'question',
+      title: '退出',
+      message: '保存吗？',
+      buttons: ['保存', '不保存', '取消'],
+      defaultId: 0,
+      cancelId: 2,
+    });
+    await until(() => setup.activeTitle() === '退出', 'the box');
+    // A key that was meant for the page is no answer.
+    setup.press('Return');
+    await sleep(READING_MS);
+    setup.press(...keys);
+    const index = await answer;
+    await until(() => setup.activeTitle() === 'Test page', 'the owner again');
+    return index;
+  };
+  await window.page.evaluate('text.focus()');
+  assert.equal(await ask('Return'), 0);
+  assert.equal(await ask('Left', 'Return'), 1);
+  assert.equal(await ask('Escape'), 2);
+  assert.equal(await ask('alt+F4'), 2);
+  await until(async () => {
+    setup.press('x');
+    return window.page.evaluate('text.value');
+  }, 'typing in the owner');
+});
+
+test('files are chosen, and saved without replacing one unasked', async () => {
+  const { dialogs } = setup.runtime;
+  const folder = join(setup.folder, 'media');
+  mkdirSync(join(folder, 'inner'), { recursive: true });
+  for (const name of ['a.png', 'b.png', 'notes.txt']) writeFileSync(join(folder, name), name);
+  const filters = [{ name: '图片', extensions: ['png'] }];
+  const answered = async <Answer>(title: string, answer: Promise<Answer>, ...keys: string[]) => {
+    await until(() => setup.activeTitle() === title, title);
+    await sleep(READING_MS);
+    for (const key of keys) {
+      setup.press(key);
+      await sleep(60);
+    }
+    const paths = await answer;
+    await until(() => setup.activeTitle() === 'Test page', 'the owner again');
+    return paths;
+  };
+  const many = dialogs.openFiles(window, { title: '导入', path: folder, filters, multiple: true });
+  assert.deepEqual(await answered('导入', many, 'a', 'shift+Down', 'Return'), [
+    join(folder, 'a.png'),
+    join(folder, 'b.png'),
+  ]);
+  const inner = dialogs.openFolder(window, { title: '文件夹', path: folder });
+  assert.equal(await answered('文件夹', inner, 'Down', 'Return'), join(folder, 'inner'));
+  const path = join(folder, 'a.png');
+  assert.equal(
+    await answered('导出', dialogs.saveFile(window, { title: '导出', path }), 'Return', 'Escape'),
+    null,
+  );
+  assert.equal(
+    await answered('导出', dialogs.saveFile(window, { title: '导出', path }), 'Return', 'Return'),
+    path,
+  );
+});
+
+test('a close can be held, and differs from a browser that died', async () => {
+  const { app, windows } = setup.runtime;
+  const events: string[] = [];
+  app.on('all-windows-closed', () => events.push('all closed'));
+  app.on('windows-lost', ({ windows: lost }) => events.push(`lost ${lost}`));
+  let held = 0;
+  const allow = window.on('close', (event) => {
+    held++;
+    event.prevent();
+  });
+  for (const times of [1, 2]) {
+    setup.press('alt+F4');
+    await until(() => held === times, 'the question');
+  }
+  assert.equal(await window.page.evaluate('1'), 1);
+  allow();
+  setup.press('alt+F4');
+  await until(() => window.destroyed, 'the end of the window');
+  await until(() => events.length, 'the last window');
+  // Whoever still talks to the page gets a refusal, and nobody has to listen for it.
+  window.page.send('any', 1);
+  window.page.reload();
+  await assert.rejects(window.page.evaluate('1'));
+
+  const next = await windows.create({ place: () => ({ width: 900, height: 700 }), bridgeScript });
+  const visitor = await puppeteer.connect({ browserURL: `http://127.0.0.1:${port}`, defaultViewport: null });
+  const session = await visitor.target().createCDPSession();
+  const { processInfo } = await session.send('SystemInfo.getProcessInfo');
+  process.kill(processInfo.find((each) => each.type === 'browser')!.id, 'SIGKILL');
+  await until(() => next.destroyed, 'the end of the browser');
+  assert.deepEqual(events, ['all closed', 'lost 1']);
+  const again = await windows.create({ place: () => ({ width: 900, height: 700 }) });
+  assert.equal(await again.page.evaluate('1'), 1);
+});

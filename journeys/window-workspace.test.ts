@@ -1,0 +1,163 @@
+// Workspace windows open, survive their pages and the host, and come back where they were.
+import assert from 'node:assert/strict';
+import { type ChildProcess, spawn } from 'node:child_process';
+import { chmodSync, existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { delimiter, join } from 'node:path';
+import { after, before, test } from 'node:test';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { pathToFileURL } from 'node:url';
+import {
+  createDesktopWorkspaceWindows,
+  type DesktopWorkspaceWindows,
+} from '../desktop/app/workspace-windows.ts';
+import { type CrashRecoveryManager, createCrashRecoveryManager } from '../desktop/release/crash-recovery.ts';
+import { openWindowSetup, READING_MS, until, type WindowSetup } from './window-setup.ts';
+
+const PAGE = `<title>Workspace</title><div id="root"></div><script>
+  setTimeout(() => { root.innerHTML = '<p>ready</p>'; root.setAttribute('data-app-startup-ready', 'true'); }, 50);
+</script>`;
+
+let setup: WindowSetup;
+let recovery: CrashRecoveryManager;
+let workspace: DesktopWorkspaceWindows;
+let page: string;
+const environment: NodeJS.ProcessEnv = { FABRIO_DEVELOPMENT: '1' };
+
+before(async () => {
+  setup = await openWindowSetup();
+  page = pathToFileURL(setup.file('workspace.html', PAGE)).href;
+  environment.FABRIO_RENDERER_URL = page;
+  recovery = createCrashRecoveryManager({ directory: join(setup.folder, 'crashes') });
+  workspace = createDesktopWorkspaceWindows({
+    runtime: setup.runtime,
+    bridgeScript: '',
+    getCrashRecovery: () => recovery,
+    requestRestart: () => {},
+    environment,
+  });
+});
+after(() => setup.close());
+
+const browserProfile = () => join(setup.folder, 'user-data', 'chromium');
+const recorded = () => recovery.listIncidents(100).map((incident) => incident.code);
+
+test('a window is shown when its page is ready, and opens where the last one was closed', async () => {
+  const first = await workspace.createWindow();
+  assert.equal(first.visible, false);
+  const startup = await first.rendererStartup;
+  assert.deepEqual([startup.bodyText, startup.frameSize], ['ready', { width: 1280, height: 800 }]);
+  await until(() => first.visible, 'the window');
+  const place = { x: 300, y: 150, width: 1000, height: 640 };
+  await first.setBounds(place);
+  first.close();
+  await until(() => first.destroyed, 'the close');
+
+  const second = await workspace.createWindow();
+  await until(() => second.visible, 'the second window');
+  assert.deepEqual(second.bounds(), place);
+  assert.equal(workspace.getMainWindow(), second);
+});
+
+test('links go to the system, except those to the local ComfyUI', async () => {
+  const programs = join(setup.folder, 'programs');
+  mkdirSync(programs);
+  const log = join(setup.folder, 'opened');
+  chmodSync(setup.file('programs/xdg-open', `#!/bin/sh\necho "$1" >> '${log}'\n`), 0o755);
+  process.env.PATH = programs + delimiter + process.env.PATH;
+  const window = workspace.getMainWindow()!;
+  await window.page.evaluate(`for (const address of ['http://localhost:18188/', 'file:///etc/passwd', 'https://a.test/'])
+    window.open(address)`);
+  await until(() => readFileSync(log, 'utf8'), 'the opener');
+  assert.equal(readFileSync(log, 'utf8'), 'https://a.test/\n');
+  assert.equal(await window.page.evaluate('location.href'), page);
+});
+
+test('a crashed page is loaded again twice, then the user is asked', async () => {
+  const window = workspace.getMainWindow()!;
+  for (const reload of [1, 2]) {
+    await window.page.evaluate(`before = ${reload}`);
+    killPages(browserProfile());
+    const isNew = () => window.page.evaluate(`typeof before === 'undefined' && root.innerText === 'ready'`);
+    await until(isNew, `reload ${reload}`);
+  }
+  killPages(browserProfile());
+  await until(() => setup.activeTitle() === 'Fabrio需要恢复', 'the question');
+  assert.equal(window.page.crashed, true);
+  assert.deepEqual(
+    recorded().sort(),
+    [...Array(3).fill('E_DESKTOP_RENDERER_CRASHED'), 'E_DESKTOP_RECOVERY_LOOP'].sort(),
+  );
+  await sleep(READING_MS);
+  setup.press('Escape');
+  await until(() => setup.activeTitle() !== 'Fabrio需要恢复', 'its end');
+  window.destroy();
+});
+
+test('an address that does not answer ends in the failure page with its code', async () => {
+  environment.FABRIO_RENDERER_URL = 'http://127.0.0.1:1999/';
+  const window = await workspace.createWindow();
+  await assert.rejects(window.rendererStartup, { code: 'E_RENDERER_LOAD_-102' });
+  await until(() => window.visible, 'the window');
+  const text = String(await window.page.evaluate('document.body.innerText'));
+  assert.match(text, /Fabrio启动失败[\s\S]*E_RENDERER_LOAD_-102/);
+  assert.ok(recorded().includes('E_DESKTOP_RENDERER_STARTUP'));
+});
+
+test('no browser outlives a killed host, and the next start notes the unclean end', async () => {
+  const home = mkdtempSync(join(tmpdir(), 'fabrio-home-'));
+  const profile = join(home, 'data/chromium');
+  const crashes = join(home, 'data/runtime-diagnostics/crashes');
+  const start = () =>
+    spawn(process.execPath, ['desktop/main.ts', `--user-data-dir=${join(home, 'data')}`], {
+      cwd: join(import.meta.dirname, '..'),
+      env: { ...process.env, HOME: home, FABRIO_DEVELOPMENT: '1', FABRIO_RENDERER_URL: page },
+      stdio: 'ignore',
+    });
+  const ended = (host: ChildProcess) => until(() => host.exitCode !== null || host.signalCode, 'its end');
+  let host = start();
+  try {
+    await until(() => processesOf(profile, '--type=renderer').length, 'the page');
+    const processes = processesOf(profile);
+    host.kill('SIGKILL');
+    const isOver = () => processes.every((id) => !existsSync(`/proc/${id}`));
+    await until(isOver, 'the end of every browser process');
+    host = start();
+    await until(() => readdirSync(crashes).find((name) => name.startsWith('incident-')), 'the record');
+    await until(() => processesOf(profile, '--type=renderer').length, 'the page again');
+    host.kill('SIGTERM');
+    await ended(host);
+    assert.equal(host.exitCode, 0);
+    assert.deepEqual(processesOf(profile), []);
+    assert.match(readFileSync(join(crashes, 'desktop-session.json'), 'utf8'), /"state": "clean"/);
+  } finally {
+    host.kill('SIGKILL');
+    rmSync(home, { recursive: true, force: true, maxRetries: 5 });
+  }
+});
+
+/** The browser's processes on a profile, by their kind. */
+function processesOf(profile: string, kind = ''): number[] {
+  const processes = readdirSync('/proc')
+    .filter((name) => /^\d+$/.test(name))
+    .flatMap((id) => {
+      try {
+        const parent = Number(/\) \S (\d+)/.exec(readFileSync(`/proc/${id}/stat`, 'utf8'))?.[1]);
+        return [{ id: Number(id), parent, command: readFileSync(`/proc/${id}/cmdline`, 'utf8') }];
+      } catch {
+        return [];
+      }
+    });
+  const family = new Set(
+    processes.filter(({ command }) => command.includes(`--user-data-dir=${profile}`)).map(({ id }) => id),
+  );
+  for (const size of processes.keys()) {
+    for (const { id, parent } of processes) if (family.has(parent)) family.add(id);
+    if (family.size === size) break;
+  }
+  return processes.filter(({ id, command }) => family.has(id) && command.includes(kind)).map(({ id }) => id);
+}
+
+function killPages(profile: string): void {
+  for (const id of processesOf(profile, '--type=renderer')) process.kill(id, 'SIGKILL');
+}
