@@ -98,7 +98,8 @@ export interface ProjectMethods {
   projectCanvasOpen(payload: OnCanvas & { activate?: boolean }): Promise<OpenedCanvas>;
   projectTextDocumentRead(payload: OnCanvas & Record<string, unknown>): Promise<Record<string, unknown>>;
   projectTextDocumentWrite(payload: OnCanvas & Record<string, unknown>): Promise<Record<string, unknown>>;
-  onProjectChanged(listener: (event: ProjectChangeEvent) => void): () => void;
+  /** A client that asks for each project's changes by itself needs to know which one is meant. */
+  onProjectChanged(listener: (event: ProjectChangeEvent) => void, projectId?: string): () => void;
 }
 
 export interface LocalBackend extends Partial<ProjectMethods> {

@@ -1,0 +1,220 @@
+// The way of the working copy into the store: each edit is a step of the history, written in order and one at a time.
+import type { CanvasDocument } from '../../config/contracts/canvas-document.ts';
+import type { LocalBackend } from '../../config/contracts/local-backend-api.ts';
+import type { ProjectSnapshot, StoreWriteResult } from '../../config/contracts/project-answers.ts';
+import type { CanvasEditIntent } from '../canvas/canvas-editing.ts';
+import { storedCanvasHash } from './canvas-authority-hash.ts';
+import { canvasPatch } from './canvas-patch.ts';
+import { canvasSaveErrorMessage } from './canvas-save-error-message.ts';
+import type { CanvasCopies, CanvasSaveFailure, PendingStep } from './canvas-state.ts';
+import { createCanvasSyncQueue } from './canvas-sync-queue.ts';
+import { sameCanvasDocument } from './canvas-values.ts';
+import { mergeKeepingLocal } from './document-merge.ts';
+import type { IncomingChanges } from './incoming-changes.ts';
+import { keepIdentities } from './kept-identities.ts';
+
+export interface CanvasWritesOptions {
+  copies: CanvasCopies;
+  incoming: IncomingChanges;
+  backend: LocalBackend;
+  /** Called when no write waits any more. */
+  onIdle(): void;
+  /** A write failed that may succeed later. */
+  onFailure(): void;
+}
+
+export interface CanvasWrites {
+  /** Edits of one group within a short time become one step. */
+  record(document: CanvasDocument, intent: CanvasEditIntent, group?: string): Promise<void>;
+  /** Tells the store that this canvas is open now. */
+  activate(intent: CanvasEditIntent): Promise<void>;
+  historyStep(action: 'undo' | 'redo'): Promise<boolean>;
+  /** The writes under way. Fails with what was not stored in the end. */
+  readPending(): Promise<void>;
+  wake(): void;
+  /** The intent of the newest edit that could not be stored. */
+  takeFailedIntent(): CanvasEditIntent | undefined;
+}
+
+const EDIT_WINDOW_MS = 400;
+const MAX_ATTEMPTS = 6;
+const UNSETTLED = '画布写入基线已变化，当前修改仍保留。';
+
+export function createCanvasWrites(options: CanvasWritesOptions): CanvasWrites {
+  const { copies, incoming, backend } = options;
+  const { projectId, state } = copies;
+  const queue = createCanvasSyncQueue(options.onIdle);
+  let pending: Promise<void> = Promise.resolve();
+  let hasFailed = false;
+  let failedIntent: CanvasEditIntent | undefined;
+
+  /** Runs one write after the others. What fails is kept as the canvas's failure. */
+  function enqueue(
+    work: () => Promise<void>,
+    delay: { delayGroup?: string; delayMs?: number; discard?(): void } = {},
+  ): Promise<void> {
+    const { epoch } = state.getState();
+    const run = () => (isCurrent(epoch) ? incoming.during(work) : Promise.resolve());
+    const drained = queue.enqueue({ run, ...delay });
+    hasFailed = false;
+    pending = drained.catch((error) => {
+      // A later write may have stored what an earlier one could not.
+      if (!state.getState().failure) return;
+      hasFailed = true;
+      throw error;
+    });
+    pending.catch(() => {});
+    return pending;
+  }
+
+  const isCurrent = (epoch: number): boolean => state.getState().epoch === epoch;
+
+  function fail(error: unknown, detail: Partial<CanvasSaveFailure> = {}): never {
+    const message = canvasSaveErrorMessage(error);
+    state.setState(({ failure }) => ({ status: 'error', failure: { ...failure, ...detail, message } }));
+    options.onFailure();
+    throw new Error(message, { cause: error });
+  }
+
+  async function write(step: PendingStep): Promise<void> {
+    const { epoch, canvasId } = state.getState();
+    for (let attempt = 1; attempt <= MAX_ATTEMPTS; attempt += 1) {
+      const { stored } = copies;
+      if (!stored || !copies.steps.includes(step)) return;
+      if (sameCanvasDocument(step.after, stored.document)) {
+        confirm(step);
+        return;
+      }
+      const answer = await send(step, stored.document, stored.revision, canvasId).catch((error) => {
+        if (!isCurrent(epoch)) return null;
+        failedIntent = step.intent;
+        return fail(error);
+      });
+      if (!answer || !isCurrent(epoch)) return;
+      if (answer.ok) {
+        takeIn(step, answer, canvasId);
+        return;
+      }
+      incoming.take(answer.current, 'others');
+      const { failure } = state.getState();
+      if (failure?.conflictBase) {
+        failedIntent = step.intent;
+        throw new Error(failure.message);
+      }
+    }
+    failedIntent = step.intent;
+    fail(new Error(UNSETTLED));
+  }
+
+  async function send(step: PendingStep, basis: CanvasDocument, expectedRevision: number, canvasId: string) {
+    const expectedCanvasDocumentHash = await storedCanvasHash(projectId, basis);
+    step.sent = true;
+    return backend.projectCanonicalPatch!({
+      projectId,
+      canvasId,
+      expectedRevision,
+      expectedCanvasDocumentHash,
+      patch: canvasPatch(basis, step.after),
+      ...step.intent,
+    });
+  }
+
+  /** The answer may hold more than was sent: the store keeps documents in a form of its own. */
+  function takeIn(step: PendingStep, answer: StoreWriteResult, canvasId: string): void {
+    const sent = step.after;
+    const received = { ...answer.document, canonicalCanvasId: canvasId };
+    const document = keepIdentities(received, [sent, copies.stored!.document]);
+    const { revision, ledgerId } = answer;
+    copies.stored = { document, revision, ledgerId };
+    confirm(step);
+    state.setState(({ projectRevision }) => ({ projectRevision: Math.max(projectRevision, revision) }));
+    if (sameCanvasDocument(sent, document)) return;
+    for (const later of copies.steps) later.after = mergeKeepingLocal(sent, later.after, document);
+    state.setState(({ document: local }) => ({ document: mergeKeepingLocal(sent, local, document) }));
+  }
+
+  /** The stored document holds this step and all before it. */
+  function confirm(step: PendingStep): void {
+    copies.steps.splice(0, copies.steps.indexOf(step) + 1);
+    const { failure } = state.getState();
+    if (failure?.activation) return;
+    failedIntent = undefined;
+    state.setState({ failure: null, status: 'ready' });
+  }
+
+  async function writeActivation({ payload, ...intent }: CanvasEditIntent): Promise<void> {
+    const { epoch, canvasId } = state.getState();
+    let target = payload;
+    for (let attempt = 1; attempt <= MAX_ATTEMPTS; attempt += 1) {
+      const { stored } = copies;
+      if (!stored) return;
+      // Only a write that is bound to no canvas makes the one that it names the active one.
+      const scope = Number.isSafeInteger(target?.expectedCanvasRevision) ? {} : { canvasId };
+      const answer = await backend.projectCanonicalPatch!({
+        projectId,
+        ...scope,
+        expectedRevision: state.getState().projectRevision,
+        patch: [{ op: 'replace', path: '', value: stored.document }],
+        ...intent,
+        payload: target,
+      });
+      if (!isCurrent(epoch)) return;
+      incoming.take(answer.ok ? answer : answer.current, answer.ok ? 'own' : 'others');
+      if (answer.ok) {
+        const { failure } = state.getState();
+        if (failure?.activation) state.setState({ failure: null, status: 'ready' });
+        return;
+      }
+      const { canvasRevision } = answer.current as ProjectSnapshot;
+      if (canvasRevision !== undefined) target = { ...target, expectedCanvasRevision: canvasRevision };
+    }
+    throw new Error(UNSETTLED);
+  }
+
+  return Object.freeze<CanvasWrites>({
+    record(document, intent, group) {
+      const step: PendingStep = { after: document, intent, sent: false };
+      const leave = () => {
+        copies.steps = copies.steps.filter((other) => other !== step);
+      };
+      const delay = group === undefined ? {} : { delayGroup: group, delayMs: EDIT_WINDOW_MS, discard: leave };
+      const written = enqueue(() => write(step), delay);
+      copies.steps.push(step);
+      return written;
+    },
+    activate: (intent) =>
+      enqueue(() => writeActivation(intent).catch((error) => fail(error, { activation: intent }))),
+    async historyStep(action) {
+      let isDone = false;
+      await enqueue(async () => {
+        const { epoch, canvasId } = state.getState();
+        for (let attempt = 1; attempt <= MAX_ATTEMPTS && !state.getState().failure; attempt += 1) {
+          const answer = await backend.projectCanvasHistoryStep!({
+            projectId,
+            canvasId,
+            action,
+            expectedRevision: state.getState().projectRevision,
+          });
+          if (!isCurrent(epoch)) return;
+          isDone = answer.ok;
+          if (answer.ok) incoming.take(answer, 'own');
+          else if (answer.error === 'revision_conflict') incoming.take(answer.current, 'others');
+          if (answer.ok || answer.error !== 'revision_conflict') return;
+        }
+      });
+      return isDone;
+    },
+    readPending() {
+      // A change from outside may have settled the failure since.
+      if (hasFailed && !state.getState().failure) pending = Promise.resolve();
+      hasFailed &&= state.getState().failure !== null;
+      return pending;
+    },
+    wake: () => void queue.flush().catch(() => {}),
+    takeFailedIntent() {
+      const intent = failedIntent;
+      failedIntent = undefined;
+      return intent;
+    },
+  });
+}

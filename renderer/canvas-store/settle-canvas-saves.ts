@@ -1,0 +1,37 @@
+export interface CanvasSaves {
+  /** The writes under way; another promise each time that one is added. */
+  readPending(): Promise<unknown>;
+  isCurrent(): boolean;
+  isSaved?(): boolean;
+  /** Without `isSaved`: the local and the saved state, each as one text. */
+  getSignatures?(): readonly [string | undefined, string | undefined];
+  persistLatest?(): Promise<unknown>;
+  wakePending(): void;
+}
+
+const PASSES = 4;
+
+/** Resolves when the latest local state is stored. */
+export async function settleCanvasSaves(saves: CanvasSaves): Promise<void> {
+  await nextTask();
+  for (let pass = 1; pass <= PASSES; pass += 1) {
+    saves.wakePending();
+    const pending = saves.readPending();
+    await pending;
+    if (!saves.isCurrent()) throw new Error('当前工程已切换，请重新保存。');
+    if (saves.readPending() !== pending) continue;
+    if (isSaved(saves)) return;
+    if (pass === PASSES) break;
+    await saves.persistLatest?.();
+    await nextTask();
+  }
+  throw new Error('画布更改尚未保存成功，请稍后重试。');
+}
+
+function isSaved({ isSaved, getSignatures }: CanvasSaves): boolean {
+  if (isSaved) return isSaved();
+  const [local, saved] = getSignatures?.() ?? [];
+  return Boolean(local) && local === saved;
+}
+
+const nextTask = (): Promise<void> => new Promise((resolve) => setTimeout(resolve, 0));
