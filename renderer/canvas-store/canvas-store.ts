@@ -9,11 +9,13 @@ import { registerPersistenceParticipant } from '../persistence/persistence-regis
 import { createCanvasSaveParticipant } from './canvas-save-participant.ts';
 import { type CanvasState, createCanvasCopies, isRetryable } from './canvas-state.ts';
 import { isSoundSuccessor } from './canvas-validation.ts';
-import { sameCanvasDocument } from './canvas-values.ts';
+import { sameCanvasDocument, sameOrder } from './canvas-values.ts';
 import { createCanvasWrites } from './canvas-writes.ts';
 import { mergeKeepingLocal } from './document-merge.ts';
 import { groupSelection } from './group-selection.ts';
 import { createIncomingChanges, type IncomingChange } from './incoming-changes.ts';
+import { withoutLooseEnds } from './loose-ends.ts';
+import { watchProjectMemory } from './project-memory.ts';
 
 export interface CanvasStoreOptions {
   projectId: string;
@@ -39,8 +41,6 @@ export interface CanvasStore extends CanvasEditing {
   flushPendingChanges(persist?: boolean): Promise<void>;
   /** Local edits win where others changed the same; with `overwrite` they replace the stored canvas. */
   retryCanvasSave(overwrite?: boolean): Promise<void>;
-  /** Lets go of the documents; `open` brings them back. */
-  release(): void;
   dispose(): void;
 }
 
@@ -59,6 +59,7 @@ export function createCanvasStore(options: CanvasStoreOptions): CanvasStore {
   let retryTimer: ReturnType<typeof setTimeout> | undefined;
   let failures = 0;
   let isDisposed = false;
+  let isReleased = false;
 
   const writes = createCanvasWrites({
     copies,
@@ -81,6 +82,12 @@ export function createCanvasStore(options: CanvasStoreOptions): CanvasStore {
   const releases = [
     registerPersistenceParticipant(participant),
     backend?.onProjectChanged?.((event) => applyProjectChange(event), projectId),
+    watchProjectMemory(
+      projectId,
+      { isNeeded: () => isActive() || gesture !== null || !isSaved() },
+      () => isReleased && open(state.getState().canvasId).catch(() => {}),
+      release,
+    ),
   ];
 
   const isSaved = (): boolean =>
@@ -111,6 +118,7 @@ export function createCanvasStore(options: CanvasStoreOptions): CanvasStore {
     const named = { ...document, canonicalCanvasId: canvasId };
     const viewport = ensureCanvasViewport(projectId, document.viewport ?? BLANK_VIEWPORT);
     gesture = null;
+    isReleased = false;
     copies.steps = [];
     copies.stored = { document: named, revision };
     state.setState(({ epoch, projectRevision }) => ({
@@ -145,6 +153,18 @@ export function createCanvasStore(options: CanvasStoreOptions): CanvasStore {
     });
   }
 
+  /** Lets go of the documents, until the window shows the project again. */
+  function release(): void {
+    isReleased = true;
+    copies.stored = null;
+    copies.steps = [];
+    state.setState(({ epoch, document }) => ({
+      epoch: epoch + 1,
+      status: 'booting',
+      document: { ...document, nodes: [], edges: [] },
+    }));
+  }
+
   function applyProjectChange(change: IncomingChange): void {
     if (isDisposed) return;
     incoming.receive(change);
@@ -158,14 +178,17 @@ export function createCanvasStore(options: CanvasStoreOptions): CanvasStore {
     if (snapshot) applyProjectChange({ ...snapshot, canvasId, kind: 'document' });
   }
 
+  /** An edit of a group may wait for the end of a gesture; any other is written at once. */
   function edit(document: CanvasDocument, intent: CanvasEditIntent, group?: string): Promise<void> | null {
     state.setState({ document });
     const { status, failure } = state.getState();
     if (status === 'unavailable' || !copies.stored) return null;
-    if (gesture) gesture.intent = intent;
+    if (gesture && group !== undefined) {
+      gesture.intent = intent;
+      return null;
+    }
     // The edits of a conflict wait until the person saves again.
-    else if (!failure?.conflictBase) return writes.record(document, intent, group);
-    return null;
+    return failure?.conflictBase ? null : writes.record(document, intent, group);
   }
 
   function updateCanvas(updater: (document: CanvasDocument) => CanvasDocument, intent: CanvasEditIntent) {
@@ -282,16 +305,6 @@ export function createCanvasStore(options: CanvasStoreOptions): CanvasStore {
     applyProjectChange,
     flushPendingChanges,
     retryCanvasSave,
-    release() {
-      if (!isSaved() || gesture) return;
-      copies.stored = null;
-      copies.steps = [];
-      state.setState(({ epoch, document }) => ({
-        epoch: epoch + 1,
-        status: 'booting',
-        document: { ...document, nodes: [], edges: [] },
-      }));
-    },
     dispose() {
       isDisposed = true;
       clearTimeout(retryTimer);
@@ -300,12 +313,14 @@ export function createCanvasStore(options: CanvasStoreOptions): CanvasStore {
   });
 }
 
-/** As the store keeps it: each node says where it stands in each mode, if anywhere. */
+/** As the store keeps it: each node says where it stands in each mode, if anywhere, and nothing refers to no node. */
 function inStoredForm(next: CanvasDocument, before: CanvasDocument): CanvasDocument {
-  if (next.nodes === before.nodes || next.nodes.every(({ positionsByMode }) => positionsByMode)) return next;
+  if (next.nodes === before.nodes) return next;
+  const whole = sameOrder(next.nodes, before.nodes) ? next : withoutLooseEnds(next);
+  if (whole.nodes.every(({ positionsByMode }) => positionsByMode)) return whole;
   const known = new Set(before.nodes);
-  const nodes = next.nodes.map((node) =>
+  const nodes = whole.nodes.map((node) =>
     node.positionsByMode || known.has(node) ? node : { ...node, positionsByMode: {} },
   );
-  return { ...next, nodes };
+  return { ...whole, nodes };
 }

@@ -3,6 +3,7 @@ import type { CanvasDocument, CanvasEdge, CanvasNode } from '../../config/contra
 import { isNonEmptyText } from '../../config/contracts/json-values.ts';
 import { isPlainObject } from '../../config/contracts/plain-json.ts';
 import { canvasValuesEqual, sameCanvasValue, sameOrder } from './canvas-values.ts';
+import { withoutLooseEnds } from './loose-ends.ts';
 
 /** Where two changes contradict each other. Without a field the whole node or edge is concerned. */
 export interface CanvasMergeConflict {
@@ -84,7 +85,8 @@ export function threeWayMergeCanvasDocument(
       else setMember(merged, name, value);
     }
     merged.lastModified = latest(local, incoming);
-    return merged as CanvasDocument;
+    // One side may have deleted what the other one linked.
+    return withoutLooseEnds(merged as CanvasDocument);
   } catch (error) {
     if (!(error instanceof Contradiction)) throw error;
     onConflict?.(error.conflict);

@@ -8,12 +8,12 @@ import type {
   Point,
   Size,
 } from '../../config/contracts/canvas-document.ts';
-import { expandCanvasSourceNodes, isCanvasDescendant } from '../../config/contracts/connected-inputs.ts';
+import { canvasEdgePurpose, expandCanvasSourceNodes } from '../../config/contracts/connected-inputs.ts';
 import { isFiniteNumber, objectOf } from '../../config/contracts/json-values.ts';
 import { cloneProjectMediaAssetSourceId } from '../../config/contracts/media-references.ts';
 import { isPlainObject } from '../../config/contracts/plain-json.ts';
 import { randomUUID } from '../../config/contracts/random-uuid.ts';
-import { nodesById, withDescendants } from '../canvas/document-index.ts';
+import { ancestorsOf, nodesById, withDescendants } from '../canvas/document-index.ts';
 import { canvasModeOf, MIN_NODE_SIDE } from '../canvas/node-geometry.ts';
 import { nodeInteractionPolicy } from '../canvas/node-interaction-policy.ts';
 import { GENERIC_SOURCE_PORT, GENERIC_TARGET_PORT } from '../canvas/node-ports.ts';
@@ -129,9 +129,14 @@ export function rewireGroupEdges(
   nodes: CanvasNode[],
   targets: ReadonlyMap<string, string>,
 ): CanvasEdge[] {
+  const known = nodesById(before);
   const present = nodesById({ nodes });
+  const isInside = (id: string, groupId: string) => {
+    const node = present.get(id);
+    return node?.parentId !== undefined && ancestorsOf(node, present).some((group) => group.id === groupId);
+  };
   const joinsOwnGroup = (source: string, target: string) =>
-    isCanvasDescendant(nodes, source, target) || isCanvasDescendant(nodes, target, source);
+    isInside(source, target) || isInside(target, source);
   const isKept = ({ sourceNodeId: source, targetNodeId: target }: CanvasEdge) =>
     !targets.has(source) && !targets.has(target) && !joinsOwnGroup(source, target);
 
@@ -154,6 +159,7 @@ export function rewireGroupEdges(
           sourcePortId: GENERIC_SOURCE_PORT,
           targetPortId: GENERIC_TARGET_PORT,
           dataType: 'asset',
+          purpose: canvasEdgePurpose(edge, known),
         };
         const key = canvasEdgeKey(rewired, present);
         const isPossible = from !== to && present.has(from) && present.has(to) && !joinsOwnGroup(from, to);

@@ -8,6 +8,7 @@ import type {
   SizeMode,
 } from '../../config/contracts/canvas-document.ts';
 import { ungroupCanvas } from '../../config/contracts/groups.ts';
+import { switchCanvasMode } from '../canvas-store/canvas-mode.ts';
 import { applyEdgeChanges, applyNodeChanges, moveCanvasNodes } from '../canvas-store/graph-operations.ts';
 import { mergeNodeDataPatch } from '../canvas-store/node-data-patch.ts';
 import { autoNodeSize } from './auto-node-size.ts';
@@ -152,11 +153,9 @@ export function createCanvasEdits(editing: CanvasEditing, isLocked: () => boolea
         (document) => fitGroupsToChildren(tidyNodes(document, ids, strategy)),
       ),
     toggleMode: () =>
-      edit({ action: 'canvas.mode', summary: '切换画布模式' }, (document) => ({
-        ...document,
-        canvasMode: canvasModeOf(document) === 'freeform' ? 'workflow' : 'freeform',
-        lastModified: Date.now(),
-      })),
+      edit({ action: 'canvas.mode', summary: '切换画布模式' }, (document) =>
+        switchCanvasMode(document, canvasModeOf(document) === 'freeform' ? 'workflow' : 'freeform'),
+      ),
     begin() {
       if (depth === 0) editing.beginGesture();
       depth += 1;

@@ -1,0 +1,84 @@
+// Moves the view of a project from outside the canvas: menus, agents and focus requests. It writes no document.
+import type { CanvasViewport } from '../../config/contracts/canvas-document.ts';
+import type { LocalBackend } from '../../config/contracts/local-backend-api.ts';
+import type { CanvasEditing } from '../canvas/canvas-editing.ts';
+import { nodesById } from '../canvas/document-index.ts';
+import { canvasModeOf, nodeBoxSize, nodePosition } from '../canvas/node-geometry.ts';
+import {
+  type Box,
+  MIN_ZOOM,
+  sameViewport,
+  viewportFitting,
+  zoomViewportAt,
+} from '../canvas/viewport-math.ts';
+import { ensureCanvasViewport } from '../canvas/viewport-registry.ts';
+
+export interface CanvasViewportControls {
+  setViewport(next: CanvasViewport | ((current: CanvasViewport) => CanvasViewport)): void;
+  panBy(dx: number, dy: number): void;
+  /** The canvas point under the screen point stays where it is. */
+  zoomAt(x: number, y: number, factor: number): void;
+  resetViewport(): void;
+  fitToAll(width: number, height: number): void;
+  /** False while the node is not on the canvas. */
+  focusNodeById(nodeId: string, width: number, height: number, notify?: boolean): boolean;
+}
+
+export const DEFAULT_VIEWPORT: CanvasViewport = Object.freeze({ x: 40, y: 80, zoom: 0.75 });
+
+const MARGIN = 64;
+
+export function createCanvasViewportControls(
+  editing: CanvasEditing,
+  backend?: LocalBackend,
+): CanvasViewportControls {
+  const { projectId } = editing;
+
+  function setViewport(next: CanvasViewport | ((current: CanvasViewport) => CanvasViewport)): void {
+    const current = ensureCanvasViewport(projectId, editing.getDocument().viewport ?? DEFAULT_VIEWPORT);
+    const wanted = typeof next === 'function' ? next(current) : next;
+    if (!sameViewport(current, wanted)) editing.setViewport?.(wanted);
+  }
+
+  function boxes(ids?: readonly string[]): Box[] {
+    const document = editing.getDocument();
+    const mode = canvasModeOf(document);
+    const nodes = ids ? ids.flatMap((id) => nodesById(document).get(id) ?? []) : document.nodes;
+    return nodes.map((node) => ({ ...nodePosition(node, mode), ...nodeBoxSize(node, mode) }));
+  }
+
+  return Object.freeze<CanvasViewportControls>({
+    setViewport,
+    panBy: (dx, dy) => setViewport(({ x, y, zoom }) => ({ x: x + dx, y: y + dy, zoom })),
+    zoomAt: (x, y, factor) => setViewport((current) => zoomViewportAt(current, current.zoom * factor, x, y)),
+    resetViewport: () => setViewport({ ...DEFAULT_VIEWPORT }),
+    fitToAll(width, height) {
+      const all = boxes();
+      if (all.length > 0) setViewport(viewportFitting(around(all), { width, height }, MARGIN));
+    },
+    focusNodeById(nodeId, width, height, notify = true) {
+      const [box] = boxes([nodeId]);
+      if (!box) return false;
+      // A card that fits is shown no larger than it was.
+      setViewport(({ zoom }) =>
+        viewportFitting(box, { width, height }, MARGIN, MIN_ZOOM, Math.max(zoom, DEFAULT_VIEWPORT.zoom)),
+      );
+      if (notify && backend?.canvasFocus) {
+        const { canvasId } = editing;
+        Promise.resolve(backend.canvasFocus({ projectId, canvasId, nodeIds: [nodeId] })).catch(() => {});
+      }
+      return true;
+    },
+  });
+}
+
+function around(boxes: readonly Box[]): Box {
+  let [left, top, right, bottom] = [Infinity, Infinity, -Infinity, -Infinity];
+  for (const { x, y, width, height } of boxes) {
+    left = Math.min(left, x);
+    top = Math.min(top, y);
+    right = Math.max(right, x + width);
+    bottom = Math.max(bottom, y + height);
+  }
+  return { x: left, y: top, width: right - left, height: bottom - top };
+}

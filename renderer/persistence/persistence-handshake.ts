@@ -1,0 +1,61 @@
+// Answers the host when it wants to close the window: everything is saved first, and nobody starts new work meanwhile.
+import type { LocalBackend } from '../../config/contracts/local-backend-api.ts';
+import type {
+  WorkspacePersistenceComplete,
+  WorkspacePersistencePrepare,
+} from '../../config/contracts/window-persistence.ts';
+import { type LoadConversations, withoutConversations } from './conversation-port.ts';
+import { installPersistenceInputBlock } from './input-block.ts';
+import { createWorkspacePersistenceCoordinator } from './persistence-coordinator.ts';
+
+export interface PersistenceHandshakeOptions {
+  loadConversations?: LoadConversations;
+  page?: Window;
+  notify?(message: string): void;
+}
+
+/** Answers the end of it. A backend that closes no windows has no part in this. */
+export function connectPersistenceHandshake(
+  bridge: LocalBackend | undefined,
+  {
+    loadConversations = withoutConversations,
+    page = window,
+    notify = () => {},
+  }: PersistenceHandshakeOptions = {},
+): () => void {
+  const onPrepare = bridge?.onWorkspacePersistencePrepare;
+  const onComplete = bridge?.onWorkspacePersistenceComplete;
+  const answer = bridge?.completeWorkspacePersistencePreparation;
+  if (!bridge || !onPrepare || !onComplete || !answer) return () => {};
+
+  const drain = bridge.workspacePersistenceDrainAccepted;
+  const coordinator = createWorkspacePersistenceCoordinator({
+    async flush() {
+      const conversations = await loadConversations();
+      await conversations.flushAllAgentConversationPersistence();
+      await conversations.flushAgentUserMemoryPersistence();
+      conversations.flushAgentConversationBrowserCache();
+    },
+    reply: answer,
+    progress: answer,
+    notify,
+    hostHandlesFailure: true,
+    pendingInvocations: bridge.workspacePersistencePendingCount,
+    ...(drain && { drainAcceptedInvocations: (token: string) => drain({ token }) }),
+    cancelAcceptedInvocations: (token) => bridge.workspacePersistenceCancelDrain?.({ token }),
+  });
+  const removeInputBlock = installPersistenceInputBlock(page);
+  const unsubscribe = [
+    onPrepare((message: WorkspacePersistencePrepare) => {
+      coordinator
+        .prepare(message)
+        .catch((error) => console.error('[workspace-persistence] reply failed', error));
+    }),
+    onComplete((message: WorkspacePersistenceComplete) => coordinator.complete(message)),
+  ];
+  return () => {
+    for (const end of unsubscribe) end();
+    removeInputBlock();
+    coordinator.dispose();
+  };
+}
