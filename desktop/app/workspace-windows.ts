@@ -105,7 +105,7 @@ export function createDesktopWorkspaceWindows(
     if (!crashRecovery || window.destroyed) return;
     const { action, incident } = crashRecovery.handleRendererGone(gone);
     if (action === 'reload-renderer') window.page.reload();
-    else askForRestart(window, incident);
+    else askForRestart(window, incident).catch((error: Error) => console.error(error.message));
   }
 
   async function askForRestart(
@@ -168,13 +168,16 @@ function attachReveal(
     await reveal();
     if (backgroundThrottling) await window.page.setBackgroundThrottling(true);
   };
-  startup.then(
-    () => {
-      painted = true;
-      return settled();
-    },
-    () => (showFallback ? settled() : undefined),
-  );
+  startup
+    .then(
+      () => {
+        painted = true;
+        return settled();
+      },
+      () => (showFallback ? settled() : undefined),
+    )
+    // The page went while it was being shown; its own events tell of that.
+    .catch(() => {});
 
   return ({ focus: takesFocus = true } = {}) => {
     wanted = true;

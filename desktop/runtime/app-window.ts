@@ -135,13 +135,15 @@ export function createWindowFrame(
   const act =
     <Args extends unknown[]>(work: (...args: Args) => Promise<void>) =>
     (...args: Args): Promise<void> => {
-      last = last.then(async () => {
+      const step = last.then(async () => {
         if (destroyed) return;
         // The window may close at any moment, and then nothing is left to do.
         await work(...args).catch(() => {});
         if (!destroyed) events.emit('state', undefined);
       });
-      return last;
+      // A listener that fails must not block the window.
+      last = step.catch(() => {});
+      return step;
     };
 
   async function takeFocus(): Promise<void> {
