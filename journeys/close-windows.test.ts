@@ -23,7 +23,6 @@ import {
   createWorkerProjectStoreManager,
   type WorkerProjectStoreManager,
 } from '../desktop/projects/project-repository.ts';
-import { canvas, textNode } from '../local-backend/repositories/test-project.ts';
 import { buildBridge, buildScript } from '../scripts/build-bridge.ts';
 import { openWindowSetup, READING_MS, until, type WindowSetup } from './window-setup.ts';
 
@@ -41,11 +40,13 @@ before(async () => {
   setup = await openWindowSetup();
   const { runtime } = setup;
   const page = pathToFileURL(
-    setup.file('page.html', `<title>Film</title><div id="root"></div><script>${pageScript}</script>`),
+    setup.file(
+      'page.html',
+      `<meta charset="utf-8"><div id="root"><p>Title</p><input></div><script>${pageScript}</script>`,
+    ),
   ).href;
   const projectsRoot = join(setup.folder, 'projects');
   manager = createWorkerProjectStoreManager(projectsRoot);
-  await manager.createProject('film', canvas(textNode('a', { title: 'first' })));
   manager.onChanged((event) => runtime.windows.broadcast(CHANNELS.onProjectChanged, event));
 
   const ipc = createPersistenceAwareIpc(runtime.ipc, () => lifecycle);
@@ -116,10 +117,7 @@ test('an unsaved edit survives a reload that the page asks for', async () => {
   const { page } = workspace.getMainWindow()!;
   await page.evaluate(`workspace.title = 'third', localBackend.reloadWorkspaceWindow(), 0`);
   await answer('重新加载窗口', 'Return');
-  await until(
-    () => page.evaluate(`root.textContent === 'third' && workspace.saved === 'third'`),
-    'the reload',
-  );
+  await until(() => page.evaluate(`document.title === 'third'`), 'the reload');
   assert.equal(await storedTitle(), 'third');
 });
 

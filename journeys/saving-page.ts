@@ -59,10 +59,32 @@ backend.onWorkspacePersistencePrepare((message: Parameters<typeof coordinator.pr
 backend.onWorkspacePersistenceComplete(coordinator.complete);
 backend.onProjectChanged!((event) => workspace.changes.push(event.revision));
 
-backend.projectOpen!({ projectId }).then(({ document, revision }) => {
-  const title = String(document.nodes[0]?.data.title);
-  Object.assign(workspace, { document, revision, title, saved: title });
-  const root = window.document.getElementById('root')!;
-  root.append(Object.assign(window.document.createElement('p'), { textContent: title }));
-  root.setAttribute('data-app-startup-ready', 'true');
+const initialDocument: CanvasDocument = {
+  version: 10,
+  title: 'film',
+  nodes: [
+    {
+      id: 'a',
+      type: 'text',
+      position: { x: 0, y: 0 },
+      size: { width: 200, height: 100 },
+      data: { title: 'first', text: '' },
+    },
+  ],
+  edges: [],
+};
+const field = document.querySelector('input')!;
+field.addEventListener('input', () => {
+  workspace.title = field.value;
+});
+const film = backend.projectOpen!({ projectId }).catch(() =>
+  backend.projectCreate!({ projectId, initialDocument }),
+);
+film.then(({ document: stored, revision }) => {
+  const title = String(stored.nodes[0]?.data.title);
+  Object.assign(workspace, { document: stored, revision, title, saved: title });
+  document.title = title;
+  field.value = title;
+  field.focus();
+  document.getElementById('root')?.setAttribute('data-app-startup-ready', 'true');
 });

@@ -1,5 +1,5 @@
-// Every channel between the page and the host, named once. The bridge makes the members of `localBackend` from these
-// tables, the host's handlers take their channels from them, and the page's types list the same members.
+// Every channel between the page and the host, named once: the bridge makes the members of `localBackend` from these
+// tables, and the host's handlers take their channels from them.
 
 /** The project operations of the command table, by its methods. */
 export const CHANNEL_BY_METHOD = Object.freeze({
