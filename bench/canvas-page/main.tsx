@@ -1,7 +1,8 @@
 // The canvas view on a document in memory, for tests and benchmarks. The address says what it shows:
-// ?nodes=150&groups=4&locked&offline&direct&far
+// ?nodes=150&groups=4&locked&offline&direct&far&backend=webgl2
 import { createRoot } from 'react-dom/client';
 import { CanvasView } from '../../renderer/canvas/canvas-view.tsx';
+import type { RasterBackend } from '../../renderer/canvas/gpu/gpu-backend.ts';
 import { setCanvasViewport } from '../../renderer/canvas/viewport-registry.ts';
 import { AppearanceRoot } from '../../renderer/settings/appearance-root.tsx';
 import { createAppearanceStore } from '../../renderer/settings/appearance-store.ts';
@@ -28,6 +29,7 @@ createRoot(document.getElementById('root')!).render(
     <CanvasView
       editing={window.editing}
       onOpenCanvasHelp={() => {}}
+      rasterBackend={(wanted.get('backend') ?? 'auto') as RasterBackend}
       zoomLimits={wanted.has('far') ? { minZoom: 0.01, maxZoom: 4 } : undefined}
     />
   </AppearanceRoot>,

@@ -6,6 +6,7 @@ import { attachCanvasWheel, type ZoomLimits } from './canvas-wheel.ts';
 import { type CardPlacement, createCardPlacement } from './card-placement.ts';
 import type { DragFrame } from './drag-frame.ts';
 import { hitTestEdge } from './edge-index.ts';
+import type { RasterBackend } from './gpu/gpu-backend.ts';
 import { attachPointerGestures, type GestureProperties } from './pointer-gestures.ts';
 import { createRasterScene, type RasterElements } from './raster-scene.ts';
 import { unionOf } from './rect-index.ts';
@@ -34,6 +35,8 @@ export interface EngineProperties extends GestureProperties {
   projectId: string;
   /** Read once, when the surface is made. */
   zoomLimits?: ZoomLimits;
+  /** Read once as well. */
+  rasterBackend?: RasterBackend;
   onViewportChange(viewport: CanvasViewport): void;
 }
 
@@ -96,6 +99,7 @@ export function createCanvasEngine(elements: SurfaceElements, first: EnginePrope
     scene: () => scene,
     drag: () => drag,
     selected: () => properties.selectedNodeIds,
+    backend: first.rasterBackend,
   });
   const hitEdge = (client: Point) =>
     hitTestEdge(scene.edges, camera.live, host.getBoundingClientRect(), client, EDGE_HIT_RADIUS);

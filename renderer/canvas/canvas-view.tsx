@@ -19,6 +19,7 @@ import { type CanvasTool, CanvasToolbar } from './canvas-toolbar.tsx';
 import type { ZoomLimits } from './canvas-wheel.ts';
 import { createConnectedInputIndex } from './connected-input-index.ts';
 import { DirectSurface } from './direct-surface.tsx';
+import type { RasterBackend } from './gpu/gpu-backend.ts';
 import { canvasModeOf } from './node-geometry.ts';
 import { SelectionToolbar } from './selection-toolbar.tsx';
 import { useCanvasDocument, useCanvasSelection } from './use-canvas-document.ts';
@@ -33,6 +34,7 @@ export interface CanvasViewProps {
   backdropTone?: string;
   connectionsShown?: boolean;
   zoomLimits?: ZoomLimits;
+  rasterBackend?: RasterBackend;
   /** What cards may ask of the host beyond editing. Keep it the same object. */
   cardHost?: CardHostOperations;
   onOpenCanvasHelp?: () => void;
@@ -139,6 +141,7 @@ export function CanvasView(props: CanvasViewProps) {
             pattern={props.backdrop}
             connectionsShown={props.connectionsShown}
             zoomLimits={props.zoomLimits}
+            rasterBackend={props.rasterBackend}
             onEngine={setEngine}
             onViewportChange={(viewport) => editing.setViewport?.(viewport)}
             onSelectionChange={editing.setSelection}

@@ -4,6 +4,10 @@ import type { CanvasViewport, Point } from '../../config/contracts/canvas-docume
 import { cardRadius, paintCardFrame } from './card-overview.ts';
 import { isCompact, isSpeck } from './card-size-on-screen.ts';
 import type { CardTheme } from './card-theme.ts';
+import { type CardPaintItem, createCardTilePainter, sameCardItem } from './card-tile-painter.ts';
+import { movingRasterZoom, rasterZoomFits } from './edge-raster-painter.ts';
+import type { RasterBackend } from './gpu/gpu-backend.ts';
+import { createNativeGpuLayer } from './gpu/native-gpu-layer.ts';
 import { type CardPicture, createNodeRasterCache } from './node-raster-cache.ts';
 import {
   beginRaster,
@@ -33,6 +37,8 @@ export interface CardsState {
 export interface CardsLayer {
   /** True when cards still wait for their picture. */
   paint(frame: SurfaceFrame, state: CardsState, settled: boolean): boolean;
+  /** Small cards are drawn, at rest too. */
+  readonly drawsCompact: true;
   /** Shows the drawn ones among the dragged cards where the pointer has them. */
   moveDragged(frame: SurfaceFrame, state: CardsState, offset: Point | null): void;
   stats(): { entries: number; pixels: number };
@@ -49,7 +55,6 @@ export interface CardsPaint {
 }
 
 const ZOOM_BAND = { least: 0.92, most: 1.08 };
-const GPU_ZOOM_BAND = 1.18;
 const BUDGET_MS = { moving: 3, settled: 9 };
 /** From here on, a card's edge is not drawn apart from its body. */
 const MANY_SPECKS = 4000;
@@ -71,22 +76,75 @@ export function canReuseCardsPaint(
     sameFrame(last.frame, frame);
   return (
     isSame &&
-    zoomFits(last, state.viewport.zoom, settled) &&
+    rasterZoomFits(last.rasterZoom, before.viewport.zoom, state.viewport.zoom, settled, ZOOM_BAND) &&
     containsRect(last.extent, visibleRect(frame, state.viewport, 2))
   );
 }
 
-export function createCardsLayer(
-  canvas: HTMLCanvasElement,
-  dragCanvas: HTMLCanvasElement,
-  pictureOf: (nodeId: string) => { image: CardPicture; missing: boolean },
-): CardsLayer {
+export interface CardsLayerOptions {
+  canvas: HTMLCanvasElement;
+  dragCanvas: HTMLCanvasElement;
+  pictureOf: (nodeId: string) => { image: CardPicture; missing: boolean };
+  /** Asks for another frame. */
+  owner: () => void;
+  backend?: RasterBackend;
+}
+
+export function createCardsLayer(options: CardsLayerOptions): CardsLayer {
+  const { canvas, dragCanvas, pictureOf, owner } = options;
   const context = canvas.getContext('2d');
   const dragContext = dragCanvas.getContext('2d');
   let picked: { dragged: ReadonlySet<string>; viewport: CanvasViewport } | null = null;
   const rasters = createNodeRasterCache(canvas.ownerDocument);
   let last: CardsPaint | null = null;
   let isIncomplete = false;
+  const tilePainter = createCardTilePainter();
+  const onGpuChange = () => {
+    last = null;
+    owner();
+  };
+  const onRestored = () => {
+    rasters.dispose();
+    onGpuChange();
+  };
+  canvas.addEventListener('contextrestored', onRestored);
+  const gpu = createNativeGpuLayer<CardPaintItem>(canvas, onGpuChange, options.backend);
+  const fallBack = gpu.useFallback;
+
+  /** While something is dragged the tiles would change with every frame. */
+  function paintWithGpu(frame: SurfaceFrame, state: CardsState, rasterZoom: number, extent: Rect): boolean {
+    const { viewport, scene, details, selected, theme, dragged } = state;
+    if (!gpu.ready || dragged) return false;
+    const { x, y, zoom } = viewport;
+    const chosen = new Set(selected);
+    const items = scene
+      .query(extent)
+      .filter(({ node }) => node.type !== 'group' || !details.has(node.id))
+      .map((card) => ({
+        card,
+        detail: details.has(card.node.id),
+        compact: false,
+        selected: chosen.has(card.node.id),
+        ...pictureOf(card.node.id),
+        bounds: card,
+      }));
+    return gpu.paint({
+      frame: {
+        x: x + RASTER_MARGIN,
+        y: y + RASTER_MARGIN,
+        zoom,
+        rasterZoom,
+        dpr: frame.dpr,
+        width: frame.width + 2 * RASTER_MARGIN,
+        height: frame.height + 2 * RASTER_MARGIN,
+      },
+      items,
+      styleKey: theme,
+      sameItem: sameCardItem,
+      paintTile: (painter, tileItems) =>
+        tilePainter.paint(painter, tileItems, theme, rasterZoom, rasterZoom * frame.dpr),
+    });
+  }
 
   function paintCard(
     target: CanvasRenderingContext2D,
@@ -112,6 +170,13 @@ export function createCardsLayer(
       if (last && !isIncomplete && canReuseCardsPaint(last, frame, state, settled)) return false;
       const { viewport, scene, details, dragged, selected, theme } = state;
       const extent = visibleRect(frame, viewport, RASTER_MARGIN);
+      const rasterZoom = settled ? viewport.zoom : movingRasterZoom(viewport.zoom, last?.rasterZoom);
+      if (paintWithGpu(frame, state, rasterZoom, extent)) {
+        last = { frame, state, extent, rasterZoom };
+        isIncomplete = false;
+        return false;
+      }
+      fallBack();
       const cards = scene.query(extent);
       const deadline = performance.now() + (settled ? BUDGET_MS.settled : BUDGET_MS.moving);
       const scale = viewport.zoom * frame.dpr;
@@ -170,23 +235,18 @@ export function createCardsLayer(
       const { x, y, zoom } = viewport;
       dragCanvas.style.transform = `translate(${offset.x}px,${offset.y}px) ${rasterTransform(x, y, zoom)}`;
     },
+    drawsCompact: true,
     stats: rasters.stats,
     releaseExpired: rasters.releaseExpired,
     dispose() {
+      canvas.removeEventListener('contextrestored', onRestored);
+      gpu.dispose();
       rasters.dispose();
       last = null;
       canvas.width = 0;
       canvas.height = 0;
     },
   });
-}
-
-function zoomFits({ state, rasterZoom }: CardsPaint, zoom: number, settled: boolean): boolean {
-  if (rasterZoom !== null) {
-    return settled ? rasterZoom === zoom : rasterZoom >= zoom && rasterZoom <= zoom * GPU_ZOOM_BAND;
-  }
-  const ratio = zoom / state.viewport.zoom;
-  return ratio === 1 || (!settled && ratio > ZOOM_BAND.least && ratio < ZOOM_BAND.most);
 }
 
 /** Pixel on pixel, so that letters stay sharp. */

@@ -10,6 +10,7 @@ import type { EdgeIndex } from './edge-index.ts';
 import type { EdgeStyle } from './edge-painter-2d.ts';
 import { createEdgeRasterPainter } from './edge-raster-painter.ts';
 import { observeElementStyle, type StyleSnapshot } from './element-style.ts';
+import type { RasterBackend } from './gpu/gpu-backend.ts';
 import type { CanvasScene } from './scene.ts';
 import type { SurfaceStore } from './surface-state.ts';
 
@@ -32,6 +33,7 @@ export interface RasterSceneOptions {
   scene(): CanvasScene;
   drag(): DragFrame | null;
   selected(): readonly string[];
+  backend?: RasterBackend;
 }
 
 export interface RasterScene {
@@ -54,9 +56,16 @@ const RELEASE_MS = 5000;
 export function createRasterScene(options: RasterSceneOptions): RasterScene {
   const { elements, camera, state, scene, drag, selected } = options;
   const { host, edgeWorld, cardsWorld } = elements;
-  const paintEdges = createEdgeRasterPainter(elements.edgeCanvas);
+  const { backend } = options;
+  const paintEdges = createEdgeRasterPainter(elements.edgeCanvas, () => request(), backend);
   const paintMovingEdges = createEdgeRasterPainter(elements.movingEdgeCanvas);
-  const cards = createCardsLayer(elements.cardsCanvas, elements.movingCardsCanvas, () => NO_PICTURE);
+  const cards = createCardsLayer({
+    canvas: elements.cardsCanvas,
+    dragCanvas: elements.movingCardsCanvas,
+    pictureOf: () => NO_PICTURE,
+    owner: () => request(),
+    backend,
+  });
   const cardWindow = createCardWindow();
   const retention = createCardRetention();
   let pending = 0;
@@ -71,6 +80,12 @@ export function createRasterScene(options: RasterSceneOptions): RasterScene {
     request();
   });
   let themes = readThemes(style.snapshot());
+  // Letters drawn before their font had come would stay as they are.
+  const onFonts = () => {
+    themes = readThemes(style.snapshot());
+    request();
+  };
+  host.ownerDocument.fonts.addEventListener('loadingdone', onFonts);
   const releasing = setInterval(cards.releaseExpired, RELEASE_MS);
 
   function request(): void {
@@ -96,8 +111,8 @@ export function createRasterScene(options: RasterSceneOptions): RasterScene {
     };
     split = frame && { scene: current, frame, edges: splitDraggedEdges(current, frame, split ?? undefined) };
     const edges = { viewport, style: themes.edges, selected: state.getState().selectedEdge, hovered: null };
-    paintEdges(surface, { ...edges, scene: split?.edges.still ?? current.edges }, settled);
-    paintMovingEdges(surface, { ...edges, scene: split?.edges.moving ?? NO_EDGES }, settled);
+    paintEdges(surface, { ...edges, scene: split?.edges.still ?? current.edges }, settled, !frame);
+    paintMovingEdges(surface, { ...edges, scene: split?.edges.moving ?? NO_EDGES }, settled, false);
 
     const isMounting = updateWindow(current, settled);
     const cardsState = {
@@ -124,7 +139,7 @@ export function createRasterScene(options: RasterSceneOptions): RasterScene {
       surface: camera.surfaceSize,
       motion: camera.motion,
       moving: !settled,
-      drawsCompact: true,
+      drawsCompact: cards.drawsCompact,
     });
     const inUse = [...selected().slice(0, MAX_SELECTED_MOUNTS), ...(editing ? [editing] : [])];
     // A card that shows stays while the view moves: it would only be mounted again at its end.
@@ -158,6 +173,7 @@ export function createRasterScene(options: RasterSceneOptions): RasterScene {
       clearTimeout(expiry);
       clearInterval(releasing);
       unsubscribe();
+      host.ownerDocument.fonts.removeEventListener('loadingdone', onFonts);
       style.disconnect();
       paintEdges.dispose();
       paintMovingEdges.dispose();
