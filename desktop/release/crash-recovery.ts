@@ -18,6 +18,13 @@ export interface CrashIncident extends IncidentKind {
   recovery: unknown;
 }
 
+/** Tells the next start how this one ended. */
+export type DesktopSessionMarker = { schemaVersion: 1; sessionId: string; appVersion: string } & (
+  | { state: 'running'; startedAt: string; details: unknown }
+  | { state: 'clean'; endedAt: string }
+  | { state: 'crashed'; endedAt: string; incidentId: string; code: string }
+);
+
 export type RendererAction = 'reload-renderer' | 'require-application-restart';
 
 export interface CrashRecoveryManager {
@@ -72,6 +79,10 @@ export function createCrashRecoveryManager(options: CrashRecoveryOptions): Crash
   let ending = false;
   let rendererFailures: number[] = [];
 
+  function mark(marker: DesktopSessionMarker): void {
+    write(markerFile, marker);
+  }
+
   function write(file: string, value: unknown): void {
     mkdirSync(directory, { recursive: true });
     replaceFileSync(file, JSON.stringify(value, null, 2), `${file}.${process.pid}.tmp`);
@@ -109,14 +120,10 @@ export function createCrashRecoveryManager(options: CrashRecoveryOptions): Crash
 
   return Object.freeze({
     startSession(details = {}) {
-      const previous = readJson(markerFile) as {
-        state?: unknown;
-        sessionId?: unknown;
-        startedAt?: unknown;
-      } | null;
+      const previous = readJson(markerFile) as Partial<Record<string, unknown>> | null;
       previousSessionUnclean = previous !== null && previous.state !== 'clean';
       sessionId = newId();
-      write(markerFile, {
+      mark({
         schemaVersion: 1,
         sessionId,
         state: 'running',
@@ -135,13 +142,13 @@ export function createCrashRecoveryManager(options: CrashRecoveryOptions): Crash
     },
     markClean() {
       if (ending) return false;
-      write(markerFile, { schemaVersion: 1, sessionId, state: 'clean', endedAt: time(), appVersion });
+      mark({ schemaVersion: 1, sessionId, state: 'clean', endedAt: time(), appVersion });
       return true;
     },
     markCrashed(code, details) {
       ending = true;
       const incident = record(code, details, { action: 'relaunch-once' });
-      write(markerFile, {
+      mark({
         schemaVersion: 1,
         sessionId,
         state: 'crashed',

@@ -1,0 +1,42 @@
+import assert from 'node:assert/strict';
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { createSingleInstance } from './single-instance.ts';
+
+test('of several starts one runs and hears the others, and a killed one leaves the place free', async () => {
+  const userData = mkdtempSync(join(tmpdir(), 'instance-'));
+  const module = JSON.stringify(new URL('./single-instance.ts', import.meta.url).href);
+  const script = `import { createSingleInstance } from ${module};
+    const instance = createSingleInstance(process.argv[1], (args) => console.log('heard ' + args));
+    console.log(await instance.claim([process.argv[2]]) ? 'first' : 'second');
+    if (process.argv[3]) setInterval(() => {}, 1000);`;
+  const start = (name: string) => {
+    const child = spawn(process.execPath, ['--input-type=module', '-e', script, userData, name, 'stay']);
+    let output = '';
+    child.stdout.on('data', (data) => {
+      output += data;
+    });
+    return { child, says: () => output.trim().split('\n') };
+  };
+  const starts = ['a', 'b', 'c'].map(start);
+  try {
+    const told = () => starts.flatMap((each) => each.says()).filter(Boolean);
+    while (told().length < 5) await new Promise((resolve) => setTimeout(resolve, 20));
+    const first = starts.find((each) => each.says()[0] === 'first');
+    assert.equal(told().filter((line) => line === 'second').length, 2);
+    assert.equal(first?.says().length, 3);
+
+    first?.child.kill('SIGKILL');
+    await once(first!.child, 'exit');
+    const next = createSingleInstance(userData, () => {});
+    assert.equal(await next.claim([]), true);
+    next.release();
+  } finally {
+    for (const { child } of starts) child.kill('SIGKILL');
+    rmSync(userData, { recursive: true });
+  }
+});

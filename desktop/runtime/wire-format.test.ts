@@ -1,0 +1,24 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { wireFormat } from './wire-format.ts';
+
+const { encode, decode } = wireFormat();
+
+test('bytes and absent values arrive where they were sent', () => {
+  const bytes = new Uint8Array([0, 255]);
+  const values: unknown[] = [
+    undefined,
+    null,
+    [undefined, { list: [1, bytes, undefined] }, '\n'],
+    { buffer: Buffer.from('abc').subarray(1) },
+  ];
+  const expected = [...values.slice(0, 3), { buffer: new Uint8Array([98, 99]) }];
+  for (const [index, value] of values.entries()) assert.deepEqual(decode(encode(value)), expected[index]);
+  assert.deepEqual(Object.keys(decode(encode({ gone: undefined, kept: 1 })) as object), ['kept']);
+});
+
+test('a forged message changes nothing outside itself', () => {
+  const forged = `${JSON.stringify([[[0, '__proto__', 'polluted'], 'AA==']])}\n[{}]`;
+  assert.throws(() => decode(forged));
+  assert.equal('polluted' in {}, false);
+});
