@@ -11,6 +11,7 @@ import { attachProjectCanvasStore } from '../../local-backend/repositories/canva
 import { createProjectStoreManager } from '../../local-backend/repositories/manager/manager.ts';
 import { canvas, textNode } from '../../local-backend/repositories/test-project.ts';
 import { type CanvasStore, createCanvasStore } from './canvas-store.ts';
+import { sameCanvasDocument } from './canvas-values.ts';
 import { applyNodeChanges, moveCanvasNodes } from './graph-operations.ts';
 
 const PROJECT = 'film';
@@ -284,4 +285,57 @@ test('what a person works on stays the same object while another adds a node', a
   }
   await mine.store.flushPendingChanges();
   assert.equal(nodeOf((await film.manager.openProject(PROJECT)).document, 'a').data.text, '正在写');
+});
+
+test('three windows that edit at random, with late and mixed-up news, end on the stored canvas', async (context) => {
+  const film = await project(
+    context,
+    canvas(...Array.from({ length: 8 }, (_, index) => textNode(`n${index}`))),
+  );
+  const windows = [await film.open(), await film.open(), await film.open()];
+  let seed = 7;
+  const random = () => {
+    seed = (seed * 1103515245 + 12345) % 2 ** 31;
+    return seed / 2 ** 31;
+  };
+  const pick = <Item>(items: readonly Item[]): Item => items[Math.floor(random() * items.length)]!;
+  const deliver = ({ feed }: Window_) => {
+    for (const event of feed.held.splice(0).sort(() => random() - 0.5)) feed.tell(event);
+  };
+  const edits: ((store: CanvasStore, id: string) => unknown)[] = [
+    (store, id) => move(store, id, Math.ceil(random() * 50)),
+    (store, id) => setData(store, id, { text: String(random()) }),
+    (store) => add(store, textNode(`x${seed}`)),
+    (store, id) =>
+      store.updateCanvas((document) => applyNodeChanges(document, [{ type: 'remove', id }]), {
+        action: 'canvas.nodes.delete',
+        summary: '删除画布节点',
+      }),
+    (store, id) => {
+      store.setSelection([id, pick(store.getDocument().nodes).id]);
+      store.groupSelectedNodes();
+    },
+    (store) => store.undo().catch(() => {}),
+    (store) => store.flushPendingChanges().catch(() => {}),
+  ];
+  for (let round = 0; round < 120; round += 1) {
+    const { store, feed } = pick(windows);
+    feed.isHeld = random() < 0.5;
+    deliver(pick(windows));
+    pick(edits)(store, pick(store.getDocument().nodes).id);
+    if (random() < 0.3) await settled();
+  }
+  for (const window_ of windows) {
+    window_.feed.isHeld = false;
+    deliver(window_);
+  }
+  // Each window may find a contradiction in what the one before it settled.
+  for (const { store } of [...windows, ...windows, ...windows])
+    await store.flushPendingChanges().catch(() => {});
+  await settled();
+  const { document } = await film.manager.openProject(PROJECT, { canvasId: PROJECT });
+  for (const { store } of windows) {
+    assert.equal(store.getState().status, 'ready');
+    assert.ok(sameCanvasDocument(store.getDocument(), document));
+  }
 });
