@@ -1,7 +1,7 @@
 // The canvas among those who hold unsaved work: a window that closes, a backup and a canvas switch flush it first.
 import type { PersistenceParticipant } from '../persistence/persistence-registry.ts';
 import type { CanvasCopies } from './canvas-state.ts';
-import { isRetryable } from './canvas-state.ts';
+import { retryableSaveError } from './canvas-state.ts';
 import { sameCanvasDocument } from './canvas-values.ts';
 import type { CanvasWrites } from './canvas-writes.ts';
 import { settleCanvasSaves } from './settle-canvas-saves.ts';
@@ -26,7 +26,7 @@ export function createCanvasSaveParticipant(options: CanvasSaveParticipantOption
   async function flushPendingChanges(persist = true): Promise<void> {
     const { epoch } = state.getState();
     if (isInGesture()) throw new Error('画布仍在编辑，请结束拖拽后重试保存。');
-    if (persist && isRetryable(state.getState())) await options.retryFailedWrite();
+    if (persist && retryableSaveError(state.getState())) await options.retryFailedWrite();
     await settleCanvasSaves({
       readPending: writes.readPending,
       wakePending: writes.wake,
@@ -39,11 +39,11 @@ export function createCanvasSaveParticipant(options: CanvasSaveParticipantOption
   const participant: PersistenceParticipant = {
     label: '画布更改写入',
     scope: { projectId, resource: 'canvas' },
-    dirty: () => isActive() && (isRetryable(state.getState()) || !isSaved()),
+    dirty: () => isActive() && (retryableSaveError(state.getState()) || !isSaved()),
     blocker() {
       if (isInGesture()) return '画布仍在编辑，请结束拖拽后重试退出。';
       const current = state.getState();
-      const isBusy = isActive() && current.status !== 'ready' && !isRetryable(current);
+      const isBusy = isActive() && current.status !== 'ready' && !retryableSaveError(current);
       return isBusy ? '工程尚未完成加载或保存，请稍后重试退出。' : undefined;
     },
     flush: () => (isActive() && copies.stored ? flushPendingChanges() : Promise.resolve()),

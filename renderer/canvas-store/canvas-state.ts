@@ -69,5 +69,5 @@ export function createCanvasCopies(projectId: string, canvasId: string): CanvasC
   return { projectId, state, stored: null, steps: [] };
 }
 
-export const isRetryable = ({ failure, status }: CanvasState): boolean =>
+export const retryableSaveError = ({ failure, status }: CanvasState): boolean =>
   failure !== null && (status === 'error' || status === 'conflict');

@@ -7,7 +7,7 @@ import type { CanvasEditIntent, CanvasEditing } from '../canvas/canvas-editing.t
 import { ensureCanvasViewport, setCanvasViewport } from '../canvas/viewport-registry.ts';
 import { registerPersistenceParticipant } from '../persistence/persistence-registry.ts';
 import { createCanvasSaveParticipant } from './canvas-save-participant.ts';
-import { type CanvasState, createCanvasCopies, isRetryable } from './canvas-state.ts';
+import { type CanvasState, createCanvasCopies, retryableSaveError } from './canvas-state.ts';
 import { isSoundSuccessor } from './canvas-validation.ts';
 import { sameCanvasDocument, sameOrder } from './canvas-values.ts';
 import { createCanvasWrites } from './canvas-writes.ts';
@@ -221,7 +221,7 @@ export function createCanvasStore(options: CanvasStoreOptions): CanvasStore {
       return;
     }
     if (!failure) throw new Error('工程状态未确认，请稍后重试保存。');
-    if (!isRetryable(state.getState())) throw new Error('工程状态已变化，请重新确认保存。');
+    if (!retryableSaveError(state.getState())) throw new Error('工程状态已变化，请重新确认保存。');
     const { conflictBase, activation, ...rest } = failure;
     if (conflictBase) {
       const settled = overwrite ? document : mergeKeepingLocal(conflictBase, document, stored.document);

@@ -71,7 +71,10 @@ export function createCanvasWrites(options: CanvasWritesOptions): CanvasWrites {
 
   function fail(error: unknown, detail: Partial<CanvasSaveFailure> = {}): never {
     const message = canvasSaveErrorMessage(error);
-    state.setState(({ failure }) => ({ status: 'error', failure: { ...failure, ...detail, message } }));
+    state.setState(({ failure }) => ({
+      status: 'error',
+      failure: { ...failure, ...detail, message },
+    }));
     options.onFailure();
     throw new Error(message, { cause: error });
   }

@@ -101,7 +101,10 @@ export function createIncomingChanges(copies: CanvasCopies, readAgain: () => voi
       case 'canonical-conflict': {
         const message = canvasConflictMessage(resolution.conflict, local);
         copies.steps = [];
-        state.setState({ failure: { ...failure, message, conflictBase: base }, status: 'conflict' });
+        state.setState({
+          failure: { ...failure, message, conflictBase: base },
+          status: 'conflict',
+        });
         if (message !== failure?.message) announceSaveFailure({ projectId, canvasId, message });
         return;
       }
