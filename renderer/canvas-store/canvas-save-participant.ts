@@ -48,5 +48,5 @@ export function createCanvasSaveParticipant(options: CanvasSaveParticipantOption
     },
     flush: () => (isActive() && copies.stored ? flushPendingChanges() : Promise.resolve()),
   };
-  return { participant, flushPendingChanges };
+  return { participant, flushPendingChanges, isSaved };
 }

@@ -3,13 +3,14 @@
 import type { CanvasDocument } from '../../config/contracts/canvas-document.ts';
 import type { LocalBackend } from '../../config/contracts/local-backend-api.ts';
 import { randomUUID } from '../../config/contracts/random-uuid.ts';
+import { BLANK_VIEWPORT } from '../canvas/canvas-camera.ts';
 import type { CanvasEditIntent, CanvasEditing } from '../canvas/canvas-editing.ts';
 import { ensureCanvasViewport, setCanvasViewport } from '../canvas/viewport-registry.ts';
 import { registerPersistenceParticipant } from '../persistence/persistence-registry.ts';
 import { createCanvasSaveParticipant } from './canvas-save-participant.ts';
 import { type CanvasState, createCanvasCopies, retryableSaveError } from './canvas-state.ts';
 import { isSoundSuccessor } from './canvas-validation.ts';
-import { sameCanvasDocument, sameOrder } from './canvas-values.ts';
+import { sameOrder } from './canvas-values.ts';
 import { createCanvasWrites } from './canvas-writes.ts';
 import { mergeKeepingLocal } from './document-merge.ts';
 import { groupSelection } from './group-selection.ts';
@@ -47,7 +48,6 @@ export interface CanvasStore extends CanvasEditing {
 const RETRY_AFTER_MS = 5000;
 const LONGEST_REST = 8;
 const RETRY_INTENT: CanvasEditIntent = { action: 'canvas.transaction', summary: '重试保存画布' };
-const BLANK_VIEWPORT = { x: 40, y: 80, zoom: 0.75 };
 
 export function createCanvasStore(options: CanvasStoreOptions): CanvasStore {
   const { projectId, backend, isActive = () => true, retryAfterMs = RETRY_AFTER_MS } = options;
@@ -71,7 +71,7 @@ export function createCanvasStore(options: CanvasStoreOptions): CanvasStore {
     },
     onFailure: scheduleRetry,
   });
-  const { participant, flushPendingChanges } = createCanvasSaveParticipant({
+  const { participant, flushPendingChanges, isSaved } = createCanvasSaveParticipant({
     copies,
     writes,
     isActive,
@@ -89,9 +89,6 @@ export function createCanvasStore(options: CanvasStoreOptions): CanvasStore {
       release,
     ),
   ];
-
-  const isSaved = (): boolean =>
-    copies.stored === null || sameCanvasDocument(state.getState().document, copies.stored.document);
 
   function persistLatest(): Promise<void> {
     if (isSaved()) return writes.readPending();

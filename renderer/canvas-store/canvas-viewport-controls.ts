@@ -1,6 +1,7 @@
 // Moves the view of a project from outside the canvas: menus, agents and focus requests. It writes no document.
 import type { CanvasViewport } from '../../config/contracts/canvas-document.ts';
 import type { LocalBackend } from '../../config/contracts/local-backend-api.ts';
+import { BLANK_VIEWPORT } from '../canvas/canvas-camera.ts';
 import type { CanvasEditing } from '../canvas/canvas-editing.ts';
 import { nodesById } from '../canvas/document-index.ts';
 import { canvasModeOf, nodeBoxSize, nodePosition } from '../canvas/node-geometry.ts';
@@ -24,8 +25,6 @@ export interface CanvasViewportControls {
   focusNodeById(nodeId: string, width: number, height: number, notify?: boolean): boolean;
 }
 
-export const DEFAULT_VIEWPORT: CanvasViewport = Object.freeze({ x: 40, y: 80, zoom: 0.75 });
-
 const MARGIN = 64;
 
 export function createCanvasViewportControls(
@@ -35,7 +34,7 @@ export function createCanvasViewportControls(
   const { projectId } = editing;
 
   function setViewport(next: CanvasViewport | ((current: CanvasViewport) => CanvasViewport)): void {
-    const current = ensureCanvasViewport(projectId, editing.getDocument().viewport ?? DEFAULT_VIEWPORT);
+    const current = ensureCanvasViewport(projectId, editing.getDocument().viewport ?? BLANK_VIEWPORT);
     const wanted = typeof next === 'function' ? next(current) : next;
     if (!sameViewport(current, wanted)) editing.setViewport?.(wanted);
   }
@@ -51,7 +50,7 @@ export function createCanvasViewportControls(
     setViewport,
     panBy: (dx, dy) => setViewport(({ x, y, zoom }) => ({ x: x + dx, y: y + dy, zoom })),
     zoomAt: (x, y, factor) => setViewport((current) => zoomViewportAt(current, current.zoom * factor, x, y)),
-    resetViewport: () => setViewport({ ...DEFAULT_VIEWPORT }),
+    resetViewport: () => setViewport({ ...BLANK_VIEWPORT }),
     fitToAll(width, height) {
       const all = boxes();
       if (all.length > 0) setViewport(viewportFitting(around(all), { width, height }, MARGIN));
@@ -61,7 +60,7 @@ export function createCanvasViewportControls(
       if (!box) return false;
       // A card that fits is shown no larger than it was.
       setViewport(({ zoom }) =>
-        viewportFitting(box, { width, height }, MARGIN, MIN_ZOOM, Math.max(zoom, DEFAULT_VIEWPORT.zoom)),
+        viewportFitting(box, { width, height }, MARGIN, MIN_ZOOM, Math.max(zoom, BLANK_VIEWPORT.zoom)),
       );
       if (notify && backend?.canvasFocus) {
         const { canvasId } = editing;
