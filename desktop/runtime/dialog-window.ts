@@ -103,7 +103,7 @@ function hold(waiting: WaitingWindows, owner: AppWindow, dialog: AppWindow): () 
     const dialogs = (waiting.get(owner) ?? 0) + change;
     if (dialogs) waiting.set(owner, dialogs);
     else waiting.delete(owner);
-    owner.page.ignoreInput(dialogs > 0);
+    owner.page.shade(dialogs > 0);
   };
   count(1);
   const offs = [

@@ -34,6 +34,8 @@ export interface PageReceiver {
   file(id: number): File | undefined;
   /** Whether the user's own hand touched the page just now; a page can't pretend it. */
   touched(): boolean;
+  /** While a dialog of the host is open, the page rests behind a shade. */
+  shade(on: boolean): void;
 }
 
 export interface PageScriptOptions {
@@ -78,6 +80,19 @@ function runInPage(
       post(text, payload);
     });
 
+  const shade = document.createElement('dialog');
+  shade.addEventListener('cancel', (event) => event.preventDefault());
+  const input =
+    'keydown keypress keyup pointerdown pointerup mousedown mouseup click dblclick auxclick wheel';
+  for (const type of input.split(' ')) {
+    const stop = (event: Event) => {
+      if (!shade.open) return;
+      event.preventDefault();
+      event.stopImmediatePropagation();
+    };
+    addEventListener(type, stop, { capture: true, passive: false });
+  }
+
   const receiver: PageReceiver = {
     deliver(kind, key, text) {
       const value = wire.decode(text);
@@ -102,6 +117,18 @@ function runInPage(
       return file;
     },
     touched: () => now() - lastTouch < 5000,
+    shade(on) {
+      if (!on) {
+        shade.close();
+        shade.remove();
+      } else if (!shade.open) {
+        const look = { all: 'unset', position: 'fixed', inset: '0', background: 'rgb(0 0 0 / 0.3)' };
+        Object.assign(shade.style, look);
+        document.documentElement.append(shade);
+        // A modal element makes all others inert, frames too, and gives the focus back in the end.
+        shade.showModal();
+      }
+    },
   };
   Object.defineProperty(scope, options.receiver, { value: Object.freeze(receiver) });
 

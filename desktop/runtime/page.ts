@@ -49,8 +49,8 @@ export interface Page extends Events<PageEvents> {
   /** Whether the user's own hand touched the page in the last seconds. */
   touched(): Promise<boolean>;
   capture(): Promise<Capture>;
-  /** While on, the page gets no mouse and no keys. */
-  ignoreInput(on: boolean): Promise<void>;
+  /** While on, the page is shaded and takes no input. */
+  shade(on: boolean): Promise<void>;
   readonly backgroundThrottling: boolean;
   /** Off: a hidden page keeps its full timer and frame rates. */
   setBackgroundThrottling(on: boolean): Promise<void>;
@@ -364,8 +364,13 @@ export function createPage(
         height: painted ? png.readUInt32BE(20) : 0,
       };
     }),
-    ignoreInput: quiet(async (ignore: boolean) => {
-      await session.send('Input.setIgnoreInputEvents', { ignore });
+    shade: quiet(async (on: boolean) => {
+      if (!top) return;
+      await session.send('Runtime.callFunctionOn', {
+        functionDeclaration: `function (on) { globalThis.${receiver}.shade(on); }`,
+        arguments: [{ value: on }],
+        executionContextId: top.context,
+      });
     }),
     get backgroundThrottling() {
       return backgroundThrottling;
