@@ -22,6 +22,14 @@ export interface StoreWriteResult {
   idempotent?: true;
 }
 
+/** The answer to a write that leaves every canvas as it is. */
+export interface RecordedWrite {
+  ok: true;
+  projectId: string;
+  revision: number;
+  ledgerId: number;
+}
+
 /** A write that was refused with nothing changed. */
 export interface WriteRefusal<Code extends string = string> {
   ok: false;

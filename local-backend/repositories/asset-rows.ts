@@ -4,8 +4,6 @@ import type { CanvasDocument, CanvasNode } from '../../config/contracts/canvas-d
 import { isObject, type JsonObject } from '../../config/contracts/json-values.ts';
 import type { ProjectDatabase } from './engine.ts';
 
-export { hashFile } from '../files/file-identity.ts';
-
 const DIGEST = /^[0-9a-fA-F]{64}$/;
 
 /** One text for one content, or null where there is nothing to identify: empty content is never shared. */
@@ -110,7 +108,7 @@ export function syncAssetRows(db: ProjectDatabase, document: CanvasDocument, now
     if (row?.text !== JSON.stringify(projectionOf(node, id, isHidden, row?.time))) {
       // A row that can't be read may be somebody's asset: this fails, and it is not written over.
       if (row && JSON.parse(row.text)?.lifecycle === 'independent') continue;
-      writeRow(db, id, projectionOf(node, id, isHidden, now), now);
+      writeAssetRow(db, id, projectionOf(node, id, isHidden, now), now);
     }
     rows.delete(id);
   }
@@ -118,7 +116,8 @@ export function syncAssetRows(db: ProjectDatabase, document: CanvasDocument, now
   const nodeIds = new Set<unknown>(document.nodes.map(({ id }) => id));
   for (const { id, text } of rows.values()) {
     const asset = parseRow(text);
-    const change = (members: JsonObject) => writeRow(db, id, { ...asset, ...members, updatedAt: now }, now);
+    const change = (members: JsonObject) =>
+      writeAssetRow(db, id, { ...asset, ...members, updatedAt: now }, now);
     if (asset?.lifecycle === 'independent') {
       if (asset.hidden !== hidden.has(id)) change({ hidden: hidden.has(id) });
     } else if (asset?.lifecycle === 'projection' && !asset.tombstoned && !nodeIds.has(asset.sourceNodeId)) {
@@ -157,7 +156,12 @@ function projectionOf(
   };
 }
 
-function writeRow(db: ProjectDatabase, id: string, metadata: JsonObject, now: number): void {
+export function readAssetRow(db: ProjectDatabase, id: string): JsonObject | undefined {
+  const row = db.get<{ text: string }>('SELECT metadata_json AS text FROM assets WHERE asset_id = ?', id);
+  return row && (JSON.parse(row.text) as JsonObject);
+}
+
+export function writeAssetRow(db: ProjectDatabase, id: string, metadata: JsonObject, now: number): void {
   db.run(
     `INSERT INTO assets (asset_id, metadata_json, updated_at) VALUES (?, ?, ?)
      ON CONFLICT (asset_id) DO UPDATE SET metadata_json = excluded.metadata_json, updated_at = excluded.updated_at`,

@@ -1,6 +1,7 @@
 // Asset records as readers see them: with the file behind each one looked up on disk. The stored rows stay as they are.
 import { lstatSync } from 'node:fs';
 import { resolve } from 'node:path';
+import type { CanvasDocument } from '../../config/contracts/canvas-document.ts';
 import { isObject, type JsonObject } from '../../config/contracts/json-values.ts';
 import { isInside } from '../files/contained-path.ts';
 import { nodeAssetId } from './asset-rows.ts';
@@ -19,11 +20,7 @@ export interface ProjectReadModels {
 /** What the asset panel shows of the current canvas. */
 export function readModels(store: ProjectStore): ProjectReadModels {
   const { revision, document } = requireSnapshot(store);
-  const references = new Map<unknown, number>();
-  for (const node of document.nodes) {
-    const assetId = nodeAssetId(node);
-    references.set(assetId, (references.get(assetId) ?? 0) + 1);
-  }
+  const references = countAssetReferences(document);
   const assets = readAssetRows(store).map(([key, asset]) => [
     key,
     { ...asset, referenceCount: references.get(asset.assetId) ?? 0 },
@@ -51,6 +48,16 @@ export function readCanvasAssets(
 ): Record<string, JsonObject> {
   const wanted = new Set(assetIds);
   return Object.fromEntries(wanted.size === 0 ? [] : readAssetRows(store, wanted));
+}
+
+/** How many nodes of the canvas name each asset. */
+export function countAssetReferences(document: CanvasDocument): ReadonlyMap<unknown, number> {
+  const references = new Map<unknown, number>();
+  for (const node of document.nodes) {
+    const assetId = nodeAssetId(node);
+    references.set(assetId, (references.get(assetId) ?? 0) + 1);
+  }
+  return references;
 }
 
 function readAssetRows(store: ProjectStore, wanted?: ReadonlySet<string>): [string, JsonObject][] {

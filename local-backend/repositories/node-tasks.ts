@@ -1,6 +1,7 @@
 // Nodes that show the progress of a generation have a row among the tasks, so that lists of tasks name them too.
 import type { CanvasDocument, CanvasNode } from '../../config/contracts/canvas-document.ts';
 import type { ProjectDatabase } from './engine.ts';
+import { writeTask } from './task-rows.ts';
 
 export const GENERATION_NODE_TYPES: ReadonlySet<string> = new Set([
   'image',
@@ -80,13 +81,7 @@ function writeProjection(
 ): void {
   const start = `${JSON.stringify(task).slice(0, -1)},"updatedAt":`;
   if (stored?.startsWith(start)) return;
-  db.run(
-    `INSERT INTO generation_tasks (task_id, state_json, updated_at) VALUES (?, ?, ?)
-     ON CONFLICT (task_id) DO UPDATE SET state_json = excluded.state_json, updated_at = excluded.updated_at`,
-    task.taskId,
-    `${start}${now}}`,
-    now,
-  );
+  writeTask(db, task.taskId, { ...task, updatedAt: now }, now);
 }
 
 function projectionOf(node: CanvasNode, taskId: string) {

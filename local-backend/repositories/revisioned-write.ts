@@ -1,7 +1,11 @@
 // The one way in which a project changes: check the basis, write in one transaction, append one ledger entry,
 // save the image, and put everything back when any of it fails.
 import type { CanvasDocument } from '../../config/contracts/canvas-document.ts';
-import type { RevisionConflict, StoreWriteResult } from '../../config/contracts/project-answers.ts';
+import type {
+  RecordedWrite,
+  RevisionConflict,
+  StoreWriteResult,
+} from '../../config/contracts/project-answers.ts';
 import { appendLedger } from './ledger.ts';
 import type { ProjectStore } from './project-store.ts';
 import { savedWrite, Unchanged } from './saved-write.ts';
@@ -46,26 +50,41 @@ export function commitRevision<Detail extends object = object, Kept = never>(
   current: StoredSnapshot,
   middle: (moment: WriteMoment) => RevisionedChange<Detail> | Unchanged<Kept>,
 ): (StoreWriteResult & Detail) | Kept {
-  const revision = current.revision + 1;
-  const now = Date.now();
+  const moment = momentAfter(current);
   return savedWrite<(StoreWriteResult & Detail) | Kept>(store, () => {
-    const change = middle({ current, revision, now });
+    const change = middle(moment);
     if (change instanceof Unchanged) return change;
-    if (change.document) writeSnapshot(store, revision, change.document, now, current);
-    else store.image.db.run('UPDATE snapshots SET revision = ?, updated_at = ? WHERE id = 1', revision, now);
-    const { action, summary, payload } = change.ledger;
-    const ledgerId = appendLedger(store, revision, action, summary, payload);
+    const written = writeRevision(store, moment, change);
     const { document } = requireSnapshot(store);
-    return {
-      ok: true,
-      projectId: store.projectId,
-      revision,
-      document,
-      updatedAt: now,
-      ledgerId,
-      ...(change.detail as Detail),
-    };
+    return { ...written, document, updatedAt: moment.now, ...(change.detail as Detail) };
   });
+}
+
+/** A write that leaves every canvas as it is, and so answers no copy of one. `middle` answers the ledger entry. */
+export function recordedWrite(
+  store: ProjectStore,
+  expectedRevision: unknown,
+  middle: (moment: WriteMoment) => RevisionedChange['ledger'],
+): RecordedWrite | RevisionConflict {
+  const current = requireSnapshot(store);
+  if (expectedRevision !== current.revision) return revisionConflict(store, current);
+  const moment = momentAfter(current);
+  return savedWrite<RecordedWrite>(store, () => writeRevision(store, moment, { ledger: middle(moment) }));
+}
+
+function momentAfter(current: StoredSnapshot): WriteMoment {
+  return { current, revision: current.revision + 1, now: Date.now() };
+}
+
+function writeRevision(
+  store: ProjectStore,
+  { current, revision, now }: WriteMoment,
+  { document, ledger: { action, summary, payload } }: RevisionedChange,
+): RecordedWrite {
+  if (document) writeSnapshot(store, revision, document, now, current);
+  else store.image.db.run('UPDATE snapshots SET revision = ?, updated_at = ? WHERE id = 1', revision, now);
+  const ledgerId = appendLedger(store, revision, action, summary, payload);
+  return { ok: true, projectId: store.projectId, revision, ledgerId };
 }
 
 export function revisionConflict(store: ProjectStore, current: StoredSnapshot): RevisionConflict {

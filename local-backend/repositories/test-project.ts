@@ -5,9 +5,13 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { TestContext } from 'node:test';
 import type { CanvasDocument, CanvasNode } from '../../config/contracts/canvas-document.ts';
+import { updateCanvasDirectoryIndex } from './canvas-directory.ts';
+import { canvasSnapshotLifecycle } from './canvas-lifecycle.ts';
+import { scopedCanvasStore } from './canvas-snapshots.ts';
 import { closeProjectStore, openProjectStore } from './open-store.ts';
 import { bootstrap } from './project-metadata.ts';
 import type { ProjectStore } from './project-store.ts';
+import { readSnapshot } from './snapshots.ts';
 
 export function textNode(id: string, data: Record<string, unknown> = {}): CanvasNode {
   const content = { title: id, text: '', ...data };
@@ -37,6 +41,16 @@ export function openTestProject(
   const store = openEmptyProject(test);
   bootstrap(store, document);
   return store;
+}
+
+/** A second canvas, empty and in the background. */
+export function addCanvas(store: ProjectStore, canvasId: string): ProjectStore {
+  const expectedRevision = readSnapshot(store)?.revision;
+  canvasSnapshotLifecycle(store, { action: 'create', canvasId, document: canvas(), expectedRevision });
+  updateCanvasDirectoryIndex(store.projectsRoot, store.projectId, 'create', {
+    canvas: { canvasId, displayName: canvasId },
+  });
+  return scopedCanvasStore(store, canvasId);
 }
 
 /** The same project as another process sees it. */

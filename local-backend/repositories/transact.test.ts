@@ -1,12 +1,10 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { updateCanvasDirectoryIndex } from './canvas-directory.ts';
 import { canvasHistoryState, canvasHistoryStep } from './canvas-history.ts';
-import { canvasSnapshotLifecycle } from './canvas-lifecycle.ts';
 import { canvasRevision, documentHash, scopedCanvasStore } from './canvas-snapshots.ts';
 import { CLIP_IMPORT_AUDIT_GUARD, withAuditAuthorization } from './host-write-guards.ts';
 import { readSnapshot } from './snapshots.ts';
-import { canvas, contentsOf, openAgain, openTestProject, textNode } from './test-project.ts';
+import { addCanvas, canvas, contentsOf, openAgain, openTestProject, textNode } from './test-project.ts';
 import { canonicalPatch, transact } from './transact.ts';
 
 const set = (path: string, value: unknown) => ({ op: 'add' as const, path, value });
@@ -178,15 +176,7 @@ test('nodes that show generations have one task row each, which goes with them',
 
 test('each canvas has steps of its own, also one that is opened with a change', (t) => {
   const store = openTestProject(t);
-  const entry = { canvasId: 'b', displayName: 'B' };
-  canvasSnapshotLifecycle(store, {
-    action: 'create',
-    canvasId: 'b',
-    document: canvas(),
-    expectedRevision: 1,
-  });
-  updateCanvasDirectoryIndex(store.projectsRoot, 'film', 'create', { canvas: entry });
-  const b = scopedCanvasStore(store, 'b');
+  const b = addCanvas(store, 'b');
   const steps = () =>
     [canvasHistoryState(scopedCanvasStore(store, 'film')), canvasHistoryState(b)].map((s) => s.pastCount);
 

@@ -4,6 +4,8 @@ import type { CanvasDocument } from '../../../config/contracts/canvas-document.t
 import { DEFAULT_PROJECT_ID } from '../../../config/contracts/identifiers.ts';
 import { isObject } from '../../../config/contracts/json-values.ts';
 import type { CanvasTransaction, ProjectChangeEvent } from '../../../config/contracts/project-answers.ts';
+import * as assets from '../../assets/asset-records.ts';
+import * as generations from '../../generations/generation-tasks.ts';
 import { readCanvasAssets, readModels } from '../asset-views.ts';
 import { canvasDirectoryWrite } from '../canvas-directory-writes.ts';
 import { canvasHistoryState, canvasHistoryStep } from '../canvas-history.ts';
@@ -155,11 +157,11 @@ export function createProjectStoreManagerFacade({ access, listeners }: ProjectMe
     canvasDirectoryWrite: onProject(canvasDirectoryWrite),
     flush: onProject(flush),
 
-    upsertAsset: notBuilt('upsertAsset'),
+    upsertAsset: writes('asset', assets.upsertAsset),
     registerDerivedFrameAsset: notBuilt('registerDerivedFrameAsset'),
-    upsertGenerationTask: notBuilt('upsertGenerationTask'),
-    assetCreate: notBuilt('assetCreate'),
-    assetTransition: notBuilt('assetTransition'),
+    upsertGenerationTask: writes('generation', generations.upsertGenerationTask),
+    assetCreate: writes('asset', assets.assetCreate),
+    assetTransition: writes('asset', assets.assetTransition),
     purgeAsset: notBuilt('purgeAsset'),
     setAssetHidden: notBuilt('setAssetHidden'),
     promoteAsset: notBuilt('promoteAsset'),
@@ -173,11 +175,11 @@ export function createProjectStoreManagerFacade({ access, listeners }: ProjectMe
     validateGeneratedOutputState: notBuilt('validateGeneratedOutputState'),
     restoreGeneratedOutputBasis: notBuilt('restoreGeneratedOutputBasis'),
     importGeneratedAsset: notBuilt('importGeneratedAsset'),
-    generationCreate: notBuilt('generationCreate'),
-    generationTransition: notBuilt('generationTransition'),
-    generationFinalize: notBuilt('generationFinalize'),
-    generationStart: notBuilt('generationStart'),
-    generationFail: notBuilt('generationFail'),
+    generationCreate: writes('generation', generations.generationCreate),
+    generationTransition: writes('generation', generations.generationTransition),
+    generationFinalize: writes('generation', generations.generationFinalize),
+    generationStart: writes('generation', generations.generationStart),
+    generationFail: writes('generation', generations.generationFail),
 
     upsertAgentConversation: notBuilt('upsertAgentConversation'),
     agentSessionIndex: notBuilt('agentSessionIndex'),
@@ -223,8 +225,8 @@ export function createProjectStoreManagerFacade({ access, listeners }: ProjectMe
     readProjectCoverAssets: async (projectId: string) => coverAssets(projectId),
     getProjectCoverAsset: async (projectId: string, assetId: string) =>
       coverAssets(projectId).find((asset) => asset.assetId === assetId) ?? null,
-    getAsset: notBuilt('getAsset'),
-    listAssets: notBuilt('listAssets'),
+    getAsset: onProject(assets.getAsset),
+    listAssets: onProject(assets.listAssets),
     updateManagedAsset: notBuilt('updateManagedAsset'),
     createAssetFolder: notBuilt('createAssetFolder'),
     renameAssetFolder: notBuilt('renameAssetFolder'),

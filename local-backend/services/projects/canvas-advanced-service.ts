@@ -7,7 +7,6 @@ import {
 } from '../../../config/contracts/execution-plan.ts';
 import { projectIdFrom, requireIdentifier, requirePayload } from '../../../config/contracts/identifiers.ts';
 import { materializeLoreAnchor, normalizeLoreAnchor } from '../../../config/contracts/lore-anchors.ts';
-import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
 import type { ProjectStoreManager } from '../../repositories/manager/manager.ts';
 import { createCanvasTextService } from './canvas-text-service.ts';
 import { openCanvas } from './open-canvas.ts';
@@ -15,9 +14,6 @@ import { openCanvas } from './open-canvas.ts';
 const DEFAULT_CONCURRENCY = 2;
 
 export function createCanvasAdvancedService(repository: ProjectStoreManager) {
-  const assetsOf = async (projectId: string) =>
-    (await repository.listAssets(projectId)) as readonly ProjectAsset[];
-
   return Object.freeze({
     ...createCanvasTextService(repository),
 
@@ -26,7 +22,7 @@ export function createCanvasAdvancedService(repository: ProjectStoreManager) {
       const projectId = projectIdFrom(request);
       const groupId = requireIdentifier(request.groupId, 'canvas_group_id');
       const { revision, document } = await openCanvas(repository, projectId, request.canvasId);
-      const assets = await assetsOf(projectId);
+      const assets = await repository.listAssets(projectId);
       return { projectId, revision, plan: compileCanvasExecutionPlan(document, groupId, assets) };
     },
 
@@ -41,7 +37,7 @@ export function createCanvasAdvancedService(repository: ProjectStoreManager) {
       const nodeId = requireIdentifier(request.nodeId, 'canvas_node_id');
       if (!before.nodes.some(({ id }) => id === nodeId)) throw new Error('canvas_node_not_found');
       const canonical = normalizeLoreAnchor(request.anchor);
-      const assets = new Map((await assetsOf(projectId)).map((asset) => [asset.assetId, asset]));
+      const assets = new Map((await repository.listAssets(projectId)).map((asset) => [asset.assetId, asset]));
       const anchor = materializeLoreAnchor(canonical, assets);
       const nodes = before.nodes.map((node) =>
         node.id === nodeId ? { ...node, data: { ...node.data, loreAnchor: anchor } } : node,

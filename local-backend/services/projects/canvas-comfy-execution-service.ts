@@ -13,7 +13,6 @@ import {
   type JsonObject,
   objectOf,
 } from '../../../config/contracts/json-values.ts';
-import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
 import type { ProjectStoreManager } from '../../repositories/manager/manager.ts';
 
 /** A run as its service tells of it; a refused one carries `ok` false and an error. */
@@ -93,7 +92,7 @@ export function createCanvasComfyExecutionService({
       if (!isWholeNumber(request.expectedRevision) || request.expectedRevision !== revision) {
         return { ok: false as const, error: 'revision_conflict', current: snapshot };
       }
-      const assets = (await repository.listAssets(projectId)) as readonly ProjectAsset[];
+      const assets = await repository.listAssets(projectId);
       const plan = compileCanvasExecutionPlan(document, groupId, assets, { executableOnly: true });
       const tasks = plan.layers.flatMap((layer) => layer.tasks);
       if (tasks.length === 0) throw new Error('canvas_execution_no_comfy_task');

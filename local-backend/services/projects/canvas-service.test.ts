@@ -201,3 +201,19 @@ test('a text is changed by content, and not at all when the place is unclear', a
   assert.notEqual(changed.contentHash, contentHash);
   await assert.rejects(change(1), { message: 'canvas_text_content_conflict' });
 });
+
+test('a character is tied to an image of the catalogue, and reaches the plan of what follows', async (context) => {
+  const group = { ...textNode('g', { color: 'red' }), type: 'group' };
+  const members = ['mia', 'shot'].map((id) => ({ ...textNode(id), parentId: 'g' }));
+  const document = { ...canvas(group, ...members), edges: [edge('e', 'mia', 'shot')] };
+  const { manager, service, edit } = await openService(context, document);
+  const anchor = { kind: 'character', canonicalId: 'mia', assetIds: ['asset:mia'], role: 'female-lead' };
+  const setAnchor = () => edit('setLoreAnchor', { nodeId: 'mia', anchor });
+  await assert.rejects(setAnchor(), { message: 'lore_anchor_asset_unavailable' });
+  const metadata = { kind: 'image', url: 'file:///mia.png', sha256: 'a'.repeat(64) };
+  await manager.assetCreate('film', { assetId: 'asset:mia', metadata, expectedRevision: 1 });
+  assert.equal((await setAnchor()).ok, true);
+  const { plan } = await service.executionPlan({ projectId: 'film', groupId: 'g' });
+  const [{ nodeId, loreAnchors } = assert.fail()] = plan.layers[1]?.tasks ?? [];
+  assert.deepEqual([nodeId, loreAnchors[0]?.canonicalId], ['shot', 'mia']);
+});

@@ -7,7 +7,7 @@ import type { ProjectChangeEvent } from '../../../config/contracts/project-answe
 import { canvas, textNode } from '../test-project.ts';
 import { createProjectStoreManager } from './manager.ts';
 
-test('writes of plug-in values and nodes made from texts are announced, new text versions are not', async (t) => {
+test('a write is announced under its kind, with the canvas; a new text version is not', async (t) => {
   const root = mkdtempSync(join(tmpdir(), 'fabrio-events-'));
   const manager = createProjectStoreManager(root);
   t.after(() => {
@@ -36,6 +36,10 @@ test('writes of plug-in values and nodes made from texts are announced, new text
   const documentId = 'text-document:a';
   await manager.writeTextDocument('film', { documentId, nodeId: 'a', text: 'one' });
   await manager.materializeTextDocumentVersion('film', { documentId, version: 1 });
+  assert.equal(events.at(-1)?.sourceDocumentId, documentId);
+  await manager.assetCreate('film', { assetId: 'photo', expectedRevision: 5 });
+  await manager.generationCreate('film', { taskId: 'run', expectedRevision: 5 });
+  await manager.generationCreate('film', { taskId: 'run', expectedRevision: 6 });
 
   assert.deepEqual(
     events.map(({ kind, revision, document }) => [kind, revision, document?.nodes.length]),
@@ -44,7 +48,8 @@ test('writes of plug-in values and nodes made from texts are announced, new text
       ['plugin-draft', 3, 2],
       ['plugin', 4, 2],
       ['canvas.updated', 5, 3],
+      ['asset', 6, 3],
+      ['generation', 7, 3],
     ],
   );
-  assert.equal(events.at(-1)?.sourceDocumentId, documentId);
 });
