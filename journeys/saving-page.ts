@@ -1,6 +1,7 @@
 // A page that holds the title of one node, and saves it the way the workspace saves its editors.
 import type { CanvasDocument } from '../config/contracts/canvas-document.ts';
-import { createWorkspacePersistenceCoordinator } from '../renderer/persistence/persistence-coordinator.ts';
+import type { WorkspacePersistencePrepare } from '../config/contracts/window-persistence.ts';
+import { connectPersistenceHandshake } from '../renderer/persistence/persistence-handshake.ts';
 import { registerPersistenceParticipant } from '../renderer/persistence/persistence-registry.ts';
 
 const backend = window.localBackend!;
@@ -43,20 +44,13 @@ registerPersistenceParticipant({
   },
 });
 
-const coordinator = createWorkspacePersistenceCoordinator({
-  reply: backend.completeWorkspacePersistencePreparation,
-  progress: backend.completeWorkspacePersistencePreparation,
-  flush: async () => {},
-  notify: () => {},
-  hostHandlesFailure: true,
-  pendingInvocations: backend.workspacePersistencePendingCount,
-  drainAcceptedInvocations: (token) => backend.workspacePersistenceDrainAccepted({ token }),
-  cancelAcceptedInvocations: (token) => backend.workspacePersistenceCancelDrain({ token }),
+connectPersistenceHandshake({
+  ...backend,
+  onWorkspacePersistencePrepare: (listener: (message: WorkspacePersistencePrepare) => void) =>
+    backend.onWorkspacePersistencePrepare((message: WorkspacePersistencePrepare) => {
+      if (!workspace.silent) listener(message);
+    }),
 });
-backend.onWorkspacePersistencePrepare((message: Parameters<typeof coordinator.prepare>[0]) => {
-  if (!workspace.silent) coordinator.prepare(message);
-});
-backend.onWorkspacePersistenceComplete(coordinator.complete);
 backend.onProjectChanged!((event) => workspace.changes.push(event.revision));
 
 const initialDocument: CanvasDocument = {
@@ -76,6 +70,7 @@ const initialDocument: CanvasDocument = {
 const field = document.querySelector('input')!;
 field.addEventListener('input', () => {
   workspace.title = field.value;
+  document.title = field.value;
 });
 const film = backend.projectOpen!({ projectId }).catch(() =>
   backend.projectCreate!({ projectId, initialDocument }),

@@ -150,7 +150,8 @@ function attachReveal(
   let painted = false;
   let ready = false;
   let wanted = show;
-  let focus = false;
+  // A new window takes the keyboard, or one could not type in it before a click.
+  let focus = show;
 
   async function reveal(): Promise<void> {
     if (!painted || !ready || !wanted || window.destroyed) return;

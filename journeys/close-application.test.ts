@@ -1,0 +1,83 @@
+// The application itself, closed with an edit that nobody has saved yet.
+import assert from 'node:assert/strict';
+import { type ChildProcess, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { after, before, test } from 'node:test';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { pathToFileURL } from 'node:url';
+import { buildScript } from '../scripts/build-bridge.ts';
+import { openWindowSetup, READING_MS, until, type WindowSetup } from './window-setup.ts';
+
+let setup: WindowSetup;
+let page: string;
+let host: ChildProcess | undefined;
+
+before(async () => {
+  setup = await openWindowSetup();
+  const script = await buildScript('journeys/saving-page.ts');
+  page = setup.file(
+    'page.html',
+    `<meta charset="utf-8"><div id="root"><p>Title</p><input></div><script>${script}</script>`,
+  );
+});
+after(async () => {
+  host?.kill('SIGKILL');
+  await setup.close();
+});
+
+async function start(title: string): Promise<ChildProcess> {
+  const started = spawn(
+    process.execPath,
+    ['desktop/main.ts', `--user-data-dir=${join(setup.folder, 'data')}`],
+    {
+      cwd: join(import.meta.dirname, '..'),
+      env: {
+        ...process.env,
+        HOME: setup.folder,
+        FABRIO_DEVELOPMENT: '1',
+        FABRIO_RENDERER_URL: pathToFileURL(page).href,
+      },
+      stdio: ['ignore', 'inherit', 'inherit'],
+    },
+  );
+  host = started;
+  await until(() => setup.activeTitle() === title, 'the window');
+  return started;
+}
+
+/** Answers the title of the window, which shows what was typed. */
+async function type(): Promise<string> {
+  const before = setup.activeTitle();
+  await until(() => {
+    setup.press('x');
+    return setup.activeTitle() !== before;
+  }, 'the typed text');
+  // All that was typed has arrived by then.
+  await sleep(300);
+  return setup.activeTitle();
+}
+
+async function closeWindow(answer: string): Promise<void> {
+  setup.press('alt+F4');
+  await until(() => setup.activeTitle() === '退出 Fabrio', 'the question');
+  await sleep(READING_MS);
+  setup.press(answer);
+  await until(() => setup.activeTitle() !== '退出 Fabrio', 'its end');
+}
+
+test('an edit is there at the next start, after a session that ended cleanly', async () => {
+  const first = await start('first');
+  await type();
+  await closeWindow('Escape');
+  const title = await type();
+  await closeWindow('Return');
+  assert.deepEqual(await once(first, 'exit'), [0, null]);
+  const session = join(setup.folder, 'data/runtime-diagnostics/crashes/desktop-session.json');
+  assert.match(readFileSync(session, 'utf8'), /"state": "clean"/);
+
+  const second = await start(title);
+  await closeWindow('Return');
+  assert.deepEqual(await once(second, 'exit'), [0, null]);
+});
