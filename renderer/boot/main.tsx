@@ -1,8 +1,23 @@
 import { createRoot } from 'react-dom/client';
+import { ensureLocalBackend } from '../backend/local-backend.ts';
+import { installTooltipListeners } from '../ui/tooltip.ts';
+import { PageBoundary, PageFailure } from './page-boundary.tsx';
 
-const root = document.getElementById('root');
-if (root) {
-  // The host shows its window once this mark stands on a page with content.
-  const ready = () => root.setAttribute('data-app-startup-ready', 'true');
-  createRoot(root).render(<h1 ref={ready}>Fabrio</h1>);
+void bootRenderer();
+
+/** The entry of every window: its backend and its application load side by side, and it shows when both are there. */
+async function bootRenderer(): Promise<void> {
+  installTooltipListeners();
+  const root = createRoot(document.getElementById('root')!);
+  try {
+    const [{ App }] = await Promise.all([import('../shell/app.tsx'), ensureLocalBackend()]);
+    root.render(
+      <PageBoundary>
+        <App />
+      </PageBoundary>,
+    );
+  } catch (error) {
+    console.error('[startup] the application did not load', error);
+    root.render(<PageFailure />);
+  }
 }

@@ -1,0 +1,96 @@
+// The workspace in a plain browser: a local server on a folder of its own, and a page that is signed in to it.
+import { type ChildProcess, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { createServer } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import puppeteer, { type Browser, type Page, type Viewport } from 'puppeteer-core';
+import { installedBrowser } from '../desktop/runtime/installed-browser.mjs';
+import { readAgentBridgeCredential } from '../local-backend/runtime/agent-bridge-credential.ts';
+import { until } from './window-setup.ts';
+
+export interface BrowserSetup {
+  browser: Browser;
+  origin: string;
+  /** Opens the workspace with its session address and waits until it is ready. */
+  open(options?: { viewport?: Viewport; look?: object; search?: string }): Promise<Page>;
+  /** Asks the server as another program would. */
+  request(path: string, body?: object): Promise<unknown>;
+  stopServer(): Promise<void>;
+  startServer(): Promise<void>;
+  close(): Promise<void>;
+}
+
+const root = join(import.meta.dirname, '..');
+
+export async function openBrowserSetup(pageFolder?: string): Promise<BrowserSetup> {
+  const folder = mkdtempSync(join(tmpdir(), 'fabrio-browser-'));
+  const port = await freePort();
+  const origin = `http://127.0.0.1:${port}`;
+  const browser = await puppeteer.launch({ executablePath: installedBrowser()!, args: ['--no-sandbox'] });
+  let server: ChildProcess | undefined;
+  const token = () => readAgentBridgeCredential(port)?.sessionToken ?? '';
+
+  async function startServer(): Promise<void> {
+    server = spawn(process.execPath, [join(root, 'server/agentBridge.ts')], {
+      stdio: ['ignore', 'ignore', 'inherit'],
+      env: {
+        ...process.env,
+        QUILLION_AGENT_PORT: String(port),
+        QUILLION_PROJECT_ROOT: folder,
+        ...(pageFolder && { QUILLION_RENDERER_DIST: pageFolder }),
+      },
+    });
+    await until(async () => (await fetch(`${origin}/agent/health`)).ok && token(), 'the server');
+  }
+  async function stopServer(): Promise<void> {
+    if (!server || server.exitCode !== null) return;
+    const gone = once(server, 'exit');
+    server.kill();
+    await gone;
+  }
+
+  await startServer();
+  return {
+    browser,
+    origin,
+    startServer,
+    stopServer,
+    async open({ viewport = { width: 1280, height: 720 }, look, search = '' } = {}) {
+      const page = await browser.newPage();
+      await page.setViewport(viewport);
+      if (look) {
+        await page.evaluateOnNewDocument(
+          (record) => localStorage.setItem('fabrio:appearance:v1', record),
+          JSON.stringify(look),
+        );
+      }
+      await page.goto(`${origin}/${search}#fabrio-session=${token()}`);
+      await page.waitForSelector('#root[data-app-startup-ready="true"]');
+      return page;
+    },
+    async request(path, body) {
+      const answer = await fetch(origin + path, {
+        method: body ? 'POST' : 'GET',
+        headers: { 'X-Quillion-Token': token(), 'Content-Type': 'application/json' },
+        ...(body && { body: JSON.stringify(body) }),
+      });
+      return answer.json();
+    },
+    async close() {
+      await browser.close();
+      await stopServer();
+      rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+    },
+  };
+}
+
+async function freePort(): Promise<number> {
+  const probe = createServer().listen(0, '127.0.0.1');
+  await once(probe, 'listening');
+  const { port } = probe.address() as { port: number };
+  probe.close();
+  await once(probe, 'close');
+  return port;
+}

@@ -1,0 +1,19 @@
+import type { Translate } from '../i18n/translate.ts';
+import { showToast } from '../ui/toasts.ts';
+import { isCancelled, shellErrorMessage } from './shell-error-message.ts';
+
+/** Runs a command of the user and reports its failure under its label. Answers whether it succeeded. */
+export type ActionRunner = (label: string, action: () => Promise<unknown>) => Promise<boolean>;
+
+export function createActionRunner(t: Translate): ActionRunner {
+  return async (label, action) => {
+    try {
+      await action();
+      return true;
+    } catch (error) {
+      if (!isCancelled(error))
+        showToast(`${t(label)}${t('：')}${t(shellErrorMessage(error))}`, { tone: 'error' });
+      return false;
+    }
+  };
+}

@@ -1,0 +1,175 @@
+import { PanelLeft, PanelLeftClose, Plus, Settings } from 'lucide-react';
+import { type CSSProperties, type KeyboardEvent, useRef, useState } from 'react';
+import { useTranslate } from '../i18n/language.tsx';
+import type { AppearanceStore } from '../settings/appearance-store.ts';
+import { SettingsDialog } from '../settings/settings-dialog.tsx';
+import { useFocusTrap, useRestoreFocus, useSurface } from '../ui/focus.ts';
+import { IconButton } from '../ui/icon-button.tsx';
+import { usePresence } from '../ui/presence.ts';
+import './app-shell.css';
+import { BrandMark } from './brand-mark.tsx';
+import { FeedbackDialog, useFeedbackRequest } from './feedback-dialog.tsx';
+import { clampSidebarWidth, SIDEBAR_MAX, SIDEBAR_MIN } from './responsive-layout.ts';
+import { WORKSPACE_SAVE_REQUEST_EVENT } from './shortcuts.ts';
+import { Sidebar } from './sidebar.tsx';
+import type { SidebarOperations } from './sidebar-operations.ts';
+import { type NavigationPreferences, useNavigationPreferences } from './use-navigation-preferences.ts';
+import { useShellShortcuts } from './use-shell-shortcuts.ts';
+import type { Workspace } from './workspace.ts';
+import { WorkspaceStage } from './workspace-stage.tsx';
+
+export interface AppShellProps {
+  workspace: Workspace;
+  operations: SidebarOperations;
+  appearance: AppearanceStore;
+}
+
+/** The frame around the work: the sidebar in the form that the window has room for, and the stage. */
+export function AppShell({ workspace, operations, appearance }: AppShellProps) {
+  const navigation = useNavigationPreferences();
+  const { responsiveLayout, sidebarCollapsed, setSidebarCollapsed } = navigation;
+  const { mode } = responsiveLayout;
+  const shape = mode === 'full' && sidebarCollapsed ? 'rail' : mode;
+  const [isDrawerOpen, setDrawerOpen] = useState(false);
+  const [isSettingsOpen, setSettingsOpen] = useState(false);
+  const { feedbackRequest, setFeedbackRequest } = useFeedbackRequest();
+  const openSettings = () => setSettingsOpen(true);
+  const backend = workspace.backend();
+  useShellShortcuts({
+    'save-project': () => requestSave(workspace),
+    'start-creation': () => void operations.handleCreateProject(),
+    'open-settings': openSettings,
+    'new-window': backend?.newWorkspaceWindow,
+    'close-window': backend?.closeWorkspaceWindow,
+    'reload-window': backend?.reloadWorkspaceWindow,
+  });
+
+  const expand = () => (mode === 'full' ? setSidebarCollapsed(false) : setDrawerOpen(true));
+  const sidebar = { workspace, operations, onOpenSettings: openSettings };
+  const expandControl = (
+    <IconButton icon={PanelLeft} label="展开侧栏" actionId="shell.sidebar.expand" onClick={expand} />
+  );
+  return (
+    <div
+      className="app-shell"
+      data-layout={shape}
+      style={{ '--sidebar-size': `${responsiveLayout.sidebarWidth}px` } as CSSProperties}
+    >
+      {shape === 'full' && (
+        <aside className="sidebar">
+          <Sidebar
+            {...sidebar}
+            foldControl={
+              <IconButton
+                icon={PanelLeftClose}
+                label="收起侧栏"
+                actionId="shell.sidebar.fold"
+                onClick={() => setSidebarCollapsed(true)}
+              />
+            }
+          />
+        </aside>
+      )}
+      {shape === 'rail' && (
+        <aside className="sidebar-rail">
+          <BrandMark />
+          {expandControl}
+          <IconButton
+            icon={Plus}
+            label="新建项目"
+            tooltipSide="right"
+            onClick={() => void operations.handleCreateProject()}
+          />
+          <IconButton icon={Settings} label="设置" tooltipSide="right" onClick={openSettings} />
+        </aside>
+      )}
+      {mode === 'full' && <SidebarEdge navigation={navigation} />}
+      <WorkspaceStage
+        workspace={workspace}
+        operations={operations}
+        navigationControl={shape === 'canvas-only' && expandControl}
+        onOpenSettings={openSettings}
+      />
+      <SidebarDrawer
+        {...sidebar}
+        open={isDrawerOpen && mode !== 'full'}
+        onClose={() => setDrawerOpen(false)}
+      />
+      <SettingsDialog open={isSettingsOpen} appearance={appearance} onClose={() => setSettingsOpen(false)} />
+      <FeedbackDialog request={feedbackRequest} onClose={() => setFeedbackRequest(null)} />
+    </div>
+  );
+}
+
+/** Whoever keeps backups takes the request; without one the canvas is saved. */
+function requestSave({ open, save }: Workspace): void {
+  const { projectId } = open.getState().canvas;
+  const request = new CustomEvent(WORKSPACE_SAVE_REQUEST_EVENT, { cancelable: true, detail: { projectId } });
+  if (window.dispatchEvent(request)) void save();
+}
+
+const KEY_STEP = 16;
+
+/** The edge between sidebar and stage; drags and arrow keys move it. */
+function SidebarEdge({ navigation }: { navigation: NavigationPreferences }) {
+  const t = useTranslate();
+  const { sidebarWidth, setSidebarWidth, sidebarCollapsed, setSidebarCollapsed } = navigation;
+  const onKeyDown = (event: KeyboardEvent) => {
+    const widths: Record<string, number> = {
+      ArrowLeft: sidebarWidth - KEY_STEP,
+      ArrowRight: sidebarWidth + KEY_STEP,
+      Home: SIDEBAR_MIN,
+      End: SIDEBAR_MAX,
+    };
+    const width = widths[event.key];
+    if (width === undefined) return;
+    event.preventDefault();
+    if (sidebarCollapsed) setSidebarCollapsed(false);
+    else setSidebarWidth(clampSidebarWidth(width));
+  };
+  return (
+    // biome-ignore lint/a11y/useSemanticElements: a rule can't be dragged
+    <div
+      className="sidebar-edge"
+      role="separator"
+      tabIndex={0}
+      aria-orientation="vertical"
+      aria-label={t('调整侧栏宽度')}
+      aria-valuemin={SIDEBAR_MIN}
+      aria-valuemax={SIDEBAR_MAX}
+      aria-valuenow={Math.round(sidebarWidth)}
+      onPointerDown={navigation.beginSidebarResize}
+      onKeyDown={onKeyDown}
+    />
+  );
+}
+
+/** The sidebar above the stage, for windows that have no room beside it. */
+function SidebarDrawer({
+  open,
+  onClose,
+  ...sidebar
+}: Omit<Parameters<typeof Sidebar>[0], 'foldControl'> & { open: boolean; onClose: () => void }) {
+  const t = useTranslate();
+  const panel = useRef<HTMLElement>(null);
+  const { present, phase } = usePresence(open);
+  useRestoreFocus(open, panel);
+  useFocusTrap(open, panel);
+  useSurface(open, { onEscape: onClose });
+  if (!present) return null;
+  return (
+    <div
+      className="sidebar-drawer"
+      data-motion-state={phase}
+      inert={!open}
+      onPointerDown={(event) => event.target === event.currentTarget && onClose()}
+    >
+      <aside ref={panel} className="sidebar" role="dialog" aria-modal="true" aria-label={t('项目')}>
+        <Sidebar
+          {...sidebar}
+          foldControl={<IconButton icon={PanelLeftClose} label="收起侧栏" onClick={onClose} />}
+        />
+      </aside>
+    </div>
+  );
+}

@@ -1,0 +1,41 @@
+import { useEffect, useState } from 'react';
+import { getLocalBackend } from '../backend/local-backend.ts';
+import { watchApplicationStartup } from '../boot/application-readiness.ts';
+import { translateText } from '../i18n/translate.ts';
+import { useWorkspacePersistenceHandshake } from '../persistence/use-workspace-persistence-handshake.ts';
+import { AppearanceRoot } from '../settings/appearance-root.tsx';
+import { type AppearanceStore, createAppearanceStore } from '../settings/appearance-store.ts';
+import { confirmAction } from '../ui/alerts.ts';
+import { showToast } from '../ui/toasts.ts';
+import { createActionRunner } from './action-runner.ts';
+import { AppShell } from './app-shell.tsx';
+import { shellErrorMessage } from './shell-error-message.ts';
+import { createSidebarOperations } from './sidebar-operations.ts';
+import { createWorkspace } from './workspace.ts';
+
+/** The root of a window's page. */
+export function App() {
+  const [{ appearance, workspace, operations }] = useState(createApplication);
+  useWorkspacePersistenceHandshake();
+  useEffect(() => workspace.start(), [workspace]);
+  useEffect(watchApplicationStartup, []);
+  return (
+    <AppearanceRoot store={appearance}>
+      <AppShell workspace={workspace} operations={operations} appearance={appearance} />
+    </AppearanceRoot>
+  );
+}
+
+function createApplication() {
+  const appearance: AppearanceStore = createAppearanceStore(window);
+  const text = (chinese: string) => translateText(appearance.current().language, chinese);
+  const workspace = createWorkspace({
+    page: window,
+    backend: getLocalBackend,
+    text,
+    notifyError: (error) => void showToast(shellErrorMessage(error), { tone: 'error' }),
+    confirmLeavingEditor: () =>
+      confirmAction({ title: '切换项目', text: '当前插件编辑器有未保存更改，仍要切换项目吗？' }),
+  });
+  return { appearance, workspace, operations: createSidebarOperations(workspace, createActionRunner(text)) };
+}

@@ -1,0 +1,33 @@
+// What the user is told when an operation on a project or a canvas failed.
+import { errorText } from '../../config/contracts/human-message.ts';
+import { humanizeErrorMessage } from '../canvas/error-messages.ts';
+
+const CHANGED_MEANWHILE = '项目刚刚有新的改动，请再试一次。';
+const UNAVAILABLE = '项目服务暂不可用，请稍后重试。';
+
+const MESSAGES: ReadonlyMap<string, string> = new Map([
+  ['PROJECT_CREATE_AUTHORITY_UNAVAILABLE', UNAVAILABLE],
+  ['PROJECT_CREATE_RESULT_INVALID', '项目没有新建，请重试。'],
+  ['PROJECT_RENAME_UNAVAILABLE', UNAVAILABLE],
+  ['PROJECT_RENAME_CONFLICT', CHANGED_MEANWHILE],
+  ['PROJECT_GROUP_UNAVAILABLE', UNAVAILABLE],
+  ['PROJECT_GROUP_CONFLICT', CHANGED_MEANWHILE],
+  ['project_name_invalid', '名称不能为空，最多 120 个字符。'],
+  ['project_group_invalid', '分组名称最多 80 个字符。'],
+  ['project_not_found', '项目已不存在。'],
+  ['project_maintenance_in_progress', '项目正在整理，请稍后重试。'],
+  ['canvas_id_invalid', '项目标识过长，无法在其中新建创作页。'],
+  ['canvas_not_found', '创作页已不存在。'],
+  ['canvas_default_delete_unsupported', '项目的第一张创作页不能删除。'],
+  ['local_backend_token_missing', '请从 Fabrio 启动入口重新打开本地 Web 会话'],
+  ['Failed to fetch', UNAVAILABLE],
+]);
+
+export function shellErrorMessage(error: unknown): string {
+  const text = errorText(error);
+  const code = [...MESSAGES.keys()].find((known) => text.includes(known));
+  return code ? MESSAGES.get(code)! : humanizeErrorMessage(error);
+}
+
+/** The user said no to a question; that needs no message. */
+export const isCancelled = (error: unknown): boolean => /^PROJECT_[A-Z]+_CANCELLED$/.test(errorText(error));

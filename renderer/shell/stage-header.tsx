@@ -1,0 +1,109 @@
+import { Check, CloudOff, Plus, Save, Settings, TriangleAlert } from 'lucide-react';
+import type { ReactNode } from 'react';
+import type { CanvasPersistenceStatus } from '../canvas-store/canvas-state.ts';
+import { useTranslate } from '../i18n/language.tsx';
+import { Button } from '../ui/button.tsx';
+import { EditableTitle } from '../ui/editable-title.tsx';
+import { Icon } from '../ui/icon.tsx';
+import { MenuButton, type MenuEntry } from '../ui/menu.tsx';
+import { projectAuthorityPresentation } from './project-authority.ts';
+import { ProjectSwitcher } from './project-switcher.tsx';
+import type { SidebarOperations } from './sidebar-operations.ts';
+import './stage-header.css';
+import { useCanvasTitle } from './use-open-canvas.ts';
+import { WindowControls } from './window-controls.tsx';
+import type { Workspace } from './workspace.ts';
+
+export interface StageHeaderProps {
+  workspace: Workspace;
+  operations: SidebarOperations;
+  status: CanvasPersistenceStatus;
+  nodeCount: number;
+  navigationControl?: ReactNode;
+  onOpenSettings: () => void;
+}
+
+/** Where one is, whether the work is safe, and the commands of the whole project. */
+export function StageHeader(props: StageHeaderProps) {
+  const { workspace, operations, status, nodeCount, navigationControl, onOpenSettings } = props;
+  const { canvasTitle, renameCanvas } = useCanvasTitle(workspace);
+  const newWindow = workspace.backend()?.newWorkspaceWindow;
+  const entries: MenuEntry[] = [
+    {
+      id: 'save',
+      label: '保存当前工程',
+      icon: Save,
+      hint: 'Ctrl+S',
+      actionId: 'shell.file.save',
+      onSelect: () => void workspace.save(),
+    },
+    {
+      id: 'new',
+      label: '新建项目',
+      icon: Plus,
+      actionId: 'shell.file.new-project',
+      onSelect: () => void operations.handleCreateProject(),
+    },
+    ...(newWindow
+      ? [{ id: 'window', label: '新建窗口', hint: 'Ctrl+Shift+N', onSelect: () => void newWindow() }]
+      : []),
+    '-',
+    { id: 'settings', label: '设置', icon: Settings, hint: 'Ctrl+,', onSelect: onOpenSettings },
+  ];
+  return (
+    <header className="stage-header">
+      {navigationControl}
+      <ProjectSwitcher workspace={workspace} operations={operations} />
+      <span className="stage-header-slash" aria-hidden="true">
+        /
+      </span>
+      <EditableTitle
+        className="stage-header-canvas"
+        title={canvasTitle}
+        editLabel="创作页名称"
+        renameLabel="重命名创作页"
+        actionId="shell.canvas-title"
+        onTitleChange={renameCanvas}
+      />
+      <StorageStatus status={status} nodeCount={nodeCount} onSave={() => void workspace.save()} />
+      <span className="stage-header-space" />
+      <MenuButton label="文件" look="quiet" size="s" align="end" entries={entries} actionId="shell.file" />
+      {isFrameless() && <WindowControls />}
+    </header>
+  );
+}
+
+/** One word while all is well; where it is not, also the way to try again. */
+function StorageStatus({
+  status,
+  nodeCount,
+  onSave,
+}: Pick<StageHeaderProps, 'status' | 'nodeCount'> & { onSave: () => void }) {
+  const t = useTranslate();
+  const { titleStatus } = projectAuthorityPresentation(status, nodeCount);
+  if (status === 'ready' || status === 'booting') {
+    return (
+      <span className="storage-status" data-storage={status}>
+        {status === 'ready' && <Icon icon={Check} size="menu" />}
+        {t(titleStatus)}
+      </span>
+    );
+  }
+  const isOffline = status === 'unavailable';
+  return (
+    <Button
+      size="s"
+      look="quiet"
+      className="storage-status"
+      icon={isOffline ? CloudOff : TriangleAlert}
+      data-storage={status}
+      data-hover-label={t(isOffline ? '重新连接' : '再次保存')}
+      onClick={onSave}
+    >
+      {t(titleStatus)}
+    </Button>
+  );
+}
+
+/** A window that has a frame brings its own buttons. */
+const isFrameless = (): boolean => window.outerHeight === window.innerHeight;

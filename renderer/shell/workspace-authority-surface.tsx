@@ -1,0 +1,44 @@
+import type { ReactNode } from 'react';
+import type { CanvasPersistenceStatus } from '../canvas-store/canvas-state.ts';
+import { useTranslate } from '../i18n/language.tsx';
+import { Spinner } from '../ui/spinner.tsx';
+import { projectAuthorityPresentation } from './project-authority.ts';
+import './workspace-authority-surface.css';
+
+export interface WorkspaceAuthoritySurfaceProps {
+  status: CanvasPersistenceStatus;
+  saveFailure?: string;
+  nodeCount: number;
+  children: ReactNode;
+}
+
+/** The canvas stage, and above it what the user must know about where the work is stored. */
+export function WorkspaceAuthoritySurface(props: WorkspaceAuthoritySurfaceProps) {
+  const { status, saveFailure, nodeCount, children } = props;
+  const t = useTranslate();
+  const { kind, message, showCanvas } = projectAuthorityPresentation(status, nodeCount);
+  const isSourcePreview = kind === 'unavailable' && nodeCount > 0;
+  const isTrouble = kind === 'conflict' || kind === 'error';
+  const text = t((isTrouble && saveFailure) || message);
+  return (
+    <div className="authority-surface" data-authority-kind={isSourcePreview ? 'source-preview' : kind}>
+      {showCanvas && children}
+      {kind === 'loading' && (
+        <p className="authority-loading context-page-loading" role="status">
+          <Spinner size="large" />
+          {text}
+        </p>
+      )}
+      {kind === 'unavailable' && !isSourcePreview && (
+        <p className="authority-notice" role="status">
+          {text}
+        </p>
+      )}
+      {isTrouble && (
+        <p className="authority-notice" data-trouble="" role="alert" title={text}>
+          {text}
+        </p>
+      )}
+    </div>
+  );
+}

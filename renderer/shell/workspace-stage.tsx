@@ -1,0 +1,52 @@
+import type { ReactNode } from 'react';
+import { CanvasView } from '../canvas/canvas-view.tsx';
+import { useCanvasStore } from '../canvas-store/use-canvas-store.ts';
+import {
+  useCanvasFocusRequests,
+  useCanvasViewportControls,
+  useProjectEventSubscription,
+  useProjectMemoryPresence,
+} from '../canvas-store/use-project-services.ts';
+import { CanvasSaveToast } from './canvas-save-toast.tsx';
+import type { SidebarOperations } from './sidebar-operations.ts';
+import { StageHeader } from './stage-header.tsx';
+import { useOpenCanvas } from './use-open-canvas.ts';
+import type { Workspace } from './workspace.ts';
+import { WorkspaceAuthoritySurface } from './workspace-authority-surface.tsx';
+import './workspace-stage.css';
+
+export interface WorkspaceStageProps {
+  workspace: Workspace;
+  operations: SidebarOperations;
+  /** Stands at the start of the header where no sidebar is beside the stage. */
+  navigationControl?: ReactNode;
+  onOpenSettings: () => void;
+}
+
+/** The open canvas, under its name and the state it is stored in. */
+export function WorkspaceStage(props: WorkspaceStageProps) {
+  const { workspace, operations, navigationControl, onOpenSettings } = props;
+  const { canvas, projectId, canvasId } = useOpenCanvas(workspace);
+  const status = useCanvasStore(canvas, (state) => state.status);
+  const saveFailure = useCanvasStore(canvas, (state) => state.failure?.message);
+  const nodeCount = useCanvasStore(canvas, ({ document }) => document.nodes.length);
+  const focusNodes = useCanvasFocusRequests(canvas, useCanvasViewportControls(canvas));
+  useProjectEventSubscription(canvas, focusNodes);
+  useProjectMemoryPresence(projectId, true);
+  return (
+    <main className="workspace-stage">
+      <StageHeader
+        workspace={workspace}
+        operations={operations}
+        status={status}
+        nodeCount={nodeCount}
+        navigationControl={navigationControl}
+        onOpenSettings={onOpenSettings}
+      />
+      <WorkspaceAuthoritySurface status={status} saveFailure={saveFailure} nodeCount={nodeCount}>
+        <CanvasView key={projectId} editing={canvas} />
+      </WorkspaceAuthoritySurface>
+      <CanvasSaveToast projectId={projectId} canvasId={canvasId} />
+    </main>
+  );
+}

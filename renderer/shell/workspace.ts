@@ -1,0 +1,221 @@
+// What one window works with: the active project, its open canvas, and the lists around them. Built once; the views
+// only read it and call it.
+import { createStore, type StoreApi } from 'zustand/vanilla';
+import { DEFAULT_PROJECT_ID, PROJECT_ID } from '../../config/contracts/identifiers.ts';
+import type { LocalBackend } from '../../config/contracts/local-backend-api.ts';
+import { type CanvasStore, createCanvasStore } from '../canvas-store/canvas-store.ts';
+import { createDefaultCanvasDocument } from '../canvas-store/default-canvas-document.ts';
+import { announceSaveFailure, SAVE_RECEIPT_EVENT } from '../canvas-store/save-notices.ts';
+import { type CanvasDirectory, createCanvasDirectory, requestCanvasOpen } from './canvas-directory.ts';
+import { createCanvasOpenRequests } from './canvas-open-requests.ts';
+import { createProjectCatalog, type ProjectCatalog } from './project-catalog.ts';
+import { type ActiveProject, createActiveProject, readWorkspaceQuery } from './project-switch.ts';
+
+export interface WorkspaceHost {
+  page: Window;
+  backend(): LocalBackend | undefined;
+  text(chinese: string): string;
+  notifyError(error: unknown): void;
+  confirmLeavingEditor(): Promise<boolean>;
+}
+
+export interface Workspace {
+  backend(): LocalBackend | undefined;
+  readonly active: ActiveProject;
+  readonly catalog: ProjectCatalog;
+  readonly directory: CanvasDirectory;
+  /** The canvas store of the active project. */
+  readonly open: StoreApi<{ canvas: CanvasStore }>;
+  selectProject(projectId: string): void;
+  openCanvas(projectId: string, canvasId: string): Promise<void>;
+  /** Saves the open canvas, or connects it again, and tells the user how that went. */
+  save(): Promise<void>;
+  /** Follows everything until the answer is called. */
+  start(): () => void;
+}
+
+const ACTIVE_PROJECT_KEY = 'quillion:active-project';
+const RECONNECT_MS = 3000;
+
+export function createWorkspace(host: WorkspaceHost): Workspace {
+  const { page, backend, notifyError } = host;
+  const active = createActiveProject(firstProject(page), notifyError);
+  const activeId = () => active.state.getState().activeProjectId;
+  const createCanvas = (projectId: string) =>
+    createCanvasStore({
+      projectId,
+      backend: withDefaultProject(backend(), () => host.text('我的项目')),
+      isActive: () => activeId() === projectId,
+    });
+  const open = createStore<{ canvas: CanvasStore }>(() => ({ canvas: createCanvas(activeId()) }));
+  const canvas = () => open.getState().canvas;
+  const status = () => canvas().getState().status;
+  const flushPendingChanges = () => canvas().flushPendingChanges();
+
+  const catalog = createProjectCatalog({
+    backend,
+    active,
+    authorityStatus: status,
+    projectRevision: () => canvas().getState().projectRevision,
+    flushPendingChanges,
+    confirmLeavingEditor: host.confirmLeavingEditor,
+    untitled: () => host.text('未命名项目'),
+  });
+  const directory = createCanvasDirectory({ backend });
+
+  /** Connects an empty canvas by itself; one that holds something waits for the user. */
+  function reconnect(): void {
+    if (status() === 'unavailable' && canvas().getDocument().nodes.length === 0) connect();
+  }
+  const connect = () =>
+    void canvas()
+      .open(canvas().getState().epoch > 1 ? canvas().canvasId : undefined)
+      .catch(() => {});
+
+  async function save(): Promise<void> {
+    const saved = canvas();
+    const { projectId, canvasId } = saved;
+    if (status() === 'booting') return;
+    try {
+      if (status() === 'unavailable') await saved.open();
+      else await saved.flushPendingChanges();
+      page.dispatchEvent(new CustomEvent(SAVE_RECEIPT_EVENT, { detail: { projectId, canvasId } }));
+    } catch (error) {
+      announceSaveFailure({ projectId, canvasId, message: (error as Error).message });
+    }
+  }
+
+  function start(): () => void {
+    const requests = createCanvasOpenRequests({
+      backend,
+      activeProjectId: activeId,
+      setActiveProjectId: active.setActiveProjectId,
+      projects: () => catalog.state.getState().projects,
+      isProjectReady: () => status() === 'ready',
+      loadDocument: (...opened) => canvas().loadDocument(...opened),
+      flushPendingChanges,
+      notifyError,
+    });
+    let unfollow = () => {};
+    const followCanvas = () => {
+      unfollow();
+      const onStatus = onChange(status, () => {
+        void catalog.load();
+        if (status() !== 'booting') requests.resume();
+      });
+      const unsubscribe = canvas().subscribe(onStatus);
+      const news = backend()?.onProjectChanged?.(({ kind, projectId }) => {
+        if (kind === 'canvas-directory') void directory.request(projectId, true).catch(() => {});
+        if (kind === 'project.metadata') catalog.reloadProjectCatalog();
+      }, activeId());
+      unfollow = () => {
+        unsubscribe();
+        news?.();
+      };
+    };
+    const releases = [
+      active.state.subscribe(
+        onChange(activeId, () => {
+          canvas().dispose();
+          remember(page, activeId());
+          open.setState({ canvas: createCanvas(activeId()) });
+          followCanvas();
+          connect();
+          void catalog.load();
+        }),
+      ),
+      catalog.state.subscribe(
+        onChange(
+          () => catalog.state.getState().reloads,
+          () => void catalog.load(),
+        ),
+      ),
+    ];
+    const timer = setInterval(reconnect, RECONNECT_MS);
+    remember(page, activeId());
+    followCanvas();
+    connect();
+    void catalog.load();
+    return () => {
+      clearInterval(timer);
+      for (const release of releases) release();
+      unfollow();
+      requests.dispose();
+      canvas().dispose();
+    };
+  }
+
+  return Object.freeze<Workspace>({
+    backend,
+    active,
+    catalog,
+    directory,
+    open,
+    selectProject(projectId) {
+      const { projects } = catalog.state.getState();
+      active.selectProject(projectId, projects, catalog.confirmProjectTransition, flushPendingChanges);
+    },
+    async openCanvas(projectId, canvasId) {
+      if (projectId === activeId() || (await catalog.confirmProjectTransition())) {
+        requestCanvasOpen(projectId, canvasId);
+      }
+    },
+    save,
+    start,
+  });
+}
+
+/** The default project comes into being when it is first opened. */
+function withDefaultProject(
+  backend: LocalBackend | undefined,
+  title: () => string,
+): LocalBackend | undefined {
+  const open = backend?.projectOpen;
+  const bootstrap = backend?.projectBootstrap;
+  if (!open || !bootstrap) return backend;
+  return {
+    ...backend,
+    projectOpen: (payload) =>
+      open(payload).catch(async (error: Error) => {
+        const { projectId } = payload;
+        if (projectId !== DEFAULT_PROJECT_ID || !error.message.includes('project_not_found')) throw error;
+        await bootstrap({ projectId, initialDocument: createDefaultCanvasDocument(title()) });
+        return open(payload);
+      }),
+  };
+}
+
+/** The project that the address names, else the one that was open last. */
+function firstProject(page: Window): string {
+  const { projectId, workspaceRequested } = readWorkspaceQuery(page.location.search);
+  if (projectId || workspaceRequested) return projectId;
+  try {
+    const last = page.localStorage.getItem(ACTIVE_PROJECT_KEY) ?? '';
+    return PROJECT_ID.test(last) ? last : '';
+  } catch {
+    return '';
+  }
+}
+
+/** For the next start, and in the address, so that a reloaded window stays with its own project. */
+function remember(page: Window, projectId: string): void {
+  try {
+    page.localStorage.setItem(ACTIVE_PROJECT_KEY, projectId);
+  } catch {
+    // The next start then opens the default project.
+  }
+  const address = new URL(page.location.href);
+  address.searchParams.set('project', projectId);
+  page.history.replaceState(page.history.state, '', address);
+}
+
+/** Calls back when what it reads is another value than before. */
+function onChange<Value>(read: () => Value, changed: () => void): () => void {
+  let last = read();
+  return () => {
+    const value = read();
+    if (Object.is(value, last)) return;
+    last = value;
+    changed();
+  };
+}
