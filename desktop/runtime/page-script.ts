@@ -30,6 +30,8 @@ export type PageMessage =
 
 /** What the host reaches in the page, under the name of `receiver`. */
 export interface PageReceiver {
+  /** A piece of the next delivery's text. */
+  part(text: string): void;
   deliver(kind: 'answer' | 'error' | 'event', key: number | string, text: string): void;
   file(id: number): File | undefined;
   /** Whether the user's own hand touched the page just now; a page can't pretend it. */
@@ -70,8 +72,10 @@ function runInPage(
   let lastId = 0;
   let lastTouch = Number.NEGATIVE_INFINITY;
 
-  const post = (message: PageMessage, payload?: unknown) =>
-    call(`${JSON.stringify(message)}\n${wire.encode(payload)}`);
+  const post = (message: PageMessage, payload?: unknown) => {
+    const pieces = wire.pieces(`${JSON.stringify(message)}\n${wire.encode(payload)}`);
+    for (const [index, piece] of pieces.entries()) call(`${index < pieces.length - 1 ? '+' : '.'}${piece}`);
+  };
   const ask = (message: (id: number) => PageMessage, payload?: unknown) =>
     new Promise<unknown>((resolve, reject) => {
       const id = ++lastId;
@@ -93,9 +97,12 @@ function runInPage(
     addEventListener(type, stop, { capture: true, passive: false });
   }
 
+  let parts: string[] = [];
   const receiver: PageReceiver = {
+    part: (text) => void parts.push(text),
     deliver(kind, key, text) {
-      const value = wire.decode(text);
+      const value = wire.decode(parts.join('') + text);
+      parts = [];
       if (kind === 'event') {
         for (const listener of [...(listeners.get(String(key)) ?? [])]) {
           try {

@@ -3,7 +3,7 @@ import type { Protocol } from 'devtools-protocol';
 import type { BrowserSession } from './browser-pipe.ts';
 import { createEvents, type Events } from './events.ts';
 import { ABORTED, loadErrorNumber } from './load-errors.ts';
-import { type PageMessage, type PageState, pageScript } from './page-script.ts';
+import { type PageMessage, type PageReceiver, type PageState, pageScript } from './page-script.ts';
 import { wireFormat } from './wire-format.ts';
 
 export interface ConsoleEntry {
@@ -80,6 +80,8 @@ export interface HostedPage extends Page {
 interface TopDocument {
   context: number;
   origin: string;
+  /** What has arrived of a message in pieces. */
+  parts: string[];
 }
 
 const UNRESPONSIVE_MS = 30_000;
@@ -122,13 +124,19 @@ export function createPage(
     if (old) await session.send('Page.removeScriptToEvaluateOnNewDocument', { identifier: old });
   }
 
-  function deliver(context: number, kind: 'answer' | 'error' | 'event', key: number | string, text: string) {
-    session.send('Runtime.callFunctionOn', {
-      functionDeclaration: `function (...message) { globalThis.${receiver}.deliver(...message); }`,
-      arguments: [{ value: kind }, { value: key }, { value: text }],
+  function call(context: number, method: keyof PageReceiver, ...args: unknown[]) {
+    return session.send('Runtime.callFunctionOn', {
+      functionDeclaration: `function (...args) { return globalThis.${receiver}.${method}(...args); }`,
+      arguments: args.map((value) => ({ value })),
       executionContextId: context,
       silent: true,
     });
+  }
+
+  function deliver(context: number, kind: 'answer' | 'error' | 'event', key: number | string, text: string) {
+    const pieces = wire.pieces(text);
+    for (const piece of pieces.slice(0, -1)) call(context, 'part', piece);
+    call(context, 'deliver', kind, key, pieces.at(-1));
   }
 
   async function answer(context: number, id: number, work: Promise<unknown>): Promise<void> {
@@ -140,11 +148,7 @@ export function createPage(
   }
 
   async function filePath(context: number, id: number): Promise<string> {
-    const { result } = await session.send('Runtime.callFunctionOn', {
-      functionDeclaration: `function (id) { return globalThis.${receiver}.file(id); }`,
-      arguments: [{ value: id }],
-      executionContextId: context,
-    });
+    const { result } = await call(context, 'file', id);
     if (!result.objectId) return '';
     return (await session.send('DOM.getFileInfo', { objectId: result.objectId })).path;
   }
@@ -162,14 +166,18 @@ export function createPage(
   }
 
   // Any frame may find the binding; only the top frame of a page that the host loaded is heard.
-  session.on('Runtime.bindingCalled', (call) => {
-    if (call.name === binding && call.executionContextId === top?.context) {
-      receive(call.executionContextId, call.payload);
-    }
+  session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
+    if (name !== binding || executionContextId !== top?.context) return;
+    top.parts.push(payload.slice(1));
+    if (payload.startsWith('+')) return;
+    const text = top.parts.join('');
+    top.parts = [];
+    receive(executionContextId, text);
   });
   session.on('Runtime.executionContextCreated', ({ context }) => {
     const about = context.auxData as { isDefault?: boolean; frameId?: string } | undefined;
-    if (about?.isDefault && about.frameId === frame) top = { context: context.id, origin: context.origin };
+    if (about?.isDefault && about.frameId === frame)
+      top = { context: context.id, origin: context.origin, parts: [] };
   });
   session.on('Runtime.executionContextsCleared', () => {
     top = null;
@@ -348,11 +356,7 @@ export function createPage(
     touched: quiet(async () => {
       const context = trusted();
       if (context === null) return false;
-      const { result } = await session.send('Runtime.callFunctionOn', {
-        functionDeclaration: `function () { return globalThis.${receiver}.touched(); }`,
-        executionContextId: context,
-        returnByValue: true,
-      });
+      const { result } = await call(context, 'touched');
       return result.value === true;
     }),
     capture: quiet(async () => {
@@ -365,12 +369,7 @@ export function createPage(
       };
     }),
     shade: quiet(async (on: boolean) => {
-      if (!top) return;
-      await session.send('Runtime.callFunctionOn', {
-        functionDeclaration: `function (on) { globalThis.${receiver}.shade(on); }`,
-        arguments: [{ value: on }],
-        executionContextId: top.context,
-      });
+      if (top) await call(top.context, 'shade', on);
     }),
     get backgroundThrottling() {
       return backgroundThrottling;

@@ -22,3 +22,11 @@ test('a forged message changes nothing outside itself', () => {
   assert.throws(() => decode(forged));
   assert.equal('polluted' in {}, false);
 });
+
+test('a long text travels in pieces that break no character', () => {
+  const text = `a${'😀'.repeat(200_000)}`;
+  const pieces = wireFormat().pieces(text);
+  assert.ok(pieces.length > 2 && pieces.every((piece) => piece.isWellFormed()));
+  assert.equal(pieces.join(''), text);
+  assert.deepEqual(wireFormat().pieces(''), ['']);
+});

@@ -3,6 +3,8 @@
 export interface WireFormat {
   encode(value: unknown): string;
   decode(text: string): unknown;
+  /** The browser takes many small messages several times faster than a large one. */
+  pieces(text: string): string[];
 }
 
 /**
@@ -67,6 +69,19 @@ export function wireFormat(): WireFormat {
         place[last] = bytes === undefined ? undefined : Uint8Array.fromBase64(bytes);
       }
       return root[0];
+    },
+    pieces(text) {
+      const size = 1 << 17;
+      const pieces: string[] = [];
+      for (let start = 0; start < text.length || !start; ) {
+        let end = Math.min(text.length, start + size);
+        // Half a character would not arrive.
+        if (end < text.length && /[\uD800-\uDBFF]/.test(text.charAt(end - 1))) end--;
+        pieces.push(text.slice(start, end));
+        if (end === text.length) break;
+        start = end;
+      }
+      return pieces;
     },
   };
 }
