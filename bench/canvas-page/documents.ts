@@ -55,3 +55,16 @@ export const emptyDocument = (): CanvasDocument => ({
   canvasMode: 'freeform',
   canonicalCanvasId: 'canvas',
 });
+
+/** Image nodes in a row; each shows an asset of its own. */
+export const pictureDocument = (count: number): CanvasDocument => ({
+  ...emptyDocument(),
+  nodes: Array.from({ length: count }, (_, index) => ({
+    id: `picture-${index}`,
+    type: 'image',
+    position: { x: index * 430, y: 0 },
+    size: { width: 350, height: 350 },
+    sizeMode: 'manual',
+    data: { title: `图像 ${index + 1}`, status: 'ready', assetId: `asset:${index}`, slots: [] },
+  })),
+});

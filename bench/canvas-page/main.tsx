@@ -1,13 +1,15 @@
 // The canvas view on a document in memory, for tests and benchmarks. The address says what it shows:
-// ?nodes=150&groups=4&locked&offline&direct&far&backend=webgl2
+// ?nodes=150&groups=4 or ?pictures=4, with&locked&offline&direct&far&backend=webgl2
 import { createRoot } from 'react-dom/client';
+import type { LocalBackend } from '../../config/contracts/local-backend-api.ts';
 import { CanvasView } from '../../renderer/canvas/canvas-view.tsx';
 import type { RasterBackend } from '../../renderer/canvas/gpu/gpu-backend.ts';
 import { setCanvasViewport } from '../../renderer/canvas/viewport-registry.ts';
 import { AppearanceRoot } from '../../renderer/settings/appearance-root.tsx';
 import { createAppearanceStore } from '../../renderer/settings/appearance-store.ts';
-import { emptyDocument, gridDocument } from './documents.ts';
+import { emptyDocument, gridDocument, pictureDocument } from './documents.ts';
 import { createMemoryEditing, type MemoryEditing } from './memory-editing.ts';
+import { createMemoryPictures } from './memory-pictures.ts';
 import { createMemoryTextDocuments } from './memory-text-documents.ts';
 
 declare global {
@@ -19,11 +21,22 @@ declare global {
 
 const wanted = new URLSearchParams(location.search);
 const count = Number(wanted.get('nodes') ?? 0);
-const document_ = count > 0 ? gridDocument(count, Number(wanted.get('groups') ?? 0)) : emptyDocument();
+const pictures = Number(wanted.get('pictures') ?? 0);
+const document_ =
+  pictures > 0
+    ? pictureDocument(pictures)
+    : count > 0
+      ? gridDocument(count, Number(wanted.get('groups') ?? 0))
+      : emptyDocument();
 const editing = createMemoryEditing({ ...document_, canvasLocked: wanted.has('locked') });
 window.editing = wanted.has('direct') ? { ...editing, setViewport: undefined } : editing;
 window.showView = (x, y, zoom) => void setCanvasViewport('bench', { x, y, zoom });
-if (!wanted.has('offline')) Object.assign(window, { localBackend: createMemoryTextDocuments() });
+if (!wanted.has('offline')) {
+  window.localBackend = {
+    ...createMemoryTextDocuments(),
+    ...createMemoryPictures(),
+  } as unknown as LocalBackend;
+}
 createRoot(document.getElementById('root')!).render(
   <AppearanceRoot store={createAppearanceStore(window)}>
     <CanvasView

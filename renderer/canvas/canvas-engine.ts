@@ -93,6 +93,7 @@ export function createCanvasEngine(elements: SurfaceElements, first: EnginePrope
   });
   const state = createSurfaceStore(camera.live.zoom);
   const raster = createRasterScene({
+    projectId: first.projectId,
     elements,
     camera,
     state,

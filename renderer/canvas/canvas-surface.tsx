@@ -3,9 +3,12 @@ import type { CanvasMode, Point } from '../../config/contracts/canvas-document.t
 import { useTranslate } from '../i18n/language.tsx';
 import { type CanvasEngine, createCanvasEngine, type EngineProperties } from './canvas-engine.ts';
 import { isOrdinaryCardType } from './card-entries.ts';
+import { isCompact } from './card-size-on-screen.ts';
 import { CanvasGestureOverlay, EdgeDisconnectButton } from './gesture-overlay.tsx';
 import { NativeNodeCard } from './native-node-card.tsx';
 import { canvasModeOf } from './node-geometry.ts';
+import { NodePortButton } from './node-port-button.tsx';
+import { OverviewZoomContext } from './overview-zoom-context.ts';
 import type { RenderCard } from './render-card.ts';
 import { CanvasSurfaceContext, useSurfaceScope, useSurfaceState } from './surface-context.ts';
 import './canvas.css';
@@ -97,6 +100,7 @@ export function CanvasSurface(props: CanvasSurfaceProps) {
           {engine && !props.locked && connectionsShown && (
             <SelectedEdge engine={engine} onDeleteEdge={props.onDeleteEdge} />
           )}
+          {engine && !props.locked && <SmallCardPort engine={engine} props={props} />}
         </div>
         {engine && <GestureLayer engine={engine} />}
       </div>
@@ -122,7 +126,9 @@ function LiveCards({
   const newest = useRef(props);
   newest.current = props;
   const { byId } = engine.sceneOf(props.doc);
-  return [...new Set([...shown, ...retained])].map((id) => {
+  const zoom = useSurfaceState(engine, (state) => state.zoom);
+  const overviewZoom = useSurfaceState(engine, (state) => state.overviewZoom);
+  const cards = [...new Set([...shown, ...retained])].map((id) => {
     const card = byId.get(id);
     return (
       card && (
@@ -133,15 +139,31 @@ function LiveCards({
           renderCard={renderCard}
           canvasMode={canvasMode}
           retained={!shown.has(id)}
+          compact={isCompact(card, zoom)}
           selected={selected.has(id)}
           locked={locked}
-          canConnect={!locked && isOrdinaryCardType(card.node.type)}
+          canConnect={!locked && !isCompact(card, zoom) && isOrdinaryCardType(card.node.type)}
           onSelect={select.current}
           onKeyboardLink={onKeyboardLink}
         />
       )
     );
   });
+  return <OverviewZoomContext value={overviewZoom}>{cards}</OverviewZoomContext>;
+}
+
+/** The port of a card that is too small to carry one: drawn neighbours would cover it. */
+function SmallCardPort({ engine, props }: { engine: CanvasEngine; props: CanvasSurfaceProps }) {
+  const zoom = useSurfaceState(engine, (state) => state.zoom);
+  const [only, ...others] = props.selectedNodeIds;
+  const card = others.length === 0 ? engine.sceneOf(props.doc).byId.get(only ?? '') : undefined;
+  if (!card || !isCompact(card, zoom) || !isOrdinaryCardType(card.node.type)) return null;
+  const { left, top, width, height } = card;
+  return (
+    <div className="native-canvas-small-port" style={{ left, top, width, height }}>
+      <NodePortButton nodeId={card.node.id} zoom={zoom} onKeyboardLink={props.onKeyboardLink} />
+    </div>
+  );
 }
 
 function GestureLayer({ engine }: { engine: CanvasEngine }) {

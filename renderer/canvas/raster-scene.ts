@@ -1,7 +1,11 @@
 // The frame loop: at most once for each displayed frame it paints the edges and the cards that are not mounted, and
 // decides which cards are.
+import type { CanvasViewport } from '../../config/contracts/canvas-document.ts';
+import { KIND_BY_TYPE } from '../../config/contracts/media-references.ts';
+import { thumbnailsOf } from '../media/thumbnails/page-thumbnails.ts';
 import type { CanvasCamera } from './canvas-camera.ts';
 import { createCardRetention } from './card-retention.ts';
+import { isSpeck } from './card-size-on-screen.ts';
 import { CARD_COLOURS, cardTheme } from './card-theme.ts';
 import { createCardWindow, limitCardMounts } from './card-window.ts';
 import { createCardsLayer } from './cards-layer.ts';
@@ -11,6 +15,9 @@ import type { EdgeStyle } from './edge-painter-2d.ts';
 import { createEdgeRasterPainter } from './edge-raster-painter.ts';
 import { observeElementStyle, type StyleSnapshot } from './element-style.ts';
 import type { RasterBackend } from './gpu/gpu-backend.ts';
+import { createNodeThumbnails } from './node-thumbnails.ts';
+import { nextOverviewZoom } from './overview-ratio.ts';
+import { RASTER_MARGIN, type SurfaceFrame, visibleRect } from './raster-extent.ts';
 import type { CanvasScene } from './scene.ts';
 import type { SurfaceStore } from './surface-state.ts';
 
@@ -27,6 +34,7 @@ export interface RasterElements {
 }
 
 export interface RasterSceneOptions {
+  projectId: string;
   elements: RasterElements;
   camera: CanvasCamera;
   state: SurfaceStore;
@@ -52,6 +60,7 @@ const MOUNTS = { moving: 2, settled: 8 };
 /** Selected cards are mounted at any zoom, for their toolbars. */
 const MAX_SELECTED_MOUNTS = 12;
 const RELEASE_MS = 5000;
+const MEDIA_TYPES: ReadonlySet<string> = new Set([...KIND_BY_TYPE.keys(), 'file']);
 
 export function createRasterScene(options: RasterSceneOptions): RasterScene {
   const { elements, camera, state, scene, drag, selected } = options;
@@ -62,11 +71,17 @@ export function createRasterScene(options: RasterSceneOptions): RasterScene {
   const cards = createCardsLayer({
     canvas: elements.cardsCanvas,
     dragCanvas: elements.movingCardsCanvas,
-    pictureOf: () => NO_PICTURE,
+    pictureOf: (nodeId) => thumbnails.read(nodeId),
     owner: () => request(),
     backend,
   });
+  const thumbnails = createNodeThumbnails(thumbnailsOf(host.ownerDocument), options.projectId, () => {
+    pictures += 1;
+    request();
+  });
   const cardWindow = createCardWindow();
+  let pictures = 0;
+  let seen: { current: CanvasScene; viewport: CanvasViewport; shown: ReadonlySet<string> } | null = null;
   const retention = createCardRetention();
   let pending = 0;
   let expiry: ReturnType<typeof setTimeout> | undefined;
@@ -122,12 +137,35 @@ export function createRasterScene(options: RasterSceneOptions): RasterScene {
       details: state.getState().window.shown,
       selected: selected(),
       dragged: frame?.ids ?? null,
-      pictures: 0,
+      pictures,
     };
     const isPainting = cards.paint(surface, cardsState, settled);
     cards.moveDragged(surface, cardsState, frame?.ids ? frame.offset : null);
     if (isMounting || isPainting) request();
-    if (settled && state.getState().zoom !== viewport.zoom) state.setState({ zoom: viewport.zoom });
+    if (settled && !frame) showMedia(current, viewport, surface);
+    reportZoom(viewport.zoom, settled);
+  }
+
+  function reportZoom(zoom: number, settled: boolean): void {
+    const before = state.getState();
+    const overviewZoom = nextOverviewZoom(zoom, !settled, before.overviewZoom) ?? zoom;
+    const settledZoom = settled ? zoom : before.zoom;
+    if (settledZoom !== before.zoom || overviewZoom !== before.overviewZoom) {
+      state.setState({ zoom: settledZoom, overviewZoom });
+    }
+  }
+
+  /** The drawn cards get the pictures of their media once the view rests. */
+  function showMedia(current: CanvasScene, viewport: CanvasViewport, surface: SurfaceFrame): void {
+    const { shown } = state.getState().window;
+    const view = { current, viewport, shown };
+    if (seen?.current === current && seen.viewport === viewport && seen.shown === shown) return;
+    seen = view;
+    const near = current.query(visibleRect(surface, viewport, RASTER_MARGIN));
+    thumbnails.update(
+      near.filter((card) => MEDIA_TYPES.has(card.node.type) && !isSpeck(card, viewport.zoom)),
+      shown,
+    );
   }
 
   /** Answers whether more cards are to come. */
@@ -178,11 +216,10 @@ export function createRasterScene(options: RasterSceneOptions): RasterScene {
       paintEdges.dispose();
       paintMovingEdges.dispose();
       cards.dispose();
+      thumbnails.dispose();
     },
   });
 }
-
-const NO_PICTURE = { image: null, missing: false };
 
 function readThemes(snapshot: StyleSnapshot): { edges: EdgeStyle; cards: ReturnType<typeof cardTheme> } {
   const { colors } = snapshot;

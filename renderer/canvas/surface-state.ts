@@ -13,6 +13,8 @@ export interface SurfaceState {
   window: CardWindow;
   /** The zoom once the view rests. */
   zoom: number;
+  /** The zoom that previews are drawn for. */
+  overviewZoom: number;
   selectedEdge: string | null;
   /** The node whose content is being written. */
   editing: string | null;
@@ -28,6 +30,7 @@ export function createSurfaceStore(zoom: number): SurfaceStore {
   return createStore<SurfaceState>(() => ({
     window: { shown: new Set(), retained: new Set() },
     zoom,
+    overviewZoom: zoom,
     selectedEdge: null,
     editing: null,
     marquee: null,

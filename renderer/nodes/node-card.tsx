@@ -2,6 +2,8 @@ import { useCallback, useContext, useMemo, useRef, useSyncExternalStore } from '
 import type { CanvasNode } from '../../config/contracts/canvas-document.ts';
 import { CanvasCardsContext } from '../canvas/canvas-cards-context.ts';
 import { useFromCanvas } from '../canvas/use-canvas-document.ts';
+import { mayHaveThumbnail, nodeThumbnailRequest } from '../media/thumbnails/thumbnail-request.ts';
+import { CanvasMediaOverview } from './canvas-media-overview.tsx';
 import { nodeCardComponentForType } from './card-components.ts';
 import type { NodeCardProps, ProjectedNode } from './card-props.ts';
 import { groupPresentation } from './group-presentation.ts';
@@ -72,6 +74,9 @@ export function NodeCard({ node, selected, compact }: NodeCardElementProps) {
     }),
     [editing, edits, cards, id, locked],
   );
+  const thumbnail =
+    compact && mayHaveThumbnail(node) ? nodeThumbnailRequest(editing.projectId, node) : undefined;
+  if (thumbnail) return <CanvasMediaOverview node={node} request={thumbnail} />;
   const Card = nodeCardComponentForType(type);
   return (
     <Card

@@ -13,6 +13,7 @@ import { useStore } from 'zustand';
 import type { Size } from '../../config/contracts/canvas-document.ts';
 import { textOf } from '../../config/contracts/json-values.ts';
 import { previewPlace } from '../canvas/card-overview.ts';
+import { NodeOverview } from '../canvas/node-overview.tsx';
 import { useTranslate } from '../i18n/language.tsx';
 import { registerPersistenceParticipant } from '../persistence/persistence-registry.ts';
 import { getTextNodeDocuments } from '../shell/text-node-documents.ts';
@@ -84,6 +85,10 @@ export function TextNodeCard(props: NodeCardProps) {
     <>
       {isEditing && !readOnly ? (
         <TextDraft style={place} draft={draft} onWrite={editor.write} onFinish={finish} label={title} />
+      ) : props.compactPreview ? (
+        <div className="text-card-picture" style={place}>
+          <NodeOverview node={node} />
+        </div>
       ) : (
         <TextPreview
           style={place}

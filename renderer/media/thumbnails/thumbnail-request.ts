@@ -1,0 +1,31 @@
+// Which small picture stands for a node.
+import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
+import { objectOf } from '../../../config/contracts/json-values.ts';
+import { nodeMediaReference } from '../connected-media-inputs.ts';
+import type { AssetRequest } from '../project-asset-urls.ts';
+
+export type ThumbnailKind = 'image' | 'video' | 'audio';
+
+export interface ThumbnailRequest {
+  /** Another one whenever the picture would be another. */
+  key: string;
+  type: ThumbnailKind;
+  media: AssetRequest;
+}
+
+export type ThumbnailResult = { url: string; missing?: undefined } | { url?: undefined; missing: true };
+
+export function nodeThumbnailRequest(projectId: string, node: CanvasNode): ThumbnailRequest | undefined {
+  const reference = nodeMediaReference(node);
+  if (!reference || reference.kind === 'asset') return undefined;
+  const { contentVersion } = objectOf(node.data) as { contentVersion?: string | number };
+  const { assetId, kind: type } = reference;
+  const media = { projectId, assetId, contentVersion };
+  return { key: [projectId, type, assetId, contentVersion ?? ''].join(' '), type, media };
+}
+
+/** Media that are known to be gone have no picture to wait for. */
+export function mayHaveThumbnail(node: CanvasNode): boolean {
+  const data = objectOf(node.data);
+  return data.available !== false && !data.assetMissing && data.status !== 'missing';
+}
