@@ -81,6 +81,8 @@ test('a page calls the host, its frames and other pages do not', async () => {
 test('a page paints before it is shown, and does not leave what it shows', async () => {
   const { page } = window;
   assert.equal(window.visible, false);
+  const permission = `navigator.permissions.query({ name: 'clipboard-read' }).then(({ state }) => state)`;
+  assert.equal(await page.evaluate(permission), 'granted');
   const { width, height } = await page.capture();
   assert.deepEqual([width, height], [1000, 700]);
   await window.show();

@@ -1,5 +1,6 @@
 // All windows of the application, over the one browser that shows them; it is started with the first.
 
+import type { Protocol } from 'devtools-protocol';
 import { type AppWindow, createWindowFrame, type Placement, type Rect } from './app-window.ts';
 import { BLANK_PAGE, type Browser, type BrowserEnd } from './browser.ts';
 import { createEvents, type Events } from './events.ts';
@@ -64,6 +65,13 @@ interface Shown {
   end(died: boolean): void;
 }
 
+const PERMISSIONS: Protocol.Browser.PermissionType[] = [
+  'audioCapture',
+  'clipboardReadWrite',
+  'clipboardSanitizedWrite',
+  'localFonts',
+  'notifications',
+];
 const NO_MINIMUM = { width: 0, height: 0 };
 const USUAL_SCREEN: Rect = { x: 0, y: 0, width: 1920, height: 1080 };
 
@@ -91,6 +99,8 @@ export function createWindows(start: () => Promise<Browser>, ipc: IpcCalls): Win
         shown.get(targetId)?.crash({ reason: status, exitCode: errorCode }),
       );
       started.exited.then(ended);
+      // An application's own pages need not ask for what a web site would.
+      started.pipe.send('Browser.grantPermissions', { origin: 'file:///', permissions: PERMISSIONS });
       return started;
     } catch (error) {
       browser = null;
