@@ -59,8 +59,7 @@ async function type(): Promise<string> {
   return setup.activeTitle();
 }
 
-async function closeWindow(answer: string): Promise<void> {
-  setup.press('alt+F4');
+async function answerQuestion(answer: string): Promise<void> {
   await until(() => setup.activeTitle() === '退出 Fabrio', 'the question');
   await sleep(READING_MS);
   setup.press(answer);
@@ -70,14 +69,17 @@ async function closeWindow(answer: string): Promise<void> {
 test('an edit is there at the next start, after a session that ended cleanly', async () => {
   const first = await start('first');
   await type();
-  await closeWindow('Escape');
+  setup.press('alt+F4');
+  await answerQuestion('Escape');
   const title = await type();
-  await closeWindow('Return');
+  setup.press('alt+F4');
+  await answerQuestion('Return');
   assert.deepEqual(await once(first, 'exit'), [0, null]);
   const session = join(setup.folder, 'data/runtime-diagnostics/crashes/desktop-session.json');
   assert.match(readFileSync(session, 'utf8'), /"state": "clean"/);
 
   const second = await start(title);
-  await closeWindow('Return');
+  second.kill('SIGTERM');
+  await answerQuestion('Return');
   assert.deepEqual(await once(second, 'exit'), [0, null]);
 });
