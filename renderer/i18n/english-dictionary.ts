@@ -1,11 +1,23 @@
+import { CANVAS_ENGLISH } from './english/canvas.ts';
+import { FAILURES_ENGLISH } from './english/failures.ts';
+import { NODES_ENGLISH } from './english/nodes.ts';
 import { SETTINGS_ENGLISH } from './english/settings.ts';
 import { SHELL_ENGLISH } from './english/shell.ts';
 import { UI_ENGLISH } from './english/ui.ts';
+import { WORKSPACE_ENGLISH } from './english/workspace.ts';
 
 /**
  * English by the exact Chinese text. Each area of the page keeps its own file in `english/`; a text
  * without an entry is shown in Chinese.
  */
 export const ENGLISH_DICTIONARY: ReadonlyMap<string, string> = new Map(
-  [UI_ENGLISH, SETTINGS_ENGLISH, SHELL_ENGLISH].flatMap((area) => Object.entries(area)),
+  [
+    UI_ENGLISH,
+    SETTINGS_ENGLISH,
+    SHELL_ENGLISH,
+    WORKSPACE_ENGLISH,
+    CANVAS_ENGLISH,
+    NODES_ENGLISH,
+    FAILURES_ENGLISH,
+  ].flatMap((area) => Object.entries(area)),
 );

@@ -13,7 +13,7 @@ const LANGUAGES = [
 const ACCENTS = ACCENT_THEMES.map(({ id, label }) => ({ value: id, label }));
 const MOTIONS = [
   { value: 'full', label: '完整' },
-  { value: 'reduced', label: '减少' },
+  { value: 'reduced', label: '减弱' },
 ];
 
 /** Each choice takes effect at once. */

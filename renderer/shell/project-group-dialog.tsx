@@ -46,6 +46,7 @@ export function ProjectGroupDialog({ project, groups, onChoose, onClose }: Proje
       }
     >
       <form
+        className="project-group-form"
         onSubmit={(event) => {
           event.preventDefault();
           void choose(name);

@@ -22,7 +22,7 @@ export function nextCanvasName(taken: Iterable<string>): string {
 
 export function shownCanvasName(displayName: string, t: Translate): string {
   const number = /^画布(\d+)$/.exec(displayName)?.[1];
-  return number ? `${t('画布')}${t(' ')}${number}` : displayName;
+  return number ? `${t('画布')} ${number}` : displayName;
 }
 
 /** The first line of what the user wants to make. */

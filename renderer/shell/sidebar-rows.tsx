@@ -184,7 +184,7 @@ function RowToggle({ rowId, title, inPinned }: { rowId: string; title: string; i
     <button
       type="button"
       className="sidebar-row-toggle"
-      aria-label={`${t(isExpanded ? '收起' : '展开').trim()} ${title}`}
+      aria-label={`${t(isExpanded ? '收起' : '展开')}${title}`}
       aria-expanded={isExpanded}
       aria-controls={childrenId(rowId, inPinned)}
       onClick={() => sidebar.toggle(rowId)}
