@@ -58,8 +58,6 @@ export interface CanvasEngine {
   /** Keeps the line of a link on the screen while the user chooses what it leads to. */
   showLink(sourceId: string, client: Point): void;
   setPanKey(isDown: boolean): void;
-  /** Other parts of the page may ask to see nodes. Answers the end of it. */
-  followFocusRequests(): () => void;
   /** True when a drag was under way. */
   cancelGesture(): boolean;
   dispose(): void;
@@ -202,15 +200,6 @@ export function createCanvasEngine(elements: SurfaceElements, first: EnginePrope
       state.setState({ link: { from, to: { x: client.x - left, y: client.y - top } } });
     },
     setPanKey: pointer.setPanKey,
-    followFocusRequests() {
-      const onRequest = (event: Event) => {
-        const { projectId, nodeIds } = (event as CustomEvent<{ projectId: string; nodeIds: string[] }>)
-          .detail;
-        if (projectId === first.projectId) fit(nodeIds);
-      };
-      window.addEventListener(CANVAS_FOCUS_REQUEST_EVENT, onRequest);
-      return () => window.removeEventListener(CANVAS_FOCUS_REQUEST_EVENT, onRequest);
-    },
     cancelGesture: pointer.cancel,
     dispose() {
       pointer.dispose();

@@ -1,5 +1,5 @@
 import { Type } from 'lucide-react';
-import { useEffect, useMemo, useRef, useState } from 'react';
+import { useMemo, useRef, useState } from 'react';
 import { useTranslate } from '../i18n/language.tsx';
 import type { CardHostOperations } from '../nodes/card-props.ts';
 import { renderNodeCard } from '../nodes/node-card.tsx';
@@ -118,7 +118,6 @@ export function CanvasView(props: CanvasViewProps) {
     onDeleteSelection: () => edits.deleteNodes(editing.getSelection()),
     onMoveNodesBy: edits.moveNodes,
   }));
-  useEffect(() => engine?.followFocusRequests(), [engine]);
 
   return (
     <CanvasCardsContext value={cards}>
