@@ -8,7 +8,7 @@ import type {
   SizeMode,
 } from '../../config/contracts/canvas-document.ts';
 import { ungroupCanvas } from '../../config/contracts/groups.ts';
-import { switchCanvasMode, switchCanvasMode } from '../canvas-store/canvas-mode.ts';
+import { switchCanvasMode } from '../canvas-store/canvas-mode.ts';
 import { applyEdgeChanges, applyNodeChanges, moveCanvasNodes } from '../canvas-store/graph-operations.ts';
 import { mergeNodeDataPatch } from '../canvas-store/node-data-patch.ts';
 import { autoNodeSize } from './auto-node-size.ts';
