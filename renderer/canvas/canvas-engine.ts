@@ -19,11 +19,7 @@ import {
   viewportRevealing,
   zoomViewportAt,
 } from './viewport-math.ts';
-import {
-  CANVAS_FOCUS_REQUEST_EVENT,
-  CANVAS_INSETS,
-  registerCanvasViewportSource,
-} from './viewport-registry.ts';
+import { CANVAS_INSETS, registerCanvasViewportSource } from './viewport-registry.ts';
 
 export interface SurfaceElements extends RasterElements {
   grid: HTMLElement;

@@ -1,0 +1,160 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { LocalBackend } from '../../config/contracts/local-backend-api.ts';
+import { recoverNodeAssetFromFile } from './asset-recovery.ts';
+import { findBuiltinPluginManifest } from './builtin-plugins.ts';
+import { placeFloatingRect } from './floating-rect.ts';
+import { failureActions, generationFailurePresentation } from './generation-failure.ts';
+import { removeImageSlot, removeVideoSlot, selectVideoSlot, videoSlotsOf } from './media-slots.ts';
+import { listNodeCatalogEntries, registerPluginNodeTypes } from './node-catalog.ts';
+import { nodeStatusState } from './node-status.ts';
+import { dockedTools, splitPinnedTools } from './node-tools.ts';
+
+test('A failed generation is told by what can still be done about it', () => {
+  const receipt = {
+    nodeId: 'n',
+    operation: 'generate',
+    phase: 'preparation',
+    code: 'MODEL_PRODUCT_UNAVAILABLE',
+  };
+  const cases: [Record<string, unknown>, string, string][] = [
+    [{ status: 'status_unknown', generationFailure: { status: 'cancelled' } }, 'cancelled', '已取消'],
+    [
+      { generationFailure: { status: 'failed', retryGeneration: true, taskId: 't' } },
+      'failed',
+      '云端生成失败',
+    ],
+    [{ generationFailure: { status: 'submitted', taskId: 't' } }, 'recoverable', '云端任务待核对'],
+    [{ status: 'status_unknown' }, 'uncertain', '生成结果待确认'],
+    [
+      { status: 'error', generationFailure: { status: 'preparation', nodeFailure: receipt } },
+      'recoverable',
+      '任务待处理',
+    ],
+    [{ status: 'recoverable_error' }, 'recoverable', '生成暂时中断'],
+    [{ errorReason: 'concurrency_limit' }, 'concurrency', '同时生成数量已达上限'],
+    [{ errorMessage: 'SOME_CODE' }, 'failed', '生成失败'],
+  ];
+  for (const [data, variant, title] of cases) {
+    const told = generationFailurePresentation(data);
+    assert.deepEqual([told.variant, told.title], [variant, title]);
+  }
+  const memory = {
+    status: 'failed',
+    retryGeneration: false,
+    runId: 'r',
+    failure: { exceptionMessage: 'AIMDO Memory Compile Error' },
+  };
+  assert.match(generationFailurePresentation({ generationFailure: memory }).description, /显存/);
+
+  const actionsOf = (data: Record<string, unknown>) =>
+    failureActions(data, generationFailurePresentation(data));
+  const prepared = { status: 'error', generationFailure: { status: 'preparation', nodeFailure: receipt } };
+  assert.equal(actionsOf(prepared).returnToEditing, true);
+  assert.equal(actionsOf({ ...prepared, runId: 'r' }).returnToEditing, false, 'it may have been submitted');
+  const kept =
+    'MEDIA_OUTPUT_RECOVERABLE:GENERATED_MEDIA_SETTLEMENT_FAILED；生成结果已保留：/out/a.png；恢复导入该文件，不要重新生成';
+  assert.equal(actionsOf({ errorMessage: kept }).recover, '恢复成品');
+  assert.equal(actionsOf({ generationFailure: { status: 'outcome-unknown' } }).recover, '核对并恢复');
+});
+
+test('A missing file is empty only when nothing tells where it was', () => {
+  const file = (data: object) => nodeStatusState('Missing', { type: 'file', data: { ...data } });
+  assert.deepEqual(file({}), { state: 'empty', loading: false, error: false });
+  assert.equal(file({ url: 'file:///a' }).error, true);
+  assert.equal(nodeStatusState('missing', { type: 'asset', data: {} }).error, false);
+  assert.equal(nodeStatusState('Queued', { type: 'image', data: {} }).loading, true);
+});
+
+test('A lost asset comes back only when the project holds the very bytes that were chosen', async () => {
+  const file = new File(['abcd'], 'a.png');
+  const node = {
+    id: 'n',
+    type: 'image',
+    position: { x: 0, y: 0 },
+    size: { width: 1, height: 1 },
+    data: { assetMissingIds: ['p1:asset:abc'] },
+  };
+  const asked: unknown[] = [];
+  const backend = (stored: string, nodes = [node]) =>
+    ({
+      projectOpen: async () => ({ revision: 7, document: { nodes } }),
+      projectReadModels: async () => ({ assets: [] }),
+      projectReadWebFile: async () => new Blob([stored]),
+      projectRelinkAssetFromFile: async ({ assetId, expectedRevision }: Record<string, unknown>) => {
+        asked.push([assetId, expectedRevision]);
+        return { ok: true };
+      },
+    }) as unknown as LocalBackend;
+  const recover = (authority: LocalBackend) =>
+    recoverNodeAssetFromFile({ authority, projectId: 'p1', node, file, verify: async () => {} });
+  assert.equal((await recover(backend('abcd'))).assetId, 'asset:abc');
+  assert.deepEqual(asked, [['asset:abc', 7]]);
+  await assert.rejects(recover(backend('abcx')), /ASSET_RECOVERY_READ_MISMATCH/);
+  await assert.rejects(recover(backend('abcd', [])), /ASSET_RECOVERY_NODE_MISSING/);
+  await assert.rejects(recover({} as LocalBackend), /ASSET_RECOVERY_UNAVAILABLE/);
+});
+
+test('Removing a slot keeps the current one current', () => {
+  const slots = ['a', 'b', 'c'].map((id) => ({ id, status: 'ready', url: id }));
+  const currentAfter = (current: number, removed: number) =>
+    removeImageSlot(slots, current, removed)?.currentSlotIndex;
+  assert.deepEqual(
+    [currentAfter(2, 2), currentAfter(2, 0), currentAfter(0, 2), currentAfter(0, 3)],
+    [1, 1, 0, undefined],
+  );
+  assert.equal(removeImageSlot([slots[0]!], 0, 0)?.status, 'idle');
+  assert.equal(removeVideoSlot(slots, 1, 1)?.videoUrl, 'c');
+  assert.equal(selectVideoSlot([{ id: 'q', status: 'queued' }], 0)?.progress, 0);
+  assert.equal(videoSlotsOf({ videoUrl: 'v', status: 'failed' }).slots[0]?.status, 'error');
+  assert.deepEqual(videoSlotsOf({ status: 'idle' }).slots, []);
+});
+
+test('A dock fills its places; pins only order the tools', () => {
+  const tools = Array.from({ length: 10 }, (_, index) => ({ id: `t${index}` }));
+  const shown = (count: number, external = false, empty = false) => {
+    const { shown: first, overflow } = dockedTools(tools.slice(0, count), ['t1'], external, empty);
+    return [first.length, overflow.length];
+  };
+  assert.deepEqual(
+    [shown(7), shown(8), shown(3, true)],
+    [
+      [7, 0],
+      [6, 2],
+      [3, 0],
+    ],
+  );
+  assert.deepEqual(
+    [shown(9, false, true), shown(10, false, true)],
+    [
+      [9, 0],
+      [8, 2],
+    ],
+  );
+  const split = splitPinnedTools(tools.slice(0, 3), ['t2', 'gone', 't0']);
+  assert.deepEqual(
+    [split.shown.map(({ id }) => id), split.overflow.map(({ id }) => id)],
+    [['t2', 't0'], ['t1']],
+  );
+});
+
+test('Plug-ins add kinds of node, unless the kind is built in', () => {
+  registerPluginNodeTypes('paint', ['brush']);
+  registerPluginNodeTypes('plugin:clip-studio', ['cut']);
+  registerPluginNodeTypes('plugin:paint', ['brush', 'fill'], '画室');
+  registerPluginNodeTypes('plugin:paint', ['brush']);
+  const added = listNodeCatalogEntries().filter(({ id }) => /brush|fill|cut/.test(id));
+  assert.deepEqual(
+    added.map(({ label }) => label),
+    ['brush', '画室 · fill'],
+  );
+  assert.equal(findBuiltinPluginManifest('plugin:comfyui'), undefined);
+});
+
+test('A floating panel keeps clear of obstacles inside its bounds', () => {
+  const bounds = { left: 0, top: 0, width: 500, height: 400 };
+  const panel = { left: 450, top: 50, width: 100, height: 50 };
+  assert.deepEqual(placeFloatingRect(panel, bounds, []), { x: -58, y: 0 });
+  const moved = placeFloatingRect(panel, bounds, [{ left: 380, top: 40, width: 120, height: 80 }]);
+  assert.deepEqual(moved, { x: -178, y: 0 }, 'beside the obstacle, at the same height');
+});
