@@ -20,7 +20,8 @@ async function open(query: string, look = {}): Promise<Page> {
 
 async function show(page: Page, x: number, y: number, zoom: number): Promise<void> {
   await page.evaluate((...view) => window.showView(...view), x, y, zoom);
-  await drawn(page);
+  // New cards are mounted over a few frames.
+  await new Promise((resolve) => setTimeout(resolve, 250));
 }
 
 /** The last picture stands once two of them, a moment apart, are alike. */
