@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { registerEpochs } from '../repositories/generated-output-epochs.ts';
+import { readProjectCoverAssets } from '../repositories/project-list.ts';
 import { readSnapshot } from '../repositories/snapshots.ts';
 import { addCanvas, canvas, contentsOf, openTestProject, textNode } from '../repositories/test-project.ts';
 import { transact } from '../repositories/transact.ts';
@@ -72,6 +73,16 @@ test('an upsert replaces the record as it is given, and a waiting generation lea
   assert.equal(epoch?.value, '2');
   assert.throws(() => upsert({ action: 'canvas.activate' }), /^Error: project_reserved_audit_action$/);
   assert.throws(() => upsert({ assetId: ' ' }), /^Error: asset_id_invalid$/);
+});
+
+test('the first image of a project becomes its cover', (context) => {
+  const store = openTestProject(context);
+  const cover = () => readProjectCoverAssets(store.projectDirectory, 'film').map(({ assetId }) => assetId);
+  assert.deepEqual(cover(), []);
+  assetCreate(store, { assetId: 'photo', metadata: { kind: 'image' }, expectedRevision: 1 });
+  assert.deepEqual(cover(), ['photo']);
+  upsertAsset(store, { assetId: 'photo', metadata: { kind: 'file' }, expectedRevision: 2 });
+  assert.deepEqual(cover(), []);
 });
 
 test('references are counted on the addressed canvas', (context) => {

@@ -78,12 +78,9 @@ export function reusableAssetByContent(
 
 /**
  * Rows that mirror a node are never removed, only buried when their node goes. This leaves the buried ones out, so
- * that an edit costs no more in a project where thousands of nodes were deleted.
+ * that thousands of deleted nodes cost next to nothing.
  */
-const NOT_BURIED = `instr(metadata_json, '"tombstoned":true,"lifecycle":"projection"') = 0`;
-
-export const UNBURIED_ASSETS_INDEX = `
-  CREATE INDEX IF NOT EXISTS idx_assets_unburied ON assets (asset_id) WHERE ${NOT_BURIED};`;
+export const NOT_BURIED = `instr(metadata_json, '"tombstoned":true,"lifecycle":"projection"') = 0`;
 
 /** Brings the rows that mirror nodes in step with the document of the canvas being written. */
 export function syncAssetRows(db: ProjectDatabase, document: CanvasDocument, now: number): void {
@@ -92,14 +89,14 @@ export function syncAssetRows(db: ProjectDatabase, document: CanvasDocument, now
     db
       .all<AssetRow>(
         `SELECT asset_id AS id, metadata_json AS text, updated_at AS time
-         FROM assets INDEXED BY idx_assets_unburied WHERE ${NOT_BURIED}`,
+         FROM assets WHERE ${NOT_BURIED}`,
       )
       .map((row) => [row.id, row]),
   );
   // Nodes that name the same asset share its row, which shows the last of them.
   const mirrored = new Map<string, CanvasNode>();
   for (const node of document.nodes) {
-    if (!node.meta?.cloneOf) mirrored.set(nodeAssetId(node) || `node:${node.id}`, node);
+    if (!node.meta?.cloneOf) mirrored.set(mirrorId(node), node);
   }
   for (const [id, node] of mirrored) {
     const row = rows.get(id);
@@ -124,6 +121,15 @@ export function syncAssetRows(db: ProjectDatabase, document: CanvasDocument, now
       change({ assetId: id, tombstoned: true, hidden: true, deletedAt: now });
     }
   }
+}
+
+/** What of a node the rows depend on. */
+export function mirroredAsset(node: CanvasNode): unknown {
+  return !node.meta?.cloneOf && projectionOf(node, mirrorId(node), false, 0);
+}
+
+function mirrorId(node: CanvasNode): string {
+  return nodeAssetId(node) || `node:${node.id}`;
 }
 
 interface AssetRow {

@@ -1,5 +1,6 @@
 // Which images stand on a project's card.
 import { isObject, type JsonObject } from '../../config/contracts/json-values.ts';
+import { NOT_BURIED } from './asset-rows.ts';
 import type { ProjectDatabase } from './engine.ts';
 
 export const COVER_FORMAT = 'fabrio-project-cover.v1';
@@ -27,15 +28,27 @@ export type AssetScan = (
   wanted?: readonly string[],
 ) => void;
 
-/** The cover chosen from an open database. Runs with every save, so it reads no more rows than it must. */
+// Every save asks for the cover, and few change an asset.
+const covers = new WeakMap<ProjectDatabase, { changes: number; cover: CoverAssetDescriptor[] }>();
+
+/** The cover chosen from an open database. */
 export function coverAssetsFromDatabase(db: ProjectDatabase): CoverAssetDescriptor[] {
+  const changes = db.changesTo('assets');
+  const known = covers.get(db);
+  if (known?.changes === changes) return known.cover;
+  const cover = readCoverAssets(db);
+  covers.set(db, { changes, cover });
+  return cover;
+}
+
+function readCoverAssets(db: ProjectDatabase): CoverAssetDescriptor[] {
   return selectCoverAssets((visit, wanted) => {
     const rows = wanted
       ? db.all(
           `${ASSETS} WHERE asset_id IN (SELECT value FROM json_each(?)) ORDER BY rowid`,
           JSON.stringify(wanted),
         )
-      : db.all(`${ASSETS} WHERE instr(metadata_json, '"image"') ORDER BY rowid`);
+      : db.all(`${ASSETS} WHERE ${NOT_BURIED} AND instr(metadata_json, '"image"') ORDER BY rowid`);
     for (const row of rows) visit(row.asset_id, String(row.metadata_json));
   });
 }

@@ -7,6 +7,7 @@ export type Row = Record<string, unknown>;
 export class ProjectDatabase {
   readonly #db: DatabaseSync;
   readonly #statements = new Map<string, StatementSync>();
+  readonly #changes = new Map<string, number>();
   /** Where the bodies lie that rows only refer to; for code that is given nothing but the database. */
   payloadFiles: ProjectPayloadFiles | undefined;
 
@@ -43,12 +44,28 @@ export class ProjectDatabase {
 
   run(sql: string, ...values: SQLInputValue[]): { changes: number; lastInsertRowid: number } {
     const { changes, lastInsertRowid } = this.#statement(sql).run(...values);
+    if (changes) this.#countChange((table) => sql.includes(table));
     return { changes: Number(changes), lastInsertRowid: Number(lastInsertRowid) };
   }
 
   /** Runs statements that take no values and answer nothing. */
   exec(sql: string): void {
     this.#db.exec(sql);
+    this.#countChange();
+  }
+
+  /**
+   * Another number whenever the table may have changed, so that what was read of it needs no second look. Sees the
+   * changes that `run`, `exec` and a rollback make.
+   */
+  changesTo(table: string): number {
+    const count = this.#changes.get(table) ?? 0;
+    this.#changes.set(table, count);
+    return count;
+  }
+
+  #countChange(concerns = (_table: string) => true): void {
+    for (const [table, count] of this.#changes) if (concerns(table)) this.#changes.set(table, count + 1);
   }
 
   get inTransaction(): boolean {
@@ -64,7 +81,7 @@ export class ProjectDatabase {
       this.#db.exec('COMMIT');
       return answer;
     } catch (error) {
-      if (this.inTransaction) this.#db.exec('ROLLBACK');
+      if (this.inTransaction) this.exec('ROLLBACK');
       throw error;
     }
   }

@@ -14,12 +14,6 @@ export const GENERATION_NODE_TYPES: ReadonlySet<string> = new Set([
 ]);
 
 const member = (name: string) => `CASE WHEN json_valid(state_json) THEN state_json ->> '$.${name}' END`;
-const LIFECYCLE = member('lifecycle');
-const SOURCE = member('sourceNodeId');
-
-/** Every edit asks which task belongs to which node; without this it would read every generation ever made. */
-export const TASK_SOURCES_INDEX = `
-  CREATE INDEX IF NOT EXISTS idx_generation_tasks_sources ON generation_tasks (${LIFECYCLE}, ${SOURCE}, task_id);`;
 
 /** Writes the rows of the document's nodes and removes those of nodes that no canvas shows any more. */
 export function syncNodeTasks(
@@ -28,11 +22,11 @@ export function syncNodeTasks(
   nodesElsewhere: ReadonlySet<string>,
   now: number,
 ): void {
-  const tasksOf = (lifecycle: string) =>
-    db.all<{ taskId: string; nodeId: string | null }>(
-      `SELECT task_id AS taskId, ${SOURCE} AS nodeId FROM generation_tasks WHERE ${LIFECYCLE} = ?`,
-      lifecycle,
-    );
+  const tasks = db.all<{ taskId: string; lifecycle: unknown; nodeId: string | null }>(
+    `SELECT task_id AS taskId, ${member('lifecycle')} AS lifecycle, ${member('sourceNodeId')} AS nodeId
+     FROM generation_tasks`,
+  );
+  const tasksOf = (lifecycle: string) => tasks.filter((task) => task.lifecycle === lifecycle);
   const deleteTask = (taskId: string) => db.run('DELETE FROM generation_tasks WHERE task_id = ?', taskId);
   const independent = tasksOf('independent');
   const independentIds = new Set(independent.map(({ taskId }) => taskId));
@@ -58,6 +52,11 @@ export function syncNodeTasks(
       writeProjection(db, projectionOf(node, taskId), stored.get(taskId), now);
     } else if (showsGenerations ? stored.has(taskId) : projections.has(taskId)) deleteTask(taskId);
   }
+}
+
+/** What of a node the rows depend on. */
+export function mirroredTask(node: CanvasNode): unknown {
+  return GENERATION_NODE_TYPES.has(node.type) && projectionOf(node, '');
 }
 
 /** A real generation that has the id of a node's own row keeps what it says and belongs to the node. */

@@ -1,8 +1,7 @@
 // The tables of a project database. Each is created when it is missing, so an older database gains what it lacks.
 import { createAgentControllerSchema } from './agent-controller-schema.ts';
-import { createAssetBlobSchema, UNBURIED_ASSETS_INDEX } from './asset-rows.ts';
+import { createAssetBlobSchema } from './asset-rows.ts';
 import type { ProjectDatabase } from './engine.ts';
-import { TASK_SOURCES_INDEX } from './node-tasks.ts';
 import { createPluginNodeStorageSchema } from './plugin-node-storage-schema.ts';
 import { createTextDocumentSchema } from './text-document-schema.ts';
 
@@ -18,8 +17,7 @@ const STORE_TABLES = `
     asset_id TEXT PRIMARY KEY,
     metadata_json TEXT NOT NULL,
     updated_at INTEGER NOT NULL
-  );
-  ${UNBURIED_ASSETS_INDEX}`;
+  );`;
 
 export const ASSET_DEPENDENCIES_TABLE = `
   CREATE TABLE IF NOT EXISTS asset_dependencies (
@@ -56,7 +54,6 @@ export function createStoreSchema(db: ProjectDatabase): void {
       state_json TEXT NOT NULL,
       updated_at INTEGER NOT NULL
     );
-    ${TASK_SOURCES_INDEX}
     CREATE TABLE IF NOT EXISTS agent_conversations (
       conversation_id TEXT PRIMARY KEY,
       conversation_json TEXT NOT NULL,
