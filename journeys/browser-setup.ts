@@ -17,6 +17,8 @@ export interface BrowserSetup {
   open(options?: { viewport?: Viewport; look?: object; search?: string }): Promise<Page>;
   /** Asks the server as another program would. */
   request(path: string, body?: object): Promise<unknown>;
+  /** What the start entry opens. */
+  sessionAddress(): string;
   stopServer(): Promise<void>;
   startServer(): Promise<void>;
   close(): Promise<void>;
@@ -57,6 +59,7 @@ export async function openBrowserSetup(pageFolder?: string): Promise<BrowserSetu
     origin,
     startServer,
     stopServer,
+    sessionAddress: () => `${origin}/#fabrio-session=${token()}`,
     async open({ viewport = { width: 1280, height: 720 }, look, search = '' } = {}) {
       const page = await browser.newPage();
       await page.setViewport(viewport);

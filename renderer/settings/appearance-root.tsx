@@ -9,6 +9,7 @@ import { ToastHost } from '../ui/toast-host.tsx';
 import { installTooltipListeners } from '../ui/tooltip.ts';
 import { customAccentProperties, customSurfaceProperties } from './appearance.ts';
 import type { AppearanceStore } from './appearance-store.ts';
+import { useSystemAppearance } from './use-system-appearance.ts';
 
 /**
  * The element `.shell-root`, in which the whole page stands: theme, accent, fonts and language as the
@@ -16,9 +17,9 @@ import type { AppearanceStore } from './appearance-store.ts';
  */
 export function AppearanceRoot({ store, children }: { store: AppearanceStore; children: ReactNode }) {
   const preferences = useSyncExternalStore(store.subscribe, store.current);
-  const systemIsDark = useMedia('(prefers-color-scheme: dark)');
+  const { systemDark, systemHighContrast } = useSystemAppearance();
   const systemReduces = useMedia('(prefers-reduced-motion: reduce)');
-  const theme = preferences.theme === 'system' ? (systemIsDark ? 'dark' : 'light') : preferences.theme;
+  const theme = preferences.theme === 'system' ? (systemDark ? 'dark' : 'light') : preferences.theme;
   const motion = resolveMotionPreference(preferences.motionPreference, () => systemReduces);
   const { language, accentTheme, bodyFont, headingFont, pageTint, textTone } = preferences;
   const surface = customSurfaceProperties(preferences);
@@ -40,6 +41,7 @@ export function AppearanceRoot({ store, children }: { store: AppearanceStore; ch
       className="shell-root"
       data-theme={theme}
       data-accent-theme={accentTheme}
+      data-high-contrast={systemHighContrast || undefined}
       data-page-tint={pageTint}
       data-text-tone={textTone}
       data-body-font={bodyFont}

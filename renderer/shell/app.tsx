@@ -11,6 +11,7 @@ import { createActionRunner } from './action-runner.ts';
 import { AppShell } from './app-shell.tsx';
 import { shellErrorMessage } from './shell-error-message.ts';
 import { createSidebarOperations } from './sidebar-operations.ts';
+import { guardUnsavedWork } from './unsaved-work.ts';
 import { createWorkspace } from './workspace.ts';
 
 /** The root of a window's page. */
@@ -19,12 +20,15 @@ export function App() {
   useWorkspacePersistenceHandshake();
   useEffect(() => workspace.start(), [workspace]);
   useEffect(watchApplicationStartup, []);
+  useEffect(() => (isHosted() ? undefined : guardUnsavedWork(window)), []);
   return (
     <AppearanceRoot store={appearance}>
       <AppShell workspace={workspace} operations={operations} appearance={appearance} />
     </AppearanceRoot>
   );
 }
+
+const isHosted = (): boolean => getLocalBackend()?.authorityDescriptor?.desktopAuthority === true;
 
 function createApplication() {
   const appearance: AppearanceStore = createAppearanceStore(window);

@@ -5,6 +5,8 @@ import { humanizeErrorMessage } from '../canvas/error-messages.ts';
 const CHANGED_MEANWHILE = '项目刚刚有新的改动，请再试一次。';
 const UNAVAILABLE = '项目服务暂不可用，请稍后重试。';
 
+const SESSION_OVER = '本页的会话已过期，内容仍保留。请从 Fabrio 启动入口再次打开本页。';
+
 const MESSAGES: ReadonlyMap<string, string> = new Map([
   ['PROJECT_CREATE_AUTHORITY_UNAVAILABLE', UNAVAILABLE],
   ['PROJECT_CREATE_RESULT_INVALID', '项目没有新建，请重试。'],
@@ -19,14 +21,18 @@ const MESSAGES: ReadonlyMap<string, string> = new Map([
   ['canvas_id_invalid', '项目标识过长，无法在其中新建创作页。'],
   ['canvas_not_found', '创作页已不存在。'],
   ['canvas_default_delete_unsupported', '项目的第一张创作页不能删除。'],
-  ['local_backend_token_missing', '请从 Fabrio 启动入口重新打开本地 Web 会话'],
+  ['local_backend_token_missing', SESSION_OVER],
+  ['会话令牌无效', SESSION_OVER],
   ['Failed to fetch', UNAVAILABLE],
 ]);
 
-export function shellErrorMessage(error: unknown): string {
+export const shellErrorMessage = (error: unknown): string =>
+  knownMessage(error) ?? humanizeErrorMessage(error);
+
+/** Nothing for a failure that the shell has no words for. */
+export function knownMessage(error: unknown): string | undefined {
   const text = errorText(error);
-  const code = [...MESSAGES.keys()].find((known) => text.includes(known));
-  return code ? MESSAGES.get(code)! : humanizeErrorMessage(error);
+  return [...MESSAGES].find(([code]) => text.includes(code))?.[1];
 }
 
 /** The user said no to a question; that needs no message. */

@@ -3,6 +3,7 @@ import type { CanvasPersistenceStatus } from '../canvas-store/canvas-state.ts';
 import { useTranslate } from '../i18n/language.tsx';
 import { Spinner } from '../ui/spinner.tsx';
 import { projectAuthorityPresentation } from './project-authority.ts';
+import { knownMessage } from './shell-error-message.ts';
 import './workspace-authority-surface.css';
 
 export interface WorkspaceAuthoritySurfaceProps {
@@ -19,7 +20,7 @@ export function WorkspaceAuthoritySurface(props: WorkspaceAuthoritySurfaceProps)
   const { kind, message, showCanvas } = projectAuthorityPresentation(status, nodeCount);
   const isSourcePreview = kind === 'unavailable' && nodeCount > 0;
   const isTrouble = kind === 'conflict' || kind === 'error';
-  const text = t((isTrouble && saveFailure) || message);
+  const text = t((isTrouble && (knownMessage(saveFailure) ?? saveFailure)) || message);
   return (
     <div className="authority-surface" data-authority-kind={isSourcePreview ? 'source-preview' : kind}>
       {showCanvas && children}

@@ -8,6 +8,7 @@ import {
   useProjectMemoryPresence,
 } from '../canvas-store/use-project-services.ts';
 import { CanvasSaveToast } from './canvas-save-toast.tsx';
+import { useCurrentSurfaceDelivery } from './current-surface-delivery.ts';
 import type { SidebarOperations } from './sidebar-operations.ts';
 import { StageHeader } from './stage-header.tsx';
 import { useOpenCanvas } from './use-open-canvas.ts';
@@ -33,6 +34,14 @@ export function WorkspaceStage(props: WorkspaceStageProps) {
   const focusNodes = useCanvasFocusRequests(canvas, useCanvasViewportControls(canvas));
   useProjectEventSubscription(canvas, focusNodes);
   useProjectMemoryPresence(projectId, true);
+  useCurrentSurfaceDelivery({
+    canvasOpen: true,
+    canvasReady: status === 'ready',
+    projectId,
+    canvasId,
+    homeVisible: false,
+    openHome() {},
+  });
   return (
     <main className="workspace-stage">
       <StageHeader

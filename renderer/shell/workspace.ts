@@ -3,9 +3,11 @@
 import { createStore, type StoreApi } from 'zustand/vanilla';
 import { DEFAULT_PROJECT_ID, PROJECT_ID } from '../../config/contracts/identifiers.ts';
 import type { LocalBackend } from '../../config/contracts/local-backend-api.ts';
+import { readBridgeSessionToken } from '../backend/bridge-session.ts';
 import { type CanvasStore, createCanvasStore } from '../canvas-store/canvas-store.ts';
 import { createDefaultCanvasDocument } from '../canvas-store/default-canvas-document.ts';
 import { announceSaveFailure, SAVE_RECEIPT_EVENT } from '../canvas-store/save-notices.ts';
+import { flushPersistenceScope } from '../persistence/persistence-registry.ts';
 import { type CanvasDirectory, createCanvasDirectory, requestCanvasOpen } from './canvas-directory.ts';
 import { createCanvasOpenRequests } from './canvas-open-requests.ts';
 import { createProjectCatalog, type ProjectCatalog } from './project-catalog.ts';
@@ -50,7 +52,14 @@ export function createWorkspace(host: WorkspaceHost): Workspace {
   const open = createStore<{ canvas: CanvasStore }>(() => ({ canvas: createCanvas(activeId()) }));
   const canvas = () => open.getState().canvas;
   const status = () => canvas().getState().status;
-  const flushPendingChanges = () => canvas().flushPendingChanges();
+
+  async function flushPendingChanges(): Promise<void> {
+    if (status() === 'booting' || status() === 'unavailable') return;
+    const flushed = canvas();
+    await flushPersistenceScope({ projectId: flushed.projectId }, { checkpointDrafts: true });
+    // A text that was written just now changed its node as well.
+    await flushed.flushPendingChanges();
+  }
 
   const catalog = createProjectCatalog({
     backend,
@@ -78,7 +87,7 @@ export function createWorkspace(host: WorkspaceHost): Workspace {
     if (status() === 'booting') return;
     try {
       if (status() === 'unavailable') await saved.open();
-      else await saved.flushPendingChanges();
+      else await flushPendingChanges();
       page.dispatchEvent(new CustomEvent(SAVE_RECEIPT_EVENT, { detail: { projectId, canvasId } }));
     } catch (error) {
       announceSaveFailure({ projectId, canvasId, message: (error as Error).message });
@@ -132,12 +141,19 @@ export function createWorkspace(host: WorkspaceHost): Workspace {
       ),
     ];
     const timer = setInterval(reconnect, RECONNECT_MS);
+    // A server that started anew has a new session address; opened in this tab, it only changes the fragment.
+    const takeSession = () => {
+      readBridgeSessionToken();
+      if (status() !== 'ready') void save();
+    };
+    page.addEventListener('hashchange', takeSession);
     remember(page, activeId());
     followCanvas();
     connect();
     void catalog.load();
     return () => {
       clearInterval(timer);
+      page.removeEventListener('hashchange', takeSession);
       for (const release of releases) release();
       unfollow();
       requests.dispose();
@@ -185,28 +201,29 @@ function withDefaultProject(
   };
 }
 
-/** The project that the address names, else the one that was open last. */
+/** The project that the address names, else the one that this window showed, else the one that any showed last. */
 function firstProject(page: Window): string {
   const { projectId, workspaceRequested } = readWorkspaceQuery(page.location.search);
   if (projectId || workspaceRequested) return projectId;
-  try {
-    const last = page.localStorage.getItem(ACTIVE_PROJECT_KEY) ?? '';
-    return PROJECT_ID.test(last) ? last : '';
-  } catch {
-    return '';
-  }
+  const stored = [() => page.sessionStorage, () => page.localStorage].map((storage) =>
+    attempt(() => storage().getItem(ACTIVE_PROJECT_KEY)),
+  );
+  return stored.find((id) => id && PROJECT_ID.test(id)) ?? '';
 }
 
-/** For the next start, and in the address, so that a reloaded window stays with its own project. */
+/** For this window when it loads again, and for the next start. */
 function remember(page: Window, projectId: string): void {
+  attempt(() => page.sessionStorage.setItem(ACTIVE_PROJECT_KEY, projectId));
+  attempt(() => page.localStorage.setItem(ACTIVE_PROJECT_KEY, projectId));
+}
+
+/** Storage may be full or switched off; what it would hold is then not known. */
+function attempt<Value>(work: () => Value): Value | undefined {
   try {
-    page.localStorage.setItem(ACTIVE_PROJECT_KEY, projectId);
+    return work();
   } catch {
-    // The next start then opens the default project.
+    return undefined;
   }
-  const address = new URL(page.location.href);
-  address.searchParams.set('project', projectId);
-  page.history.replaceState(page.history.state, '', address);
 }
 
 /** Calls back when what it reads is another value than before. */

@@ -122,8 +122,14 @@ export const WORKSPACE_ENGLISH: Readonly<Record<string, string>> = {
   后端未返回项目目录: 'The folder is not known',
   当前环境不支持打开文件夹: 'Folders can’t be opened from here',
   无法打开文件夹: 'The folder can’t be opened',
-  '请从 Fabrio 启动入口重新打开本地 Web 会话': 'Open this page again from Fabrio’s start',
+  '本页的会话已过期，内容仍保留。请从 Fabrio 启动入口再次打开本页。':
+    'The session of this page is over. Your changes stay here; open the page again from Fabrio’s start.',
   '操作未能完成，请重试。': 'That did not work. Try again.',
+
+  文件分页: 'Files',
+  预览分页: 'Previews',
+  '画布正在恢复，原草稿未改动；请稍后重试。':
+    'The canvas is still opening. Your draft is unchanged; try again.',
 
   功能建议: 'Suggestion',
   问题反馈: 'Problem',
