@@ -115,11 +115,25 @@ export function createWindowFrame(
       await refresh();
       const there =
         current.x === left && current.y === top && current.width === width && current.height === height;
-      if (!there)
-        await browser.send('Browser.setWindowBounds', { windowId, bounds: { left, top, width, height } });
+      if (!there || state === 'minimized') {
+        // A window that is still on its way out of sight comes back first.
+        if (state === 'minimized')
+          await browser.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'normal' } });
+        await browser
+          .send('Browser.setWindowBounds', { windowId, bounds: { left, top, width, height } })
+          .catch(() => {});
+      }
       since = there ? Math.min(since, performance.now()) : Number.POSITIVE_INFINITY;
       await new Promise((resolve) => setTimeout(resolve, 20));
     }
+  }
+
+  /** A hidden window keeps its page in the size that it will have. */
+  async function layOut(bounds: Rect): Promise<void> {
+    wanted = bounds;
+    const { width, height } = bounds;
+    const metrics = { width, height, deviceScaleFactor: 0, mobile: false };
+    await target.session.send('Emulation.setDeviceMetricsOverride', metrics);
   }
 
   async function keepMinimum(): Promise<void> {
@@ -145,6 +159,8 @@ export function createWindowFrame(
       last = step.catch(() => {});
       return step;
     };
+
+  const settled = act(keepMinimum);
 
   async function takeFocus(): Promise<void> {
     if (state === 'minimized') await setState('normal');
@@ -185,17 +201,15 @@ export function createWindowFrame(
     bounds: () => ({ ...(wanted ?? current) }),
     setBounds: act(async (change) => {
       const next = { ...(wanted ?? current), ...change };
-      if (hidden) {
-        wanted = next;
-        return;
-      }
+      if (hidden) return layOut(next);
       await setState('normal');
       await move(next);
     }),
     show: act(async ({ focus = true } = {}) => {
       if (hidden) {
         hidden = false;
-        await setState('normal');
+        await target.session.send('Emulation.clearDeviceMetricsOverride');
+        await settle({ windowState: 'normal' }, () => state === 'normal');
         if (wanted) await move(wanted);
         wanted = null;
       }
@@ -208,25 +222,17 @@ export function createWindowFrame(
     setFullScreen: act((on: boolean) => setState(on ? 'fullscreen' : 'normal')),
     close: () => void close(),
     destroy,
-    async place(bounds, hide) {
+    async place(bounds, isHidden) {
+      hidden = isHidden;
       await refresh();
+      if (isHidden) return layOut(bounds);
       const { x: left, y: top, width, height } = bounds;
       await browser.send('Browser.setWindowBounds', { windowId, bounds: { left, top, width, height } });
-      if (!hide) return;
-      // Minimised is the one way to hide a window everywhere; its page goes on painting.
-      hidden = true;
-      wanted = bounds;
-      await browser.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'minimized' } });
-      state = 'minimized';
     },
     closeRequested: () => void close(),
     stateChanged(page) {
       focused = page.focused;
-      keepMinimum()
-        .catch(() => {})
-        .then(() => {
-          if (!destroyed) events.emit('state', undefined);
-        });
+      settled();
     },
     gone(died) {
       if (destroyed) return;

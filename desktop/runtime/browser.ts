@@ -74,6 +74,8 @@ function launch(options: BrowserOptions): Browser {
       '--remote-debugging-pipe',
       // Without a window of its own it lives on when the last window closes, so "closed" never looks like "died".
       '--no-startup-window',
+      // Until a new window has its place, as little of it as possible is to be seen.
+      '--window-size=1,1',
       ...(options.remoteDebuggingPort ? [`--remote-debugging-port=${options.remoteDebuggingPort}`] : []),
     ],
     { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'], windowsHide: true },

@@ -134,10 +134,13 @@ export function createWindows(start: () => Promise<Browser>, ipc: IpcCalls): Win
     const { pipe, openWindow } = await openBrowser();
     const target = await openWindow();
     const { session } = target;
-    const [{ windowId }, screens] = await Promise.all([
-      pipe.send('Browser.getWindowForTarget', { targetId: target.id }),
-      session.send('Emulation.getScreenInfos').catch(() => ({ screenInfos: [] })),
-    ]);
+    const hidden = options.show === false;
+    const { windowId } = await pipe.send('Browser.getWindowForTarget', { targetId: target.id });
+    // Minimised is the one way to hide a window everywhere: at once, before it can be seen.
+    if (hidden) {
+      await pipe.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'minimized' } });
+    }
+    const screens = await session.send('Emulation.getScreenInfos').catch(() => ({ screenInfos: [] }));
     workAreas = screens.screenInfos
       .sort((a, b) => Number(b.isPrimary) - Number(a.isPrimary))
       .map((each) => ({
@@ -177,7 +180,6 @@ export function createWindows(start: () => Promise<Browser>, ipc: IpcCalls): Win
       }
     });
 
-    const hidden = options.show === false;
     await frame.place(centred(options.place(primaryWorkArea()), primaryWorkArea()), hidden);
     if (hidden) await page.setBackgroundThrottling(false);
     await page.start();
