@@ -2,19 +2,25 @@
 // form: each operation fails with the service's own code.
 import { codedError } from './coded-error.ts';
 
-/** Every operation of the stand-in throws the code. */
-export function unavailableService<Service extends object>(code: string): Service {
+/** Every operation of the stand-in throws the code, except those that are there already. */
+export function unavailableService<Service extends object>(
+  code: string,
+  available: Partial<Service> = {},
+): Service {
   const operation = () => {
     throw codedError(code);
   };
   return new Proxy({} as Service, {
-    // An object with a `then` would be awaited, and one with a `dispose` has something to close.
-    get: (_, name) =>
-      typeof name === 'symbol' || name === 'then' || name === 'dispose' ? undefined : operation,
+    get(_, name) {
+      if (name in available) return available[name as keyof Service];
+      // An object with a `then` would be awaited, and one with a `dispose` has something to close.
+      return typeof name === 'symbol' || name === 'then' || name === 'dispose' ? undefined : operation;
+    },
   });
 }
 
-/** "pluginService" fails with "PLUGIN_SERVICE_UNAVAILABLE". */
+/** "pluginService" fails with "PLUGIN_SERVICE_UNAVAILABLE", as "plugin-service" does. */
 export function unavailableCode(member: string): string {
-  return `${member.replaceAll(/[A-Z]/g, (letter) => `_${letter}`).toUpperCase()}_UNAVAILABLE`;
+  const words = member.replaceAll(/[A-Z]/g, (letter) => `_${letter}`).replaceAll('-', '_');
+  return `${words.toUpperCase()}_UNAVAILABLE`;
 }

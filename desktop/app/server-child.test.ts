@@ -11,7 +11,6 @@ import {
   createRuntimeAuthority,
   type RuntimeAuthority,
 } from '../../local-backend/runtime/runtime-authority.ts';
-import type { ComfyAccess } from '../../local-backend/runtime/runtime-lease.ts';
 import {
   createRuntimeSupervisor,
   type RuntimeSupervisor,
@@ -60,7 +59,7 @@ before(async () => {
     isQuitting: () => state.isQuitting,
   });
   authority = createRuntimeAuthority({
-    ...unavailableService<ComfyAccess>('COMFY_RUNTIME_UNAVAILABLE'),
+    comfyAccess: unavailableService('COMFY_RUNTIME_UNAVAILABLE'),
     supervisor,
     hostPid: process.pid,
     ensureAgentBridge: bridge.ensureAgentBridge,

@@ -41,16 +41,18 @@ function openSetup(options: Partial<RuntimeAuthorityOptions> = {}) {
     supervisor,
     hostPid: process.pid,
     ensureAgentBridge: () => supervisor.start('agent-bridge', spec()),
-    healthProbe: async (): Promise<ComfyHealth> =>
-      supervisor.owns('comfyui') || comfy.external
-        ? { ready: true, version: '1', busy: comfy.busy, accelerator: { backend: 'cpu' } }
-        : { ready: false },
-    releaseComfyModels: async () => {
-      comfy.released += 1;
-    },
-    comfySpec(root) {
-      comfy.started.push(root);
-      return spec();
+    comfyAccess: {
+      healthProbe: async (): Promise<ComfyHealth> =>
+        supervisor.owns('comfyui') || comfy.external
+          ? { ready: true, version: '1', busy: comfy.busy, accelerator: { backend: 'cpu' } }
+          : { ready: false },
+      releaseComfyModels: async () => {
+        comfy.released += 1;
+      },
+      comfySpec(root) {
+        comfy.started.push(root);
+        return spec();
+      },
     },
     setTimer(run, ms) {
       const timer = { run, ms };

@@ -34,7 +34,8 @@ export interface RuntimeAuthoritySnapshot {
   comfyIdleMs: number;
 }
 
-export interface RuntimeAuthorityOptions extends ComfyAccess {
+export interface RuntimeAuthorityOptions {
+  comfyAccess: ComfyAccess;
   supervisor: RuntimeSupervisor;
   hostPid: number;
   ensureAgentBridge(): Promise<RuntimeState>;
@@ -61,7 +62,13 @@ const UNCERTAIN_COMFY_MS = 30_000;
 const FAILED_RELEASE_MS = 10_000;
 
 export function createRuntimeAuthority(options: RuntimeAuthorityOptions): RuntimeAuthority {
-  const { supervisor, keepComfyReady = false, idleMs = 30_000, comfyIdleMs = 300_000 } = options;
+  const {
+    supervisor,
+    comfyAccess: access,
+    keepComfyReady = false,
+    idleMs = 30_000,
+    comfyIdleMs = 300_000,
+  } = options;
   const { setTimer = unrefTimer, clearTimer = (timer: unknown) => clearTimeout(timer as NodeJS.Timeout) } =
     options;
   const { bridgeIdleProbe = probeAgentBridgeIdle, bridgeChildrenProbe = inspectAgentBridgeChildren } =
@@ -92,7 +99,7 @@ export function createRuntimeAuthority(options: RuntimeAuthorityOptions): Runtim
   };
   const comfy = createComfyLauncher({
     supervisor,
-    access: options,
+    access,
     hostPid: options.hostPid,
     platform: options.platform ?? process.platform,
     prepareComfy: options.prepareComfy,
@@ -177,7 +184,7 @@ export function createRuntimeAuthority(options: RuntimeAuthorityOptions): Runtim
     };
     if (!isThatProcess()) return;
     await releaseModels(port, async () => {
-      const health = await options.healthProbe(port);
+      const health = await access.healthProbe(port);
       return !isClosed && health.ready && health.busy === false && isThatProcess();
     });
   }
@@ -185,7 +192,7 @@ export function createRuntimeAuthority(options: RuntimeAuthorityOptions): Runtim
   function releaseModels(port: number, confirmIdle?: () => Promise<boolean>): Promise<void> {
     const release = async () => {
       if (confirmIdle && !(await confirmIdle())) return;
-      await options.releaseComfyModels(port);
+      await access.releaseComfyModels(port);
       reclaimAfterFailure = false;
       releaseAfterRun = false;
       executionOwner = undefined;
@@ -253,7 +260,7 @@ export function createRuntimeAuthority(options: RuntimeAuthorityOptions): Runtim
     const isSameIdle = startProbing(kind, timer);
     if (!isSameIdle) return;
     const { port = COMFY_MANAGED_PORT } = supervisor.snapshot(kind);
-    const health = await options.healthProbe(port).catch((): ComfyHealth => ({ ready: false }));
+    const health = await access.healthProbe(port).catch((): ComfyHealth => ({ ready: false }));
     if (!isSameIdle()) return;
     if (health.busy !== false || !(health.ready || comfyHasFault())) {
       return scheduleIdle(kind, Math.min(comfyIdleMs, UNCERTAIN_COMFY_MS));

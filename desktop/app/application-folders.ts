@@ -1,0 +1,48 @@
+// Where the application keeps its data.
+import { constants, existsSync } from 'node:fs';
+import { access, mkdir } from 'node:fs/promises';
+import { homedir } from 'node:os';
+import { isAbsolute, join, resolve } from 'node:path';
+import type { ResourceLayout } from './server-environment.ts';
+
+const NAMESPACE = 'Fabrio';
+const PROFILE_SWITCH = '--user-data-dir=';
+
+/** The profile that this start was given, if any. */
+export function explicitUserDataDirectory(args: readonly string[]): string | undefined {
+  const given = args.find((arg) => arg.startsWith(PROFILE_SWITCH))?.slice(PROFILE_SWITCH.length);
+  return given?.trim() ? resolve(given.trim()) : undefined;
+}
+
+/** Another profile never writes into the user's ordinary projects. */
+export function resolveDesktopProjectRoot(args: readonly string[], documents: string): string {
+  return join(explicitUserDataDirectory(args) ?? resolve(documents), NAMESPACE, 'projects');
+}
+
+export function assetCenterRoot(documents: string): string {
+  return join(resolve(documents), NAMESPACE, 'asset-center');
+}
+
+export function usualUserData(env: NodeJS.ProcessEnv = process.env): string {
+  const config =
+    process.platform === 'win32'
+      ? (env.APPDATA ?? join(homedir(), 'AppData', 'Roaming'))
+      : env.XDG_CONFIG_HOME || join(homedir(), '.config');
+  return join(config, NAMESPACE);
+}
+
+/** The folder exists afterwards, and can be read and written. */
+export async function ensureStorageRoot(path: string): Promise<string> {
+  if (!isAbsolute(path)) throw new Error('STORAGE_ROOT_INVALID');
+  await mkdir(path, { recursive: true });
+  await access(path, constants.R_OK | constants.W_OK);
+  return resolve(path);
+}
+
+export function resourceLayout(resourceRoot: string): ResourceLayout {
+  const preferred = join(resourceRoot, 'conf');
+  return Object.freeze({
+    resourceRoot,
+    configRoot: existsSync(preferred) ? preferred : join(resourceRoot, 'config'),
+  });
+}

@@ -1,0 +1,59 @@
+// Answers every channel of the pages: by its service, or by a clear refusal while the service is not part of the program.
+import { pathToFileURL } from 'node:url';
+import { codedError } from '../../config/contracts/coded-error.ts';
+import { CHANNELS } from '../../config/contracts/ipc-channels.ts';
+import { unavailableCode, unavailableService } from '../../config/contracts/unavailable-service.ts';
+import { registerProjectAuthorityIpc } from '../projects/project-authority-ipc.ts';
+import type { DesktopRuntime, IpcRegistry } from '../runtime/desktop-runtime.ts';
+import type { DesktopApplicationServices } from './application-services.ts';
+import { registerSettingsIpc, type SettingsIpcCollaborators } from './settings-ipc.ts';
+import { registerWindowIpc, type WindowIpcCollaborators } from './window-ipc.ts';
+import { desktopRendererSource } from './workspace-windows.ts';
+
+export interface ApplicationIpcCollaborators extends SettingsIpcCollaborators, WindowIpcCollaborators {
+  runtime: DesktopRuntime;
+  ipc: KnowingIpc;
+  services: Required<DesktopApplicationServices>;
+  env: NodeJS.ProcessEnv;
+}
+
+export interface KnowingIpc extends IpcRegistry {
+  isHandled(channel: string): boolean;
+}
+
+export function registerDesktopApplicationIpc(collaborators: ApplicationIpcCollaborators): void {
+  const { runtime, ipc, services, env } = collaborators;
+  registerProjectAuthorityIpc({
+    ipc,
+    manager: unavailableService('PROJECT_OPERATION_UNAVAILABLE', services.projectStore),
+    projectsRoot: services.projectsRoot,
+    workspacePage: pathToFileURL(desktopRendererSource(runtime.app, env).file).href,
+  });
+  registerWindowIpc(collaborators);
+  registerSettingsIpc(collaborators);
+  refuseTheRest(ipc);
+}
+
+/** The registry, which then knows its channels. */
+export function createKnowingIpc(registry: IpcRegistry): KnowingIpc {
+  const handled = new Set<string>();
+  return Object.freeze({
+    ...registry,
+    handle(channel, handler) {
+      handled.add(channel);
+      return registry.handle(channel, handler);
+    },
+    isHandled: (channel) => handled.has(channel),
+  } satisfies KnowingIpc);
+}
+
+/** "media:probe" fails with "MEDIA_UNAVAILABLE". */
+function refuseTheRest(ipc: KnowingIpc): void {
+  for (const channel of new Set<string>(Object.values(CHANNELS))) {
+    if (ipc.isHandled(channel)) continue;
+    const code = unavailableCode(channel.split(':', 1)[0] as string);
+    ipc.handle(channel, () => {
+      throw codedError(code);
+    });
+  }
+}

@@ -1,0 +1,126 @@
+// Starts the application, and makes ready for its end: what the save before closing calls back is here.
+import { CHANNELS } from '../../config/contracts/ipc-channels.ts';
+import type { DesktopRuntime, IpcRegistry } from '../runtime/desktop-runtime.ts';
+import type { DesktopApplicationServices } from './application-services.ts';
+import { createSaveDialogs } from './save-dialogs.ts';
+import {
+  createDesktopPersistenceLifecycle,
+  type DesktopPersistenceLifecycle,
+  installPersistenceQuit,
+  type SavingWindow,
+} from './save-handshake.ts';
+
+export interface DesktopApplicationLifecycle {
+  /** Completes when the first window opens. A second call answers the same start. */
+  start(): Promise<void>;
+  prepareShutdown(): void;
+  prepareCrashExit(): Promise<void>;
+  isQuitting(): boolean;
+  /** Nothing before `prepareShutdown`. */
+  persistence(): DesktopPersistenceLifecycle | undefined;
+}
+
+export interface ApplicationLifecycleOptions {
+  runtime: DesktopRuntime;
+  /** The persistence-aware one. */
+  ipc: IpcRegistry;
+  services: DesktopApplicationServices;
+  windows: Iterable<SavingWindow>;
+  beforeInitialisation(): Promise<unknown>;
+  initialise(): Promise<unknown>;
+  /** Called once the services are there. */
+  onReady(): void;
+  createWindow(): Promise<unknown>;
+  /** The services that an end has closed open again. */
+  reopen(): void;
+  /** The next process starts as this one did. */
+  relaunch(): void;
+  dispose(): void;
+}
+
+export function createDesktopApplicationLifecycle(
+  options: ApplicationLifecycleOptions,
+): DesktopApplicationLifecycle {
+  const { runtime, ipc, services } = options;
+  const { app } = runtime;
+  const report = (code: string, error: unknown) => console.error(code, error);
+  let started: Promise<void> | undefined;
+  let isQuitting = false;
+  let hasStopped = false;
+  let persistence: DesktopPersistenceLifecycle | undefined;
+  const getPersistence = () => persistence;
+
+  async function run(): Promise<void> {
+    // The browser takes its time to start, and the services don't need it.
+    const browser = app.hasDisplay ? app.ready() : undefined;
+    browser?.catch(() => {});
+    await options.beforeInitialisation();
+    await options.initialise();
+    options.onReady();
+    if (!app.hasDisplay) return;
+    await browser;
+    await options.createWindow();
+    app.on('child-gone', ({ type, reason, exitCode }) => {
+      const [code, action] =
+        type === 'GPU'
+          ? ['E_DESKTOP_GPU_CRASHED', 'fall-back-to-software']
+          : ['E_DESKTOP_CHILD_CRASHED', 'restart-dependent-operation'];
+      services.crashRecovery?.record(code as string, { type, reason, exitCode }, { action });
+    });
+  }
+
+  return Object.freeze({
+    start() {
+      if (!started) {
+        app.on('all-windows-closed', app.quit);
+        installPersistenceQuit(app, getPersistence, (error) =>
+          report('PROJECT_CLEAN_EXIT_MARKER_FAILED', error),
+        );
+        started = run();
+      }
+      return started;
+    },
+
+    prepareShutdown() {
+      if (persistence) return;
+      const lifecycle = createDesktopPersistenceLifecycle({
+        windows: () => options.windows,
+        drain: async () => services.projectStore?.drain(),
+        closeStore: async () => services.projectStore?.close({ recoverable: true }),
+        restoreStore: async () => services.projectStore?.resume(),
+        abortStore: async () => services.projectStore?.abortClose(),
+        beforeStop() {
+          isQuitting = true;
+        },
+        async stopOwned() {
+          hasStopped = true;
+          return services.runtimeAuthority?.stopOwned();
+        },
+        beforeCommit() {
+          isQuitting = true;
+        },
+        afterCancelled() {
+          isQuitting = false;
+          if (hasStopped) options.reopen();
+          hasStopped = false;
+        },
+        finalQuit: options.dispose,
+        markClean: () => services.crashRecovery?.markClean(),
+        quit: app.quit,
+        relaunch: options.relaunch,
+        diagnostics: report,
+        ...createSaveDialogs(runtime.dialogs),
+      });
+      ipc.handle(CHANNELS.persistenceReady, ({ page }, payload) => lifecycle.reply(page, payload));
+      persistence = lifecycle;
+    },
+
+    async prepareCrashExit() {
+      if (persistence) return persistence.prepareCrashExit();
+      isQuitting = true;
+      options.dispose();
+    },
+    isQuitting: () => isQuitting,
+    persistence: getPersistence,
+  } satisfies DesktopApplicationLifecycle);
+}

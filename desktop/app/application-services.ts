@@ -1,0 +1,155 @@
+// Brings the host's services to life, in one order, once the application starts.
+import { join } from 'node:path';
+import { CHANNELS } from '../../config/contracts/ipc-channels.ts';
+import { unavailableService } from '../../config/contracts/unavailable-service.ts';
+import { cleanupLegacyAutomatedProjects } from '../../local-backend/repositories/automated-project-cleanup.ts';
+import { attachProjectCanvasStore } from '../../local-backend/repositories/canvas-collection.ts';
+import {
+  createWorkerProjectStoreManager,
+  type WorkerProjectStoreManager,
+} from '../../local-backend/repositories/manager/worker-manager.ts';
+import {
+  createRuntimeAuthority,
+  type RuntimeAuthority,
+} from '../../local-backend/runtime/runtime-authority.ts';
+import {
+  createRuntimeSupervisor,
+  type RuntimeState,
+  type RuntimeSupervisor,
+} from '../../local-backend/runtime/runtime-supervisor.ts';
+import { type CrashRecoveryManager, createCrashRecoveryManager } from '../release/crash-recovery.ts';
+import { installMainProcessCrashHandlers, RECOVERED_SWITCH } from '../release/main-process-crash-handlers.ts';
+import type { DesktopRuntime, IpcRegistry } from '../runtime/desktop-runtime.ts';
+import type { DesktopPreferences } from '../shared/desktop-preferences.ts';
+import { loadAgentProfileBundle } from './agent-profile-bundle.ts';
+import {
+  assetCenterRoot,
+  ensureStorageRoot,
+  resolveDesktopProjectRoot,
+  resourceLayout,
+} from './application-folders.ts';
+import { fanOutProjectChanges } from './change-fan-out.ts';
+import { AGENT_BRIDGE } from './server-child.ts';
+import type { ResourceLayout } from './server-environment.ts';
+import { inspectLoopbackPort, selectAgentBridgePort } from './server-readiness.ts';
+import type { AgentBridgeRequestAuthority } from './server-requests.ts';
+import { createProcessSpawner, terminateManagedBridge } from './supervised-processes.ts';
+
+/** Each member is there from its step on, and stays; only the runtime authority is made anew after a late cancel. */
+export interface DesktopApplicationServices {
+  projectsRoot?: string;
+  assetCenterRoot?: string;
+  agentBridgePort?: number;
+  resourceLayout?: ResourceLayout;
+  crashRecovery?: CrashRecoveryManager;
+  runtimeSupervisor?: RuntimeSupervisor;
+  runtimeAuthority?: RuntimeAuthority;
+  projectStore?: WorkerProjectStoreManager;
+}
+
+export interface ServiceInitialisation {
+  runtime: DesktopRuntime;
+  /** The persistence-aware one. */
+  ipc: IpcRegistry;
+  args: readonly string[];
+  preferences: DesktopPreferences;
+  initialBridgePort: number;
+  requests: AgentBridgeRequestAuthority;
+  ensureAgentBridge(): Promise<RuntimeState>;
+  /** Makes ready for an end that may come from now on. */
+  onRuntimeInitialized(): void;
+  beforeFatalExit(): Promise<void>;
+}
+
+export async function initializeDesktopApplicationServices(
+  services: DesktopApplicationServices,
+  options: ServiceInitialisation,
+): Promise<Required<DesktopApplicationServices>> {
+  const { runtime, ipc, args, requests } = options;
+  const { app } = runtime;
+  options.preferences.applyRuntime();
+
+  const documents = app.path('documents');
+  const projectsRoot = await ensureStorageRoot(resolveDesktopProjectRoot(args, documents));
+  services.projectsRoot = projectsRoot;
+  services.assetCenterRoot = await ensureStorageRoot(assetCenterRoot(documents));
+  services.agentBridgePort = await selectAgentBridgePort(options.initialBridgePort);
+  services.resourceLayout = resourceLayout(app.path('app'));
+  const origin = `http://127.0.0.1:${services.agentBridgePort}`;
+  const profiles = loadAgentProfileBundle(services.resourceLayout.resourceRoot);
+  ipc.value(CHANNELS.agentProfileBundle, () => profiles);
+  ipc.value(CHANNELS.agentBridgeOrigin, () => origin);
+
+  services.crashRecovery = startCrashRecovery(options);
+
+  services.runtimeSupervisor = createRuntimeSupervisor({
+    archiveDirectory: join(app.path('userData'), 'runtime-diagnostics'),
+    spawnProcess: createProcessSpawner({
+      bridgeState: () => services.runtimeSupervisor!.snapshot(AGENT_BRIDGE),
+      onBridgeCrash: requests.recoverManaged,
+    }),
+    terminateProcess: terminateManagedBridge,
+    inspectPort: inspectLoopbackPort,
+  });
+  openRuntimeAuthority(services, options.ensureAgentBridge);
+  ipc.handle(CHANNELS.systemAppearance, () => runtime.theme.current());
+  options.onRuntimeInitialized();
+
+  const manager = createWorkerProjectStoreManager(projectsRoot);
+  services.projectStore = Object.freeze({
+    ...attachProjectCanvasStore(projectsRoot, manager),
+    // The connection belongs to the server, whichever project asks.
+    readConnection: () => requests.invoke('/api/comfyui/connection'),
+    writeConnection: (_projectId: string, payload: unknown) =>
+      requests.invoke('/api/comfyui/connection', 'PUT', payload),
+    comfyProxyRequest: (_projectId: string, payload: unknown) =>
+      requests.invoke('/api/comfyui/proxy', 'POST', payload),
+  });
+  await cleanupLegacyAutomatedProjects(manager, projectsRoot);
+  manager.onChanged(
+    fanOutProjectChanges({
+      broadcast: runtime.windows.broadcast,
+      isServerReady: () => services.runtimeSupervisor?.snapshot(AGENT_BRIDGE).status === 'ready',
+      post: (path, body) => requests.invoke(path, 'POST', body),
+    }),
+  );
+  return services as Required<DesktopApplicationServices>;
+}
+
+/** The former one may have been closed for an end that did not come. */
+export function openRuntimeAuthority(
+  services: DesktopApplicationServices,
+  ensureAgentBridge: () => Promise<RuntimeState>,
+): void {
+  services.runtimeAuthority = createRuntimeAuthority({
+    // ComfyUI is the server's to run.
+    comfyAccess: unavailableService('COMFY_RUNTIME_UNAVAILABLE'),
+    supervisor: services.runtimeSupervisor!,
+    hostPid: process.pid,
+    ensureAgentBridge,
+    keepAgentBridgeReady: true,
+  });
+}
+
+function startCrashRecovery({ runtime, args, beforeFatalExit }: ServiceInitialisation): CrashRecoveryManager {
+  const { app } = runtime;
+  const manager = createCrashRecoveryManager({
+    directory: join(app.path('userData'), 'runtime-diagnostics', 'crashes'),
+    appVersion: app.version,
+  });
+  const recoveredFromCrash = args.includes(RECOVERED_SWITCH);
+  manager.startSession({ pid: process.pid, recoveredFromCrash });
+  installMainProcessCrashHandlers({
+    manager,
+    relaunch: (extra) => app.relaunch([...ownArguments(), ...extra]),
+    exit: app.exit,
+    beforeExit: beforeFatalExit,
+    recoveredFromCrash,
+  });
+  return manager;
+}
+
+/** For starting the application again as it was started. */
+export function ownArguments(): string[] {
+  return process.argv.slice(1).filter((arg) => arg !== RECOVERED_SWITCH);
+}

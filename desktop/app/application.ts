@@ -1,0 +1,176 @@
+/*
+ * Builds the application from its parts and starts it. Nothing here starts a process or opens a window by itself: the
+ * parts see each other through the services, which come to life in application-services.ts once the start is under way.
+ */
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { DESKTOP_CONFIGURATION_FILE } from '../../local-backend/files/desktop-configuration.ts';
+import { readAgentBridgeCredential } from '../../local-backend/runtime/agent-bridge-credential.ts';
+import { createNetwork } from '../runtime/network.ts';
+import { createDesktopPreferences, syncDesktopProxyMode } from '../shared/desktop-preferences.ts';
+import { createDesktopProxyResolver } from '../shared/proxy-resolver.ts';
+import { registerDesktopAgentBridgeIpc } from './agent-bridge-ipc.ts';
+import { createKnowingIpc, registerDesktopApplicationIpc } from './application-ipc.ts';
+import {
+  createDesktopApplicationLifecycle,
+  type DesktopApplicationLifecycle,
+} from './application-lifecycle.ts';
+import {
+  type DesktopApplicationServices,
+  initializeDesktopApplicationServices,
+  openRuntimeAuthority,
+  ownArguments,
+} from './application-services.ts';
+import { createFabrioRuntime } from './fabrio-runtime.ts';
+import { attachPersistenceWindow, createPersistenceAwareIpc } from './save-handshake.ts';
+import { createDesktopAgentBridgeLifecycle } from './server-child.ts';
+import { initialBridgePort } from './server-readiness.ts';
+import { createAgentBridgeRequestAuthority } from './server-requests.ts';
+import { createDesktopWorkspaceWindows } from './workspace-windows.ts';
+
+/** Answers nothing when the application runs already: it has this start's arguments. */
+export async function startDesktopApplication(): Promise<DesktopApplicationLifecycle | undefined> {
+  const args = process.argv.slice(2);
+  const { env } = process;
+  const runtime = createFabrioRuntime(args);
+  const { app } = runtime;
+  if (!(await app.claimSingleInstance())) {
+    app.exit(0);
+    return undefined;
+  }
+
+  const services: DesktopApplicationServices = {};
+  const getPersistence = () => lifecycle.persistence();
+  const isQuitting = () => lifecycle.isQuitting();
+  const ipc = createKnowingIpc(createPersistenceAwareIpc(runtime.ipc, getPersistence));
+  const preferences = createDesktopPreferences({
+    filePath: join(app.path('userData'), DESKTOP_CONFIGURATION_FILE),
+    app,
+  });
+  preferences.applyPreReady();
+  const network = createNetwork();
+  const proxyResolver = createDesktopProxyResolver(network.resolveProxy);
+  app.on('final-quit', proxyResolver.close);
+
+  const workspace = createDesktopWorkspaceWindows({
+    runtime,
+    bridgeScript: app.hasDisplay
+      ? readFileSync(join(app.path('app'), 'dist', 'window-bridge.js'), 'utf8')
+      : '',
+    getCrashRecovery: () => services.crashRecovery,
+    requestRestart(window) {
+      getPersistence()?.requestRestart(window).catch(console.error);
+    },
+    join: [(window) => attachPersistenceWindow(window, getPersistence, console.error)],
+  });
+  app.on('second-instance', () => workspace.getMainWindow()?.requestWorkspaceShow());
+
+  const { ensureAgentBridge, agentBridgeRefresh } = createDesktopAgentBridgeLifecycle({
+    app,
+    getRuntimeSupervisor: () => services.runtimeSupervisor,
+    getRuntimeAuthority: () => services.runtimeAuthority,
+    getProjectsRoot: () => services.projectsRoot,
+    getResourceLayout: () => services.resourceLayout,
+    getPort: () => services.agentBridgePort ?? initialBridgePort(env),
+    proxyEnvironment: proxyResolver.environment,
+    isQuitting,
+  });
+  const requests = createAgentBridgeRequestAuthority({
+    getPort: () => services.agentBridgePort,
+    isQuitting,
+    getRuntimeAuthority: () => services.runtimeAuthority,
+    getCrashRecovery: () => services.crashRecovery,
+    ensureBridge: ensureAgentBridge,
+    refresh: agentBridgeRefresh,
+  });
+  registerDesktopAgentBridgeIpc({ ipc, dialogs: runtime.dialogs, windows: workspace.windows, requests });
+
+  /** The next call that needs the server starts it, should this fail. */
+  const startServer = () =>
+    ensureAgentBridge().then(
+      () => app.hasDisplay || sayAddress(services.agentBridgePort as number),
+      (error: Error) => console.warn('[desktop] background service unavailable:', error.message),
+    );
+
+  const lifecycle = createDesktopApplicationLifecycle({
+    runtime,
+    ipc,
+    services,
+    windows: workspace.windows,
+    createWindow: workspace.createWindow,
+    beforeInitialisation: () => syncDesktopProxyMode(network, preferences.publicState().proxyMode),
+    initialise: () =>
+      initializeDesktopApplicationServices(services, {
+        runtime,
+        ipc,
+        args,
+        preferences,
+        initialBridgePort: initialBridgePort(env),
+        requests,
+        ensureAgentBridge,
+        onRuntimeInitialized: () => lifecycle.prepareShutdown(),
+        beforeFatalExit: () => lifecycle.prepareCrashExit(),
+      }),
+    onReady() {
+      registerDesktopApplicationIpc({
+        runtime,
+        ipc,
+        services: services as Required<DesktopApplicationServices>,
+        network,
+        preferences,
+        env,
+        app,
+        createWindow: workspace.createWindow,
+        windows: workspace.windows,
+        getPersistenceLifecycle: getPersistence,
+      });
+      startServer();
+    },
+    reopen() {
+      openRuntimeAuthority(services, ensureAgentBridge);
+      startServer();
+    },
+    relaunch: () => app.relaunch(ownArguments()),
+    dispose: requests.dispose,
+  });
+
+  try {
+    await lifecycle.start();
+  } catch (error) {
+    // From then on, the handlers of fatal errors know better what to do.
+    if (services.crashRecovery) throw error;
+    await sayStartFailed(runtime, error);
+    app.exit(1);
+  }
+  return lifecycle;
+}
+
+async function sayStartFailed(
+  runtime: ReturnType<typeof createFabrioRuntime>,
+  error: unknown,
+): Promise<void> {
+  const message = error instanceof Error ? error.message : String(error);
+  console.error(`[desktop] the application can't start: ${message}`);
+  if (!runtime.app.hasDisplay) return;
+  const box = {
+    type: 'error',
+    title: 'Fabrio启动失败',
+    message,
+    buttons: ['退出'],
+    defaultId: 0,
+    cancelId: 0,
+  } as const;
+  await runtime.dialogs.message(null, box).catch(() => {});
+}
+
+/** The address opens everything to whoever knows it, so it is for people's eyes and not for a file. */
+function sayAddress(port: number): void {
+  const address = `http://127.0.0.1:${port}/`;
+  console.log('There is no display, so no window opens.');
+  const credential = readAgentBridgeCredential(port);
+  if (process.stdout.isTTY && credential) {
+    console.log(`Open the workspace in a browser:\n${address}#fabrio-session=${credential.sessionToken}`);
+  } else {
+    console.log(`The server listens on ${address}. Started in a terminal, it says how a browser gets in.`);
+  }
+}

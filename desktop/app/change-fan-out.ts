@@ -1,0 +1,23 @@
+// Tells all windows, and a paired phone by way of the server, what has changed in a project.
+import { CHANNELS } from '../../config/contracts/ipc-channels.ts';
+import type { ProjectChangeEvent } from '../../config/contracts/project-answers.ts';
+
+export interface ChangeReceivers {
+  /** To every page that has a bridge. */
+  broadcast(channel: string, payload: unknown): void;
+  isServerReady(): boolean;
+  post(path: string, body: unknown): Promise<unknown>;
+}
+
+export function fanOutProjectChanges({ broadcast, isServerReady, post }: ChangeReceivers) {
+  return (event: ProjectChangeEvent): void => {
+    broadcast(CHANNELS.onProjectChanged, event);
+    const { projectId, revision, canvasId } = event;
+    const isCanvasChange = Boolean(event.document && canvasId) && Number.isSafeInteger(revision);
+    if (!(isCanvasChange || event.conversationBodyChanged) || !isServerReady()) return;
+    const posted = event.conversationBodyChanged
+      ? post('/api/remote-mobile/conversation-changed', { projectId, revision })
+      : post('/api/remote-mobile/canvas-changed', { projectId, canvasId, revision });
+    posted.catch(() => {});
+  };
+}

@@ -1,0 +1,26 @@
+// The desktop runtime under this application's name, with its look and words.
+import { readFileSync } from 'node:fs';
+import { join, resolve } from 'node:path';
+import { createDesktopRuntime, type DesktopRuntime } from '../runtime/desktop-runtime.ts';
+import { explicitUserDataDirectory, usualUserData } from './application-folders.ts';
+import { DIALOG_TEXTS } from './dialog-texts.ts';
+
+const folder = resolve(import.meta.dirname, '..', '..');
+const DEBUGGING_SWITCH = '--remote-debugging-port=';
+
+export function createFabrioRuntime(args: readonly string[]): DesktopRuntime {
+  const { version } = JSON.parse(readFileSync(join(folder, 'package.json'), 'utf8')) as { version: string };
+  return createDesktopRuntime({
+    name: 'Fabrio',
+    version,
+    packaged: true,
+    folder,
+    userData: explicitUserDataDirectory(args) ?? usualUserData(),
+    remoteDebuggingPort: args.find((arg) => arg.startsWith(DEBUGGING_SWITCH))?.slice(DEBUGGING_SWITCH.length),
+    dialogs: {
+      tokens: readFileSync(join(folder, 'renderer/styles/tokens.css'), 'utf8'),
+      icon: `data:image/png;base64,${readFileSync(join(folder, 'renderer/public/favicon.png'), 'base64')}`,
+      texts: DIALOG_TEXTS,
+    },
+  });
+}
