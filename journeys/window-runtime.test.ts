@@ -67,6 +67,10 @@ test('a page calls the host, its frames and other pages do not', async () => {
     '保存失败',
   );
   assert.match(String(await page.evaluate('localBackend.values.origin')), /^http:/);
+  // Nonsense from a page that has broken its own language does not reach the host.
+  const nonsense = `{ const { stringify } = JSON; JSON.stringify = () => '{'; localBackend.send('any'); JSON.stringify = stringify; }`;
+  await page.evaluate(nonsense);
+  assert.deepEqual(await page.evaluate(`localBackend.invoke('echo', 1)`), [1]);
   await until(async () => (await page.evaluate('seen.length')) === 2, 'both frames');
   assert.deepEqual(await page.evaluate('seen'), ['undefined', 'undefined']);
 

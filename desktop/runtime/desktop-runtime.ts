@@ -6,7 +6,7 @@
  * (windows.ts, app-window.ts) shows one page (page.ts). A script (page-script.ts) runs there before the page's own:
  * it takes the way to the host off the global object and gives it, as `desktopBridge`, to the bridge script that the
  * host handed in, in the top frame only. A call counts only when it comes from the top frame of a page that the host
- * itself has loaded (ipc.ts).
+ * itself has loaded (page-messages.ts, ipc.ts).
  *
  * The browser asks a page before it unloads it. That question is how the host hears of a closing window, and it is
  * always answered with "stay" first: closing is then up to the listeners of the window's "close" event.
@@ -35,7 +35,8 @@ export type { DialogTexts } from './dialog-texts.ts';
 export type { Preventable } from './events.ts';
 export type { IpcRegistry, Sender } from './ipc.ts';
 export type { MessageOptions } from './message-box.ts';
-export type { ConsoleEntry, Page } from './page.ts';
+export type { Page } from './page.ts';
+export type { ConsoleEntry } from './page-console.ts';
 export type { PageBridge } from './page-script.ts';
 
 export interface Dialogs {

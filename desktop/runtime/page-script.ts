@@ -176,8 +176,9 @@ function runInPage(
   addEventListener('click', followLink);
   addEventListener('auxclick', followLink);
 
-  // What only a browser offers; the page's own handlers come first and are not touched.
-  addEventListener('keydown', (event) => {
+  // What only a browser offers. The page's own handlers come first and are not touched, so this one is added anew for
+  // each key: it runs after those that the page has on its window.
+  const preventBrowserKey = (event: KeyboardEvent) => {
     const command = event.ctrlKey || event.metaKey;
     const browserKey =
       /^F([1357]|12)$/.test(event.key) ||
@@ -185,7 +186,12 @@ function runInPage(
       (command && event.shiftKey && /^[bcijm]$/i.test(event.key)) ||
       (event.altKey && /^(ArrowLeft|ArrowRight|Home)$/.test(event.key));
     if (browserKey) event.preventDefault();
-  });
+  };
+  const comeLast = () => {
+    removeEventListener('keydown', preventBrowserKey);
+    addEventListener('keydown', preventBrowserKey);
+  };
+  addEventListener('keydown', comeLast, true);
   addEventListener('contextmenu', (event) => {
     const field = event.composedPath()[0];
     const editable =

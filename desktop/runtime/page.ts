@@ -3,16 +3,9 @@ import type { Protocol } from 'devtools-protocol';
 import type { BrowserSession } from './browser-pipe.ts';
 import { createEvents, type Events } from './events.ts';
 import { ABORTED, loadErrorNumber } from './load-errors.ts';
-import { type PageMessage, type PageReceiver, type PageState, pageScript } from './page-script.ts';
+import { type ConsoleEntry, watchConsole } from './page-console.ts';
+import { createPageMessages, type MessagesHost } from './page-messages.ts';
 import { wireFormat } from './wire-format.ts';
-
-export interface ConsoleEntry {
-  /** 0 verbose, 1 information, 2 warning, 3 error. */
-  level: number;
-  message: string;
-  line: number;
-  source: string;
-}
 
 export interface Capture {
   png: Uint8Array;
@@ -57,16 +50,11 @@ export interface Page extends Events<PageEvents> {
 }
 
 /** What the window around the page hears and asks. */
-export interface PageHost {
-  bridgeScript: string;
-  /** The window shows the blank page itself, filled by the bridge script. */
+export interface PageHost extends Omit<MessagesHost, 'address' | 'open' | 'blank'> {
   blankPage: string;
+  /** The window shows the blank page itself, filled by the bridge script. */
   usesBlankPage: boolean;
-  values(): unknown;
-  invoke(channel: string, args: unknown[]): Promise<unknown>;
-  send(channel: string, args: unknown[]): void;
   closeRequested(): void;
-  stateChanged(state: PageState): void;
   hidden(): boolean;
 }
 
@@ -75,13 +63,6 @@ export interface HostedPage extends Page {
   start(): Promise<void>;
   crash(gone: PageEvents['gone']): void;
   detached(): void;
-}
-
-interface TopDocument {
-  context: number;
-  origin: string;
-  /** What has arrived of a message in pieces. */
-  parts: string[];
 }
 
 const UNRESPONSIVE_MS = 30_000;
@@ -98,11 +79,7 @@ export function createPage(
   const wire = wireFormat();
   const events = createEvents<PageEvents>();
   const ended = createEvents<{ ended: undefined }>();
-  const binding = `host_${crypto.randomUUID().replaceAll('-', '')}`;
-  const receiver = `page_${crypto.randomUUID().replaceAll('-', '')}`;
-  let top: TopDocument | null = null;
   let address = host.blankPage;
-  let script: string | undefined;
   let hostLoads = 1;
   let leavingSince = Number.NEGATIVE_INFINITY;
   let showsError = false;
@@ -113,74 +90,11 @@ export function createPage(
   let dialogOpen = false;
   let backgroundThrottling = true;
 
-  /** The top frame, while it shows what the host loaded. */
-  const trusted = () => (top && top.origin === originOf(address) ? top.context : null);
-
-  async function installScript(): Promise<void> {
-    const old = script;
-    const blank = host.usesBlankPage ? null : host.blankPage;
-    const source = pageScript({ binding, receiver, blank, values: host.values() }, host.bridgeScript);
-    script = (await session.send('Page.addScriptToEvaluateOnNewDocument', { source })).identifier;
-    if (old) await session.send('Page.removeScriptToEvaluateOnNewDocument', { identifier: old });
-  }
-
-  function call(context: number, method: keyof PageReceiver, ...args: unknown[]) {
-    return session.send('Runtime.callFunctionOn', {
-      functionDeclaration: `function (...args) { return globalThis.${receiver}.${method}(...args); }`,
-      arguments: args.map((value) => ({ value })),
-      executionContextId: context,
-      silent: true,
-    });
-  }
-
-  function deliver(context: number, kind: 'answer' | 'error' | 'event', key: number | string, text: string) {
-    const pieces = wire.pieces(text);
-    for (const piece of pieces.slice(0, -1)) call(context, 'part', piece);
-    call(context, 'deliver', kind, key, pieces.at(-1));
-  }
-
-  async function answer(context: number, id: number, work: Promise<unknown>): Promise<void> {
-    try {
-      deliver(context, 'answer', id, wire.encode(await work));
-    } catch (error) {
-      deliver(context, 'error', id, wire.encode(error instanceof Error ? error.message : String(error)));
-    }
-  }
-
-  async function filePath(context: number, id: number): Promise<string> {
-    const { result } = await call(context, 'file', id);
-    if (!result.objectId) return '';
-    return (await session.send('DOM.getFileInfo', { objectId: result.objectId })).path;
-  }
-
-  function receive(context: number, text: string): void {
-    const line = text.indexOf('\n');
-    const message = JSON.parse(text.slice(0, line)) as PageMessage;
-    const payload = wire.decode(text.slice(line + 1));
-    if (context !== trusted() && message[0] !== 'state') return;
-    if (message[0] === 'invoke') answer(context, message[1], host.invoke(message[2], payload as unknown[]));
-    else if (message[0] === 'send') host.send(message[2], payload as unknown[]);
-    else if (message[0] === 'file') answer(context, message[1], filePath(context, message[1]));
-    else if (message[0] === 'open') events.emit('open', { address: String(payload) });
-    else host.stateChanged(payload as PageState);
-  }
-
-  // Any frame may find the binding; only the top frame of a page that the host loaded is heard.
-  session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
-    if (name !== binding || executionContextId !== top?.context) return;
-    top.parts.push(payload.slice(1));
-    if (payload.startsWith('+')) return;
-    const text = top.parts.join('');
-    top.parts = [];
-    receive(executionContextId, text);
-  });
-  session.on('Runtime.executionContextCreated', ({ context }) => {
-    const about = context.auxData as { isDefault?: boolean; frameId?: string } | undefined;
-    if (about?.isDefault && about.frameId === frame)
-      top = { context: context.id, origin: context.origin, parts: [] };
-  });
-  session.on('Runtime.executionContextsCleared', () => {
-    top = null;
+  const messages = createPageMessages(session, frame, {
+    ...host,
+    blank: host.usesBlankPage ? null : host.blankPage,
+    address: () => address,
+    open: (wanted) => events.emit('open', { address: wanted }),
   });
 
   session.on('Page.frameNavigated', (event) => {
@@ -228,25 +142,7 @@ export function createPage(
     if (userGesture) events.emit('open', { address: url });
   });
 
-  session.on('Runtime.consoleAPICalled', (call) => {
-    const frame = call.stackTrace?.callFrames[0];
-    const message = call.args.map((arg) => String(arg.value ?? arg.description ?? arg.type)).join(' ');
-    const level = { error: 3, assert: 3, warning: 2, debug: 0 }[call.type as string] ?? 1;
-    events.emit('console', { level, message, line: frame?.lineNumber ?? 0, source: frame?.url ?? '' });
-  });
-  session.on('Runtime.exceptionThrown', ({ exceptionDetails: thrown }) => {
-    const message = thrown.exception?.description ?? thrown.text;
-    events.emit('console', { level: 3, message, line: thrown.lineNumber, source: thrown.url ?? '' });
-  });
-  session.on('Log.entryAdded', ({ entry }) => {
-    const level = { error: 3, warning: 2, info: 1, verbose: 0 }[entry.level];
-    events.emit('console', {
-      level,
-      message: entry.text,
-      line: entry.lineNumber ?? 0,
-      source: entry.url ?? '',
-    });
-  });
+  watchConsole(session, (entry) => events.emit('console', entry));
 
   /** Resolves once the page has loaded the document that `go` asks for. */
   async function navigate(go: () => Promise<Partial<Protocol.Page.NavigateResponse>>): Promise<void> {
@@ -266,7 +162,7 @@ export function createPage(
     hostLoads++;
     try {
       // A crashed page answers nothing until it is loaded again, and then still has its script.
-      if (!crashed) await installScript();
+      if (!crashed) await messages.install();
       crashed = false;
       const answer = await go();
       if (answer?.errorText) {
@@ -344,21 +240,10 @@ export function createPage(
     reload: quiet(async () => {
       await navigate(async () => (await session.send('Page.reload')) ?? {});
     }),
-    send(channel, payload) {
-      const context = trusted();
-      if (context !== null) deliver(context, 'event', channel, wire.encode(payload));
-    },
-    sendEncoded(channel, text) {
-      const context = trusted();
-      if (context !== null) deliver(context, 'event', channel, text);
-    },
+    send: (channel, payload) => messages.send(channel, wire.encode(payload)),
+    sendEncoded: messages.send,
     evaluate: quiet(evaluate),
-    touched: quiet(async () => {
-      const context = trusted();
-      if (context === null) return false;
-      const { result } = await call(context, 'touched');
-      return result.value === true;
-    }),
+    touched: quiet(messages.touched),
     capture: quiet(async () => {
       const png = Buffer.from(host.hidden() ? await nextFrame() : await screenshot(), 'base64');
       const painted = png.length >= 24;
@@ -368,9 +253,7 @@ export function createPage(
         height: painted ? png.readUInt32BE(20) : 0,
       };
     }),
-    shade: quiet(async (on: boolean) => {
-      if (top) await call(top.context, 'shade', on);
-    }),
+    shade: quiet(messages.shade),
     get backgroundThrottling() {
       return backgroundThrottling;
     },
@@ -384,7 +267,6 @@ export function createPage(
         session.send('Runtime.enable'),
         session.send('Log.enable'),
         session.send('DOM.enable'),
-        session.send('Runtime.addBinding', { name: binding }),
       ]);
       await session.send('Runtime.runIfWaitingForDebugger');
       if (host.usesBlankPage) await navigate(() => session.send('Page.navigate', { url: address }));
@@ -394,20 +276,15 @@ export function createPage(
     },
     crash(gone) {
       crashed = true;
-      top = null;
+      messages.forget();
       events.emit('gone', gone);
     },
     detached() {
       destroyed = true;
-      top = null;
+      messages.forget();
       ended.emit('ended', undefined);
     },
   };
-}
-
-function originOf(address: string): string {
-  const { protocol, origin } = new URL(address);
-  return protocol === 'file:' ? 'file://' : protocol.startsWith('http') ? origin : 'no bridge';
 }
 
 /** A page may go at any moment: a rejection that nobody waits for is no fault of the host. */

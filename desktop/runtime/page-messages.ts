@@ -1,0 +1,150 @@
+// Messages between the host and the top frame of a page: the way in for every call, and the check of who calls.
+import type { Protocol } from 'devtools-protocol';
+import type { BrowserSession } from './browser-pipe.ts';
+import { type PageMessage, type PageReceiver, type PageState, pageScript } from './page-script.ts';
+import { wireFormat } from './wire-format.ts';
+
+export interface MessagesHost {
+  bridgeScript: string;
+  /** A document that gets no bridge. */
+  blank: string | null;
+  values(): unknown;
+  /** Where the page was sent by the host; nothing else is heard. */
+  address(): string;
+  invoke(channel: string, args: unknown[]): Promise<unknown>;
+  send(channel: string, args: unknown[]): void;
+  open(address: string): void;
+  stateChanged(state: PageState): void;
+}
+
+export interface PageMessages {
+  /** Puts the script with the present values in place for the next document. */
+  install(): Promise<void>;
+  /** To the listeners of a channel; the text is an encoded payload. Lost without a page that the host loaded. */
+  send(channel: string, text: string): void;
+  touched(): Promise<boolean>;
+  shade(on: boolean): Promise<void>;
+  /** The document is gone with its process. */
+  forget(): void;
+}
+
+interface TopDocument {
+  context: number;
+  origin: string;
+  /** What has arrived of a message in pieces. */
+  parts: string[];
+}
+
+export function createPageMessages(
+  session: BrowserSession,
+  frame: Protocol.Page.FrameId,
+  host: MessagesHost,
+): PageMessages {
+  const wire = wireFormat();
+  const binding = `host_${crypto.randomUUID().replaceAll('-', '')}`;
+  const receiver = `page_${crypto.randomUUID().replaceAll('-', '')}`;
+  let top: TopDocument | null = null;
+  let script: string | undefined;
+
+  /** The top frame, while it shows what the host loaded. */
+  const trusted = () => (top && top.origin === originOf(host.address()) ? top.context : null);
+
+  function call(context: number, method: keyof PageReceiver, ...args: unknown[]) {
+    return session.send('Runtime.callFunctionOn', {
+      functionDeclaration: `function (...args) { return globalThis.${receiver}.${method}(...args); }`,
+      arguments: args.map((value) => ({ value })),
+      executionContextId: context,
+      silent: true,
+    });
+  }
+
+  function deliver(context: number, kind: 'answer' | 'error' | 'event', key: number | string, text: string) {
+    const pieces = wire.pieces(text);
+    for (const piece of pieces.slice(0, -1)) call(context, 'part', piece);
+    call(context, 'deliver', kind, key, pieces.at(-1));
+  }
+
+  async function answer(context: number, id: number, work: Promise<unknown>): Promise<void> {
+    try {
+      deliver(context, 'answer', id, wire.encode(await work));
+    } catch (error) {
+      deliver(context, 'error', id, wire.encode(error instanceof Error ? error.message : String(error)));
+    }
+  }
+
+  async function filePath(context: number, id: number): Promise<string> {
+    const { result } = await call(context, 'file', id);
+    if (!result.objectId) return '';
+    return (await session.send('DOM.getFileInfo', { objectId: result.objectId })).path;
+  }
+
+  function receive(context: number, [kind, id, channel]: PageMessage, payload: unknown): void {
+    if (kind === 'state') host.stateChanged(payload as PageState);
+    else if (context !== trusted()) return;
+    else if (kind === 'invoke') answer(context, id, host.invoke(String(channel), payload as unknown[]));
+    else if (kind === 'send') host.send(String(channel), payload as unknown[]);
+    else if (kind === 'file') answer(context, id, filePath(context, id));
+    else host.open(String(payload));
+  }
+
+  // Any frame may find the binding; only the top frame is heard.
+  session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
+    if (name !== binding || executionContextId !== top?.context) return;
+    top.parts.push(payload.slice(1));
+    if (payload.startsWith('+')) return;
+    const text = top.parts.join('');
+    top.parts = [];
+    const message = read(text);
+    if (message) receive(executionContextId, ...message);
+  });
+
+  /** A page that has broken its own language sends nonsense, which must not end the host. */
+  function read(text: string): [PageMessage, unknown] | null {
+    const line = text.indexOf('\n');
+    try {
+      return [JSON.parse(text.slice(0, line)) as PageMessage, wire.decode(text.slice(line + 1))];
+    } catch {
+      return null;
+    }
+  }
+
+  session.on('Runtime.executionContextCreated', ({ context }) => {
+    const about = context.auxData as { isDefault?: boolean; frameId?: string } | undefined;
+    if (!about?.isDefault || about.frameId !== frame) return;
+    top = { context: context.id, origin: context.origin, parts: [] };
+  });
+  session.on('Runtime.executionContextsCleared', () => {
+    top = null;
+  });
+
+  return {
+    async install() {
+      const old = script;
+      const options = { binding, receiver, blank: host.blank, values: host.values() };
+      if (!old) await session.send('Runtime.addBinding', { name: binding });
+      const source = pageScript(options, host.bridgeScript);
+      script = (await session.send('Page.addScriptToEvaluateOnNewDocument', { source })).identifier;
+      if (old) await session.send('Page.removeScriptToEvaluateOnNewDocument', { identifier: old });
+    },
+    send(channel, text) {
+      const context = trusted();
+      if (context !== null) deliver(context, 'event', channel, text);
+    },
+    async touched() {
+      const context = trusted();
+      if (context === null) return false;
+      return (await call(context, 'touched')).result.value === true;
+    },
+    async shade(on) {
+      if (top) await call(top.context, 'shade', on);
+    },
+    forget() {
+      top = null;
+    },
+  };
+}
+
+function originOf(address: string): string {
+  const { protocol, origin } = new URL(address);
+  return protocol === 'file:' ? 'file://' : protocol.startsWith('http') ? origin : 'no bridge';
+}
