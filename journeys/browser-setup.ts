@@ -8,6 +8,7 @@ import { join } from 'node:path';
 import puppeteer, { type Browser, type Page, type Viewport } from 'puppeteer-core';
 import { installedBrowser } from '../desktop/runtime/installed-browser.mjs';
 import { readAgentBridgeCredential } from '../local-backend/runtime/agent-bridge-credential.ts';
+import { buildPage } from '../scripts/build-page.ts';
 import { until } from './window-setup.ts';
 
 export interface BrowserSetup {
@@ -26,7 +27,9 @@ export interface BrowserSetup {
 
 const root = join(import.meta.dirname, '..');
 
+/** The folder of another build of the page may be given. */
 export async function openBrowserSetup(pageFolder?: string): Promise<BrowserSetup> {
+  if (!pageFolder) await buildPage();
   const folder = mkdtempSync(join(tmpdir(), 'fabrio-browser-'));
   const port = await freePort();
   const origin = `http://127.0.0.1:${port}`;

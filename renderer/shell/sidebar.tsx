@@ -10,6 +10,7 @@ import { Menu, pointAnchor } from '../ui/menu.tsx';
 import { BatchProjectDeleteDialog } from './batch-project-delete-dialog.tsx';
 import { BrandMark } from './brand-mark.tsx';
 import { ProjectGroupDialog } from './project-group-dialog.tsx';
+import { shownCanvasName } from './project-names.ts';
 import './sidebar.css';
 import {
   type RenameTarget,
@@ -65,7 +66,7 @@ export function Sidebar({ workspace, operations, foldControl, onOpenSettings }: 
     const deleteProject = async (project: ProjectSummary) => {
       const confirmed = await confirmAction({
         title: '删除项目',
-        text: `${t('永久删除项目及其创作页、聊天和项目内资产。删除后无法恢复。')}\n\n${titleOf(project)}`,
+        text: `${titleOf(project)}\n\n${t('永久删除项目及其创作页、聊天和项目内资产。删除后无法恢复。')}`,
         confirmLabel: '删除项目',
         danger: true,
       });
@@ -161,7 +162,7 @@ export function Sidebar({ workspace, operations, foldControl, onOpenSettings }: 
           async onSelect() {
             const confirmed = await confirmAction({
               title: '删除创作页',
-              text: `${t('删除这张创作页和其中的全部内容。删除后无法恢复。')}\n\n${canvas.displayName}`,
+              text: `${shownCanvasName(canvas.displayName, t)}\n\n${t('删除这张创作页和其中的全部内容。删除后无法恢复。')}`,
               confirmLabel: '删除创作页',
               danger: true,
             });

@@ -68,7 +68,7 @@ export function StageHeader(props: StageHeaderProps) {
       <StorageStatus status={status} nodeCount={nodeCount} onSave={() => void workspace.save()} />
       <span className="stage-header-space" />
       <MenuButton label="文件" look="quiet" size="s" align="end" entries={entries} actionId="shell.file" />
-      {isFrameless() && <WindowControls />}
+      <WindowControls />
     </header>
   );
 }
@@ -104,6 +104,3 @@ function StorageStatus({
     </Button>
   );
 }
-
-/** A window that has a frame brings its own buttons. */
-const isFrameless = (): boolean => window.outerHeight === window.innerHeight;

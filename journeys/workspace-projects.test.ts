@@ -1,0 +1,180 @@
+// The workspace in a plain browser, used as a person would: projects and canvases that are there again after a
+// restart, quick changes of mind, a server that goes and comes back, and a look at every theme, language and size.
+import assert from 'node:assert/strict';
+import { after, before, test } from 'node:test';
+import type { Page } from 'puppeteer-core';
+import type { ProjectSnapshot, ProjectSummary } from '../config/contracts/project-answers.ts';
+import { type BrowserSetup, openBrowserSetup } from './browser-setup.ts';
+import { clippedElements, lowContrastTexts } from './page-inspection.ts';
+import { until } from './window-setup.ts';
+
+let setup: BrowserSetup;
+before(async () => {
+  setup = await openBrowserSetup();
+});
+after(() => setup?.close());
+
+const action = (id: string) => `[data-action-ui-id="${id}"]`;
+const textOf = (page: Page, selector: string) => page.$eval(selector, (element) => element.textContent);
+const openCanvas = (page: Page) => textOf(page, action('shell.canvas-title'));
+const isSaved = async (page: Page) => (await page.$('[data-storage="ready"]')) !== null;
+const texts = async (projectId: string) => {
+  const { document } = (await setup.request(`/api/projects/${projectId}`)) as ProjectSnapshot;
+  return document.nodes.map(({ data }) => data.text);
+};
+
+async function press(page: Page, selector: string): Promise<void> {
+  const element = await page.waitForSelector(selector);
+  await element!.evaluate((found) => (found as HTMLElement).click());
+}
+
+async function write(page: Page, text: string): Promise<void> {
+  await press(page, action('canvas.add-node-menu'));
+  await press(page, action('canvas.add.text'));
+  await page.waitForFunction(() => document.activeElement instanceof HTMLTextAreaElement);
+  await page.keyboard.type(text);
+}
+
+async function save(page: Page): Promise<void> {
+  await page.keyboard.down('Control');
+  await page.keyboard.press('s');
+  await page.keyboard.up('Control');
+}
+
+async function rename(page: Page, name: string): Promise<void> {
+  await press(page, action('shell.canvas-title'));
+  await page.keyboard.type(name);
+  await page.keyboard.press('Enter');
+  await until(async () => (await openCanvas(page)) === name, name);
+}
+
+async function switchTo(page: Page, project: string): Promise<void> {
+  await press(page, action('shell.project-switcher'));
+  const option = await page.waitForSelector(
+    `::-p-xpath(//*[@role="option"][normalize-space()="${project}"])`,
+  );
+  await option!.evaluate((found) => (found as HTMLElement).click());
+}
+
+test('projects and canvases keep their names and their nodes', async () => {
+  const page = await setup.open();
+  assert.equal(page.url(), `${setup.origin}/`);
+  assert.equal(await textOf(page, action('shell.project-switcher')), '我的项目');
+  await page.waitForSelector('.canvas-empty');
+
+  await press(page, action('shell.sidebar.new-project'));
+  await until(
+    async () => (await textOf(page, action('shell.project-switcher'))) === '未命名项目',
+    'a project',
+  );
+  await until(async () => (await openCanvas(page)) === '画布 1', 'its canvas');
+  await rename(page, '分镜');
+  await write(page, 'first');
+  await press(page, '.sidebar-row [aria-label="新建创作页"]');
+  await until(async () => (await openCanvas(page)) === '画布 1', 'a second canvas');
+  await page.waitForSelector('.canvas-empty');
+  await rename(page, '素材');
+  await write(page, 'second');
+  await save(page);
+  await page.waitForSelector('.canvas-save-toast');
+  await page.close();
+
+  await setup.stopServer();
+  await setup.startServer();
+  const again = await setup.open();
+  const card = (text: string) =>
+    again.waitForFunction(
+      (wanted) => document.querySelector('.native-canvas')?.textContent?.includes(wanted),
+      {},
+      text,
+    );
+  await card('second');
+  assert.equal(await openCanvas(again), '素材');
+  await press(again, '::-p-xpath(//*[@class="sidebar-row-name"][normalize-space()="分镜"])');
+  await card('first');
+  assert.equal(await openCanvas(again), '分镜');
+  await again.close();
+});
+
+test('a second thought while the first project still saves ends where it should', async () => {
+  for (const projectId of ['A', 'B', 'C']) {
+    const initialDocument = { version: 1, title: projectId, nodes: [], edges: [] };
+    await setup.request('/api/projects', { projectId, initialDocument });
+  }
+  const page = await setup.open({ search: '?project=C' });
+  await page.evaluate(() => {
+    const send = window.fetch;
+    window.fetch = async (...request) => {
+      if (String(request[0]).includes('/canvas/patch')) await new Promise((go) => setTimeout(go, 400));
+      return send(...request);
+    };
+  });
+  await write(page, 'typed in C');
+  await switchTo(page, 'A');
+  await switchTo(page, 'B');
+  await until(async () => (await textOf(page, action('shell.project-switcher'))) === 'B', 'project B');
+  await until(() => isSaved(page), 'B to be ready');
+  assert.deepEqual(await texts('C'), ['typed in C']);
+  assert.equal(await textOf(page, action('shell.project-switcher')), 'B');
+  await page.close();
+});
+
+test('the page catches up with a server that went away, without being loaded again', async () => {
+  const page = await setup.open({ search: '' });
+  await switchTo(page, 'A');
+  await until(async () => (await textOf(page, action('shell.project-switcher'))) === 'A', 'project A');
+  await until(() => isSaved(page), 'A to be ready');
+  await page.evaluate(() => Object.assign(window, { isSamePage: true }));
+  await setup.stopServer();
+  await write(page, 'written alone');
+  await save(page);
+  await page.waitForSelector('[data-storage="error"]');
+
+  await setup.startServer();
+  const { revision, document: stored } = (await setup.request('/api/projects/A')) as ProjectSnapshot;
+  const node = { id: 'n', type: 'text', position: { x: 0, y: 0 }, size: { width: 300, height: 200 } };
+  const nodes = [...stored.nodes, { ...node, data: { title: '', text: 'from elsewhere' } }];
+  await setup.request('/api/canvas', {
+    projectId: 'A',
+    expectedRevision: revision,
+    document: { ...stored, nodes },
+  });
+  await page.goto(setup.sessionAddress());
+  await until(async () => (await texts('A')).includes('written alone'), 'the text in the store');
+  assert.deepEqual((await texts('A')).sort(), ['from elsewhere', 'written alone']);
+  await page.waitForFunction(() =>
+    document.querySelector('.native-canvas')?.textContent?.includes('from elsewhere'),
+  );
+  assert.equal(await page.evaluate(() => 'isSamePage' in window), true);
+  assert.equal(page.url(), `${setup.origin}/`);
+  await until(() => isSaved(page), 'everything saved');
+  await page.reload();
+  await page.waitForSelector('[data-storage="ready"]');
+  await page.close();
+});
+
+test('everything can be read and nothing is cut off, in any theme, language and size', async () => {
+  const projects = (await setup.request('/api/projects')) as ProjectSummary[];
+  assert.ok(projects.length > 3);
+  for (const look of [
+    { theme: 'light', language: 'en' },
+    { theme: 'dark', language: 'zh' },
+  ]) {
+    const page = await setup.open({ look, search: '?project=B' });
+    for (const [width, height] of [
+      [1920, 1080],
+      [1280, 720],
+      [800, 600],
+      [600, 600],
+    ] as const) {
+      await page.setViewport({ width, height });
+      await page.waitForFunction((wanted) => innerWidth === wanted, {}, width);
+      const clipped = await page.evaluate(clippedElements);
+      // The canvas itself goes on beyond its edges.
+      const faults = clipped.filter((fault) => !fault.includes('native-canvas'));
+      faults.push(...(await page.evaluate(lowContrastTexts)));
+      assert.deepEqual(faults, [], `${look.theme} ${width}`);
+    }
+    await page.close();
+  }
+});
