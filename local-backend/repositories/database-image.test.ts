@@ -117,18 +117,15 @@ test('a database that may not be read is not taken for a damaged one', (test) =>
   chmodSync(databasePath, 0);
   const script = `
     import { readDatabaseWithRecovery } from '${import.meta.resolve('./database-image.ts')}';
+    // No right stops root from reading; the modules are loaded by now, whoever may read them.
+    if (process.getuid?.() === 0) process.setuid(65534);
     try {
       readDatabaseWithRecovery(${JSON.stringify(projectDirectory)}, ${JSON.stringify(databasePath)}, 'film');
     } catch (error) {
       console.log(error.code);
     }
   `;
-  // No right stops root from reading.
-  const nobody = process.getuid?.() === 0 ? { uid: 65534, gid: 65534 } : {};
-  const { stdout } = spawnSync(process.execPath, ['--input-type=module', '-e', script], {
-    ...nobody,
-    encoding: 'utf8',
-  });
+  const { stdout } = spawnSync(process.execPath, ['--input-type=module', '-e', script], { encoding: 'utf8' });
   assert.equal(stdout, 'EACCES\n');
   assert.deepEqual(databaseFiles(store), ['project.sqlite']);
 });
