@@ -1,6 +1,6 @@
 // Requests to the local server: time-outs that say what they waited for, and answers read the same way everywhere.
 import { bridgeFetch } from './bridge-session.ts';
-import { query } from './local-backend-routes.ts';
+import { query, routeFor } from './local-backend-routes.ts';
 
 export const DEFAULT_HTTP_TIMEOUT_MS = 120_000;
 
@@ -62,4 +62,12 @@ export function createDesktopClipRenderedFinalizer() {
   return createClipRenderedFinalizer((url, options) =>
     request(url, options, DEFAULT_HTTP_TIMEOUT_MS, bridgeFetch),
   );
+}
+
+/** A method that the host's bridge lacks, answered by the server. */
+export async function callServer(name: string, payload: Record<string, unknown>): Promise<unknown> {
+  const { method, path, body } = routeFor(name, payload);
+  const request = createLocalBackendHttpRequest('');
+  const sent = { method, body: JSON.stringify(body) };
+  return readJsonAnswer(await request(path, sent, DEFAULT_HTTP_TIMEOUT_MS, bridgeFetch));
 }

@@ -1,7 +1,7 @@
 // Which server route answers which backend method.
 
 export interface LocalBackendRequest {
-  method: 'GET' | 'POST' | 'PUT' | 'DELETE';
+  method: 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE';
   path: string;
   body?: unknown;
   timeoutMs?: number;
@@ -71,7 +71,9 @@ const post = (path: string, body: Payload): LocalBackendRequest => ({ method: 'P
 const project = (payload: Payload): string => `/api/projects/${segment(payload.projectId ?? 'default')}`;
 const canvas = (payload: Payload): string => `${project(payload)}/canvases/${segment(payload.canvasId)}`;
 
-/** Methods whose route names the project or canvas in its path. */
+const TEXT_VERSION = '/api/projects/text-document/version';
+
+/** Methods whose route names the project or canvas in its path, or that are no POST. */
 const PATH_ROUTES: Readonly<Record<string, (payload: Payload) => LocalBackendRequest>> = Object.freeze({
   projectList: () => get('/api/projects'),
   projectListDeleted: () => get('/api/projects/deleted'),
@@ -106,6 +108,8 @@ const PATH_ROUTES: Readonly<Record<string, (payload: Payload) => LocalBackendReq
   projectCanvasHistoryState: (payload) =>
     get(`/api/canvas/history${query({ projectId: payload.projectId, canvasId: payload.canvasId })}`),
   projectCanvasHistoryStep: (payload) => post('/api/canvas/history', payload),
+  projectTextDocumentVersionUpdate: (body) => ({ method: 'PATCH', path: TEXT_VERSION, body }),
+  projectTextDocumentVersionRemove: (body) => ({ method: 'DELETE', path: TEXT_VERSION, body }),
 });
 
 export const ROUTED_METHODS: readonly string[] = Object.freeze([

@@ -12,16 +12,21 @@ declare global {
 
 export type { CanvasScope, LocalBackend };
 
-const withFinalizer = new WeakMap<LocalBackend, LocalBackend>();
+/** The host's bridge has no versions of texts, and carries no video bytes: the server does that work over HTTP. */
+const SERVER_METHODS = [
+  'projectTextDocumentVersions',
+  'projectTextDocumentVersionRestore',
+  'projectTextDocumentVersionUpdate',
+  'projectTextDocumentVersionMaterialize',
+  'projectTextDocumentVersionRemove',
+];
+const completed = new WeakMap<LocalBackend, LocalBackend>();
 
 /** The backend object, or a view of it that fills in the scope's canvas. Nothing where there is no page. */
 export function getLocalBackend(scope?: CanvasScope): LocalBackend | undefined {
   const backend = globalThis.window?.localBackend;
   if (!backend) return undefined;
-  const complete =
-    hasDesktopAuthority(backend) && typeof backend.clipFinalizeRendered !== 'function'
-      ? finalizing(backend)
-      : backend;
+  const complete = hasDesktopAuthority(backend) ? completeBridge(backend) : backend;
   return scope ? scopedToCanvas(complete, scope) : complete;
 }
 
@@ -34,21 +39,27 @@ export async function ensureLocalBackend(remoteNodePicker = false): Promise<void
   if (backend && backend !== existing) window.localBackend = backend;
 }
 
-/** The host's bridge carries no video bytes; rendered clips go to the server over HTTP instead. */
-function finalizing(bridge: LocalBackend): LocalBackend {
-  let augmented = withFinalizer.get(bridge);
-  if (!augmented) {
+function completeBridge(bridge: LocalBackend): LocalBackend {
+  let complete = completed.get(bridge);
+  if (!complete) {
+    const transport = () => import('./http-transport.ts');
     let finalizer: Promise<(clip: RenderedClip) => Promise<unknown>> | undefined;
-    augmented = {
-      ...bridge,
+    complete = {
+      ...Object.fromEntries(
+        SERVER_METHODS.map((method) => [
+          method,
+          async (payload: Record<string, unknown>) => (await transport()).callServer(method, payload),
+        ]),
+      ),
       async clipFinalizeRendered(clip: RenderedClip) {
-        finalizer ??= import('./http-transport.ts').then((transport) =>
-          transport.createDesktopClipRenderedFinalizer(),
+        finalizer ??= transport().then(({ createDesktopClipRenderedFinalizer }) =>
+          createDesktopClipRenderedFinalizer(),
         );
         return (await finalizer)(clip);
       },
+      ...bridge,
     };
-    withFinalizer.set(bridge, augmented);
+    completed.set(bridge, complete);
   }
-  return augmented;
+  return complete;
 }

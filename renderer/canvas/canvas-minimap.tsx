@@ -88,6 +88,7 @@ export function CanvasMinimap(props: CanvasMinimapProps) {
         onPointerCancel={end}
         onLostPointerCapture={end}
       >
+        <path className="canvas-minimap-groups" d={paths.groupPath} />
         <path className="canvas-minimap-nodes" d={paths.path} />
         <path className="canvas-minimap-mask" d={rectPath(bounds) + rectPath(visible)} fillRule="evenodd" />
         <path

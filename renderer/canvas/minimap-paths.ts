@@ -8,23 +8,28 @@ export interface MinimapNodePaths {
   minY: number;
   maxY: number;
   path: string;
+  /** Groups lie below the nodes in them. */
+  groupPath: string;
 }
 
 const UNSIZED: Size = { width: 350, height: 450 };
 
-export function minimapNodePaths(nodes: readonly Pick<CanvasNode, 'position' | 'size'>[]): MinimapNodePaths {
+type MappedNode = Pick<CanvasNode, 'position' | 'size'> & Partial<Pick<CanvasNode, 'type'>>;
+
+export function minimapNodePaths(nodes: readonly MappedNode[]): MinimapNodePaths {
   const bounds = { minX: Infinity, maxX: -Infinity, minY: Infinity, maxY: -Infinity };
   const rects: string[] = [];
-  for (const { position, size = UNSIZED } of nodes) {
+  const groups: string[] = [];
+  for (const { type, position, size = UNSIZED } of nodes) {
     const { x, y } = position;
     const { width, height } = size;
     bounds.minX = Math.min(bounds.minX, x);
     bounds.maxX = Math.max(bounds.maxX, x + width);
     bounds.minY = Math.min(bounds.minY, y);
     bounds.maxY = Math.max(bounds.maxY, y + height);
-    rects.push(`M${x} ${y}h${width}v${height}h${-width}z`);
+    (type === 'group' ? groups : rects).push(`M${x} ${y}h${width}v${height}h${-width}z`);
   }
-  return { ...bounds, path: rects.join('') };
+  return { ...bounds, path: rects.join(''), groupPath: groups.join('') };
 }
 
 /** Room for all nodes, for what is visible, and for a region around the origin. */

@@ -1,0 +1,153 @@
+// A canvas in the running application: what is written, linked and grouped is there after the next start.
+import assert from 'node:assert/strict';
+import { execFileSync, spawn } from 'node:child_process';
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { after, before, test } from 'node:test';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { pathToFileURL } from 'node:url';
+import puppeteer, { type Browser, type Page } from 'puppeteer-core';
+import { build } from 'vite';
+import { buildBridge } from '../scripts/build-bridge.ts';
+import { openVirtualDisplay } from '../scripts/virtual-display.ts';
+import { READING_MS, until } from './window-setup.ts';
+
+const root = join(import.meta.dirname, '..');
+const folder = mkdtempSync(join(tmpdir(), 'fabrio-canvas-'));
+const debuggingPort = 20_000 + (process.pid % 20_000);
+let display: Awaited<ReturnType<typeof openVirtualDisplay>>;
+let environment: NodeJS.ProcessEnv;
+let host: ReturnType<typeof spawn>;
+let visitor: Browser;
+let page: Page;
+
+before(async () => {
+  const outDir = join(folder, 'page');
+  const [bridge] = await Promise.all([
+    buildBridge(),
+    build({ logLevel: 'error', build: { outDir, reportCompressedSize: false } }),
+  ]);
+  mkdirSync(join(root, 'dist'), { recursive: true });
+  writeFileSync(join(root, 'dist', 'window-bridge.js'), bridge);
+  display = await openVirtualDisplay();
+  environment = {
+    ...process.env,
+    ...display.env,
+    HOME: folder,
+    QUILLION_AGENT_PORT: String(40_000 + (process.pid % 20_000)),
+    FABRIO_DEVELOPMENT: '1',
+    FABRIO_RENDERER_URL: pathToFileURL(join(outDir, 'index.html')).href,
+  };
+  await start();
+});
+after(async () => {
+  host?.kill('SIGKILL');
+  await visitor?.disconnect();
+  display.close();
+  rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+});
+
+async function start() {
+  host = spawn(
+    process.execPath,
+    [
+      'desktop/main.ts',
+      `--user-data-dir=${join(folder, 'profile')}`,
+      `--remote-debugging-port=${debuggingPort}`,
+    ],
+    { cwd: root, env: environment, stdio: ['ignore', 'inherit', 'inherit'] },
+  );
+  await until(async () => {
+    visitor = await puppeteer.connect({
+      browserURL: `http://127.0.0.1:${debuggingPort}`,
+      defaultViewport: null,
+    });
+    page = (await visitor.pages()).find((each) => each.url().includes('/page/index.html'))!;
+    return page;
+  }, 'the window');
+  await page.waitForSelector('.canvas-view');
+}
+const hand = (...args: string[]) =>
+  execFileSync('xdotool', args, { encoding: 'utf8', stdio: 'pipe', env: environment }).trim();
+
+const press = async (id: string) => {
+  const button = await page.waitForSelector(`[data-action-ui-id="${id}"]`, { visible: true });
+  await button!.click();
+};
+const write = async (text: string) => {
+  await page.waitForSelector('textarea:focus');
+  await page.keyboard.type(text);
+  await page.keyboard.press('Escape');
+};
+const cards = () =>
+  page.$$eval('.native-canvas-active', (all) =>
+    all.map((card) => {
+      const { x, y, width, height } = card.getBoundingClientRect();
+      const text = card.querySelector('.text-card-text')?.textContent;
+      return { id: card.getAttribute('data-node-id')!, text, x, y, width, height };
+    }),
+  );
+
+test('texts, their link, their group and the view are there after closing at once', async () => {
+  await (await page.waitForSelector('.canvas-empty button'))!.click();
+  await write('Dawn over the harbour');
+  await press('canvas.add-node-menu');
+  await press('canvas.add.text');
+  await write('A gull lands');
+  await until(async () => (await cards()).length === 2, 'two cards');
+
+  const [first, second] = await cards();
+  await page.mouse.move(first!.x + 40, first!.y + 80);
+  const port = await page.waitForSelector(`[data-node-id="${first!.id}"] .native-canvas-port`);
+  const at = (await port!.boundingBox())!;
+  await page.mouse.move(at.x + at.width / 2, at.y + at.height / 2);
+  await page.mouse.down();
+  await page.mouse.move(second!.x + 60, second!.y + 60, { steps: 5 });
+  await page.mouse.up();
+  await page.keyboard.down('Control');
+  await page.keyboard.press('a');
+  await page.keyboard.press('g');
+  await page.keyboard.up('Control');
+  await page.mouse.move(900, 600);
+  await page.mouse.wheel({ deltaX: 30, deltaY: 20 });
+  await until(async () => (await cards()).length === 3, 'the group');
+  const left = await cards();
+  hand('key', 'alt+F4');
+  await until(() => hand('getactivewindow', 'getwindowname') === '退出 Fabrio', 'the question');
+  await sleep(READING_MS);
+  hand('key', 'Return');
+  await until(() => host.exitCode !== null, 'the end of the host');
+
+  await start();
+  await until(async () => (await cards()).length === 3, 'the cards');
+  assert.deepEqual(await cards(), left);
+  const [, , reader] = left;
+  await page.mouse.click(reader!.x - 8, reader!.y + reader!.height / 2);
+  await page.waitForSelector('.canvas-edge-disconnect');
+});
+
+test('a text saved three times and restored to its first version has four', async () => {
+  await page.click('.canvas-node-type-text');
+  for (const text of [' and fog', ' and rain']) {
+    await press('canvas.text-node.tool-edit');
+    await write(text);
+    await page.waitForSelector(`.canvas-node-type-text ::-p-text(${text.trim()})`);
+  }
+  await press('canvas.text-node.tool-versions');
+  const restore = await page.waitForSelector('.text-version:nth-child(3) .text-version-restore');
+  await restore!.click();
+  await page.waitForSelector('.text-version:nth-child(4)');
+  assert.equal((await cards())[1]!.text, 'Dawn over the harbour');
+});
+
+test('a version is pinned, removed, and made a node of its own', async () => {
+  const button = (label: string) =>
+    page.waitForSelector(`.text-version button[aria-label="${label}"]:enabled`);
+  await (await button('置顶版本 2'))!.click();
+  await button('取消置顶版本 2');
+  await (await button('删除版本 3'))!.click();
+  await page.waitForSelector('.text-version:nth-child(4)', { hidden: true });
+  await (await button('从版本 2 创建新文本节点'))!.click();
+  await until(async () => (await cards()).length === 4, 'the new node');
+});
