@@ -15,7 +15,7 @@ export interface BrowserSetup {
   browser: Browser;
   origin: string;
   /** Opens the workspace with its session address and waits until it is ready. */
-  open(options?: { viewport?: Viewport; look?: object; search?: string }): Promise<Page>;
+  open(options?: { viewport?: Viewport; look?: object; search?: string; inPrivate?: boolean }): Promise<Page>;
   /** Asks the server as another program would. */
   request(path: string, body?: object): Promise<unknown>;
   /** What the start entry opens. */
@@ -63,8 +63,8 @@ export async function openBrowserSetup(pageFolder?: string): Promise<BrowserSetu
     startServer,
     stopServer,
     sessionAddress: () => `${origin}/#fabrio-session=${token()}`,
-    async open({ viewport = { width: 1280, height: 720 }, look, search = '' } = {}) {
-      const page = await browser.newPage();
+    async open({ viewport = { width: 1280, height: 720 }, look, search = '', inPrivate = false } = {}) {
+      const page = await (inPrivate ? await browser.createBrowserContext() : browser).newPage();
       await page.setViewport(viewport);
       if (look) {
         await page.evaluateOnNewDocument(
@@ -72,6 +72,11 @@ export async function openBrowserSetup(pageFolder?: string): Promise<BrowserSetu
           JSON.stringify(look),
         );
       }
+      await page.evaluateOnNewDocument(() => {
+        addEventListener('quillion:application-ready', (event) => {
+          document.documentElement.dataset.readyAt = (event as CustomEvent).detail.readyAt;
+        });
+      });
       await page.goto(`${origin}/${search}#fabrio-session=${token()}`);
       await page.waitForSelector('#root[data-app-startup-ready="true"]');
       return page;

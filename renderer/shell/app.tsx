@@ -16,9 +16,9 @@ import { createWorkspace } from './workspace.ts';
 
 /** The root of a window's page. */
 export function App() {
-  const [{ appearance, workspace, operations }] = useState(createApplication);
+  const [{ appearance, workspace, operations, stop }] = useState(startApplication);
   useWorkspacePersistenceHandshake();
-  useEffect(() => workspace.start(), [workspace]);
+  useEffect(() => stop, [stop]);
   useEffect(watchApplicationStartup, []);
   useEffect(() => (isHosted() ? undefined : guardUnsavedWork(window)), []);
   return (
@@ -30,7 +30,8 @@ export function App() {
 
 const isHosted = (): boolean => getLocalBackend()?.authorityDescriptor?.desktopAuthority === true;
 
-function createApplication() {
+/** The project is on its way while the page is drawn for the first time. */
+function startApplication() {
   const appearance: AppearanceStore = createAppearanceStore(window);
   const text = (chinese: string) => translateText(appearance.current().language, chinese);
   const workspace = createWorkspace({
@@ -41,5 +42,6 @@ function createApplication() {
     confirmLeavingEditor: () =>
       confirmAction({ title: '切换项目', text: '当前插件编辑器有未保存更改，仍要切换项目吗？' }),
   });
-  return { appearance, workspace, operations: createSidebarOperations(workspace, createActionRunner(text)) };
+  const operations = createSidebarOperations(workspace, createActionRunner(text));
+  return { appearance, workspace, operations, stop: workspace.start() };
 }
