@@ -3,7 +3,15 @@ import { constants, existsSync } from 'node:fs';
 import { access, mkdir } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { isAbsolute, join, resolve } from 'node:path';
-import type { ResourceLayout } from './server-environment.ts';
+
+/** In the user data: it will run, so no other user may write it. */
+export const COMPILED_CODE = 'compiled';
+
+/** Where the program's own resources lie. */
+export interface ResourceLayout {
+  resourceRoot: string;
+  configRoot: string;
+}
 
 const NAMESPACE = 'Fabrio';
 const PROFILE_SWITCH = '--user-data-dir=';
@@ -23,12 +31,16 @@ export function assetCenterRoot(documents: string): string {
   return join(resolve(documents), NAMESPACE, 'asset-center');
 }
 
-export function usualUserData(env: NodeJS.ProcessEnv = process.env): string {
+function usualUserData(env: NodeJS.ProcessEnv = process.env): string {
   const config =
     process.platform === 'win32'
       ? (env.APPDATA ?? join(homedir(), 'AppData', 'Roaming'))
       : env.XDG_CONFIG_HOME || join(homedir(), '.config');
   return join(config, NAMESPACE);
+}
+
+export function userDataDirectory(args: readonly string[]): string {
+  return explicitUserDataDirectory(args) ?? usualUserData();
 }
 
 /** The folder exists afterwards, and can be read and written. */

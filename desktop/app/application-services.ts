@@ -25,12 +25,12 @@ import { loadAgentProfileBundle } from './agent-profile-bundle.ts';
 import {
   assetCenterRoot,
   ensureStorageRoot,
+  type ResourceLayout,
   resolveDesktopProjectRoot,
   resourceLayout,
 } from './application-folders.ts';
 import { fanOutProjectChanges } from './change-fan-out.ts';
 import { AGENT_BRIDGE } from './server-child.ts';
-import type { ResourceLayout } from './server-environment.ts';
 import { inspectLoopbackPort, selectAgentBridgePort } from './server-readiness.ts';
 import type { AgentBridgeRequestAuthority } from './server-requests.ts';
 import { createProcessSpawner, terminateManagedBridge } from './supervised-processes.ts';

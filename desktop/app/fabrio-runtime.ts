@@ -2,7 +2,7 @@
 import { readFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { createDesktopRuntime, type DesktopRuntime } from '../runtime/desktop-runtime.ts';
-import { explicitUserDataDirectory, usualUserData } from './application-folders.ts';
+import { userDataDirectory } from './application-folders.ts';
 import { DIALOG_TEXTS } from './dialog-texts.ts';
 
 const folder = resolve(import.meta.dirname, '..', '..');
@@ -15,7 +15,7 @@ export function createFabrioRuntime(args: readonly string[]): DesktopRuntime {
     version,
     packaged: true,
     folder,
-    userData: explicitUserDataDirectory(args) ?? usualUserData(),
+    userData: userDataDirectory(args),
     remoteDebuggingPort: args.find((arg) => arg.startsWith(DEBUGGING_SWITCH))?.slice(DEBUGGING_SWITCH.length),
     dialogs: {
       tokens: readFileSync(join(folder, 'renderer/styles/tokens.css'), 'utf8'),

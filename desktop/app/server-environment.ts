@@ -9,13 +9,8 @@ import {
 import { DESKTOP_CONFIGURATION_FILE } from '../../local-backend/files/desktop-configuration.ts';
 import { HOST_PID_VARIABLE } from '../../local-backend/runtime/agent-bridge-process.ts';
 import type { DesktopRuntime } from '../runtime/desktop-runtime.ts';
+import { COMPILED_CODE, type ResourceLayout } from './application-folders.ts';
 import { desktopRendererSource } from './workspace-windows.ts';
-
-/** Where the program's own resources lie. */
-export interface ResourceLayout {
-  resourceRoot: string;
-  configRoot: string;
-}
 
 /** Settings that reach the server only through its environment. */
 export interface EnvironmentSettings {
@@ -45,6 +40,7 @@ export function agentBridgeEnvironment(sources: ServerEnvironmentSources): NodeJ
     QUILLION_FFPROBE: mediaTool('ffprobe', layout, env, platform),
     ...sources.proxy,
     [HOST_PID_VARIABLE]: String(process.pid),
+    NODE_COMPILE_CACHE: join(app.path('userData'), COMPILED_CODE),
     QUILLION_DESKTOP_COMFY_PREWARM: '1',
     QUILLION_AGENT_PORT: String(port),
     QUILLION_ALLOWED_ORIGINS: env.QUILLION_ALLOWED_ORIGINS || (isFile ? 'file://' : developmentOrigins(env)),
