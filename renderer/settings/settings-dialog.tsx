@@ -1,4 +1,4 @@
-import { useSyncExternalStore } from 'react';
+import { type ReactNode, useSyncExternalStore } from 'react';
 import { Dialog } from '../ui/dialog.tsx';
 import { SettingsSelect } from '../ui/select.tsx';
 import type { AppearancePreferences } from './appearance.ts';
@@ -21,10 +21,13 @@ export function SettingsDialog({
   open,
   onClose,
   appearance,
+  children,
 }: {
   open: boolean;
   onClose: () => void;
   appearance: AppearanceStore;
+  /** Further groups. */
+  children?: ReactNode;
 }) {
   const preferences = useSyncExternalStore(appearance.subscribe, appearance.current);
   const choice = (
@@ -51,6 +54,7 @@ export function SettingsDialog({
         {choice('accentTheme', '主题色', ACCENTS)}
         {choice('motionPreference', '动态效果', MOTIONS, 'full')}
       </SettingsGroup>
+      {children}
     </Dialog>
   );
 }

@@ -8,11 +8,13 @@ import { IconButton } from '../ui/icon-button.tsx';
 import { usePresence } from '../ui/presence.ts';
 import './app-shell.css';
 import { BrandMark } from './brand-mark.tsx';
+import { CanvasAppearanceSettings } from './canvas-appearance-settings.tsx';
 import { FeedbackDialog, useFeedbackRequest } from './feedback-dialog.tsx';
 import { clampSidebarWidth, SIDEBAR_MAX, SIDEBAR_MIN } from './responsive-layout.ts';
 import { WORKSPACE_SAVE_REQUEST_EVENT } from './shortcuts.ts';
 import { Sidebar } from './sidebar.tsx';
 import type { SidebarOperations } from './sidebar-operations.ts';
+import { useCanvasAppearancePreferences } from './use-canvas-appearance.ts';
 import { type NavigationPreferences, useNavigationPreferences } from './use-navigation-preferences.ts';
 import { useShellShortcuts } from './use-shell-shortcuts.ts';
 import type { Workspace } from './workspace.ts';
@@ -33,6 +35,7 @@ export function AppShell({ workspace, operations, appearance }: AppShellProps) {
   const [isDrawerOpen, setDrawerOpen] = useState(false);
   const [isSettingsOpen, setSettingsOpen] = useState(false);
   const { feedbackRequest, setFeedbackRequest } = useFeedbackRequest();
+  const canvasLook = useCanvasAppearancePreferences(false, ignoreLock);
   const openSettings = () => setSettingsOpen(true);
   const backend = workspace.backend();
   useShellShortcuts({
@@ -89,17 +92,23 @@ export function AppShell({ workspace, operations, appearance }: AppShellProps) {
         operations={operations}
         navigationControl={shape === 'canvas-only' && expandControl}
         onOpenSettings={openSettings}
+        canvasLook={canvasLook}
       />
       <SidebarDrawer
         {...sidebar}
         open={isDrawerOpen && mode !== 'full'}
         onClose={() => setDrawerOpen(false)}
       />
-      <SettingsDialog open={isSettingsOpen} appearance={appearance} onClose={() => setSettingsOpen(false)} />
+      <SettingsDialog open={isSettingsOpen} appearance={appearance} onClose={() => setSettingsOpen(false)}>
+        <CanvasAppearanceSettings look={canvasLook} />
+      </SettingsDialog>
       <FeedbackDialog request={feedbackRequest} onClose={() => setFeedbackRequest(null)} />
     </div>
   );
 }
+
+/** Each canvas keeps its own lock. */
+const ignoreLock = (): void => {};
 
 /** Whoever keeps backups takes the request; without one the canvas is saved. */
 function requestSave({ open, save }: Workspace): void {

@@ -24,6 +24,8 @@ export interface CanvasOpenHost {
 }
 
 export interface CanvasOpenRequests {
+  /** The canvas that a project is switched to for. */
+  wantedIn(projectId: string): string | undefined;
   /** To be called whenever the active project or its readiness changed. */
   resume(): void;
   dispose(): void;
@@ -108,6 +110,7 @@ export function createCanvasOpenRequests(host: CanvasOpenHost): CanvasOpenReques
     },
   });
   return Object.freeze<CanvasOpenRequests>({
+    wantedIn: (projectId) => (waiting?.projectId === projectId ? waiting.canvasId : undefined),
     resume() {
       if (waiting?.projectId !== host.activeProjectId()) return;
       const request = waiting;

@@ -1,6 +1,5 @@
 import { Check, ChevronDown, Plus } from 'lucide-react';
 import { type KeyboardEvent, useRef, useState } from 'react';
-import { useStore } from 'zustand';
 import { useTranslate } from '../i18n/language.tsx';
 import { focusableElements, focusQuietly } from '../ui/focus.ts';
 import { Icon } from '../ui/icon.tsx';
@@ -9,7 +8,7 @@ import { Popover } from '../ui/popover.tsx';
 import './project-switcher.css';
 import { handleProjectSwitcherKey } from './project-switcher-keys.ts';
 import type { SidebarOperations } from './sidebar-operations.ts';
-import { useOpenCanvas } from './use-open-canvas.ts';
+import { useActiveProject, useProjectCatalog } from './use-workspace.ts';
 import type { Workspace } from './workspace.ts';
 
 export interface ProjectSwitcherProps {
@@ -22,8 +21,8 @@ const WIDTH = 288;
 /** The name of the open project; opens the list of all. */
 export function ProjectSwitcher({ workspace, operations }: ProjectSwitcherProps) {
   const t = useTranslate();
-  const projects = useStore(workspace.catalog.state, (state) => state.projects);
-  const { projectId: openId } = useOpenCanvas(workspace);
+  const { projects } = useProjectCatalog(workspace);
+  const { activeProjectId: openId } = useActiveProject(workspace);
   const trigger = useRef<HTMLButtonElement>(null);
   const [isOpen, setOpen] = useState(false);
   const [activeIndex, setActiveIndex] = useState(-1);

@@ -21,7 +21,7 @@ import {
 import type { SidebarOperations } from './sidebar-operations.ts';
 import { childrenId, renderSidebarRow, UNGROUPED_PROJECT } from './sidebar-rows.tsx';
 import { useStoredIds } from './stored-ids.ts';
-import { useOpenCanvas } from './use-open-canvas.ts';
+import { useOpenCanvas, useProjectCatalog } from './use-workspace.ts';
 import type { Workspace } from './workspace.ts';
 
 export interface SidebarProps {
@@ -38,8 +38,8 @@ const UNGROUPED = UNGROUPED_PROJECT.projectId;
 /** The tree of projects and their canvases. */
 export function Sidebar({ workspace, operations, foldControl, onOpenSettings }: SidebarProps) {
   const t = useTranslate();
-  const { catalog, directory } = workspace;
-  const { projects, projectCatalogState } = useStore(catalog.state);
+  const { directory } = workspace;
+  const { projects, projectCatalogState, deleteProjects } = useProjectCatalog(workspace);
   const lists = useStore(directory.state, (state) => state.lists);
   const { projectId: openProject, canvasId: openCanvas } = useOpenCanvas(workspace);
   const [expansion, setExpansion] = useState<Readonly<Record<string, boolean>>>({});
@@ -264,7 +264,7 @@ export function Sidebar({ workspace, operations, foldControl, onOpenSettings }: 
         open={isDeletingMany}
         projects={projects}
         idPrefix="shell.sidebar"
-        onDeleteProjects={catalog.deleteProjects}
+        onDeleteProjects={deleteProjects}
         onCompleted={() => {}}
         onClose={() => setDeletingMany(false)}
       />

@@ -10,7 +10,7 @@ import { projectAuthorityPresentation } from './project-authority.ts';
 import { ProjectSwitcher } from './project-switcher.tsx';
 import type { SidebarOperations } from './sidebar-operations.ts';
 import './stage-header.css';
-import { useCanvasTitle } from './use-open-canvas.ts';
+import { useCanvasTitle } from './use-workspace.ts';
 import { WindowControls } from './window-controls.tsx';
 import type { Workspace } from './workspace.ts';
 

@@ -7,11 +7,12 @@ import {
   useProjectEventSubscription,
   useProjectMemoryPresence,
 } from '../canvas-store/use-project-services.ts';
+import type { CanvasLook } from './canvas-appearance-settings.tsx';
 import { CanvasSaveToast } from './canvas-save-toast.tsx';
 import { useCurrentSurfaceDelivery } from './current-surface-delivery.ts';
 import type { SidebarOperations } from './sidebar-operations.ts';
 import { StageHeader } from './stage-header.tsx';
-import { useOpenCanvas } from './use-open-canvas.ts';
+import { useOpenCanvas } from './use-workspace.ts';
 import type { Workspace } from './workspace.ts';
 import { WorkspaceAuthoritySurface } from './workspace-authority-surface.tsx';
 import './workspace-stage.css';
@@ -22,11 +23,12 @@ export interface WorkspaceStageProps {
   /** Stands at the start of the header where no sidebar is beside the stage. */
   navigationControl?: ReactNode;
   onOpenSettings: () => void;
+  canvasLook: CanvasLook;
 }
 
 /** The open canvas, under its name and the state it is stored in. */
 export function WorkspaceStage(props: WorkspaceStageProps) {
-  const { workspace, operations, navigationControl, onOpenSettings } = props;
+  const { workspace, operations, navigationControl, onOpenSettings, canvasLook } = props;
   const { canvas, projectId, canvasId } = useOpenCanvas(workspace);
   const status = useCanvasStore(canvas, (state) => state.status);
   const saveFailure = useCanvasStore(canvas, (state) => state.failure?.message);
@@ -53,7 +55,13 @@ export function WorkspaceStage(props: WorkspaceStageProps) {
         onOpenSettings={onOpenSettings}
       />
       <WorkspaceAuthoritySurface status={status} saveFailure={saveFailure} nodeCount={nodeCount}>
-        <CanvasView key={projectId} editing={canvas} />
+        <CanvasView
+          key={projectId}
+          editing={canvas}
+          backdrop={canvasLook.canvasBackdrop}
+          backdropTone={canvasLook.canvasBackdropTone}
+          connectionsShown={canvasLook.connectionsShown}
+        />
       </WorkspaceAuthoritySurface>
       <CanvasSaveToast projectId={projectId} canvasId={canvasId} />
     </main>

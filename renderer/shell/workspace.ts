@@ -72,15 +72,6 @@ export function createWorkspace(host: WorkspaceHost): Workspace {
   });
   const directory = createCanvasDirectory({ backend });
 
-  /** Connects an empty canvas by itself; one that holds something waits for the user. */
-  function reconnect(): void {
-    if (status() === 'unavailable' && canvas().getDocument().nodes.length === 0) connect();
-  }
-  const connect = () =>
-    void canvas()
-      .open(canvas().getState().epoch > 1 ? canvas().canvasId : undefined)
-      .catch(() => {});
-
   async function save(): Promise<void> {
     const saved = canvas();
     const { projectId, canvasId } = saved;
@@ -105,6 +96,19 @@ export function createWorkspace(host: WorkspaceHost): Workspace {
       flushPendingChanges,
       notifyError,
     });
+    const connect = async () => {
+      const opened = canvas();
+      const wanted = requests.wantedIn(opened.projectId);
+      // A canvas that is gone must not keep its project shut.
+      await opened
+        .open(wanted)
+        .catch(() => (wanted ? opened.open() : undefined))
+        .catch(() => {});
+    };
+    /** An empty canvas connects by itself; one that holds something waits for the user. */
+    const reconnect = () => {
+      if (status() === 'unavailable' && canvas().getDocument().nodes.length === 0) void connect();
+    };
     let unfollow = () => {};
     const followCanvas = () => {
       unfollow();
@@ -129,7 +133,7 @@ export function createWorkspace(host: WorkspaceHost): Workspace {
           remember(page, activeId());
           open.setState({ canvas: createCanvas(activeId()) });
           followCanvas();
-          connect();
+          void connect();
           void catalog.load();
         }),
       ),
@@ -149,7 +153,7 @@ export function createWorkspace(host: WorkspaceHost): Workspace {
     page.addEventListener('hashchange', takeSession);
     remember(page, activeId());
     followCanvas();
-    connect();
+    void connect();
     void catalog.load();
     return () => {
       clearInterval(timer);

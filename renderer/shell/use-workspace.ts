@@ -5,6 +5,22 @@ import { useTranslate } from '../i18n/language.tsx';
 import { shownCanvasName } from './project-names.ts';
 import type { Workspace } from './workspace.ts';
 
+/** The project that the window works on. */
+export function useActiveProject({ active }: Workspace) {
+  const { activeProjectId, activePluginDirty } = useStore(active.state);
+  const { setActiveProjectId, setActivePluginDirty, selectProject } = active;
+  return { activeProjectId, activePluginDirty, setActiveProjectId, setActivePluginDirty, selectProject };
+}
+
+/** The projects and what can be done to them. Deleted ones are not listed anywhere. */
+export function useProjectCatalog({ catalog }: Workspace) {
+  const { projects, projectCatalogState } = useStore(catalog.state);
+  const { state: _store, load: _load, ...operations } = catalog;
+  return { ...operations, projects, projectCatalogState, deletedProjects: NONE };
+}
+
+const NONE: readonly never[] = [];
+
 /** Which canvas the window shows. */
 export function useOpenCanvas({ open }: Workspace): {
   canvas: CanvasStore;
