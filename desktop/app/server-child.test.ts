@@ -139,7 +139,9 @@ test('the first free port is taken, and a setting that is no port is named', asy
   const holder = createServer().listen(0, '127.0.0.1');
   await new Promise((resolve) => holder.once('listening', resolve));
   const { port } = holder.address() as { port: number };
-  assert.ok((await selectAgentBridgePort(port)) > port);
+  // Hosts that start together must not end up on one port.
+  const [first, second] = await Promise.all([selectAgentBridgePort(port), selectAgentBridgePort(port)]);
+  assert.ok(first > port && second > port && first !== second);
   holder.close();
   assert.equal(initialBridgePort({}), 17331);
   assert.throws(() => initialBridgePort({ QUILLION_AGENT_PORT: 'many' }), /QUILLION_AGENT_PORT is "many"/);

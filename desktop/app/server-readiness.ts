@@ -1,6 +1,6 @@
 // Ports of the local server, and its own word that it is ready.
 import { request } from 'node:http';
-import { connect } from 'node:net';
+import { connect, createServer } from 'node:net';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { codedError } from '../../config/contracts/coded-error.ts';
 import {
@@ -40,12 +40,22 @@ export function inspectLoopbackPort(port: number): Promise<{ listening: boolean 
   });
 }
 
-/** The first free port from the preferred one on. */
+/** The first free port from the preferred one on. Until this process ends, no other host gets it. */
 export async function selectAgentBridgePort(preferred: number): Promise<number> {
   for (let port = preferred; port < preferred + PORT_RANGE && port <= 65535; port++) {
-    if (!(await inspectLoopbackPort(port)).listening) return port;
+    if (!(await inspectLoopbackPort(port)).listening && (await claimPort(port))) return port;
   }
   throw new Error('AGENT_BRIDGE_PORT_RANGE_OCCUPIED');
+}
+
+/** Two hosts that start together would both find the port free, since their servers come up later. */
+function claimPort(port: number): Promise<boolean> {
+  const name = `fabrio-bridge-port-${port}`;
+  return new Promise((resolve) => {
+    const claim = createServer().unref();
+    claim.once('error', () => resolve(false));
+    claim.listen(process.platform === 'win32' ? `\\\\.\\pipe\\${name}` : `\0${name}`, () => resolve(true));
+  });
 }
 
 export async function waitForAgentBridge(
