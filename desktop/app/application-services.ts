@@ -106,6 +106,8 @@ export async function initializeDesktopApplicationServices(
       requests.invoke('/api/comfyui/proxy', 'POST', payload),
   });
   await cleanupLegacyAutomatedProjects(manager, projectsRoot);
+  // The store's thread takes its time to start: it does so while the window opens, not when the page first asks.
+  manager.listProjects().catch(() => {});
   manager.onChanged(
     fanOutProjectChanges({
       broadcast: runtime.windows.broadcast,

@@ -6,6 +6,7 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { DESKTOP_CONFIGURATION_FILE } from '../../local-backend/files/desktop-configuration.ts';
 import { readAgentBridgeCredential } from '../../local-backend/runtime/agent-bridge-credential.ts';
+import { createLoginItem } from '../runtime/login-item.ts';
 import { createNetwork } from '../runtime/network.ts';
 import { createDesktopPreferences, syncDesktopProxyMode } from '../shared/desktop-preferences.ts';
 import { createDesktopProxyResolver } from '../shared/proxy-resolver.ts';
@@ -45,7 +46,10 @@ export async function startDesktopApplication(): Promise<DesktopApplicationLifec
   const ipc = createKnowingIpc(createPersistenceAwareIpc(runtime.ipc, getPersistence));
   const preferences = createDesktopPreferences({
     filePath: join(app.path('userData'), DESKTOP_CONFIGURATION_FILE),
-    app,
+    app: {
+      disableGpu: app.disableGpu,
+      setLoginItem: createLoginItem('Fabrio', [process.execPath, ...ownArguments()]),
+    },
   });
   preferences.applyPreReady();
   const network = createNetwork();
