@@ -1,9 +1,5 @@
 import assert from 'node:assert/strict';
-import { type ChildProcess, spawn } from 'node:child_process';
-import { once } from 'node:events';
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { createServer } from 'node:http';
-import type { AddressInfo } from 'node:net';
+import { existsSync, mkdirSync, mkdtempSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
@@ -13,66 +9,33 @@ import type { LedgerEntry, ProjectSnapshot } from '../config/contracts/project-a
 import { validateAgentBridgeReadiness } from '../local-backend/runtime/agent-bridge-status.ts';
 import { routeFor } from '../renderer/backend/local-backend-routes.ts';
 import { createProjectEventStreams, type ProjectNotice } from '../renderer/backend/project-event-streams.ts';
+import { startTestServer, type TestServer } from './test-server.ts';
 
 type Answer = ProjectSnapshot & { ok?: boolean; error?: string; current?: ProjectSnapshot };
 
-const root = mkdtempSync(join(tmpdir(), 'fabrio-server-'));
-const dataRoot = join(root, 'data');
-const pageRoot = join(root, 'page');
-let port = 0;
-let origin = '';
-let token = '';
-let server: ChildProcess;
+const pageRoot = mkdtempSync(join(tmpdir(), 'fabrio-page-'));
+let server: TestServer;
 
 before(async () => {
-  mkdirSync(dataRoot);
-  mkdirSync(join(pageRoot, 'assets'), { recursive: true });
+  mkdirSync(join(pageRoot, 'assets'));
   writeFileSync(join(pageRoot, 'index.html'), '<title>Fabrio</title>');
   writeFileSync(join(pageRoot, 'assets', 'main-1a2b.js'), 'start()');
-  const probe = createServer().listen(0, '127.0.0.1');
-  await once(probe, 'listening');
-  ({ port } = probe.address() as AddressInfo);
-  probe.close();
-  origin = `http://127.0.0.1:${port}`;
-  await start();
+  server = await startTestServer({ QUILLION_RENDERER_DIST: pageRoot });
 });
 
 after(() => {
-  server.kill('SIGKILL');
-  rmSync(root, { recursive: true, force: true });
+  server.remove();
+  rmSync(pageRoot, { recursive: true });
 });
-
-async function start(): Promise<void> {
-  server = spawn(process.execPath, [join(import.meta.dirname, 'agentBridge.ts')], {
-    cwd: dataRoot,
-    env: {
-      ...process.env,
-      HOME: root,
-      LOCALAPPDATA: join(root, '.local', 'state'),
-      QUILLION_AGENT_PORT: String(port),
-      QUILLION_RENDERER_DIST: pageRoot,
-    },
-    stdio: ['ignore', 'pipe', 'inherit'],
-  });
-  await once(server.stdout!, 'data');
-  const file = join(root, '.local', 'state', 'Fabrio', 'bridge-sessions', `${port}.json`);
-  token = JSON.parse(readFileSync(file, 'utf8')).sessionToken;
-}
-
-async function stop(): Promise<number> {
-  server.kill('SIGTERM');
-  const [code] = await once(server, 'exit');
-  return code;
-}
 
 async function send(
   method: string,
   path: string,
   body?: unknown,
 ): Promise<{ status: number; body: unknown }> {
-  const headers = { 'x-quillion-token': token, 'content-type': 'application/json' };
+  const headers = { 'x-quillion-token': server.token, 'content-type': 'application/json' };
   const options = body === undefined ? {} : { body: JSON.stringify(body) };
-  const answer = await fetch(origin + path, { method, headers, ...options });
+  const answer = await fetch(server.origin + path, { method, headers, ...options });
   return { status: answer.status, body: await answer.json() };
 }
 
@@ -93,10 +56,11 @@ const node = (id: string, text = ''): CanvasNode => ({
 });
 
 test('a server on an empty folder is ready, and asks everyone for the token', async () => {
-  const health = await fetch(`${origin}/agent/health`);
+  const health = await fetch(`${server.origin}/agent/health`);
   assert.equal(health.headers.get('cache-control'), 'no-store');
-  assert.equal(validateAgentBridgeReadiness(await health.json(), server.pid!).ready, true);
-  assert.equal((await fetch(`${origin}/api/projects`)).status, 401);
+  assert.equal(validateAgentBridgeReadiness(await health.json(), server.pid).ready, true);
+  if (process.platform !== 'win32') assert.equal(statSync(server.credentialPath).mode & 0o777, 0o600);
+  assert.equal((await fetch(`${server.origin}/api/projects`)).status, 401);
   const { body } = await send('GET', '/api/local-backend/status?x=1');
   const { capabilities, domains } = body as { capabilities: string[]; domains: string[] };
   assert.equal(capabilities.length, 42);
@@ -105,23 +69,23 @@ test('a server on an empty folder is ready, and asks everyone for the token', as
 
 test('a plain browser gets the page, and nothing beside it', async () => {
   for (const path of ['/', '/mobile', '/some/route', '/assets/missing.js', '/%00', `/${'x'.repeat(5000)}`]) {
-    const page = await fetch(origin + path);
+    const page = await fetch(server.origin + path);
     assert.equal(await page.text(), '<title>Fabrio</title>', path);
     assert.equal(page.headers.get('cache-control'), 'no-store');
     assert.match(page.headers.get('content-security-policy')!, /script-src 'self';/);
   }
-  const script = await fetch(`${origin}/assets/main-1a2b.js`);
+  const script = await fetch(`${server.origin}/assets/main-1a2b.js`);
   assert.match(script.headers.get('cache-control')!, /immutable/);
   assert.match(script.headers.get('content-type')!, /^text\/javascript/);
-  assert.equal((await fetch(`${origin}/..%2fdata%2fx`)).status, 403);
+  assert.equal((await fetch(`${server.origin}/..%2fdata%2fx`)).status, 403);
 });
 
 test('a canvas is edited, followed live, and after a restart is what the last answer said', async (context) => {
   await call('projectCreate', { projectId: 'film', initialDocument: { nodes: [], edges: [] } });
   const notices: ProjectNotice[] = [];
   const streams = createProjectEventStreams({
-    url: `${origin.replace('http', 'ws')}/api/events`,
-    authenticate: async () => token,
+    url: `${server.origin.replace('http', 'ws')}/api/events`,
+    authenticate: async () => server.token,
     readSnapshot: (projectId) => call('projectOpen', { projectId }),
     notify: (notice) => notices.push(notice),
   });
@@ -170,8 +134,9 @@ test('a canvas is edited, followed live, and after a restart is what the last an
     ['a', 'b'],
   );
 
-  assert.equal(await stop(), 0);
-  await start();
+  assert.equal(await server.stop(), 0);
+  assert.equal(existsSync(server.credentialPath), false);
+  await server.start();
   assert.deepEqual((await call('projectOpen', { projectId: 'film' })).document, last.document);
   const reset = await noticed(({ kind }) => kind === 'resume-reset');
   assert.deepEqual([reset.revision, reset.document], [revision, last.document]);

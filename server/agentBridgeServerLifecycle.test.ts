@@ -2,14 +2,13 @@ import assert from 'node:assert/strict';
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdtempSync, readdirSync, rmSync } from 'node:fs';
-import { createServer } from 'node:http';
-import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { BRIDGE_STOP_MESSAGE, HOST_PID_VARIABLE } from '../local-backend/runtime/agent-bridge-process.ts';
+import { freePort } from './test-server.ts';
 
-/** A server whose project store fails to close, and which says what it ends. */
+/** A server whose services fail to close, and which says what it ends. */
 const SERVER = `
   import { createServer } from 'node:http';
   import { startAgentBridgeServerLifecycle } from '${new URL('./agentBridgeServerLifecycle.ts', import.meta.url)}';
@@ -27,7 +26,7 @@ const SERVER = `
     remoteMobileLifecycle: { stop: async () => { step('gateway'); throw new Error('ignored'); } },
     bridgeToken: 'b'.repeat(43),
     workspaceGrantToken: 'w'.repeat(43),
-    stopCliSessions: () => step('sessions'),
+    stopCliSessions: () => { step('sessions'); throw new Error('stuck'); },
   });`;
 
 const IN_ORDER = ['sockets', 'sessions', 'projects', 'gateway', 'runtimes'].map((name) => `ends ${name}`);
@@ -56,20 +55,12 @@ async function start(context: TestContext, env: Record<string, string> = {}) {
   return { child, credentials, output: () => output.join(''), errors: () => errors.join('') };
 }
 
-async function freePort(): Promise<number> {
-  const probe = createServer().listen(0, '127.0.0.1');
-  await once(probe, 'listening');
-  const { port } = probe.address() as AddressInfo;
-  probe.close();
-  return port;
-}
-
 async function ends(child: ChildProcess): Promise<number> {
   const [code] = await once(child, 'close');
   return code;
 }
 
-test('a signal ends everything in order, also when the store fails to close', async (context) => {
+test('a signal ends everything in order, also when services fail to close', async (context) => {
   for (const [signal, code] of [
     ['SIGTERM', 0],
     ['SIGINT', 130],
@@ -78,7 +69,10 @@ test('a signal ends everything in order, also when the store fails to close', as
     child.kill(signal);
     assert.equal(await ends(child), code);
     assert.deepEqual(output().trim().split('\n').slice(1), IN_ORDER);
-    assert.match(errors(), /speech standby unavailable.*\n.*project shutdown failed: disk full\n$/);
+    assert.match(
+      errors(),
+      /speech standby unavailable.*\n.*session shutdown failed: stuck\n.*project shutdown failed: disk full\n$/,
+    );
     assert.deepEqual(credentials(), []);
   }
 });

@@ -50,11 +50,11 @@ export function startAgentBridgeServerLifecycle(options: AgentBridgeServerLifecy
     if (isShuttingDown()) return;
     startup.abort();
     const closed = closeServer(server);
-    eventSocket.close();
-    removeCredential();
-    options.stopCliSessions();
+    await attempt('event socket shutdown', () => eventSocket.close());
+    await attempt('credential removal', removeCredential);
+    await attempt('agent session shutdown', options.stopCliSessions);
     await attempt('project shutdown', () => localBackend.close());
-    await remoteMobileLifecycle.stop().catch(() => {});
+    await Promise.try(() => remoteMobileLifecycle.stop()).catch(() => {});
     await attempt('runtime shutdown', () => localBackend.runtimeService.shutdown());
     setTimeout(() => process.exit(1), FORCED_EXIT_MS).unref();
     await closed;
@@ -80,7 +80,8 @@ function closeServer(server: Server): Promise<void> {
   });
 }
 
-async function attempt(name: string, work: () => Promise<unknown>): Promise<void> {
+/** Whatever fails, the rest still has to be ended: above all the projects. */
+async function attempt(name: string, work: () => unknown): Promise<void> {
   try {
     await work();
   } catch (error) {

@@ -2,6 +2,7 @@
 import { createReadStream } from 'node:fs';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { pipeline } from 'node:stream';
+import { isObject } from '../config/contracts/json-values.ts';
 import type { MarkDelivery } from './plugin-static-diagnostic.ts';
 
 export interface BinaryFile {
@@ -48,6 +49,11 @@ export function sendLocalBinary(
   const content = createReadStream(filePath, range ?? { start: 0, end: size - 1 });
   if (mark) for (const point of ['open', 'data', 'end']) content.once(point, () => mark(point));
   pipeline(content, res, () => {});
+}
+
+/** For answers of services that may hold something else. */
+export function isBinaryFile(value: unknown): value is BinaryFile {
+  return isObject(value) && typeof value.filePath === 'string';
 }
 
 /** One range of bytes, or nothing when it can't be served. */

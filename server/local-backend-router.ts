@@ -3,7 +3,9 @@ import type { LocalBackendFacade } from './composition/local-backend-facade.ts';
 import { createCanvasHttpController } from './controllers/canvas-controller.ts';
 import { createComfyRunHttpController } from './controllers/comfy-run-controller.ts';
 import { answered, type Controller } from './controllers/controller.ts';
+import { createPendingDomainsController } from './controllers/pending-domains-controller.ts';
 import { createProjectHttpController } from './controllers/project-controller.ts';
+import { createTransitionalDomainHttpController } from './controllers/transitional-domain-controller.ts';
 
 export function createLocalBackendHttpRouter(localBackend: LocalBackendFacade): Controller {
   const { projectService, canvasService, canvasComfyExecutionService, invokeCommand } = localBackend;
@@ -12,6 +14,8 @@ export function createLocalBackendHttpRouter(localBackend: LocalBackendFacade): 
     createProjectHttpController(projectService),
     createCanvasHttpController(canvasService, invokeCommand),
     createComfyRunHttpController(canvasComfyExecutionService),
+    createTransitionalDomainHttpController(invokeCommand),
+    createPendingDomainsController(),
   ]);
 
   return Object.freeze({

@@ -170,6 +170,7 @@ test('the pages of a plug-in are public, and their delivery can be timed', async
   const pluginService = {
     async staticDescriptor(...names: unknown[]) {
       asked.push(names);
+      if (names[1] === 'secret') return { body: 'secret' };
       return { filePath, size: 6, mimeType: 'text/html', sha256: 'ab' };
     },
   };
@@ -179,7 +180,11 @@ test('the pages of a plug-in are public, and their delivery can be timed', async
   server.removeAllListeners('request').on('request', createRequestHandler(stages));
   assert.equal((await send('GET', '/api/plugins/clip/static/a%20b/index.html?v=1')).text, 'editor');
   assert.deepEqual(asked, [['clip', 'a b/index.html']]);
-  assert.equal((await send('GET', '/api/plugins/clip/static/%')).status, 404);
+  for (const path of ['%', 'secret']) {
+    const { status, text } = await send('GET', `/api/plugins/clip/static/${path}`);
+    const answer = { ok: false, error: 'Plugin static file not found' };
+    assert.deepEqual([status, JSON.parse(text)], [404, answer]);
+  }
   while (!readFileSync(log, 'utf8').includes('"close","request":1,')) await sleep(5);
   const lines = readFileSync(log, 'utf8')
     .trim()

@@ -5,7 +5,7 @@ import {
   readRuntimeActivity,
 } from '../local-backend/runtime/agent-bridge-status.ts';
 import type { AgentProviders } from './agent-providers.ts';
-import { type BinaryFile, sendLocalBinary } from './binary-response.ts';
+import { isBinaryFile, sendLocalBinary } from './binary-response.ts';
 import type { BridgeRequestBoundary } from './bridgeBrowserOrigins.ts';
 import type { LocalBackendFacade } from './composition/local-backend-facade.ts';
 import type { Controller, ControllerRouteResult } from './controllers/controller.ts';
@@ -42,6 +42,7 @@ export interface Stage {
 const ROUTER_BODY_BYTES = 50 * 1024 * 1024;
 const IMPORT_BODY_BYTES = 66 * 1024 * 1024;
 
+const NO_PLUGIN_FILE = 'Plugin static file not found';
 const PLUGIN_STATIC_PATH = /^\/api\/plugins\/([^/]+)\/static\/(.+)$/;
 const WEB_PAGE_FRAME_PATH = /^\/api\/web-pages\/frame\/[0-9a-f]{64}$/;
 const BACKEND_PATH = /^\/(?:api|files|agent|workspace)\//;
@@ -226,12 +227,12 @@ async function answerPluginFile(
 ): Promise<void> {
   const mark = pluginStaticDiagnostic?.(path, res);
   try {
-    const [, pluginId = '', file = ''] = PLUGIN_STATIC_PATH.exec(path) ?? [];
-    const descriptor = await backend.pluginService.staticDescriptor!(pluginId, decodeURIComponent(file));
-    sendLocalBinary(req, res, descriptor as BinaryFile, mark);
+    const names = PLUGIN_STATIC_PATH.exec(path)!.slice(1).map(decodeURIComponent);
+    const file = await backend.pluginService.staticDescriptor!(...names);
+    if (isBinaryFile(file)) sendLocalBinary(req, res, file, mark);
+    else json(res, 404, failure(NO_PLUGIN_FILE));
   } catch (error) {
-    const isBrokenPath = error instanceof URIError;
-    json(res, 404, isBrokenPath ? failure('Plugin static file not found') : failure(error));
+    json(res, 404, failure(error instanceof URIError ? NO_PLUGIN_FILE : error));
   }
 }
 

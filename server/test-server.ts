@@ -1,0 +1,71 @@
+// Starts the real server for tests, on an empty folder and a port of its own.
+import { type ChildProcess, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+
+export interface TestServer {
+  readonly origin: string;
+  readonly pid: number;
+  readonly token: string;
+  readonly credentialPath: string;
+  /** Starts it again on the same folder and port. */
+  start(): Promise<void>;
+  /** Answers the exit code. */
+  stop(): Promise<number>;
+  remove(): void;
+}
+
+export async function startTestServer(env: NodeJS.ProcessEnv = {}): Promise<TestServer> {
+  const root = mkdtempSync(join(tmpdir(), 'fabrio-server-'));
+  const dataRoot = join(root, 'data');
+  mkdirSync(dataRoot);
+  const port = await freePort();
+  const state = join(root, '.local', 'state');
+  const credentialPath = join(state, 'Fabrio', 'bridge-sessions', `${port}.json`);
+  let child: ChildProcess;
+  let token = '';
+
+  const start = async () => {
+    child = spawn(process.execPath, [join(import.meta.dirname, 'agentBridge.ts')], {
+      cwd: dataRoot,
+      env: { ...process.env, HOME: root, LOCALAPPDATA: state, QUILLION_AGENT_PORT: String(port), ...env },
+      stdio: ['ignore', 'pipe', 'inherit'],
+    });
+    await once(child.stdout!, 'data');
+    token = JSON.parse(readFileSync(credentialPath, 'utf8')).sessionToken;
+  };
+  await start();
+
+  return {
+    origin: `http://127.0.0.1:${port}`,
+    credentialPath,
+    get pid() {
+      return child.pid!;
+    },
+    get token() {
+      return token;
+    },
+    start,
+    async stop() {
+      child.kill('SIGTERM');
+      const [code] = await once(child, 'exit');
+      return code;
+    },
+    remove() {
+      child.kill('SIGKILL');
+      rmSync(root, { recursive: true, force: true });
+    },
+  };
+}
+
+export async function freePort(): Promise<number> {
+  const probe = createServer().listen(0, '127.0.0.1');
+  await once(probe, 'listening');
+  const { port } = probe.address() as AddressInfo;
+  probe.close();
+  return port;
+}
