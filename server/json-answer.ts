@@ -1,4 +1,5 @@
 import type { ServerResponse } from 'node:http';
+import { jsonTextOf } from '../config/contracts/lazy-document.ts';
 
 export type JsonWriter = typeof json;
 
@@ -6,7 +7,7 @@ export type JsonWriter = typeof json;
 export function json(res: ServerResponse, status: number, body?: unknown): void {
   res.statusCode = status;
   res.setHeader('Content-Type', 'application/json; charset=utf-8');
-  res.end(body === undefined ? '' : JSON.stringify(body));
+  res.end(jsonTextOf(body) ?? '');
 }
 
 /** The body of every refusal. */

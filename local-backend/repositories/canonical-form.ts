@@ -7,13 +7,11 @@ import type { CanvasDocument } from '../../config/contracts/canvas-document.ts';
 import { requireDocument } from '../../config/contracts/document-validator.ts';
 import { legacyScriptConflictError, readLegacyScriptBackingText } from './legacy-script-migration.ts';
 import type { ProjectStore } from './project-store.ts';
+import { isLasting, storedTextOf } from './stored-documents.ts';
 
 export function canonicalForm(store: ProjectStore, document: unknown) {
   // A caller's own document is copied first; one that the store keeps is shared.
-  const project =
-    store.documents.textOf(document) === undefined
-      ? portableProjectDocumentWithReport
-      : projectLastingDocument;
+  const project = isLasting(document) ? projectLastingDocument : portableProjectDocumentWithReport;
   return project(document, {
     readBackingText: (documentId, nodeId) => readLegacyScriptBackingText(store, documentId, nodeId),
   });
@@ -23,7 +21,6 @@ export function canonicalForm(store: ProjectStore, document: unknown) {
 export function requireCanonicalForm(store: ProjectStore, given: unknown): CanvasDocument {
   const { document, scriptMigration } = canonicalForm(store, given);
   if (scriptMigration.conflicts.length > 0) throw legacyScriptConflictError(scriptMigration.conflicts);
-  if (store.documents.textOf(document) === undefined)
-    store.documents.keep(document, requireDocument(document));
+  if (storedTextOf(document) === undefined) store.documents.keep(document, requireDocument(document));
   return document;
 }

@@ -118,6 +118,35 @@ test('a text node keeps its versions while the canvases are switched', async (co
   }
 });
 
+test('a text node keeps every version when the switch to its canvas is undone', async (context) => {
+  const { manager, switchTo } = await openFilm(context, textNode('a'));
+  await manager.createCanvas('film', { canvasId: 'b' });
+  const texts = async () => {
+    const { data } = (await manager.openProject('film')).document.nodes[0]!;
+    const documentId = String(data.backingDocumentId ?? 'text-document:a');
+    const versions = await manager.listTextDocumentVersions('film', { documentId });
+    const written = versions.map(({ version }) => manager.readTextDocumentVersion('film', { documentId, version }));
+    return (await Promise.all(written)).map((version) => version?.text).toReversed();
+  };
+  const write = async (text: string) => {
+    const { data } = (await manager.openProject('film')).document.nodes[0]!;
+    const documentId = data.backingDocumentId ?? 'text-document:a';
+    await manager.writeTextDocument('film', { documentId, nodeId: 'a', text });
+  };
+  await write('one');
+  await switchTo('b');
+  await switchTo('film');
+  await write('two');
+  const { revision } = await manager.openProject('film');
+  await manager.canvasHistoryStep('film', { expectedRevision: revision, action: 'undo' });
+  assert.deepEqual(await texts(), ['one', 'two']);
+  await write('three');
+  await write('four');
+  await switchTo('b');
+  await switchTo('film');
+  assert.deepEqual(await texts(), ['one', 'two', 'three', 'four']);
+});
+
 test('a canvas with a task in progress stays, an idle one goes and leaves the default one current', async (context) => {
   const { root, manager, switchTo, current, inDatabase } = await openFilm(context);
   await manager.createCanvas('film', { canvasId: 'b' });

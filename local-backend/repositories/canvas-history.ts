@@ -4,6 +4,7 @@ import { requireDocument } from '../../config/contracts/document-validator.ts';
 import type { StoreWriteResult, WriteRefusal } from '../../config/contracts/project-answers.ts';
 import { canonicalForm } from './canonical-form.ts';
 import { readCanvasHistoryRow, writeCanvasHistoryRow } from './canvas-snapshots.ts';
+import { carryTextDocuments } from './canvas-text-documents.ts';
 import {
   captureFileContentVersions,
   type FileContentVersion,
@@ -135,6 +136,7 @@ export function canvasHistoryStep(
       [opposite]: [...history[opposite], replaced].slice(-MAX_STEPS),
     });
     syncReadModels(store, document, now);
+    carryTextDocuments(store.image.db, current.stored.document, document);
     return {
       document,
       ledger: { action: `canvas.history.${action}`, summary: `画布${action}` },

@@ -2,6 +2,7 @@
 import type { CanvasDocument, CanvasNode } from '../../config/contracts/canvas-document.ts';
 import { sha256Hex } from '../../config/contracts/sha256.ts';
 import type { ProjectDatabase } from './engine.ts';
+import { pruneTextDocumentVersions } from './text-document-storage.ts';
 
 /** A copy of the document in which it, and the text document behind each text node, belong to the canvas. */
 export function namespaceCanvasTextDocuments(document: CanvasDocument, canvasId: string): CanvasDocument {
@@ -31,29 +32,55 @@ export function carryTextDocuments(db: ProjectDatabase, before: CanvasDocument, 
     const source = earlier.get(node.id);
     if (node.type !== 'text' || source?.type !== 'text') continue;
     const [from, to] = [textDocumentId(source), textDocumentId(node)];
-    if (from !== to) copyTextDocument(db, node.id, from, to);
+    if (from !== to) bringUpToDate(db, node.id, from, to);
   }
 }
 
-function copyTextDocument(db: ProjectDatabase, nodeId: string, from: string, to: string): void {
-  const { changes } = db.run(
-    `INSERT OR IGNORE INTO text_documents
-       (document_id, node_id, current_version, content_hash, text_content, updated_at)
-     SELECT ?, node_id, current_version, content_hash, text_content, updated_at
-     FROM text_documents WHERE document_id = ? AND node_id = ?`,
-    to,
+interface DocumentState {
+  nodeId: string;
+  version: number;
+  updatedAt: number;
+}
+
+/** An undone switch leaves a document under each name; the versions that one lacks then follow its own. */
+function bringUpToDate(db: ProjectDatabase, nodeId: string, from: string, to: string): void {
+  const stateOf = (documentId: string) =>
+    db.get<DocumentState>(
+      `SELECT node_id AS nodeId, current_version AS version, updated_at AS updatedAt
+       FROM text_documents WHERE document_id = ?`,
+      documentId,
+    );
+  const [source, target] = [stateOf(from), stateOf(to)];
+  const since = target?.updatedAt ?? -1;
+  if (source?.nodeId !== nodeId || (target && target.nodeId !== nodeId) || source.updatedAt <= since) return;
+  const first = db.get<{ version: number | null }>(
+    'SELECT MIN(version) AS version FROM text_document_versions WHERE document_id = ? AND created_at > ?',
     from,
-    nodeId,
+    since,
+  )?.version;
+  const offset = target ? target.version + 1 - (first ?? source.version) : 0;
+  db.run(
+    `INSERT INTO text_documents (document_id, node_id, current_version, content_hash, text_content, updated_at)
+     SELECT ?, node_id, current_version + ?, content_hash, text_content, updated_at
+     FROM text_documents WHERE document_id = ?
+     ON CONFLICT (document_id) DO UPDATE SET current_version = excluded.current_version,
+       content_hash = excluded.content_hash, text_content = excluded.text_content, updated_at = excluded.updated_at`,
+    to,
+    offset,
+    from,
   );
-  // A document that is there already has versions of its own.
-  if (changes === 0) return;
   db.run(
     `INSERT INTO text_document_versions (document_id, version, content_hash, text_content, created_at, object_hash,
        title, note, note_source, pinned, origin, restored_from_version)
-     SELECT ?, version, content_hash, text_content, created_at, object_hash,
-       title, note, note_source, pinned, origin, restored_from_version
-     FROM text_document_versions WHERE document_id = ?`,
+     SELECT ?1, version + ?2, content_hash, text_content, created_at, object_hash, title, note, note_source, pinned,
+       iif(origin = 'initial' AND ?5 >= 0, 'manual', origin),
+       restored_from_version + iif(restored_from_version < ?3, 0, ?2)
+     FROM text_document_versions WHERE document_id = ?4 AND created_at > ?5`,
     to,
+    offset,
+    first ?? 0,
     from,
+    since,
   );
+  pruneTextDocumentVersions(db, to);
 }

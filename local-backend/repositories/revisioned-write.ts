@@ -44,7 +44,10 @@ export function revisionedWrite<Detail extends object = object, Kept = never>(
   return commitRevision(store, current, middle);
 }
 
-/** The same for a writer that has checked a basis of its own against `current`, or needs none. */
+/**
+ * The same for a writer that has checked a basis of its own against `current`, or needs none. The document answered is
+ * the store's own, as in change events: the way to any other thread copies it.
+ */
 export function commitRevision<Detail extends object = object, Kept = never>(
   store: ProjectStore,
   current: StoredSnapshot,
@@ -55,7 +58,7 @@ export function commitRevision<Detail extends object = object, Kept = never>(
     const change = middle(moment);
     if (change instanceof Unchanged) return change;
     const written = writeRevision(store, moment, change);
-    const { document } = requireSnapshot(store);
+    const { document } = requireSnapshot(store).stored;
     return { ...written, document, updatedAt: moment.now, ...(change.detail as Detail) };
   });
 }

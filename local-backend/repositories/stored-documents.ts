@@ -16,12 +16,28 @@ export interface StoredDocuments {
   read(column: string): StoredDocument;
   /** Takes over a document that its maker never changes again, with the text that `requireDocument` gave for it. */
   keep(document: CanvasDocument, text: string): void;
-  /** The text of a document that was read or kept here; nothing for one that its holder may still change. */
-  textOf(document: unknown): string | undefined;
   /** `documentHash` of a document that was read or kept here, worked out once. */
   hashOf(document: CanvasDocument, projectId: string): string;
   /** Validates a document, unless it came from here, writes its payload file and answers the reference to store. */
   write(document: CanvasDocument, folder: string, copiedFields?: Record<string, unknown>): string;
+}
+
+// Of documents that nobody changes any more: those with a text are validated.
+const texts = new WeakMap<object, string>();
+const handedOver = new WeakSet<object>();
+
+/** The text of a document that a store keeps; nothing for one that its holder may still change. */
+export function storedTextOf(document: unknown): string | undefined {
+  return texts.get(document as object);
+}
+
+/** Takes a document, not validated yet, from a maker that keeps no hold of it, such as another thread. */
+export function handOver(document: unknown): void {
+  if (typeof document === 'object' && document !== null) handedOver.add(document);
+}
+
+export function isLasting(document: unknown): boolean {
+  return texts.has(document as object) || handedOver.has(document as object);
 }
 
 // The current canvas, the one before it and a few of its neighbours in the history.
@@ -30,7 +46,6 @@ const MAX_TEXT_LENGTH = 32 * 1024 * 1024;
 
 export function createStoredDocuments(payloadFiles: ProjectPayloadFiles): StoredDocuments {
   const byDigest = new Map<string, StoredDocument>();
-  const texts = new WeakMap<CanvasDocument, string>();
   const hashes = new WeakMap<CanvasDocument, string>();
 
   function remember(digest: string, stored: StoredDocument): StoredDocument {
@@ -61,10 +76,6 @@ export function createStoredDocuments(payloadFiles: ProjectPayloadFiles): Stored
       texts.set(document, text);
     },
 
-    textOf(document: unknown) {
-      return texts.get(document as CanvasDocument);
-    },
-
     hashOf(document: CanvasDocument, projectId: string) {
       const known = hashes.get(document);
       if (known) return known;
@@ -80,7 +91,7 @@ export function createStoredDocuments(payloadFiles: ProjectPayloadFiles): Stored
       const reference = payloadFiles.putDocument(text, folder, copiedFields);
       const digest = digestOf(reference);
       if (digest && !byDigest.has(digest))
-        remember(digest, known ? { text, document } : parsedWhenAsked(text, texts));
+        remember(digest, known ? { text, document } : parsedWhenAsked(text));
       return reference;
     },
   });
@@ -91,7 +102,7 @@ function digestOf(column: string): string | undefined {
   return filePayload?.sha256;
 }
 
-function parsedWhenAsked(text: string, texts: WeakMap<CanvasDocument, string>): StoredDocument {
+function parsedWhenAsked(text: string): StoredDocument {
   let parsed: CanvasDocument | undefined;
   return {
     text,

@@ -11,7 +11,10 @@ import type { ProjectStore } from '../project-store.ts';
 import { readSnapshot, requireSnapshot } from '../snapshots.ts';
 import type { ProjectAccess } from './project-access.ts';
 
-/** The project's state, or that of one of its canvases. A project whose creation was cut short gets a blank canvas. */
+/**
+ * The project's state, or that of one of its canvases, with the store's own document. A project whose creation was cut
+ * short gets a blank canvas.
+ */
 export function openProject(store: ProjectStore, canvasId?: string): ProjectSnapshot {
   const { projectId } = store;
   const view = scopedCanvasStore(store, canvasId);
@@ -20,9 +23,12 @@ export function openProject(store: ProjectStore, canvasId?: string): ProjectSnap
     const { revision, document, updatedAt } = bootstrap(view, blankProject(projectId));
     return { projectId, revision, document, updatedAt, healed: true, currentCanvasId: projectId };
   }
+  const { revision, stored, updatedAt } = snapshot;
   return {
     projectId,
-    ...snapshot,
+    revision,
+    document: stored.document,
+    updatedAt,
     currentCanvasId: currentCanvasId(store),
     ...(canvasId !== undefined && { canvasRevision: canvasRevision(store, canvasId) }),
   };

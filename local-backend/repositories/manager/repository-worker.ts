@@ -1,6 +1,8 @@
 // One worker thread seen from the thread that started it: calls in, answers out, and nothing left behind at its end.
 import { randomUUID } from 'node:crypto';
 import { Worker } from 'node:worker_threads';
+import { isObject } from '../../../config/contracts/json-values.ts';
+import { withDocumentText } from '../../../config/contracts/lazy-document.ts';
 import type { ProjectChangeEvent } from '../../../config/contracts/project-answers.ts';
 import { encodeAuditCapability } from '../host-write-guards.ts';
 import { releaseWorkerLocks } from '../project-lock.ts';
@@ -51,7 +53,7 @@ export function startRepositoryWorker(options: RepositoryWorkerOptions): Reposit
     } else {
       // The call that came after the last release may have loaded a project again.
       if (answer.memory && Object.values(answer.memory).some((count) => count > 0)) isIdle = false;
-      call.resolve(answer.result);
+      call.resolve(withDocument(answer.result, answer.documentText));
     }
     settle();
   };
@@ -63,7 +65,7 @@ export function startRepositoryWorker(options: RepositoryWorkerOptions): Reposit
 
   worker.on('message', (message: ProjectWorkerMessage) => {
     if ('id' in message) receive(message);
-    else if (message.type === 'changed') onChanged(message.event);
+    else if (message.type === 'changed') onChanged(withDocument(message.event, message.documentText));
     else {
       isIdle = true;
       settle();
@@ -83,19 +85,14 @@ export function startRepositoryWorker(options: RepositoryWorkerOptions): Reposit
   return Object.freeze({
     call(method: string, args: readonly unknown[]) {
       lastId += 1;
-      const call: WorkerCall = {
-        id: lastId,
-        method,
-        args: GUARDED_METHODS.has(method) ? args.slice(0, 3) : [...args],
-        auditCapability: encodeAuditCapability(method, args),
-      };
+      const id = lastId;
       return new Promise<unknown>((resolve, reject) => {
-        pending.set(call.id, { resolve, reject });
+        pending.set(id, { resolve, reject });
         worker.ref();
         try {
-          worker.postMessage(call);
+          worker.postMessage(messageOf(id, method, args));
         } catch (error) {
-          pending.delete(call.id);
+          pending.delete(id);
           settle();
           reject(error as Error);
         }
@@ -103,6 +100,20 @@ export function startRepositoryWorker(options: RepositoryWorkerOptions): Reposit
     },
     terminate: () => worker.terminate(),
   });
+}
+
+function messageOf(id: number, method: string, args: readonly unknown[]): WorkerCall {
+  const auditCapability = encodeAuditCapability(method, args);
+  if (GUARDED_METHODS.has(method)) return { id, method, args: args.slice(0, 3), auditCapability };
+  const [projectId, request, ...rest] = args;
+  if (method !== 'transact' || !isObject(request)) return { id, method, args: [...args], auditCapability };
+  const { document, ...members } = request;
+  const documentText = JSON.stringify(document);
+  return { id, method, args: [projectId, members, ...rest], documentText, auditCapability };
+}
+
+function withDocument<Given>(record: Given, text: string | undefined): Given {
+  return text === undefined ? record : withDocumentText(record as Given & object, text);
 }
 
 /** Their fourth argument is a capability, which no message can carry; the envelope names it instead. */

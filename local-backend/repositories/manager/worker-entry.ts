@@ -1,7 +1,9 @@
 // Runs in the worker thread that holds a process's projects, and serves the calls of its proxy.
 import { randomUUID } from 'node:crypto';
 import { parentPort, workerData } from 'node:worker_threads';
+import { isObject, type JsonObject } from '../../../config/contracts/json-values.ts';
 import { restoreAuditCapability } from '../host-write-guards.ts';
+import { handOver, storedTextOf } from '../stored-documents.ts';
 import { createProjectStoreManager } from './manager.ts';
 import type { ProjectWorkerMessage, WorkerCall, WorkerSettings } from './worker-messages.ts';
 
@@ -18,7 +20,10 @@ const manager = createProjectStoreManager(projectsRoot, {
   memoryLifecycle: { ...(Number.isFinite(idleMs) && { idleMs }), onReleased: reportIdle },
 });
 const operations = { ...manager, ...withBasisHandles() } as unknown as Record<string, Operation | undefined>;
-manager.onChanged((event) => post({ type: 'changed', event }));
+manager.onChanged((event) => {
+  const [record, documentText] = withoutStoredDocument(event);
+  post({ type: 'changed', event: record, documentText });
+});
 
 parentPort!.on('message', (call: WorkerCall) => {
   if (call.method === 'drain') void answer(call, drain);
@@ -38,12 +43,24 @@ async function answer({ id }: WorkerCall, work: () => Promise<object>): Promise<
   }
 }
 
-async function serve({ method, args, auditCapability }: WorkerCall): Promise<object> {
+async function serve({ method, args, documentText, auditCapability }: WorkerCall): Promise<object> {
   if (isClosing) throw new Error('project_repository_closed');
   const operation = Object.hasOwn(operations, method) ? operations[method] : undefined;
   if (!operation || method === 'onChanged') throw new Error('project_repository_method_invalid');
-  const result = await operation(...restoreAuditCapability(method, args, auditCapability));
-  return { result, memory: await manager.memoryState() };
+  if (documentText !== undefined) {
+    const document = JSON.parse(documentText);
+    handOver(document);
+    (args[1] as JsonObject).document = document;
+  }
+  const answer = await operation(...restoreAuditCapability(method, args, auditCapability));
+  const [result, resultText] = withoutStoredDocument(answer);
+  return { result, documentText: resultText, memory: await manager.memoryState() };
+}
+
+/** The document of an answer or event apart, as text, where the store keeps it. */
+function withoutStoredDocument<Given>(record: Given): [record: Given, documentText?: string] {
+  const text = isObject(record) ? storedTextOf(record.document) : undefined;
+  return text === undefined ? [record] : [{ ...record, document: undefined }, text];
 }
 
 async function drain(): Promise<object> {

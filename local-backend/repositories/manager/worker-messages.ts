@@ -1,4 +1,5 @@
 // What passes between the thread that serves the program and the worker that holds its projects: copies of plain data.
+// A canvas document goes as text, which costs a fraction of a copy, and which the store holds anyway.
 import type { ProjectChangeEvent } from '../../../config/contracts/project-answers.ts';
 import type { AuditCapability } from '../host-write-guards.ts';
 import type { ProjectMemoryState } from './memory-lifecycle.ts';
@@ -14,15 +15,17 @@ export interface WorkerCall {
   id: number;
   method: string;
   args: unknown[];
+  /** That of the second argument. */
+  documentText?: string;
   auditCapability?: AuditCapability;
 }
 
 export type WorkerAnswer =
-  | { id: number; result: unknown; memory?: ProjectMemoryState }
+  | { id: number; result: unknown; documentText?: string; memory?: ProjectMemoryState }
   | { id: number; error: { message: string; stack?: string } };
 
 export type WorkerNotice =
-  | { type: 'changed'; event: ProjectChangeEvent }
+  | { type: 'changed'; event: ProjectChangeEvent; documentText?: string }
   /** The worker holds nothing any more, and may end. */
   | { type: 'idle'; released: string[] };
 

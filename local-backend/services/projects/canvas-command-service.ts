@@ -77,7 +77,7 @@ export function createCanvasCommandService(repository: ProjectStoreManager, even
     });
     if (!answer.ok) return answer;
     publishSelectionChanges(projectId, before, document);
-    return { ...answer, ...result, canvasUpdate };
+    return Object.assign(answer, result, { canvasUpdate });
   };
 
   /** `auditAuthorization` is a capability of this process: no request can carry it. */

@@ -2,6 +2,7 @@
 // shows as another epoch.
 import { randomUUID } from 'node:crypto';
 import { type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
+import { joinDocument, splitDocument, withDocumentText } from '../../../config/contracts/lazy-document.ts';
 
 /** The publisher's fields, with these five in place of any of the same names. */
 export interface ProjectEvent extends JsonObject {
@@ -95,9 +96,8 @@ export function createProjectEventBus(limits: RetentionLimits = RETENTION): Proj
 
   const restore = (source: RetainedEvent): ProjectEvent => {
     const { head, documentText } = source;
-    const event = (
-      documentText === undefined ? { ...head } : withLazyDocument(head, documentText)
-    ) as ProjectEvent;
+    const event = { ...head } as ProjectEvent;
+    if (documentText !== undefined) withDocumentText(event, documentText);
     sources.set(Object.freeze(event), source);
     return event;
   };
@@ -107,13 +107,12 @@ export function createProjectEventBus(limits: RetentionLimits = RETENTION): Proj
 
     publish(projectId: string, kind: string, payload: object = {}) {
       const channel = channelOf(projectId);
-      const { document, ...details } = payload as JsonObject;
-      const text = document === undefined ? undefined : JSON.stringify(document);
+      const { members, documentText: text } = splitDocument(payload);
       const latest = channel.events.at(-1)?.documentText;
       const documentText = text === latest ? latest : text;
       channel.sequence += 1;
       order += 1;
-      const detailsText = JSON.stringify(details);
+      const detailsText = JSON.stringify(members);
       const head = {
         ...objectOf(JSON.parse(detailsText)),
         type: 'project.event',
@@ -159,19 +158,7 @@ export function createProjectEventBus(limits: RetentionLimits = RETENTION): Proj
     textOf(event: ProjectEvent) {
       const source = sources.get(event);
       if (source?.documentText === undefined) return JSON.stringify(event);
-      return `${JSON.stringify(source.head).slice(0, -1)},"document":${source.documentText}}`;
-    },
-  });
-}
-
-/** Most events are sent on as text, and nobody looks into their document. */
-function withLazyDocument(head: JsonObject, documentText: string): JsonObject {
-  let document: unknown;
-  return Object.defineProperty({ ...head }, 'document', {
-    enumerable: true,
-    get() {
-      document ??= JSON.parse(documentText);
-      return document;
+      return joinDocument(source.head, source.documentText);
     },
   });
 }
