@@ -124,8 +124,10 @@ test('a text node keeps every version when the switch to its canvas is undone', 
   const texts = async () => {
     const { data } = (await manager.openProject('film')).document.nodes[0]!;
     const documentId = String(data.backingDocumentId ?? 'text-document:a');
-    const versions = await manager.listTextDocumentVersions('film', { documentId });
-    const written = versions.map(({ version }) => manager.readTextDocumentVersion('film', { documentId, version }));
+    const { versions } = await manager.listTextDocumentVersions('film', { documentId });
+    const written = versions.map(({ version }) =>
+      manager.readTextDocumentVersion('film', { documentId, version }),
+    );
     return (await Promise.all(written)).map((version) => version?.text).toReversed();
   };
   const write = async (text: string) => {
@@ -173,6 +175,22 @@ test('a canvas with a task in progress stays, an idle one goes and leaves the de
     manager.deleteCanvas('film', { canvasId: 'film' }),
     /canvas_default_delete_unsupported/,
   );
+});
+
+test('while the list of canvases is damaged none is made or deleted, and the default one opens', async (context) => {
+  const { root, manager } = await openFilm(context, textNode('a'));
+  await manager.createCanvas('film', { canvasId: 'b' });
+  const { revision } = await manager.openProject('film');
+  writeFileSync(join(root, 'film/canvases/index.json'), '{"canvases":[');
+  for (const attempt of [
+    () => manager.createCanvas('film', { canvasId: 'c' }),
+    () => manager.deleteCanvas('film', { canvasId: 'b' }),
+    () => manager.openCanvas('film', { canvasId: 'b' }),
+  ]) {
+    await assert.rejects(attempt, new Error('canvas_directory_corrupt'));
+  }
+  const opened = await manager.openCanvas('film', { canvasId: 'film' });
+  assert.deepEqual([opened.revision, opened.document.nodes.length], [revision, 1]);
 });
 
 test('a creation and a deletion that were cut short can be completed', async (context) => {

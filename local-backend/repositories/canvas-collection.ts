@@ -19,6 +19,7 @@ import {
   readIndex,
   requireCanvasId,
   requireDisplayName,
+  requireIndex,
   resolveCanvasCreatedAt,
 } from './canvas-directory.ts';
 import { namespaceCanvasTextDocuments } from './canvas-text-documents.ts';
@@ -169,11 +170,11 @@ export function createProjectCanvasStore(projectsRoot: string, manager: ProjectS
 /** The sidebar asks for the canvases of this collection always, also when no project has its name. */
 const UNGROUPED = 'ungrouped';
 
+/** The default canvas opens whatever became of the list; no other one is taken for missing while it is damaged. */
 function findRecord(root: string, projectId: string, canvasId: string) {
-  const index = readIndex(root, projectId);
   return canvasId === projectId
-    ? defaultCanvasRecord(root, projectId, index)
-    : index.canvases.find((entry) => entry.canvasId === canvasId);
+    ? defaultCanvasRecord(root, projectId, readIndex(root, projectId))
+    : requireIndex(root, projectId).canvases.find((entry) => entry.canvasId === canvasId);
 }
 
 function requireRecord(root: string, projectId: string, canvasId: string) {

@@ -74,7 +74,7 @@ export function readCanvasSnapshot(
     return storedSnapshot(active.revision, store.documents.read(active.document_json), active.updated_at);
   }
   assertCanvas(store, canvasScopeId);
-  const row = canvasScopeId === currentCanvasId(store) ? active : inactiveRow(store, canvasScopeId);
+  const row = canvasScopeId === currentCanvasId(store) ? active : readCanvasRow(store, canvasScopeId);
   const stored = row ? store.documents.read(row.document_json) : readCanvasFile(store, canvasScopeId);
   return storedSnapshot(
     active.revision,
@@ -288,7 +288,8 @@ function mirrorActiveHistory(db: ProjectDatabase, canvasId: string): void {
   );
 }
 
-function inactiveRow(store: ProjectStore, canvasId: string) {
+/** What the canvas's own row holds; nothing for one that was never written since the database keeps them. */
+export function readCanvasRow(store: ProjectStore, canvasId: string) {
   return store.image.db.get<{ document_json: string; updated_at: number }>(
     'SELECT document_json, updated_at FROM canvas_snapshots WHERE canvas_id = ?',
     canvasId,

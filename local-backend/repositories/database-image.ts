@@ -193,7 +193,9 @@ export function readDatabaseWithRecovery(
     verifyDatabaseBytes(bytes, projectId, true, projectDirectory);
     return bytes;
   } catch (error) {
+    // What this version can't read of a later one's database is no damage either: opening it will say so.
     if (isAccessError(error)) throw error;
+    if (isOfLaterVersion(bytes)) return bytes;
     failure = error;
   }
   const recovered = recoverDatabase(projectDirectory, databasePath, projectId);
@@ -337,10 +339,19 @@ function verifySnapshot(
   if (mustBeValid) requireDocument(document);
 }
 
-function isCurrentVersion(db: ProjectDatabase): boolean {
+/** Documents of older versions may break rules that came later: opening the project repairs them. */
+export function isCurrentVersion(db: ProjectDatabase): boolean {
   return (
     Number(readMeta(db, 'schema_version')) === SCHEMA_VERSION && readMeta(db, 'file_payloads_version') === '2'
   );
+}
+
+function isOfLaterVersion(bytes: Uint8Array): boolean {
+  try {
+    return withDatabase(bytes, (db) => Number(readMeta(db, 'schema_version')) > SCHEMA_VERSION);
+  } catch {
+    return false;
+  }
 }
 
 function readMeta(db: ProjectDatabase, key: string): unknown {

@@ -126,12 +126,17 @@ for (const version of [3, 7, 9, 10]) {
   });
 }
 
-test('a project of a later version is refused and stays as it is', (t) => {
-  const root = temporaryRoot(t);
-  const file = writeOldProject(root, 13);
-  const before = readFileSync(file);
-  assert.throws(() => openProjectStore(root, 'film'), { message: 'project_schema_version_unsupported' });
-  assert.deepEqual(readFileSync(file), before);
+test('a project of a later version is refused and stays as it is, whatever it keeps where', (t) => {
+  const { projectsRoot, databasePath, image } = openTestProject(t);
+  const later = new ProjectDatabase(image.db.serialize());
+  later.exec("UPDATE meta SET value = '13' WHERE key = 'schema_version'; DROP TABLE snapshots");
+  writeFileSync(databasePath, later.serialize());
+  later.close();
+  const before = readFileSync(databasePath);
+  assert.throws(() => openProjectStore(projectsRoot, 'film'), {
+    message: 'project_schema_version_unsupported',
+  });
+  assert.deepEqual(readFileSync(databasePath), before);
 });
 
 test('canvases that had only a file keep what plug-ins store with their nodes', (t) => {

@@ -66,6 +66,14 @@ test('a payload that is not what was stored is never handed out', (test) => {
   fails('project_payload_reference_invalid', () => payloads.readText('{"filePayload":null}'));
 });
 
+test('an undo step holds what was on the canvas, also when the file of the canvas was damaged', (test) => {
+  const payloads = openPayloads(test);
+  const current = payloads.putDocument('{"nodes":[]}', 'canvases/current/checkpoints');
+  writeFileSync(fileOf(payloads, current), '{"nodes":[');
+  const step = payloads.putDocument('{"nodes":[]}', 'canvases/history/objects');
+  assert.equal(payloads.readText(step), '{"nodes":[]}');
+});
+
 test('payload paths stay in the namespaces of their owner and pass no link', (test) => {
   const payloads = openPayloads(test);
   for (const path of [

@@ -107,7 +107,7 @@ export class ProjectPayloadFiles {
     if (!existsSync(target)) {
       check?.(text);
       mkdirSync(dirname(target), { recursive: true });
-      if (!this.#linkTwin(sha256, target)) replaceFileSync(target, bytes);
+      if (!this.#linkTwin(sha256, bytes, target)) replaceFileSync(target, bytes);
       this.#changedFolders.add(dirname(target));
     }
     const { filePayload: _, ...fields } = copiedFields;
@@ -115,11 +115,14 @@ export class ProjectPayloadFiles {
   }
 
   /** The canvas that an undo step keeps stands on disk already, as the current one: a second name for it costs nothing. */
-  #linkTwin(sha256: string, target: string): boolean {
-    const twin = this.#validDocuments.get(sha256);
-    if (twin === undefined) return false;
+  #linkTwin(sha256: string, bytes: Buffer, target: string): boolean {
+    const path = this.#validDocuments.get(sha256);
+    if (path === undefined) return false;
     try {
-      linkSync(this.target(twin), target);
+      const twin = this.target(path);
+      // Both names show one content for ever: damage must not pass from the one to the other.
+      if (!readFileSync(twin).equals(bytes)) return false;
+      linkSync(twin, target);
       return true;
     } catch {
       // Some file systems know no second names.

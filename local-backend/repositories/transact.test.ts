@@ -193,3 +193,14 @@ test('each canvas has steps of its own, also one that is opened with a change', 
   const undone = canvasHistoryStep(store, { expectedRevision: 4, action: 'undo' });
   assert.equal(undone.ok && undone.document.title, 'in the background');
 });
+
+test('a document that replaces another canvas than the active one can be undone there', (t) => {
+  const store = openTestProject(t);
+  const b = addCanvas(store, 'b');
+  canonicalPatch(b, { expectedRevision: 2, patch: [set('/title', 'mine')] });
+  const document = { ...canvas(), title: 'theirs', canonicalCanvasId: 'b' };
+  assert.equal(transact(store, { expectedRevision: 3, document }).ok, true);
+  assert.equal(canvasHistoryState(scopedCanvasStore(store, 'film')).pastCount, 0);
+  const undone = canvasHistoryStep(store, { expectedRevision: 4, action: 'undo' });
+  assert.equal(undone.ok && undone.document.title, 'mine');
+});

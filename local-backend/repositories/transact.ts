@@ -21,7 +21,13 @@ import type {
 } from '../../config/contracts/project-answers.ts';
 import { requireCanonicalForm } from './canonical-form.ts';
 import { recordCanvasHistory } from './canvas-history.ts';
-import { canvasDocumentRevisionMatches, canvasRevision, scopedCanvasStore } from './canvas-snapshots.ts';
+import {
+  canvasDocumentRevisionMatches,
+  canvasRevision,
+  currentCanvasId,
+  readCanvasRow,
+  scopedCanvasStore,
+} from './canvas-snapshots.ts';
 import { carryTextDocuments } from './canvas-text-documents.ts';
 import { isGeneratedOutputAuditAction } from './generated-output-audit.ts';
 import {
@@ -69,7 +75,7 @@ export function transact(
     } else if (target) {
       recordCanvasHistory(scopedCanvasStore(store, target.document.canonicalCanvasId), target.document);
     } else {
-      recordCanvasHistory(store, current.stored.document);
+      recordReplacedCanvas(store, current, document);
     }
     syncReadModels(store, document, now);
     if (target) carryTextDocuments(store.image.db, target.document, document);
@@ -181,6 +187,19 @@ function basisHolds(store: ProjectStore, current: StoredSnapshot, transaction: C
     document,
     action,
   );
+}
+
+/** Without a view, a document that names another canvas than the active one replaces that other one. */
+function recordReplacedCanvas(store: ProjectStore, current: StoredSnapshot, document: CanvasDocument): void {
+  const canvasId = document.canonicalCanvasId;
+  const isOther = canvasId !== undefined && !store.canvasScopeId && canvasId !== currentCanvasId(store);
+  const other = isOther && readCanvasRow(store, canvasId);
+  if (other) {
+    recordCanvasHistory(
+      scopedCanvasStore(store, canvasId),
+      store.documents.read(other.document_json).document,
+    );
+  } else recordCanvasHistory(store, current.stored.document);
 }
 
 /** Opening a canvas sends its document along; one that says nothing new must not overwrite the stored one. */

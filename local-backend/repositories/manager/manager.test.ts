@@ -13,6 +13,7 @@ import { syncBuiltinESMExports } from 'node:module';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
+import { ProjectDatabase } from '../engine.ts';
 import { canvas, textNode } from '../test-project.ts';
 import { assertProjectDisplayNameSafe, createProjectStoreManager } from './manager.ts';
 import { PROJECT_METHODS } from './method-names.ts';
@@ -145,6 +146,12 @@ test('a stored project is checked for the move it is about to make', async (cont
     () => validateStoredProject(directory, 'clip'),
     /^Error: project_database_identity_mismatch$/,
   );
+  const old = new ProjectDatabase(bytes);
+  old.run("UPDATE meta SET value = '9' WHERE key = 'schema_version'");
+  old.run('UPDATE snapshots SET document_json = ?', '{"nodes":[{"id":"a~2"}],"edges":[]}');
+  writeFileSync(join(directory, 'project.sqlite'), old.serialize());
+  old.close();
+  assert.equal(validateStoredProject(directory, 'film').document.nodes.length, 1, 'opening repairs it');
   await manager.diagnostics('default');
   assert.throws(
     () => validateStoredProject(join(root, 'default'), 'default'),

@@ -3,7 +3,7 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
 import { requireDocument } from '../../../config/contracts/document-validator.ts';
-import { openProjectDatabase } from '../database-image.ts';
+import { isCurrentVersion, openProjectDatabase } from '../database-image.ts';
 import { ProjectPayloadFiles } from '../payload-files.ts';
 import { SCHEMA_VERSION } from '../project-sidecar.ts';
 
@@ -27,7 +27,7 @@ export function validateStoredProject(
     const row = db.get<{ document_json: string }>('SELECT document_json FROM snapshots WHERE id = 1');
     if (!row) throw new Error('project_not_bootstrapped');
     const document = new ProjectPayloadFiles(projectDirectory).read(row.document_json) as CanvasDocument;
-    requireDocument(document);
+    if (isCurrentVersion(db)) requireDocument(document);
     return { bytes, document };
   } finally {
     db.close();
