@@ -31,12 +31,12 @@ test('a host bridge is never replaced; an older web client gains what it lacks',
 test('a view of one canvas fills it in, and refuses another canvas of the same project', async () => {
   const sent: unknown[] = [];
   const record = async (payload: unknown) => void sent.push(payload);
-  const backend = {
+  const backend = Object.freeze({
     projectTransact: record,
     projectCloneNodes: record,
     canvasTextRead: record,
     projectExport: record,
-  };
+  });
   const view = scopedToCanvas(backend as unknown as LocalBackend, { projectId: 'p', canvasId: 'c' });
   for (const method of ['projectTransact', 'projectCloneNodes', 'canvasTextRead']) {
     await view[method]({ projectId: 'p' });

@@ -54,12 +54,13 @@ export const CANVAS_SCOPED_METHODS: ReadonlySet<string> = new Set([
 
 export function scopedToCanvas(backend: LocalBackend, scope: CanvasScope): LocalBackend {
   if (!scope.canvasId) return backend;
-  return new Proxy(backend, {
-    get(target, name) {
-      const value = Reflect.get(target, name);
+  // Over an object of its own: a proxy must hand out the members of a frozen backend as they are.
+  return new Proxy({} as LocalBackend, {
+    get(_, name) {
+      const value = Reflect.get(backend, name);
       if (typeof value !== 'function' || typeof name !== 'string') return value;
       if (!CANVAS_SCOPED_METHODS.has(name) && !name.startsWith('canvas')) return value;
-      return (first: unknown, ...rest: unknown[]) => value.call(target, withCanvas(first, scope), ...rest);
+      return (first: unknown, ...rest: unknown[]) => value.call(backend, withCanvas(first, scope), ...rest);
     },
   });
 }

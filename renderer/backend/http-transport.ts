@@ -35,15 +35,26 @@ export function createLocalBackendHttpRequest(base: string) {
   };
 }
 
-/** The answer's record; a status outside 200 to 299 fails with the server's own error text. */
+/**
+ * The answer's record; a status outside 200 to 299 fails with the server's own error text. An answer that breaks off
+ * fails too: it says nothing about what the server did.
+ */
 export async function readJsonAnswer(answer: Response): Promise<unknown> {
   const failure = `local_backend_http_${answer.status}`;
-  const value: unknown = await answer.json().catch(() => ({ error: failure }));
+  const value = parsed(await answer.text(), { error: failure });
   if (answer.ok) return value;
   const text = (value as { error?: unknown } | null)?.error;
   throw Object.assign(new Error(typeof text === 'string' && text ? text : failure), {
     status: answer.status,
   });
+}
+
+function parsed(text: string, otherwise: unknown): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return otherwise;
+  }
 }
 
 export function createClipRenderedFinalizer(send: HttpSender) {

@@ -1,5 +1,6 @@
 // The backend of a page without a host: every method becomes an authenticated request to the local server.
 import type { LocalBackend } from '../../config/contracts/local-backend-api.ts';
+import { bridgeRequestTimeoutMs } from '../../config/contracts/media-operation-timeouts.ts';
 import type { ProjectSnapshot } from '../../config/contracts/project-answers.ts';
 import { backendOrigin } from './backend-origin.ts';
 import { readBounded, toBase64 } from './binary-read.ts';
@@ -12,6 +13,7 @@ import {
   readJsonAnswer,
 } from './http-transport.ts';
 import { type LocalBackendRequest, query, ROUTED_METHODS, routeFor } from './local-backend-routes.ts';
+import { onPageLeaving } from './page-leaving.ts';
 import { createProjectEventStreams, type ProjectNotice } from './project-event-streams.ts';
 import { importWebFiles, type WebFileImport } from './web-file-import.ts';
 
@@ -20,6 +22,8 @@ type Listener = (event: ProjectNotice) => void;
 
 const LARGEST_ASSET = 20 * 1024 * 1024;
 const PAGE_TIMEOUT_MS = 150_000;
+/** In characters. Browsers let at most 64 KiB outlive their page. */
+const MOST_KEPT_ALIVE = 20_000;
 
 export async function createLocalBackendClient(
   options: { remoteNodePicker?: boolean } = {},
@@ -27,25 +31,22 @@ export async function createLocalBackendClient(
   const origin = backendOrigin(location.origin, import.meta.env?.VITE_LOCAL_BACKEND_ORIGIN);
   const request = createAuthenticatedRequest(origin);
   const fromPhone = options.remoteNodePicker === true;
-  const changes = createProjectChanges(origin, request.token, (projectId) =>
+  const isPageLeaving = watchPageLeaving();
+  const changes = createProjectChanges(origin, request.newestToken, (projectId) =>
     invoke('projectOpen', { projectId }).then((answer) => answer as ProjectSnapshot),
   );
   let heldDraft: DezuDezuruDraftBaseline | null = null;
 
-  const json = async ({ method, path, body, timeoutMs }: LocalBackendRequest): Promise<unknown> =>
-    readJsonAnswer(
-      await request.send(
-        path,
-        {
-          method,
-          ...(method !== 'GET' && {
-            headers: { 'Content-Type': 'application/json' },
-            body: JSON.stringify(body ?? {}),
-          }),
-        },
-        timeoutMs,
-      ),
-    );
+  async function json(sent: LocalBackendRequest): Promise<unknown> {
+    const { method, path, timeoutMs = bridgeRequestTimeoutMs(path, method) } = sent;
+    const body = method === 'GET' ? undefined : JSON.stringify(sent.body ?? {});
+    const carried = body !== undefined && {
+      headers: { 'Content-Type': 'application/json' },
+      body,
+      keepalive: isPageLeaving() && body.length < MOST_KEPT_ALIVE,
+    };
+    return readJsonAnswer(await request.send(path, { method, ...carried }, timeoutMs));
+  }
 
   function invoke(method: string, payload: Fields = {}): Promise<unknown> {
     const sent = method === 'projectPluginDraftWrite' ? draftAsDelta(payload, heldDraft) : payload;
@@ -89,7 +90,7 @@ export async function createLocalBackendClient(
       ROUTED_METHODS.map((method) => [method, (payload?: Fields) => invoke(method, payload)]),
     ),
     onProjectChanged: changes.subscribe,
-    projectReadWebFile: (payload: Fields) => readFile(payload, assetIdOfKey(String(payload.assetKey))),
+    projectReadWebFile: (payload: Fields) => readFile(payload, assetIdOfKey(payload)),
     async projectReadAssetBytes(payload: Fields) {
       const blob = await readFile(payload, String(payload.assetId));
       if (blob.size < 1 || blob.size > LARGEST_ASSET) throw new Error('PROJECT_ASSET_SIZE_INVALID');
@@ -163,7 +164,8 @@ function createAuthenticatedRequest(origin: string) {
   }
 
   return {
-    token: () => current,
+    /** A new socket asks for the session that the page has by now. */
+    newestToken: () => readBridgeSessionToken(origin) || current,
     async send(path: string, options: RequestInit, timeoutMs?: number): Promise<Response> {
       const used = current;
       const answer = await sendWith(used, path, options, timeoutMs);
@@ -216,11 +218,24 @@ function modelQuery(fromPhone: boolean, category?: string, wanted?: Fields): str
     productId: wanted?.productId,
     modelId: wanted?.modelId,
     retryRuntime: wanted?.retryRuntime ? '1' : undefined,
-    indexOnly: wanted && 'indexOnly' in wanted ? '1' : undefined,
+    indexOnly: wanted?.indexOnly ? '1' : undefined,
   });
 }
 
-function assetIdOfKey(key: string): string {
-  const split = key.indexOf(':asset:');
-  return split > 0 ? key.slice(split + 1) : key;
+function assetIdOfKey({ projectId = 'default', assetKey }: Fields): string {
+  const key = String(assetKey);
+  return key.startsWith(`${projectId}:asset:`) ? key.slice(`${projectId}:`.length) : key;
+}
+
+/** Whether the page may be gone at any moment: a request that begins now has to outlive it. */
+function watchPageLeaving(): () => boolean {
+  let isLeaving = false;
+  onPageLeaving(() => {
+    isLeaving = true;
+    // The page stays after all when it gets to this.
+    setTimeout(() => {
+      isLeaving = false;
+    });
+  });
+  return () => isLeaving;
 }

@@ -1,6 +1,7 @@
 // The digest by which page and store prove to each other that they mean the same canvas.
 import type { CanvasDocument } from '../../config/contracts/canvas-document.ts';
 import { sha256BytesHex } from '../../config/contracts/sha256.ts';
+import { remembered } from '../canvas/document-index.ts';
 
 /** Members count in the order that each object has them: hash a document as it was received. */
 export const computeCanvasAuthorityHash = (value: unknown, salt?: unknown): Promise<string> =>
@@ -14,6 +15,11 @@ const encoder = new TextEncoder();
 
 /** The same digest for a canvas of a project, without serialising again what is known from the last time. */
 export function storedCanvasHash(projectId: string, document: CanvasDocument): Promise<string> {
+  return remembered(hashes, document, () => hashOf(projectId, document));
+}
+const hashes = new WeakMap<CanvasDocument, Promise<string>>();
+
+function hashOf(projectId: string, document: CanvasDocument): Promise<string> {
   const parts = [encoder.encode(`[${JSON.stringify(projectId)},{`)];
   let separator = '';
   for (const [name, value] of Object.entries(document)) {

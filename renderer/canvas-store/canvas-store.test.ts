@@ -33,7 +33,7 @@ interface Window_ {
   store: CanvasStore;
   feed: { isHeld: boolean; held: ProjectChangeEvent[]; tell(event: ProjectChangeEvent): void };
   calls: string[];
-  fault: { error?: Error };
+  fault: { error?: Error; losesAnswers?: boolean };
 }
 
 const copyOf = <Value>(value: Value): Value => JSON.parse(JSON.stringify(value ?? null));
@@ -81,7 +81,9 @@ function windowOf(manager: () => Manager): Window_ {
       calls.push(name);
       if (fault.error && name !== 'open') throw fault.error;
       const { projectId, ...rest } = copyOf(payload);
-      return copyOf(await run(projectId, rest as never));
+      const answer = copyOf(await run(projectId, rest as never));
+      if (fault.losesAnswers) throw new TypeError('Failed to fetch');
+      return answer;
     };
   };
   const backend = {
@@ -269,6 +271,65 @@ test('an edit that could not be written stays, is told, and is stored once that 
   await until(() => store.getState().status === 'ready');
   assert.equal(xOf((await film.manager.openProject(PROJECT)).document, 'a'), 10);
   await store.flushPendingChanges();
+});
+
+test('an edit whose answer was lost does not contradict the next one', async (context) => {
+  const film = await project(context, canvas(textNode('a')));
+  const { store, feed, fault } = await film.open();
+  feed.isHeld = true;
+  fault.losesAnswers = true;
+  setData(store, 'a', { text: '第' });
+  await assert.rejects(store.flushPendingChanges());
+  setData(store, 'a', { text: '第一场' });
+  fault.losesAnswers = false;
+  await store.flushPendingChanges();
+  assert.equal(store.getState().status, 'ready');
+  assert.equal(nodeOf((await film.manager.openProject(PROJECT)).document, 'a').data.text, '第一场');
+});
+
+test('edits reach the canvas that they were made on, however it was left', async (context) => {
+  const film = await project(context, canvas(textNode('a')));
+  await film.manager.createCanvas(PROJECT, { canvasId: 'second' });
+  const { store, fault } = await film.open(PROJECT);
+  const storedX = async () =>
+    xOf((await film.manager.openProject(PROJECT, { canvasId: PROJECT })).document, 'a');
+  const waitFor = async (x: number) => {
+    for (let tries = 0; tries < 100 && (await storedX()) !== x; tries += 1) await settled();
+    assert.equal(await storedX(), x);
+  };
+  const opened = await film.manager.openCanvas(PROJECT, { canvasId: 'second', activate: true });
+  move(store, 'a', 5);
+  const payload = { expectedCanvasRevision: opened.canvasRevision };
+  const intent = { action: 'canvas.open', summary: '打开画布', payload };
+  store.loadDocument({ ...opened.document, canonicalCanvasId: 'second' }, intent, opened.revision);
+  await waitFor(5);
+  assert.deepEqual([store.canvasId, store.getDocument().nodes], ['second', []]);
+
+  await store.flushPendingChanges();
+  await store.open(PROJECT);
+  fault.error = new Error('ENOSPC');
+  move(store, 'a', 2);
+  await assert.rejects(store.flushPendingChanges());
+  store.dispose();
+  fault.error = undefined;
+  await waitFor(7);
+});
+
+test('two windows on a canvas that is not the active one agree as well', async (context) => {
+  const film = await project(context, canvas(textNode('a')));
+  await film.manager.createCanvas(PROJECT, { canvasId: 'second', activate: false });
+  const one = await film.open('second');
+  add(one.store, textNode('far'));
+  await one.store.flushPendingChanges();
+  const other = await film.open('second');
+  await film.manager.openCanvas(PROJECT, { canvasId: PROJECT, activate: true });
+  one.feed.isHeld = true;
+  move(other.store, 'far', 4);
+  await other.store.flushPendingChanges();
+  setData(one.store, 'far', { title: '远景' });
+  await one.store.flushPendingChanges();
+  const { document } = await film.manager.openProject(PROJECT, { canvasId: 'second' });
+  assert.deepEqual([xOf(document, 'far'), nodeOf(document, 'far').data.title], [4, '远景']);
 });
 
 test('what a person works on stays the same object while another adds a node', async (context) => {

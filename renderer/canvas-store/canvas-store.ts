@@ -3,12 +3,18 @@
 import type { CanvasDocument } from '../../config/contracts/canvas-document.ts';
 import type { LocalBackend } from '../../config/contracts/local-backend-api.ts';
 import { randomUUID } from '../../config/contracts/random-uuid.ts';
+import { onPageLeaving } from '../backend/page-leaving.ts';
 import { BLANK_VIEWPORT } from '../canvas/canvas-camera.ts';
 import type { CanvasEditIntent, CanvasEditing } from '../canvas/canvas-editing.ts';
 import { ensureCanvasViewport, setCanvasViewport } from '../canvas/viewport-registry.ts';
 import { registerPersistenceParticipant } from '../persistence/persistence-registry.ts';
 import { createCanvasSaveParticipant } from './canvas-save-participant.ts';
-import { type CanvasState, createCanvasCopies, retryableSaveError } from './canvas-state.ts';
+import {
+  type CanvasCopies,
+  type CanvasState,
+  createCanvasCopies,
+  retryableSaveError,
+} from './canvas-state.ts';
 import { isSoundSuccessor } from './canvas-validation.ts';
 import { sameOrder } from './canvas-values.ts';
 import { createCanvasWrites } from './canvas-writes.ts';
@@ -49,9 +55,11 @@ const RETRY_AFTER_MS = 5000;
 const LONGEST_REST = 8;
 const RETRY_INTENT: CanvasEditIntent = { action: 'canvas.transaction', summary: '重试保存画布' };
 
-export function createCanvasStore(options: CanvasStoreOptions): CanvasStore {
+export function createCanvasStore(
+  options: CanvasStoreOptions,
+  copies = createCanvasCopies(options.projectId, options.projectId),
+): CanvasStore {
   const { projectId, backend, isActive = () => true, retryAfterMs = RETRY_AFTER_MS } = options;
-  const copies = createCanvasCopies(projectId, projectId);
   const { state } = copies;
   const incoming = createIncomingChanges(copies, () => void readAgain());
   let gesture: { intent: CanvasEditIntent | null } | null = null;
@@ -81,6 +89,7 @@ export function createCanvasStore(options: CanvasStoreOptions): CanvasStore {
   });
   const releases = [
     registerPersistenceParticipant(participant),
+    onPageLeaving(writes.wake),
     backend?.onProjectChanged?.((event) => applyProjectChange(event), projectId),
     watchProjectMemory(
       projectId,
@@ -166,6 +175,11 @@ export function createCanvasStore(options: CanvasStoreOptions): CanvasStore {
     if (isDisposed) return;
     incoming.receive(change);
     saveWhatIsAhead();
+    if (failures > 1 && state.getState().status === 'error') {
+      // Whoever sends news can be reached again.
+      failures = 0;
+      scheduleRetry();
+    }
   }
 
   /** News were missed, and what came in their place shows another canvas. */
@@ -214,6 +228,7 @@ export function createCanvasStore(options: CanvasStoreOptions): CanvasStore {
     const { failure, document, epoch } = state.getState();
     const stored = copies.stored!;
     if (!failure?.activation && isSaved()) {
+      copies.steps = [];
       state.setState({ failure: null, status: 'ready' });
       return;
     }
@@ -228,7 +243,8 @@ export function createCanvasStore(options: CanvasStoreOptions): CanvasStore {
         failure: { ...rest, ...(activation && { activation }) },
       }));
     }
-    copies.steps = [];
+    // What was sent may be stored although no answer came; it must not count as the work of others then.
+    copies.steps = copies.steps.filter(({ sent, after }) => sent && after !== document);
     if (activation) await writes.activate(activation).catch(() => {});
     if (!isSaved()) await persistLatest().catch(() => {});
     const after = state.getState();
@@ -262,6 +278,7 @@ export function createCanvasStore(options: CanvasStoreOptions): CanvasStore {
     },
     open,
     loadDocument(document, intent, revision = state.getState().projectRevision) {
+      if (!isSaved()) void saveLeftEdits(options, copies);
       show(document.canonicalCanvasId ?? projectId, document, revision);
       void writes.activate(intent).catch(() => {});
     },
@@ -303,11 +320,35 @@ export function createCanvasStore(options: CanvasStoreOptions): CanvasStore {
     flushPendingChanges,
     retryCanvasSave,
     dispose() {
+      if (isDisposed) return;
       isDisposed = true;
       clearTimeout(retryTimer);
       for (const release of releases) release?.();
+      if (isSaved()) return;
+      void saveLeftEdits(options, copies);
+      state.setState(({ epoch }) => ({ epoch: epoch + 1 }));
     },
   });
+}
+
+/** A window may leave a canvas before all is stored: the rest goes on its way without it, and is tried a few times. */
+async function saveLeftEdits(options: CanvasStoreOptions, left: CanvasCopies): Promise<void> {
+  const { projectId, retryAfterMs = RETRY_AFTER_MS } = options;
+  const copies = createCanvasCopies(projectId, left.state.getState().canvasId);
+  copies.state.setState({ ...left.state.getState(), selection: [] });
+  copies.stored = left.stored;
+  copies.steps = left.steps.filter(({ sent }) => sent);
+  const store = createCanvasStore({ ...options, isActive: () => false }, copies);
+  for (let rest = retryAfterMs; rest <= LONGEST_REST * retryAfterMs; rest *= 2) {
+    try {
+      await store.flushPendingChanges();
+      break;
+    } catch {
+      await new Promise((resolve) => setTimeout(resolve, rest));
+    }
+  }
+  copies.stored = null;
+  store.dispose();
 }
 
 /** As the store keeps it: each node says where it stands in each mode, if anywhere, and nothing refers to no node. */

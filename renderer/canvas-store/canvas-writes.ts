@@ -67,6 +67,10 @@ export function createCanvasWrites(options: CanvasWritesOptions): CanvasWrites {
     return pending;
   }
 
+  function hashStored(): void {
+    if (copies.stored) void storedCanvasHash(projectId, copies.stored.document);
+  }
+
   const isCurrent = (epoch: number): boolean => state.getState().epoch === epoch;
 
   function fail(error: unknown, detail: Partial<CanvasSaveFailure> = {}): never {
@@ -112,7 +116,7 @@ export function createCanvasWrites(options: CanvasWritesOptions): CanvasWrites {
   async function send(step: PendingStep, basis: CanvasDocument, expectedRevision: number, canvasId: string) {
     const expectedCanvasDocumentHash = await storedCanvasHash(projectId, basis);
     step.sent = true;
-    return backend.projectCanonicalPatch!({
+    const answer = await backend.projectCanonicalPatch!({
       projectId,
       canvasId,
       expectedRevision,
@@ -120,6 +124,8 @@ export function createCanvasWrites(options: CanvasWritesOptions): CanvasWrites {
       patch: canvasPatch(basis, step.after),
       ...step.intent,
     });
+    if (!answer.ok && !answer.current) throw new Error(answer.error);
+    return answer;
   }
 
   /** The answer may hold more than was sent: the store keeps documents in a form of its own. */
@@ -181,6 +187,8 @@ export function createCanvasWrites(options: CanvasWritesOptions): CanvasWrites {
         copies.steps = copies.steps.filter((other) => other !== step);
       };
       const delay = group === undefined ? {} : { delayGroup: group, delayMs: EDIT_WINDOW_MS, discard: leave };
+      // The digest is ready by the time of the write, which can then leave at once should the page be closed.
+      if (group !== undefined) setTimeout(hashStored);
       const written = enqueue(() => write(step), delay);
       copies.steps.push(step);
       return written;

@@ -73,7 +73,8 @@ export function createWorkspacePersistenceCoordinator(host: WorkspacePersistence
   async function fail(token: string, error: unknown): Promise<void> {
     console.error('[workspace-persistence] preparation failed', error);
     const text = humanMessage(error, UNCONFIRMED);
-    await abandonDrain(token);
+    // Not awaited: the window takes input again whether or not the host answers.
+    void abandonDrain(token);
     setPreparationToken(null);
     if (!host.hostHandlesFailure) host.notify(text);
     try {

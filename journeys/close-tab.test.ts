@@ -1,0 +1,23 @@
+// A browser tab gives its page no time to save. What was just changed leaves with the last requests of the page.
+import { test } from 'node:test';
+import type { ProjectSnapshot } from '../config/contracts/project-answers.ts';
+import { openBrowserSetup } from './browser-setup.ts';
+import { until } from './window-setup.ts';
+
+test('a canvas that was changed a moment ago is stored when its tab is closed', async (context) => {
+  const setup = await openBrowserSetup();
+  context.after(() => setup.close());
+  const nodes = async () =>
+    ((await setup.request('/api/projects/default')) as ProjectSnapshot).document.nodes.length;
+  for (const leave of ['close', 'reload'] as const) {
+    const page = await setup.open();
+    const before = await nodes();
+    page.on('dialog', (dialog) => void dialog.accept());
+    await page.click('[data-action-ui-id="canvas.add-node-menu"]');
+    const item = await page.waitForSelector('[data-action-ui-id="canvas.add.text"]');
+    await item!.evaluate((found) => (found as HTMLElement).click());
+    if (leave === 'close') await page.close();
+    else await page.reload();
+    await until(async () => (await nodes()) === before + 1, `the node after ${leave}`);
+  }
+});
