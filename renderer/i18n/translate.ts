@@ -1,3 +1,4 @@
+import { composedInEnglish } from './english/composed.ts';
 import { ENGLISH_DICTIONARY } from './english-dictionary.ts';
 
 export type Language = 'zh' | 'en';
@@ -5,7 +6,8 @@ export type Translate = (text: string) => string;
 
 /** User texts are written in Chinese everywhere; English is looked up by the whole text. */
 export function translateText(language: Language, text: string): string {
-  return (language === 'en' && ENGLISH_DICTIONARY.get(text)) || text;
+  if (language !== 'en') return text;
+  return ENGLISH_DICTIONARY.get(text) || composedInEnglish(text, (part) => translateText('en', part)) || text;
 }
 
 export const AVAILABILITY_REASON_LABELS: ReadonlyMap<string, string> = new Map([

@@ -153,6 +153,11 @@ export const NODES_ENGLISH: Readonly<Record<string, string>> = {
   音频波形: 'Waveform',
   '正在读取波形…': 'Reading the waveform…',
   '波形读取失败，仍可尝试试听。': 'No waveform, but you can still listen.',
+  保存文本: 'Save text',
+  四视角: 'Four views',
+  当前机位: 'Current camera',
+  '列 1': 'Column 1',
+  '列 2': 'Column 2',
   '画布编辑已锁定；未保存文本。': 'The canvas is locked. The text was not saved.',
   '画布编辑已锁定；未生成文本。': 'The canvas is locked. Nothing was written.',
 };

@@ -145,6 +145,7 @@ export const WORKSPACE_ENGLISH: Readonly<Record<string, string>> = {
   预览分页: 'Previews',
   '画布正在恢复，原草稿未改动；请稍后重试。':
     'The canvas is still opening. Your draft is unchanged; try again.',
+  '当前项目画布为空。可从下方开始添加内容。': 'This canvas is empty. Start adding below.',
 
   功能建议: 'Suggestion',
   问题反馈: 'Problem',
