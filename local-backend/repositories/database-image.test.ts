@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { spawnSync } from 'node:child_process';
-import {
+import fs, {
   chmodSync,
   closeSync,
   openSync,
@@ -14,6 +14,7 @@ import {
   writeFileSync,
   writeSync,
 } from 'node:fs';
+import { syncBuiltinESMExports } from 'node:module';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import {
@@ -41,7 +42,7 @@ function databaseFiles(store: ProjectStore): string[] {
 }
 
 function readWithRecovery({ projectDirectory, databasePath, projectId }: ProjectStore): Uint8Array {
-  return readDatabaseWithRecovery(projectDirectory, databasePath, projectId);
+  return readDatabaseWithRecovery(projectDirectory, databasePath, projectId)!;
 }
 
 function damage(file: string): void {
@@ -81,6 +82,14 @@ test('a damaged database opens from the newest good copy, and is kept', (test) =
   assert.match(setAside!, /^project\.sqlite\.corrupt-[0-9]+-[0-9a-f-]+$/);
   assert.deepEqual(readFileSync(join(store.projectDirectory, setAside!)), damaged);
   assert.deepEqual(others, []);
+});
+
+test('a database that went missing comes back from its newest copy', (test) => {
+  const store = openTestProject(test);
+  setRevision(store, 2);
+  rmSync(store.databasePath);
+  assert.equal(readSnapshotRevision(readWithRecovery(store), 'film'), 2);
+  assert.deepEqual(databaseFiles(store), ['project.sqlite']);
 });
 
 test('without a good copy a damaged database stays where it is', (test) => {
@@ -143,14 +152,25 @@ test('a save never overwrites what another process saved meanwhile', (test) => {
   assert.throws(() => reloadIfStale(store), { message: 'project_not_found' });
 });
 
-test('a save shows in the signature even when the clock stands still', (test) => {
+test('a save shows in the signature even when the clock stands still, or ticks every two seconds', (test) => {
   const store = openTestProject(test);
-  const future = Date.now() / 1000 + 3600;
-  utimesSync(store.databasePath, future, future);
-  reloadIfStale(store);
-  const before = store.image.persistedSignature;
-  persist(store);
-  assert.notEqual(store.image.persistedSignature, before);
+  const future = 2 * Math.ceil(Date.now() / 2000) + 3600;
+  const { utimesSync } = fs;
+  for (const tick of [0.001, 2]) {
+    utimesSync(store.databasePath, future, future);
+    reloadIfStale(store);
+    const before = store.image.persistedSignature;
+    fs.utimesSync = (path, atime, mtime) =>
+      utimesSync(path, atime, Math.floor(Number(mtime) / tick + 1e-3) * tick);
+    syncBuiltinESMExports();
+    try {
+      persist(store);
+    } finally {
+      fs.utimesSync = utimesSync;
+      syncBuiltinESMExports();
+    }
+    assert.notEqual(store.image.persistedSignature, before, `a tick of ${tick} seconds`);
+  }
 });
 
 test('a save that meets a full disk leaves the file as it was, and the next one succeeds', (test) => {

@@ -180,13 +180,15 @@ export function readSnapshotRevision(bytes: Uint8Array, projectId: string): numb
 /**
  * The bytes to open: those of "project.sqlite", or when they are damaged those of the newest good copy, which then
  * takes the file's place. A file that can't be read at the moment is no damaged file: that error passes unchanged.
+ * Nothing for a new project, which has neither file nor copy.
  */
 export function readDatabaseWithRecovery(
   projectDirectory: string,
   databasePath: string,
   projectId: string,
-): Uint8Array {
+): Uint8Array | undefined {
   removeLeftovers(databasePath);
+  if (!isThere(databasePath)) return recoverDatabase(projectDirectory, databasePath, projectId);
   const bytes = readFileSync(databasePath);
   let failure: unknown;
   try {
@@ -238,11 +240,15 @@ function flushName(path: string): void {
   }
 }
 
-/** Other processes know a new image by its time and size: two saves within one tick of the clock must differ. */
+/**
+ * Other processes know a new image by its time and size: two saves within one tick of the clock must differ. The tick
+ * of some file systems is two seconds long.
+ */
 function makeNewerThan(replaced: string, file: string): void {
-  const before = statSync(replaced, { throwIfNoEntry: false });
-  const { atime, mtimeMs } = statSync(file);
-  if (before && mtimeMs <= before.mtimeMs) utimesSync(file, atime, (Math.ceil(before.mtimeMs) + 1) / 1000);
+  const before = statSync(replaced, { throwIfNoEntry: false })?.mtimeMs ?? 0;
+  for (let ahead = 1; ahead <= 4096 && statSync(file).mtimeMs <= before; ahead *= 2) {
+    utimesSync(file, new Date(), (Math.ceil(before) + ahead) / 1000);
+  }
 }
 
 function recoverDatabase(
@@ -266,13 +272,13 @@ function recoverDatabase(
   return undefined;
 }
 
-/** Keeps the damaged file under another name. It is copied, so that no crash leaves the project without a file. */
+/** Keeps a damaged file under another name. It is copied, so that no crash leaves the project without a file. */
 function replaceDamagedDatabase(databasePath: string, bytes: Uint8Array): void {
   const setAside = `${databasePath}.corrupt-${Date.now()}-${randomUUID()}`;
   const temporary = `${databasePath}.recover-${randomUUID()}`;
   try {
     writeFlushedFileSync(temporary, bytes, 'wx');
-    copyFileSync(databasePath, setAside, constants.COPYFILE_EXCL);
+    if (isThere(databasePath)) copyFileSync(databasePath, setAside, constants.COPYFILE_EXCL);
     makeNewerThan(databasePath, temporary);
     renameSyncWithSharingRetry(temporary, databasePath);
   } catch (error) {
@@ -344,6 +350,11 @@ export function isCurrentVersion(db: ProjectDatabase): boolean {
   return (
     Number(readMeta(db, 'schema_version')) === SCHEMA_VERSION && readMeta(db, 'file_payloads_version') === '2'
   );
+}
+
+/** Fails when the system doesn't say. */
+function isThere(path: string): boolean {
+  return statSync(path, { throwIfNoEntry: false }) !== undefined;
 }
 
 function isOfLaterVersion(bytes: Uint8Array): boolean {

@@ -1,5 +1,5 @@
 // Opens a project: reads its database, brings it to the present version and saves it once.
-import { existsSync, mkdirSync } from 'node:fs';
+import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { migrateCanvasSnapshots } from './canvas-migration.ts';
 import { openProjectDatabase, persist, readDatabaseWithRecovery, signatureOf } from './database-image.ts';
@@ -16,9 +16,7 @@ export function openProjectStore(projectsRoot: string, projectId: string): Proje
   const databasePath = join(projectDirectory, 'project.sqlite');
   const payloadFiles = new ProjectPayloadFiles(projectDirectory);
   mkdirSync(projectDirectory, { recursive: true });
-  const openingBytes = existsSync(databasePath)
-    ? readDatabaseWithRecovery(projectDirectory, databasePath, projectId)
-    : undefined;
+  const openingBytes = readDatabaseWithRecovery(projectDirectory, databasePath, projectId);
   const persistedSignature = signatureOf(databasePath);
   const db = openProjectDatabase(openingBytes);
   db.payloadFiles = payloadFiles;
