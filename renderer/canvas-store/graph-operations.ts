@@ -115,7 +115,7 @@ export function moveCanvasNodes(
   const mode = canvasModeOf(document);
   return {
     ...document,
-    nodes: document.nodes.map((node) => (moving.has(node.id) ? movedBy(node, dx, dy, mode) : node)),
+    nodes: document.nodes.map((node) => (moving.has(node.id) ? movedNode(node, dx, dy, mode) : node)),
     lastModified: Date.now(),
   };
 }
@@ -269,7 +269,7 @@ function changedGraph(document: CanvasDocument, graph: Graph): CanvasDocument {
   return { ...document, ...graph, lastModified: Date.now() };
 }
 
-function movedBy(node: CanvasNode, dx: number, dy: number, mode: CanvasMode): CanvasNode {
+export function movedNode(node: CanvasNode, dx: number, dy: number, mode: CanvasMode): CanvasNode {
   const from = node.positionsByMode?.[mode] ?? node.position;
   const position = { x: from.x + dx, y: from.y + dy };
   return { ...node, position, positionsByMode: { ...node.positionsByMode, [mode]: position } };

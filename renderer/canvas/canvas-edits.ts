@@ -17,6 +17,7 @@ import { nodesById, withDescendants } from './document-index.ts';
 import { canvasModeOf, fitGroupsToChildren, nodePosition, resizeCanvasNode } from './node-geometry.ts';
 import { nodeInteractionPolicy } from './node-interaction-policy.ts';
 import { findGroupAtPoint } from './point-queries.ts';
+import { raiseCovered } from './raise-covered.ts';
 import type { TidyLayoutStrategy } from './tidy-layout.ts';
 import { tidyNodes } from './tidy-layout.ts';
 import type { Box } from './viewport-math.ts';
@@ -59,7 +60,7 @@ export function createCanvasEdits(editing: CanvasEditing, isLocked: () => boolea
           );
           if (added === document) return document;
           const linked = edges.reduce((next, item) => applyEdgeChanges(next, [{ type: 'add', item }]), added);
-          return fitGroupsToChildren(linked);
+          return fitGroupsToChildren(raiseCovered(linked, nodeIds));
         },
       );
       if (done) editing.setSelection(select);
@@ -86,7 +87,7 @@ export function createCanvasEdits(editing: CanvasEditing, isLocked: () => boolea
       return edit(intent, (document) => {
         const moved = moveCanvasNodes(document, ids, dx, dy);
         if (moved === document) return document;
-        return fitGroupsToChildren(droppedAt ? regroup(moved, ids, droppedAt) : moved);
+        return fitGroupsToChildren(droppedAt ? raiseCovered(regroup(moved, ids, droppedAt), ids) : moved);
       });
     },
     resizeNode(id, rect) {

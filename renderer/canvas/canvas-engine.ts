@@ -126,7 +126,23 @@ export function createCanvasEngine(elements: SurfaceElements, first: EnginePrope
     getViewport: () => camera.live,
     getSelectedNodeIds: () => properties.selectedNodeIds,
   });
+  /** The tab key leads to cards outside the view as well. */
+  const onFocusIn = ({ target }: FocusEvent) => {
+    if (target instanceof HTMLElement && target.matches('.native-canvas-active:focus-visible')) {
+      reveal(target.dataset.nodeId!);
+    }
+  };
+  host.addEventListener('focusin', onFocusIn);
   raster.request();
+
+  function reveal(id: string): void {
+    const card = scene.byId.get(id);
+    if (!card) return;
+    const next = viewportRevealing(card, camera.live, camera.surfaceSize, CANVAS_INSETS);
+    if (sameViewport(next, camera.live)) return;
+    camera.change(next, true);
+    camera.commit();
+  }
 
   function fit(ids?: readonly string[]): void {
     const wanted = ids?.flatMap((id) => scene.byId.get(id) ?? []) ?? scene.cards;
@@ -160,14 +176,7 @@ export function createCanvasEngine(elements: SurfaceElements, first: EnginePrope
       raster.request();
     },
     fit,
-    reveal(id) {
-      const card = scene.byId.get(id);
-      if (!card) return;
-      const next = viewportRevealing(card, camera.live, camera.surfaceSize, CANVAS_INSETS);
-      if (sameViewport(next, camera.live)) return;
-      camera.change(next, true);
-      camera.commit();
-    },
+    reveal,
     zoomBy(factor) {
       const { width, height } = camera.surfaceSize;
       camera.change(
@@ -198,6 +207,7 @@ export function createCanvasEngine(elements: SurfaceElements, first: EnginePrope
     setPanKey: pointer.setPanKey,
     cancelGesture: pointer.cancel,
     dispose() {
+      host.removeEventListener('focusin', onFocusIn);
       pointer.dispose();
       detachWheel();
       unregister();

@@ -1,5 +1,5 @@
-import { Sparkle } from 'lucide-react';
-import { type KeyboardEvent, useId, useRef, useState } from 'react';
+import { LayoutDashboard } from 'lucide-react';
+import { type KeyboardEvent, useId, useLayoutEffect, useRef, useState } from 'react';
 import { useTranslate } from '../i18n/language.tsx';
 import { Button } from '../ui/button.tsx';
 import { useExclusivePopover } from '../ui/exclusive-popover.ts';
@@ -39,6 +39,11 @@ export function CanvasTidyControls({
     setChosen(null);
   };
   useExclusivePopover(useId(), isOpen, close);
+  const panel = useRef<HTMLDivElement>(null);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the other content takes the keyboard over
+  useLayoutEffect(() => {
+    if (isOpen) focusQuietly(panel.current?.querySelector('[data-initial-focus], [role="menuitem"]') ?? null);
+  }, [chosen]);
 
   const pick = (strategy: TidyLayoutStrategy) => {
     if (scope === 'canvas') {
@@ -52,7 +57,7 @@ export function CanvasTidyControls({
     <>
       <IconButton
         ref={trigger}
-        icon={Sparkle}
+        icon={LayoutDashboard}
         label={scope === 'selection' ? '整理所选节点' : '整理画布'}
         actionId="canvas.tidy"
         disabled={disabled || count < 2}
@@ -70,6 +75,7 @@ export function CanvasTidyControls({
       >
         {chosen === null ? (
           <div
+            ref={panel}
             className="canvas-tidy-menu"
             role="menu"
             aria-label={t('整理布局')}
@@ -90,7 +96,7 @@ export function CanvasTidyControls({
             ))}
           </div>
         ) : (
-          <div className="canvas-tidy-confirm">
+          <div ref={panel} className="canvas-tidy-confirm">
             <p>
               {t('将重新排列画布上的节点，共')} {count} {t('个。可以撤销。')}
             </p>

@@ -24,14 +24,17 @@ export function createCardPlacement(): CardPlacement {
     const card = scene?.byId.get(id);
     if (!card) return;
     const { left, top, width, height } = cardRect(card, frame);
-    const key = `${left} ${top} ${width} ${height} ${card.rank}`;
+    // What the pointer carries lies on top; a group still below the cards that it passes.
+    const isCarried = frame?.ids?.has(id) && card.node.type !== 'group';
+    const layer = isCarried ? card.rank + scene!.cards.length : card.rank;
+    const key = `${left} ${top} ${width} ${height} ${layer}`;
     if (placed.get(element) === key) return;
     placed.set(element, key);
     const { style } = element;
     style.transform = `translate(${left}px,${top}px)`;
     style.width = `${width}px`;
     style.height = `${height}px`;
-    style.zIndex = String(card.rank);
+    style.zIndex = String(layer);
   }
 
   function placeMoving(moving: DragFrame | null): void {

@@ -114,7 +114,8 @@ export const NativeNodeCard = memo(function NativeNodeCard(props: NativeNodeCard
     restNodePort(event.currentTarget);
   };
 
-  const canResize = isSelected && !locked && !card.positionLocked;
+  // On a small card the handles would leave nothing to drag it by.
+  const canResize = isSelected && !compact && !locked && !card.positionLocked;
   return (
     // biome-ignore lint/a11y/useSemanticElements: a fieldset would lay its content out differently
     <div

@@ -58,7 +58,8 @@ const CONTROLS = [
   'input',
   'textarea',
   'select',
-  'button',
+  // A group is taken hold of by its name, too.
+  'button:not(.group-node-title)',
   'a[href]',
   '[contenteditable="true"]',
   '[role="slider"]',
@@ -79,6 +80,7 @@ export function attachPointerGestures(surface: GestureSurface): PointerGestures 
     camera,
     host,
     () => active !== null && active.kind !== 'pan' && active.moved,
+    surface.zoomLimits,
   );
 
   const isPanning = (event: PointerEvent): boolean => {
@@ -277,9 +279,11 @@ export function attachPointerGestures(surface: GestureSurface): PointerGestures 
     surface.markTarget(null);
   }
 
-  /** Keeps the keyboard with the canvas, so that the space bar pans after a click on a card. */
+  /** Keeps the keyboard with the canvas, so that the space bar pans after a click on a card or a drawn link. */
   const onMouseDown = (event: MouseEvent) => {
-    if ((event.target as Element).closest(`${CONTROLS},[data-canvas-control]`)) return;
+    const target = event.target as Element;
+    const isPort = target.closest('[data-native-port]');
+    if (!isPort && target.closest(`${CONTROLS},[data-canvas-control]`)) return;
     event.preventDefault();
     host.focus({ preventScroll: true });
   };

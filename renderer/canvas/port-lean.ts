@@ -3,10 +3,12 @@ import type { Point } from '../../config/contracts/canvas-document.ts';
 import { clampNumber } from './viewport-math.ts';
 
 const REST_GAP = 10;
-const FAR_REST_GAP = 6;
+const PORT_WIDTH = 22;
+/** Between neighbours that were placed by themselves, in canvas units. */
+const CARD_GAP = 32;
 
-/** The room between a card and its port, in screen pixels. */
-export const portRestGap = (zoom: number): number => (zoom < 0.4 ? FAR_REST_GAP : REST_GAP);
+/** The room between a card and its port, in screen pixels: the next card would cover a port further out. */
+export const portRestGap = (zoom: number): number => clampNumber(CARD_GAP * zoom - PORT_WIDTH, 0, REST_GAP);
 
 /** The anchor is where the pointer entered the card. */
 export function placeNodePort(wrapper: HTMLElement, pointer: Point, anchor: Point, zoom: number): void {

@@ -40,6 +40,8 @@ export function useSelectionToolbarPlacement(
       if (pending === 0) pending = requestAnimationFrame(place);
     };
     place();
+    // The engine puts the cards in their new places right after the components are drawn.
+    schedule();
     const sizes = new ResizeObserver(schedule);
     if (container.current) sizes.observe(container.current);
     if (toolbar.current) sizes.observe(toolbar.current);

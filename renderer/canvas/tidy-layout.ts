@@ -1,9 +1,10 @@
 // Lays nodes out in a grid, a row or a column.
 import { Columns3, LayoutGrid, type LucideIcon, Rows3 } from 'lucide-react';
 import type { CanvasDocument, CanvasNode, Point, Size } from '../../config/contracts/canvas-document.ts';
-import { moveCanvasNodes } from '../canvas-store/graph-operations.ts';
-import { nodesById } from './document-index.ts';
+import { movedNode } from '../canvas-store/graph-operations.ts';
+import { ancestorsOf, nodesById, withDescendants } from './document-index.ts';
 import { canvasModeOf, nodeBoxSize, nodePosition } from './node-geometry.ts';
+import { nodeInteractionPolicy } from './node-interaction-policy.ts';
 
 export type TidyLayoutStrategy = 'grid' | 'horizontal' | 'vertical';
 
@@ -32,20 +33,40 @@ export function tidyNodes(
 ): CanvasDocument {
   const wanted = new Set(ids);
   const mode = canvasModeOf(document);
-  const nodes = [...wanted]
-    .flatMap((id) => nodesById(document).get(id) ?? [])
-    .filter((node) => !wanted.has(node.parentId ?? ''))
-    .map((node) => ({ node, at: nodePosition(node, mode), size: nodeBoxSize(node, mode) }))
-    .sort((one, other) => Math.round((one.at.y - other.at.y) / ROW) || one.at.x - other.at.x);
+  const known = nodesById(document);
+  const nodes = inReadingOrder(
+    [...wanted]
+      .flatMap((id) => known.get(id) ?? [])
+      .filter((node) => !nodeInteractionPolicy(node, known.get(node.parentId ?? '')))
+      .filter((node) => !ancestorsOf(node, known).some(({ id }) => wanted.has(id)))
+      .map((node) => ({ node, at: nodePosition(node, mode), size: nodeBoxSize(node, mode) })),
+  );
   if (nodes.length < 2) return document;
 
   const left = Math.min(...nodes.map(({ at }) => at.x));
   const top = Math.min(...nodes.map(({ at }) => at.y));
   const places = arrange(nodes, columnCount(strategy, nodes.length), { x: left, y: top });
-  return nodes.reduce((next, { node, at }, index) => {
-    const place = places[index]!;
-    return moveCanvasNodes(next, [node.id], place.x - at.x, place.y - at.y);
-  }, document);
+  const moves = new Map<string, Point>();
+  nodes.forEach(({ node, at }, index) => {
+    const by = { x: places[index]!.x - at.x, y: places[index]!.y - at.y };
+    if (by.x !== 0 || by.y !== 0) for (const id of withDescendants(document, [node.id])) moves.set(id, by);
+  });
+  if (moves.size === 0) return document;
+  const moved = document.nodes.map((node) => {
+    const by = moves.get(node.id);
+    return by ? movedNode(node, by.x, by.y, mode) : node;
+  });
+  return { ...document, nodes: moved, lastModified: Date.now() };
+}
+
+function inReadingOrder<Placed extends { at: Point }>(nodes: readonly Placed[]): Placed[] {
+  const rows: Placed[][] = [];
+  for (const node of nodes.toSorted((one, other) => one.at.y - other.at.y)) {
+    const row = rows.at(-1);
+    if (row && node.at.y - row[0]!.at.y < ROW) row.push(node);
+    else rows.push([node]);
+  }
+  return rows.flatMap((row) => row.sort((one, other) => one.at.x - other.at.x));
 }
 
 function columnCount(strategy: TidyLayoutStrategy, count: number): number {

@@ -29,7 +29,7 @@ export function NodeToolbar({ projectId, node, label, actionId, children }: Node
     [node.id],
     node.type === 'group' ? node.id : undefined,
     isFloating,
-    surface?.engine.scene.byId.get(node.id),
+    node,
   );
   const scope = useMemo(() => ({ nodeId: node.id }), [node.id]);
   const element = (

@@ -2,6 +2,7 @@ import { FileClock, PencilLine, Sparkles, Type } from 'lucide-react';
 import {
   type CSSProperties,
   type KeyboardEvent,
+  type MouseEvent,
   type RefObject,
   useEffect,
   useLayoutEffect,
@@ -63,6 +64,11 @@ export function TextNodeCard(props: NodeCardProps) {
     };
   }, [editor, projectId]);
 
+  const caret = useRef<number | undefined>(undefined);
+  const edit = (at?: number) => {
+    caret.current = at;
+    setEditing(true);
+  };
   const finish = () => {
     if (!isEditing) return;
     setEditing(false);
@@ -74,7 +80,7 @@ export function TextNodeCard(props: NodeCardProps) {
     { id: 'generate', label: 'AI 写作', icon: Sparkles, popup: 'dialog' },
   ];
   const pick = (tool: string) => {
-    if (tool === 'edit') setEditing(true);
+    if (tool === 'edit') edit();
     else if (tool === 'versions') void editor.openTextNodeVersions();
     else setActiveTool(activeTool === tool ? null : tool);
   };
@@ -84,7 +90,14 @@ export function TextNodeCard(props: NodeCardProps) {
   const body = (
     <>
       {isEditing && !readOnly ? (
-        <TextDraft style={place} draft={draft} onWrite={editor.write} onFinish={finish} label={title} />
+        <TextDraft
+          style={place}
+          draft={draft}
+          caret={caret.current}
+          onWrite={editor.write}
+          onFinish={finish}
+          label={title}
+        />
       ) : props.compactPreview ? (
         <div className="text-card-picture" style={place}>
           <NodeOverview node={node} />
@@ -95,7 +108,7 @@ export function TextNodeCard(props: NodeCardProps) {
           text={draft}
           placeholder={readOnly ? '暂无内容' : '双击开始输入'}
           canEdit={isSelected && !readOnly}
-          onEdit={() => setEditing(true)}
+          onEdit={edit}
         />
       )}
       {message && (
@@ -144,7 +157,7 @@ export function TextNodeCard(props: NodeCardProps) {
   return renderNodeFrame(props, title, Type, body, 'text', {
     readOnly,
     actionId: ACTION_PREFIX,
-    onDoubleClick: () => !readOnly && setEditing(true),
+    onDoubleClick: () => !readOnly && !isEditing && edit(),
     renderToolbarTools: toolbar,
   });
 }
@@ -199,7 +212,7 @@ function TextPreview({
   text: string;
   placeholder: string;
   canEdit: boolean;
-  onEdit: () => void;
+  onEdit: (caret: number | undefined) => void;
 }) {
   const t = useTranslate();
   // The press that selects the card does not open its text as well.
@@ -214,22 +227,30 @@ function TextPreview({
       onPointerDown={() => {
         wasReady.current = canEdit;
       }}
-      onClick={() => wasReady.current && canEdit && onEdit()}
+      onClick={(event) => wasReady.current && canEdit && onEdit(clickedOffset(event))}
     >
       {text || t(placeholder)}
     </div>
   );
 }
 
+/** The letter under the pointer: the caret goes there. */
+function clickedOffset({ clientX, clientY, currentTarget }: MouseEvent): number | undefined {
+  const position = document.caretPositionFromPoint?.(clientX, clientY);
+  return position && currentTarget.contains(position.offsetNode) ? position.offset : undefined;
+}
+
 function TextDraft({
   style,
   draft,
+  caret = draft.length,
   label,
   onWrite,
   onFinish,
 }: {
   style: CSSProperties;
   draft: string;
+  caret: number | undefined;
   label: string;
   onWrite: (text: string) => void;
   onFinish: () => void;
@@ -237,15 +258,16 @@ function TextDraft({
   const t = useTranslate();
   const area = useRef<HTMLTextAreaElement>(null);
   const isDone = useRef(false);
+  const wasPressed = useRef(false);
   const finish = () => {
     // Leaving by key takes the focus away as well.
     if (!isDone.current) onFinish();
     isDone.current = true;
   };
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the caret is put in its place once
   useLayoutEffect(() => {
-    const { current } = area;
-    current?.focus({ preventScroll: true });
-    current?.setSelectionRange(current.value.length, current.value.length);
+    area.current?.focus({ preventScroll: true });
+    area.current?.setSelectionRange(caret, caret);
   }, []);
   const onKeyDown = (event: KeyboardEvent) => {
     // Its keys are not the canvas's.
@@ -268,6 +290,11 @@ function TextDraft({
       spellCheck={false}
       onChange={(event) => onWrite(event.target.value)}
       onKeyDown={onKeyDown}
+      onMouseDown={(event) => {
+        // The second press of the double click that opened the text would mark a word, and the next key replace it.
+        if (event.detail > 1 && !wasPressed.current) event.preventDefault();
+        else wasPressed.current = true;
+      }}
       onBlur={finish}
     />
   );
