@@ -23,6 +23,7 @@ import {
 } from '../files/atomic-file.ts';
 import { errorCode } from '../files/error-code.ts';
 import { ProjectDatabase } from './engine.ts';
+import { readMeta } from './meta-table.ts';
 import { ProjectPayloadFiles } from './payload-files.ts';
 import { buildProjectSidecar, SCHEMA_VERSION, writeProjectSidecar } from './project-sidecar.ts';
 import type { ProjectStore } from './project-store.ts';
@@ -363,10 +364,6 @@ function isOfLaterVersion(bytes: Uint8Array): boolean {
   } catch {
     return false;
   }
-}
-
-function readMeta(db: ProjectDatabase, key: string): unknown {
-  return db.get('SELECT value FROM meta WHERE key = ?', key)?.value;
 }
 
 function readSnapshotRow(db: ProjectDatabase) {

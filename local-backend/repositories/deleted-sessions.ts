@@ -5,9 +5,8 @@ import { isFiniteNumber, isNonEmptyText, isObject } from '../../config/contracts
 import type { ProjectDatabase } from './engine.ts';
 import { readMeta, writeMeta } from './meta-table.ts';
 import type { ProjectStore } from './project-store.ts';
+import { DELETED_SESSION, DELETION_LIST } from './session-journals.ts';
 
-const DELETED_SESSION = 'deleted_session:';
-const DELETION_LIST = 'sessions/project/deleted.json';
 const MAX_ID_LENGTH = 240;
 
 export function deletedSessionIds(db: ProjectDatabase): string[] {

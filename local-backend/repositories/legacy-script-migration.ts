@@ -1,11 +1,11 @@
 // Script nodes of older projects become text nodes: once for the stored canvas, with a full copy taken first, and at
 // every door through which a document of an older version may still come in.
-import { createHash } from 'node:crypto';
 import { existsSync, mkdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { portableProjectDocumentWithReport } from '../../config/contracts/canonical-document.ts';
 import type { LegacyScriptConflict, LegacyScriptEvidence } from '../../config/contracts/legacy-script.ts';
 import { discardFile, renameSyncWithSharingRetry, writeFlushedFileSync } from '../files/atomic-file.ts';
+import { sha256 } from '../files/catalog-files.ts';
 import { restoreDatabase } from './database-image.ts';
 import { appendLedger } from './ledger.ts';
 import type { ProjectStore } from './project-store.ts';
@@ -153,5 +153,3 @@ function writeBackup(path: string, image: Uint8Array): void {
   }
   if (!holds(path, image)) throw Object.assign(new Error(UNREADABLE_BACKUP), { code: UNREADABLE_BACKUP });
 }
-
-const sha256 = (content: string | Uint8Array): string => createHash('sha256').update(content).digest('hex');

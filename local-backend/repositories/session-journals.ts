@@ -53,8 +53,9 @@ interface JournalPlace {
 }
 
 const SEGMENT_BYTES = 1048576;
-const DELETION_LIST = 'sessions/project/deleted.json';
-const DELETED_SESSION = 'deleted_session:';
+/** The chats that were deleted, beside the database that may come back as an older copy. */
+export const DELETION_LIST = 'sessions/project/deleted.json';
+export const DELETED_SESSION = 'deleted_session:';
 
 export function commitSessionIndex(payloads: ProjectPayloadFiles, db: ProjectDatabase): void {
   payloads.writeMetadata(DELETION_LIST, deletedSessions(db));

@@ -3,6 +3,7 @@ import { test } from 'node:test';
 import { canvasHistoryState, canvasHistoryStep } from './canvas-history.ts';
 import { canvasRevision, documentHash, scopedCanvasStore } from './canvas-snapshots.ts';
 import { CLIP_IMPORT_AUDIT_GUARD, withAuditAuthorization } from './host-write-guards.ts';
+import { appendLedger } from './ledger.ts';
 import { readSnapshot } from './snapshots.ts';
 import { addCanvas, canvas, contentsOf, openAgain, openTestProject, textNode } from './test-project.ts';
 import { canonicalPatch, transact } from './transact.ts';
@@ -203,4 +204,12 @@ test('a document that replaces another canvas than the active one can be undone 
   assert.equal(canvasHistoryState(scopedCanvasStore(store, 'film')).pastCount, 0);
   const undone = canvasHistoryStep(store, { expectedRevision: 4, action: 'undo' });
   assert.equal(undone.ok && undone.document.title, 'mine');
+});
+
+test('an entry made later at an old revision takes that revision from no canvas', (t) => {
+  const store = openTestProject(t);
+  const b = addCanvas(store, 'b');
+  canonicalPatch(b, { expectedRevision: 2, patch: [set('/title', 'x')] });
+  appendLedger(store, 3, 'asset.blob.gc');
+  assert.deepEqual([canvasRevision(store, 'b'), canvasRevision(store, 'film')], [3, 1]);
 });
