@@ -1,5 +1,5 @@
 import { createContext, type ReactNode, useCallback, useContext } from 'react';
-import { availabilityReasonLabel, type Language, type Translate, translateText } from './translate.ts';
+import { availabilityReasonLabel, type Language, type Translate, translateShown } from './translate.ts';
 
 const LanguageContext = createContext<Language>('zh');
 
@@ -14,7 +14,7 @@ export function useLanguage(): Language {
 /** Stable while the language stays, so that it may stand among an effect's dependencies. */
 export function useTranslate(): Translate {
   const language = useLanguage();
-  return useCallback((text) => translateText(language, text), [language]);
+  return useCallback((text) => translateShown(language, text), [language]);
 }
 
 export function useAvailabilityReasonLabel(): (reason: unknown, fallback?: string) => string {

@@ -3,7 +3,7 @@ import { globSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { ENGLISH_DICTIONARY } from './english-dictionary.ts';
-import { availabilityReasonLabel, translateText } from './translate.ts';
+import { availabilityReasonLabel, translateShown, translateText } from './translate.ts';
 
 /** Tests, the page of pieces, the dictionary itself, and what is said to agents. */
 const NOT_SHOWN =
@@ -45,7 +45,7 @@ test('a sentence with a name in it is English around the name', () => {
     ],
   ] as const;
   for (const [chinese, english] of cases) {
-    const shown = translateText('en', chinese);
+    const shown = translateShown('en', chinese);
     if (typeof english === 'string') assert.equal(shown, english);
     else assert.match(shown, english);
   }

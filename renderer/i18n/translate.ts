@@ -6,8 +6,14 @@ export type Translate = (text: string) => string;
 
 /** User texts are written in Chinese everywhere; English is looked up by the whole text. */
 export function translateText(language: Language, text: string): string {
-  if (language !== 'en') return text;
-  return ENGLISH_DICTIONARY.get(text) || composedInEnglish(text, (part) => translateText('en', part)) || text;
+  return (language === 'en' && ENGLISH_DICTIONARY.get(text)) || text;
+}
+
+/** The same for what is shown, which may also be a sentence with a name or a reason in it. */
+export function translateShown(language: Language, text: string): string {
+  const translated = translateText(language, text);
+  if (language !== 'en' || translated !== text) return translated;
+  return composedInEnglish(text, (part) => translateShown('en', part)) ?? text;
 }
 
 export const AVAILABILITY_REASON_LABELS: ReadonlyMap<string, string> = new Map([
