@@ -77,7 +77,8 @@ function sendFile(req: IncomingMessage, res: ServerResponse, file: PageFile): vo
   res.setHeader('Cache-Control', cacheControlOf(file));
   if (file.isPage) res.setHeader('Content-Security-Policy', PAGE_POLICY);
   if (req.method === 'HEAD' || file.size === 0) res.end();
-  else pipeline(createReadStream(file.path), res, () => {});
+  // A build may replace the file meanwhile: no more may follow than was announced.
+  else pipeline(createReadStream(file.path, { end: file.size - 1 }), res, () => {});
 }
 
 function cacheControlOf({ isPage, isHashed }: PageFile): string {

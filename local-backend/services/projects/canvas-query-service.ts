@@ -4,7 +4,7 @@ import {
   projectIdFrom,
   requireIdentifier,
 } from '../../../config/contracts/identifiers.ts';
-import { type JsonObject, listOf } from '../../../config/contracts/json-values.ts';
+import { type JsonObject, listOf, objectOf } from '../../../config/contracts/json-values.ts';
 import { projectCanvasNodeDetail } from '../../../config/contracts/node-detail.ts';
 import type { ProjectStoreManager } from '../../repositories/manager/manager.ts';
 import { openCanvas } from './open-canvas.ts';
@@ -34,7 +34,8 @@ export function createCanvasQueryService(repository: Pick<ProjectStoreManager, '
       return { projectId, revision, total: found.length, nodes: found.slice(offset, offset + limit) };
     },
 
-    async nodeDetails(request: JsonObject = {}) {
+    async nodeDetails(value: unknown) {
+      const request = objectOf(value);
       const nodeIds = listOf(request.nodeIds).map((id) => requireIdentifier(id, 'canvas_node_id'));
       const { projectId, revision, document } = await open(request);
       const asked = new Set(nodeIds);
