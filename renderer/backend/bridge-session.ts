@@ -1,5 +1,6 @@
 // The session token of the local server: where it comes from, how long it is kept, and requests that carry it.
 import type { LocalBackend } from '../../config/contracts/local-backend-api.ts';
+import { forget, recall, remember } from '../settings/stored-text.ts';
 
 const TAB_KEY = 'fabrio-web-bridge-session';
 const PHONE_KEY = 'fabrio-mobile-remote-session';
@@ -7,6 +8,8 @@ const FRAGMENT = /^#fabrio-session=([A-Za-z0-9_-]{43})$/;
 const ISSUED = /^[A-Za-z0-9_-]{43}$/;
 const ACCEPTED = /^[A-Za-z0-9_-]{32,128}$/;
 const DEFAULT_ORIGIN = 'http://127.0.0.1:17331';
+
+const ofThisTab = () => sessionStorage;
 
 let cachedToken = '';
 let lookup: Promise<string> | null = null;
@@ -27,23 +30,23 @@ export function readBridgeSessionToken(expectedOrigin?: string): string {
   const phone = isMobileRemoteLocation(location);
   const handedOver = FRAGMENT.exec(location.hash)?.[1];
   if (handedOver) {
-    remember(sessionStorage, TAB_KEY, handedOver);
-    if (phone) remember(localStorage, PHONE_KEY, handedOver);
+    remember(TAB_KEY, handedOver, ofThisTab);
+    if (phone) remember(PHONE_KEY, handedOver);
     history.replaceState(history.state, '', location.pathname + location.search);
     return handedOver;
   }
-  const kept = accepted(recall(sessionStorage, TAB_KEY));
+  const kept = accepted(recall(TAB_KEY, ofThisTab));
   if (kept || !phone) return kept;
-  const paired = accepted(recall(localStorage, PHONE_KEY));
-  if (paired) remember(sessionStorage, TAB_KEY, paired);
+  const paired = accepted(recall(PHONE_KEY));
+  if (paired) remember(TAB_KEY, paired, ofThisTab);
   return paired;
 }
 
 export function storeBridgeSessionToken(given: string): boolean {
   const token = given.trim();
   if (!ISSUED.test(token)) return false;
-  remember(sessionStorage, TAB_KEY, token);
-  remember(localStorage, PHONE_KEY, token);
+  remember(TAB_KEY, token, ofThisTab);
+  remember(PHONE_KEY, token);
   cachedToken = token;
   return true;
 }
@@ -54,8 +57,8 @@ export function clearBridgeSessionToken(): void {
 
 export function forgetBridgeSession(): void {
   cachedToken = '';
-  sessionStorage.removeItem(TAB_KEY);
-  localStorage.removeItem(PHONE_KEY);
+  forget(TAB_KEY, ofThisTab);
+  forget(PHONE_KEY);
 }
 
 export function ensureBridgeSessionToken(): Promise<string> {
@@ -94,19 +97,3 @@ const hostBackend = (): LocalBackend | undefined =>
   (globalThis as { localBackend?: LocalBackend }).localBackend;
 const isWebPage = (): boolean => /^https?:$/.test(location.protocol);
 const accepted = (token: unknown): string => (typeof token === 'string' && ACCEPTED.test(token) ? token : '');
-
-function remember(storage: Storage, key: string, token: string): void {
-  try {
-    storage.setItem(key, token);
-  } catch {
-    // A full or forbidden storage only costs the next load its session.
-  }
-}
-
-function recall(storage: Storage, key: string): string | null {
-  try {
-    return storage.getItem(key);
-  } catch {
-    return null;
-  }
-}

@@ -1,4 +1,5 @@
 import { type Dispatch, type SetStateAction, useEffect, useState } from 'react';
+import { recall, remember } from '../settings/stored-text.ts';
 import { type Backdrop, type BackdropTone, readBackdrop, readBackdropTone } from './canvas-appearance.ts';
 
 const KEYS = {
@@ -49,20 +50,4 @@ function useStoredFlag(key: string): [boolean, Dispatch<SetStateAction<boolean>>
   const [on, setOn] = useState(() => recall(key) === '1');
   useEffect(() => remember(key, on ? '1' : '0'), [key, on]);
   return [on, setOn];
-}
-
-function recall(key: string): string | null {
-  try {
-    return localStorage.getItem(key);
-  } catch {
-    return null;
-  }
-}
-
-function remember(key: string, value: string): void {
-  try {
-    localStorage.setItem(key, value);
-  } catch {
-    // Without storage the choice holds for this window.
-  }
 }

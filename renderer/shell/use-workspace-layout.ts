@@ -1,4 +1,5 @@
 import { createContext, type Dispatch, useCallback, useLayoutEffect, useReducer, useState } from 'react';
+import { recall, remember } from '../settings/stored-text.ts';
 import { clearMotionTimeout, motionIsReduced, readCssDuration, startMotionTimeout } from '../ui/motion.ts';
 import {
   CONVERSATION_SHARE_KEY,
@@ -30,13 +31,11 @@ export function useWorkspaceLayout(initial?: WorkspaceLayoutId): {
     reduceWorkspaceLayout,
     initial ? stateOfLayout(initial) : INITIAL_LAYOUT,
   );
-  const [conversationShare, setShare] = useState(() =>
-    readConversationShare(localStorage.getItem(CONVERSATION_SHARE_KEY)),
-  );
+  const [conversationShare, setShare] = useState(() => readConversationShare(recall(CONVERSATION_SHARE_KEY)));
   const setConversationShare = useCallback((share: number) => {
     const next = clampConversationShare(share);
     setShare(next);
-    localStorage.setItem(CONVERSATION_SHARE_KEY, String(next));
+    remember(CONVERSATION_SHARE_KEY, String(next));
   }, []);
   return { state, dispatch, conversationShare, setConversationShare };
 }
