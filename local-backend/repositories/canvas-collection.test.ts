@@ -96,6 +96,10 @@ test('a canvas becomes the current one with the write that opens it, not before'
   await switchTo('b');
   assert.equal(await current(), 'b');
   assert.equal((await manager.openProject('film')).document.nodes.length, 0);
+  await manager.createCanvas('film', { canvasId: 'c' });
+  await switchTo('c');
+  await manager.deleteCanvas('film', { canvasId: 'b' });
+  assert.equal(await current(), 'c');
 });
 
 test('a text node keeps its versions while the canvases are switched', async (context) => {

@@ -189,7 +189,9 @@ function listedCurrentCanvas(root: string, projectId: string, index: CanvasDirec
   if (!existsSync(join(directory, 'project.sqlite'))) throw new Error('project_not_found');
   const summary = readProjectListMetadata(directory, projectId);
   if (!summary) throw new Error('project_not_bootstrapped');
-  const isPending = pendingCanvas(index, summary.revision!, summary.canonicalCanvasId) !== undefined;
+  // The directory forgets its last switch with either of the two canvases; the database doesn't.
+  if (summary.canonicalCanvasId) return summary.canonicalCanvasId;
+  const isPending = pendingCanvas(index, summary.revision!, undefined) !== undefined;
   return (isPending ? index.previousCanvasId : index.currentCanvasId) ?? projectId;
 }
 
