@@ -1,6 +1,7 @@
 // A card drawn as a picture, with the measures of the live one.
 import type { CanvasNode, Size } from '../../config/contracts/canvas-document.ts';
 import { listOf, objectOf, textOf } from '../../config/contracts/json-values.ts';
+import { shownNodeTitle } from '../nodes/node-catalog.ts';
 import { type CardTheme, groupColour } from './card-theme.ts';
 import type { SceneCard } from './scene.ts';
 import { contextPainter, type ShapePainter } from './shape-painter.ts';
@@ -44,7 +45,7 @@ export function paintCardOverview(
   const { node, width, height } = card;
   const painter = contextPainter(context);
   paintCardFrame(painter, node, card, theme);
-  const title = card.title.slice(0, MAX_TITLE_LENGTH);
+  const title = shownNodeTitle(card.title, node.type, theme.translate).slice(0, MAX_TITLE_LENGTH);
   if (13 * scale >= LEAST_LETTERS) {
     context.font = `600 13px ${theme.font}`;
     painter.text(title, 13, 20, width - 26, context.font, theme.foreground);
@@ -60,7 +61,8 @@ export function paintCardOverview(
   }
   const content = previewContent(node);
   if (content && width > 8) paintPreview(context, painter, content, card, theme, scale);
-  else if (missing) painter.text(MISSING, 13, 48, width - 26, `13px ${theme.font}`, theme.muted);
+  else if (missing)
+    painter.text(theme.translate(MISSING), 13, 48, width - 26, `13px ${theme.font}`, theme.muted);
 }
 
 export function fittedImage(image: Size, { width, height }: Size): Size & { x: number; y: number } {

@@ -1,4 +1,5 @@
 // The colours and letters with which cards are drawn.
+import { type Language, translateText } from '../i18n/translate.ts';
 import { groupColourProperty, isHexColour } from '../nodes/group-colours.ts';
 import type { StyleSnapshot } from './element-style.ts';
 
@@ -11,6 +12,8 @@ export interface CardTheme {
   accent: string;
   border: string;
   groups: Readonly<Record<string, string>>;
+  /** The words of the system in the user's language. */
+  translate: (text: string) => string;
 }
 
 const GROUP_NAMES = ['ivory', 'violet', 'graphite', 'ocean', 'sage', 'plum', 'amber', 'rose'];
@@ -24,7 +27,7 @@ export const CARD_COLOURS: readonly string[] = [
   ...GROUP_NAMES.map((name) => `--group-${name}`),
 ];
 
-export function cardTheme({ colors, fontFamily }: StyleSnapshot): CardTheme {
+export function cardTheme({ colors, fontFamily }: StyleSnapshot, language: Language): CardTheme {
   return {
     font: fontFamily,
     foreground: colors['--fg-default'] || '#26272c',
@@ -33,6 +36,7 @@ export function cardTheme({ colors, fontFamily }: StyleSnapshot): CardTheme {
     accent: colors['--canvas-controls-hover'] || '#f4f4f5',
     border: colors['--canvas-node-border'] || '#dddfe5',
     groups: colors,
+    translate: (text) => translateText(language, text),
   };
 }
 

@@ -1,5 +1,6 @@
 // Cards in the tiles of the GPU.
 import { listOf, objectOf } from '../../config/contracts/json-values.ts';
+import { shownNodeTitle } from '../nodes/node-catalog.ts';
 import { cardRadius, fittedImage, paintCardFrame, previewContent, previewPlace } from './card-overview.ts';
 import type { CardTheme } from './card-theme.ts';
 import type { CardPicture } from './node-raster-cache.ts';
@@ -74,7 +75,15 @@ export function createCardTilePainter() {
     const above = !compact ? 32 : node.type === 'table' ? 0 : 17;
     const preview = previewOf(painter, item, theme, above);
     if (!preview) {
-      if (missing) painter.text(MISSING, left + 13, top + 48, width - 26, `13px ${theme.font}`, theme.muted);
+      if (missing)
+        painter.text(
+          theme.translate(MISSING),
+          left + 13,
+          top + 48,
+          width - 26,
+          `13px ${theme.font}`,
+          theme.muted,
+        );
       return;
     }
     const { scaleX, scaleY } = compact ? { scaleX: (width - 8) / width, scaleY: 1 } : previewPlace(card);
@@ -111,7 +120,7 @@ export function createCardTilePainter() {
           continue;
         }
         paintCardFrame(painter, node, card, theme, left, top);
-        const title = card.title.slice(0, MAX_TITLE_LENGTH);
+        const title = shownNodeTitle(card.title, node.type, theme.translate).slice(0, MAX_TITLE_LENGTH);
         if (compact) paintCompactTitle(painter, item, title, theme);
         else painter.text(title, left + 13, top + 20, width - 26, `600 13px ${theme.font}`, theme.foreground);
         paintBody(painter, item, theme);

@@ -11,7 +11,7 @@ export interface StyleObserver {
   disconnect(): void;
 }
 
-const THEME_ATTRIBUTES = ['class', 'style', 'data-theme'];
+const THEME_ATTRIBUTES = ['class', 'style', 'data-theme', 'lang'];
 
 export function observeElementStyle(
   element: Element,

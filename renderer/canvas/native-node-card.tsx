@@ -8,7 +8,9 @@ import {
   useState,
 } from 'react';
 import type { CanvasMode, Point } from '../../config/contracts/canvas-document.ts';
+import { useTranslate } from '../i18n/language.tsx';
 import type { ProjectedNode } from '../nodes/card-props.ts';
+import { shownNodeTitle } from '../nodes/node-catalog.ts';
 import { sizeModeOf } from './auto-node-size.ts';
 import type { CanvasEngine } from './canvas-engine.ts';
 import { isCollapsedGroup } from './node-geometry.ts';
@@ -53,6 +55,7 @@ export const NativeNodeCard = memo(function NativeNodeCard(props: NativeNodeCard
   } = props;
   const { passive = false, compact = false, mediaDetail = false, retained = false } = props;
   const { node } = card;
+  const t = useTranslate();
   const isSelected = props.selected && !passive;
   const resized = useSurfaceState(engine, (state) =>
     state.resized?.id === node.id ? state.resized.rect : null,
@@ -129,7 +132,7 @@ export const NativeNodeCard = memo(function NativeNodeCard(props: NativeNodeCard
       data-native-passive-card={passive ? '' : undefined}
       data-native-retained-card={retained ? '' : undefined}
       role="group"
-      aria-label={card.title}
+      aria-label={shownNodeTitle(card.title, node.type, t)}
       inert={passive}
       tabIndex={passive ? -1 : 0}
       onKeyDown={onKeyDown}

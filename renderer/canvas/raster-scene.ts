@@ -231,6 +231,6 @@ function readThemes(snapshot: StyleSnapshot): { edges: EdgeStyle; cards: ReturnT
       selected: colors['--canvas-edge-active'] || normal,
       width: EDGE_WIDTH,
     },
-    cards: cardTheme(snapshot),
+    cards: cardTheme(snapshot, document.documentElement.lang === 'en' ? 'en' : 'zh'),
   };
 }

@@ -4,7 +4,7 @@ import { useTranslate } from '../i18n/language.tsx';
 import { thumbnailsOf } from '../media/thumbnails/page-thumbnails.ts';
 import type { ThumbnailRequest, ThumbnailResult } from '../media/thumbnails/thumbnail-request.ts';
 import type { ProjectedNode } from './card-props.ts';
-import { nodeTypeLabel } from './node-catalog.ts';
+import { nodeTypeLabel, shownNodeTitle } from './node-catalog.ts';
 import './node-frame.css';
 
 /** The reduced card of a medium on a canvas that is zoomed out. */
@@ -44,7 +44,7 @@ export const CanvasMediaOverview = memo(function CanvasMediaOverview({
       style={{ width: node.size.width, height: node.size.height }}
     >
       <header className="node-card-header">
-        <span className="node-card-title">{nodeDisplayTitle(node)}</span>
+        <span className="node-card-title">{shownNodeTitle(nodeDisplayTitle(node), node.type, t)}</span>
       </header>
       <div
         className="media-overview-picture"

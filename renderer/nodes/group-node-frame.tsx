@@ -8,6 +8,7 @@ import { Icon } from '../ui/icon.tsx';
 import type { NodeCardProps } from './card-props.ts';
 import { groupColourValue } from './group-colours.ts';
 import { GroupTools } from './group-tools.tsx';
+import { shownNodeTitle } from './node-catalog.ts';
 import { directPlacement } from './node-frame.tsx';
 import { NodeToolbar } from './node-toolbar.tsx';
 import './group-node-frame.css';
@@ -96,7 +97,7 @@ export function GroupNodeFrame(props: GroupNodeFrameProps) {
         </button>
         <EditableTitle
           className="group-node-title"
-          title={textOf(data.title) || t('分组')}
+          title={shownNodeTitle(textOf(data.title) || '分组', 'group', t)}
           editLabel="分组名称"
           renameLabel="重命名分组"
           maxLength={MAX_TITLE_LENGTH}

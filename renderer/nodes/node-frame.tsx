@@ -7,6 +7,7 @@ import { useTranslate } from '../i18n/language.tsx';
 import { Icon } from '../ui/icon.tsx';
 import { AssetMissingNotice } from './asset-missing-notice.tsx';
 import type { NodeCardProps, ProjectedNode } from './card-props.ts';
+import { shownNodeTitle } from './node-catalog.ts';
 import { nodeStatusState } from './node-status.ts';
 import { NodeToolbar } from './node-toolbar.tsx';
 import { NodePorts } from './typed-ports.tsx';
@@ -50,6 +51,7 @@ export function renderNodeFrame(
 export function NodeFrame({ card, title, icon, nodeType, children, ...options }: NodeFrameProps) {
   const t = useTranslate();
   const { node, viewport, isSelected, projectId } = card;
+  const shownTitle = shownNodeTitle(title, node.type, t);
   const status = nodeStatusState(node.data.status, node);
   const hasToolbar =
     isSelected &&
@@ -71,7 +73,7 @@ export function NodeFrame({ card, title, icon, nodeType, children, ...options }:
       }}
     >
       <header className="node-card-header">
-        <span className="node-card-title">{title}</span>
+        <span className="node-card-title">{shownTitle}</span>
         {status.loading ? (
           <span className="node-card-busy" role="status" aria-label={t('正在处理')}>
             <Icon icon={LoaderCircle} size="menu" />
@@ -88,7 +90,7 @@ export function NodeFrame({ card, title, icon, nodeType, children, ...options }:
       </div>
       {!node.__flowNative && <NodePorts card={card} />}
       {hasToolbar && (
-        <NodeToolbar projectId={projectId} node={node} label={`${t(title)}`}>
+        <NodeToolbar projectId={projectId} node={node} label={shownTitle}>
           {options.renderToolbarTools!}
         </NodeToolbar>
       )}

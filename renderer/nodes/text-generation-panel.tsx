@@ -63,6 +63,7 @@ export function TextGenerationPanel({ open, anchor, card, onClose }: TextGenerat
         <TextArea
           label="写作要求"
           rows={4}
+          data-initial-focus=""
           value={prompt}
           placeholder="例如：写一个三分钟的雨夜重逢场景"
           onValueChange={setPrompt}

@@ -22,6 +22,7 @@ import { useNodeToolbarToolPreference } from '../ui/node-toolbar-scope.ts';
 import { isComposing } from '../ui/surface-stack.ts';
 import type { NodeCardProps } from './card-props.ts';
 import { NodeActionBar } from './node-action-bar.tsx';
+import { shownNodeTitle } from './node-catalog.ts';
 import { renderNodeFrame } from './node-frame.tsx';
 import { NodeToolbarTools } from './node-toolbar-tools.tsx';
 import type { NodeToolbarTool } from './node-tools.ts';
@@ -85,7 +86,7 @@ export function TextNodeCard(props: NodeCardProps) {
     else setActiveTool(activeTool === tool ? null : tool);
   };
 
-  const title = textOf(node.data.title) || t('文本');
+  const title = shownNodeTitle(textOf(node.data.title) || '文本', 'text', t);
   const place = useMemo(() => previewStyle(node.size), [node.size]);
   const body = (
     <>

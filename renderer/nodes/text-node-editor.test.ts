@@ -104,3 +104,34 @@ test('What changes elsewhere is followed, except under a draft', () => {
   editor.follow('c');
   assert.equal(editor.state.getState().draft, 'mine');
 });
+
+test('After a step back the card and its document show the text of the node', async () => {
+  let stored = 'first';
+  const { editor, card } = openEditor(
+    {
+      async projectTextDocumentWrite(fields) {
+        stored = fields.text as string;
+        return { ok: true, ...fields };
+      },
+      projectTextDocumentRead: async () => ({ text: stored }),
+    },
+    { text: 'first', backingDocumentId: 'd' },
+  );
+  const shown = () => {
+    const { draft, isDirty } = editor.state.getState();
+    return [draft, isDirty];
+  };
+  editor.write('second');
+  await editor.saveTextNode();
+  editor.follow('first');
+  await editor.openTextNodeVersions();
+  assert.deepEqual(shown(), ['first', true]);
+
+  // Written elsewhere since: the document is shown, and the card again once it is closed.
+  await editor.saveTextNode();
+  stored = 'theirs';
+  await editor.openTextNodeVersions();
+  assert.deepEqual(shown(), ['theirs', false]);
+  editor.closeDocument();
+  assert.deepEqual(shown(), [card.node.data.text, false]);
+});

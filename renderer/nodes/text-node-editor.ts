@@ -73,6 +73,8 @@ export function createTextNodeEditor(card: () => TextNodeCard): TextNodeEditor {
   }));
   let lastSave: Promise<unknown> | null = null;
   let pendingUpdate: Record<string, unknown> | null = null;
+  /** What this editor last put into the document. */
+  let written: string | null = null;
 
   const documentId = () =>
     textOf(card().node.data.backingDocumentId) || `${TEXT_BACKING_DOCUMENT_PREFIX}${card().node.id}`;
@@ -102,6 +104,7 @@ export function createTextNodeEditor(card: () => TextNodeCard): TextNodeEditor {
     state.setState({ isBusy: true, message: '' });
     try {
       await writeTextNodeDocument(id, body);
+      written = body;
       state.setState(({ draft }) => ({ savedText: body, isDirty: draft !== body }));
       const update = {
         text: body,
@@ -166,12 +169,14 @@ export function createTextNodeEditor(card: () => TextNodeCard): TextNodeEditor {
     return saving;
   }
 
+  function follow(next: string): void {
+    const { isDirty, savedText } = state.getState();
+    if (!isDirty && next !== savedText) state.setState({ draft: next, savedText: next });
+  }
+
   return Object.freeze<TextNodeEditor>({
     state,
-    follow(next) {
-      const { isDirty, savedText } = state.getState();
-      if (!isDirty && next !== savedText) state.setState({ draft: next, savedText: next });
-    },
+    follow,
     write: (draft) =>
       state.setState(({ savedText }) => ({ draft, isDirty: draft !== savedText, message: '' })),
     saveTextNode,
@@ -181,12 +186,19 @@ export function createTextNodeEditor(card: () => TextNodeCard): TextNodeEditor {
           const read = card().documents()?.projectTextDocumentRead;
           const stored = objectOf(await Promise.resolve(read?.(target())).catch(() => undefined));
           const body = typeof stored.text === 'string' ? stored.text : shown;
-          state.setState({ draft: body, savedText: body });
+          // A step back on the canvas changed the node and not its document: the node's text is the newer one.
+          const isUndone = body === written && body !== shown;
+          state.setState({ draft: isUndone ? shown : body, savedText: body, isDirty: isUndone });
         }
         state.setState({ isDocumentOpen: true });
         await loadVersions();
       }),
-    closeDocument: () => state.setState({ isDocumentOpen: false }),
+    closeDocument() {
+      state.setState({ isDocumentOpen: false });
+      // After a step back the node and its document differ; the card shows the node.
+      const shown = pendingUpdate ?? card().node.data;
+      if (lastSave === null) follow(textOf(shown.text));
+    },
     restoreTextNodeVersion: (version) =>
       run(async () => {
         const answer = objectOf(
@@ -195,6 +207,7 @@ export function createTextNodeEditor(card: () => TextNodeCard): TextNodeEditor {
         if (typeof answer.text !== 'string')
           throw new Error(textOf(answer.error) || 'TEXT_DOCUMENT_WRITE_NOT_CONFIRMED');
         const body = answer.text;
+        written = body;
         state.setState({ draft: body, savedText: body, isDirty: false });
         card().onUpdate({ text: body, backingDocumentId: documentId(), status: 'ready', errorMessage: '' });
         await loadVersions();

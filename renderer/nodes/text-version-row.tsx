@@ -19,7 +19,7 @@ export function TextVersionRow({ version, isNewest, isBusy, editor }: TextVersio
   const language = useLanguage();
   const [draft, setDraft] = useState<string | null>(null);
   const number = version.version;
-  const name = `${t('版本')} ${number}`;
+  const name = t(`版本 ${number}`);
 
   if (draft !== null) {
     const rename = (event: FormEvent) => {
@@ -33,7 +33,7 @@ export function TextVersionRow({ version, isNewest, isBusy, editor }: TextVersio
           <input
             // biome-ignore lint/a11y/noAutofocus: the user asked for this field
             autoFocus
-            aria-label={`${name} ${t('标题')}`}
+            aria-label={t(`版本 ${number} 标题`)}
             maxLength={MAX_TITLE_LENGTH}
             value={draft}
             onChange={(event) => setDraft(event.target.value)}
@@ -69,26 +69,26 @@ export function TextVersionRow({ version, isNewest, isBusy, editor }: TextVersio
       </button>
       <IconButton
         icon={version.pinned ? PinOff : Pin}
-        label={`${t(version.pinned ? '取消置顶' : '置顶')}${name}`}
+        label={`${version.pinned ? '取消置顶' : '置顶'}版本 ${number}`}
         pressed={version.pinned}
         disabled={isBusy}
         onClick={() => void editor.updateTextNodeVersion(number, { pinned: !version.pinned })}
       />
       <IconButton
         icon={Pencil}
-        label={`${t('重命名')}${name}`}
+        label={`重命名版本 ${number}`}
         disabled={isBusy}
         onClick={() => setDraft(version.title)}
       />
       <IconButton
         icon={FilePlus2}
-        label={`${t('从')}${name} ${t('创建新文本节点')}`}
+        label={`从版本 ${number} 创建新文本节点`}
         disabled={isBusy}
         onClick={() => void editor.materializeTextNodeVersion(number)}
       />
       <IconButton
         icon={Trash2}
-        label={`${t('删除')}${name}`}
+        label={`删除版本 ${number}`}
         disabled={isBusy || isNewest}
         onClick={() => void editor.removeTextNodeVersion(number)}
       />

@@ -2,6 +2,16 @@
 
 type Part = (text: string) => string;
 
+/** The labels of a numbered version. */
+const VERSION = /^(取消置顶|置顶|重命名|删除|从)?版本 (\d+)( 标题| 创建新文本节点)?$/;
+const VERSION_ACTIONS: Readonly<Record<string, string>> = {
+  取消置顶: 'Unpin version',
+  置顶: 'Pin version',
+  重命名: 'Rename version',
+  删除: 'Delete version',
+  从: 'New text node from version',
+};
+
 const SENTENCES: readonly [RegExp, (t: Part, ...parts: (string | undefined)[]) => string][] = [
   [/^画布更改尚未保存。(.+)$/s, (t, reason = '') => `The canvas is not saved yet. ${t(reason)}`],
   [
@@ -21,6 +31,13 @@ const SENTENCES: readonly [RegExp, (t: Part, ...parts: (string | undefined)[]) =
 ];
 
 export function composedInEnglish(text: string, translate: Part): string | undefined {
+  const version = VERSION.exec(text);
+  if (version) {
+    const [, action = '', number, rest] = version;
+    return rest === ' 标题'
+      ? `Title of version ${number}`
+      : `${VERSION_ACTIONS[action] ?? 'Version'} ${number}`;
+  }
   if (!text.includes('。')) return undefined;
   for (const [pattern, say] of SENTENCES) {
     const found = pattern.exec(text);
