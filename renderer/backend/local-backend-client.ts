@@ -22,6 +22,7 @@ type Listener = (event: ProjectNotice) => void;
 
 const LARGEST_ASSET = 20 * 1024 * 1024;
 const PAGE_TIMEOUT_MS = 150_000;
+const OPENS_PROJECT: ReadonlySet<string> = new Set(['projectBootstrap', 'projectOpen']);
 /** In characters. Browsers let at most 64 KiB outlive their page. */
 const MOST_KEPT_ALIVE = 20_000;
 
@@ -33,11 +34,12 @@ export async function createLocalBackendClient(
   const fromPhone = options.remoteNodePicker === true;
   const isPageLeaving = watchPageLeaving();
   const changes = createProjectChanges(origin, request.newestToken, (projectId) =>
-    invoke('projectOpen', { projectId }).then((answer) => answer as ProjectSnapshot),
+    invokeRoutedMethod('projectOpen', { projectId }).then((answer) => answer as ProjectSnapshot),
   );
+  let activeProjectId = 'default';
   let heldDraft: DezuDezuruDraftBaseline | null = null;
 
-  async function json(sent: LocalBackendRequest): Promise<unknown> {
+  async function requestLocalBackendJson(sent: LocalBackendRequest): Promise<unknown> {
     const { method, path, timeoutMs = bridgeRequestTimeoutMs(path, method) } = sent;
     const body = method === 'GET' ? undefined : JSON.stringify(sent.body ?? {});
     const carried = body !== undefined && {
@@ -48,29 +50,36 @@ export async function createLocalBackendClient(
     return readJsonAnswer(await request.send(path, { method, ...carried }, timeoutMs));
   }
 
-  function invoke(method: string, payload: Fields = {}): Promise<unknown> {
+  async function invokeRoutedMethod(method: string, payload: Fields = {}): Promise<unknown> {
     const sent = method === 'projectPluginDraftWrite' ? draftAsDelta(payload, heldDraft) : payload;
-    return json(routeFor(method, sent));
+    const answer = await requestLocalBackendJson(routeFor(method, sent));
+    if (OPENS_PROJECT.has(method) || (method === 'projectCanvasOpen' && payload.activate === true)) {
+      const projectId = payload.projectId ?? (answer as Fields | null)?.projectId;
+      if (typeof projectId === 'string') activeProjectId = projectId;
+    }
+    return answer;
   }
 
-  async function readFile(payload: Fields, assetId: string): Promise<Blob> {
-    const search = query({
-      projectId: payload.projectId ?? 'default',
-      previewOnly: payload.previewOnly || null,
-    });
-    const signal = payload.signal as AbortSignal | undefined;
-    const answer = await request.send(
-      `/files/id/${encodeURIComponent(assetId)}${search}`,
-      { ...(signal && { signal }) },
-      DEFAULT_HTTP_TIMEOUT_MS,
-    );
+  async function fetchLocalBackendBinary(
+    path: string,
+    signal?: AbortSignal,
+    maxBytes?: number,
+  ): Promise<Blob> {
+    const answer = await request.send(path, { ...(signal && { signal }) }, DEFAULT_HTTP_TIMEOUT_MS);
     if (!answer.ok) throw new Error(`local_backend_binary_${answer.status}`);
-    return readBounded(answer, payload.maxBytes as number | undefined);
+    return readBounded(answer, maxBytes);
+  }
+
+  function readFile(payload: Fields, assetId: string): Promise<Blob> {
+    const { projectId = 'default', previewOnly, signal, maxBytes } = payload;
+    const search = query({ projectId, previewOnly: previewOnly || null });
+    const path = `/files/id/${encodeURIComponent(assetId)}${search}`;
+    return fetchLocalBackendBinary(path, signal as AbortSignal | undefined, maxBytes as number | undefined);
   }
 
   /** A change that this page made itself is told at once, not only when the socket reports it. */
   async function noting(sent: LocalBackendRequest): Promise<unknown> {
-    const answer = (await json({ ...sent, timeoutMs: PAGE_TIMEOUT_MS })) as Fields;
+    const answer = (await requestLocalBackendJson({ ...sent, timeoutMs: PAGE_TIMEOUT_MS })) as Fields;
     const snapshot = (answer.snapshot ?? answer) as Fields;
     if (answer.ok && snapshot.document && Number.isInteger(snapshot.revision)) {
       changes.tell({ kind: 'asset.web-page', ...snapshot } as unknown as ProjectNotice);
@@ -78,7 +87,8 @@ export async function createLocalBackendClient(
     return answer;
   }
 
-  const post = (path: string) => (payload: Fields) => json({ method: 'POST', path, body: payload });
+  const post = (path: string) => (payload: Fields) =>
+    requestLocalBackendJson({ method: 'POST', path, body: payload });
   const finalizeClip = createClipRenderedFinalizer((url, sent) =>
     request.send(url, sent, DEFAULT_HTTP_TIMEOUT_MS),
   );
@@ -87,9 +97,10 @@ export async function createLocalBackendClient(
     runtimeKind: 'web-local-backend',
     projectReadWebFileSupportsAbort: true,
     ...Object.fromEntries(
-      ROUTED_METHODS.map((method) => [method, (payload?: Fields) => invoke(method, payload)]),
+      ROUTED_METHODS.map((method) => [method, (payload?: Fields) => invokeRoutedMethod(method, payload)]),
     ),
-    onProjectChanged: changes.subscribe,
+    onProjectChanged: (listener: Listener, projectId = activeProjectId) =>
+      changes.subscribe(listener, projectId),
     projectReadWebFile: (payload: Fields) => readFile(payload, assetIdOfKey(payload)),
     async projectReadAssetBytes(payload: Fields) {
       const blob = await readFile(payload, String(payload.assetId));
@@ -97,14 +108,18 @@ export async function createLocalBackendClient(
       const mimeType = blob.type || 'application/octet-stream';
       return { base64: await toBase64(blob), name: 'source-audio', mimeType, size: blob.size };
     },
-    projectImportWebFiles: (payload: WebFileImport) => importWebFiles(json, payload, fromPhone),
+    projectImportWebFiles: (payload: WebFileImport) =>
+      importWebFiles(requestLocalBackendJson, payload, fromPhone),
     async pluginCommitState(payload: Fields) {
       const answer = (await post('/api/plugins/clip-studio/commit-state')(payload)) as Fields;
       if (answer.ok) heldDraft = committedBaseline(payload, answer);
       return answer;
     },
     modelCatalog: (category?: string, wanted?: Fields) =>
-      json({ method: 'GET', path: `/api/models${modelQuery(fromPhone, category, wanted)}` }),
+      requestLocalBackendJson({
+        method: 'GET',
+        path: `/api/models${modelQuery(fromPhone, category, wanted)}`,
+      }),
     async directorFinalizeRendered({
       blob,
       signal,
@@ -136,7 +151,7 @@ export async function createLocalBackendClient(
       noting({ method: 'POST', path: '/api/web-pages/extract', body }),
     webPageCancelSelection: post('/api/web-pages/cancel'),
     projectFileContentRead: ({ projectId, assetId }: Fields) =>
-      json({ method: 'GET', path: `/api/files/content${query({ projectId, assetId })}` }),
+      requestLocalBackendJson({ method: 'GET', path: `/api/files/content${query({ projectId, assetId })}` }),
     projectFileContentWrite: (body: Fields) => noting({ method: 'PUT', path: '/api/files/content', body }),
   }) as unknown as LocalBackend;
 }
@@ -195,7 +210,7 @@ function createProjectChanges(
   });
   return {
     tell,
-    subscribe(listener: Listener, projectId = 'default'): () => void {
+    subscribe(listener: Listener, projectId: string): () => void {
       // A wrapper of its own, so that one function may follow two projects.
       const own: Listener = (event) => listener(event);
       listeners.set(own, projectId);
