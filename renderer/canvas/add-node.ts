@@ -11,7 +11,7 @@ import { CANVAS_INTERACTION } from './canvas-interaction.ts';
 import { nodesById } from './document-index.ts';
 import { newNodeGeometry } from './node-factory.ts';
 import { canvasModeOf, nodeBoxSize, nodePosition } from './node-geometry.ts';
-import { findFreeNodePosition, placeNodeInViewport } from './node-placement.ts';
+import { findNearestFreePosition, placeNodeInViewport } from './node-placement.ts';
 import { screenToCanvasPoint } from './viewport-math.ts';
 
 export interface AddNodeHost {
@@ -60,7 +60,7 @@ export function nodeAfterLink(
   const mode = canvasModeOf(document);
   const { x, y } = nodePosition(source, mode);
   const anchor = { x: x + nodeBoxSize(source, mode).width + CANVAS_INTERACTION.connectSpawnOffset, y };
-  return { ...node, position: findFreeNodePosition(document, anchor, node.size) };
+  return { ...node, position: findNearestFreePosition(document, anchor, node.size) };
 }
 
 export function canvasScreenSize(): Size {

@@ -37,6 +37,9 @@ export function createCardPlacement(): CardPlacement {
     style.zIndex = String(layer);
   }
 
+  const keepSize = (element: HTMLElement) =>
+    element.style.setProperty('--card-unzoom', String(1 / sized.zoom));
+
   function placeMoving(moving: DragFrame | null): void {
     for (const id of moving?.ids ?? (moving ? [moving.resizeId] : [])) {
       const element = elements.get(id);
@@ -48,6 +51,7 @@ export function createCardPlacement(): CardPlacement {
     attach(id: string, element: HTMLElement) {
       elements.set(id, element);
       place(id, element);
+      if (sized.ids.includes(id)) keepSize(element);
       return () => {
         if (elements.get(id) === element) elements.delete(id);
       };
@@ -65,7 +69,10 @@ export function createCardPlacement(): CardPlacement {
     keepScreenSize(ids: readonly string[], zoom: number) {
       if (ids === sized.ids && zoom === sized.zoom) return;
       sized = { ids, zoom };
-      for (const id of ids) elements.get(id)?.style.setProperty('--card-unzoom', String(1 / zoom));
+      for (const id of ids) {
+        const element = elements.get(id);
+        if (element) keepSize(element);
+      }
     },
     markTarget(id: string | null) {
       const element = id === null ? undefined : elements.get(id);

@@ -73,6 +73,15 @@ export function findFreeNodePosition(document: CanvasDocument, anchor: Point, si
   return canvasPlacementProtocol.findFreePositionFromAnchor(anchor, size, topLevelRects(document), { gap });
 }
 
+/** Down or across from the anchor, whichever is nearer: on a full canvas one of them may lead far away. */
+export function findNearestFreePosition(document: CanvasDocument, anchor: Point, size: Size): Point {
+  const occupied = topLevelRects(document);
+  const [down, across] = (['y', 'x'] as const).map((shiftAxis) =>
+    canvasPlacementProtocol.findFreePositionFromAnchor(anchor, size, occupied, { gap: GAP, shiftAxis }),
+  ) as [Point, Point];
+  return down.y - anchor.y <= across.x - anchor.x ? down : across;
+}
+
 function topLevelRects(document: CanvasDocument): canvasPlacementProtocol.PlacementRect[] {
   return document.nodes
     .filter((node) => !node.parentId && node.position)
