@@ -1,4 +1,4 @@
-// Validating a document against merely serialising it, and against validating a tenth of it.
+// Validating a document against merely serialising it, and the rules of ten times the nodes against those of a tenth.
 import { requireDocument } from '../config/contracts/document-validator.ts';
 
 const ROUNDS = 9;
@@ -59,21 +59,33 @@ function measure(runs: (() => unknown)[]): number[] {
   return times.map(median);
 }
 
-const large = documentOf(75_000);
-const small = documentOf(7_500);
-const megabytes = Math.round(JSON.stringify(large).length / 1e6);
-const [validated, serialised, validatedSmall, serialisedSmall] = measure([
-  () => requireDocument(large),
-  () => JSON.stringify(large),
-  () => requireDocument(small),
-  () => JSON.stringify(small),
-]) as [number, number, number, number];
+/**
+ * The same document with nothing to serialise. The engine takes several times as long for each byte of a long text as
+ * of a short one, since it needs fresh memory: that growth would hide the growth of the rules.
+ */
+function withoutText(document: object): object {
+  return Object.defineProperty({ ...document }, 'toJSON', { value: () => null });
+}
 
+const large = documentOf(75_000);
+const megabytes = Math.round(JSON.stringify(large).length / 1e6);
+const [validated, serialised] = measure([() => requireDocument(large), () => JSON.stringify(large)]) as [
+  number,
+  number,
+];
 console.log(
   `validating ${megabytes} MB takes ${(validated / serialised).toFixed(2)} times as long as serialising it` +
     ` (${validated.toFixed(0)} ms to ${serialised.toFixed(0)} ms; aim at most 2)`,
 );
+
+// Ten small documents hold as much memory as the large one, so caches and collections of garbage favour neither.
+const largeRules = withoutText(large);
+const smallRules = Array.from({ length: 10 }, () => withoutText(documentOf(7_500)));
+const [once, tenTenths] = measure([
+  () => requireDocument(largeRules),
+  () => smallRules.forEach(requireDocument),
+]) as [number, number];
 console.log(
-  `validating ten times the nodes takes ${(validated / validatedSmall).toFixed(1)} times as long` +
-    ` (aim at most 12; serialising alone: ${(serialised / serialisedSmall).toFixed(1)})`,
+  `the rules take ${((10 * once) / tenTenths).toFixed(1)} times as long for ten times the nodes` +
+    ` (${once.toFixed(0)} ms to ${(tenTenths / 10).toFixed(1)} ms; aim at most 12)`,
 );

@@ -1,6 +1,7 @@
 // The workflow nodes of a group as levels: what a node needs from the others is done one level earlier, so the
 // tasks of a level can run side by side.
 import type { CanvasDocument, CanvasEdge, CanvasNode } from './canvas-document.ts';
+import { codedError } from './coded-error.ts';
 import { isNonBlank, type JsonObject, objectOf, textOf } from './json-values.ts';
 import { type MaterializedLoreAnchor, materializeLoreAnchor } from './lore-anchors.ts';
 import type { ProjectAsset } from './project-asset.ts';
@@ -255,9 +256,7 @@ export async function executeByLevel<Result>(
 }
 
 function requireNotCancelled(signal: AbortSignal | undefined) {
-  if (!signal?.aborted) return;
-  const code = 'canvas_execution_cancelled';
-  throw Object.assign(new Error(code), { code });
+  if (signal?.aborted) throw codedError('canvas_execution_cancelled');
 }
 
 function semanticKeyOf(

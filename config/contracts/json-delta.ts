@@ -46,7 +46,7 @@ export function createJSONDelta(before: unknown, after: unknown): JsonStateDelta
 type Add = (operation: JsonStateDeltaOperation) => void;
 
 function compare(before: unknown, after: unknown, path: JsonPath, add: Add): void {
-  if (Object.is(before, after) || before === after) return;
+  if (before === after) return;
   if (Array.isArray(before) && Array.isArray(after)) {
     if (before.length !== after.length) {
       add(spliceBetween(before, after, path));

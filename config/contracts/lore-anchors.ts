@@ -1,5 +1,6 @@
 // A lore anchor pins a recurring character or scene to reference images among the project's assets. Its views keep
 // the content they were first bound to, so that a replaced image shows as drift.
+import { IDENTIFIER } from './identifiers.ts';
 import {
   isFiniteNumber,
   isNonBlank,
@@ -81,7 +82,6 @@ export const VIEWS = ['front', 'side', 'back', 'top', 'custom'] as const;
 
 const MAX_VIEWS = 6;
 const MAX_CONSTRAINTS = 32;
-const CANONICAL_ID = /^[A-Za-z0-9][A-Za-z0-9:_-]{0,119}$/;
 const ASSET_ID = /^asset:[A-Za-z0-9:_-]+$/;
 const SHA256 = /^[0-9a-f]{64}$/;
 const SLOT_LIMITS = { faceIdSlot: 200, loraSlot: 200, loraTrigger: 200 };
@@ -94,7 +94,7 @@ export function normalizeLoreAnchor(raw: unknown): LoreAnchor {
   }
   const assetViews = normalizeViews(raw.assetViews ?? raw.assetIds);
   const canonicalId = String(raw.canonicalId ?? '').trim();
-  if (!CANONICAL_ID.test(canonicalId)) throw new Error('lore_anchor_canonical_id_invalid');
+  if (!IDENTIFIER.test(canonicalId)) throw new Error('lore_anchor_canonical_id_invalid');
   const common = {
     canonicalId,
     version: isVersion(raw.version) ? raw.version : 1,

@@ -21,10 +21,10 @@ export function requirePlainJson(root: unknown): void {
   function visit(value: unknown, depth: number): void {
     if (value === null || typeof value === 'string' || typeof value === 'boolean') return;
     if (typeof value === 'number' && Number.isFinite(value)) return;
-    if (accepted.has(value)) return;
     const container = Array.isArray(value) || isPlainObject(value);
     if (!container || depth > MAX_PATH_DEPTH || above.has(value))
       throw new Error('Unsupported JSON delta value');
+    if (accepted.has(value)) return;
     above.add(value);
     requirePlainMembers(value as Container);
     for (const child of Array.isArray(value) ? value : Object.values(value as object))

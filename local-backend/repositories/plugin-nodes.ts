@@ -1,4 +1,5 @@
 // The values and the editor draft that a plug-in keeps with one of its nodes. Every change is a project revision.
+import { NODE_ID } from '../../config/contracts/document-validator.ts';
 import { PLUGIN_ID } from '../../config/contracts/identifiers.ts';
 import { isObject } from '../../config/contracts/json-values.ts';
 import type { RevisionConflict } from '../../config/contracts/project-answers.ts';
@@ -17,7 +18,6 @@ import type { ProjectStore } from './project-store.ts';
 import { revisionedWrite, Unchanged } from './revisioned-write.ts';
 import { requireSnapshot, type StoredSnapshot } from './snapshots.ts';
 
-const NODE_ID = /^[a-zA-Z0-9][a-zA-Z0-9_-]{0,119}$/;
 /** Marks a stored draft that carries the digest of its source beside it. */
 const DRAFT_ENVELOPE = 'legacy-plugin-draft.v1';
 

@@ -97,13 +97,10 @@ export function applyPlacedEdits(
 export function resolveEdit(content: string, edit: AnchoredTextEdit): PlacedEdit | PlacementFailure {
   const { exact, prefix = '', suffix = '', occurrence } = edit;
   if (!exact) return resolveInsertionPoint(content, edit);
-  const places: number[] = [];
-  for (const at of occurrencesOf(content, exact)) {
-    if (!endsAt(content, prefix, at) || !content.startsWith(suffix, at + exact.length)) continue;
-    places.push(at);
-    if (places.length > (occurrence ?? 1)) break;
-  }
-  const from = selectOccurrence(places, occurrence);
+  const places = occurrencesOf(content, exact).filter(
+    (at) => endsAt(content, prefix, at) && content.startsWith(suffix, at + exact.length),
+  );
+  const from = selectOccurrence(deciding(places, occurrence), occurrence);
   return typeof from === 'string' ? from : { ...edit, from, to: from + exact.length };
 }
 
@@ -113,12 +110,17 @@ export function resolveInsertionPoint(
 ): PlacedEdit | PlacementFailure {
   const { prefix = '', suffix = '', occurrence } = edit;
   const points = prefix
-    ? Array.from(occurrencesOf(content, prefix), (at) => at + prefix.length).filter((at) =>
-        content.startsWith(suffix, at),
-      )
-    : [...occurrencesOf(content, suffix)];
-  const point = selectOccurrence(points, occurrence);
+    ? occurrencesOf(content, prefix)
+        .map((at) => at + prefix.length)
+        .filter((at) => content.startsWith(suffix, at))
+    : occurrencesOf(content, suffix);
+  const point = selectOccurrence(deciding(points, occurrence), occurrence);
   return typeof point === 'string' ? point : { ...edit, from: point, to: point };
+}
+
+/** As many places as the choice depends on: a short passage may have millions. */
+function deciding(places: IteratorObject<number>, occurrence = 0): number[] {
+  return places.take(Math.max(2, occurrence + 1)).toArray();
 }
 
 /** An index past the end is forgiven when there is nothing to choose. */
