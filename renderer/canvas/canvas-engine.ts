@@ -85,7 +85,7 @@ export function createCanvasEngine(elements: SurfaceElements, first: EnginePrope
     onViewportChange: (viewport) => properties.onViewportChange(viewport),
     onChange: () => onCameraChange(),
   });
-  const state = createSurfaceStore(camera.live.zoom);
+  const state = createSurfaceStore(camera.live.zoom, camera.surfaceSize);
   const raster = createRasterScene({
     projectId: first.projectId,
     elements,

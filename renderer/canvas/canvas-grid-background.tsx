@@ -49,7 +49,8 @@ function Grid({ viewport, pattern }: Required<CanvasGridBackgroundProps>) {
   const { x, y, zoom } = viewport;
   // biome-ignore lint/correctness/useExhaustiveDependencies: each change of the view is drawn
   useLayoutEffect(() => state.current.redraw(), [x, y, zoom]);
-  return <canvas ref={canvas} className="canvas-grid-background" />;
+  // biome-ignore lint/a11y/noAriaHiddenOnFocusable: nothing in it takes the focus
+  return <canvas ref={canvas} className="canvas-grid-background" aria-hidden="true" />;
 }
 
 function paintGrid(

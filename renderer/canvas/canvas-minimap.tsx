@@ -34,6 +34,13 @@ export function CanvasMinimap(props: CanvasMinimapProps) {
   // While the pointer drags, the map keeps its scale under it.
   const [frozen, setFrozen] = useState<Box | null>(null);
   const bounds = frozen ?? minimapBounds(paths, visible);
+  // The drawing is wider or higher than the map, which is fitted into it.
+  const around = {
+    x: bounds.x - bounds.width,
+    y: bounds.y - bounds.height,
+    width: 3 * bounds.width,
+    height: 3 * bounds.height,
+  };
 
   const panTo = (event: PointerEvent<SVGSVGElement>) => {
     const drawing = event.currentTarget;
@@ -90,7 +97,7 @@ export function CanvasMinimap(props: CanvasMinimapProps) {
       >
         <path className="canvas-minimap-groups" d={paths.groupPath} />
         <path className="canvas-minimap-nodes" d={paths.path} />
-        <path className="canvas-minimap-mask" d={rectPath(bounds) + rectPath(visible)} fillRule="evenodd" />
+        <path className="canvas-minimap-mask" d={rectPath(around) + rectPath(visible)} fillRule="evenodd" />
         <path
           className="canvas-minimap-view"
           d={rectPath(visible)}

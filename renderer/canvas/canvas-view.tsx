@@ -13,7 +13,7 @@ import type { CanvasEditing } from './canvas-editing.ts';
 import { createCanvasEdits } from './canvas-edits.ts';
 import type { CanvasEngine } from './canvas-engine.ts';
 import { CanvasMenu, type OpenCanvasMenu } from './canvas-menu.tsx';
-import { CanvasMinimap } from './canvas-minimap.tsx';
+import { CanvasMinimap, type CanvasMinimapProps } from './canvas-minimap.tsx';
 import { CanvasSurface } from './canvas-surface.tsx';
 import { type CanvasTool, CanvasToolbar } from './canvas-toolbar.tsx';
 import type { ZoomLimits } from './canvas-wheel.ts';
@@ -22,6 +22,7 @@ import { DirectSurface } from './direct-surface.tsx';
 import type { RasterBackend } from './gpu/gpu-backend.ts';
 import { canvasModeOf } from './node-geometry.ts';
 import { SelectionToolbar } from './selection-toolbar.tsx';
+import { useSurfaceState } from './surface-context.ts';
 import { useCanvasDocument, useCanvasSelection } from './use-canvas-document.ts';
 import { useCanvasKeys } from './use-canvas-keys.ts';
 import { ViewportControls } from './viewport-controls.tsx';
@@ -166,6 +167,7 @@ export function CanvasView(props: CanvasViewProps) {
             selected={selected}
             locked={locked}
             tool={tool}
+            pattern={props.backdrop}
             initialViewport={document.viewport ?? BLANK_VIEWPORT}
             onQuickConnect={(source, point) => commands.offerConnectedNode(source, point, 'drop')}
             onBackground={() => editing.setSelection([])}
@@ -211,16 +213,20 @@ export function CanvasView(props: CanvasViewProps) {
           />
         )}
         {engine && isMinimapShown && (
-          <CanvasMinimap
-            projectId={editing.projectId}
-            nodes={document.nodes}
-            viewport={engine.camera.live}
-            viewportSize={engine.camera.surfaceSize}
-            onPanTo={engine.centreOn}
-          />
+          <SurfaceMinimap engine={engine} projectId={editing.projectId} nodes={document.nodes} />
         )}
         <CanvasMenu menu={menu} onClose={closeMenu} />
       </div>
     </CanvasCardsContext>
+  );
+}
+
+function SurfaceMinimap({
+  engine,
+  ...map
+}: { engine: CanvasEngine } & Pick<CanvasMinimapProps, 'projectId' | 'nodes'>) {
+  const size = useSurfaceState(engine, (state) => state.size);
+  return (
+    <CanvasMinimap {...map} viewport={engine.camera.live} viewportSize={size} onPanTo={engine.centreOn} />
   );
 }

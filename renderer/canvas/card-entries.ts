@@ -12,7 +12,7 @@ import { ancestorsOf, nodesById, remembered } from './document-index.ts';
 import { canvasModeOf, isCollapsedGroup, nodeBoxSize, nodePosition } from './node-geometry.ts';
 import { nodeInteractionPolicy } from './node-interaction-policy.ts';
 
-export const GROUP_DRAG_HANDLE = '.group-node-label';
+const GROUP_DRAG_HANDLE = '.group-node-label';
 
 export interface CanvasCardEntry {
   id: string;

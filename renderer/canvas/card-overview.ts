@@ -7,8 +7,8 @@ import type { SceneCard } from './scene.ts';
 import { contextPainter, type ShapePainter } from './shape-painter.ts';
 import { layoutTextPreview, type PreviewContent } from './text-preview-layout.ts';
 
-export const CARD_RADIUS = 16;
-export const GROUP_RADIUS = 11;
+const CARD_RADIUS = 16;
+const GROUP_RADIUS = 11;
 const MISSING = '素材不可用';
 const MAX_TITLE_LENGTH = 100;
 /** Smaller letters can't be read; a bar stands for the line. */

@@ -84,7 +84,7 @@ export function createCardPlacement(): CardPlacement {
   });
 }
 
-export function cardRect(
+function cardRect(
   card: SceneCard,
   frame: DragFrame | null,
 ): { left: number; top: number; width: number; height: number } {

@@ -20,7 +20,7 @@ export interface VisibleCards {
 }
 
 /** However many cards a screen holds, no more are mounted. Groups come on top. */
-export const MAX_LIVE_CARDS = 150;
+const MAX_LIVE_CARDS = 150;
 const MAX_LIVE_GROUPS = 120;
 const FRAMES_AHEAD = 3;
 

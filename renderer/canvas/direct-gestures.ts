@@ -124,7 +124,7 @@ export function attachDirectGestures(container: HTMLElement, host: DirectGesture
 }
 
 /** The nodes whose boxes on the screen meet the marquee; touching counts. */
-export function nodesInMarquee(
+function nodesInMarquee(
   document: CanvasDocument,
   viewport: CanvasViewport,
   container: { left: number; top: number },

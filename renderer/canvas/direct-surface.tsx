@@ -15,6 +15,7 @@ import type {
 import { nodeCardComponentForType } from '../nodes/card-components.ts';
 import type { CanvasEditing } from './canvas-editing.ts';
 import type { CanvasEdits } from './canvas-edits.ts';
+import { CanvasGridBackground, type CanvasGridBackgroundProps } from './canvas-grid-background.tsx';
 import { buildCanvasCardNodes, type CanvasCardEntry } from './card-entries.ts';
 import { type ActiveConnection, completeConnection, dropConnection } from './direct-connections.ts';
 import { attachDirectGestures } from './direct-gestures.ts';
@@ -29,6 +30,7 @@ export interface DirectSurfaceProps {
   selected: readonly string[];
   locked: boolean;
   tool: 'select' | 'pan';
+  pattern?: CanvasGridBackgroundProps['pattern'];
   initialViewport: CanvasViewport;
   onQuickConnect: (sourceId: string, client: Point) => void;
   onBackground: () => void;
@@ -120,6 +122,7 @@ export function DirectSurface(props: DirectSurfaceProps) {
   };
   return (
     <div ref={container} className="direct-canvas">
+      <CanvasGridBackground viewport={viewport} pattern={props.pattern} />
       <EdgeRenderer
         edges={document.edges}
         nodes={document.nodes}

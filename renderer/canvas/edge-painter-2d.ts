@@ -16,7 +16,7 @@ export interface EdgePaintItem {
 }
 
 export const EDGE_BUCKETS = 6;
-export const SELECTED_EDGE_WIDTH = 2;
+const SELECTED_EDGE_WIDTH = 2;
 const DASH = [5, 4];
 /** In screen pixels: shorter dashes run together, shorter curves look straight. */
 const LEAST_WIDTH = 0.5;

@@ -100,7 +100,7 @@ function ConnectionPreview({ connection, from }: { connection: ActiveConnection;
 }
 
 /** Leaves and enters level, however close the ends stand. */
-export function portCurve(from: Point, to: Point): string {
+function portCurve(from: Point, to: Point): string {
   const reach = Math.max(Math.abs(to.x - from.x) * 0.45, LEAST_REACH);
   return `M${from.x} ${from.y}C${from.x + reach} ${from.y} ${to.x - reach} ${to.y} ${to.x} ${to.y}`;
 }

@@ -1,7 +1,7 @@
 // Turns any failure into a sentence for the user. Codes never reach the screen.
 import { mediaProviderCredentialError } from '../media/provider-credential-error.ts';
 
-export const FALLBACK_ERROR_MESSAGE = '操作未能完成，请重试。';
+const FALLBACK_ERROR_MESSAGE = '操作未能完成，请重试。';
 
 const REMOTE_METHOD = /^Error invoking remote method '[^']*': (?:Error: )?([A-Za-z0-9_:.]+)$/;
 const KNOWN_CODE = new RegExp(

@@ -30,7 +30,7 @@ export interface GestureCallbacks extends ConnectionCallbacks {
   onNodeSize?(id: string, size: Size): void;
 }
 
-export const LEAST_RESIZED_SIDE = 80;
+const LEAST_RESIZED_SIDE = 80;
 
 export function finishCanvasGesture(
   gesture: CanvasGesture,

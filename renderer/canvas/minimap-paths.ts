@@ -1,6 +1,6 @@
 // The shapes and bounds of the small map of a canvas.
-import type { CanvasNode, CanvasViewport, Point, Size } from '../../config/contracts/canvas-document.ts';
-import { type Box, visibleCanvasBox } from './viewport-math.ts';
+import type { CanvasNode, Point, Size } from '../../config/contracts/canvas-document.ts';
+import type { Box } from './viewport-math.ts';
 
 export interface MinimapNodePaths {
   minX: number;
@@ -40,9 +40,6 @@ export function minimapBounds(nodes: MinimapNodePaths, visible: Box): Box {
   const maxY = Math.max(nodes.maxY, visible.y + visible.height, 1400) + 200;
   return { x: minX, y: minY, width: Math.max(maxX - minX, 1200), height: Math.max(maxY - minY, 800) };
 }
-
-export const minimapVisibleBox = (viewport: CanvasViewport, screen: Size): Box =>
-  visibleCanvasBox(viewport, screen);
 
 export const rectPath = ({ x, y, width, height }: Box): string => `M${x} ${y}h${width}v${height}h${-width}z`;
 

@@ -2,8 +2,8 @@
 import type { CanvasNode, Size } from '../../config/contracts/canvas-document.ts';
 import { objectOf, textOf } from '../../config/contracts/json-values.ts';
 
-export const NODE_WIDTH = 350;
-export const DEFAULT_NODE_SIZE: Size = { width: NODE_WIDTH, height: 200 };
+const NODE_WIDTH = 350;
+const DEFAULT_NODE_SIZE: Size = { width: NODE_WIDTH, height: 200 };
 export const DEFAULT_GROUP_SIZE: Size = { width: 700, height: 420 };
 export const EMPTY_GROUP_SIZE: Size = { width: NODE_WIDTH, height: 200 };
 export const COLLAPSED_GROUP_HEIGHT = 48;

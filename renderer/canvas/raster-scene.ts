@@ -92,6 +92,7 @@ export function createRasterScene(options: RasterSceneOptions): RasterScene {
     themes = readThemes(style.snapshot());
     const { clientWidth: width, clientHeight: height } = host;
     camera.surfaceSize = { width, height };
+    state.setState({ size: camera.surfaceSize });
     request();
   });
   let themes = readThemes(style.snapshot());

@@ -46,7 +46,7 @@ export interface CanvasScene {
 const FEW = 200;
 
 /** A group is taken hold of by this much below its top edge. */
-export const GROUP_HEADER_HEIGHT = 28;
+const GROUP_HEADER_HEIGHT = 28;
 
 /** The scene before saves work: what stayed the same is taken over from it. */
 export function buildCanvasScene(document: CanvasDocument, before?: CanvasScene): CanvasScene {

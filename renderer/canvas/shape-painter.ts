@@ -87,7 +87,7 @@ export function contextPainter(context: Context): ShapePainter {
 }
 
 /** Ends in an ellipsis where it is too long, as the live card does. */
-export function fittingText(value: string, maxWidth: number, widthOf: (text: string) => number): string {
+function fittingText(value: string, maxWidth: number, widthOf: (text: string) => number): string {
   if (widthOf(value) <= maxWidth) return value;
   const characters = [...value];
   let least = 0;

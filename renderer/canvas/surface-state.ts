@@ -1,5 +1,5 @@
 import { createStore, type StoreApi } from 'zustand/vanilla';
-import type { Point } from '../../config/contracts/canvas-document.ts';
+import type { Point, Size } from '../../config/contracts/canvas-document.ts';
 import type { Box } from './viewport-math.ts';
 
 /** Which cards are mounted: those in use, and those that stay for a while after. */
@@ -11,6 +11,8 @@ export interface CardWindow {
 /** What the components of the surface draw. The engine writes it; positions on the move never pass through here. */
 export interface SurfaceState {
   window: CardWindow;
+  /** In screen pixels. */
+  size: Size;
   /** The zoom once the view rests. */
   zoom: number;
   /** The zoom that previews are drawn for. */
@@ -26,9 +28,10 @@ export interface SurfaceState {
 
 export type SurfaceStore = StoreApi<SurfaceState>;
 
-export function createSurfaceStore(zoom: number): SurfaceStore {
+export function createSurfaceStore(zoom: number, size: Size): SurfaceStore {
   return createStore<SurfaceState>(() => ({
     window: { shown: new Set(), retained: new Set() },
+    size,
     zoom,
     overviewZoom: zoom,
     selectedEdge: null,

@@ -4,7 +4,7 @@ import type { Size } from '../../config/contracts/canvas-document.ts';
 
 export const TEXT_INSET = 18;
 export const TEXT_LINE = 19;
-export const TEXT_FONT_SIZE = 11;
+const TEXT_FONT_SIZE = 11;
 /** Title row and divider above the text, and the room below it. */
 const ABOVE_AND_BELOW = 32 + 2 * TEXT_INSET;
 

@@ -22,7 +22,7 @@ const CODE_MESSAGES: ReadonlyMap<string, string> = new Map([
 
 export const nodeFailureMessage = (code: unknown): string | undefined => CODE_MESSAGES.get(textOf(code));
 
-export function validModelNodeFailure(value: unknown): boolean {
+function validModelNodeFailure(value: unknown): boolean {
   if (!isObject(value)) return false;
   const { nodeId, operation, phase, code, issues } = value;
   const issueList = issues === undefined ? [] : issues;
