@@ -9,7 +9,7 @@ import { confirmAction } from '../ui/alerts.ts';
 import { showToast } from '../ui/toasts.ts';
 import { createActionRunner } from './action-runner.ts';
 import { AppShell } from './app-shell.tsx';
-import { shellErrorMessage } from './shell-error-message.ts';
+import { isCancelled, shellErrorMessage } from './shell-error-message.ts';
 import { createSidebarOperations } from './sidebar-operations.ts';
 import { guardUnsavedWork } from './unsaved-work.ts';
 import { createWorkspace } from './workspace.ts';
@@ -38,9 +38,19 @@ function startApplication() {
     page: window,
     backend: getLocalBackend,
     text,
-    notifyError: (error) => void showToast(shellErrorMessage(error), { tone: 'error' }),
+    notifyError(error) {
+      if (!isCancelled(error)) showToast(shellErrorMessage(error), { tone: 'error' });
+    },
     confirmLeavingEditor: () =>
       confirmAction({ title: '切换项目', text: '当前插件编辑器有未保存更改，仍要切换项目吗？' }),
+    confirmLeavingUnsaved: (error) =>
+      confirmAction({
+        title: '更改尚未保存',
+        text: `${text(shellErrorMessage(error))}\n\n${text('仍要离开吗？离开后会在后台继续尝试保存；若不成功，这些更改会丢失。')}`,
+        confirmLabel: '仍然离开',
+        cancelLabel: '留下',
+        danger: true,
+      }),
   });
   const operations = createSidebarOperations(workspace, createActionRunner(text));
   return { appearance, workspace, operations, stop: workspace.start() };

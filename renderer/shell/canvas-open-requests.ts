@@ -16,10 +16,11 @@ export interface CanvasOpenHost {
   activeProjectId(): string;
   setActiveProjectId(projectId: string): void;
   projects(): readonly ProjectSummary[];
-  /** The canvas store holds the active project. */
+  /** The canvas store holds the active project, saved or not. */
   isProjectReady(): boolean;
   loadDocument(document: CanvasDocument, intent: CanvasEditIntent, revision?: number): void;
-  flushPendingChanges(): Promise<void>;
+  /** Answers false when the user leaves what could not be saved, and fails when they stay with it. */
+  saveBeforeLeaving(): Promise<boolean>;
   notifyError(error: unknown): void;
 }
 
@@ -56,7 +57,7 @@ export function createCanvasOpenRequests(host: CanvasOpenHost): CanvasOpenReques
     waiting = request;
     queue(from, async () => {
       try {
-        if (isCurrent() && host.isProjectReady()) await host.flushPendingChanges();
+        if (isCurrent()) await host.saveBeforeLeaving();
         if (isCurrent()) host.setActiveProjectId(request.projectId);
         else if (waiting === request) waiting = null;
       } catch (error) {
@@ -70,8 +71,10 @@ export function createCanvasOpenRequests(host: CanvasOpenHost): CanvasOpenReques
     const isCurrent = () => host.activeProjectId() === projectId;
     queue(projectId, async () => {
       if (!isCurrent()) return;
-      await host.flushPendingChanges();
+      const isSaved = await host.saveBeforeLeaving();
       const answer = await host.backend()?.projectCanvasOpen?.({ projectId, canvasId, activate: true });
+      // What was written meanwhile belongs to the canvas that is left.
+      if (isSaved && isCurrent()) await host.saveBeforeLeaving();
       if (!isCurrent()) return;
       if (Array.isArray(answer?.document?.nodes)) {
         const { canvasRevision, revision, document } = answer;

@@ -36,6 +36,7 @@ async function openCatalog(context: TestContext, ...projectIds: string[]) {
     authorityStatus: () => window.status,
     projectRevision: () => window.revision,
     flushPendingChanges: async () => {},
+    saveBeforeLeaving: async () => {},
     confirmLeavingEditor: async () => window.leaves,
     untitled: () => '未命名项目',
   });

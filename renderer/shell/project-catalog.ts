@@ -31,6 +31,8 @@ export interface ProjectCatalogHost {
   projectRevision(): number;
   /** Saves what is pending on the open canvas. */
   flushPendingChanges(): Promise<void>;
+  /** The same before another project is opened: the user may go although it failed. */
+  saveBeforeLeaving(): Promise<unknown>;
   /** Asks the user; called only when a plug-in editor holds unsaved changes. */
   confirmLeavingEditor(): Promise<boolean>;
   /** What a project is called that nobody has named. */
@@ -84,9 +86,6 @@ export function createProjectCatalog(host: ProjectCatalogHost): ProjectCatalog {
       : revision;
   };
   const reloadProjectCatalog = () => state.setState(({ reloads }) => ({ reloads: reloads + 1 }));
-  const flushIfReady = async () => {
-    if (host.authorityStatus() === 'ready') await host.flushPendingChanges();
-  };
 
   /** The backend's operation, or the failure that says that there is none. */
   function operation(name: string, absent: string): (payload: object) => Promise<Record<string, unknown>> {
@@ -199,7 +198,7 @@ export function createProjectCatalog(host: ProjectCatalogHost): ProjectCatalog {
     confirmProjectTransition,
     createProject: guarded(async ({ activate = true, prompt, agentProviderId } = {}) => {
       if (!(await confirmProjectTransition())) return activeId();
-      if (activate) await flushIfReady();
+      if (activate) await host.saveBeforeLeaving();
       const projectId = await createFresh(projects(), { prompt, agentProviderId });
       if (activate) active.setActiveProjectId(projectId);
       reloadProjectCatalog();
@@ -208,7 +207,7 @@ export function createProjectCatalog(host: ProjectCatalogHost): ProjectCatalog {
     moveProject: guarded(async (projectId, nextProjectId) => {
       if (projectId === activeId()) {
         if (!(await confirmProjectTransition())) throw new Error('PROJECT_MOVE_CANCELLED');
-        await flushIfReady();
+        await host.flushPendingChanges();
       }
       const move = operation('projectMove', 'PROJECT_MOVE_AUTHORITY_UNAVAILABLE');
       const answer = await move({ projectId, nextProjectId });
@@ -261,7 +260,7 @@ export function createProjectCatalog(host: ProjectCatalogHost): ProjectCatalog {
     }),
     archiveProject: guarded(async (projectId) => {
       const archive = operation('projectArchive', 'PROJECT_ARCHIVE_AUTHORITY_UNAVAILABLE');
-      if (projectId === activeId()) await flushIfReady();
+      if (projectId === activeId()) await host.flushPendingChanges();
       const answer = await archive({ projectId });
       if (!answer?.ok || answer.projectId !== projectId || !answer.archivePath) {
         throw new Error('PROJECT_ARCHIVE_RESULT_INVALID');

@@ -12,6 +12,7 @@ import { type CanvasDirectory, createCanvasDirectory, requestCanvasOpen } from '
 import { createCanvasOpenRequests } from './canvas-open-requests.ts';
 import { createProjectCatalog, type ProjectCatalog } from './project-catalog.ts';
 import { type ActiveProject, createActiveProject, readWorkspaceQuery } from './project-switch.ts';
+import { createSaveBeforeLeaving } from './save-before-leaving.ts';
 
 export interface WorkspaceHost {
   page: Window;
@@ -19,6 +20,8 @@ export interface WorkspaceHost {
   text(chinese: string): string;
   notifyError(error: unknown): void;
   confirmLeavingEditor(): Promise<boolean>;
+  /** The open canvas can't be saved; the user may leave it all the same. */
+  confirmLeavingUnsaved(error: unknown): Promise<boolean>;
 }
 
 export interface Workspace {
@@ -53,13 +56,17 @@ export function createWorkspace(host: WorkspaceHost): Workspace {
   const canvas = () => open.getState().canvas;
   const status = () => canvas().getState().status;
 
+  /** There is a canvas, which may hold edits. */
+  const isOpen = () => status() !== 'booting' && status() !== 'unavailable';
+
   async function flushPendingChanges(): Promise<void> {
-    if (status() === 'booting' || status() === 'unavailable') return;
+    if (!isOpen()) return;
     const flushed = canvas();
     await flushPersistenceScope({ projectId: flushed.projectId }, { checkpointDrafts: true });
     // A text that was written just now changed its node as well.
     await flushed.flushPendingChanges();
   }
+  const saveBeforeLeaving = createSaveBeforeLeaving(flushPendingChanges, host.confirmLeavingUnsaved);
 
   const catalog = createProjectCatalog({
     backend,
@@ -67,6 +74,7 @@ export function createWorkspace(host: WorkspaceHost): Workspace {
     authorityStatus: status,
     projectRevision: () => canvas().getState().projectRevision,
     flushPendingChanges,
+    saveBeforeLeaving,
     confirmLeavingEditor: host.confirmLeavingEditor,
     untitled: () => host.text('未命名项目'),
   });
@@ -91,9 +99,9 @@ export function createWorkspace(host: WorkspaceHost): Workspace {
       activeProjectId: activeId,
       setActiveProjectId: active.setActiveProjectId,
       projects: () => catalog.state.getState().projects,
-      isProjectReady: () => status() === 'ready',
+      isProjectReady: isOpen,
       loadDocument: (...opened) => canvas().loadDocument(...opened),
-      flushPendingChanges,
+      saveBeforeLeaving,
       notifyError,
     });
     const connect = async () => {
@@ -173,12 +181,13 @@ export function createWorkspace(host: WorkspaceHost): Workspace {
     open,
     selectProject(projectId) {
       const { projects } = catalog.state.getState();
-      active.selectProject(projectId, projects, catalog.confirmProjectTransition, flushPendingChanges);
+      active.selectProject(projectId, projects, catalog.confirmProjectTransition, saveBeforeLeaving);
     },
     async openCanvas(projectId, canvasId) {
-      if (projectId === activeId() || (await catalog.confirmProjectTransition())) {
-        requestCanvasOpen(projectId, canvasId);
-      }
+      if (projectId !== activeId() && !(await catalog.confirmProjectTransition())) return;
+      requestCanvasOpen(projectId, canvasId);
+      // The request waits for the project.
+      if (projectId === activeId() && status() === 'unavailable') await save();
     },
     save,
     start,

@@ -112,6 +112,11 @@ export const WORKSPACE_ENGLISH: Readonly<Record<string, string>> = {
 
   '当前插件编辑器有未保存更改，仍要切换项目吗？':
     'The open editor has unsaved changes. Switch projects all the same?',
+  更改尚未保存: 'Your changes are not saved',
+  '仍要离开吗？离开后会在后台继续尝试保存；若不成功，这些更改会丢失。':
+    'Leave all the same? Saving goes on in the background; if it does not succeed, these changes are lost.',
+  仍然离开: 'Leave',
+  留下: 'Stay',
   '项目刚刚有新的改动，请再试一次。': 'The project has just changed. Try once more.',
   '项目服务暂不可用，请稍后重试。': 'Projects can’t be reached now. Try again in a moment.',
   '项目没有新建，请重试。': 'No project was created. Try again.',
