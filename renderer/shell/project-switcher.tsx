@@ -1,5 +1,5 @@
 import { Check, ChevronDown, Plus } from 'lucide-react';
-import { type KeyboardEvent, useRef, useState } from 'react';
+import { type KeyboardEvent, useLayoutEffect, useRef, useState } from 'react';
 import { useTranslate } from '../i18n/language.tsx';
 import { focusableElements, focusQuietly } from '../ui/focus.ts';
 import { Icon } from '../ui/icon.tsx';
@@ -28,6 +28,10 @@ export function ProjectSwitcher({ workspace, operations }: ProjectSwitcherProps)
   const [activeIndex, setActiveIndex] = useState(-1);
   const openProject = projects.find(({ projectId }) => projectId === openId);
   const title = openProject?.title || openId;
+  const list = useRef<HTMLDivElement>(null);
+  useLayoutEffect(() => {
+    if (isOpen) list.current?.querySelector('[aria-selected="true"]')?.scrollIntoView({ block: 'center' });
+  }, [isOpen]);
 
   const close = () => setOpen(false);
   const activate = (projectId: string) => {
@@ -81,6 +85,7 @@ export function ProjectSwitcher({ workspace, operations }: ProjectSwitcherProps)
         {/* biome-ignore lint/a11y/noStaticElementInteractions: keys of the list within */}
         <div onKeyDown={onKeyDown}>
           <div
+            ref={list}
             className="project-switcher-list"
             role="listbox"
             tabIndex={0}

@@ -61,6 +61,13 @@ export function Sidebar({ workspace, operations, foldControl, onOpenSettings }: 
     for (const projectId of wanted.split(' ')) void directory.request(projectId).catch(() => {});
   }, [directory, wanted]);
 
+  const tree = useRef<HTMLElement>(null);
+  const isListed = lists[openProject] !== undefined;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: whenever another canvas is open, or its row comes
+  useEffect(() => {
+    tree.current?.querySelector('[aria-current="page"]')?.scrollIntoView({ block: 'nearest' });
+  }, [openProject, openCanvas, isListed]);
+
   const rows = useMemo<SidebarRowsContext>(() => {
     const titleOf = ({ title, projectId }: ProjectSummary) => title || projectId;
     const deleteProject = async (project: ProjectSummary) => {
@@ -211,7 +218,7 @@ export function Sidebar({ workspace, operations, foldControl, onOpenSettings }: 
           {t('新建项目')}
         </Button>
       </div>
-      <nav className="sidebar-tree" aria-label={t('项目')}>
+      <nav ref={tree} className="sidebar-tree" aria-label={t('项目')}>
         {pinnedProjects.length > 0 && (
           <section>
             <h2>{t('置顶')}</h2>
