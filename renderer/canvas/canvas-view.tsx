@@ -1,5 +1,5 @@
 import { Type } from 'lucide-react';
-import { useMemo, useRef, useState } from 'react';
+import { useEffect, useMemo, useRef, useState } from 'react';
 import { useTranslate } from '../i18n/language.tsx';
 import type { CardHostOperations } from '../nodes/card-props.ts';
 import { renderNodeCard } from '../nodes/node-card.tsx';
@@ -16,7 +16,7 @@ import { CanvasMenu, type OpenCanvasMenu } from './canvas-menu.tsx';
 import { CanvasMinimap, type CanvasMinimapProps } from './canvas-minimap.tsx';
 import { CanvasSurface } from './canvas-surface.tsx';
 import { type CanvasTool, CanvasToolbar } from './canvas-toolbar.tsx';
-import type { ZoomLimits } from './canvas-wheel.ts';
+import { keepPageZoom, type ZoomLimits } from './canvas-wheel.ts';
 import { createConnectedInputIndex } from './connected-input-index.ts';
 import { DirectSurface } from './direct-surface.tsx';
 import type { RasterBackend } from './gpu/gpu-backend.ts';
@@ -57,6 +57,7 @@ export function CanvasView(props: CanvasViewProps) {
   const [tool, setTool] = useState<CanvasTool>('select');
   const [isMinimapShown, setMinimapShown] = useState(true);
   const [menu, setMenu] = useState<OpenCanvasMenu | null>(null);
+  useEffect(() => keepPageZoom(container.current!), []);
   const newest = useRef({ locked, engine, props });
   newest.current = { locked, engine, props };
 

@@ -43,3 +43,12 @@ export function attachCanvasWheel(
     if (timer !== undefined) camera.commit();
   };
 }
+
+/** Over a text or a toolbar Ctrl and the wheel would enlarge the whole page, which nobody on a canvas means. */
+export function keepPageZoom(element: HTMLElement): () => void {
+  const onWheel = (event: WheelEvent) => {
+    if (event.ctrlKey || event.metaKey) event.preventDefault();
+  };
+  element.addEventListener('wheel', onWheel, { passive: false });
+  return () => element.removeEventListener('wheel', onWheel);
+}

@@ -28,6 +28,14 @@ export interface PreviewPainter {
 
 const FIRST_BASELINE = 31;
 const ROW_HEIGHT = 28;
+/** From a baseline to the end of its line. */
+const BELOW_BASELINE = 4.7;
+
+/** Where the last whole line of a text ends that is longer than its box. */
+export function previewTextEnd(height: number): number {
+  const more = Math.max(0, Math.floor((height - TEXT_INSET - FIRST_BASELINE) / TEXT_LINE));
+  return FIRST_BASELINE + more * TEXT_LINE + BELOW_BASELINE;
+}
 
 export function layoutTextPreview(
   painter: PreviewPainter,

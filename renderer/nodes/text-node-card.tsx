@@ -15,6 +15,7 @@ import type { Size } from '../../config/contracts/canvas-document.ts';
 import { textOf } from '../../config/contracts/json-values.ts';
 import { previewPlace } from '../canvas/card-overview.ts';
 import { NodeOverview } from '../canvas/node-overview.tsx';
+import { previewTextEnd } from '../canvas/text-preview-layout.ts';
 import { useTranslate } from '../i18n/language.tsx';
 import { registerPersistenceParticipant } from '../persistence/persistence-registry.ts';
 import { getTextNodeDocuments } from '../shell/text-node-documents.ts';
@@ -105,7 +106,7 @@ export function TextNodeCard(props: NodeCardProps) {
         </div>
       ) : (
         <TextPreview
-          style={place}
+          style={{ ...place, height: previewTextEnd(previewPlace(node.size).height) }}
           text={draft}
           placeholder={readOnly ? '暂无内容' : '双击开始输入'}
           canEdit={isSelected && !readOnly}
