@@ -29,8 +29,9 @@ import { NodeToolbarTools } from './node-toolbar-tools.tsx';
 import type { NodeToolbarTool } from './node-tools.ts';
 import { TextDocumentDialog } from './text-document-dialog.tsx';
 import { textDocumentMessage } from './text-document-messages.ts';
+import { TextDraftOffer } from './text-draft-offer.tsx';
 import { TextGenerationPanel } from './text-generation-panel.tsx';
-import { createTextNodeEditor, type TextNodeEditor } from './text-node-editor.ts';
+import { createTextNodeEditor, type TextNodeEditor, textDocumentId } from './text-node-editor.ts';
 import { useAutoNodeSize } from './use-auto-node-size.ts';
 import { useNodeEditing } from './use-node-editing.ts';
 import './text-node-card.css';
@@ -123,6 +124,12 @@ export function TextNodeCard(props: NodeCardProps) {
           )}
         </div>
       )}
+      <TextDraftOffer
+        editor={editor}
+        projectId={projectId}
+        documentId={textDocumentId(node)}
+        readOnly={readOnly}
+      />
       <TextDocumentDialog editor={editor} title={title} readOnly={readOnly} />
     </>
   );

@@ -58,6 +58,9 @@ export interface TextNodeEditor {
   isUnsettled(): boolean;
 }
 
+export const textDocumentId = ({ id, data }: CanvasNode): string =>
+  textOf(data.backingDocumentId) || `${TEXT_BACKING_DOCUMENT_PREFIX}${id}`;
+
 const NO_VERSIONS = 'TEXT_DOCUMENT_VERSION_AUTHORITY_UNAVAILABLE';
 
 export function createTextNodeEditor(card: () => TextNodeCard): TextNodeEditor {
@@ -76,8 +79,7 @@ export function createTextNodeEditor(card: () => TextNodeCard): TextNodeEditor {
   /** What this editor last put into the document. */
   let written: string | null = null;
 
-  const documentId = () =>
-    textOf(card().node.data.backingDocumentId) || `${TEXT_BACKING_DOCUMENT_PREFIX}${card().node.id}`;
+  const documentId = () => textDocumentId(card().node);
   const target = () => ({ projectId: card().projectId, documentId: documentId() });
 
   async function writeTextNodeDocument(id: string, body: string): Promise<void> {

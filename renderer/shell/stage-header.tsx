@@ -1,7 +1,8 @@
-import { Check, CloudOff, Plus, Save, Settings, TriangleAlert } from 'lucide-react';
+import { Check, CloudOff, PencilLine, Plus, Save, Settings, TriangleAlert } from 'lucide-react';
 import type { ReactNode } from 'react';
 import type { CanvasPersistenceStatus } from '../canvas-store/canvas-state.ts';
 import { useTranslate } from '../i18n/language.tsx';
+import { useHasUnsavedDrafts } from '../persistence/unsaved-drafts.ts';
 import { Button } from '../ui/button.tsx';
 import { EditableTitle } from '../ui/editable-title.tsx';
 import { Icon } from '../ui/icon.tsx';
@@ -10,7 +11,7 @@ import { projectAuthorityPresentation } from './project-authority.ts';
 import { ProjectSwitcher } from './project-switcher.tsx';
 import type { SidebarOperations } from './sidebar-operations.ts';
 import './stage-header.css';
-import { useCanvasTitle } from './use-workspace.ts';
+import { useActiveProject, useCanvasTitle } from './use-workspace.ts';
 import { WindowControls } from './window-controls.tsx';
 import type { Workspace } from './workspace.ts';
 
@@ -27,6 +28,8 @@ export interface StageHeaderProps {
 export function StageHeader(props: StageHeaderProps) {
   const { workspace, operations, status, nodeCount, navigationControl, onOpenSettings } = props;
   const { canvasTitle, renameCanvas } = useCanvasTitle(workspace);
+  const { activeProjectId } = useActiveProject(workspace);
+  const hasDrafts = useHasUnsavedDrafts(activeProjectId);
   const newWindow = workspace.backend()?.newWorkspaceWindow;
   const entries: MenuEntry[] = [
     {
@@ -65,7 +68,12 @@ export function StageHeader(props: StageHeaderProps) {
         actionId="shell.canvas-title"
         onTitleChange={renameCanvas}
       />
-      <StorageStatus status={status} nodeCount={nodeCount} onSave={() => void workspace.save()} />
+      <StorageStatus
+        status={status}
+        nodeCount={nodeCount}
+        hasDrafts={hasDrafts}
+        onSave={() => void workspace.save()}
+      />
       <span className="stage-header-space" />
       <MenuButton label="文件" look="quiet" size="s" align="end" entries={entries} actionId="shell.file" />
       <WindowControls />
@@ -77,10 +85,19 @@ export function StageHeader(props: StageHeaderProps) {
 function StorageStatus({
   status,
   nodeCount,
+  hasDrafts,
   onSave,
-}: Pick<StageHeaderProps, 'status' | 'nodeCount'> & { onSave: () => void }) {
+}: Pick<StageHeaderProps, 'status' | 'nodeCount'> & { hasDrafts: boolean; onSave: () => void }) {
   const t = useTranslate();
   const { titleStatus } = projectAuthorityPresentation(status, nodeCount);
+  if (status === 'ready' && hasDrafts) {
+    return (
+      <span className="storage-status" data-storage="draft">
+        <Icon icon={PencilLine} size="menu" />
+        {t('尚未保存')}
+      </span>
+    );
+  }
   if (status === 'ready' || status === 'booting') {
     return (
       <span className="storage-status" data-storage={status}>

@@ -112,6 +112,7 @@ export const WORKSPACE_ENGLISH: Readonly<Record<string, string>> = {
 
   '当前插件编辑器有未保存更改，仍要切换项目吗？':
     'The open editor has unsaved changes. Switch projects all the same?',
+  尚未保存: 'Not saved yet',
   更改尚未保存: 'Your changes are not saved',
   '仍要离开吗？离开后会在后台继续尝试保存；若不成功，这些更改会丢失。':
     'Leave all the same? Saving goes on in the background; if it does not succeed, these changes are lost.',

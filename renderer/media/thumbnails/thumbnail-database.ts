@@ -1,4 +1,6 @@
 // Small pictures from one start to the next. Without the database they are made again.
+import { createPageDatabase, databaseAnswer } from '../../persistence/page-database.ts';
+
 export interface StoredThumbnail {
   key: string;
   blob: Blob;
@@ -20,41 +22,16 @@ export function createThumbnailDatabase(
   factory: IDBFactory | undefined,
   maxRecords = MAX_RECORDS,
 ): ThumbnailDatabase {
-  let opening: Promise<IDBDatabase | undefined> | null = null;
-
-  function openThumbnailDatabase(): Promise<IDBDatabase | undefined> {
-    opening ??= new Promise<IDBDatabase | undefined>((resolve) => {
-      try {
-        const request = factory?.open(NAME, 1);
-        if (!request) {
-          resolve(undefined);
-          return;
-        }
-        request.onupgradeneeded = () => {
-          request.result.createObjectStore(STORE, { keyPath: 'key' }).createIndex(INDEX, INDEX);
-        };
-        request.onerror = () => resolve(undefined);
-        request.onblocked = () => resolve(undefined);
-        request.onsuccess = () => {
-          const database = request.result;
-          database.onversionchange = () => {
-            database.close();
-            opening = null;
-          };
-          resolve(database);
-        };
-      } catch {
-        resolve(undefined);
-      }
-    });
-    return opening;
-  }
+  const openThumbnailDatabase = createPageDatabase(factory, NAME, (database) => {
+    database.createObjectStore(STORE, { keyPath: 'key' }).createIndex(INDEX, INDEX);
+  });
 
   return Object.freeze<ThumbnailDatabase>({
     async read(key) {
       try {
         const database = await openThumbnailDatabase();
-        const record = database && (await answer(database.transaction(STORE).objectStore(STORE).get(key)));
+        const record =
+          database && (await databaseAnswer(database.transaction(STORE).objectStore(STORE).get(key)));
         const blob = (record as StoredThumbnail | undefined)?.blob;
         return blob && blob.size > 0 ? blob : undefined;
       } catch {
@@ -68,7 +45,7 @@ export function createThumbnailDatabase(
         if (!database) return;
         const store = database.transaction(STORE, 'readwrite').objectStore(STORE);
         store.put({ key, blob, createdAt: Date.now() } satisfies StoredThumbnail);
-        const surplus = (await answer(store.count())) - maxRecords;
+        const surplus = (await databaseAnswer(store.count())) - maxRecords;
         if (surplus > 0) await dropOldest(store.index(INDEX), surplus);
       } catch {
         // The picture is made again when it is next needed.
@@ -92,12 +69,5 @@ function dropOldest(index: IDBIndex, count: number): Promise<void> {
       cursor.delete();
       cursor.continue();
     };
-  });
-}
-
-function answer<Result>(request: IDBRequest<Result>): Promise<Result> {
-  return new Promise((resolve, reject) => {
-    request.onsuccess = () => resolve(request.result);
-    request.onerror = () => reject(request.error);
   });
 }

@@ -1,0 +1,85 @@
+// A text that is being typed survives the sudden end of the browser, before any save.
+import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { after, before, test } from 'node:test';
+import { setTimeout as sleep } from 'node:timers/promises';
+import puppeteer, { type Browser, type Page } from 'puppeteer-core';
+import type { CanvasDocument } from '../config/contracts/canvas-document.ts';
+import type { ProjectSnapshot } from '../config/contracts/project-answers.ts';
+import { installedBrowser } from '../desktop/runtime/installed-browser.mjs';
+import { type BrowserSetup, openBrowserSetup } from './browser-setup.ts';
+import { until } from './window-setup.ts';
+
+const userDataDir = mkdtempSync(join(tmpdir(), 'fabrio-drafts-'));
+let setup: BrowserSetup;
+let browser: Browser;
+before(async () => {
+  setup = await openBrowserSetup();
+  const node = { id: 'n', type: 'text', position: { x: 0, y: 0 }, size: { width: 400, height: 260 } };
+  const nodes = [{ ...node, data: { title: '', text: 'stored' } }];
+  const initialDocument = { version: 1, title: 'Film', nodes, edges: [] };
+  await setup.request('/api/projects', { projectId: 'film', initialDocument });
+});
+after(async () => {
+  await browser?.close();
+  await setup?.close();
+  rmSync(userDataDir, { recursive: true, force: true, maxRetries: 5 });
+});
+
+async function openPage(): Promise<Page> {
+  browser = await puppeteer.launch({
+    executablePath: installedBrowser()!,
+    args: ['--no-sandbox'],
+    userDataDir,
+  });
+  const page = await browser.newPage();
+  await page.goto(setup.sessionAddress().replace('/#', '/?project=film#'));
+  await page.waitForSelector('[data-storage="ready"]');
+  return page;
+}
+async function endSuddenly(): Promise<void> {
+  const process = browser.process()!;
+  process.kill('SIGKILL');
+  await once(process, 'exit');
+}
+async function type(page: Page, text: string): Promise<void> {
+  const card = await page.waitForSelector('.text-card-text');
+  await card!.click({ count: 2 });
+  await page.waitForSelector('textarea.text-card-text');
+  await page.keyboard.type(text);
+  await page.waitForSelector('[data-storage="draft"]');
+  // At most half a second is lost.
+  await sleep(800);
+}
+const stored = async () => (await setup.request('/api/projects/film')) as ProjectSnapshot;
+const storedText = async () => (await stored()).document.nodes[0]!.data.text;
+
+test('what was typed is back in its card, and saved', async () => {
+  await type(await openPage(), ' and typed');
+  assert.equal(await storedText(), 'stored');
+  await endSuddenly();
+  const page = await openPage();
+  await until(async () => (await storedText()) === 'stored and typed', 'the text in the store');
+  await page.waitForSelector('::-p-text(stored and typed)');
+  await type(page, ', more');
+  await endSuddenly();
+});
+
+test('a text that was changed meanwhile stays until the user decides', async () => {
+  const { revision, document } = await stored();
+  const [node] = document.nodes;
+  const changed: CanvasDocument = {
+    ...document,
+    nodes: [{ ...node!, data: { ...node!.data, text: 'theirs' } }],
+  };
+  await setup.request('/api/canvas', { projectId: 'film', expectedRevision: revision, document: changed });
+  const page = await openPage();
+  const restore = await page.waitForSelector('.text-card-message button');
+  assert.equal(await storedText(), 'theirs');
+  await restore!.evaluate((button) => (button as HTMLElement).click());
+  await until(async () => (await storedText()) === 'stored and typed, more', 'the text in the store');
+  await page.waitForSelector('.text-card-message', { hidden: true });
+});

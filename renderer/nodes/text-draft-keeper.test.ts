@@ -1,0 +1,48 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { createTextDraftKeeper } from './text-draft-keeper.ts';
+import type { TextDraft, TextDrafts } from './text-drafts.ts';
+import { createTextNodeEditor } from './text-node-editor.ts';
+
+test('a draft that waits for an answer outlives what is typed and saved meanwhile', async () => {
+  const kept = new Map<string, readonly TextDraft[]>();
+  const drafts: TextDrafts = {
+    read: async (key) => kept.get(key) ?? [],
+    write: async (key, list) => void kept.set(key, list),
+    own: (_key, work) => work(),
+  };
+  const earlier = { text: 'lost words', base: 'first' };
+  kept.set('n', [earlier, { text: 'theirs', base: 'first' }]);
+  const data = { text: 'theirs', backingDocumentId: 'd' };
+  const node = { id: 'n', type: 'text', position: { x: 0, y: 0 }, size: { width: 1, height: 1 }, data };
+  const writes: unknown[] = [];
+  const editor = createTextNodeEditor(() => ({
+    projectId: 'p',
+    node,
+    readOnly: false,
+    onUpdate() {},
+    documents: () => ({
+      async projectTextDocumentWrite(fields: { text?: unknown }) {
+        writes.push(fields.text);
+        return { ok: true, ...fields } as never;
+      },
+    }),
+  }));
+  const said: boolean[] = [];
+  const keeper = createTextDraftKeeper(editor, drafts, 'n', (isDirty) => said.push(isDirty));
+  await keeper.recover();
+  // What was saved after all is no longer missing.
+  assert.deepEqual([keeper.offers.getState(), kept.get('n')], [[earlier], [earlier]]);
+
+  editor.write('theirs and mine');
+  keeper.leave();
+  assert.deepEqual(kept.get('n'), [{ text: 'theirs and mine', base: 'theirs' }, earlier]);
+  await editor.saveTextNode();
+  assert.deepEqual(kept.get('n'), [earlier]);
+  assert.deepEqual(said, [true, false]);
+
+  editor.write('still typing');
+  await keeper.restoreOffer();
+  assert.deepEqual(writes, ['theirs and mine', 'still typing', 'lost words']);
+  assert.deepEqual(kept.get('n'), []);
+});

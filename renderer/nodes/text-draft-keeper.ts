@@ -1,0 +1,100 @@
+// Keeps the draft of one text card while it is typed, and brings it back after a sudden end.
+import { createStore, type StoreApi } from 'zustand/vanilla';
+import type { TextDraft, TextDrafts } from './text-drafts.ts';
+import type { TextNodeEditor } from './text-node-editor.ts';
+
+export interface TextDraftKeeper {
+  /** Drafts whose text was changed elsewhere since: they take no text's place unasked. */
+  readonly offers: StoreApi<readonly TextDraft[]>;
+  /** Looks for what an earlier page left, once no other window writes it. */
+  recover(signal?: AbortSignal): Promise<void>;
+  /** Puts the first offer into the card; the text before it stays a version. */
+  restoreOffer(): Promise<void>;
+  discardOffer(): void;
+  /** The card is gone. What it could not save is free for the next one. */
+  leave(): void;
+}
+
+const WRITE_EVERY_MS = 500;
+
+export function createTextDraftKeeper(
+  editor: TextNodeEditor,
+  drafts: TextDrafts,
+  key: string,
+  onDirtyChange: (isDirty: boolean) => void,
+): TextDraftKeeper {
+  const offers = createStore<readonly TextDraft[]>(() => []);
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  let release: (() => void) | null = null;
+  let hasLeft = false;
+
+  function keep(): void {
+    clearTimeout(timer);
+    timer = undefined;
+    const { draft, savedText, isDirty } = editor.state.getState();
+    const typed = isDirty ? [{ text: draft, base: savedText }] : [];
+    void drafts.write(key, [...typed, ...offers.getState()]);
+  }
+  function hold(): void {
+    const held = Promise.withResolvers<void>();
+    release = held.resolve;
+    void drafts.own(key, () => held.promise);
+  }
+  function letGo(): void {
+    release?.();
+    release = null;
+  }
+
+  editor.state.subscribe((now, before) => {
+    if (now.isDirty !== before.isDirty) onDirtyChange(now.isDirty);
+    if (!now.isDirty) {
+      if (before.isDirty) keep();
+      letGo();
+    } else if (now.draft !== before.draft || !before.isDirty) {
+      if (!release) hold();
+      timer ??= setTimeout(keep, WRITE_EVERY_MS);
+    } else if (hasLeft && now.message) letGo();
+  });
+
+  function dropOffer(): void {
+    offers.setState(offers.getState().slice(1), true);
+    keep();
+  }
+
+  return Object.freeze<TextDraftKeeper>({
+    offers,
+    async recover(signal) {
+      if ((await drafts.read(key)).length === 0) return;
+      await drafts.own(
+        key,
+        async () => {
+          const kept = await drafts.read(key);
+          const { savedText, isDirty } = editor.state.getState();
+          const unsaved = kept.filter(({ text }) => text !== savedText);
+          const continued = isDirty ? undefined : unsaved.find(({ base }) => base === savedText);
+          offers.setState(
+            unsaved.filter((draft) => draft !== continued),
+            true,
+          );
+          if (continued) {
+            editor.write(continued.text);
+            void editor.saveTextNode();
+          } else keep();
+        },
+        signal,
+      );
+    },
+    async restoreOffer() {
+      const [offer] = offers.getState();
+      if (!offer || (editor.state.getState().isDirty && !(await editor.saveTextNode()))) return;
+      editor.write(offer.text);
+      dropOffer();
+      await editor.saveTextNode();
+    },
+    discardOffer: dropOffer,
+    leave() {
+      hasLeft = true;
+      if (timer !== undefined) keep();
+    },
+  });
+}
