@@ -6,6 +6,7 @@ import { buildCanvasCardNodes, nodeDisplayTitle } from './card-entries.ts';
 import { type ConnectionCallbacks, connectNodes } from './connect-nodes.ts';
 import { humanizeErrorMessage, looksLikeErrorCode } from './error-messages.ts';
 import { findConnectionTargetAt, findGroupAtPoint, orientPluginConnection } from './point-queries.ts';
+import { tidyNodes } from './tidy-layout.ts';
 
 const node = (id: string, type: string, more: Partial<CanvasNode> = {}): CanvasNode => ({
   id,
@@ -147,4 +148,27 @@ test('Codes never reach the user, sentences do', () => {
   ];
   for (const [error, expected] of cases) assert.equal(humanizeErrorMessage(error), expected);
   assert.equal(looksLikeErrorCode('HTTP 404'), false);
+});
+
+test('A layout keeps the reading order, and takes members along with their group', () => {
+  const at = (id: string, x: number, y: number, more: Partial<CanvasNode> = {}) =>
+    node(id, 'text', { position: { x, y }, size: { width: 100, height: 50 }, ...more });
+  const nodes = [
+    at('third', 0, 300),
+    at('second', 500, 0),
+    at('first', 10, 30),
+    at('group', 900, 310, { type: 'group' }),
+    at('member', 910, 320, { parentId: 'group' }),
+  ];
+  const ids = nodes.map(({ id }) => id);
+  const tidied = tidyNodes(canvas(nodes), ids, 'horizontal');
+  const places = Object.fromEntries(tidied.nodes.map(({ id, position: { x, y } }) => [id, [x, y]]));
+  assert.deepEqual(places, {
+    first: [0, 0],
+    second: [140, 0],
+    third: [280, 0],
+    group: [420, 0],
+    member: [430, 10],
+  });
+  assert.equal(tidyNodes(tidied, ids, 'horizontal'), tidied);
 });

@@ -7,6 +7,7 @@ import { overlayDraggedEdges } from './drag-frame.ts';
 import { hitTestEdge } from './edge-index.ts';
 import { finishCanvasGesture, type GestureCallbacks, resizedRect } from './gesture-end.ts';
 import { projectEdgesThroughGroups } from './group-projection.ts';
+import { raiseCovered } from './raise-covered.ts';
 import { buildCanvasScene } from './scene.ts';
 import { isSelectionMember } from './selection-members.ts';
 
@@ -79,13 +80,28 @@ test('A scene changed step by step is the scene built anew', () => {
   ];
   for (let step = 0; step < 40; step += 1) {
     const moving = Array.from({ length: 12 }, (_, index) => `n${(step * 37 + index * 71) % 900}`);
-    document = moveCanvasNodes(document, moving, 13 * step - 200, 7);
+    document = raiseCovered(moveCanvasNodes(document, moving, 13 * step - 200, 7), moving);
     scene = buildCanvasScene(document, scene);
   }
   assert.deepEqual(described(scene), described(buildCanvasScene(document)));
   const untouched = scene.edges.byId.get('e899') ?? scene.edges.byId.get('e5');
   const next = buildCanvasScene(moveCanvasNodes(document, ['n400'], 5, 5), scene);
   assert.equal(next.edges.byId.get(untouched!.id), untouched, 'painters see no change in edges that stayed');
+});
+
+test('A card put on others lies on top of them, its members in their order', () => {
+  const nodes = [
+    group('g', { position: { x: 900, y: 0 } }),
+    node('a', 900, 0, { parentId: 'g' }),
+    node('b', 950, 0, { parentId: 'g' }),
+    node('high', 0, 0, { zIndex: 3 }),
+    node('far', 0, 900, { zIndex: 9 }),
+  ];
+  const document: CanvasDocument = { nodes, edges: [] };
+  assert.equal(raiseCovered(document, ['g']), document, 'nothing covers it');
+  const dropped = raiseCovered(moveCanvasNodes(document, ['g'], -850, 0), ['g']);
+  const drawn = buildCanvasScene(dropped).cards.map((card) => card.node.id);
+  assert.deepEqual(drawn, ['g', 'high', 'a', 'b', 'far']);
 });
 
 test('The nearest edge is hit; of two equals the one that feeds its target', () => {

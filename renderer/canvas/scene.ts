@@ -1,7 +1,13 @@
 // A document as the canvas draws it: the rectangles of its cards and the curves of its edges.
 import type { CanvasDocument, CanvasNode, Point, Size } from '../../config/contracts/canvas-document.ts';
 import { objectOf } from '../../config/contracts/json-values.ts';
-import { cardZIndex, collapsedGroupIds, isHiddenInCollapsedGroup, nodeDisplayTitle } from './card-entries.ts';
+import {
+  cardZIndex,
+  collapsedGroupIds,
+  isHiddenInCollapsedGroup,
+  lowestCardZIndex,
+  nodeDisplayTitle,
+} from './card-entries.ts';
 import { nodesById } from './document-index.ts';
 import type { EdgeGeometry } from './edge-geometry.ts';
 import { buildEdgeIndex, changedEdgeIndex, type EdgeIndex } from './edge-index.ts';
@@ -123,10 +129,12 @@ function changedScene(
   const removed = new Set<SceneCard>();
   const added: SceneCard[] = [];
   const edgeIds = new Set<string>();
+  let isReordered = false;
   for (const node of changed) {
     const old = before.byId.get(node.id);
-    const card = old && sceneCard(node, old.order, old.layer, document, nodes);
+    const card = old && sceneCard(node, old.order, cardZIndex(node, document), document, nodes);
     if (!old || !card) continue;
+    if (card.layer !== old.layer) isReordered = true;
     card.rank = old.rank;
     cards[old.rank] = card;
     byId.set(node.id, card);
@@ -134,6 +142,7 @@ function changedScene(
     added.push(card);
     for (const id of before.incident.get(node.id) ?? []) edgeIds.add(id);
   }
+  if (isReordered) intoDrawingOrder(cards);
   const places = changedRectIndex(before.places, removed, added, () => cards);
   const edges = changedEdgeIndex(before.edges, before.edgePlaces, edgeIds, before.drawable, (id) =>
     byId.get(id),
@@ -150,14 +159,16 @@ const linksIn = ({ drawable, endpoints, incident }: CanvasScene): Links => ({
 /** Nothing when there are many, or when one of them changes the order or what is seen at all. */
 function fewChangedNodes(before: CanvasDocument, next: CanvasDocument): CanvasNode[] | undefined {
   const changed: CanvasNode[] = [];
-  for (const [index, node] of next.nodes.entries()) {
+  for (let index = 0; index < next.nodes.length; index += 1) {
+    const node = next.nodes[index]!;
     const old = before.nodes[index]!;
     if (old === node) continue;
-    if (old.zIndex !== node.zIndex || !old.position !== !node.position) return undefined;
+    if (!old.position !== !node.position) return undefined;
     changed.push(node);
     if (changed.length > FEW) return undefined;
   }
-  return changed;
+  // The groups lie below the lowest card.
+  return lowestCardZIndex(before) === lowestCardZIndex(next) ? changed : undefined;
 }
 
 function sceneCards(document: CanvasDocument): SceneCard[] {
@@ -169,11 +180,15 @@ function sceneCards(document: CanvasDocument): SceneCard[] {
     const card = sceneCard(node, order, cardZIndex(node, document), document, nodes);
     if (card) cards.push(card);
   });
+  intoDrawingOrder(cards);
+  return cards;
+}
+
+function intoDrawingOrder(cards: SceneCard[]): void {
   cards.sort((one, other) => one.layer - other.layer || one.order - other.order);
   cards.forEach((card, rank) => {
     card.rank = rank;
   });
-  return cards;
 }
 
 function sceneCard(
