@@ -60,7 +60,8 @@ export function clippedElements(): string[] {
   const name = (element: Element) =>
     `${element.tagName}.${element.className} ${element.textContent}`.slice(0, 80);
   if (document.documentElement.scrollWidth > innerWidth) found.push('the page scrolls sideways');
-  for (const element of document.querySelectorAll<HTMLElement>('.shell-root *')) {
+  // A drawing cuts off what lies beyond its own edges.
+  for (const element of document.querySelectorAll<HTMLElement>('.shell-root :not(svg *)')) {
     if (!element.checkVisibility({ visibilityProperty: true })) continue;
     const style = getComputedStyle(element);
     const hides = style.overflowX !== 'visible' && style.textOverflow !== 'ellipsis';

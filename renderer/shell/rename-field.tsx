@@ -1,6 +1,7 @@
 import { type KeyboardEvent, useLayoutEffect, useRef, useState } from 'react';
 import { useTranslate } from '../i18n/language.tsx';
 import '../ui/editable-title.css';
+import { focusQuietly } from '../ui/focus.ts';
 import { isComposing } from '../ui/surface-stack.ts';
 import { editedTitle } from '../ui/title-text.ts';
 
@@ -21,8 +22,14 @@ export function RenameField({ title, label, maxLength = 120, onRename, onClose }
   const input = useRef<HTMLInputElement>(null);
   const isOver = useRef(false);
   useLayoutEffect(() => {
+    const row = input.current?.parentElement;
     input.current?.focus({ preventScroll: true });
     input.current?.select();
+    return () =>
+      queueMicrotask(() => {
+        // Whoever went elsewhere meanwhile stays there.
+        if (document.activeElement === document.body) focusQuietly(row?.querySelector('.sidebar-row-name'));
+      });
   }, []);
 
   const close = () => {

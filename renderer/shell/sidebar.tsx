@@ -21,6 +21,7 @@ import {
 import type { SidebarOperations } from './sidebar-operations.ts';
 import { childrenId, renderSidebarRow, UNGROUPED_PROJECT } from './sidebar-rows.tsx';
 import { useStoredIds } from './stored-ids.ts';
+import { useRowFocus } from './use-row-focus.ts';
 import { useOpenCanvas, useProjectCatalog } from './use-workspace.ts';
 import type { Workspace } from './workspace.ts';
 
@@ -65,8 +66,11 @@ export function Sidebar({ workspace, operations, foldControl, onOpenSettings }: 
   const isListed = lists[openProject] !== undefined;
   // biome-ignore lint/correctness/useExhaustiveDependencies: whenever another canvas is open, or its row comes
   useEffect(() => {
-    tree.current?.querySelector('[aria-current="page"]')?.scrollIntoView({ block: 'nearest' });
+    const row = tree.current?.querySelector('[aria-current="page"]');
+    if (row && !isInView(row, tree.current!)) row.scrollIntoView({ block: 'center' });
   }, [openProject, openCanvas, isListed]);
+
+  const onTreeKey = useRowFocus(tree);
 
   const rows = useMemo<SidebarRowsContext>(() => {
     const titleOf = ({ title, projectId }: ProjectSummary) => title || projectId;
@@ -218,7 +222,7 @@ export function Sidebar({ workspace, operations, foldControl, onOpenSettings }: 
           {t('新建项目')}
         </Button>
       </div>
-      <nav ref={tree} className="sidebar-tree" aria-label={t('项目')}>
+      <nav ref={tree} className="sidebar-tree" aria-label={t('项目')} onKeyDown={onTreeKey}>
         {pinnedProjects.length > 0 && (
           <section>
             <h2>{t('置顶')}</h2>
@@ -287,4 +291,9 @@ function groupsOf(projects: readonly ProjectSummary[]): [group: string, members:
     groups.set(group, [...(groups.get(group) ?? []), project]);
   }
   return [...groups];
+}
+
+function isInView(row: Element, frame: Element): boolean {
+  const [inner, outer] = [row.getBoundingClientRect(), frame.getBoundingClientRect()];
+  return inner.top >= outer.top && inner.bottom <= outer.bottom;
 }
