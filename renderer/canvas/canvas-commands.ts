@@ -59,9 +59,10 @@ export function createCanvasCommands(host: CanvasCommandHost): CanvasCommands {
   function add(node: CanvasNode, linkFrom?: string): void {
     const edges = linkFrom ? [wholeNodeLink(editing.getDocument(), linkFrom, node.id)] : [];
     if (!edits.addNodes([node], edges)) return;
-    if (node.type === 'text') engine()?.state.setState({ editing: node.id });
+    const isWritten = node.type === 'text' && !node.data.text;
+    if (isWritten) engine()?.state.setState({ editing: node.id });
     // The scene has the node once the page has taken the edit in.
-    requestAnimationFrame(() => engine()?.reveal(node.id));
+    requestAnimationFrame(() => (isWritten ? engine()?.approach(node.id) : engine()?.reveal(node.id)));
   }
 
   function pasteFrom(copied: CanvasClipboard): CanvasClipboard {

@@ -4,6 +4,7 @@ import type { CanvasDocument, CanvasViewport, Point } from '../../config/contrac
 import { type CanvasCamera, createCanvasCamera } from './canvas-camera.ts';
 import { attachCanvasWheel, type ZoomLimits } from './canvas-wheel.ts';
 import { type CardPlacement, createCardPlacement } from './card-placement.ts';
+import { isCompact } from './card-size-on-screen.ts';
 import type { DragFrame } from './drag-frame.ts';
 import { hitTestEdge } from './edge-index.ts';
 import type { RasterBackend } from './gpu/gpu-backend.ts';
@@ -14,6 +15,7 @@ import { buildCanvasScene, type CanvasScene } from './scene.ts';
 import { createSurfaceStore, type SurfaceStore } from './surface-state.ts';
 import {
   canvasToScreenPoint,
+  clientToCanvasPoint,
   sameViewport,
   viewportFitting,
   viewportRevealing,
@@ -48,6 +50,8 @@ export interface CanvasEngine {
   fit(ids?: readonly string[]): void;
   /** Moves the view no further than it must to show the node beside the controls. */
   reveal(id: string): void;
+  /** The same, and zooms in on a node that is too small to work in. */
+  approach(id: string): void;
   zoomBy(factor: number): void;
   /** Puts the canvas point in the middle. */
   centreOn(x: number, y: number): void;
@@ -132,7 +136,15 @@ export function createCanvasEngine(elements: SurfaceElements, first: EnginePrope
       reveal(target.dataset.nodeId!);
     }
   };
+  /** A drawn card is too small to work in; a mounted one answers itself. */
+  const onDoubleClick = ({ target, clientX, clientY }: MouseEvent) => {
+    if (!(target instanceof Element) || target.closest('.native-canvas-active, button')) return;
+    const point = clientToCanvasPoint(clientX, clientY, host.getBoundingClientRect(), camera.live);
+    const card = scene.hit(point);
+    if (card) approach(card.node.id);
+  };
   host.addEventListener('focusin', onFocusIn);
+  host.addEventListener('dblclick', onDoubleClick);
   raster.request();
 
   function reveal(id: string): void {
@@ -142,6 +154,12 @@ export function createCanvasEngine(elements: SurfaceElements, first: EnginePrope
     if (sameViewport(next, camera.live)) return;
     camera.change(next, true);
     camera.commit();
+  }
+
+  function approach(id: string): void {
+    const card = scene.byId.get(id);
+    if (card && isCompact(card, camera.live.zoom)) fit([id]);
+    else reveal(id);
   }
 
   function fit(ids?: readonly string[]): void {
@@ -177,6 +195,7 @@ export function createCanvasEngine(elements: SurfaceElements, first: EnginePrope
     },
     fit,
     reveal,
+    approach,
     zoomBy(factor) {
       const { width, height } = camera.surfaceSize;
       camera.change(
@@ -208,6 +227,7 @@ export function createCanvasEngine(elements: SurfaceElements, first: EnginePrope
     cancelGesture: pointer.cancel,
     dispose() {
       host.removeEventListener('focusin', onFocusIn);
+      host.removeEventListener('dblclick', onDoubleClick);
       pointer.dispose();
       detachWheel();
       unregister();
