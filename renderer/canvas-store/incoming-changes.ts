@@ -116,7 +116,8 @@ export function createIncomingChanges(copies: CanvasCopies, readAgain: () => voi
         }
         return;
     }
-    const { document } = state.getState();
+    // The project's name is no content of the canvas, and often this window changed it.
+    const document = { ...state.getState().document, title: local.title };
     if (origin !== 'own' && !sameCanvasDocument(document, local)) {
       announceCanvasSync({ projectId, canvasId, revision: change.revision, kind: change.kind });
     }
