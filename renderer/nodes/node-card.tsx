@@ -1,5 +1,8 @@
 import { useCallback, useContext, useMemo, useRef, useSyncExternalStore } from 'react';
 import type { CanvasNode } from '../../config/contracts/canvas-document.ts';
+import { isComfyNativeCard } from '../../config/contracts/comfy-native-node.ts';
+import { isModelFileNode } from '../../config/contracts/media-references.ts';
+import { drawingAnimationSize } from '../canvas/auto-node-size.ts';
 import { CanvasCardsContext } from '../canvas/canvas-cards-context.ts';
 import { useFromCanvas } from '../canvas/use-canvas-document.ts';
 import { mayHaveThumbnail, nodeThumbnailRequest } from '../media/thumbnails/thumbnail-request.ts';
@@ -36,6 +39,9 @@ export function NodeCard({ node, selected, compact }: NodeCardElementProps) {
   const newest = useRef(node);
   newest.current = node;
 
+  const isComfy = isComfyNativeCard(node);
+  const takesInputs = TAKES_INPUTS.includes(type) || isComfy || isModelFileNode(node);
+  const showsPictures = type === 'video' || type === 'clip' || drawingAnimationSize(node) !== undefined;
   const isOneOfMany = useSyncExternalStore(editing.subscribe, () => editing.getSelection().length > 1);
   const presentation = useFromCanvas(
     editing,
@@ -45,12 +51,27 @@ export function NodeCard({ node, selected, compact }: NodeCardElementProps) {
     editing,
     useCallback(
       (document) => {
-        if (!TAKES_INPUTS.includes(type)) return undefined;
+        if (!takesInputs) return undefined;
         inputs.update(document);
         return inputs.connected(id);
       },
-      [type, id, inputs],
+      [takesInputs, id, inputs],
     ),
+  );
+  const canvasImageOptions = useFromCanvas(
+    editing,
+    useCallback(
+      (document) => {
+        if (!showsPictures) return undefined;
+        inputs.update(document);
+        return inputs.images(id);
+      },
+      [showsPictures, id, inputs],
+    ),
+  );
+  const comfyDocument = useFromCanvas(
+    editing,
+    useCallback((document) => (isComfy ? document : undefined), [isComfy]),
   );
 
   const operations = useMemo(
@@ -71,8 +92,21 @@ export function NodeCard({ node, selected, compact }: NodeCardElementProps) {
       onDisconnectPort: () => {},
       onCreateIndependentDrawing: locked ? undefined : (source: CanvasNode) => cards.createDrawing(source),
       onUngroup: () => void edits.ungroup(id),
+      onComfyEdit: isComfy
+        ? (((removeEdgeIds, addEdge, patch) => {
+            if (locked) return;
+            edits.begin();
+            try {
+              for (const edgeId of removeEdgeIds) edits.deleteEdge(edgeId);
+              if (patch) edits.updateNodeData(id, patch);
+              if (addEdge) edits.addEdge(addEdge);
+            } finally {
+              edits.end();
+            }
+          }) satisfies NodeCardProps['onComfyEdit'])
+        : undefined,
     }),
-    [editing, edits, cards, id, locked],
+    [editing, edits, cards, id, locked, isComfy],
   );
   const thumbnail =
     compact && mayHaveThumbnail(node) ? nodeThumbnailRequest(editing.projectId, node) : undefined;
@@ -94,6 +128,8 @@ export function NodeCard({ node, selected, compact }: NodeCardElementProps) {
       groupPresentation={presentation}
       showNodeToolbar={type !== 'group'}
       connectedInputs={connectedInputs}
+      canvasImageOptions={canvasImageOptions}
+      comfyDocument={comfyDocument}
     />
   );
 }
