@@ -1,18 +1,19 @@
 import { PanelLeft, PanelLeftClose, Plus, Settings } from 'lucide-react';
-import { type CSSProperties, type KeyboardEvent, useRef, useState } from 'react';
+import { type CSSProperties, type KeyboardEvent, useEffect, useRef, useState } from 'react';
 import { useTranslate } from '../i18n/language.tsx';
 import type { AppearanceStore } from '../settings/appearance-store.ts';
 import { SettingsDialog } from '../settings/settings-dialog.tsx';
-import { useFocusTrap, useRestoreFocus, useSurface } from '../ui/focus.ts';
+import { focusQuietly, useFocusTrap, useRestoreFocus, useSurface } from '../ui/focus.ts';
 import { IconButton } from '../ui/icon-button.tsx';
 import { usePresence } from '../ui/presence.ts';
 import './app-shell.css';
 import { BrandMark } from './brand-mark.tsx';
 import { CanvasAppearanceSettings } from './canvas-appearance-settings.tsx';
+import { CANVAS_OPEN_EVENT } from './canvas-directory.ts';
 import { FeedbackDialog, useFeedbackRequest } from './feedback-dialog.tsx';
 import { clampSidebarWidth, SIDEBAR_MAX, SIDEBAR_MIN } from './responsive-layout.ts';
 import { WORKSPACE_SAVE_REQUEST_EVENT } from './shortcuts.ts';
-import { Sidebar } from './sidebar.tsx';
+import { type Expansion, Sidebar } from './sidebar.tsx';
 import type { SidebarOperations } from './sidebar-operations.ts';
 import { useCanvasAppearancePreferences } from './use-canvas-appearance.ts';
 import { type NavigationPreferences, useNavigationPreferences } from './use-navigation-preferences.ts';
@@ -47,13 +48,21 @@ export function AppShell({ workspace, operations, appearance }: AppShellProps) {
     'reload-window': backend?.reloadWorkspaceWindow,
   });
 
-  const expand = () => (mode === 'full' ? setSidebarCollapsed(false) : setDrawerOpen(true));
-  const sidebar = { workspace, operations, onOpenSettings: openSettings };
+  const expand = () => (mode === 'full' ? fold(false) : setDrawerOpen(true));
+  const [expansion, setExpansion] = useState<Expansion>({});
+  const sidebar = { workspace, operations, onOpenSettings: openSettings, expansion, setExpansion };
+  const frame = useRef<HTMLDivElement>(null);
+  const fold = (isFolded: boolean) => {
+    setSidebarCollapsed(isFolded);
+    // The pressed button goes with the form that the sidebar had.
+    requestAnimationFrame(() => focusQuietly(frame.current?.querySelector(FOLD_CONTROL)));
+  };
   const expandControl = (
     <IconButton icon={PanelLeft} label="展开侧栏" actionId="shell.sidebar.expand" onClick={expand} />
   );
   return (
     <div
+      ref={frame}
       className="app-shell"
       data-layout={shape}
       style={{ '--sidebar-size': `${responsiveLayout.sidebarWidth}px` } as CSSProperties}
@@ -67,7 +76,7 @@ export function AppShell({ workspace, operations, appearance }: AppShellProps) {
                 icon={PanelLeftClose}
                 label="收起侧栏"
                 actionId="shell.sidebar.fold"
-                onClick={() => setSidebarCollapsed(true)}
+                onClick={() => fold(true)}
               />
             }
           />
@@ -106,6 +115,9 @@ export function AppShell({ workspace, operations, appearance }: AppShellProps) {
     </div>
   );
 }
+
+const FOLD_CONTROL =
+  ':is([data-action-ui-id="shell.sidebar.fold"], [data-action-ui-id="shell.sidebar.expand"])';
 
 /** Each canvas keeps its own lock. */
 const ignoreLock = (): void => {};
@@ -165,6 +177,20 @@ function SidebarDrawer({
   useRestoreFocus(open, panel);
   useFocusTrap(open, panel);
   useSurface(open, { onEscape: onClose });
+  const close = useRef(onClose);
+  close.current = onClose;
+  const { open: openCanvas } = sidebar.workspace;
+  useEffect(() => {
+    if (!open) return;
+    // Whoever chose a canvas, or began a project, wants to see it.
+    const onChoice = () => close.current();
+    window.addEventListener(CANVAS_OPEN_EVENT, onChoice);
+    const unsubscribe = openCanvas.subscribe(onChoice);
+    return () => {
+      window.removeEventListener(CANVAS_OPEN_EVENT, onChoice);
+      unsubscribe();
+    };
+  }, [open, openCanvas]);
   if (!present) return null;
   return (
     <div

@@ -32,6 +32,8 @@ export function resolveProjectSwitch(
 
 export interface ActiveProject {
   readonly state: StoreApi<{ activeProjectId: string; activePluginDirty: boolean }>;
+  /** The address asked for the workspace itself. */
+  readonly initialProjectActivation: boolean;
   setActiveProjectId(projectId: string): void;
   setActivePluginDirty(dirty: boolean): void;
   selectProject(
@@ -42,7 +44,11 @@ export interface ActiveProject {
   ): void;
 }
 
-export function createActiveProject(first: string, notifyError: (error: unknown) => void): ActiveProject {
+export function createActiveProject(
+  first: string,
+  notifyError: (error: unknown) => void,
+  initialProjectActivation = true,
+): ActiveProject {
   const state = createStore(() => ({
     activeProjectId: first || DEFAULT_PROJECT_ID,
     activePluginDirty: false,
@@ -66,6 +72,7 @@ export function createActiveProject(first: string, notifyError: (error: unknown)
 
   return Object.freeze<ActiveProject>({
     state,
+    initialProjectActivation,
     setActiveProjectId,
     setActivePluginDirty: (activePluginDirty) => state.setState({ activePluginDirty }),
     selectProject(requestedId, projects, confirm, beforeSwitch) {

@@ -1,5 +1,14 @@
 import { FolderOpen, FolderPlus, Pencil, Pin, PinOff, Plus, Settings, Trash2 } from 'lucide-react';
-import { Fragment, type ReactNode, useEffect, useMemo, useRef, useState } from 'react';
+import {
+  type Dispatch,
+  Fragment,
+  type ReactNode,
+  type SetStateAction,
+  useEffect,
+  useMemo,
+  useRef,
+  useState,
+} from 'react';
 import { useStore } from 'zustand';
 import type { ProjectSummary } from '../../config/contracts/project-answers.ts';
 import { useTranslate } from '../i18n/language.tsx';
@@ -31,19 +40,24 @@ export interface SidebarProps {
   /** Beside the name at the top: folds the sidebar away. */
   foldControl: ReactNode;
   onOpenSettings: () => void;
+  /** Which projects show their canvases. Outlives the sidebar, which may be folded away. */
+  expansion: Expansion;
+  setExpansion: Dispatch<SetStateAction<Expansion>>;
 }
+
+export type Expansion = Readonly<Record<string, boolean>>;
 
 const NO_MENU: SidebarMenu = { label: '', entries: [], anchor: pointAnchor(0, 0) };
 const UNGROUPED = UNGROUPED_PROJECT.projectId;
 
 /** The tree of projects and their canvases. */
-export function Sidebar({ workspace, operations, foldControl, onOpenSettings }: SidebarProps) {
+export function Sidebar(props: SidebarProps) {
+  const { workspace, operations, foldControl, onOpenSettings, expansion, setExpansion } = props;
   const t = useTranslate();
   const { directory } = workspace;
   const { projects, projectCatalogState, deleteProjects } = useProjectCatalog(workspace);
   const lists = useStore(directory.state, (state) => state.lists);
   const { projectId: openProject, canvasId: openCanvas } = useOpenCanvas(workspace);
-  const [expansion, setExpansion] = useState<Readonly<Record<string, boolean>>>({});
   const [pinned, pinProject] = useStoredIds('quillion.shell.pinned-projects.v1');
   const [renaming, rename] = useState<RenameTarget | null>(null);
   const [menu, showMenu] = useState<SidebarMenu | null>(null);
@@ -53,7 +67,10 @@ export function Sidebar({ workspace, operations, foldControl, onOpenSettings }: 
   if (menu) lastMenu.current = menu;
 
   // Stays open when another project becomes the active one: rows must not move under the pointer.
-  useEffect(() => setExpansion((before) => ({ ...before, [openProject]: true })), [openProject]);
+  useEffect(
+    () => setExpansion((before) => ({ ...before, [openProject]: true })),
+    [openProject, setExpansion],
+  );
   const expandedIds = [UNGROUPED, ...projects.map(({ projectId }) => projectId)].filter(
     (id) => expansion[id],
   );
@@ -182,7 +199,18 @@ export function Sidebar({ workspace, operations, foldControl, onOpenSettings }: 
         },
       ],
     };
-  }, [workspace, operations, expansion, openProject, openCanvas, renaming, pinned, pinProject, t]);
+  }, [
+    workspace,
+    operations,
+    expansion,
+    setExpansion,
+    openProject,
+    openCanvas,
+    renaming,
+    pinned,
+    pinProject,
+    t,
+  ]);
 
   const renderProject = (project: ProjectSummary, inPinned: boolean) => {
     const { projectId } = project;

@@ -8,8 +8,8 @@ import type { Workspace } from './workspace.ts';
 /** The project that the window works on. */
 export function useActiveProject({ active }: Workspace) {
   const { activeProjectId, activePluginDirty } = useStore(active.state);
-  const { setActiveProjectId, setActivePluginDirty, selectProject } = active;
-  return { activeProjectId, activePluginDirty, setActiveProjectId, setActivePluginDirty, selectProject };
+  const { state: _store, ...operations } = active;
+  return { ...operations, activeProjectId, activePluginDirty };
 }
 
 /** The projects and what can be done to them. Deleted ones are not listed anywhere. */

@@ -44,7 +44,8 @@ const RECONNECT_MS = 3000;
 
 export function createWorkspace(host: WorkspaceHost): Workspace {
   const { page, backend, notifyError } = host;
-  const active = createActiveProject(firstProject(page), notifyError);
+  const { workspaceRequested } = readWorkspaceQuery(page.location.search);
+  const active = createActiveProject(firstProject(page), notifyError, workspaceRequested);
   const activeId = () => active.state.getState().activeProjectId;
   const createCanvas = (projectId: string) =>
     createCanvasStore({
