@@ -119,6 +119,26 @@ test('a second thought while the first project still saves ends where it should'
   await page.close();
 });
 
+test('by keyboard, a long list of projects is one stop on the way to the canvas', async () => {
+  const page = await setup.open({ search: '?project=A' });
+  const focused = () =>
+    page.evaluate(
+      () => (document.activeElement as HTMLElement).dataset.actionUiId ?? document.activeElement!.textContent,
+    );
+  await page.waitForSelector('.sidebar-row[data-current]');
+  let stops = 0;
+  for (; stops < 20 && (await focused()) !== 'shell.project-switcher'; stops += 1) {
+    await page.keyboard.press('Tab');
+  }
+  assert.ok(stops < 10, `${stops} stops`);
+  await page.focus(action('shell.sidebar.canvas.A'));
+  await page.keyboard.press('ArrowUp');
+  assert.equal(await focused(), 'A');
+  await page.keyboard.press('ArrowLeft');
+  await page.waitForSelector(action('shell.sidebar.canvas.A'), { hidden: true });
+  await page.close();
+});
+
 test('the page catches up with a server that went away, without being loaded again', async () => {
   const page = await setup.open({ search: '' });
   await switchTo(page, 'A');
