@@ -1,4 +1,4 @@
-// Validating a document against merely serialising it, and the rules of ten times the nodes against those of a tenth.
+// Validating a document against merely serialising it, and ten times the nodes against a tenth of them.
 import { requireDocument } from '../config/contracts/document-validator.ts';
 
 const ROUNDS = 9;
@@ -59,14 +59,6 @@ function measure(runs: (() => unknown)[]): number[] {
   return times.map(median);
 }
 
-/**
- * The same document with nothing to serialise. The engine takes several times as long for each byte of a long text as
- * of a short one, since it needs fresh memory: that growth would hide the growth of the rules.
- */
-function withoutText(document: object): object {
-  return Object.defineProperty({ ...document }, 'toJSON', { value: () => null });
-}
-
 const large = documentOf(75_000);
 const megabytes = Math.round(JSON.stringify(large).length / 1e6);
 const [validated, serialised] = measure([() => requireDocument(large), () => JSON.stringify(large)]) as [
@@ -78,14 +70,15 @@ console.log(
     ` (${validated.toFixed(0)} ms to ${serialised.toFixed(0)} ms; aim at most 2)`,
 );
 
-// Ten small documents hold as much memory as the large one, so caches and collections of garbage favour neither.
-const largeRules = withoutText(large);
-const smallRules = Array.from({ length: 10 }, () => withoutText(documentOf(7_500)));
-const [once, tenTenths] = measure([
-  () => requireDocument(largeRules),
-  () => smallRules.forEach(requireDocument),
-]) as [number, number];
+// At sizes that the processor's caches hold: beyond them each node costs more, to whatever reads it. Ten small documents
+// need as much memory as the large one.
+const canvas = documentOf(4000);
+const tenths = Array.from({ length: 10 }, () => documentOf(400));
+const [whole, inTenths] = measure([() => requireDocument(canvas), () => tenths.forEach(requireDocument)]) as [
+  number,
+  number,
+];
 console.log(
-  `the rules take ${((10 * once) / tenTenths).toFixed(1)} times as long for ten times the nodes` +
-    ` (${once.toFixed(0)} ms to ${(tenTenths / 10).toFixed(1)} ms; aim at most 12)`,
+  `ten times the nodes take ${((10 * whole) / inTenths).toFixed(1)} times as long` +
+    ` (${whole.toFixed(1)} ms to ${(inTenths / 10).toFixed(2)} ms; aim at most 12)`,
 );

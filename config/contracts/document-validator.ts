@@ -56,17 +56,13 @@ function requireParents(nodes: Map<string, CanvasNode>) {
       throw new Error('project_document_parent_invalid');
     }
   }
-  // A cycle consists of groups alone. Ancestors that are known to end somewhere need no second walk, so deep
-  // nesting costs no more than flat.
-  const settled = new Set<string>();
+  // A cycle consists of groups alone. A walk ends where an earlier one passed, so deep nesting costs no more than flat.
+  const passedBy = new Map<string, string>();
   for (const start of nodes.values()) {
-    if (start.type !== 'group' || settled.has(start.id)) continue;
-    const walk = new Set<string>();
-    for (let id: string | undefined = start.id; id && !settled.has(id); id = nodes.get(id)?.parentId) {
-      if (walk.has(id)) throw new Error('project_document_parent_cycle');
-      walk.add(id);
-    }
-    for (const id of walk) settled.add(id);
+    if (start.type !== 'group') continue;
+    let id: string | undefined = start.id;
+    for (; id && !passedBy.has(id); id = nodes.get(id)?.parentId) passedBy.set(id, start.id);
+    if (id && passedBy.get(id) === start.id) throw new Error('project_document_parent_cycle');
   }
 }
 
