@@ -54,6 +54,7 @@ before(async () => {
     runtime,
     bridgeScript,
     getCrashRecovery: () => undefined,
+    offerReload: () => {},
     requestRestart: () => {},
     join: [(window) => attachPersistenceWindow(window, () => lifecycle, console.error)],
     environment: { FABRIO_DEVELOPMENT: '1', FABRIO_RENDERER_URL: page },

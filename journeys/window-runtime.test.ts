@@ -89,7 +89,13 @@ test('a page paints before it is shown, and does not leave what it shows', async
   assert.equal(await page.evaluate(permission), 'granted');
   const { width, height } = await page.capture();
   assert.deepEqual([width, height], [1000, 700]);
+  const visitor = await puppeteer.connect({ browserURL: `http://127.0.0.1:${port}`, defaultViewport: null });
+  const shown = (await visitor.pages()).find((each) => each.url() === page.address)!;
   await window.show();
+  // On a busy machine a page can miss the size that its window got while it came into sight.
+  await shown.setViewport({ width: 1, height: 41 });
+  await until(async () => (await page.evaluate('innerWidth')) === 1000, 'the right size');
+  await visitor.disconnect();
   await page.setBackgroundThrottling(true);
   await until(() => setup.activeTitle() === 'Test page', 'the window');
 

@@ -12,6 +12,8 @@ import {
   type DesktopWorkspaceWindows,
 } from '../desktop/app/workspace-windows.ts';
 import { type CrashRecoveryManager, createCrashRecoveryManager } from '../desktop/release/crash-recovery.ts';
+import { startBrowser } from '../desktop/runtime/browser.ts';
+import { installedBrowser } from '../desktop/runtime/installed-browser.mjs';
 import { openWindowSetup, READING_MS, until, type WindowSetup } from './window-setup.ts';
 
 const PAGE = `<title>Workspace</title><div id="root"></div><script>
@@ -33,6 +35,7 @@ before(async () => {
     runtime: setup.runtime,
     bridgeScript: '',
     getCrashRecovery: () => recovery,
+    offerReload: () => {},
     requestRestart: () => {},
     environment,
   });
@@ -134,6 +137,18 @@ test('no browser outlives a killed host, and the next start notes the unclean en
     host.kill('SIGKILL');
     rmSync(home, { recursive: true, force: true, maxRetries: 5 });
   }
+});
+
+test('a browser that dies while it opens a window leaves no other one in its place', async () => {
+  const profile = join(setup.folder, 'short-lived');
+  const executable = installedBrowser()!;
+  const { openWindow } = await startBrowser({ executable, profile, name: 'Fabrio', gpu: true });
+  const processes = processesOf(profile);
+  const window = openWindow();
+  for (const id of processes) process.kill(id, 'SIGKILL');
+  await assert.rejects(window);
+  await sleep(1000);
+  assert.deepEqual(processesOf(profile), []);
 });
 
 /** The browser's processes on a profile, by their kind. */

@@ -62,6 +62,9 @@ export async function startDesktopApplication(): Promise<DesktopApplicationLifec
       ? readFileSync(join(app.path('app'), 'dist', 'window-bridge.js'), 'utf8')
       : '',
     getCrashRecovery: () => services.crashRecovery,
+    offerReload(window) {
+      getPersistence()?.offerReload(window).catch(console.error);
+    },
     requestRestart(window) {
       getPersistence()?.requestRestart(window).catch(console.error);
     },

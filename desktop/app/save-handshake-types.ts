@@ -9,6 +9,8 @@ export interface SavingPage {
   setBackgroundThrottling?(on: boolean): Promise<void>;
   send(channel: string, payload: unknown): void;
   reload(): Promise<void>;
+  /** Lets a page that stopped answering save after all. */
+  endStuckScript?(): Promise<void>;
 }
 
 export interface SavingWindow {
@@ -105,6 +107,8 @@ export interface DesktopPersistenceLifecycle {
     cleanExitRequired?: boolean,
   ): Promise<CloseResult>;
   requestReload(window: SavingWindow | undefined): Promise<ReloadResult>;
+  /** For a page that stopped answering: the user may wait, or reload. One that answers again is left alone. */
+  offerReload(window: SavingWindow): Promise<ReloadResult>;
   requestRestart(window: SavingWindow | undefined): Promise<CloseResult>;
   requestUpdate(): Promise<CloseResult>;
   isUpdateCommitted(): boolean;

@@ -252,13 +252,13 @@ export function createDesktopPersistenceLifecycle(
     return gone;
   }
 
-  async function requestReload(window: SavingWindow | undefined): Promise<ReloadResult> {
+  async function requestReload(window: SavingWindow | undefined, isOffer = false): Promise<ReloadResult> {
     if (crashed || cancelling || committed || pending || !window || window.destroyed)
       return { reloaded: false };
-    return begin(Symbol('reload'), () => reload(window));
+    return begin(Symbol('reload'), () => reload(window, isOffer));
   }
 
-  async function reload(window: SavingWindow): Promise<ReloadResult> {
+  async function reload(window: SavingWindow, isOffer: boolean): Promise<ReloadResult> {
     const pages: Scope = new Set([window.page]);
     const prepared: Preparation[] = [];
     // Nobody waits for the new page: a load that hangs must not hold up a later close.
@@ -268,7 +268,7 @@ export function createDesktopPersistenceLifecycle(
     };
     try {
       const { dirty, unverified } = await inspect([window], 'window-close', pages);
-      if (window.destroyed) return { reloaded: false };
+      if (window.destroyed || (isOffer && !unverified)) return { reloaded: false };
       if (!dirty && !unverified) return load(true);
       if (confirm) {
         const answer = await step(confirm(window, dirty, unverified, 'reload'));
@@ -349,7 +349,8 @@ export function createDesktopPersistenceLifecycle(
         forUpdate,
         ...(restartWindow && { restart: { window: restartWindow } }),
       }),
-    requestReload,
+    requestReload: (window) => requestReload(window),
+    offerReload: (window) => requestReload(window, true),
     requestRestart: (window) => request({ applicationQuit: true, restart: { window } }),
     requestUpdate: () => request({ applicationQuit: true, forUpdate: true }),
     isUpdateCommitted: () => committed && committedForUpdate && !incomplete && !crashed,

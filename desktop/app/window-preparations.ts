@@ -88,6 +88,7 @@ export function createWindowPreparations(
       request.expectAnswer();
       // The timers of a hidden page must run at full speed, or its queues take too long.
       if (slowsDown) setThrottling(false);
+      if (!isInspection) page.endStuckScript?.().catch(() => {});
       page.send(CHANNELS.persistencePrepare, isInspection ? { ...message, phase: 'inspect' } : message);
       return await promise;
     } finally {

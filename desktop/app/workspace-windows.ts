@@ -34,6 +34,8 @@ export interface WorkspaceWindowCollaborators {
   /** The script that gives the page its backend. */
   bridgeScript: string;
   getCrashRecovery(): CrashRecoveryManager | undefined;
+  /** Asks whether a page that stopped answering is to be loaded anew. */
+  offerReload(window: WorkspaceWindow): void;
   /** Starts the application anew once the window has saved. */
   requestRestart(window: WorkspaceWindow | undefined): void;
   /** The places where others join each new window: the save before closing, the browser import, update checks. */
@@ -87,9 +89,11 @@ export function createDesktopWorkspaceWindows(
       runtime.shell.openExternal(request.address).catch((error: Error) => console.warn(error.message));
     });
     window.page.on('gone', (gone) => recoverPage(window, gone));
-    window.page.on('unresponsive', () =>
-      getCrashRecovery()?.record('E_DESKTOP_RENDERER_UNRESPONSIVE', {}, { action: 'wait-or-user-reload' }),
-    );
+    window.page.on('unresponsive', () => {
+      getCrashRecovery()?.record('E_DESKTOP_RENDERER_UNRESPONSIVE', {}, { action: 'wait-or-user-reload' });
+      // Until the page answers, the browser says nothing of a click on the window's close button.
+      collaborators.offerReload(window);
+    });
 
     mainWindow = window;
     windows.add(window);

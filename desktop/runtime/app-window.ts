@@ -60,6 +60,11 @@ type State = NonNullable<Protocol.Browser.Bounds['windowState']>;
 
 const SETTLE_MS = 1000;
 const STEADY_MS = 100;
+const STUBBORN_MS = 300;
+/** Title bar, borders and scroll bars. */
+const MOST_FRAME = 100;
+const FIT_LOOKS = 8;
+const FIT_PAUSE_MS = 250;
 
 export function createWindowFrame(
   id: number,
@@ -106,15 +111,24 @@ export function createWindowFrame(
     await settle({ windowState: next }, () => state === next);
   }
 
-  /** Some window managers let a restored window fly in, and set its place again at the end of each step. */
+  /**
+   * Some window managers let a restored window fly in, and set its place again at the end of each step. Others keep it
+   * a little off the wanted place, for good.
+   */
   async function move(bounds: Rect): Promise<void> {
     const { x: left, y: top, width, height } = bounds;
     const deadline = performance.now() + SETTLE_MS;
-    let since = Number.POSITIVE_INFINITY;
-    while (performance.now() < deadline && performance.now() - since < STEADY_MS) {
+    let place = '';
+    let since = performance.now();
+    while (performance.now() < deadline) {
       await refresh();
       const there =
         current.x === left && current.y === top && current.width === width && current.height === height;
+      const now = JSON.stringify([state, current]);
+      if (now !== place) since = performance.now();
+      place = now;
+      const steady = performance.now() - since;
+      if (state !== 'minimized' && steady >= (there ? STEADY_MS : STUBBORN_MS)) return;
       if (!there || state === 'minimized') {
         // A window that is still on its way out of sight comes back first.
         if (state === 'minimized')
@@ -123,7 +137,6 @@ export function createWindowFrame(
           .send('Browser.setWindowBounds', { windowId, bounds: { left, top, width, height } })
           .catch(() => {});
       }
-      since = there ? Math.min(since, performance.now()) : Number.POSITIVE_INFINITY;
       await new Promise((resolve) => setTimeout(resolve, 20));
     }
   }
@@ -134,6 +147,31 @@ export function createWindowFrame(
     const { width, height } = bounds;
     const metrics = { width, height, deviceScaleFactor: 0, mobile: false };
     await target.session.send('Emulation.setDeviceMetricsOverride', metrics);
+  }
+
+  async function isPageFitting(): Promise<boolean> {
+    const { cssLayoutViewport, cssVisualViewport } = await target.session.send('Page.getLayoutMetrics');
+    await refresh();
+    const zoom = cssVisualViewport.zoom ?? 1;
+    return (
+      state === 'minimized' ||
+      (cssLayoutViewport.clientWidth * zoom > current.width - MOST_FRAME &&
+        cssLayoutViewport.clientHeight * zoom > current.height - MOST_FRAME)
+    );
+  }
+
+  /**
+   * On a busy machine a page can miss the size that its window got while it came into sight, and stay white. It gets
+   * that size again, and then the window comes into sight once more.
+   */
+  async function fitPage(): Promise<void> {
+    let wasCorrected = false;
+    for (let look = 0; look < FIT_LOOKS && !destroyed; look++) {
+      await new Promise((resolve) => setTimeout(resolve, FIT_PAUSE_MS));
+      const isFitting = await isPageFitting();
+      if (!isFitting) await correctPage(wasCorrected);
+      wasCorrected = !isFitting;
+    }
   }
 
   async function keepMinimum(): Promise<void> {
@@ -161,6 +199,16 @@ export function createWindowFrame(
     };
 
   const settled = act(keepMinimum);
+  const correctPage = act(async (again: boolean) => {
+    const bounds = current;
+    await layOut(bounds);
+    wanted = null;
+    await target.session.send('Emulation.clearDeviceMetricsOverride');
+    if (!again || state !== 'normal') return;
+    await setState('minimized');
+    await setState('normal');
+    await move(bounds);
+  });
 
   async function takeFocus(): Promise<void> {
     if (state === 'minimized') await setState('normal');
@@ -212,6 +260,8 @@ export function createWindowFrame(
         await settle({ windowState: 'normal' }, () => state === 'normal');
         if (wanted) await move(wanted);
         wanted = null;
+        // Not waited for: a busy page answers late.
+        fitPage().catch(() => {});
       }
       if (focus) await takeFocus();
     }),

@@ -59,6 +59,7 @@ export interface DesktopApp extends Events<AppEvents> {
 
 const GPU_CHECK_MS = 20_000;
 const EXIT_BOUND_MS = 8000;
+const SAME_SIGNAL_MS = 500;
 
 export function createApp(
   application: Application,
@@ -103,13 +104,16 @@ export function createApp(
     exit(0);
   }
 
-  // The first signal asks like a closing window does, the second one doesn't.
-  let signalled = false;
+  // The first signal asks like a closing window does, the second one doesn't. A terminal sends its own to every process
+  // in it, and the parents among them pass it on: what comes at once is one signal.
+  let signalled = Number.POSITIVE_INFINITY;
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
     process.on(signal, () => {
-      if (signalled) exit(1);
-      else quit();
-      signalled = true;
+      if (performance.now() - signalled > SAME_SIGNAL_MS) exit(1);
+      else if (signalled === Number.POSITIVE_INFINITY) {
+        signalled = performance.now();
+        quit();
+      }
     });
   }
 

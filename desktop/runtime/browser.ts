@@ -74,7 +74,7 @@ function launch(options: BrowserOptions): Browser {
       '--remote-debugging-pipe',
       // Without a window of its own it lives on when the last window closes, so "closed" never looks like "died".
       '--no-startup-window',
-      // Until a new window has its place, as little of it as possible is to be seen.
+      // Until a new window has its place, as little of it as possible is to be seen. (It would not stay off the screen.)
       '--window-size=1,1',
       ...(options.remoteDebuggingPort ? [`--remote-debugging-port=${options.remoteDebuggingPort}`] : []),
     ],
@@ -99,12 +99,15 @@ function launch(options: BrowserOptions): Browser {
     async openWindow() {
       const address = `${BLANK_PAGE}?${randomUUID()}`;
       const opened = targets.expect(address);
-      // The second start hands the request to the running browser and ends.
-      const second = spawn(options.executable, [...sharedArguments(options), `--app=${address}`], {
-        stdio: 'ignore',
-        windowsHide: true,
-      });
-      second.on('error', () => {});
+      // The second start hands the request to the running browser and ends. Should that browser be gone by then, it
+      // would become one itself: its pipe ends it with the host.
+      const second = spawn(
+        options.executable,
+        [...sharedArguments(options), '--remote-debugging-pipe', `--app=${address}`],
+        { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'], windowsHide: true },
+      );
+      for (const stream of [second, ...second.stdio]) stream?.on('error', () => {});
+      exited.then(() => second.kill('SIGKILL'));
       const late = sleep(OPEN_TIMEOUT_MS, undefined, { ref: false }).then(() => {
         throw new Error('The browser opened no window');
       });
@@ -113,7 +116,7 @@ function launch(options: BrowserOptions): Browser {
       });
       late.catch(() => {});
       gone.catch(() => {});
-      return Promise.race([opened, late, gone]);
+      return Promise.race([opened, late, gone]).finally(() => targets.forget(address));
     },
     stop: () => stop(child, exited),
   });
@@ -179,6 +182,8 @@ function watchTargets(pipe: BrowserPipe, keepForeign: boolean) {
       new Promise<OpenedTarget>((resolve) => {
         expected.set(address, resolve);
       }),
+    /** A window that comes too late for its caller is closed. */
+    forget: (address: string) => void expected.delete(address),
   };
 }
 

@@ -4,6 +4,7 @@ import type { BrowserSession } from './browser-pipe.ts';
 import { createEvents, type Events } from './events.ts';
 import { ABORTED, loadErrorNumber } from './load-errors.ts';
 import { type ConsoleEntry, watchConsole } from './page-console.ts';
+import { createPageHeartbeat } from './page-heartbeat.ts';
 import { createPageMessages, type MessagesHost } from './page-messages.ts';
 import { wireFormat } from './wire-format.ts';
 
@@ -35,6 +36,8 @@ export interface Page extends Events<PageEvents> {
   /** Resolves when the page has loaded. */
   load(address: string): Promise<void>;
   reload(): Promise<void>;
+  /** Ends a script that has kept the page from answering for half a minute; the page itself lives on. */
+  endStuckScript(): Promise<void>;
   /** To the listeners of the page's bridge; lost when it has none yet. */
   send(channel: string, payload: unknown): void;
   /** Runs an expression in the page and answers its value as JSON can hold it. */
@@ -65,8 +68,6 @@ export interface HostedPage extends Page {
   detached(): void;
 }
 
-const UNRESPONSIVE_MS = 30_000;
-const HEARTBEAT_MS = 10_000;
 /** A navigation that has begun this recently explains a question to unload; otherwise the window is closing. */
 const LEAVING_MS = 1000;
 
@@ -208,18 +209,11 @@ export function createPage(
     return data;
   }
 
-  async function watchAnswers(): Promise<void> {
-    while (!destroyed) {
-      await new Promise((resolve) => setTimeout(resolve, HEARTBEAT_MS).unref());
-      if (crashed || dialogOpen || destroyed) continue;
-      const late = setTimeout(() => {
-        if (!crashed && !dialogOpen && !destroyed) events.emit('unresponsive', undefined);
-      }, UNRESPONSIVE_MS);
-      late.unref();
-      await session.send('Runtime.evaluate', { expression: '0' }).catch(() => {});
-      clearTimeout(late);
-    }
-  }
+  const heartbeat = createPageHeartbeat(session, {
+    canAnswer: () => !crashed && !dialogOpen && !destroyed,
+    isGone: () => destroyed,
+    unresponsive: () => events.emit('unresponsive', undefined),
+  });
 
   return {
     id,
@@ -237,7 +231,9 @@ export function createPage(
       address = next;
       await navigate(() => session.send('Page.navigate', { url: next }));
     }),
+    endStuckScript: quiet(heartbeat.endStuckScript),
     reload: quiet(async () => {
+      await heartbeat.endStuckScript();
       await navigate(async () => (await session.send('Page.reload')) ?? {});
     }),
     send: (channel, payload) => messages.send(channel, wire.encode(payload)),
@@ -272,7 +268,7 @@ export function createPage(
       if (host.usesBlankPage) await navigate(() => session.send('Page.navigate', { url: address }));
       await session.send('Fetch.enable', { patterns: [{ resourceType: 'Document' }] });
       hostLoads--;
-      watchAnswers();
+      heartbeat.start();
     },
     crash(gone) {
       crashed = true;
