@@ -40,6 +40,8 @@ async function start(title: string): Promise<ChildProcess> {
         FABRIO_RENDERER_URL: pathToFileURL(page).href,
       },
       stdio: ['ignore', 'inherit', 'inherit'],
+      // A process group of its own, as a terminal gives to what is started in it.
+      detached: true,
     },
   );
   host = started;
@@ -79,7 +81,10 @@ test('an edit is there at the next start, after a session that ended cleanly', a
   assert.match(readFileSync(session, 'utf8'), /"state": "clean"/);
 
   const second = await start(title);
-  second.kill('SIGTERM');
+  await type();
+  // Ctrl+C reaches the whole group, and the host once more through its parents.
+  process.kill(-second.pid!, 'SIGINT');
+  second.kill('SIGINT');
   await answerQuestion('Return');
   assert.deepEqual(await once(second, 'exit'), [0, null]);
 });

@@ -1,7 +1,7 @@
 // Makes a fresh clone able to run: installs the packages, makes sure that the project's own Node.js is there,
 // finds the tools that Fabrio calls, then hands over to the script named on the command line.
 // Runs on whatever Node.js the system has, so it stays plain JavaScript without newer features.
-import { spawnSync } from 'node:child_process';
+import { spawn, spawnSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { delimiter, dirname, join } from 'node:path';
@@ -104,9 +104,11 @@ function prepareTools() {
 preparePackages();
 prepareTools();
 const path = join(modules, '.bin') + delimiter + process.env.PATH;
-const run = spawnSync(projectNode(), [join(root, 'scripts', `${command}.ts`), ...rest], {
+const run = spawn(projectNode(), [join(root, 'scripts', `${command}.ts`), ...rest], {
   cwd: root,
   stdio: 'inherit',
   env: Object.assign({}, process.env, { PATH: path }),
 });
-process.exit(run.status === null ? 1 : run.status);
+// The script decides what a signal means, and this process ends after it.
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => run.kill(signal));
+run.on('exit', (code) => process.exit(code === null ? 1 : code));

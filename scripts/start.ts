@@ -4,5 +4,6 @@ import { buildPage } from './build-page.ts';
 
 await buildPage();
 const host = spawn(process.execPath, ['desktop/main.ts', ...process.argv.slice(2)], { stdio: 'inherit' });
-for (const signal of ['SIGINT', 'SIGTERM'] as const) process.on(signal, () => host.kill(signal));
+// The host decides what a signal means: it may have to save first.
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => host.kill(signal));
 host.once('exit', (code) => process.exit(code ?? 1));

@@ -2,6 +2,7 @@
 import { errorText } from '../../config/contracts/human-message.ts';
 import { PROJECT_AUTHORITY_CHANNELS } from '../../config/contracts/project-authority.ts';
 import type { IpcRegistry, Sender } from '../runtime/desktop-runtime.ts';
+import { forPages } from './document-delivery.ts';
 import { authorizeVerifierSupplementFromInput } from './verifier-supplement.ts';
 
 export interface ProjectAuthorityCollaborators {
@@ -23,7 +24,7 @@ export function registerProjectAuthorityIpc(
 ): { method: string; channel: string }[] {
   return PROJECT_AUTHORITY_CHANNELS.map(({ method, channel, invoke }) => {
     host.ipc.handle(channel, async (sender, payload) => {
-      if (invoke) return invoke(host.manager, payload);
+      if (invoke) return forPages(await invoke(host.manager, payload), 'answer');
       const operation = HOST_OPERATIONS[method];
       if (!operation) throw new Error(`project_authority_invoke_missing:${method}`);
       return operation(host, sender, payload);

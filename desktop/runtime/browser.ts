@@ -1,5 +1,5 @@
 // One Chromium of our own: started on its debugging pipe with a profile of its own, and ended with the host.
-import { type ChildProcess, spawn } from 'node:child_process';
+import { type ChildProcess, type SpawnOptions, spawn } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
 import { mkdirSync } from 'node:fs';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -39,6 +39,12 @@ export interface Browser {
 /** The small page that every window starts with. */
 export const BLANK_PAGE = pathToFileURL(`${import.meta.dirname}/blank-window.html`).href;
 
+const PROCESS_OPTIONS = {
+  stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
+  windowsHide: true,
+  // Ctrl+C in a terminal reaches all of its process group: the host has to hear it, not the pages that are to save.
+  detached: process.platform !== 'win32',
+} satisfies SpawnOptions;
 const OPEN_TIMEOUT_MS = 20_000;
 const STOP_GRACE_MS = 3000;
 /** How long a browser that an ended host left behind may still hold the profile. */
@@ -78,7 +84,7 @@ function launch(options: BrowserOptions): Browser {
       '--window-size=1,1',
       ...(options.remoteDebuggingPort ? [`--remote-debugging-port=${options.remoteDebuggingPort}`] : []),
     ],
-    { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'], windowsHide: true },
+    PROCESS_OPTIONS,
   );
   const [, , , output, input] = child.stdio;
   const pipe = createBrowserPipe(output as NodeJS.WritableStream as never, input as never);
@@ -104,7 +110,7 @@ function launch(options: BrowserOptions): Browser {
       const second = spawn(
         options.executable,
         [...sharedArguments(options), '--remote-debugging-pipe', `--app=${address}`],
-        { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'], windowsHide: true },
+        PROCESS_OPTIONS,
       );
       for (const stream of [second, ...second.stdio]) stream?.on('error', () => {});
       exited.then(() => second.kill('SIGKILL'));

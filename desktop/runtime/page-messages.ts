@@ -17,11 +17,20 @@ export interface MessagesHost {
   stateChanged(state: PageState): void;
 }
 
+/**
+ * What the pages get. A function is not sent but called at the very moment when its payload leaves, with an object that
+ * stands for the page's document: so a payload can build on what that document was sent before.
+ */
+export type Payload = unknown | ((document: object) => unknown);
+
+/** The text for the page that shows this document. */
+export type EncodedPayload = (document: object) => string;
+
 export interface PageMessages {
   /** Puts the script with the present values in place for the next document. */
   install(): Promise<void>;
-  /** To the listeners of a channel; the text is an encoded payload. Lost without a page that the host loaded. */
-  send(channel: string, text: string): void;
+  /** To the listeners of a channel. Lost without a page that the host loaded. */
+  send(channel: string, payload: EncodedPayload): void;
   touched(): Promise<boolean>;
   shade(on: boolean): Promise<void>;
   /** The document is gone with its process. */
@@ -33,6 +42,14 @@ interface TopDocument {
   origin: string;
   /** What has arrived of a message in pieces. */
   parts: string[];
+}
+
+/** What is the same for all pages is turned into text once. */
+export function encodedPayload(payload: Payload): EncodedPayload {
+  const { encode } = wireFormat();
+  if (typeof payload === 'function') return (document) => encode(payload(document));
+  const text = encode(payload);
+  return () => text;
 }
 
 export function createPageMessages(
@@ -65,8 +82,10 @@ export function createPageMessages(
   }
 
   async function answer(context: number, id: number, work: Promise<unknown>): Promise<void> {
+    const document = top;
     try {
-      deliver(context, 'answer', id, wire.encode(await work));
+      const payload = await work;
+      if (document) deliver(context, 'answer', id, encodedPayload(payload)(document));
     } catch (error) {
       deliver(context, 'error', id, wire.encode(error instanceof Error ? error.message : String(error)));
     }
@@ -126,9 +145,9 @@ export function createPageMessages(
       script = (await session.send('Page.addScriptToEvaluateOnNewDocument', { source })).identifier;
       if (old) await session.send('Page.removeScriptToEvaluateOnNewDocument', { identifier: old });
     },
-    send(channel, text) {
+    send(channel, payload) {
       const context = trusted();
-      if (context !== null) deliver(context, 'event', channel, text);
+      if (top && context !== null) deliver(context, 'event', channel, payload(top));
     },
     async touched() {
       const context = trusted();

@@ -5,8 +5,13 @@ import { createEvents, type Events } from './events.ts';
 import { ABORTED, loadErrorNumber } from './load-errors.ts';
 import { type ConsoleEntry, watchConsole } from './page-console.ts';
 import { createPageHeartbeat } from './page-heartbeat.ts';
-import { createPageMessages, type MessagesHost } from './page-messages.ts';
-import { wireFormat } from './wire-format.ts';
+import {
+  createPageMessages,
+  type EncodedPayload,
+  encodedPayload,
+  type MessagesHost,
+  type Payload,
+} from './page-messages.ts';
 
 export interface Capture {
   png: Uint8Array;
@@ -39,7 +44,7 @@ export interface Page extends Events<PageEvents> {
   /** Ends a script that has kept the page from answering for half a minute; the page itself lives on. */
   endStuckScript(): Promise<void>;
   /** To the listeners of the page's bridge; lost when it has none yet. */
-  send(channel: string, payload: unknown): void;
+  send(channel: string, payload: Payload): void;
   /** Runs an expression in the page and answers its value as JSON can hold it. */
   evaluate(expression: string): Promise<unknown>;
   /** Whether the user's own hand touched the page in the last seconds. */
@@ -62,7 +67,7 @@ export interface PageHost extends Omit<MessagesHost, 'address' | 'open' | 'blank
 }
 
 export interface HostedPage extends Page {
-  sendEncoded(channel: string, text: string): void;
+  sendEncoded(channel: string, payload: EncodedPayload): void;
   start(): Promise<void>;
   crash(gone: PageEvents['gone']): void;
   detached(): void;
@@ -77,7 +82,6 @@ export function createPage(
   frame: Protocol.Page.FrameId,
   host: PageHost,
 ): HostedPage {
-  const wire = wireFormat();
   const events = createEvents<PageEvents>();
   const ended = createEvents<{ ended: undefined }>();
   let address = host.blankPage;
@@ -236,7 +240,7 @@ export function createPage(
       await heartbeat.endStuckScript();
       await navigate(async () => (await session.send('Page.reload')) ?? {});
     }),
-    send: (channel, payload) => messages.send(channel, wire.encode(payload)),
+    send: (channel, payload) => messages.send(channel, encodedPayload(payload)),
     sendEncoded: messages.send,
     evaluate: quiet(evaluate),
     touched: quiet(messages.touched),

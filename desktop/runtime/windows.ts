@@ -6,8 +6,8 @@ import { BLANK_PAGE, type Browser, type BrowserEnd } from './browser.ts';
 import { createEvents, type Events } from './events.ts';
 import type { IpcCalls } from './ipc.ts';
 import { createPage, type Page } from './page.ts';
+import { type EncodedPayload, encodedPayload, type Payload } from './page-messages.ts';
 import type { PageState } from './page-script.ts';
-import { wireFormat } from './wire-format.ts';
 
 export interface WindowOptions {
   /** Where the window stands, given the work area of the primary screen. */
@@ -25,8 +25,8 @@ export interface Windows {
   create(options: WindowOptions): Promise<AppWindow>;
   all(): AppWindow[];
   of(page: Page): AppWindow | undefined;
-  /** To every page with a bridge; the payload is turned into text once. */
-  broadcast(channel: string, payload: unknown): void;
+  /** To every page with a bridge. */
+  broadcast(channel: string, payload: Payload): void;
 }
 
 export interface SystemTheme {
@@ -60,7 +60,7 @@ export interface WindowsHost extends Windows, Events<WindowsEvents> {
 interface Shown {
   window: AppWindow;
   own: boolean;
-  sendEncoded(channel: string, text: string): void;
+  sendEncoded(channel: string, payload: EncodedPayload): void;
   crash(gone: { reason: string; exitCode: number }): void;
   end(died: boolean): void;
 }
@@ -198,8 +198,8 @@ export function createWindows(start: () => Promise<Browser>, ipc: IpcCalls): Win
     all: () => [...shown.values()].filter((each) => !each.own).map((each) => each.window),
     of: (page) => [...shown.values()].find((each) => each.window.page === page)?.window,
     broadcast(channel, payload) {
-      const text = wireFormat().encode(payload);
-      for (const each of shown.values()) if (!each.own) each.sendEncoded(channel, text);
+      const encoded = encodedPayload(payload);
+      for (const each of shown.values()) if (!each.own) each.sendEncoded(channel, encoded);
     },
     theme: () => ({ ...theme }),
     workAreas: () => (workAreas.length ? workAreas : [USUAL_SCREEN]),

@@ -1,0 +1,39 @@
+// Canvas documents on their way to the pages. A page that shows a canvas holds its document, and gets what changed in
+// it; parsing the whole of a large one would keep the page from answering its user.
+import type { DocumentParcel, DocumentVersion } from '../../config/contracts/document-parcel.ts';
+import { isObject } from '../../config/contracts/json-values.ts';
+import { splitDocument, versionOfDocument } from '../../config/contracts/lazy-document.ts';
+
+/** The canvas that a window shows, and the one that it showed before. */
+const MAX_HELD = 2;
+
+// By the document of each page: canvas and version, the latest last.
+const heldBy = new WeakMap<object, Map<string, string>>();
+
+/** An answer or an event as pages get it. Whoever asks for a canvas holds it from then on; events keep it up to date. */
+export function forPages(record: unknown, kind: 'answer' | 'event'): unknown {
+  const version = isObject(record) ? versionOfDocument(record) : undefined;
+  if (!version) return record;
+  const { members, documentText } = splitDocument(record as object);
+  return (page: object) => ({ ...members, documentParcel: parcelFor(page, version, documentText!, kind) });
+}
+
+function parcelFor(
+  page: object,
+  { canvas, id, since }: DocumentVersion,
+  text: string,
+  kind: 'answer' | 'event',
+): DocumentParcel {
+  const held = heldBy.get(page) ?? new Map<string, string>();
+  heldBy.set(page, held);
+  const last = held.get(canvas);
+  if (last === undefined && kind === 'event') return { canvas, text, isHeld: false };
+  held.delete(canvas);
+  held.set(canvas, id);
+  const [oldest] = held.keys();
+  const released = held.size > MAX_HELD ? oldest : undefined;
+  if (released !== undefined) held.delete(released);
+  const content =
+    last === id ? {} : last !== undefined && last === since?.id ? { delta: since.delta } : { text };
+  return { canvas, ...content, isHeld: true, released };
+}
