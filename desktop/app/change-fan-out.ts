@@ -11,15 +11,22 @@ export interface ChangeReceivers {
   post(path: string, body: unknown): Promise<unknown>;
 }
 
+/** The server's answer while it can't reach any phone. */
+const NO_PHONES = 'REMOTE_MOBILE_UNAVAILABLE';
+
 export function fanOutProjectChanges({ broadcast, isServerReady, post }: ChangeReceivers) {
+  let hasPhones = true;
   return (event: ProjectChangeEvent): void => {
     broadcast(CHANNELS.onProjectChanged, forPages(event, 'event'));
     const { projectId, revision, canvasId } = event;
     const isCanvasChange = hasDocument(event) && Boolean(canvasId) && Number.isSafeInteger(revision);
-    if (!(isCanvasChange || event.conversationBodyChanged) || !isServerReady()) return;
+    if (!(isCanvasChange || event.conversationBodyChanged) || !hasPhones || !isServerReady()) return;
     const posted = event.conversationBodyChanged
       ? post('/api/remote-mobile/conversation-changed', { projectId, revision })
       : post('/api/remote-mobile/canvas-changed', { projectId, canvasId, revision });
-    posted.catch(() => {});
+    // A server without that service is not asked again for each edit.
+    posted.catch((error: Error) => {
+      if (error.message === NO_PHONES) hasPhones = false;
+    });
   };
 }
