@@ -11,6 +11,7 @@ import {
   DESKTOP_AUTHORITY_DESCRIPTOR,
   PROJECT_AUTHORITY_CHANNELS,
 } from '../config/contracts/project-authority.ts';
+import { createHeldDocuments } from './held-documents.ts';
 import type { Messaging } from './messaging.ts';
 import { readWebFile, type WebFileRequest } from './read-web-file.ts';
 
@@ -19,10 +20,13 @@ type Listener = (payload: unknown) => void;
 type ProjectMethod = keyof typeof CHANNEL_BY_METHOD | keyof typeof HOST_PROJECT_CHANNELS;
 
 /** The project operations, each handing its one argument to the host. */
-export function createProjectAuthorityBridge({ invoke }: Messaging) {
+export function createProjectAuthorityBridge({ invoke, on }: Messaging) {
+  const withDocument = createHeldDocuments();
+  // The first listener: those of the page, which come later, find the document in the event.
+  on(EVENT_CHANNELS.onProjectChanged, withDocument);
   const calls = PROJECT_AUTHORITY_CHANNELS.map(({ method, channel }): [string, Call] => [
     method,
-    (payload) => invoke(channel, payload),
+    async (payload) => withDocument(await invoke(channel, payload)),
   ]);
   return {
     authorityDescriptor: DESKTOP_AUTHORITY_DESCRIPTOR,

@@ -72,3 +72,30 @@ export function equalJson(left: unknown, right: unknown): boolean {
     members.every((member) => Object.hasOwn(right, member) && equalJson(left[member], right[member]))
   );
 }
+
+/**
+ * Whether both have the same JSON text: here the order of members counts. Runs over whole canvases for each change, so it
+ * makes few lists.
+ */
+export function isSameText(one: unknown, other: unknown): boolean {
+  if (one === other) return true;
+  if (typeof one !== 'object' || typeof other !== 'object' || one === null || other === null) return false;
+  if (Array.isArray(one)) {
+    if (!Array.isArray(other) || one.length !== other.length) return false;
+    for (let index = 0; index < one.length; index += 1) {
+      if (!isSameText(one[index], other[index])) return false;
+    }
+    return true;
+  }
+  if (Array.isArray(other)) return false;
+  const names = Object.keys(other);
+  let count = 0;
+  for (const name in one) {
+    if (name !== names[count]) return false;
+    count += 1;
+    const mine = (one as JsonObject)[name];
+    const theirs = (other as JsonObject)[name];
+    if (mine !== theirs && !isSameText(mine, theirs)) return false;
+  }
+  return count === names.length;
+}

@@ -1,13 +1,20 @@
 // Canvas documents are large, and most records that carry one are only passed on. Such a record keeps its document as
 // JSON text until somebody looks at it. Copying the record with "..." is a look: `Object.assign` adds members without.
+import type { DocumentVersion } from './document-parcel.ts';
 import { isObject, type JsonObject } from './json-values.ts';
 
 const texts = new WeakMap<object, string>();
+const versions = new WeakMap<object, DocumentVersion>();
 
-/** Gives a record the `document` that this text holds. */
-export function withDocumentText<Given extends object>(record: Given, text: string): Given {
+/** Gives a record the `document` that this text holds, and may say which one that is. */
+export function withDocumentText<Given extends object>(
+  record: Given,
+  text: string,
+  version?: DocumentVersion,
+): Given {
   let document: unknown;
   texts.set(record, text);
+  if (version) versions.set(record, version);
   return Object.defineProperty(record, 'document', {
     enumerable: true,
     get() {
@@ -17,6 +24,16 @@ export function withDocumentText<Given extends object>(record: Given, text: stri
       return document;
     },
   });
+}
+
+/** Nothing when the document is not known by a version, or somebody looked at it and may have changed it. */
+export function versionOfDocument(record: object): DocumentVersion | undefined {
+  return texts.has(record) ? versions.get(record) : undefined;
+}
+
+/** Whether a record has a document, told without looking at it. */
+export function hasDocument(record: object): boolean {
+  return texts.has(record) || Boolean((record as JsonObject).document);
 }
 
 /** The members of a record beside its document, and the document as text. */

@@ -49,10 +49,12 @@ export function createIncomingChanges(copies: CanvasCopies, readAgain: () => voi
 
   /** Answers the change when it concerns the open canvas. */
   function ofThisCanvas(change: IncomingChange): KnownChange | null {
-    const { revision, document, kind, ledgerId } = change;
     const { canvasId } = state.getState();
     const changed = canvasOf(change);
-    if ((changed !== undefined && changed !== canvasId) || !isObject(document)) return null;
+    // Only now is the document looked at: until then it may be text.
+    if (changed !== undefined && changed !== canvasId) return null;
+    const { revision, document, kind, ledgerId } = change;
+    if (!isObject(document)) return null;
     // A canvas that does not name itself has its name at the end, there as here.
     return { kind, revision: revision!, ledgerId, document: { ...document, canonicalCanvasId: canvasId } };
   }

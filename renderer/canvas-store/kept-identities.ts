@@ -1,8 +1,8 @@
 // A document that was read from JSON is all new objects, while cards, pictures and look-ups tell a change by the
 // object. So every part of it that is known already gives way to the object that the page has.
 import type { CanvasDocument } from '../../config/contracts/canvas-document.ts';
+import { isObject, isSameText, type JsonObject } from '../../config/contracts/json-values.ts';
 
-type JsonRecord = Record<string, unknown>;
 interface Entry {
   id: string;
 }
@@ -12,7 +12,7 @@ interface Entry {
  * different, since the digest of a document depends on it.
  */
 export function keepIdentities(received: CanvasDocument, known: readonly CanvasDocument[]): CanvasDocument {
-  const kept: JsonRecord = { ...received };
+  const kept: JsonObject = { ...received };
   for (const [name, value] of Object.entries(received)) {
     const candidates = known.map((document) => document[name]);
     kept[name] =
@@ -43,45 +43,16 @@ function keepEntries(received: Entry[], known: Entry[][]): Entry[] {
 function keepFirst<Value>(value: Value, candidates: readonly unknown[]): Value {
   for (const candidate of candidates) if (isSameText(candidate, value)) return candidate as Value;
   const [first] = candidates;
-  return typeof value === 'object' && value !== null && !Array.isArray(value) && isRecord(first)
-    ? (keepMembers(value as JsonRecord, first) as Value)
-    : value;
+  return isObject(value) && isObject(first) ? (keepMembers(value, first) as Value) : value;
 }
 
-function keepMembers(value: JsonRecord, known: JsonRecord): JsonRecord {
+function keepMembers(value: JsonObject, known: JsonObject): JsonObject {
   const entries = Object.entries(value).map(([name, member]) => {
     const old = Object.hasOwn(known, name) ? known[name] : undefined;
     return [name, isSameText(old, member) ? old : member];
   });
   return Object.fromEntries(entries);
 }
-
-/** Whether both have the same JSON text. Runs over the whole document for each change, so it makes no lists. */
-function isSameText(one: unknown, other: unknown): boolean {
-  if (one === other) return true;
-  if (typeof one !== 'object' || typeof other !== 'object' || one === null || other === null) return false;
-  if (Array.isArray(one)) {
-    if (!Array.isArray(other) || one.length !== other.length) return false;
-    for (let index = 0; index < one.length; index += 1) {
-      if (!isSameText(one[index], other[index])) return false;
-    }
-    return true;
-  }
-  if (Array.isArray(other)) return false;
-  const names = Object.keys(other);
-  let count = 0;
-  for (const name in one) {
-    if (name !== names[count]) return false;
-    count += 1;
-    const mine = (one as JsonRecord)[name];
-    const theirs = (other as JsonRecord)[name];
-    if (mine !== theirs && !isSameText(mine, theirs)) return false;
-  }
-  return count === names.length;
-}
-
-const isRecord = (value: unknown): value is JsonRecord =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
 
 const sameItems = (one: readonly unknown[], other: readonly unknown[]): boolean =>
   one.length === other.length && one.every((item, index) => item === other[index]);

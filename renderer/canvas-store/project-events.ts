@@ -76,7 +76,7 @@ export function createProjectEventHandler(host: ProjectEventHost, isWeb: boolean
 
   return {
     receive(notice: ProjectNotice, isFromStream: boolean): void {
-      const event: Record<string, unknown> = { ...notice };
+      const event = notice as ProjectNotice & Record<string, unknown>;
       if (event.projectId !== projectId) return;
       const { kind } = notice;
       const isConversation = event.conversationBodyChanged === true && (isFromStream || isWeb);

@@ -6,7 +6,13 @@ import { withDocumentText } from '../../../config/contracts/lazy-document.ts';
 import type { ProjectChangeEvent } from '../../../config/contracts/project-answers.ts';
 import { encodeAuditCapability } from '../host-write-guards.ts';
 import { releaseWorkerLocks } from '../project-lock.ts';
-import type { ProjectWorkerMessage, WorkerAnswer, WorkerCall, WorkerSettings } from './worker-messages.ts';
+import type {
+  DocumentApart,
+  ProjectWorkerMessage,
+  WorkerAnswer,
+  WorkerCall,
+  WorkerSettings,
+} from './worker-messages.ts';
 
 export interface RepositoryWorker {
   call(method: string, args: readonly unknown[]): Promise<unknown>;
@@ -53,7 +59,7 @@ export function startRepositoryWorker(options: RepositoryWorkerOptions): Reposit
     } else {
       // The call that came after the last release may have loaded a project again.
       if (answer.memory && Object.values(answer.memory).some((count) => count > 0)) isIdle = false;
-      call.resolve(withDocument(answer.result, answer.documentText));
+      call.resolve(withDocument(answer.result, answer));
     }
     settle();
   };
@@ -65,7 +71,7 @@ export function startRepositoryWorker(options: RepositoryWorkerOptions): Reposit
 
   worker.on('message', (message: ProjectWorkerMessage) => {
     if ('id' in message) receive(message);
-    else if (message.type === 'changed') onChanged(withDocument(message.event, message.documentText));
+    else if (message.type === 'changed') onChanged(withDocument(message.event, message));
     else {
       isIdle = true;
       settle();
@@ -112,8 +118,9 @@ function messageOf(id: number, method: string, args: readonly unknown[]): Worker
   return { id, method, args: [projectId, members, ...rest], documentText, auditCapability };
 }
 
-function withDocument<Given>(record: Given, text: string | undefined): Given {
-  return text === undefined ? record : withDocumentText(record as Given & object, text);
+function withDocument<Given>(record: Given, { documentText, documentVersion }: DocumentApart): Given {
+  if (documentText === undefined) return record;
+  return withDocumentText(record as Given & object, documentText, documentVersion);
 }
 
 /** Their fourth argument is a capability, which no message can carry; the envelope names it instead. */

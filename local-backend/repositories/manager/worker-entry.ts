@@ -2,10 +2,12 @@
 import { randomUUID } from 'node:crypto';
 import { parentPort, workerData } from 'node:worker_threads';
 import { isObject, type JsonObject } from '../../../config/contracts/json-values.ts';
+import type { ProjectChangeEvent } from '../../../config/contracts/project-answers.ts';
 import { restoreAuditCapability } from '../host-write-guards.ts';
 import { handOver, storedTextOf } from '../stored-documents.ts';
+import { createDocumentVersions } from './document-versions.ts';
 import { createProjectStoreManager } from './manager.ts';
-import type { ProjectWorkerMessage, WorkerCall, WorkerSettings } from './worker-messages.ts';
+import type { DocumentApart, ProjectWorkerMessage, WorkerCall, WorkerSettings } from './worker-messages.ts';
 
 type Operation = (...args: unknown[]) => Promise<unknown>;
 
@@ -13,6 +15,7 @@ const { projectsRoot, idleMs, workerToken } = workerData as WorkerSettings;
 const post = (message: ProjectWorkerMessage) => parentPort!.postMessage(message);
 const bases = new Map<unknown, { token: unknown; projectId: unknown }>();
 const inFlight = new Set<Promise<void>>();
+const versionOf = createDocumentVersions();
 let isClosing = false;
 
 const manager = createProjectStoreManager(projectsRoot, {
@@ -21,8 +24,8 @@ const manager = createProjectStoreManager(projectsRoot, {
 });
 const operations = { ...manager, ...withBasisHandles() } as unknown as Record<string, Operation | undefined>;
 manager.onChanged((event) => {
-  const [record, documentText] = withoutStoredDocument(event);
-  post({ type: 'changed', event: record, documentText });
+  const [record, document] = withoutStoredDocument(event);
+  post({ type: 'changed', event: record, ...document });
 });
 
 parentPort!.on('message', (call: WorkerCall) => {
@@ -53,14 +56,20 @@ async function serve({ method, args, documentText, auditCapability }: WorkerCall
     (args[1] as JsonObject).document = document;
   }
   const answer = await operation(...restoreAuditCapability(method, args, auditCapability));
-  const [result, resultText] = withoutStoredDocument(answer);
-  return { result, documentText: resultText, memory: await manager.memoryState() };
+  const [result, document] = withoutStoredDocument(answer);
+  return { result, ...document, memory: await manager.memoryState() };
 }
 
 /** The document of an answer or event apart, as text, where the store keeps it. */
-function withoutStoredDocument<Given>(record: Given): [record: Given, documentText?: string] {
-  const text = isObject(record) ? storedTextOf(record.document) : undefined;
-  return text === undefined ? [record] : [{ ...record, document: undefined }, text];
+function withoutStoredDocument<Given>(record: Given): [record: Given, document?: DocumentApart] {
+  const documentText = isObject(record) ? storedTextOf(record.document) : undefined;
+  if (documentText === undefined) return [record];
+  const { projectId, document } = record as unknown as ProjectChangeEvent;
+  const documentVersion = versionOf(projectId, document!);
+  return [
+    { ...record, document: undefined },
+    { documentText, documentVersion },
+  ];
 }
 
 async function drain(): Promise<object> {

@@ -1,5 +1,6 @@
 // What passes between the thread that serves the program and the worker that holds its projects: copies of plain data.
 // A canvas document goes as text, which costs a fraction of a copy, and which the store holds anyway.
+import type { DocumentVersion } from '../../../config/contracts/document-parcel.ts';
 import type { ProjectChangeEvent } from '../../../config/contracts/project-answers.ts';
 import type { AuditCapability } from '../host-write-guards.ts';
 import type { ProjectMemoryState } from './memory-lifecycle.ts';
@@ -20,12 +21,18 @@ export interface WorkerCall {
   auditCapability?: AuditCapability;
 }
 
+/** The document of an answer or event, apart from it. */
+export interface DocumentApart {
+  documentText?: string;
+  documentVersion?: DocumentVersion;
+}
+
 export type WorkerAnswer =
-  | { id: number; result: unknown; documentText?: string; memory?: ProjectMemoryState }
+  | ({ id: number; result: unknown; memory?: ProjectMemoryState } & DocumentApart)
   | { id: number; error: { message: string; stack?: string } };
 
 export type WorkerNotice =
-  | { type: 'changed'; event: ProjectChangeEvent; documentText?: string }
+  | ({ type: 'changed'; event: ProjectChangeEvent } & DocumentApart)
   /** The worker holds nothing any more, and may end. */
   | { type: 'idle'; released: string[] };
 

@@ -1,0 +1,21 @@
+// How a canvas document reaches a window that may hold an earlier state of it.
+import type { DocumentDelta } from './document-delta.ts';
+
+/** One state of a canvas document, and how it came from the one before. */
+export interface DocumentVersion {
+  /** Names the canvas among those of all projects. */
+  canvas: string;
+  id: string;
+  since?: { id: string; delta: DocumentDelta };
+}
+
+/** Stands in a record in place of its `document`. With neither text nor delta it is the one that the window holds. */
+export interface DocumentParcel {
+  canvas: string;
+  text?: string;
+  delta?: DocumentDelta;
+  /** The window holds the document from now on: the next parcel of this canvas may build on it. */
+  isHeld: boolean;
+  /** The canvas whose document the window lets go in turn. */
+  released?: string;
+}
