@@ -35,7 +35,9 @@ export async function startDesktopApplication(): Promise<DesktopApplicationLifec
   const { env } = process;
   const runtime = createFabrioRuntime(args);
   const { app } = runtime;
-  if (!(await app.claimSingleInstance())) {
+  const { isFirst, answer } = await app.claimSingleInstance();
+  if (!isFirst) {
+    if (answer && process.stdout.isTTY) console.log(answer);
     app.exit(0);
     return undefined;
   }
@@ -70,7 +72,12 @@ export async function startDesktopApplication(): Promise<DesktopApplicationLifec
     },
     join: [(window) => attachPersistenceWindow(window, getPersistence, console.error)],
   });
-  app.on('second-instance', () => workspace.getMainWindow()?.requestWorkspaceShow());
+  app.on('second-instance', (later) => {
+    // Whoever quits and starts again at once wants a window, and not the end of the old one.
+    if (isQuitting() || getPersistence()?.snapshot().sealed) return later.prevent();
+    if (!app.hasDisplay) later.answer(invitation(services.agentBridgePort) ?? '');
+    workspace.getMainWindow()?.requestWorkspaceShow();
+  });
 
   const { ensureAgentBridge, agentBridgeRefresh } = createDesktopAgentBridgeLifecycle({
     app,
@@ -170,14 +177,17 @@ async function sayStartFailed(
   await runtime.dialogs.message(null, box).catch(() => {});
 }
 
-/** The address opens everything to whoever knows it, so it is for people's eyes and not for a file. */
 function sayAddress(port: number): void {
-  const address = `http://127.0.0.1:${port}/`;
   console.log('There is no display, so no window opens.');
-  const credential = readAgentBridgeCredential(port);
-  if (process.stdout.isTTY && credential) {
-    console.log(`Open the workspace in a browser:\n${address}#fabrio-session=${credential.sessionToken}`);
-  } else {
-    console.log(`The server listens on ${address}. Started in a terminal, it says how a browser gets in.`);
-  }
+  const text = process.stdout.isTTY ? invitation(port) : undefined;
+  const hint =
+    'To open the workspace in a browser, start Fabrio once more in a terminal: it says the address.';
+  console.log(text ?? `The server listens on http://127.0.0.1:${port}/. ${hint}`);
+}
+
+/** The address opens everything to whoever knows it, so it is for people's eyes and not for a file. */
+function invitation(port: number | undefined): string | undefined {
+  const credential = port === undefined ? undefined : readAgentBridgeCredential(port);
+  if (!credential) return undefined;
+  return `Open the workspace in a browser:\nhttp://127.0.0.1:${port}/#fabrio-session=${credential.sessionToken}`;
 }

@@ -2,7 +2,7 @@
 import { spawn } from 'node:child_process';
 import { tmpdir } from 'node:os';
 import { allowed, createEvents, type Events, type Preventable } from './events.ts';
-import { createSingleInstance } from './single-instance.ts';
+import { type Claim, createSingleInstance } from './single-instance.ts';
 import { userFolder } from './user-folders.ts';
 import type { WindowsHost } from './windows.ts';
 
@@ -13,9 +13,15 @@ export interface ChildGone {
   exitCode: number;
 }
 
+/** Another start of the application, which ends; `prevent` has it wait for the end of this one, and start then. */
+export interface LaterStart extends Preventable {
+  args: string[];
+  /** Gives it something to say to its user. */
+  answer(text: string): void;
+}
+
 export interface AppEvents {
-  /** The arguments of a later start, which has ended. */
-  'second-instance': string[];
+  'second-instance': LaterStart;
   'all-windows-closed': undefined;
   'quit-request': Preventable;
   /** Nothing holds the end any more; listeners finish what is left, at once. */
@@ -47,8 +53,8 @@ export interface DesktopApp extends Events<AppEvents> {
   ready(): Promise<void>;
   /** Without graphics hardware; before the browser starts. */
   disableGpu(): void;
-  /** False when another instance runs: it has the arguments, and this one should end. */
-  claimSingleInstance(args?: readonly string[]): Promise<boolean>;
+  /** When another instance runs, it has the arguments, and this one should end. */
+  claimSingleInstance(args?: readonly string[]): Promise<Claim>;
   /** Asks the listeners of "quit-request" first. */
   quit(): void;
   /** Ends without asking. */
@@ -67,7 +73,7 @@ export function createApp(
   disableGpu: () => void,
 ): DesktopApp {
   const events = createEvents<AppEvents>();
-  const instance = createSingleInstance(application.userData, (args) => events.emit('second-instance', args));
+  const instance = createSingleInstance(application.userData, meet);
   let next: readonly string[] | null = null;
   let quitting = false;
   let exiting = false;
@@ -79,6 +85,16 @@ export function createApp(
     if (end.windows) events.emit('windows-lost', { windows: end.windows });
   });
   watchGpu(windows, (gone) => events.emit('child-gone', gone));
+
+  function meet(args: string[]): string | null {
+    let said = '';
+    const answer = (text: string) => {
+      said = text;
+    };
+    const isMet =
+      !exiting && allowed(({ prevent }) => events.emit('second-instance', { args, answer, prevent }));
+    return isMet ? said : null;
+  }
 
   async function exit(code: number): Promise<void> {
     if (exiting) return;

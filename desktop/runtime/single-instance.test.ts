@@ -11,8 +11,12 @@ test('of several starts one runs and hears the others, and a killed one leaves t
   const userData = mkdtempSync(join(tmpdir(), 'instance-'));
   const module = JSON.stringify(new URL('./single-instance.ts', import.meta.url).href);
   const script = `import { createSingleInstance } from ${module};
-    const instance = createSingleInstance(process.argv[1], (args) => console.log('heard ' + args));
-    console.log(await instance.claim([process.argv[2]]) ? 'first' : 'second');
+    const instance = createSingleInstance(process.argv[1], (args) => {
+      console.log('heard ' + args);
+      return 'hello ' + args;
+    });
+    const { isFirst, answer } = await instance.claim([process.argv[2]]);
+    console.log(isFirst ? 'first' : answer);
     if (process.argv[3]) setInterval(() => {}, 1000);`;
   const start = (name: string) => {
     const child = spawn(process.execPath, ['--input-type=module', '-e', script, userData, name, 'stay']);
@@ -27,14 +31,18 @@ test('of several starts one runs and hears the others, and a killed one leaves t
     const told = () => starts.flatMap((each) => each.says()).filter(Boolean);
     while (told().length < 5) await new Promise((resolve) => setTimeout(resolve, 20));
     const first = starts.find((each) => each.says()[0] === 'first');
-    assert.equal(told().filter((line) => line === 'second').length, 2);
+    assert.equal(told().filter((line) => /^hello [abc]$/.test(line)).length, 2);
     assert.equal(first?.says().length, 3);
 
     first?.child.kill('SIGKILL');
     await once(first!.child, 'exit');
-    const next = createSingleInstance(userData, () => {});
-    assert.equal(await next.claim([]), true);
-    next.release();
+    // One that is about to end has the next one wait for its place.
+    const next = createSingleInstance(userData, () => null);
+    assert.equal((await next.claim([])).isFirst, true);
+    const last = createSingleInstance(userData, () => '');
+    setTimeout(next.release, 300);
+    assert.equal((await last.claim([])).isFirst, true);
+    last.release();
   } finally {
     for (const { child } of starts) child.kill('SIGKILL');
     rmSync(userData, { recursive: true });

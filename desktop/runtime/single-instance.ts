@@ -6,39 +6,50 @@ import { userInfo } from 'node:os';
 import { join, resolve } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 
-export interface SingleInstance {
+export interface Claim {
   /** False when another instance is running and has received the arguments. */
-  claim(args: readonly string[]): Promise<boolean>;
+  isFirst: boolean;
+  /** What the other one has to say to its user. */
+  answer: string;
+}
+
+export interface SingleInstance {
+  claim(args: readonly string[]): Promise<Claim>;
   release(): void;
 }
 
-const HANDOVER_MS = 10_000;
+const HANDOVER_MS = 20_000;
 const MAX_MESSAGE = 1 << 20;
+const RECEIVED = 'received\n';
 
-/** `started` hears the arguments of every later start. */
-export function createSingleInstance(userData: string, started: (args: string[]) => void): SingleInstance {
+/** `started` hears the arguments of every later start and answers it; null has it wait for this instance's end. */
+export function createSingleInstance(
+  userData: string,
+  started: (args: string[]) => string | null,
+): SingleInstance {
   const keyFile = join(userData, 'instance-key');
   const name = addressOf(userData);
   let server: Server | null = null;
 
   return Object.freeze({
     async claim(args: readonly string[]) {
-      if (server) return true;
+      const first: Claim = { isFirst: true, answer: '' };
+      if (server) return first;
       mkdirSync(userData, { recursive: true });
       const deadline = Date.now() + HANDOVER_MS;
       for (;;) {
         server = await listen(name);
         if (server) break;
-        if (await handOver(name, keyFile, args)) return false;
-        // The other instance is just starting, or just ending.
-        if (Date.now() > deadline) return false;
+        const answer = await handOver(name, keyFile, args);
+        // Without one, the other instance is just starting, or just ending.
+        if (answer !== null || Date.now() > deadline) return { isFirst: false, answer: answer ?? '' };
         await sleep(100);
       }
       // The address can be reached by other users of the machine, the key can't.
       const key = randomBytes(32);
       writeFileSync(keyFile, key, { mode: 0o600 });
       server.on('connection', (socket) => receive(socket, key, started));
-      return true;
+      return first;
     },
     release() {
       server?.close();
@@ -67,7 +78,7 @@ function listen(name: string): Promise<Server | null> {
   });
 }
 
-function receive(socket: Socket, key: Buffer, started: (args: string[]) => void): void {
+function receive(socket: Socket, key: Buffer, started: (args: string[]) => string | null): void {
   let text = '';
   socket.setEncoding('utf8');
   socket.on('error', () => {});
@@ -79,27 +90,29 @@ function receive(socket: Socket, key: Buffer, started: (args: string[]) => void)
     const [given = '', message = ''] = text.split('\n');
     const offered = Buffer.from(given, 'hex');
     if (offered.length !== key.length || !timingSafeEqual(offered, key)) return socket.destroy();
-    socket.end('received');
     const args: unknown = JSON.parse(message);
-    if (Array.isArray(args)) started(args.map(String));
+    const answer = started(Array.isArray(args) ? args.map(String) : []);
+    if (answer === null) socket.destroy();
+    else socket.end(`${RECEIVED}${answer}`);
   });
 }
 
-function handOver(name: string, keyFile: string, args: readonly string[]): Promise<boolean> {
+function handOver(name: string, keyFile: string, args: readonly string[]): Promise<string | null> {
   return new Promise((resolve) => {
     let key: Buffer;
     try {
       key = readFileSync(keyFile);
     } catch {
-      return resolve(false);
+      return resolve(null);
     }
     const socket = connect(name, () => socket.end(`${key.toString('hex')}\n${JSON.stringify(args)}`));
     socket.setTimeout(2000, () => socket.destroy());
     let answer = '';
-    socket.on('data', (piece) => {
+    socket.setEncoding('utf8');
+    socket.on('data', (piece: string) => {
       answer += piece;
     });
     socket.on('error', () => {});
-    socket.on('close', () => resolve(answer === 'received'));
+    socket.on('close', () => resolve(answer.startsWith(RECEIVED) ? answer.slice(RECEIVED.length) : null));
   });
 }
