@@ -80,7 +80,7 @@ test('a fatal error of the host ends in one relaunch, a closed terminal in none'
   );
   const run = async (...args: string[]) => {
     const host = spawn(process.execPath, [script, directory, ...args], {
-      stdio: ['ignore', 'pipe', 'inherit'],
+      stdio: ['ignore', 'pipe', 'ignore'],
     });
     host.stdout.destroy();
     return new Promise((resolve) => host.once('exit', resolve));

@@ -28,6 +28,8 @@ export function installMainProcessCrashHandlers(options: CrashHandlerOptions): (
   async function fatal(code: string, cause: unknown): Promise<void> {
     if (handled) return;
     handled = true;
+    // Whoever has started it in a terminal wants to know.
+    console.error('[desktop] fatal:', cause);
     try {
       manager.markCrashed(code, describe(cause));
     } catch {

@@ -66,7 +66,10 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
     }
     // It handed over to another browser on this profile, which is about to end, and left without an error.
     if (first.exitCode !== 0 || Date.now() > deadline) {
-      throw new Error(`The browser ended at once (${first.signal ?? first.exitCode}): ${options.executable}`);
+      const display = process.env.DISPLAY ? `, on display ${process.env.DISPLAY}` : '';
+      throw new Error(
+        `The browser ended at once (${first.signal ?? first.exitCode}): ${options.executable}${display}`,
+      );
     }
     await sleep(200);
   }
