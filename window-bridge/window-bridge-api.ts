@@ -44,6 +44,7 @@ export function createWindowBridgeApi(messaging: Messaging) {
     }),
     ...fromTable(BARE_CALL_CHANNELS, (channel) => () => invoke(channel)),
     ...fromTable(EVENT_CHANNELS, (channel) => (listener: Listener) => on(channel, listener)),
+    onProjectChanged: followProjects(messaging),
 
     approveAgentWorkspaceCommand: (pathname: string, body: unknown) =>
       invoke(CHANNELS.approveWorkspaceCommand, { pathname, body }),
@@ -75,6 +76,28 @@ export function createWindowBridgeApi(messaging: Messaging) {
         send(CHANNELS.modelProductsUnsubscribe);
       };
     },
+  };
+}
+
+/**
+ * A listener hears of every project. When it names the one whose canvases it reads, changes of others come without
+ * their document, unless another listener reads it.
+ */
+function followProjects({ invoke, on }: Messaging) {
+  const followed = new Set<{ projectId?: string }>();
+  const tell = () => {
+    const projects = new Set([...followed].map(({ projectId }) => projectId));
+    invoke(CHANNELS.followedProjects, projects.has(undefined) ? 'all' : [...projects]).catch(() => {});
+  };
+  return (listener: Listener, projectId?: string) => {
+    const entry = { projectId };
+    const off = on(CHANNELS.onProjectChanged, listener);
+    followed.add(entry);
+    tell();
+    return () => {
+      off();
+      if (followed.delete(entry)) tell();
+    };
   };
 }
 

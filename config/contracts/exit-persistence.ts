@@ -10,7 +10,7 @@ export const PROJECT_EXIT_OPTIONAL_SNAPSHOT_CHANNELS: readonly string[] = Object
 
 /**
  * Runtime discovery and installer downloads have lifecycles of their own. A reload waits for the save that it asks for:
- * counted, it would wait for itself.
+ * counted, it would wait for itself. What a window listens to is nothing to save.
  */
 export const EXIT_PERSISTENCE_EXEMPT_CHANNELS: ReadonlySet<string> = new Set([
   CHANNELS.runtimeEnsure,
@@ -21,6 +21,7 @@ export const EXIT_PERSISTENCE_EXEMPT_CHANNELS: ReadonlySet<string> = new Set([
   CHANNELS.downloadUpdateArtifact,
   CHANNELS.revealUpdateArtifact,
   CHANNELS.reloadWorkspaceWindow,
+  CHANNELS.followedProjects,
 ]);
 
 /** The calls of the closing itself: always let through, never counted. */

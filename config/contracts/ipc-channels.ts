@@ -352,6 +352,7 @@ export const INNER_CHANNELS = Object.freeze({
   persistencePrepare: 'window:persistence-prepare',
   persistenceReady: 'window:persistence-ready',
   persistenceComplete: 'window:persistence-complete',
+  followedProjects: 'project:followed',
   approveWorkspaceCommand: 'agent-bridge:approve-workspace-command',
   modelCatalog: 'model-catalog:get',
   modelProductsSubscribe: 'model-products:subscribe',

@@ -3,6 +3,7 @@ import { pathToFileURL } from 'node:url';
 import { codedError } from '../../config/contracts/coded-error.ts';
 import { CHANNELS } from '../../config/contracts/ipc-channels.ts';
 import { unavailableCode, unavailableService } from '../../config/contracts/unavailable-service.ts';
+import { followProjects } from '../projects/document-delivery.ts';
 import { registerProjectAuthorityIpc } from '../projects/project-authority-ipc.ts';
 import type { DesktopRuntime, IpcRegistry } from '../runtime/desktop-runtime.ts';
 import type { DesktopApplicationServices } from './application-services.ts';
@@ -29,6 +30,7 @@ export function registerDesktopApplicationIpc(collaborators: ApplicationIpcColla
     projectsRoot: services.projectsRoot,
     workspacePage: pathToFileURL(desktopRendererSource(runtime.app, env).file).href,
   });
+  ipc.handle(CHANNELS.followedProjects, (_sender, projects) => followProjects(projects));
   registerWindowIpc(collaborators);
   registerSettingsIpc(collaborators);
   refuseTheRest(ipc);

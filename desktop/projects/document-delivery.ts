@@ -4,28 +4,53 @@ import type { DocumentParcel, DocumentVersion } from '../../config/contracts/doc
 import { isObject } from '../../config/contracts/json-values.ts';
 import { splitDocument, versionOfDocument } from '../../config/contracts/lazy-document.ts';
 
+interface Reader {
+  /** The versions that the page holds, by canvas; the latest last. */
+  held: Map<string, string>;
+  followed: ReadonlySet<unknown> | 'all';
+}
+
 /** The canvas that a window shows, and the one that it showed before. */
 const MAX_HELD = 2;
 
-// By the document of each page: canvas and version, the latest last.
-const heldBy = new WeakMap<object, Map<string, string>>();
+// By the document of each page: a page that loads anew holds nothing.
+const readers = new WeakMap<object, Reader>();
 
 /** An answer or an event as pages get it. Whoever asks for a canvas holds it from then on; events keep it up to date. */
 export function forPages(record: unknown, kind: 'answer' | 'event'): unknown {
   const version = isObject(record) ? versionOfDocument(record) : undefined;
   if (!version) return record;
   const { members, documentText } = splitDocument(record as object);
-  return (page: object) => ({ ...members, documentParcel: parcelFor(page, version, documentText!, kind) });
+  return (page: object) => {
+    const reader = readerOf(page);
+    const isRead =
+      kind === 'answer' ||
+      reader.held.has(version.canvas) ||
+      reader.followed === 'all' ||
+      reader.followed.has(members.projectId);
+    return isRead ? { ...members, documentParcel: parcelFor(reader, version, documentText!, kind) } : members;
+  };
+}
+
+/** Takes note of the projects to whose changes the page listens from now on. */
+export function followProjects(projects: unknown): (page: object) => void {
+  return (page) => {
+    readerOf(page).followed = Array.isArray(projects) ? new Set(projects) : 'all';
+  };
+}
+
+function readerOf(page: object): Reader {
+  const reader = readers.get(page) ?? { held: new Map(), followed: new Set() };
+  readers.set(page, reader);
+  return reader;
 }
 
 function parcelFor(
-  page: object,
+  { held }: Reader,
   { canvas, id, since }: DocumentVersion,
   text: string,
   kind: 'answer' | 'event',
 ): DocumentParcel {
-  const held = heldBy.get(page) ?? new Map<string, string>();
-  heldBy.set(page, held);
   const last = held.get(canvas);
   if (last === undefined && kind === 'event') return { canvas, text, isHeld: false };
   held.delete(canvas);

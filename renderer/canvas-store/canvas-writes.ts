@@ -37,6 +37,8 @@ export interface CanvasWrites {
 }
 
 const EDIT_WINDOW_MS = 400;
+/** Time for the change to be drawn first. */
+const HASH_AFTER_MS = 200;
 const MAX_ATTEMPTS = 6;
 const UNSETTLED = '画布写入基线已变化，当前修改仍保留。';
 
@@ -47,6 +49,8 @@ export function createCanvasWrites(options: CanvasWritesOptions): CanvasWrites {
   let pending: Promise<void> = Promise.resolve();
   let hasFailed = false;
   let failedIntent: CanvasEditIntent | undefined;
+  let hashed: CanvasDocument | undefined;
+  let isHashDue = false;
 
   /** Runs one write after the others. What fails is kept as the canvas's failure. */
   function enqueue(
@@ -67,9 +71,20 @@ export function createCanvasWrites(options: CanvasWritesOptions): CanvasWrites {
     return pending;
   }
 
+  /**
+   * A write names the digest of the stored document, which for a large canvas takes longer than all the rest. So it is made
+   * soon after the last write, and the next one can leave at once, also when the page is being closed.
+   */
   function hashStored(): void {
-    if (copies.stored) void storedCanvasHash(projectId, copies.stored.document);
+    isHashDue = false;
+    hashed = copies.stored?.document;
+    if (hashed) void storedCanvasHash(projectId, hashed);
   }
+  state.subscribe(() => {
+    if (isHashDue || copies.stored?.document === hashed) return;
+    isHashDue = true;
+    setTimeout(hashStored, HASH_AFTER_MS);
+  });
 
   const isCurrent = (epoch: number): boolean => state.getState().epoch === epoch;
 
@@ -187,7 +202,6 @@ export function createCanvasWrites(options: CanvasWritesOptions): CanvasWrites {
         copies.steps = copies.steps.filter((other) => other !== step);
       };
       const delay = group === undefined ? {} : { delayGroup: group, delayMs: EDIT_WINDOW_MS, discard: leave };
-      // The digest is ready by the time of the write, which can then leave at once should the page be closed.
       if (group !== undefined) setTimeout(hashStored);
       const written = enqueue(() => write(step), delay);
       copies.steps.push(step);
