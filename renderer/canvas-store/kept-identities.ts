@@ -24,16 +24,21 @@ export function keepIdentities(received: CanvasDocument, known: readonly CanvasD
 }
 
 function keepEntries(received: Entry[], known: Entry[][]): Entry[] {
-  const [newest = [], ...older] = known;
-  let tables: Map<unknown, Entry>[] | undefined;
+  if (known.includes(received)) return received;
+  const tables: Map<unknown, Entry>[] = [];
+  /** Most entries stand where they stood; a table of ids is made only for the others. */
+  const find = (at: number, index: number, id: unknown) => {
+    const there = known[at]![index];
+    if (there?.id === id) return there;
+    tables[at] ??= new Map(known[at]!.map((old) => [old.id, old]));
+    return tables[at].get(id);
+  };
   const kept = received.map((entry, index) => {
-    // Most entries stand where they stood; a table of ids is made only for the others.
-    const there = newest[index];
-    if (there?.id === entry?.id && isSameText(there, entry)) return there!;
-    tables ??= [newest, ...older].map((entries) => new Map(entries.map((old) => [old.id, old])));
+    const there = known[0]?.[index];
+    if (there === entry || isSameText(there, entry)) return there!;
     return keepFirst(
       entry,
-      tables.map((table) => table.get(entry?.id)),
+      known.map((_, at) => find(at, index, entry?.id)),
     );
   });
   return known.find((entries) => sameItems(entries, kept)) ?? kept;

@@ -1,0 +1,91 @@
+// Documents on their way from the store's thread into windows that open, follow, reload and look elsewhere.
+import assert from 'node:assert/strict';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import type { CanvasNode } from '../../config/contracts/canvas-document.ts';
+import { splitDocument } from '../../config/contracts/lazy-document.ts';
+import type {
+  CanonicalPatchOperation,
+  ProjectChangeEvent,
+  ProjectSnapshot,
+} from '../../config/contracts/project-answers.ts';
+import { canvas, textNode } from '../../local-backend/repositories/test-project.ts';
+import { createHeldDocuments } from '../../window-bridge/held-documents.ts';
+import { followProjects, forPages } from './document-delivery.ts';
+import { createWorkerProjectStoreManager } from './project-repository.ts';
+
+/** A page that reads the changes of these projects. */
+function openWindow(...followed: string[]) {
+  const page = {};
+  const withDocument = createHeldDocuments();
+  followProjects(followed)(page);
+  return {
+    followed,
+    receive(record: object, kind: 'answer' | 'event') {
+      const payload = forPages(record, kind);
+      const text = JSON.stringify(typeof payload === 'function' ? payload(page) : payload);
+      const { document } = withDocument(JSON.parse(text)) as ProjectSnapshot;
+      return { documentText: JSON.stringify(document), size: text.length };
+    },
+  };
+}
+
+test('every window gets each document to the letter, and mostly as a small change', async (context) => {
+  const root = mkdtempSync(join(tmpdir(), 'fabrio-delivery-'));
+  const manager = createWorkerProjectStoreManager(root);
+  context.after(async () => {
+    await manager.close();
+    rmSync(root, { recursive: true, force: true });
+  });
+  const projects = ['film', 'trailer', 'poster'];
+  const nodes = Array.from({ length: 40 }, (_, index) => textNode(`n${index}`, { text: '雨'.repeat(90) }));
+  for (const projectId of projects) await manager.createProject(projectId, canvas(...nodes));
+
+  const windows = projects.map((_, at) => openWindow(...projects.slice(at)));
+  const sizes: number[] = [];
+  const wrong: string[] = [];
+  const deliver = (record: ProjectSnapshot | ProjectChangeEvent, kind: 'answer' | 'event', at: number) => {
+    const { followed, receive } = windows[at]!;
+    const expected = splitDocument(record).documentText;
+    const { documentText, size } = receive(record, kind);
+    const isRead = kind === 'answer' || followed.includes(record.projectId);
+    if (documentText !== expected && (isRead || documentText))
+      wrong.push(`${kind} ${record.projectId} ${at}`);
+    if (isRead) sizes.push(size);
+  };
+  // What a listener throws goes nowhere.
+  manager.onChanged((event) => {
+    for (const at of windows.keys()) deliver(event, 'event', at);
+  });
+
+  let seed = 11;
+  const random = (below: number) => {
+    seed = (seed * 1103515245 + 12345) % 2 ** 31;
+    return Math.floor((seed / 2 ** 31) * below);
+  };
+  const edits: ((step: number, first: CanvasNode) => CanonicalPatchOperation)[] = [
+    (step) => ({ op: 'replace', path: `/nodes/${random(20)}/position`, value: { x: step, y: 0 } }),
+    (step) => ({ op: 'add', path: `/nodes/${random(20)}`, value: textNode(`new-${step}`) }),
+    () => ({ op: 'remove', path: `/nodes/${random(20)}` }),
+    (_, { data, ...first }) => ({ op: 'replace', path: '/nodes/0', value: { data, ...first } }),
+    (step) => ({ op: 'add', path: '/settings', value: { step } }),
+  ];
+  for (let step = 0; step < 90; step += 1) {
+    const projectId = projects[Math.max(0, random(7) - 4)]!;
+    const at = random(3);
+    if (random(12) === 0) windows[at] = openWindow(...projects.slice(at));
+    const opened = await manager.openProject(projectId, random(2) ? { canvasId: projectId } : {});
+    deliver(opened, 'answer', at);
+    const answer = await manager.canonicalPatch(projectId, {
+      expectedRevision: opened.revision,
+      patch: [edits[random(edits.length)]!(step, opened.document.nodes[0]!)],
+    });
+    assert.ok(answer.ok);
+    deliver(answer, 'answer', at);
+  }
+  assert.deepEqual(wrong, []);
+  const small = sizes.filter((size) => size < 2000).length;
+  assert.ok(small > sizes.length * 0.6, `${small} of ${sizes.length}`);
+});
