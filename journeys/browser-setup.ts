@@ -2,11 +2,11 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdtempSync, rmSync } from 'node:fs';
-import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import puppeteer, { type Browser, type Page, type Viewport } from 'puppeteer-core';
 import { installedBrowser } from '../desktop/runtime/installed-browser.mjs';
+import { freePort } from '../local-backend/processes/free-port.ts';
 import { readAgentBridgeCredential } from '../local-backend/runtime/agent-bridge-credential.ts';
 import { buildPage } from '../scripts/build-page.ts';
 import { until } from './window-setup.ts';
@@ -95,13 +95,4 @@ export async function openBrowserSetup(pageFolder?: string): Promise<BrowserSetu
       rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
     },
   };
-}
-
-async function freePort(): Promise<number> {
-  const probe = createServer().listen(0, '127.0.0.1');
-  await once(probe, 'listening');
-  const { port } = probe.address() as { port: number };
-  probe.close();
-  await once(probe, 'close');
-  return port;
 }

@@ -5,8 +5,8 @@ import { mkdtempSync, readdirSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
+import { freePort } from '../local-backend/processes/free-port.ts';
 import { BRIDGE_STOP_MESSAGE, HOST_PID_VARIABLE } from '../local-backend/runtime/agent-bridge-process.ts';
-import { freePort } from './test-server.ts';
 
 /** A server whose services fail to close, and which says what it ends. */
 const SERVER = `

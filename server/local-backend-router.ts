@@ -5,6 +5,7 @@ import { createComfyRunHttpController } from './controllers/comfy-run-controller
 import { answered, type Controller } from './controllers/controller.ts';
 import { createPendingDomainsController } from './controllers/pending-domains-controller.ts';
 import { createProjectHttpController } from './controllers/project-controller.ts';
+import { createRuntimeHttpController } from './controllers/runtime-controller.ts';
 import { createTransitionalDomainHttpController } from './controllers/transitional-domain-controller.ts';
 
 export function createLocalBackendHttpRouter(localBackend: LocalBackendFacade): Controller {
@@ -13,6 +14,7 @@ export function createLocalBackendHttpRouter(localBackend: LocalBackendFacade): 
   const controllers: readonly Controller[] = Object.freeze([
     createProjectHttpController(projectService),
     createCanvasHttpController(canvasService, invokeCommand),
+    createRuntimeHttpController(localBackend.runtimeService, localBackend.prewarmComfy),
     createComfyRunHttpController(canvasComfyExecutionService),
     createTransitionalDomainHttpController(invokeCommand),
     createPendingDomainsController(),

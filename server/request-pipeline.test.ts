@@ -21,7 +21,7 @@ const JSON_BODY = { 'content-type': 'application/json; charset=utf-8' };
 const unbuilt: PipelineServices['backend'] = {
   pluginService: unavailableService('PLUGIN_SERVICE_UNAVAILABLE'),
   webPageService: unavailableService('WEB_PAGE_SERVICE_UNAVAILABLE'),
-  runtimeService: { status: () => ({ helpers: [], leases: {} }), shutdown: async () => {} },
+  runtimeService: { status: () => ({ helpers: [], leases: {} }) },
 };
 
 let port = 0;

@@ -19,7 +19,9 @@ export interface PipelineServices {
   host: string;
   port: number;
   boundary: BridgeRequestBoundary;
-  backend: Pick<LocalBackendFacade, 'pluginService' | 'webPageService' | 'runtimeService'>;
+  backend: Pick<LocalBackendFacade, 'pluginService' | 'webPageService'> & {
+    runtimeService: { status(): unknown };
+  };
   router: Controller;
   agentProviders: AgentProviders;
   /** The folder of the built page. */

@@ -7,11 +7,15 @@ import { followProjects } from '../projects/document-delivery.ts';
 import { registerProjectAuthorityIpc } from '../projects/project-authority-ipc.ts';
 import type { DesktopRuntime, IpcRegistry } from '../runtime/desktop-runtime.ts';
 import type { DesktopApplicationServices } from './application-services.ts';
+import { type RuntimeIpcCollaborators, registerDesktopRuntimeIpc } from './runtime-ipc.ts';
 import { registerSettingsIpc, type SettingsIpcCollaborators } from './settings-ipc.ts';
 import { registerWindowIpc, type WindowIpcCollaborators } from './window-ipc.ts';
 import { desktopRendererSource } from './workspace-windows.ts';
 
-export interface ApplicationIpcCollaborators extends SettingsIpcCollaborators, WindowIpcCollaborators {
+export interface ApplicationIpcCollaborators
+  extends SettingsIpcCollaborators,
+    WindowIpcCollaborators,
+    RuntimeIpcCollaborators {
   runtime: DesktopRuntime;
   ipc: KnowingIpc;
   services: Required<DesktopApplicationServices>;
@@ -33,6 +37,7 @@ export function registerDesktopApplicationIpc(collaborators: ApplicationIpcColla
   ipc.handle(CHANNELS.followedProjects, (_sender, projects) => followProjects(projects));
   registerWindowIpc(collaborators);
   registerSettingsIpc(collaborators);
+  registerDesktopRuntimeIpc(collaborators);
   refuseTheRest(ipc);
 }
 

@@ -1,7 +1,6 @@
 // Brings the host's services to life, in one order, once the application starts.
 import { join } from 'node:path';
 import { CHANNELS } from '../../config/contracts/ipc-channels.ts';
-import { unavailableService } from '../../config/contracts/unavailable-service.ts';
 import { cleanupLegacyAutomatedProjects } from '../../local-backend/repositories/automated-project-cleanup.ts';
 import { attachProjectCanvasStore } from '../../local-backend/repositories/canvas-collection.ts';
 import {
@@ -124,8 +123,6 @@ export function openRuntimeAuthority(
   ensureAgentBridge: () => Promise<RuntimeState>,
 ): void {
   services.runtimeAuthority = createRuntimeAuthority({
-    // ComfyUI is the server's to run.
-    comfyAccess: unavailableService('COMFY_RUNTIME_UNAVAILABLE'),
     supervisor: services.runtimeSupervisor!,
     hostPid: process.pid,
     ensureAgentBridge,

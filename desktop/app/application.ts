@@ -130,6 +130,8 @@ export async function startDesktopApplication(): Promise<DesktopApplicationLifec
         runtime,
         ipc,
         services: services as Required<DesktopApplicationServices>,
+        requests,
+        agentBridgeRefresh,
         network,
         preferences,
         env,

@@ -6,7 +6,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { unavailableService } from '../../config/contracts/unavailable-service.ts';
+import { listOf, objectOf } from '../../config/contracts/json-values.ts';
 import {
   createRuntimeAuthority,
   type RuntimeAuthority,
@@ -16,7 +16,8 @@ import {
   type RuntimeSupervisor,
 } from '../../local-backend/runtime/runtime-supervisor.ts';
 import type { CrashRecoveryManager } from '../release/crash-recovery.ts';
-import type { DesktopRuntime } from '../runtime/desktop-runtime.ts';
+import type { DesktopRuntime, Sender } from '../runtime/desktop-runtime.ts';
+import { registerDesktopRuntimeIpc } from './runtime-ipc.ts';
 import { createDesktopAgentBridgeLifecycle, type DesktopAgentBridgeLifecycle } from './server-child.ts';
 import { initialBridgePort, inspectLoopbackPort, selectAgentBridgePort } from './server-readiness.ts';
 import { type AgentBridgeRequestAuthority, createAgentBridgeRequestAuthority } from './server-requests.ts';
@@ -59,7 +60,6 @@ before(async () => {
     isQuitting: () => state.isQuitting,
   });
   authority = createRuntimeAuthority({
-    comfyAccess: unavailableService('COMFY_RUNTIME_UNAVAILABLE'),
     supervisor,
     hostPid: process.pid,
     ensureAgentBridge: bridge.ensureAgentBridge,
@@ -107,6 +107,38 @@ test('a setting that needs a new server waits for the calls that hold the old on
   assert.equal(restarted, true);
   assert.notEqual(server().pid, pid);
   await projects();
+});
+
+test('pages lease the server from the host, and ComfyUI from the server', async () => {
+  const channels = new Map<string, (payload: unknown) => unknown>();
+  registerDesktopRuntimeIpc({
+    ipc: {
+      handle(channel, handler) {
+        channels.set(channel, (payload) => handler({} as Sender, payload));
+        return () => {};
+      },
+    },
+    services: { runtimeAuthority: authority },
+    requests,
+    agentBridgeRefresh: bridge.agentBridgeRefresh,
+  });
+  const call = async (channel: string, payload: unknown) => channels.get(channel)!(payload);
+  const kind = 'agent-bridge';
+  const { pid } = server();
+  assert.equal(objectOf(await call('runtime:ensure', { kind })).leaseCount, 1);
+  await bridge.agentBridgeRefresh.schedule();
+  assert.equal(objectOf(await call('runtime:release', { kind })).leaseCount, 0);
+  await projects();
+  assert.notEqual(server().pid, pid, 'the setting that waited for the page has taken effect');
+
+  await assert.rejects(call('runtime:ensure', { kind: 'comfyui' }), /^Error: COMFY_RUNTIME_UNAVAILABLE$/);
+  assert.deepEqual(await call('runtime:ensure', { kind: 'comfyui', prepareProductIds: ['a'] }), {
+    skipped: 'COMFY_MANAGED_ROOT_REQUIRED',
+  });
+  assert.equal(objectOf(await call('runtime:release', { kind: 'comfyui' })).leaseCount, 0);
+  const { helpers, comfyIdleMs } = objectOf(await requests.invoke('/api/runtime/status'));
+  assert.deepEqual([objectOf(listOf(helpers)[0]).pid, comfyIdleMs], [server().pid, 90_000]);
+  await assert.rejects(call('runtime:release', undefined), /^Error: RUNTIME_KIND_INVALID$/);
 });
 
 test('a server that died is back for the next call', async () => {

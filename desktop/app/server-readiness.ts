@@ -1,6 +1,6 @@
 // Ports of the local server, and its own word that it is ready.
 import { request } from 'node:http';
-import { connect, createServer } from 'node:net';
+import { createServer } from 'node:net';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { codedError } from '../../config/contracts/coded-error.ts';
 import {
@@ -8,6 +8,7 @@ import {
   type AgentBridgeReadiness,
   validateAgentBridgeReadiness,
 } from '../../local-backend/runtime/agent-bridge-status.ts';
+import { inspectPort } from '../../local-backend/runtime/loopback-port.ts';
 
 export const DEFAULT_BRIDGE_PORT = 17331;
 
@@ -28,16 +29,7 @@ export function initialBridgePort(env: NodeJS.ProcessEnv): number {
 
 /** Whether anybody accepts connections on the port of this machine. Never fails. */
 export function inspectLoopbackPort(port: number): Promise<{ listening: boolean }> {
-  return new Promise((resolve) => {
-    const socket = connect({ host: '127.0.0.1', port });
-    const settle = (listening: boolean) => {
-      socket.destroy();
-      resolve({ listening });
-    };
-    socket.setTimeout(CONNECT_MS, () => settle(false));
-    socket.once('connect', () => settle(true));
-    socket.once('error', () => settle(false));
-  });
+  return inspectPort(port, { timeoutMs: CONNECT_MS });
 }
 
 /** The first free port from the preferred one on. Until this process ends, no other host gets it. */

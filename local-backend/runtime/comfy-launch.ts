@@ -5,16 +5,15 @@ import type {
   ComfyAccelerator,
   ComfyAccess,
   ComfyHealth,
-  LeasedRuntime,
   ProcessIdentity,
   RuntimeLeaseRequest,
 } from './runtime-lease.ts';
-import type { RuntimeState, RuntimeSupervisor } from './runtime-supervisor.ts';
+import type { RuntimeSpec, RuntimeState, RuntimeSupervisor } from './runtime-supervisor.ts';
 
 export const COMFY_MANAGED_PORT = 18188;
 export const COMFY_EXTERNAL_PORT = 8188;
 
-/** With what the last confirmed process was started. */
+/** With what a process was started. */
 interface ComfyLaunch extends ProcessIdentity {
   signature?: string;
   root: string;
@@ -22,17 +21,18 @@ interface ComfyLaunch extends ProcessIdentity {
   disablePinnedMemoryOnWindowsRocm: boolean;
 }
 
+type ReadyComfy = RuntimeState & { health: ComfyHealth };
+
 export interface ComfyLauncher {
-  ensure(request: RuntimeLeaseRequest, allowStart: boolean): Promise<Omit<LeasedRuntime, 'leaseCount'>>;
+  ensure(request: RuntimeLeaseRequest, allowStart: boolean): Promise<ReadyComfy>;
   /** The process whose graphics device no longer works. */
   reportDeviceFault(fault: ProcessIdentity): void;
   hasDeviceFault(state: RuntimeState): boolean;
   forgetDeviceFault(): void;
 }
 
-export interface ComfyLauncherOptions {
+export interface ComfyLauncherOptions extends Pick<ComfyAccess, 'healthProbe' | 'comfySpec'> {
   supervisor: RuntimeSupervisor;
-  access: ComfyAccess;
   hostPid: number;
   platform: string;
   prepareComfy?: (managedRoot: string | undefined) => Promise<ComfyPreparation | undefined>;
@@ -47,9 +47,11 @@ export interface ComfyLauncherOptions {
 export type ComfyPreparation = { signature?: string; skipped?: string };
 
 export function createComfyLauncher(options: ComfyLauncherOptions): ComfyLauncher {
-  const { supervisor, access, prepareComfy, assertOpen } = options;
-  let launched: ComfyLaunch | undefined;
-  let faulted: ProcessIdentity | undefined;
+  const { supervisor, healthProbe, comfySpec, prepareComfy, assertOpen } = options;
+  /** Of the last process that was started here and confirmed. */
+  let comfyPaths: ComfyLaunch | undefined;
+  let faultedComfyDevice: ProcessIdentity | undefined;
+  let starting: Promise<ReadyComfy> | undefined;
 
   const current = () => supervisor.snapshot('comfyui');
   const isSame = (identity: Partial<ProcessIdentity> | undefined, state: RuntimeState) =>
@@ -60,11 +62,11 @@ export function createComfyLauncher(options: ComfyLauncherOptions): ComfyLaunche
     state.status === 'ready' &&
     state.port === port;
 
-  async function confirmed(state: RuntimeState, port: number) {
+  async function confirmedComfyReady(state: RuntimeState, port: number): Promise<ReadyComfy> {
     if (state.status !== 'ready' || state.port !== port) {
       throw codedError(state.errorCode ?? 'COMFY_RUNTIME_NOT_READY', { runtimeStatus: state.status });
     }
-    const health = await access.healthProbe(port);
+    const health = await healthProbe(port);
     const now = current();
     if (!health.ready || !isServing(now, port) || !isSame(state, now)) {
       throw codedError('COMFY_RUNTIME_NOT_READY', { runtimeStatus: now.status });
@@ -81,15 +83,15 @@ export function createComfyLauncher(options: ComfyLauncherOptions): ComfyLaunche
     return prepared.signature;
   }
 
-  function remember(state: RuntimeState, launch: Omit<ComfyLaunch, keyof ProcessIdentity>): void {
-    launched = { ...launch, pid: state.pid as number, generation: state.generation };
-    if (faulted && !isSame(faulted, state)) {
-      faulted = undefined;
+  function rememberPaths(state: RuntimeState, launch: Omit<ComfyLaunch, keyof ProcessIdentity>): void {
+    comfyPaths = { ...launch, pid: state.pid as number, generation: state.generation };
+    if (faultedComfyDevice && !isSame(faultedComfyDevice, state)) {
+      faultedComfyDevice = undefined;
       options.onReplaced();
     }
   }
 
-  async function ensure(request: RuntimeLeaseRequest, allowStart: boolean) {
+  async function ensure(request: RuntimeLeaseRequest, allowStart: boolean): Promise<ReadyComfy> {
     const port = request.port || COMFY_MANAGED_PORT;
     if (port !== COMFY_MANAGED_PORT && port !== COMFY_EXTERNAL_PORT) throw new Error('COMFY_PORT_INVALID');
     const root = rootIdentity(request.managedRoot);
@@ -98,15 +100,15 @@ export function createComfyLauncher(options: ComfyLauncherOptions): ComfyLaunche
     const keepsPolicy =
       request.disablePinnedMemoryOnWindowsRocm === undefined &&
       isServing(before, port) &&
-      isSame(launched, before) &&
-      launched?.root === root &&
-      launched.disablePinnedMemoryOnWindowsRocm;
+      isSame(comfyPaths, before) &&
+      comfyPaths?.root === root &&
+      comfyPaths.disablePinnedMemoryOnWindowsRocm;
     const disablePinnedMemoryOnWindowsRocm =
       options.platform === 'win32' &&
       (request.disablePinnedMemoryOnWindowsRocm === true || keepsPolicy === true);
     const launch = { root, launchArgs, disablePinnedMemoryOnWindowsRocm };
     const specFor = (accelerator?: ComfyAccelerator) =>
-      access.comfySpec(
+      comfySpec(
         request.managedRoot,
         options.hostPid,
         request.launchArgs,
@@ -115,19 +117,19 @@ export function createComfyLauncher(options: ComfyLauncherOptions): ComfyLaunche
       );
 
     if (isServing(before, port)) {
-      const isRootChanged = launched ? launched.root !== root : root !== '';
+      const isRootChanged = comfyPaths ? comfyPaths.root !== root : root !== '';
       if (!allowStart) {
         if (isRootChanged) throw codedError('COMFY_MANAGED_START_FORBIDDEN');
-        return confirmed(before, port);
+        return confirmedComfyReady(before, port);
       }
-      const needsReset = isSame(faulted, before);
+      const needsReset = isSame(faultedComfyDevice, before);
       const isChanged = isRootChanged || areArgumentsChanged(before, launch);
-      if (!prepareComfy && !isChanged && !needsReset) return confirmed(before, port);
+      if (!prepareComfy && !isChanged && !needsReset) return confirmedComfyReady(before, port);
       const signature = await preparePaths(request.managedRoot);
-      const isPrepared = isSame(launched, before) && launched?.signature === signature;
-      if (!isChanged && !needsReset && isPrepared) return confirmed(before, port);
+      const isPrepared = isSame(comfyPaths, before) && comfyPaths?.signature === signature;
+      if (!isChanged && !needsReset && isPrepared) return confirmedComfyReady(before, port);
 
-      const health = await access.healthProbe(port);
+      const health = await healthProbe(port);
       assertReloadable(health, before, needsReset);
       const isKnown =
         !isRootChanged &&
@@ -135,13 +137,19 @@ export function createComfyLauncher(options: ComfyLauncherOptions): ComfyLaunche
         health.ready &&
         ['amd-rocm', 'nvidia-cuda', 'directml'].includes(health.accelerator.backend);
       const spec = specFor(isKnown ? health.accelerator : undefined);
-      const state = await confirmed(await options.reload(supervisor.restart('comfyui', spec)), port);
-      remember(state, { ...launch, signature });
+      const state = await confirmedComfyReady(
+        await options.reload(supervisor.restart('comfyui', spec)),
+        port,
+      );
+      rememberPaths(state, { ...launch, signature });
       return state;
     }
 
-    const health = await access.healthProbe(port);
-    if (health.ready) {
+    const health = await healthProbe(port);
+    if (isServing(current(), port)) return ensure(request, allowStart);
+    // What another request is just starting may answer already, and is nobody else's.
+    const isOurs = supervisor.owns('comfyui') && current().port === port;
+    if (health.ready && !isOurs) {
       if (request.enforceRoot === true) throw codedError('COMFY_MODEL_RUNTIME_EXTERNAL');
       const detail = `ComfyUI ${health.version}`;
       return { ...supervisor.observeExternal('comfyui', { port, ready: true, detail }), health };
@@ -150,20 +158,30 @@ export function createComfyLauncher(options: ComfyLauncherOptions): ComfyLaunche
     if (!allowStart) throw codedError('COMFY_MANAGED_START_FORBIDDEN');
     if (current().ownership === 'external') supervisor.forgetExternal('comfyui');
     const signature = await preparePaths(request.managedRoot);
+    while (starting) await starting;
     assertOpen();
-    const state = await confirmed(await supervisor.start('comfyui', specFor()), COMFY_MANAGED_PORT);
-    remember(state, { ...launch, signature });
+    // What another request has started meanwhile is judged like any running process.
+    if (isServing(current(), port)) return ensure(request, allowStart);
+    starting = start(specFor(), { ...launch, signature }).finally(() => {
+      starting = undefined;
+    });
+    return starting;
+  }
+
+  async function start(spec: RuntimeSpec, launch: Omit<ComfyLaunch, keyof ProcessIdentity>) {
+    const state = await confirmedComfyReady(await supervisor.start('comfyui', spec), COMFY_MANAGED_PORT);
+    rememberPaths(state, launch);
     return state;
   }
 
   /** Pinned memory is switched off by an argument of the application's own, which the launch text may hold as well. */
   function areArgumentsChanged(running: RuntimeState, launch: Omit<ComfyLaunch, keyof ProcessIdentity>) {
-    if ((launched?.launchArgs ?? '') !== launch.launchArgs) return true;
+    if ((comfyPaths?.launchArgs ?? '') !== launch.launchArgs) return true;
     const accelerator = running.providers?.accelerator as Partial<ComfyAccelerator> | undefined;
     return (
       accelerator?.backend === 'amd-rocm' &&
       !launch.launchArgs.split(' ').includes('--disable-pinned-memory') &&
-      (launched?.disablePinnedMemoryOnWindowsRocm ?? false) !== launch.disablePinnedMemoryOnWindowsRocm
+      (comfyPaths?.disablePinnedMemoryOnWindowsRocm ?? false) !== launch.disablePinnedMemoryOnWindowsRocm
     );
   }
 
@@ -181,11 +199,11 @@ export function createComfyLauncher(options: ComfyLauncherOptions): ComfyLaunche
   return Object.freeze({
     ensure,
     reportDeviceFault(fault) {
-      faulted = { pid: fault.pid, generation: fault.generation };
+      faultedComfyDevice = { pid: fault.pid, generation: fault.generation };
     },
-    hasDeviceFault: (state) => isSame(faulted, state),
+    hasDeviceFault: (state) => isSame(faultedComfyDevice, state),
     forgetDeviceFault() {
-      faulted = undefined;
+      faultedComfyDevice = undefined;
     },
   } satisfies ComfyLauncher);
 }

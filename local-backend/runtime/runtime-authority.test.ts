@@ -1,59 +1,52 @@
+// Real processes, one of which answers like ComfyUI; the tests fire the idle timers.
 import assert from 'node:assert/strict';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { startChild } from '../processes/child-process.ts';
+import type { ComfyPreparation } from './comfy-launch.ts';
 import {
   createRuntimeAuthority,
   type RuntimeAuthority,
   type RuntimeAuthorityOptions,
 } from './runtime-authority.ts';
-import type { ComfyHealth } from './runtime-lease.ts';
-import { createRuntimeSupervisor, type RuntimeSpec } from './runtime-supervisor.ts';
+import type { ComfyAccelerator } from './runtime-lease.ts';
+import { createRuntimeSupervisor } from './runtime-supervisor.ts';
 import { terminateOwnedProcess } from './runtimeProcessBoundary.ts';
+import { createTestComfy } from './test-comfy.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'fabrio-authority-'));
 const authorities: RuntimeAuthority[] = [];
 after(async () => {
-  for (const authority of authorities) await authority.stopOwned();
+  await Promise.all(authorities.map((authority) => authority.stopOwned()));
   rmSync(folder, { recursive: true });
 });
 
-const spec = (): RuntimeSpec => ({
-  command: process.execPath,
-  args: ['-e', 'setInterval(() => {}, 1000)'],
-  port: 18188,
-  protocolVersion: 'comfyui-http.v1',
-  readiness: async ({ pid }) => ({ ready: true, pid, protocolVersion: 'comfyui-http.v1' }),
-});
+interface Setup extends Partial<RuntimeAuthorityOptions> {
+  backend?: ComfyAccelerator['backend'];
+}
 
-/** Real processes behind a ComfyUI whose health the test decides, and idle timers that the test fires. */
-function openSetup(options: Partial<RuntimeAuthorityOptions> = {}) {
+async function openSetup({ backend, ...options }: Setup = {}) {
   const supervisor = createRuntimeSupervisor({
     archiveDirectory: folder,
     spawnProcess: ({ command, args = [] }) => startChild(command, args, { stdio: 'ignore' }).process,
     terminateProcess: terminateOwnedProcess,
   });
-  const comfy = { busy: false, external: false, released: 0, started: [] as (string | undefined)[] };
+  const { started, state, startByHand, ...access } = await createTestComfy(backend);
   const idle: { ms: number; run: () => void }[] = [];
   const authority = createRuntimeAuthority({
     supervisor,
     hostPid: process.pid,
-    ensureAgentBridge: () => supervisor.start('agent-bridge', spec()),
-    comfyAccess: {
-      healthProbe: async (): Promise<ComfyHealth> =>
-        supervisor.owns('comfyui') || comfy.external
-          ? { ready: true, version: '1', busy: comfy.busy, accelerator: { backend: 'cpu' } }
-          : { ready: false },
-      releaseComfyModels: async () => {
-        comfy.released += 1;
-      },
-      comfySpec(root) {
-        comfy.started.push(root);
-        return spec();
-      },
-    },
+    ensureAgentBridge: () =>
+      supervisor.start('agent-bridge', {
+        command: process.execPath,
+        args: ['-e', 'setInterval(() => {}, 1000)'],
+        protocolVersion: 'test.v1',
+        readiness: async ({ pid }) => ({ ready: true, pid, protocolVersion: 'test.v1' }),
+      }),
+    ...access,
     setTimer(run, ms) {
       const timer = { run, ms };
       idle.push(timer);
@@ -64,93 +57,159 @@ function openSetup(options: Partial<RuntimeAuthorityOptions> = {}) {
     ...options,
   });
   authorities.push(authority);
-  return { supervisor, authority, comfy, idle };
+  /** Fires the armed timer, and answers the next one's delay when there is one, else once `isDone`. */
+  const passIdleTime = async (isDone: () => unknown) => {
+    idle.pop()?.run();
+    while (idle.length === 0 && !(await isDone())) await sleep(5);
+    return idle[0]?.ms;
+  };
+  return { ...access, supervisor, authority, started, state, startByHand, idle, passIdleTime };
 }
-const settled = () => new Promise((resolve) => setTimeout(resolve, 150));
+const kind = 'comfyui';
 
 test('leases keep the server running, and nobody holding it ends it once it is surely idle', async () => {
-  const armed = () => idle.length;
   let verdict: { verified: true; idle: boolean } = { verified: true, idle: false };
-  const { authority, supervisor, idle } = openSetup({ bridgeIdleProbe: async () => verdict });
+  const { authority, supervisor, idle, passIdleTime } = await openSetup({
+    bridgeIdleProbe: async () => verdict,
+  });
+  const isStopped = () => supervisor.snapshot('agent-bridge').status === 'stopped';
   const [first, second] = await Promise.all([
     authority.ensure({ kind: 'agent-bridge' }),
     authority.ensure({ kind: 'agent-bridge' }),
   ]);
   assert.equal(first.pid, second.pid);
   assert.equal(authority.release({ kind: 'agent-bridge' }).leaseCount, 1);
-  assert.equal(armed(), 0);
+  assert.equal(idle.length, 0);
   authority.release({ kind: 'agent-bridge' });
-  idle.pop()?.run();
-  await settled();
-  assert.ok(supervisor.owns('agent-bridge') && armed() === 1, 'busy, so looked at again');
+  assert.equal(await passIdleTime(isStopped), 30_000, 'busy, so looked at again');
+  assert.ok(supervisor.owns('agent-bridge'));
   verdict = { verified: true, idle: true };
-  idle.pop()?.run();
-  await settled();
-  assert.equal(supervisor.snapshot('agent-bridge').status, 'stopped');
+  assert.equal(await passIdleTime(isStopped), undefined);
 });
 
 test('ComfyUI is started only for an execution, and reloaded only when nobody loses a run', async () => {
-  const { authority, comfy, supervisor } = openSetup();
-  const request = { kind: 'comfyui', managedRoot: '/a' } as const;
+  const paths: ComfyPreparation = { signature: 'a' };
+  const { authority, started, supervisor, state } = await openSetup({
+    prepareComfy: async () => paths,
+    backend: 'nvidia-cuda',
+  });
+  const request = { kind, managedRoot: '/a' } as const;
   await assert.rejects(authority.ensure(request, { allowStart: false }), {
     code: 'COMFY_MANAGED_START_FORBIDDEN',
   });
   assert.deepEqual(authority.snapshot().leases, { comfyui: 0 });
   const first = await authority.ensure(request);
+  assert.equal(first.health?.ready, true);
   // Another text of the same folder.
   assert.equal((await authority.ensure({ ...request, managedRoot: '/b/../a' })).pid, first.pid);
   const other = { ...request, launchArgs: ' --cpu ' };
-  await assert.rejects(authority.ensure(other), { code: 'COMFY_MODEL_PATHS_REFRESH_PENDING' });
-  assert.equal(supervisor.snapshot('comfyui').pid, first.pid);
-  authority.release(request);
-  authority.release(request);
+  const pending = { code: 'COMFY_MODEL_PATHS_REFRESH_PENDING' };
+  await assert.rejects(authority.ensure(other), pending);
+  assert.equal((await authority.ensure(other, { allowStart: false })).pid, first.pid);
+  for (const _ of [1, 2, 3]) authority.release(request);
+
+  await state({ busy: true });
+  await assert.rejects(authority.ensure(other), pending);
+  await state({ busy: false });
+  assert.equal(supervisor.snapshot(kind).pid, first.pid);
   const reloaded = await authority.ensure(other);
   assert.notEqual(reloaded.pid, first.pid);
-  assert.deepEqual([reloaded.leaseCount, comfy.started.length], [1, 2]);
+  assert.deepEqual([reloaded.leaseCount, reloaded.restartCount], [1, 1]);
+  authority.release(request);
+  paths.signature = 'b';
+  assert.notEqual((await authority.ensure(other)).pid, reloaded.pid);
+  assert.deepEqual(
+    started.map(({ accelerator }) => accelerator),
+    [undefined, 'nvidia-cuda', 'nvidia-cuda'],
+  );
+  paths.skipped = 'COMFY_EXTRA_PATHS_LOCKED';
+  await assert.rejects(authority.ensure(other), { code: 'COMFY_EXTRA_PATHS_LOCKED' });
+});
+
+test('two that start ComfyUI at once share it only when they want the same', async () => {
+  const { authority, started, supervisor, healthProbe } = await openSetup();
+  const request = { kind, launchArgs: '--cpu' } as const;
+  const other = { kind, launchArgs: '--lowvram' } as const;
+  const pending = { code: 'COMFY_MODEL_PATHS_REFRESH_PENDING' };
+  const first = authority.ensure(request);
+  const refused = assert.rejects(authority.ensure(other), pending);
+  while (!(await healthProbe(18188)).ready) await sleep(5);
+  assert.equal(supervisor.snapshot(kind).status, 'starting');
+  const late = await authority.ensure({ ...request, enforceRoot: true });
+  assert.equal((await first).pid, late.pid);
+  await refused;
+  assert.deepEqual([started.length, authority.snapshot().leases.comfyui], [1, 2]);
 });
 
 test('a ComfyUI that the user started serves those who accept it', async () => {
-  const { authority, comfy } = openSetup();
-  comfy.external = true;
-  const strict = { kind: 'comfyui', enforceRoot: true } as const;
-  await assert.rejects(authority.ensure(strict), { code: 'COMFY_MODEL_RUNTIME_EXTERNAL' });
-  const { ownership, detail } = await authority.ensure({ kind: 'comfyui' });
+  const { authority, startByHand } = await openSetup();
+  const external = { kind, port: 8188 } as const;
+  await assert.rejects(authority.ensure(external), /^Error: EXTERNAL_COMFY_UNAVAILABLE$/);
+  const end = await startByHand(8188);
+  await assert.rejects(authority.ensure({ ...external, enforceRoot: true }), {
+    code: 'COMFY_MODEL_RUNTIME_EXTERNAL',
+  });
+  const { ownership, detail } = await authority.ensure(external);
   assert.deepEqual([ownership, detail], ['external', 'ComfyUI 1']);
-  comfy.external = false;
-  await assert.rejects(
-    authority.ensure({ kind: 'comfyui', port: 8188 }),
-    /^Error: EXTERNAL_COMFY_UNAVAILABLE$/,
-  );
+  assert.equal((await authority.ensure({ kind })).ownership, 'managed');
+  await assert.rejects(authority.ensure(external), /^Error: MANAGED_RUNTIME_ACTIVE$/);
+  await end();
 });
 
-test('a kept ComfyUI gives its models back after a failure, and ends when its device is lost', async () => {
-  const { authority, comfy, idle, supervisor } = openSetup({ keepComfyReady: true });
-  const kind = 'comfyui';
+test('a kept ComfyUI gives its models back, and ends when its device is lost', async () => {
+  const { authority, state, idle, supervisor, passIdleTime } = await openSetup({ keepComfyReady: true });
+  const isReleased = (times: number) => async () => (await state()).released === times;
+  const isStopped = () => supervisor.snapshot(kind).status === 'stopped';
   const { pid = 0, generation } = await authority.ensure({ kind });
+  authority.release({ kind });
+  assert.equal(idle[0]?.ms, 300_000);
+  await authority.ensure({ kind });
   authority.release({ kind }, { failedRun: true });
   assert.equal(idle[0]?.ms, 0);
-  idle.pop()?.run();
-  await settled();
-  assert.deepEqual([comfy.released, supervisor.snapshot(kind).pid], [1, pid]);
+  await state({ refusesRelease: true });
+  assert.equal(await passIdleTime(isReleased(1)), 10_000);
+  await state({ refusesRelease: false });
+  assert.equal(await passIdleTime(isReleased(1)), undefined);
+  assert.equal(supervisor.snapshot(kind).pid, pid);
 
   await authority.ensure({ kind, executionOwner: 'a' });
   authority.release({ kind });
   await authority.ensure({ kind, executionOwner: 'b' });
-  assert.equal(comfy.released, 2, 'another owner finds the memory free');
+  assert.equal((await state()).released, 2, 'another owner finds the memory free');
 
   authority.release({ kind }, { failedRun: true, deviceFault: { pid, generation } });
-  comfy.busy = true;
-  idle.pop()?.run();
-  await settled();
-  assert.ok(supervisor.owns(kind), 'still at work');
-  comfy.busy = false;
-  idle.pop()?.run();
-  await settled();
-  assert.equal(supervisor.snapshot(kind).status, 'stopped');
+  await state({ busy: true, isBroken: true });
+  assert.equal(await passIdleTime(isStopped), 30_000, 'still at work');
+  await state({ busy: false });
+  assert.equal(await passIdleTime(isStopped), undefined);
+});
+
+test('an execution gets a new process in place of one whose device is lost', async () => {
+  const { authority, started, state } = await openSetup({ backend: 'amd-rocm' });
+  const { pid = 0, generation } = await authority.ensure({ kind });
+  authority.release({ kind }, { failedRun: true, deviceFault: { pid, generation } });
+  await state({ isBroken: true });
+  const next = await authority.ensure({ kind });
+  assert.notEqual(next.pid, pid);
+  assert.equal(started[1]?.accelerator, undefined, 'what the lost device says of itself is not used');
+  authority.release({ kind });
+  assert.equal((await authority.ensure({ kind })).pid, next.pid);
+});
+
+test('on Windows, a product decides on pinned memory, and those without a wish take what runs', async () => {
+  const { authority, started } = await openSetup({ platform: 'win32', backend: 'amd-rocm' });
+  for (const disablePinnedMemoryOnWindowsRocm of [true, undefined, false]) {
+    await authority.ensure({ kind, disablePinnedMemoryOnWindowsRocm });
+    authority.release({ kind });
+  }
+  assert.deepEqual(
+    started.map(({ pinnedMemory }) => pinnedMemory),
+    [false, true],
+  );
 });
 
 test('a closed authority has ended its helpers and starts none', async () => {
-  const { authority } = openSetup();
+  const { authority } = await openSetup();
   await authority.ensure({ kind: 'agent-bridge' });
   assert.deepEqual(
     (await authority.stopOwned()).map(({ status }) => status),

@@ -4,6 +4,7 @@
  * they were about is still the one that runs.
  */
 import { codedError } from '../../config/contracts/coded-error.ts';
+import { unavailableService } from '../../config/contracts/unavailable-service.ts';
 import { type IdleVerdict, inspectAgentBridgeChildren, probeAgentBridgeIdle } from './agent-bridge-idle.ts';
 import { reusableManagedRuntime } from './agent-bridge-status.ts';
 import { COMFY_MANAGED_PORT, type ComfyPreparation, createComfyLauncher } from './comfy-launch.ts';
@@ -34,8 +35,8 @@ export interface RuntimeAuthoritySnapshot {
   comfyIdleMs: number;
 }
 
-export interface RuntimeAuthorityOptions {
-  comfyAccess: ComfyAccess;
+/** Without access to ComfyUI, whoever wants one is refused with "COMFY_RUNTIME_UNAVAILABLE". */
+export interface RuntimeAuthorityOptions extends Partial<ComfyAccess> {
   supervisor: RuntimeSupervisor;
   hostPid: number;
   ensureAgentBridge(): Promise<RuntimeState>;
@@ -62,12 +63,12 @@ const UNCERTAIN_COMFY_MS = 30_000;
 const FAILED_RELEASE_MS = 10_000;
 
 export function createRuntimeAuthority(options: RuntimeAuthorityOptions): RuntimeAuthority {
+  const { supervisor, keepComfyReady = false, idleMs = 30_000, comfyIdleMs = 300_000 } = options;
+  const unavailable = unavailableService<ComfyAccess>('COMFY_RUNTIME_UNAVAILABLE');
   const {
-    supervisor,
-    comfyAccess: access,
-    keepComfyReady = false,
-    idleMs = 30_000,
-    comfyIdleMs = 300_000,
+    healthProbe = unavailable.healthProbe,
+    releaseComfyModels = unavailable.releaseComfyModels,
+    comfySpec = unavailable.comfySpec,
   } = options;
   const { setTimer = unrefTimer, clearTimer = (timer: unknown) => clearTimeout(timer as NodeJS.Timeout) } =
     options;
@@ -99,7 +100,8 @@ export function createRuntimeAuthority(options: RuntimeAuthorityOptions): Runtim
   };
   const comfy = createComfyLauncher({
     supervisor,
-    access,
+    healthProbe,
+    comfySpec,
     hostPid: options.hostPid,
     platform: options.platform ?? process.platform,
     prepareComfy: options.prepareComfy,
@@ -111,6 +113,11 @@ export function createRuntimeAuthority(options: RuntimeAuthorityOptions): Runtim
     },
   });
   const comfyHasFault = () => comfy.hasDeviceFault(supervisor.snapshot('comfyui'));
+
+  function acquire(kind: HelperKind): void {
+    cancelIdle(kind);
+    leases.set(kind, count(kind) + 1);
+  }
 
   function drop(kind: HelperKind, outcome: RuntimeReleaseOptions = {}): void {
     const previous = count(kind);
@@ -132,9 +139,10 @@ export function createRuntimeAuthority(options: RuntimeAuthorityOptions): Runtim
 
   async function ensure(
     request: RuntimeLeaseRequest,
-    { allowStart = true }: { allowStart?: boolean } = {},
+    execution: { allowStart?: boolean } = {},
   ): Promise<LeasedRuntime> {
     const { kind } = request;
+    const allowStart = execution.allowStart !== false;
     assertKind(kind);
     assertOpen();
     const hasNewOwner =
@@ -146,11 +154,11 @@ export function createRuntimeAuthority(options: RuntimeAuthorityOptions): Runtim
       allowStart &&
       (reclaimAfterFailure || releaseAfterRun || hasNewOwner) &&
       count(kind) === 0;
-    cancelIdle(kind);
-    leases.set(kind, count(kind) + 1);
+    acquire(kind);
     try {
-      if (renews && !releasingModels && !comfyHasFault())
-        await freeIdleComfy(request.port || COMFY_MANAGED_PORT);
+      if (renews && !releasingModels && !comfyHasFault()) {
+        await renewComfy(request.port || COMFY_MANAGED_PORT);
+      }
       if (kind === 'comfyui') await releasingModels;
       await stopping.get(kind);
       assertOpen();
@@ -169,7 +177,7 @@ export function createRuntimeAuthority(options: RuntimeAuthorityOptions): Runtim
   }
 
   /** The models of an earlier run make room, unless the process has work again by the time it would be asked. */
-  async function freeIdleComfy(port: number): Promise<void> {
+  async function renewComfy(port: number): Promise<void> {
     const before = supervisor.snapshot('comfyui');
     const isThatProcess = () => {
       const { ownership, status, port: itsPort, pid, generation } = supervisor.snapshot('comfyui');
@@ -183,16 +191,16 @@ export function createRuntimeAuthority(options: RuntimeAuthorityOptions): Runtim
       );
     };
     if (!isThatProcess()) return;
-    await releaseModels(port, async () => {
-      const health = await access.healthProbe(port);
+    await releaseReadyComfyModels(port, async () => {
+      const health = await healthProbe(port);
       return !isClosed && health.ready && health.busy === false && isThatProcess();
     });
   }
 
-  function releaseModels(port: number, confirmIdle?: () => Promise<boolean>): Promise<void> {
+  function releaseReadyComfyModels(port: number, confirmIdle?: () => Promise<boolean>): Promise<void> {
     const release = async () => {
       if (confirmIdle && !(await confirmIdle())) return;
-      await access.releaseComfyModels(port);
+      await releaseComfyModels(port);
       reclaimAfterFailure = false;
       releaseAfterRun = false;
       executionOwner = undefined;
@@ -214,10 +222,15 @@ export function createRuntimeAuthority(options: RuntimeAuthorityOptions): Runtim
     if (isClosed || (kind === 'agent-bridge' && options.keepAgentBridgeReady)) return;
     const timer: IdleTimer = { handle: undefined, isProbing: false };
     timer.handle = setTimer(() => {
-      const reclaim = kind === 'comfyui' ? reclaimComfy : reclaimBridge;
-      reclaim(timer).catch(() => {});
+      reclaimIdle(kind, timer).catch(() => {});
     }, delay);
     timers.set(kind, timer);
+  }
+
+  /** Ends the helper only when it is surely idle; in doubt, it is looked at again later. */
+  async function reclaimIdle(kind: HelperKind, timer: IdleTimer): Promise<void> {
+    const isSameIdle = startProbing(kind, timer);
+    if (isSameIdle) await (kind === 'comfyui' ? reclaimComfy(isSameIdle) : reclaimBridge(isSameIdle));
   }
 
   /** Answers whether it is still the idle process that the timer was armed for. */
@@ -238,10 +251,8 @@ export function createRuntimeAuthority(options: RuntimeAuthorityOptions): Runtim
     return isSameIdle;
   }
 
-  async function reclaimBridge(timer: IdleTimer): Promise<void> {
+  async function reclaimBridge(isSameIdle: () => boolean): Promise<void> {
     const kind = 'agent-bridge';
-    const isSameIdle = startProbing(kind, timer);
-    if (!isSameIdle) return;
     const { pid = 0, port = 0 } = supervisor.snapshot(kind);
     const unverified = (): IdleVerdict => ({ verified: false });
     let verdict = await bridgeIdleProbe({ pid, port }).catch(unverified);
@@ -255,12 +266,10 @@ export function createRuntimeAuthority(options: RuntimeAuthorityOptions): Runtim
     await stopIdle(kind);
   }
 
-  async function reclaimComfy(timer: IdleTimer): Promise<void> {
+  async function reclaimComfy(isSameIdle: () => boolean): Promise<void> {
     const kind = 'comfyui';
-    const isSameIdle = startProbing(kind, timer);
-    if (!isSameIdle) return;
     const { port = COMFY_MANAGED_PORT } = supervisor.snapshot(kind);
-    const health = await access.healthProbe(port).catch((): ComfyHealth => ({ ready: false }));
+    const health = await healthProbe(port).catch((): ComfyHealth => ({ ready: false }));
     if (!isSameIdle()) return;
     if (health.busy !== false || !(health.ready || comfyHasFault())) {
       return scheduleIdle(kind, Math.min(comfyIdleMs, UNCERTAIN_COMFY_MS));
@@ -268,7 +277,7 @@ export function createRuntimeAuthority(options: RuntimeAuthorityOptions): Runtim
     timers.delete(kind);
     if (!keepComfyReady || comfyHasFault()) return stopIdle(kind);
     try {
-      await releaseModels(port);
+      await releaseReadyComfyModels(port);
     } catch {
       if (count(kind) > 0 || !supervisor.owns(kind)) return;
       scheduleIdle(kind, reclaimAfterFailure || releaseAfterRun ? FAILED_RELEASE_MS : undefined);
@@ -283,7 +292,8 @@ export function createRuntimeAuthority(options: RuntimeAuthorityOptions): Runtim
       comfy.forgetDeviceFault();
       reclaimAfterFailure = false;
       releaseAfterRun = false;
-      executionOwner = undefined;
+      // An execution that waited for the stop has named its own by now.
+      if (count(kind) === 0) executionOwner = undefined;
     }
   }
 
@@ -291,7 +301,9 @@ export function createRuntimeAuthority(options: RuntimeAuthorityOptions): Runtim
     if (kind === 'comfyui') await releasingModels?.catch(() => {});
     const inFlight = stopping.get(kind);
     if (inFlight) return inFlight;
-    return supervisor.owns(kind) ? whileStopping(kind, supervisor.stop(kind)) : supervisor.snapshot(kind);
+    // One whose port is still being checked is not owned yet, and would come up after the end.
+    const hasProcess = supervisor.owns(kind) || supervisor.snapshot(kind).status === 'starting';
+    return hasProcess ? whileStopping(kind, supervisor.stop(kind)) : supervisor.snapshot(kind);
   }
 
   async function stopOwned(kind?: HelperKind): Promise<RuntimeState | [RuntimeState, RuntimeState]> {

@@ -46,6 +46,7 @@ export interface ComfyAccelerator {
 
 /** How the authority reaches and starts ComfyUI. */
 export interface ComfyAccess {
+  /** A ComfyUI that doesn't answer is one that is not ready. */
   healthProbe(port: number): Promise<ComfyHealth>;
   /** Asks a ComfyUI to free what its models take. */
   releaseComfyModels(port: number): Promise<unknown>;

@@ -65,6 +65,8 @@ interface Failure {
   lastError: string;
 }
 
+export const UNCONFIRMED_END = 'owned process tree termination was not confirmed';
+
 const PORT_DRAIN_MS = 4000;
 const PORT_DRAIN_POLL_MS = 100;
 const PID_POLL_MS = 10;
@@ -154,7 +156,7 @@ function awaitReadiness(
   const { promise, resolve } = Promise.withResolvers<RuntimeState>();
   const isHeld = () => states.generation(name) === generation && children.get(name) === child;
   const isCurrent = () => states.intent(name) === intent && isHeld();
-  const stderrTail = collectStderr(child.stderr, isCurrent);
+  const stderrTail = collectStderr(child.stderr, isHeld);
   let isDecided = false;
   let hasBegun = false;
   let pidTimer: unknown;
@@ -188,7 +190,7 @@ function awaitReadiness(
         errorCode: 'TERMINATION_FAILED',
         causeCode: failure.errorCode,
         terminationError: messageOf(error),
-        lastError: failure.lastError,
+        lastError: failure.lastError || UNCONFIRMED_END,
         stderrTail: stderrTail(),
         pid: child.pid,
       });

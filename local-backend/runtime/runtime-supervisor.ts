@@ -16,6 +16,7 @@ import {
   type SpawnedProcess,
   type Supervision,
   startRuntime,
+  UNCONFIRMED_END,
 } from './runtime-start.ts';
 import { createRuntimeStateStore, type RuntimeState } from './runtime-state-store.ts';
 import {
@@ -32,7 +33,7 @@ export interface RuntimeSupervisorOptions {
   archiveDirectory: string;
   spawnProcess(spec: RuntimeSpec): SpawnedProcess;
   terminateProcess(child: ChildProcess, identity: ProcessIdentity): Promise<unknown>;
-  inspectPort?(port: number): Promise<PortInspection>;
+  inspectPort?(port: number, options: { signal: AbortSignal }): Promise<PortInspection>;
   now?(): number;
   setTimer?(run: () => void, ms: number): unknown;
   clearTimer?(timer: unknown): void;
@@ -134,7 +135,7 @@ export function createRuntimeSupervisor(options: RuntimeSupervisorOptions): Runt
           status: 'error',
           errorCode: 'TERMINATION_FAILED',
           terminationError: messageOf(error),
-          lastError: 'owned process tree termination was not confirmed',
+          lastError: UNCONFIRMED_END,
           pid: child.pid,
         });
       }

@@ -25,7 +25,8 @@ export interface Clock {
 
 export interface BoundaryOptions extends Clock {
   terminateProcess(child: ChildProcess, identity: ProcessIdentity): Promise<unknown>;
-  inspectPort(port: number): Promise<PortInspection>;
+  /** The signal fires once nobody waits for the answer any more. */
+  inspectPort(port: number, options: { signal: AbortSignal }): Promise<PortInspection>;
   terminationTimeoutMs: number;
   operations: RuntimeOperationRegistry;
 }
@@ -68,13 +69,15 @@ export function createRuntimeProcessBoundary(options: BoundaryOptions): RuntimeP
         Math.max(0, deadlineAt - now()),
       );
       operations.setPendingPreflight(name, handle);
+      const abandoned = new AbortController();
       try {
-        const inspected = Promise.try(options.inspectPort, port).catch(() => ({
+        const inspected = Promise.try(options.inspectPort, port, { signal: abandoned.signal }).catch(() => ({
           errorCode: 'PORT_INSPECTION_FAILED',
         }));
         return await Promise.race([inspected, cutShort]);
       } finally {
         clearTimer(timer);
+        abandoned.abort();
         if (operations.pendingPreflight(name) === handle) operations.setPendingPreflight(name, undefined);
       }
     },

@@ -10,6 +10,7 @@ import {
   createWorkerProjectStoreManager,
   type WorkerProjectStoreManager,
 } from '../../local-backend/repositories/manager/worker-manager.ts';
+import { createWebRuntimeService } from '../../local-backend/runtime/web-runtime-service.ts';
 import {
   type ComfyRunPort,
   createCanvasComfyExecutionService,
@@ -73,7 +74,7 @@ export function createLocalBackendServices(
       comfyRunService,
       frozenPolicy: frozenComfyPolicy,
     }),
-    runtimeService: createIdleRuntimeService(),
+    runtimeService: createWebRuntimeService(projectRoot, { keepComfyReady: isDesktopServer() }),
     prewarmComfy,
     prepareStartupRuntimes: async (_signal: AbortSignal) => {},
   });
@@ -81,16 +82,12 @@ export function createLocalBackendServices(
   return services;
 }
 
-/** A server without runtimes of its own holds none and has none to stop. */
-function createIdleRuntimeService() {
-  return Object.freeze({
-    status: () => ({ helpers: [], leases: {} }),
-    shutdown: async () => {},
-  });
+function isDesktopServer(): boolean {
+  return process.env.QUILLION_DESKTOP_COMFY_PREWARM === '1';
 }
 
 /** Only the desktop's server, or one who names a product, may warm ComfyUI; and there is none to warm yet. */
 async function prewarmComfy({ productId }: { productId?: string } = {}) {
-  const isAllowed = productId !== undefined || process.env.QUILLION_DESKTOP_COMFY_PREWARM === '1';
+  const isAllowed = productId !== undefined || isDesktopServer();
   return { skipped: isAllowed ? 'COMFY_MANAGED_ROOT_REQUIRED' : 'NOT_DESKTOP_LIFECYCLE' };
 }

@@ -22,7 +22,6 @@ const SERVICE_OF_PATH: readonly (readonly [path: string, service: string])[] = [
   ['/api/comfyui/workflows', 'workflowCatalogService'],
   ['/api/comfyui/outputs', 'comfyOutputService'],
   ['/api/comfyui', 'comfyRunService'],
-  ['/api/runtime', 'runtimeService'],
   ['/api/agent/providers', 'agentProviderSettingsService'],
   ['/api/agent/user-memory', 'applicationMemoryService'],
   ['/api/agent', 'agentSessionService'],

@@ -1,0 +1,34 @@
+// Leases of the long-lived helpers for the pages: the server is the host's, ComfyUI is the server's.
+import { CHANNELS } from '../../config/contracts/ipc-channels.ts';
+import { objectOf } from '../../config/contracts/json-values.ts';
+import type { RuntimeAuthority } from '../../local-backend/runtime/runtime-authority.ts';
+import type { IpcRegistry } from '../runtime/desktop-runtime.ts';
+import { AGENT_BRIDGE } from './server-child.ts';
+import type { AgentBridgeRefreshAuthority } from './server-refresh.ts';
+import type { AgentBridgeRequestAuthority } from './server-requests.ts';
+
+export interface RuntimeIpcCollaborators {
+  ipc: Pick<IpcRegistry, 'handle'>;
+  /** Read at each call: an end of the application that didn't come leaves a new authority. */
+  services: { readonly runtimeAuthority: RuntimeAuthority };
+  requests: Pick<AgentBridgeRequestAuthority, 'invoke'>;
+  agentBridgeRefresh: Pick<AgentBridgeRefreshAuthority, 'afterLeaseReleased'>;
+}
+
+export function registerDesktopRuntimeIpc(collaborators: RuntimeIpcCollaborators): void {
+  const { ipc, services, requests, agentBridgeRefresh } = collaborators;
+  const isServers = (payload: unknown) => objectOf(payload).kind === 'comfyui';
+
+  ipc.handle(CHANNELS.runtimeEnsure, (_sender, payload) =>
+    isServers(payload)
+      ? requests.invoke('/api/runtime/ensure', 'POST', payload)
+      : services.runtimeAuthority.ensure(objectOf(payload) as never),
+  );
+  ipc.handle(CHANNELS.runtimeRelease, (_sender, payload) => {
+    if (isServers(payload)) return requests.invoke('/api/runtime/release', 'POST', payload);
+    const state = services.runtimeAuthority.release(objectOf(payload) as never);
+    // Settings may wait for the last lease to take effect.
+    if (state.name === AGENT_BRIDGE) agentBridgeRefresh.afterLeaseReleased();
+    return state;
+  });
+}
