@@ -1,15 +1,13 @@
 // Moves one card of a large canvas in the running application, while a second window shows the same canvas: how long
 // either page is kept from answering its user, and how long the edit takes to be stored. Floor: the same on a small one.
 import { spawn } from 'node:child_process';
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { pathToFileURL } from 'node:url';
 import puppeteer, { type Browser, type Page } from 'puppeteer-core';
-import { build } from 'vite';
 import { createWorkerProjectStoreManager } from '../desktop/projects/project-repository.ts';
-import { buildBridge } from '../scripts/build-bridge.ts';
+import { buildPage } from '../scripts/build-page.ts';
 import { gridDocument } from './canvas-page/documents.ts';
 
 const SIZES = [300, 3000, 10_000];
@@ -18,6 +16,13 @@ const root = join(import.meta.dirname, '..');
 const folder = mkdtempSync(join(tmpdir(), 'fabrio-edit-in-window-'));
 const profile = join(folder, 'profile');
 const debuggingPort = 20_000 + (process.pid % 20_000);
+
+declare global {
+  interface Window {
+    /** When each change of the project reached the page. */
+    news: number[];
+  }
+}
 
 interface TraceEvent {
   name: string;
@@ -49,25 +54,18 @@ async function open(visitor: Browser, opener: Page, projectId: string): Promise<
   const known = new Set(await visitor.pages());
   await opener.evaluate((id) => {
     localStorage.setItem('quillion:active-project', id);
-    void (
-      globalThis as unknown as { localBackend: { newWorkspaceWindow(): void } }
-    ).localBackend.newWorkspaceWindow();
+    void window.localBackend!.newWorkspaceWindow();
   }, projectId);
   const page = await until(
     async () => (await visitor.pages()).find((each) => !known.has(each) && each.url().includes('index.html')),
     'the window',
   );
   await page.waitForSelector('.native-canvas-active:not(.group)');
-  await page.evaluate(() => {
-    const window_ = globalThis as unknown as {
-      news: number[];
-      localBackend: { onProjectChanged(listener: () => void): void };
-    };
-    window_.news = [];
-    window_.localBackend.onProjectChanged(() => {
-      window_.news.push(performance.timeOrigin + performance.now());
-    });
-  });
+  await page.evaluate((id) => {
+    window.news = [];
+    const arrived = () => void window.news.push(performance.timeOrigin + performance.now());
+    window.localBackend!.onProjectChanged!(arrived, id);
+  }, projectId);
   return page;
 }
 
@@ -89,7 +87,7 @@ async function drop(writer: Page, follower: Page) {
   await writer.mouse.down();
   await writer.mouse.move(x + 12, y + 9, { steps: 6 });
   await sleep(300);
-  const before = await follower.evaluate(() => (globalThis as unknown as { news: number[] }).news.length);
+  const before = await follower.evaluate(() => window.news.length);
   const file = join(folder, 'trace.json');
   await writer.tracing.start({
     path: file,
@@ -101,12 +99,9 @@ async function drop(writer: Page, follower: Page) {
   const dropped = await writer.evaluate(() => performance.timeOrigin + performance.now());
   await writer.mouse.up();
   const arrived = (page: Page) =>
-    until(
-      () => page.evaluate((count) => (globalThis as unknown as { news: number[] }).news[count], before),
-      'the news',
-    );
+    until(() => page.evaluate((count) => window.news[count], before), 'the news');
   const [stored, followed] = [await arrived(writer), await arrived(follower)];
-  await sleep(1200);
+  await sleep(700);
   await writer.tracing.stop();
   const { traceEvents } = JSON.parse(readFileSync(file, 'utf8')) as { traceEvents: TraceEvent[] };
   const tasksOf = (name: string) => {
@@ -132,17 +127,7 @@ async function drop(writer: Page, follower: Page) {
 
 const median = (times: number[]): number => times.toSorted((a, b) => a - b)[times.length >> 1]!;
 
-const outDir = join(folder, 'page');
-const [bridge] = await Promise.all([
-  buildBridge(),
-  build({
-    root: join(root, 'renderer'),
-    configFile: join(root, 'vite.config.ts'),
-    logLevel: 'error',
-    build: { outDir, reportCompressedSize: false },
-  }),
-]);
-writeFileSync(join(root, 'dist', 'window-bridge.js'), bridge);
+await buildPage();
 await writeProjects();
 const host = spawn(
   process.execPath,
@@ -153,8 +138,6 @@ const host = spawn(
       ...process.env,
       HOME: folder,
       QUILLION_AGENT_PORT: String(40_000 + (process.pid % 20_000)),
-      FABRIO_DEVELOPMENT: '1',
-      FABRIO_RENDERER_URL: pathToFileURL(join(outDir, 'index.html')).href,
     },
     stdio: ['ignore', 'ignore', 'inherit'],
   },
