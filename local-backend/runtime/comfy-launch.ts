@@ -8,7 +8,7 @@ import type {
   ProcessIdentity,
   RuntimeLeaseRequest,
 } from './runtime-lease.ts';
-import type { RuntimeSpec, RuntimeState, RuntimeSupervisor } from './runtime-supervisor.ts';
+import type { RuntimeState, RuntimeSupervisor } from './runtime-supervisor.ts';
 
 export const COMFY_MANAGED_PORT = 18188;
 export const COMFY_EXTERNAL_PORT = 8188;
@@ -51,7 +51,8 @@ export function createComfyLauncher(options: ComfyLauncherOptions): ComfyLaunche
   /** Of the last process that was started here and confirmed. */
   let comfyPaths: ComfyLaunch | undefined;
   let faultedComfyDevice: ProcessIdentity | undefined;
-  let starting: Promise<ReadyComfy> | undefined;
+  /** The start or reload that is not on record yet. */
+  let launching: Promise<ReadyComfy> | undefined;
 
   const current = () => supervisor.snapshot('comfyui');
   const isSame = (identity: Partial<ProcessIdentity> | undefined, state: RuntimeState) =>
@@ -96,6 +97,7 @@ export function createComfyLauncher(options: ComfyLauncherOptions): ComfyLaunche
     if (port !== COMFY_MANAGED_PORT && port !== COMFY_EXTERNAL_PORT) throw new Error('COMFY_PORT_INVALID');
     const root = rootIdentity(request.managedRoot);
     const launchArgs = (request.launchArgs ?? '').split(/\s+/).filter(Boolean).join(' ');
+    if (isServing(current(), port)) await launching?.catch(() => {});
     const before = current();
     const keepsPolicy =
       request.disablePinnedMemoryOnWindowsRocm === undefined &&
@@ -137,12 +139,7 @@ export function createComfyLauncher(options: ComfyLauncherOptions): ComfyLaunche
         health.ready &&
         ['amd-rocm', 'nvidia-cuda', 'directml'].includes(health.accelerator.backend);
       const spec = specFor(isKnown ? health.accelerator : undefined);
-      const state = await confirmedComfyReady(
-        await options.reload(supervisor.restart('comfyui', spec)),
-        port,
-      );
-      rememberPaths(state, { ...launch, signature });
-      return state;
+      return recorded(options.reload(supervisor.restart('comfyui', spec)), port, { ...launch, signature });
     }
 
     const health = await healthProbe(port);
@@ -158,20 +155,27 @@ export function createComfyLauncher(options: ComfyLauncherOptions): ComfyLaunche
     if (!allowStart) throw codedError('COMFY_MANAGED_START_FORBIDDEN');
     if (current().ownership === 'external') supervisor.forgetExternal('comfyui');
     const signature = await preparePaths(request.managedRoot);
-    while (starting) await starting;
+    while (launching) await launching;
     assertOpen();
     // What another request has started meanwhile is judged like any running process.
     if (isServing(current(), port)) return ensure(request, allowStart);
-    starting = start(specFor(), { ...launch, signature }).finally(() => {
-      starting = undefined;
-    });
-    return starting;
+    return recorded(supervisor.start('comfyui', specFor()), port, { ...launch, signature });
   }
 
-  async function start(spec: RuntimeSpec, launch: Omit<ComfyLaunch, keyof ProcessIdentity>) {
-    const state = await confirmedComfyReady(await supervisor.start('comfyui', spec), COMFY_MANAGED_PORT);
-    rememberPaths(state, launch);
-    return state;
+  function recorded(
+    launched: Promise<RuntimeState>,
+    port: number,
+    launch: Omit<ComfyLaunch, keyof ProcessIdentity>,
+  ): Promise<ReadyComfy> {
+    const record = async () => {
+      const state = await confirmedComfyReady(await launched, port);
+      rememberPaths(state, launch);
+      return state;
+    };
+    launching = record().finally(() => {
+      launching = undefined;
+    });
+    return launching;
   }
 
   /** Pinned memory is switched off by an argument of the application's own, which the launch text may hold as well. */

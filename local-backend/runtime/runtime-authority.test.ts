@@ -139,6 +139,17 @@ test('two that start ComfyUI at once share it only when they want the same', asy
   assert.equal((await first).pid, late.pid);
   await refused;
   assert.deepEqual([started.length, authority.snapshot().leases.comfyui], [1, 2]);
+
+  authority.release({ kind });
+  authority.release({ kind });
+  const { generation } = late;
+  const reloaded = authority.ensure(other);
+  const isReloaded = () => {
+    const state = supervisor.snapshot(kind);
+    return state.status === 'ready' && state.generation > generation;
+  };
+  while (!isReloaded()) await new Promise(setImmediate);
+  assert.equal((await authority.ensure(other)).pid, (await reloaded).pid);
 });
 
 test('a ComfyUI that the user started serves those who accept it', async () => {
@@ -194,6 +205,23 @@ test('an execution gets a new process in place of one whose device is lost', asy
   assert.equal(started[1]?.accelerator, undefined, 'what the lost device says of itself is not used');
   authority.release({ kind });
   assert.equal((await authority.ensure({ kind })).pid, next.pid);
+});
+
+test('an execution that comes while an idle process ends is known as the owner of the next one', async () => {
+  const { authority, idle, state } = await openSetup();
+  await authority.ensure({ kind, executionOwner: 'a' });
+  authority.release({ kind });
+  idle.pop()?.run();
+  const isAlive = () =>
+    state().then(
+      () => true,
+      () => false,
+    );
+  while (await isAlive());
+  await authority.ensure({ kind, executionOwner: 'b' });
+  authority.release({ kind });
+  await authority.ensure({ kind, executionOwner: 'c' });
+  assert.equal((await state()).released, 1);
 });
 
 test('on Windows, a product decides on pinned memory, and those without a wish take what runs', async () => {
