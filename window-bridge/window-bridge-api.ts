@@ -11,8 +11,8 @@ import {
   DESKTOP_AUTHORITY_DESCRIPTOR,
   PROJECT_AUTHORITY_CHANNELS,
 } from '../config/contracts/project-authority.ts';
-import { createHeldDocuments } from './held-documents.ts';
 import type { Messaging } from './messaging.ts';
+import { createProjectDocuments } from './project-documents.ts';
 import { readWebFile, type WebFileRequest } from './read-web-file.ts';
 
 type Call = (payload?: unknown) => Promise<unknown>;
@@ -20,16 +20,15 @@ type Listener = (payload: unknown) => void;
 type ProjectMethod = keyof typeof CHANNEL_BY_METHOD | keyof typeof HOST_PROJECT_CHANNELS;
 
 /** The project operations, each handing its one argument to the host. */
-export function createProjectAuthorityBridge({ invoke, on }: Messaging) {
-  const withDocument = createHeldDocuments();
-  // The first listener: those of the page, which come later, find the document in the event.
-  on(EVENT_CHANNELS.onProjectChanged, withDocument);
+export function createProjectAuthorityBridge(messaging: Messaging) {
+  const { withDocument, onProjectChanged } = createProjectDocuments(messaging);
   const calls = PROJECT_AUTHORITY_CHANNELS.map(({ method, channel }): [string, Call] => [
     method,
-    async (payload) => withDocument(await invoke(channel, payload)),
+    async (payload) => withDocument(await messaging.invoke(channel, payload)),
   ]);
   return {
     authorityDescriptor: DESKTOP_AUTHORITY_DESCRIPTOR,
+    onProjectChanged,
     ...(Object.fromEntries(calls) as Record<ProjectMethod, Call>),
   };
 }
@@ -38,13 +37,12 @@ export function createWindowBridgeApi(messaging: Messaging) {
   const { invoke, send, on, filePath } = messaging;
 
   return {
-    ...createProjectAuthorityBridge(messaging),
     ...fromTable(CALL_CHANNELS, (channel): Call => {
       return (payload) => invoke(channel, payload);
     }),
     ...fromTable(BARE_CALL_CHANNELS, (channel) => () => invoke(channel)),
     ...fromTable(EVENT_CHANNELS, (channel) => (listener: Listener) => on(channel, listener)),
-    onProjectChanged: followProjects(messaging),
+    ...createProjectAuthorityBridge(messaging),
 
     approveAgentWorkspaceCommand: (pathname: string, body: unknown) =>
       invoke(CHANNELS.approveWorkspaceCommand, { pathname, body }),
@@ -76,28 +74,6 @@ export function createWindowBridgeApi(messaging: Messaging) {
         send(CHANNELS.modelProductsUnsubscribe);
       };
     },
-  };
-}
-
-/**
- * A listener hears of every project. When it names the one whose canvases it reads, changes of others come without
- * their document, unless another listener reads it.
- */
-function followProjects({ invoke, on }: Messaging) {
-  const followed = new Set<{ projectId?: string }>();
-  const tell = () => {
-    const projects = new Set([...followed].map(({ projectId }) => projectId));
-    invoke(CHANNELS.followedProjects, projects.has(undefined) ? 'all' : [...projects]).catch(() => {});
-  };
-  return (listener: Listener, projectId?: string) => {
-    const entry = { projectId };
-    const off = on(CHANNELS.onProjectChanged, listener);
-    followed.add(entry);
-    tell();
-    return () => {
-      off();
-      if (followed.delete(entry)) tell();
-    };
   };
 }
 

@@ -3,7 +3,7 @@ import type { DocumentDelta } from './document-delta.ts';
 
 /** One state of a canvas document, and how it came from the one before. */
 export interface DocumentVersion {
-  /** Names the canvas among those of all projects. */
+  /** Project and canvas, with a slash between them. */
   canvas: string;
   id: string;
   since?: { id: string; delta: DocumentDelta };

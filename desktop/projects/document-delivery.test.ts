@@ -12,20 +12,30 @@ import type {
   ProjectSnapshot,
 } from '../../config/contracts/project-answers.ts';
 import { canvas, textNode } from '../../local-backend/repositories/test-project.ts';
-import { createHeldDocuments } from '../../window-bridge/held-documents.ts';
+import { createProjectDocuments } from '../../window-bridge/project-documents.ts';
 import { followProjects, forPages } from './document-delivery.ts';
 import { createWorkerProjectStoreManager } from './project-repository.ts';
 
-/** A page that reads the changes of these projects. */
+/** A page that reads the changes of these projects, behind the bridge's own way to the host. */
 function openWindow(...followed: string[]) {
   const page = {};
-  const withDocument = createHeldDocuments();
-  followProjects(followed)(page);
+  const sent = (payload: unknown): string =>
+    JSON.stringify(typeof payload === 'function' ? payload(page) : payload);
+  const { withDocument, onProjectChanged } = createProjectDocuments({
+    invoke: async (_channel, projects) => JSON.parse(sent(followProjects(projects))),
+    on: () => () => {},
+  });
+  const follow = (projectId: string) => onProjectChanged(() => {}, projectId);
+  const listening = new Map(followed.map((projectId) => [projectId, follow(projectId)]));
   return {
-    followed,
+    listening,
+    follow: (projectId: string) => void listening.set(projectId, follow(projectId)),
+    leave(projectId: string) {
+      listening.get(projectId)?.();
+      listening.delete(projectId);
+    },
     receive(record: object, kind: 'answer' | 'event') {
-      const payload = forPages(record, kind);
-      const text = JSON.stringify(typeof payload === 'function' ? payload(page) : payload);
+      const text = sent(forPages(record, kind));
       const { document } = withDocument(JSON.parse(text)) as ProjectSnapshot;
       return { documentText: JSON.stringify(document), size: text.length };
     },
@@ -47,10 +57,10 @@ test('every window gets each document to the letter, and mostly as a small chang
   const sizes: number[] = [];
   const wrong: string[] = [];
   const deliver = (record: ProjectSnapshot | ProjectChangeEvent, kind: 'answer' | 'event', at: number) => {
-    const { followed, receive } = windows[at]!;
+    const { listening, receive } = windows[at]!;
     const expected = splitDocument(record).documentText;
     const { documentText, size } = receive(record, kind);
-    const isRead = kind === 'answer' || followed.includes(record.projectId);
+    const isRead = kind === 'answer' || listening.has(record.projectId);
     if (documentText !== expected && (isRead || documentText))
       wrong.push(`${kind} ${record.projectId} ${at}`);
     if (isRead) sizes.push(size);
@@ -76,6 +86,8 @@ test('every window gets each document to the letter, and mostly as a small chang
     const projectId = projects[Math.max(0, random(7) - 4)]!;
     const at = random(3);
     if (random(12) === 0) windows[at] = openWindow(...projects.slice(at));
+    if (random(12) === 0) windows[at]!.leave(projectId);
+    else if (random(6) === 0) windows[at]!.follow(projectId);
     const opened = await manager.openProject(projectId, random(2) ? { canvasId: projectId } : {});
     deliver(opened, 'answer', at);
     const answer = await manager.canonicalPatch(projectId, {

@@ -23,21 +23,24 @@ export function forPages(record: unknown, kind: 'answer' | 'event'): unknown {
   const { members, documentText } = splitDocument(record as object);
   return (page: object) => {
     const reader = readerOf(page);
-    const isRead =
-      kind === 'answer' ||
-      reader.held.has(version.canvas) ||
-      reader.followed === 'all' ||
-      reader.followed.has(members.projectId);
+    const isRead = kind === 'answer' || reader.held.has(version.canvas) || follows(reader, members.projectId);
     return isRead ? { ...members, documentParcel: parcelFor(reader, version, documentText!, kind) } : members;
   };
 }
 
-/** Takes note of the projects to whose changes the page listens from now on. */
-export function followProjects(projects: unknown): (page: object) => void {
+/** Takes note of the projects whose changes the page reads, and answers the canvases of others that it can let go. */
+export function followProjects(projects: unknown): (page: object) => string[] {
   return (page) => {
-    readerOf(page).followed = Array.isArray(projects) ? new Set(projects) : 'all';
+    const reader = readerOf(page);
+    reader.followed = Array.isArray(projects) ? new Set(projects) : 'all';
+    const left = [...reader.held.keys()].filter((canvas) => !follows(reader, canvas.split('/', 1)[0]));
+    for (const canvas of left) reader.held.delete(canvas);
+    return left;
   };
 }
+
+const follows = ({ followed }: Reader, projectId: unknown): boolean =>
+  followed === 'all' || followed.has(projectId);
 
 function readerOf(page: object): Reader {
   const reader = readers.get(page) ?? { held: new Map(), followed: new Set() };
