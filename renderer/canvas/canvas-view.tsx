@@ -179,7 +179,7 @@ export function CanvasView(props: CanvasViewProps) {
             className="canvas-empty"
             icon={Type}
             title="从一段文字开始"
-            description={locked ? '画布已锁定' : '添加节点，把它们连起来，再交给 Agent 创作。'}
+            description={locked ? '画布已锁定' : '添加节点，再从卡片旁的“+”把它们连起来。'}
             action={
               !locked && (
                 <Button look="primary" onClick={() => commands.addNode('text')}>

@@ -1,8 +1,7 @@
 /** The canvas with its tools, menus and the names of what stands on it. */
 export const CANVAS_ENGLISH: Readonly<Record<string, string>> = {
   从一段文字开始: 'Start with a few words',
-  '添加节点，把它们连起来，再交给 Agent 创作。':
-    'Add nodes, link them, and hand them to the agent to create.',
+  '添加节点，再从卡片旁的“+”把它们连起来。': 'Add nodes, then link them from the “+” beside each card.',
   添加文本: 'Add text',
   添加节点: 'Add node',
   画布工具: 'Canvas tools',
