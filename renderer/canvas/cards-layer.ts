@@ -56,6 +56,12 @@ export interface CardsPaint {
 
 const ZOOM_BAND = { least: 0.92, most: 1.08 };
 const BUDGET_MS = { moving: 3, settled: 9 };
+/** Finished pictures of cards are shown together: drawing all cards anew is what costs. */
+const REFRESH_MS = { moving: 400, settled: 100 };
+/** While the zoom changes, a picture is too short-lived to reach far beyond the surface. */
+const ZOOMING_MARGIN = 110;
+/** In screen pixels: a smaller rounding can't be told from a square corner. */
+const LEAST_CORNER = 2;
 /** From here on, a card's edge is not drawn apart from its body. */
 const MANY_SPECKS = 4000;
 
@@ -98,6 +104,11 @@ export function createCardsLayer(options: CardsLayerOptions): CardsLayer {
   const rasters = createNodeRasterCache(canvas.ownerDocument);
   let last: CardsPaint | null = null;
   let isIncomplete = false;
+  let paintedAt = 0;
+  /** Cards that were drawn without their own picture, or with one of another size. */
+  let waiting: SceneCard[] = [];
+  /** Drawn on the move with some pictures scaled, to be sharpened once the view rests. */
+  let isRough = false;
   const tilePainter = createCardTilePainter();
   const onGpuChange = () => {
     last = null;
@@ -153,21 +164,42 @@ export function createCardsLayer(options: CardsLayerOptions): CardsLayer {
     scale: number,
     deadline: number,
     settled: boolean,
-  ): boolean {
+  ): 'sharp' | 'scaled' | 'waiting' {
     const request = { card, scale, theme: state.theme, ...pictureOf(card.node.id) };
     let raster = rasters.read(request, !settled);
     if (!raster && performance.now() < deadline) raster = rasters.paint(request);
     const shown = raster ?? rasters.read(request, true, 0);
-    if (shown?.width === Math.ceil(card.width * scale)) drawPixels(target, shown, card);
+    const isSharp = shown?.width === Math.ceil(card.width * scale);
+    if (shown && isSharp) drawPixels(target, shown, card);
     else if (shown) target.drawImage(shown, card.left, card.top, card.width, card.height);
+    else if (cardRadius(card.node.type) * state.viewport.zoom < LEAST_CORNER)
+      paintSpeck(target, card, state.theme, state.viewport.zoom, false);
     else paintCardFrame(contextPainter(target), card.node, card, state.theme, card.left, card.top);
-    return raster !== undefined;
+    if (!raster) return 'waiting';
+    return isSharp ? 'sharp' : 'scaled';
+  }
+
+  /** Paints pictures for the next time that the cards are drawn. */
+  function prepareWaiting({ frame, state }: CardsPaint, deadline: number): void {
+    const scale = state.viewport.zoom * frame.dpr;
+    while (waiting.length > 0 && performance.now() < deadline) {
+      const card = waiting.pop()!;
+      rasters.paint({ card, scale, theme: state.theme, ...pictureOf(card.node.id) });
+    }
   }
 
   return Object.freeze<CardsLayer>({
     paint(frame, state, settled) {
       if (!context) return false;
-      if (last && !isIncomplete && canReuseCardsPaint(last, frame, state, settled)) return false;
+      const pace = settled ? 'settled' : 'moving';
+      const now = performance.now();
+      if (last && canReuseCardsPaint(last, frame, state, settled)) {
+        if (!isIncomplete && !(isRough && settled)) return false;
+        if (waiting.length > 0 && now - paintedAt < REFRESH_MS[pace]) {
+          prepareWaiting(last, now + BUDGET_MS[pace]);
+          return true;
+        }
+      }
       const { viewport, scene, details, dragged, selected, theme } = state;
       const extent = visibleRect(frame, viewport, RASTER_MARGIN);
       const rasterZoom = settled ? viewport.zoom : movingRasterZoom(viewport.zoom, last?.rasterZoom);
@@ -177,15 +209,18 @@ export function createCardsLayer(options: CardsLayerOptions): CardsLayer {
         return false;
       }
       fallBack();
-      const cards = scene.query(extent);
-      const deadline = performance.now() + (settled ? BUDGET_MS.settled : BUDGET_MS.moving);
+      const isZooming = !settled && last !== null && last.state.viewport.zoom !== viewport.zoom;
+      const painted = isZooming ? visibleRect(frame, viewport, ZOOMING_MARGIN) : extent;
+      const cards = scene.query(painted);
+      const deadline = now + BUDGET_MS[pace];
       const scale = viewport.zoom * frame.dpr;
       beginRaster(canvas, context, frame, viewport);
       const painter = contextPainter(context);
       const chosen = new Set(selected);
       const isCrowded = cards.length > MANY_SPECKS;
       const visible = new Set<string>();
-      isIncomplete = false;
+      waiting = [];
+      isRough = false;
       for (const card of cards) {
         const { node, left, top, width, height } = card;
         if (dragged?.has(node.id)) continue;
@@ -201,12 +236,16 @@ export function createCardsLayer(options: CardsLayerOptions): CardsLayer {
           paintSpeck(context, card, theme, viewport.zoom, isCrowded);
         } else {
           visible.add(node.id);
-          if (!paintCard(context, card, state, scale, deadline, settled)) isIncomplete = true;
+          const look = paintCard(context, card, state, scale, deadline, settled);
+          if (look === 'waiting') waiting.push(card);
+          else if (look === 'scaled' && !settled) isRough = true;
         }
         if (chosen.has(node.id)) outline(context, card, theme, viewport.zoom);
       }
       rasters.protect(visible);
-      last = { frame, state, extent, rasterZoom: null };
+      isIncomplete = waiting.length > 0;
+      paintedAt = now;
+      last = { frame, state, extent: painted, rasterZoom: null };
       return isIncomplete;
     },
     moveDragged(frame, state, offset) {
