@@ -60,6 +60,7 @@ const MOUNTS = { moving: 2, settled: 8 };
 /** Selected cards are mounted at any zoom, for their toolbars. */
 const MAX_SELECTED_MOUNTS = 12;
 const RELEASE_MS = 5000;
+const LONG_PAINT_MS = 3;
 const MEDIA_TYPES: ReadonlySet<string> = new Set([...KIND_BY_TYPE.keys(), 'file']);
 
 export function createRasterScene(options: RasterSceneOptions): RasterScene {
@@ -86,6 +87,7 @@ export function createRasterScene(options: RasterSceneOptions): RasterScene {
   let pending = 0;
   let expiry: ReturnType<typeof setTimeout> | undefined;
   let transform = '';
+  let dragged: ReadonlySet<string> | null = null;
   let split: { scene: CanvasScene; frame: DragFrame; edges: DraggedEdges } | null = null;
 
   const style = observeElementStyle(host, [...EDGE_COLOURS, ...CARD_COLOURS], () => {
@@ -125,11 +127,6 @@ export function createRasterScene(options: RasterSceneOptions): RasterScene {
       ...camera.surfaceSize,
       dpr: Math.min(devicePixelRatio || 1, MAX_PIXEL_RATIO),
     };
-    split = frame && { scene: current, frame, edges: splitDraggedEdges(current, frame, split ?? undefined) };
-    const edges = { viewport, style: themes.edges, selected: state.getState().selectedEdge, hovered: null };
-    paintEdges(surface, { ...edges, scene: split?.edges.still ?? current.edges }, settled, !frame);
-    paintMovingEdges(surface, { ...edges, scene: split?.edges.moving ?? NO_EDGES }, settled, false);
-
     const isMounting = updateWindow(current, settled);
     const cardsState = {
       viewport,
@@ -140,11 +137,30 @@ export function createRasterScene(options: RasterSceneOptions): RasterScene {
       dragged: frame?.ids ?? null,
       pictures,
     };
+    const started = performance.now();
     const isPainting = cards.paint(surface, cardsState, settled);
+    const isTakenOrDropped = dragged !== cardsState.dragged;
+    dragged = cardsState.dragged;
     cards.moveDragged(surface, cardsState, frame?.ids ? frame.offset : null);
-    if (isMounting || isPainting) request();
+    // Taking up a card or dropping it changes both pictures. On a large canvas that is too much for one frame.
+    const edgesWait = isTakenOrDropped && performance.now() - started > LONG_PAINT_MS;
+    if (!edgesWait) drawEdges(current, frame, surface, settled);
+    if (isMounting || isPainting || edgesWait) request();
     if (settled && !frame) showMedia(current, viewport, surface);
     reportZoom(viewport.zoom, settled);
+  }
+
+  function drawEdges(
+    current: CanvasScene,
+    frame: DragFrame | null,
+    surface: SurfaceFrame,
+    settled: boolean,
+  ): void {
+    split = frame && { scene: current, frame, edges: splitDraggedEdges(current, frame, split ?? undefined) };
+    const { selectedEdge } = state.getState();
+    const edges = { viewport: camera.live, style: themes.edges, selected: selectedEdge, hovered: null };
+    paintEdges(surface, { ...edges, scene: split?.edges.still ?? current.edges }, settled, !frame);
+    paintMovingEdges(surface, { ...edges, scene: split?.edges.moving ?? NO_EDGES }, settled, false);
   }
 
   function reportZoom(zoom: number, settled: boolean): void {
