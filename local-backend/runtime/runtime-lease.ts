@@ -54,7 +54,7 @@ export interface ComfyAccess {
     managedRoot: string | undefined,
     hostPid: number,
     launchArgs: string | undefined,
-    /** Without one, the specification finds out by itself. */
+    /** Without one, the launch finds the accelerator by itself. */
     detectAccelerator: (() => ComfyAccelerator & { available: true }) | undefined,
     options: { disablePinnedMemoryOnWindowsRocm: boolean },
   ): RuntimeSpec;
