@@ -131,31 +131,61 @@ const MAX_MESSAGE_LENGTH = 1000;
 export function requireStoryReview(document: { storyReview?: unknown }) {
   const review = document.storyReview;
   if (review === undefined) return;
-  if (
-    !isObject(review) ||
-    review.schema !== 'story-review.v1' ||
-    !Number.isSafeInteger(review.revision) ||
-    (review.revision as number) < 1 ||
-    (review.timelineAuthority !== 'canvas' && review.timelineAuthority !== 'clip-studio') ||
-    !isTime(review.updatedAt)
-  ) {
-    throw reviewInvalid();
-  }
+  if (!validReviewHead(review) || !validArcShape(review.tensionArc)) throw reviewInvalid();
   const arc = review.tensionArc;
-  if (
-    !isObject(arc) ||
-    arc.schema !== 'dramatic-tension-arc.v1' ||
-    !isListUpTo(arc.points, MAX_POINTS) ||
-    arc.points.length === 0 ||
-    !isListUpTo(arc.warnings, MAX_WARNINGS)
-  ) {
-    throw reviewInvalid();
-  }
   const climax = requirePoints(arc.points);
   if (arc.maxIntensity !== climax.intensity || arc.climaxShotId !== climax.shotId) {
     throw new Error('project_document_story_review_stale');
   }
   if (!arc.warnings.every(validWarning)) throw reviewInvalid();
+}
+
+/** Everything of a review but its tension arc. */
+export function validReviewHead(value: unknown): value is JsonObject {
+  return (
+    isObject(value) &&
+    value.schema === 'story-review.v1' &&
+    Number.isSafeInteger(value.revision) &&
+    (value.revision as number) >= 1 &&
+    (value.timelineAuthority === 'canvas' || value.timelineAuthority === 'clip-studio') &&
+    isTime(value.updatedAt)
+  );
+}
+
+/** The arc's frame; its points and warnings have rules of their own. */
+export function validArcShape(
+  value: unknown,
+): value is JsonObject & { points: unknown[]; warnings: unknown[] } {
+  return (
+    isObject(value) &&
+    value.schema === 'dramatic-tension-arc.v1' &&
+    isListUpTo(value.points, MAX_POINTS) &&
+    value.points.length > 0 &&
+    isListUpTo(value.warnings, MAX_WARNINGS)
+  );
+}
+
+export function validTensionPoint(value: unknown): value is TensionPoint {
+  if (!isObject(value) || !isStoryId(value.shotId)) return false;
+  const conflicts = value.conflicts;
+  return (
+    validReading(value) &&
+    isListUpTo(conflicts, STORY_CONFLICTS.length) &&
+    new Set(conflicts).size === conflicts.length &&
+    isSource(value.source) &&
+    (value.reviewStatus === 'draft' || (value.reviewStatus === 'reviewed' && value.source === 'user')) &&
+    (value.agentSuggestion === undefined || validTensionSuggestion(value.agentSuggestion))
+  );
+}
+
+export function validTensionSuggestion(value: unknown): value is AgentTensionSuggestion {
+  return (
+    isObject(value) &&
+    validReading(value, 'agent') &&
+    value.source === 'agent' &&
+    value.status === 'draft' &&
+    isTime(value.createdAt)
+  );
 }
 
 export function validTensionAssessment(value: unknown, source?: StorySource): value is TensionAssessment {
@@ -183,6 +213,18 @@ export function tensionAssessmentScore(assessment: Pick<TensionAssessment, 'fact
   return Math.round(sum);
 }
 
+/** An intensity without an assessment stands for itself; one with it must be its score. */
+export function assessmentFits(assessment: unknown, intensity: unknown, source?: StorySource): boolean {
+  return (
+    assessment === undefined ||
+    (validTensionAssessment(assessment, source) && tensionAssessmentScore(assessment) === intensity)
+  );
+}
+
+export function isPercentage(value: unknown): boolean {
+  return isWholeNumber(value) && value >= 0 && value <= 100;
+}
+
 export function storyIdList(value: unknown, max = 100): value is string[] {
   return isListUpTo(value, max) && value.every(isStoryId) && new Set(value).size === value.length;
 }
@@ -192,36 +234,12 @@ function requirePoints(points: unknown[]): { intensity: number; shotId: string }
   const climax = { intensity: -1, shotId: '' };
   const seen = new Set<string>();
   for (const point of points) {
-    if (!isObject(point) || !isStoryId(point.shotId) || seen.has(point.shotId) || !validPoint(point)) {
-      throw reviewInvalid();
-    }
-    seen.add(point.shotId);
-    const intensity = point.intensity as number;
-    if (intensity > climax.intensity) Object.assign(climax, { intensity, shotId: point.shotId });
+    if (!validTensionPoint(point) || seen.has(point.shotId)) throw reviewInvalid();
+    const { shotId, intensity } = point;
+    seen.add(shotId);
+    if (intensity > climax.intensity) Object.assign(climax, { intensity, shotId });
   }
   return climax;
-}
-
-function validPoint(point: JsonObject): boolean {
-  const conflicts = point.conflicts;
-  return (
-    validReading(point) &&
-    isListUpTo(conflicts, STORY_CONFLICTS.length) &&
-    new Set(conflicts).size === conflicts.length &&
-    isSource(point.source) &&
-    (point.reviewStatus === 'draft' || (point.reviewStatus === 'reviewed' && point.source === 'user')) &&
-    (point.agentSuggestion === undefined || validSuggestion(point.agentSuggestion))
-  );
-}
-
-function validSuggestion(value: unknown): boolean {
-  return (
-    isObject(value) &&
-    validReading(value, 'agent') &&
-    value.source === 'agent' &&
-    value.status === 'draft' &&
-    isTime(value.createdAt)
-  );
 }
 
 function validReading(reading: JsonObject, assessedBy?: StorySource): boolean {
@@ -234,9 +252,7 @@ function validReading(reading: JsonObject, assessedBy?: StorySource): boolean {
     storyIdList(reading.setupIds) &&
     storyIdList(reading.payoffIds) &&
     isAbsentOr(reading.note, isNote) &&
-    (assessment === undefined ||
-      (validTensionAssessment(assessment, assessedBy) &&
-        tensionAssessmentScore(assessment) === reading.intensity))
+    assessmentFits(assessment, reading.intensity, assessedBy)
   );
 }
 
@@ -267,10 +283,6 @@ function isNote(value: unknown): value is string {
 
 function isSource(value: unknown): value is StorySource {
   return value === 'user' || value === 'agent';
-}
-
-function isPercentage(value: unknown): boolean {
-  return isWholeNumber(value) && value >= 0 && value <= 100;
 }
 
 function isTime(value: unknown): boolean {

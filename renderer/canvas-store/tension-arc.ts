@@ -1,7 +1,8 @@
 // Reads the dramatic tension of a story, shot by shot, and names the weaknesses of the curve.
-import { isObject, isTextUpTo } from '../../config/contracts/json-values.ts';
 import {
   type AgentTensionSuggestion,
+  assessmentFits,
+  isPercentage,
   STORY_CONFLICTS,
   STORY_EMOTIONS,
   type StoryReview,
@@ -10,53 +11,27 @@ import {
   storyIdList,
   type TensionAssessment,
   type TensionPoint,
-  tensionAssessmentScore,
   validTensionAssessment,
+  validTensionPoint,
+  validTensionSuggestion,
 } from '../../config/contracts/story-review.ts';
 
 export type TensionArc = StoryReview['tensionArc'];
 
 const MAX_SHOTS = 500;
-const MAX_NOTE_LENGTH = 4000;
 
 export const isValidTensionAssessment = (value: unknown, source?: StorySource): value is TensionAssessment =>
   validTensionAssessment(value, source);
 
 export function isValidTensionSuggestion(value: unknown): value is AgentTensionSuggestion | undefined {
-  if (value === undefined) return true;
+  // A suggestion becomes a point when it is accepted, and a point names each conflict once.
   return (
-    isObject(value) &&
-    isIntensity(value.intensity) &&
-    isOneOf(STORY_EMOTIONS, value.emotion) &&
-    isConflictList(value.conflicts) &&
-    storyIdList(value.setupIds) &&
-    storyIdList(value.payoffIds) &&
-    isNote(value.note) &&
-    value.source === 'agent' &&
-    value.status === 'draft' &&
-    Number.isFinite(value.createdAt) &&
-    (value.createdAt as number) >= 0 &&
-    isAssessmentFor(value, 'agent')
+    value === undefined || (validTensionSuggestion(value) && value.conflicts.length <= STORY_CONFLICTS.length)
   );
 }
 
 export function isValidTensionPoint(value: unknown): value is TensionPoint {
-  return (
-    isObject(value) &&
-    storyIdList([value.shotId]) &&
-    isIntensity(value.intensity) &&
-    isOneOf(STORY_EMOTIONS, value.emotion) &&
-    isConflictList(value.conflicts) &&
-    new Set(value.conflicts).size === value.conflicts.length &&
-    storyIdList(value.setupIds) &&
-    storyIdList(value.payoffIds) &&
-    isNote(value.note) &&
-    isOneOf(['draft', 'reviewed'], value.reviewStatus) &&
-    isOneOf(['user', 'agent'], value.source) &&
-    !(value.source === 'agent' && value.reviewStatus === 'reviewed') &&
-    isValidTensionSuggestion(value.agentSuggestion) &&
-    isAssessmentFor(value)
-  );
+  return validTensionPoint(value) && isValidTensionSuggestion(value.agentSuggestion);
 }
 
 /** Throws the code of the first rule that the points break. */
@@ -111,7 +86,7 @@ function requirePoints(shotIds: readonly string[], points: readonly TensionPoint
   for (const [index, shotId] of shotIds.entries()) {
     const point = points[index];
     if (point?.shotId !== shotId) throw new Error('TENSION_SHOT_ORDER_INVALID');
-    refuseUnless(isIntensity(point.intensity), 'TENSION_INTENSITY_INVALID');
+    refuseUnless(isPercentage(point.intensity), 'TENSION_INTENSITY_INVALID');
     refuseUnless(isOneOf(STORY_EMOTIONS, point.emotion), 'TENSION_EMOTION_INVALID');
     refuseUnless(
       Array.isArray(point.conflicts) &&
@@ -121,7 +96,7 @@ function requirePoints(shotIds: readonly string[], points: readonly TensionPoint
         isOneOf(['draft', 'reviewed'], point.reviewStatus) &&
         isOneOf(['user', 'agent'], point.source) &&
         isValidTensionSuggestion(point.agentSuggestion) &&
-        isAssessmentFor(point),
+        assessmentFits(point.assessment, point.intensity),
       'TENSION_POINT_INVALID',
     );
     refuseUnless(point.source !== 'agent' || point.reviewStatus === 'draft', 'AGENT_TENSION_MUST_BE_DRAFT');
@@ -187,23 +162,5 @@ function* warningsOf(points: readonly TensionPoint[], max: number, min: number):
     yield warn('PAYOFF_ORPHAN', [shotId], `回收 ${id} 缺少伏笔`, text);
   }
 }
-
-function isAssessmentFor(reading: { assessment?: unknown; intensity?: unknown }, source?: StorySource) {
-  const { assessment, intensity } = reading;
-  return (
-    assessment === undefined ||
-    (validTensionAssessment(assessment, source) && tensionAssessmentScore(assessment) === intensity)
-  );
-}
-
-const isIntensity = (value: unknown): boolean =>
-  Number.isInteger(value) && (value as number) >= 0 && (value as number) <= 100;
-
-const isConflictList = (value: unknown): value is unknown[] =>
-  Array.isArray(value) &&
-  value.length <= STORY_CONFLICTS.length &&
-  value.every((conflict) => isOneOf(STORY_CONFLICTS, conflict));
-
-const isNote = (value: unknown): boolean => value === undefined || isTextUpTo(value, MAX_NOTE_LENGTH);
 
 const isOneOf = (allowed: readonly string[], value: unknown): boolean => allowed.includes(value as string);

@@ -1,5 +1,6 @@
 // How a text or a table looks on its card, laid out once for every painter.
 import { listOf, textOf } from '../../config/contracts/json-values.ts';
+import type { ShapePainter } from './shape-painter.ts';
 import { TEXT_INSET, TEXT_LINE } from './text-measure.ts';
 
 export type PreviewContent = { text: string } | { columns: readonly unknown[]; rows: readonly unknown[] };
@@ -11,20 +12,7 @@ export interface PreviewColours {
   border: string;
 }
 
-export interface PreviewPainter {
-  rect(
-    x: number,
-    y: number,
-    width: number,
-    height: number,
-    fill: string,
-    radius?: number,
-    border?: string,
-    borderWidth?: number,
-  ): void;
-  text(value: string, x: number, y: number, maxWidth: number, font: string, colour: string): void;
-  measure(text: string, font: string): number;
-}
+export type PreviewPainter = Pick<ShapePainter, 'rect' | 'text' | 'measure'>;
 
 const FIRST_BASELINE = 31;
 const ROW_HEIGHT = 28;

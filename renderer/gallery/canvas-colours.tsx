@@ -1,28 +1,14 @@
+import { customNodeContract } from '../../config/contracts/custom-nodes.ts';
 import { ACCENT_THEMES } from '../settings/choices.ts';
 import { useSampleText } from './sample-text.ts';
 import { Section } from './section.tsx';
-
-const PORTS = [
-  'frame',
-  'video',
-  'camera',
-  'asset',
-  'script',
-  'audio',
-  'depth-image',
-  'depth-video',
-  'normal',
-  'mask',
-  'pose',
-  'metadata',
-];
 
 export function CanvasColours() {
   const t = useSampleText();
   return (
     <Section title={t('画布颜色')}>
       <div className="gallery-canvas">
-        {PORTS.map((port) => (
+        {customNodeContract.dataTypes.map((port) => (
           <span key={port} className="gallery-colour">
             <span className="gallery-port" style={{ background: `var(--port-${port})` }} />
             {port}
