@@ -7,12 +7,12 @@ import { focusableElements, focusQuietly, useInitialFocus, useRestoreFocus, useS
 import { Icon } from './icon.tsx';
 import { IconButton } from './icon-button.tsx';
 import type { PopoverSide } from './popover-placement.ts';
-import { usePresence, useRetainedValue } from './presence.ts';
 import { rovingTarget } from './roving.ts';
 import './menu.css';
 import './surface.css';
 import { surfaceRoot } from './surface-root.ts';
-import { type Anchor, type PopoverAlign, popupStyle, usePopoverPlacement } from './use-popover-placement.ts';
+import type { Anchor, PopoverAlign } from './use-popover-placement.ts';
+import { type PopupOptions, usePopup } from './use-popup.ts';
 
 export type MenuItem = {
   id: string;
@@ -30,16 +30,10 @@ export type MenuItem = {
 /** `'-'` draws a line between groups. */
 export type MenuEntry = MenuItem | '-';
 
-export type MenuProps = {
-  open: boolean;
-  onClose: () => void;
-  /** An element, or a point for a context menu: `pointAnchor(x, y)`. */
-  anchor: Anchor;
+/** The anchor is an element, or a point for a context menu: `pointAnchor(x, y)`. */
+export type MenuProps = PopupOptions & {
   label: string;
   entries: readonly MenuEntry[];
-  side?: PopoverSide;
-  align?: PopoverAlign;
-  width?: number;
   className?: string;
   actionId?: string;
 };
@@ -52,24 +46,13 @@ export function Menu({
   label,
   entries,
   side,
-  align = 'start',
+  align,
   width,
   className,
   actionId,
 }: MenuProps) {
   const t = useTranslate();
-  const { present, phase } = usePresence(open);
-  const { placement, popupRef } = usePopoverPlacement(
-    open,
-    anchor,
-    onClose,
-    side,
-    width,
-    align,
-    width === undefined,
-    TALL,
-  );
-  const place = useRetainedValue(placement);
+  const { present, popupRef, surface } = usePopup({ open, onClose, anchor, side, align, width });
   const shown = useRef(entries);
   if (open) shown.current = entries;
   const giveFocusBack = useRestoreFocus(open, popupRef);
@@ -95,19 +78,12 @@ export function Menu({
   };
   return createPortal(
     <div
-      ref={popupRef}
+      {...surface}
       className={className ? `ui-popup ui-menu ${className}` : 'ui-popup ui-menu'}
       data-action-ui-id={actionId}
       role="menu"
       aria-label={t(label)}
-      tabIndex={-1}
-      data-surface=""
-      data-side={place.current?.side}
-      data-motion-state={phase}
-      inert={!open}
-      style={popupStyle(open ? placement : place.current, width === undefined)}
       onKeyDown={onKeyDown}
-      onPointerDown={(event) => event.stopPropagation()}
     >
       {shown.current.map((entry, index) =>
         entry === '-' ? (
@@ -229,5 +205,3 @@ export function MenuButton({
 export function pointAnchor(x: number, y: number): Anchor {
   return { current: { getBoundingClientRect: () => new DOMRect(x, y, 0, 0) } };
 }
-
-const TALL = { gap: 6, preferredMaxHeight: Number.POSITIVE_INFINITY };
