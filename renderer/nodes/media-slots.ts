@@ -39,8 +39,7 @@ export function removeImageSlot(
 ): SlotPatch | null {
   if (!slotAt(slots, removed)) return null;
   const remaining = slots.toSpliced(removed, 1);
-  const currentSlotIndex =
-    remaining.length === 0 ? 0 : current > removed ? current - 1 : Math.min(current, remaining.length - 1);
+  const currentSlotIndex = indexAfterRemoval(current, removed, remaining.length);
   const slot = remaining[currentSlotIndex];
   return { slots: remaining, currentSlotIndex, ...imageState(slot, slotStatus(slot?.status)) };
 }
@@ -75,8 +74,10 @@ export function removeVideoSlot(
       assetId: undefined,
     };
   }
-  const index = removed < current ? current - 1 : Math.max(0, Math.min(current, remaining.length - 1));
-  return { slots: remaining, ...selectVideoSlot(remaining, index) };
+  return {
+    slots: remaining,
+    ...selectVideoSlot(remaining, indexAfterRemoval(current, removed, remaining.length)),
+  };
 }
 
 /** Older video nodes hold one video and no list; it counts as their only slot. */
@@ -97,6 +98,11 @@ export function videoSlotsOf(data: Record<string, unknown>): { slots: MediaSlot[
     duration: data.duration as number | undefined,
   };
   return { slots: [slot], index: 0 };
+}
+
+/** The node goes on showing what it showed, or when that is gone the slot in its place. */
+function indexAfterRemoval(current: number, removed: number, remaining: number): number {
+  return removed < current ? current - 1 : Math.max(0, Math.min(current, remaining - 1));
 }
 
 function slotAt(slots: readonly MediaSlot[], index: number): MediaSlot | null {
