@@ -84,6 +84,17 @@ test('a damaged database opens from the newest good copy, and is kept', (test) =
   assert.deepEqual(others, []);
 });
 
+test('a full disk puts no older copy in the place of a damaged database', (test) => {
+  const store = openTestProject(test);
+  for (const revision of [2, 3]) setRevision(store, revision);
+  damage(store.databasePath);
+  const damaged = readFileSync(store.databasePath);
+  const recover = () => void readWithRecovery(store);
+  assert.throws(() => withFailingDisk(1, recover), { code: 'ENOSPC' });
+  assert.deepEqual(readFileSync(store.databasePath), damaged);
+  assert.equal(readSnapshotRevision(readWithRecovery(store), 'film'), 3);
+});
+
 test('a database that went missing comes back from its newest copy', (test) => {
   const store = openTestProject(test);
   setRevision(store, 2);

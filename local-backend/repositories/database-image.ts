@@ -259,18 +259,25 @@ function recoverDatabase(
 ): Uint8Array | undefined {
   const folder = join(projectDirectory, RECOVERY_FOLDER);
   for (const name of recoveryImages(folder)) {
-    try {
-      const candidate = join(folder, name);
-      if (lstatSync(candidate).isSymbolicLink()) continue;
-      const bytes = readFileSync(candidate);
-      verifyDatabaseBytes(bytes, projectId, true, projectDirectory);
-      replaceDamagedDatabase(databasePath, bytes);
-      return bytes;
-    } catch {
-      // The next older copy may do.
-    }
+    const bytes = readSoundCopy(join(folder, name), projectId, projectDirectory);
+    if (!bytes) continue;
+    // A full disk fails here: an older copy that is small enough to fit must not take the place of a newer one.
+    replaceDamagedDatabase(databasePath, bytes);
+    return bytes;
   }
   return undefined;
+}
+
+function readSoundCopy(path: string, projectId: string, projectDirectory: string): Uint8Array | undefined {
+  try {
+    if (lstatSync(path).isSymbolicLink()) return undefined;
+    const bytes = readFileSync(path);
+    verifyDatabaseBytes(bytes, projectId, true, projectDirectory);
+    return bytes;
+  } catch {
+    // The next older copy may do.
+    return undefined;
+  }
 }
 
 /** Keeps a damaged file under another name. It is copied, so that no crash leaves the project without a file. */
