@@ -172,6 +172,21 @@ test('a drag of 200 positions is one write and one step back', async (context) =
   assert.equal(xOf(store.getDocument(), 'a'), 200);
 });
 
+test('a step back that fails is no empty history', async (context) => {
+  const film = await project(context, canvas(textNode('a')));
+  const { store, fault } = await film.open();
+  move(store, 'a', 10);
+  await store.flushPendingChanges();
+  fault.error = new Error('ENOSPC');
+  await assert.rejects(store.undo(), /ENOSPC/);
+  move(store, 'a', 10);
+  await assert.rejects(store.undo(), /磁盘空间不足/);
+  fault.error = undefined;
+  await store.flushPendingChanges();
+  assert.equal(await store.undo(), true);
+  assert.equal(xOf(store.getDocument(), 'a'), 10);
+});
+
 test('changes of two windows to different nodes both survive', async (context) => {
   const film = await project(context, canvas(textNode('a'), textNode('b')));
   const one = await film.open();

@@ -28,6 +28,7 @@ export interface CanvasWrites {
   record(document: CanvasDocument, intent: CanvasEditIntent, group?: string): Promise<void>;
   /** Tells the store that this canvas is open now. */
   activate(intent: CanvasEditIntent): Promise<void>;
+  /** False when there is nothing to step to; fails when the step could not be taken. */
   historyStep(action: 'undo' | 'redo'): Promise<boolean>;
   /** The writes under way. Fails with what was not stored in the end. */
   readPending(): Promise<void>;
@@ -195,6 +196,31 @@ export function createCanvasWrites(options: CanvasWritesOptions): CanvasWrites {
     throw new Error(UNSETTLED);
   }
 
+  /** False when there is nothing to step to. */
+  async function takeHistoryStep(action: 'undo' | 'redo'): Promise<boolean> {
+    const { epoch, canvasId } = state.getState();
+    for (let attempt = 1; attempt <= MAX_ATTEMPTS; attempt += 1) {
+      const { failure, projectRevision: expectedRevision } = state.getState();
+      // The history ends before the edits that are not stored: a step would undo another one.
+      if (failure) throw new Error(failure.message);
+      const answer = await backend.projectCanvasHistoryStep!({
+        projectId,
+        canvasId,
+        action,
+        expectedRevision,
+      });
+      if (!isCurrent(epoch)) return false;
+      if (answer.ok) {
+        incoming.take(answer, 'own');
+        return true;
+      }
+      if (answer.error === 'history_empty') return false;
+      if (answer.error !== 'revision_conflict') throw new Error(answer.error);
+      incoming.take(answer.current, 'others');
+    }
+    throw new Error(UNSETTLED);
+  }
+
   return Object.freeze<CanvasWrites>({
     record(document, intent, group) {
       const step: PendingStep = { after: document, intent, sent: false };
@@ -210,24 +236,12 @@ export function createCanvasWrites(options: CanvasWritesOptions): CanvasWrites {
     activate: (intent) =>
       enqueue(() => writeActivation(intent).catch((error) => fail(error, { activation: intent }))),
     async historyStep(action) {
-      let isDone = false;
+      let step: Promise<boolean> | undefined;
       await enqueue(async () => {
-        const { epoch, canvasId } = state.getState();
-        for (let attempt = 1; attempt <= MAX_ATTEMPTS && !state.getState().failure; attempt += 1) {
-          const answer = await backend.projectCanvasHistoryStep!({
-            projectId,
-            canvasId,
-            action,
-            expectedRevision: state.getState().projectRevision,
-          });
-          if (!isCurrent(epoch)) return;
-          isDone = answer.ok;
-          if (answer.ok) incoming.take(answer, 'own');
-          else if (answer.error === 'revision_conflict') incoming.take(answer.current, 'others');
-          if (answer.ok || answer.error !== 'revision_conflict') return;
-        }
+        step = takeHistoryStep(action);
+        await step;
       });
-      return isDone;
+      return (await step) ?? false;
     },
     readPending() {
       // A change from outside may have settled the failure since.

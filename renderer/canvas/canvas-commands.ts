@@ -1,5 +1,6 @@
 // What the menus, keys and cards of the canvas do, beyond single edits of the document.
 import type { CanvasNode, CanvasViewport, Point } from '../../config/contracts/canvas-document.ts';
+import { humanMessage } from '../../config/contracts/human-message.ts';
 import { getLocalBackend } from '../backend/local-backend.ts';
 import { showToast } from '../ui/toasts.ts';
 import { addMenuEntries, connectMenuEntries } from './add-menu.ts';
@@ -72,7 +73,12 @@ export function createCanvasCommands(host: CanvasCommandHost): CanvasCommands {
   }
 
   async function step(move: () => Promise<boolean>, nothing: string): Promise<void> {
-    if (!isLocked() && !(await move().catch(() => false))) showToast(nothing);
+    if (isLocked()) return;
+    try {
+      if (!(await move())) showToast(nothing);
+    } catch (error) {
+      showToast(humanMessage(error, '操作未能完成，请重试。'), { tone: 'error' });
+    }
   }
 
   const commands: CanvasCommands = {
