@@ -2,6 +2,7 @@
 import type { ProjectSummary } from '../../config/contracts/project-answers.ts';
 import { showToast } from '../ui/toasts.ts';
 import type { ActionRunner } from './action-runner.ts';
+import type { ProjectDeletions } from './project-catalog.ts';
 import type { Workspace } from './workspace.ts';
 
 type InProject = Pick<ProjectSummary, 'projectId'>;
@@ -9,6 +10,8 @@ type InProject = Pick<ProjectSummary, 'projectId'>;
 export interface SidebarOperations {
   handleCreateProject(): Promise<boolean>;
   handleDeleteProject(projectId: string): Promise<boolean>;
+  /** The dialog that asks for it lists the projects that stayed; a failure of the whole is told here. */
+  handleDeleteProjects(projectIds: readonly string[]): Promise<ProjectDeletions>;
   handleRenameProject(projectId: string, displayName: string): Promise<boolean>;
   handleSetProjectGroup(projectId: string, groupName: string): Promise<boolean>;
   handleRevealProjectFolder(projectId: string): Promise<boolean>;
@@ -32,6 +35,11 @@ export function createSidebarOperations(workspace: Workspace, run: ActionRunner)
   return Object.freeze<SidebarOperations>({
     handleCreateProject: () => run('新建项目', () => catalog.createProject()),
     handleDeleteProject: (projectId) => run('删除项目', () => catalog.deleteProject(projectId)),
+    async handleDeleteProjects(projectIds) {
+      const deletion = catalog.deleteProjects(projectIds);
+      await run('批量删除项目', () => deletion);
+      return deletion;
+    },
     handleRenameProject: (projectId, displayName) =>
       run('重命名项目', () => catalog.renameProject(projectId, displayName)),
     handleSetProjectGroup: (projectId, groupName) =>

@@ -55,7 +55,7 @@ export function Sidebar(props: SidebarProps) {
   const { workspace, operations, foldControl, onOpenSettings, expansion, setExpansion } = props;
   const t = useTranslate();
   const { directory } = workspace;
-  const { projects, projectCatalogState, deleteProjects } = useProjectCatalog(workspace);
+  const { projects, projectCatalogState } = useProjectCatalog(workspace);
   const lists = useStore(directory.state, (state) => state.lists);
   const { projectId: openProject, canvasId: openCanvas } = useOpenCanvas(workspace);
   const [pinned, pinProject] = useStoredIds('quillion.shell.pinned-projects.v1');
@@ -303,7 +303,7 @@ export function Sidebar(props: SidebarProps) {
         open={isDeletingMany}
         projects={projects}
         idPrefix="shell.sidebar"
-        onDeleteProjects={deleteProjects}
+        onDeleteProjects={operations.handleDeleteProjects}
         onCompleted={() => {}}
         onClose={() => setDeletingMany(false)}
       />
