@@ -69,6 +69,8 @@ export function createTextDraftKeeper(
         key,
         async () => {
           const kept = await drafts.read(key);
+          // Another card settled them, or they can't be read now: there is nothing to put in their place.
+          if (kept.length === 0) return;
           const { savedText, isDirty } = editor.state.getState();
           const unsaved = kept.filter(({ text }) => text !== savedText);
           const continued = isDirty ? undefined : unsaved.find(({ base }) => base === savedText);

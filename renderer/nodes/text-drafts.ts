@@ -54,7 +54,9 @@ function createTextDrafts(page: Window): TextDrafts {
     async own(key, work, signal) {
       const { locks } = page.navigator;
       if (!locks) return work();
-      await locks.request(`text-draft:${key}`, { signal }, work).catch(() => {});
+      await locks.request(`text-draft:${key}`, { signal }, work).catch((error) => {
+        if (!signal?.aborted) console.error('[text-document] draft not recovered', error);
+      });
     },
   });
 }

@@ -8,6 +8,10 @@ export function createPageDatabase(
 ): () => Promise<IDBDatabase | undefined> {
   let opening: Promise<IDBDatabase | undefined> | null = null;
   return () => {
+    // After a failure the next call tries again: what is typed for hours should not go without a copy.
+    const forget = () => {
+      opening = null;
+    };
     opening ??= new Promise<IDBDatabase | undefined>((resolve) => {
       try {
         const request = factory?.open(name, 1);
@@ -16,14 +20,18 @@ export function createPageDatabase(
           return;
         }
         request.onupgradeneeded = () => create(request.result);
-        request.onerror = () => resolve(undefined);
+        request.onerror = () => {
+          forget();
+          resolve(undefined);
+        };
         request.onblocked = () => resolve(undefined);
         request.onsuccess = () => {
           const database = request.result;
           database.onversionchange = () => {
             database.close();
-            opening = null;
+            forget();
           };
+          database.onclose = forget;
           resolve(database);
         };
       } catch {
