@@ -15,7 +15,8 @@ export async function selectLocalBackend(
   let client: LocalBackend;
   try {
     client = await createClient();
-  } catch {
+  } catch (error) {
+    console.warn('[startup] no client for the local server', error);
     return { ...(existing && { backend: existing }), source: 'existing-fallback' };
   }
   if (!existing) return { backend: client, source: 'client' };
