@@ -34,6 +34,8 @@ interface Window_ {
   feed: { isHeld: boolean; held: ProjectChangeEvent[]; tell(event: ProjectChangeEvent): void };
   calls: string[];
   fault: { error?: Error; losesAnswers?: boolean };
+  /** What the window was told of edits that were lost. */
+  lost: string[];
 }
 
 const copyOf = <Value>(value: Value): Value => JSON.parse(JSON.stringify(value ?? null));
@@ -99,8 +101,10 @@ function windowOf(manager: () => Manager): Window_ {
       });
     },
   } as unknown as LocalBackend;
-  const store = createCanvasStore({ projectId: PROJECT, backend, retryAfterMs: 20 });
-  return { store, feed, calls, fault };
+  const lost: string[] = [];
+  const onEditsLost = (reason: string) => void lost.push(reason);
+  const store = createCanvasStore({ projectId: PROJECT, backend, retryAfterMs: 20, onEditsLost });
+  return { store, feed, calls, fault, lost };
 }
 
 const move = (store: CanvasStore, id: string, dx: number, dy = 0) =>
@@ -328,6 +332,16 @@ test('edits reach the canvas that they were made on, however it was left', async
   store.dispose();
   fault.error = undefined;
   await waitFor(7);
+});
+
+test('edits that are lost with the canvas that was left are told', async (context) => {
+  const film = await project(context, canvas(textNode('a')));
+  const { store, fault, lost } = await film.open();
+  fault.error = new Error('ENOSPC');
+  move(store, 'a', 5);
+  store.dispose();
+  await until(() => lost.length > 0);
+  assert.match(lost[0]!, /磁盘空间不足/);
 });
 
 test('two windows on a canvas that is not the active one agree as well', async (context) => {

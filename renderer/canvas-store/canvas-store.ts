@@ -32,6 +32,8 @@ export interface CanvasStoreOptions {
   isActive?(): boolean;
   /** How long a failed write rests before it is tried again. */
   retryAfterMs?: number;
+  /** The canvas was left before all was stored, and the last try to store the rest has failed. */
+  onEditsLost?(reason: string): void;
 }
 
 export interface CanvasStore extends CanvasEditing {
@@ -347,8 +349,13 @@ async function saveLeftEdits(options: CanvasStoreOptions, left: CanvasCopies): P
       await new Promise((resolve) => setTimeout(resolve, rest));
     }
   }
+  const { failure } = store.getState();
   copies.stored = null;
   store.dispose();
+  // The edits of a deleted project went with it.
+  if (!failure || failure.message.includes('project_not_found')) return;
+  console.error('PROJECT_LEFT_EDITS_LOST', failure.message);
+  options.onEditsLost?.(failure.message);
 }
 
 /** As the store keeps it: each node says where it stands in each mode, if anywhere, and nothing refers to no node. */

@@ -41,6 +41,7 @@ export interface Workspace {
 
 const ACTIVE_PROJECT_KEY = 'quillion:active-project';
 const RECONNECT_MS = 3000;
+const EDITS_LOST = '刚才离开的画布有更改未能保存，这些更改已丢失。';
 
 export function createWorkspace(host: WorkspaceHost): Workspace {
   const { page, backend, notifyError } = host;
@@ -52,6 +53,7 @@ export function createWorkspace(host: WorkspaceHost): Workspace {
       projectId,
       backend: withDefaultProject(backend(), () => host.text('我的项目')),
       isActive: () => activeId() === projectId,
+      onEditsLost: () => notifyError(new Error(EDITS_LOST)),
     });
   const open = createStore<{ canvas: CanvasStore }>(() => ({ canvas: createCanvas(activeId()) }));
   const canvas = () => open.getState().canvas;

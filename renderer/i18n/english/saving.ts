@@ -22,6 +22,8 @@ export const SAVING_ENGLISH: Readonly<Record<string, string>> = {
   '工程状态已变化，请重新确认保存。': 'The project has changed meanwhile. Save again.',
   '当前工程已切换，请重新保存。': 'Another project was opened meanwhile. Save again.',
   '请通过「文件 → 保存当前工程」再次保存。': 'Save the project again.',
+  '刚才离开的画布有更改未能保存，这些更改已丢失。':
+    'Some changes to the canvas you left could not be saved. They are lost.',
 
   添加画布节点: 'Node added',
   删除画布节点: 'Nodes deleted',
