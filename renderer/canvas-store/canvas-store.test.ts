@@ -10,6 +10,7 @@ import type { ProjectChangeEvent } from '../../config/contracts/project-answers.
 import { attachProjectCanvasStore } from '../../local-backend/repositories/canvas-collection.ts';
 import { createProjectStoreManager } from '../../local-backend/repositories/manager/manager.ts';
 import { canvas, textNode } from '../../local-backend/repositories/test-project.ts';
+import { persistenceParticipants } from '../persistence/persistence-registry.ts';
 import { type CanvasStore, createCanvasStore } from './canvas-store.ts';
 import { sameCanvasDocument } from './canvas-values.ts';
 import { applyNodeChanges, moveCanvasNodes } from './graph-operations.ts';
@@ -340,8 +341,11 @@ test('edits that are lost with the canvas that was left are told', async (contex
   fault.error = new Error('ENOSPC');
   move(store, 'a', 5);
   store.dispose();
+  const isDirty = () => persistenceParticipants().some(({ dirty }) => dirty?.());
+  assert.equal(isDirty(), true);
   await until(() => lost.length > 0);
   assert.match(lost[0]!, /磁盘空间不足/);
+  assert.equal(isDirty(), false);
 });
 
 test('two windows on a canvas that is not the active one agree as well', async (context) => {

@@ -341,19 +341,29 @@ async function saveLeftEdits(options: CanvasStoreOptions, left: CanvasCopies): P
   copies.stored = left.stored;
   copies.steps = left.steps.filter(({ sent }) => sent);
   const store = createCanvasStore({ ...options, isActive: () => false }, copies);
+  // The window must not close on them as if all were saved; saves within a project have nothing to do with them.
+  const unregister = registerPersistenceParticipant({
+    label: '画布更改写入',
+    scope: { projectId: '' },
+    dirty: () => true,
+    flush: () => store.flushPendingChanges(),
+  });
+  // The edits of a deleted project went with it.
+  const isProjectGone = () => store.getState().failure?.message.includes('project_not_found');
   for (let rest = retryAfterMs; rest <= LONGEST_REST * retryAfterMs; rest *= 2) {
     try {
       await store.flushPendingChanges();
       break;
     } catch {
+      if (isProjectGone()) break;
       await new Promise((resolve) => setTimeout(resolve, rest));
     }
   }
   const { failure } = store.getState();
+  unregister();
   copies.stored = null;
   store.dispose();
-  // The edits of a deleted project went with it.
-  if (!failure || failure.message.includes('project_not_found')) return;
+  if (!failure || isProjectGone()) return;
   console.error('PROJECT_LEFT_EDITS_LOST', failure.message);
   options.onEditsLost?.(failure.message);
 }
