@@ -185,6 +185,7 @@ export function createRequestHandler(stages: readonly Stage[]) {
     try {
       await stages.find((stage) => stage.claims(request))?.answer(request);
     } catch (error) {
+      console.error(`[agent-bridge] ${request.method} ${request.path} failed:`, error);
       if (res.headersSent) res.destroy();
       else json(res, 500, failure(error));
     }

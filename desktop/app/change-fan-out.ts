@@ -27,6 +27,7 @@ export function fanOutProjectChanges({ broadcast, isServerReady, post }: ChangeR
     // A server without that service is not asked again for each edit.
     posted.catch((error: Error) => {
       if (error.message === NO_PHONES) hasPhones = false;
+      else console.warn('[desktop] a paired phone did not learn of a change:', error.message);
     });
   };
 }

@@ -46,8 +46,9 @@ export function createWorkerProjectStoreManager(
         for (const listener of listeners) {
           try {
             listener(event);
-          } catch {
+          } catch (error) {
             // The write is done; the other listeners still have to learn of it.
+            console.error('PROJECT_CHANGE_LISTENER_FAILED', error);
           }
         }
       },
