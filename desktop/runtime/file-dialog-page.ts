@@ -177,11 +177,13 @@ export function fileDialogPage(bridge: PageBridge, { element, icon, show, seen }
   function askFolderName(): void {
     const field = element('input', { class: 'field', type: 'text', 'aria-label': texts.newFolderName });
     const create = element('button', { type: 'button', class: 'files-tool' }, texts.create);
+    const trouble = element('span', {});
     const make = async () => {
       try {
         await open(String(await bridge.invoke('create-folder', shown.path, field.value)));
         list.focus();
-      } catch {
+      } catch (error) {
+        trouble.textContent = (error as Error).message;
         field.select();
       }
     };
@@ -192,7 +194,7 @@ export function fileDialogPage(bridge: PageBridge, { element, icon, show, seen }
       make();
     });
     field.value = texts.newFolderName;
-    notice.replaceChildren(field, create);
+    notice.replaceChildren(field, create, trouble);
     field.select();
   }
 
