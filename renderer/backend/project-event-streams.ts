@@ -165,8 +165,10 @@ function createFrameReader(
       const waiting = queue;
       queue = [];
       for (const event of waiting) receive(event);
-    } catch {
-      if (current()) socket.close();
+    } catch (error) {
+      if (!current()) return;
+      console.warn('[project-events] the project is read again with the next connection', error);
+      socket.close();
     }
   }
 

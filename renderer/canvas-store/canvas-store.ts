@@ -15,7 +15,7 @@ import {
   createCanvasCopies,
   retryableSaveError,
 } from './canvas-state.ts';
-import { isSoundSuccessor } from './canvas-validation.ts';
+import { isSoundSuccessor, validateCanvasDocument } from './canvas-validation.ts';
 import { sameOrder } from './canvas-values.ts';
 import { createCanvasWrites } from './canvas-writes.ts';
 import { mergeKeepingLocal } from './document-merge.ts';
@@ -210,7 +210,11 @@ export function createCanvasStore(
     const updated = updater(document);
     if (updated === document) return false;
     const next = inStoredForm(updated, document);
-    if (!isSoundSuccessor(next, document)) return false;
+    if (!isSoundSuccessor(next, document)) {
+      // No edit of ours should come to this, and whoever made it sees nothing happen.
+      console.error('CANVAS_EDIT_REFUSED', intent.action, validateCanvasDocument(next).errors);
+      return false;
+    }
     void edit(next, intent, JSON.stringify([intent.action, intent.payload]))?.catch(() => {});
     return true;
   }

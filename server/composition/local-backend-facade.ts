@@ -109,5 +109,7 @@ export async function closeServices(services: {
     await dispose(member);
   }
   await attempt(() => services.projectRepository.close());
-  if (failures.length > 0) throw failures[0];
+  const [first, ...others] = failures;
+  for (const failure of others) console.error('[agent-bridge] closing a service failed:', failure);
+  if (failures.length > 0) throw first;
 }
