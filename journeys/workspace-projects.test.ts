@@ -198,3 +198,34 @@ test('everything can be read and nothing is cut off, in any theme, language and 
     await page.close();
   }
 });
+
+test('buttons and keys move the view of the canvas', async () => {
+  const initialDocument = { version: 1, title: 'view', nodes: [], edges: [] };
+  await setup.request('/api/projects', { projectId: 'view', initialDocument });
+  const page = await setup.open({ search: '?project=view' });
+  await write(page, '看得见');
+  await page.keyboard.press('Escape');
+  const zoom = () =>
+    page.$eval('.canvas-zoom-trigger', ({ textContent }) => Number.parseInt(textContent!, 10));
+  const isIn = () =>
+    page.$eval('.native-canvas-active', (card) => {
+      const { left, right } = card.getBoundingClientRect();
+      const view = card.closest('#canvas-viewport')!.getBoundingClientRect();
+      return left >= view.left && right <= view.right;
+    });
+  const before = await zoom();
+  await press(page, '[aria-label="放大"]');
+  await until(async () => (await zoom()) === Math.round(before * 1.2), 'a closer view');
+  await press(page, '.canvas-zoom-trigger');
+  await press(
+    page,
+    '::-p-xpath(//*[@role="menuitemcheckbox" or @role="menuitemradio" or @role="menuitem"][contains(., "200%")])',
+  );
+  await until(async () => (await zoom()) === 200, 'the chosen zoom');
+  await press(page, '[aria-label="适应全部节点"]');
+  await until(async () => (await zoom()) <= 100 && (await isIn()), 'the whole canvas');
+  await press(page, '[aria-label="缩小"]');
+  await page.keyboard.press('f');
+  await until(isIn, 'the node');
+  await page.close();
+});

@@ -2,11 +2,14 @@
 // ?nodes=150&groups=4 or ?pictures=4, with&locked&offline&direct&far&backend=webgl2
 import { createRoot } from 'react-dom/client';
 import type { LocalBackend } from '../../config/contracts/local-backend-api.ts';
+import { BLANK_VIEWPORT } from '../../renderer/canvas/canvas-camera.ts';
 import { CanvasView } from '../../renderer/canvas/canvas-view.tsx';
 import type { RasterBackend } from '../../renderer/canvas/gpu/gpu-backend.ts';
 import { setCanvasViewport } from '../../renderer/canvas/viewport-registry.ts';
+import { createCanvasViewportControls } from '../../renderer/canvas-store/canvas-viewport-controls.ts';
 import { AppearanceRoot } from '../../renderer/settings/appearance-root.tsx';
 import { createAppearanceStore } from '../../renderer/settings/appearance-store.ts';
+import { createViewportNavigation } from '../../renderer/shell/viewport-navigation.ts';
 import { emptyDocument, gridDocument, pictureDocument } from './documents.ts';
 import { createMemoryEditing, type MemoryEditing } from './memory-editing.ts';
 import { createMemoryPictures } from './memory-pictures.ts';
@@ -37,13 +40,23 @@ if (!wanted.has('offline')) {
     ...createMemoryPictures(),
   } as unknown as LocalBackend;
 }
+const zoomLimits = wanted.has('far') ? { minZoom: 0.01, maxZoom: 4 } : undefined;
+const controls = createCanvasViewportControls(window.editing, undefined, zoomLimits?.minZoom);
+const navigation = createViewportNavigation({
+  ...controls,
+  viewport: BLANK_VIEWPORT,
+  focusCanvasNodes: ([id]) => id && controls.focusNodeById(id, innerWidth, innerHeight),
+  selectMany: editing.setSelection,
+  selectNode: (id) => editing.setSelection([id]),
+});
 createRoot(document.getElementById('root')!).render(
   <AppearanceRoot store={createAppearanceStore(window)}>
     <CanvasView
       editing={window.editing}
+      navigation={navigation}
       onOpenCanvasHelp={() => {}}
       rasterBackend={(wanted.get('backend') ?? 'auto') as RasterBackend}
-      zoomLimits={wanted.has('far') ? { minZoom: 0.01, maxZoom: 4 } : undefined}
+      zoomLimits={zoomLimits}
     />
   </AppearanceRoot>,
 );

@@ -30,6 +30,7 @@ const MARGIN = 64;
 export function createCanvasViewportControls(
   editing: CanvasEditing,
   backend?: LocalBackend,
+  minZoom = MIN_ZOOM,
 ): CanvasViewportControls {
   const { projectId } = editing;
 
@@ -49,18 +50,19 @@ export function createCanvasViewportControls(
   return Object.freeze<CanvasViewportControls>({
     setViewport,
     panBy: (dx, dy) => setViewport(({ x, y, zoom }) => ({ x: x + dx, y: y + dy, zoom })),
-    zoomAt: (x, y, factor) => setViewport((current) => zoomViewportAt(current, current.zoom * factor, x, y)),
+    zoomAt: (x, y, factor) =>
+      setViewport((current) => zoomViewportAt(current, current.zoom * factor, x, y, minZoom)),
     resetViewport: () => setViewport({ ...BLANK_VIEWPORT }),
     fitToAll(width, height) {
       const all = boxes();
-      if (all.length > 0) setViewport(viewportFitting(around(all), { width, height }, MARGIN));
+      if (all.length > 0) setViewport(viewportFitting(around(all), { width, height }, MARGIN, minZoom));
     },
     focusNodeById(nodeId, width, height, notify = true) {
       const [box] = boxes([nodeId]);
       if (!box) return false;
       // A card that fits is shown no larger than it was.
       setViewport(({ zoom }) =>
-        viewportFitting(box, { width, height }, MARGIN, MIN_ZOOM, Math.max(zoom, BLANK_VIEWPORT.zoom)),
+        viewportFitting(box, { width, height }, MARGIN, minZoom, Math.max(zoom, BLANK_VIEWPORT.zoom)),
       );
       if (notify && backend?.canvasFocus) {
         const { canvasId } = editing;

@@ -1,7 +1,6 @@
 // What the menus, keys and cards of the canvas do, beyond single edits of the document.
 import type { CanvasNode, CanvasViewport, Point } from '../../config/contracts/canvas-document.ts';
 import { humanMessage } from '../../config/contracts/human-message.ts';
-import { getLocalBackend } from '../backend/local-backend.ts';
 import { showToast } from '../ui/toasts.ts';
 import { addMenuEntries, connectMenuEntries } from './add-menu.ts';
 import { canvasScreenSize, createAddNode, type HandleAddNode, nodeAfterLink } from './add-node.ts';
@@ -24,6 +23,7 @@ export interface CanvasCommandHost {
   engine(): CanvasEngine | null;
   container(): Element | null;
   showMenu(menu: OpenCanvasMenu): void;
+  fitToAll(): void;
   /** Copies that the backend makes; without them the page makes its own. */
   cloneNodes(): ((ids: readonly string[]) => void) | undefined;
 }
@@ -36,7 +36,6 @@ export interface CanvasCommands {
   cut(): CanvasClipboard | null;
   keep(payload: CanvasClipboard | null): void;
   paste(): void;
-  focusNode(id: string): void;
   undo(): void;
   redo(): void;
   createDrawing(beside: CanvasNode): string;
@@ -103,12 +102,6 @@ export function createCanvasCommands(host: CanvasCommandHost): CanvasCommands {
     paste() {
       // The next copy goes beside this one.
       if (clipboard && !isLocked()) clipboard = pasteFrom(clipboard);
-    },
-    focusNode(id) {
-      engine()?.fit([id]);
-      const { projectId, canvasId } = editing;
-      const focus = getLocalBackend({ projectId, canvasId })?.canvasFocus;
-      void Promise.resolve(focus?.({ projectId, canvasId, nodeIds: [id] })).catch(() => undefined);
     },
     undo: () => void step(editing.undo, '没有可撤销的操作'),
     redo: () => void step(editing.redo, '没有可重做的操作'),
@@ -180,7 +173,7 @@ export function createCanvasCommands(host: CanvasCommandHost): CanvasCommands {
         onSelect: commands.paste,
       },
       { id: 'all', label: '全选', hint: 'Ctrl+A', onSelect: () => editing.setSelection(all) },
-      { id: 'fit', label: '适应全部节点', hint: 'F', onSelect: () => engine()?.fit() },
+      { id: 'fit', label: '适应全部节点', hint: 'F', onSelect: host.fitToAll },
     ];
   }
   return Object.freeze(commands);

@@ -7,6 +7,15 @@ export interface CanvasEditIntent {
   payload?: Record<string, unknown>;
 }
 
+/** How the host moves the view when the user asks for it. */
+export interface CanvasNavigation {
+  handleFitToAll(): void;
+  handleFocusNode(nodeId: string): void;
+  handleZoomIn(): void;
+  handleZoomOut(): void;
+  handleZoomTo(zoom: number): void;
+}
+
 /** What the canvas store offers the canvas view. */
 export interface CanvasEditing {
   readonly projectId: string;

@@ -10,7 +10,6 @@ import { hitTestEdge } from './edge-index.ts';
 import type { RasterBackend } from './gpu/gpu-backend.ts';
 import { attachPointerGestures, type GestureProperties } from './pointer-gestures.ts';
 import { createRasterScene, type RasterElements } from './raster-scene.ts';
-import { unionOf } from './rect-index.ts';
 import { buildCanvasScene, type CanvasScene } from './scene.ts';
 import { createSurfaceStore, type SurfaceStore } from './surface-state.ts';
 import {
@@ -19,7 +18,6 @@ import {
   sameViewport,
   viewportFitting,
   viewportRevealing,
-  zoomViewportAt,
 } from './viewport-math.ts';
 import { CANVAS_INSETS, registerCanvasViewportSource } from './viewport-registry.ts';
 
@@ -46,13 +44,10 @@ export interface CanvasEngine {
   /** The scene of a document that is about to be shown. */
   sceneOf(document: CanvasDocument): CanvasScene;
   update(properties: EngineProperties): void;
-  /** Shows the nodes whole; without ids, all of them. */
-  fit(ids?: readonly string[]): void;
   /** Moves the view no further than it must to show the node beside the controls. */
   reveal(id: string): void;
   /** The same, and zooms in on a node that is too small to work in. */
   approach(id: string): void;
-  zoomBy(factor: number): void;
   /** Puts the canvas point in the middle. */
   centreOn(x: number, y: number): void;
   /** Keeps the line of a link on the screen while the user chooses what it leads to. */
@@ -158,14 +153,11 @@ export function createCanvasEngine(elements: SurfaceElements, first: EnginePrope
 
   function approach(id: string): void {
     const card = scene.byId.get(id);
-    if (card && isCompact(card, camera.live.zoom)) fit([id]);
-    else reveal(id);
-  }
-
-  function fit(ids?: readonly string[]): void {
-    const wanted = ids?.flatMap((id) => scene.byId.get(id) ?? []) ?? scene.cards;
-    if (wanted.length === 0) return;
-    const { left, top, right, bottom } = unionOf(wanted);
+    if (!card || !isCompact(card, camera.live.zoom)) {
+      reveal(id);
+      return;
+    }
+    const { left, top, right, bottom } = card;
     const box = { x: left, y: top, width: right - left, height: bottom - top };
     camera.change(viewportFitting(box, camera.surfaceSize, FIT_MARGIN, first.zoomLimits?.minZoom), true);
     camera.commit();
@@ -193,23 +185,8 @@ export function createCanvasEngine(elements: SurfaceElements, first: EnginePrope
       cards.keepScreenSize(next.selectedNodeIds, camera.live.zoom);
       raster.request();
     },
-    fit,
     reveal,
     approach,
-    zoomBy(factor) {
-      const { width, height } = camera.surfaceSize;
-      camera.change(
-        zoomViewportAt(
-          camera.live,
-          camera.live.zoom * factor,
-          width / 2,
-          height / 2,
-          first.zoomLimits?.minZoom,
-        ),
-        true,
-      );
-      camera.commit();
-    },
     centreOn(x, y) {
       const { width, height } = camera.surfaceSize;
       const { zoom } = camera.live;

@@ -9,7 +9,7 @@ import { addMenuEntries } from './add-menu.ts';
 import { BLANK_VIEWPORT } from './canvas-camera.ts';
 import { CanvasCardsContext } from './canvas-cards-context.ts';
 import { createCanvasCommands } from './canvas-commands.ts';
-import type { CanvasEditing } from './canvas-editing.ts';
+import type { CanvasEditing, CanvasNavigation } from './canvas-editing.ts';
 import { createCanvasEdits } from './canvas-edits.ts';
 import type { CanvasEngine } from './canvas-engine.ts';
 import { CanvasMenu, type OpenCanvasMenu } from './canvas-menu.tsx';
@@ -29,6 +29,7 @@ import { ViewportControls } from './viewport-controls.tsx';
 
 export interface CanvasViewProps {
   editing: CanvasEditing;
+  navigation: CanvasNavigation;
   /** The canvas may be looked at and not changed. */
   readOnly?: boolean;
   backdrop?: 'dots' | 'grid' | 'none';
@@ -47,7 +48,7 @@ const NO_HOST: CardHostOperations = {};
 
 /** The open canvas: its surface, and around it the tools, menus and the small map. */
 export function CanvasView(props: CanvasViewProps) {
-  const { editing, readOnly = false, cardHost = NO_HOST, onOpenCanvasHelp } = props;
+  const { editing, navigation, readOnly = false, cardHost = NO_HOST, onOpenCanvasHelp } = props;
   const t = useTranslate();
   const document = useCanvasDocument(editing);
   const selected = useCanvasSelection(editing);
@@ -71,6 +72,7 @@ export function CanvasView(props: CanvasViewProps) {
       engine: () => newest.current.engine,
       container: () => container.current,
       showMenu: setMenu,
+      fitToAll: () => newest.current.props.navigation.handleFitToAll(),
       cloneNodes: () => newest.current.props.onCloneNodes,
     });
     return { edits, commands, inputs: createConnectedInputIndex(editing.getDocument()) };
@@ -114,8 +116,8 @@ export function CanvasView(props: CanvasViewProps) {
     onClipboardReady: commands.keep,
     onPasteClipboard: commands.paste,
     onCloneSelection: () => commands.cloneNodes(editing.getSelection()),
-    onFocusNode: commands.focusNode,
-    onFitToAll: () => engine?.fit(),
+    onFocusNode: navigation.handleFocusNode,
+    onFitToAll: navigation.handleFitToAll,
     onSetActiveTool: setTool,
     onDeleteSelection: () => edits.deleteNodes(editing.getSelection()),
     onMoveNodesBy: edits.moveNodes,
@@ -205,6 +207,7 @@ export function CanvasView(props: CanvasViewProps) {
         {engine && (
           <ViewportControls
             engine={engine}
+            navigation={navigation}
             locked={locked}
             isMinimapShown={isMinimapShown}
             onToggleMinimap={() => setMinimapShown(!isMinimapShown)}

@@ -3,11 +3,13 @@ import { useRef, useState } from 'react';
 import { useTranslate } from '../i18n/language.tsx';
 import { IconButton } from '../ui/icon-button.tsx';
 import { Menu, type MenuEntry } from '../ui/menu.tsx';
+import type { CanvasNavigation } from './canvas-editing.ts';
 import type { CanvasEngine } from './canvas-engine.ts';
 import { useSurfaceState } from './surface-context.ts';
 
 export interface ViewportControlsProps {
   engine: CanvasEngine;
+  navigation: CanvasNavigation;
   locked: boolean;
   isMinimapShown: boolean;
   onToggleMinimap: () => void;
@@ -16,25 +18,24 @@ export interface ViewportControlsProps {
   onHelp?: () => void;
 }
 
-const ZOOM_STEP = 1.25;
 const ZOOM_CHOICES = [0.25, 0.5, 1, 2];
 
 /** Steps back and forth, and the controls of the view. */
 export function ViewportControls(props: ViewportControlsProps) {
-  const { engine, locked, isMinimapShown, onToggleMinimap, onUndo, onRedo, onHelp } = props;
+  const { engine, navigation, locked, isMinimapShown, onToggleMinimap, onUndo, onRedo, onHelp } = props;
   const t = useTranslate();
   const trigger = useRef<HTMLButtonElement>(null);
   const [isOpen, setOpen] = useState(false);
   const zoom = useSurfaceState(engine, (state) => state.zoom);
   const percent = `${Math.round(zoom * 100)}%`;
   const entries: MenuEntry[] = [
-    { id: 'fit', label: '适应全部节点', hint: 'F', onSelect: () => engine.fit() },
+    { id: 'fit', label: '适应全部节点', hint: 'F', onSelect: navigation.handleFitToAll },
     '-',
     ...ZOOM_CHOICES.map((choice) => ({
       id: String(choice),
       label: `${choice * 100}%`,
       checked: Math.abs(zoom - choice) < 0.005,
-      onSelect: () => engine.zoomBy(choice / engine.camera.live.zoom),
+      onSelect: () => navigation.handleZoomTo(choice),
     })),
   ];
   return (
@@ -61,7 +62,7 @@ export function ViewportControls(props: ViewportControlsProps) {
         onClick={onRedo}
       />
       <span className="canvas-controls-divider" />
-      <IconButton icon={Minus} label="缩小" tooltipSide="top" onClick={() => engine.zoomBy(1 / ZOOM_STEP)} />
+      <IconButton icon={Minus} label="缩小" tooltipSide="top" onClick={navigation.handleZoomOut} />
       <button
         ref={trigger}
         type="button"
@@ -74,8 +75,13 @@ export function ViewportControls(props: ViewportControlsProps) {
       >
         {percent}
       </button>
-      <IconButton icon={Plus} label="放大" tooltipSide="top" onClick={() => engine.zoomBy(ZOOM_STEP)} />
-      <IconButton icon={Maximize} label="适应全部节点" tooltipSide="top" onClick={() => engine.fit()} />
+      <IconButton icon={Plus} label="放大" tooltipSide="top" onClick={navigation.handleZoomIn} />
+      <IconButton
+        icon={Maximize}
+        label="适应全部节点"
+        tooltipSide="top"
+        onClick={navigation.handleFitToAll}
+      />
       <IconButton
         icon={MapIcon}
         label={isMinimapShown ? '收起缩略图' : '显示缩略图'}

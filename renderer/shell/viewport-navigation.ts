@@ -1,6 +1,7 @@
 // Commands of the shell, of agents and of imports that move the view of the open canvas.
 import { useMemo } from 'react';
 import type { CanvasViewport, Point, Size } from '../../config/contracts/canvas-document.ts';
+import type { CanvasNavigation } from '../canvas/canvas-editing.ts';
 import { screenToCanvasPoint, zoomViewportAt } from '../canvas/viewport-math.ts';
 import type { CanvasViewportControls } from '../canvas-store/canvas-viewport-controls.ts';
 
@@ -12,16 +13,11 @@ export interface ViewportNavigationInputs
   selectNode(nodeId: string): void;
 }
 
-export interface ViewportNavigation {
-  handleFitToAll(): void;
-  handleFocusNode(nodeId: string): void;
+export interface ViewportNavigation extends CanvasNavigation {
   handleFocusAgentNodes(nodeIds: readonly string[]): void;
   /** Where something that comes from the browser is placed: in the middle of what the user sees. */
   resolveBrowserImportPosition(): Point;
   handleBrowserImported(nodeId: string): void;
-  handleZoomIn(): void;
-  handleZoomOut(): void;
-  handleZoomTo(zoom: number): void;
 }
 
 type NavigationPage = Pick<

@@ -1,4 +1,5 @@
-import type { ReactNode } from 'react';
+import { type ReactNode, useCallback } from 'react';
+import { BLANK_VIEWPORT } from '../canvas/canvas-camera.ts';
 import { CanvasView } from '../canvas/canvas-view.tsx';
 import { useCanvasStore } from '../canvas-store/use-canvas-store.ts';
 import {
@@ -13,6 +14,7 @@ import { useCurrentSurfaceDelivery } from './current-surface-delivery.ts';
 import type { SidebarOperations } from './sidebar-operations.ts';
 import { StageHeader } from './stage-header.tsx';
 import { useOpenCanvas } from './use-workspace.ts';
+import { useViewportNavigation } from './viewport-navigation.ts';
 import type { Workspace } from './workspace.ts';
 import { WorkspaceAuthoritySurface } from './workspace-authority-surface.tsx';
 import './workspace-stage.css';
@@ -33,7 +35,17 @@ export function WorkspaceStage(props: WorkspaceStageProps) {
   const status = useCanvasStore(canvas, (state) => state.status);
   const saveFailure = useCanvasStore(canvas, (state) => state.failure?.message);
   const nodeCount = useCanvasStore(canvas, ({ document }) => document.nodes.length);
-  const focusNodes = useCanvasFocusRequests(canvas, useCanvasViewportControls(canvas));
+  const viewport = useCanvasStore(canvas, ({ document }) => document.viewport ?? BLANK_VIEWPORT);
+  const controls = useCanvasViewportControls(canvas);
+  const focusNodes = useCanvasFocusRequests(canvas, controls);
+  const selectNode = useCallback((nodeId: string) => canvas.setSelection([nodeId]), [canvas]);
+  const navigation = useViewportNavigation({
+    ...controls,
+    viewport,
+    focusCanvasNodes: focusNodes,
+    selectMany: canvas.setSelection,
+    selectNode,
+  });
   useProjectEventSubscription(canvas, focusNodes);
   useProjectMemoryPresence(projectId, true);
   useCurrentSurfaceDelivery({
@@ -58,6 +70,7 @@ export function WorkspaceStage(props: WorkspaceStageProps) {
         <CanvasView
           key={projectId}
           editing={canvas}
+          navigation={navigation}
           backdrop={canvasLook.canvasBackdrop}
           backdropTone={canvasLook.canvasBackdropTone}
           connectionsShown={canvasLook.connectionsShown}
