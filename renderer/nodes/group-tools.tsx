@@ -1,4 +1,5 @@
 import { FoldVertical, Palette, UnfoldVertical, Ungroup } from 'lucide-react';
+import { useAddToChat } from '../chat/add-to-chat.ts';
 import { useTranslate } from '../i18n/language.tsx';
 import { Icon } from '../ui/icon.tsx';
 import { IconButton } from '../ui/icon-button.tsx';
@@ -15,6 +16,7 @@ export interface GroupToolsProps extends Pick<NodeCardProps, 'node' | 'onUpdate'
 /** The tools of one group, for whichever toolbar shows them. */
 export function GroupTools({ node, readOnly, onUpdate, onDelete, onUngroup }: GroupToolsProps) {
   const t = useTranslate();
+  const onAddToChat = useAddToChat(node.id);
   const isCollapsed = node.data.collapsed === true;
   const colours: MenuEntry[] = GROUP_COLOURS.map(({ name, label }) => ({
     id: name,
@@ -52,9 +54,7 @@ export function GroupTools({ node, readOnly, onUpdate, onDelete, onUngroup }: Gr
         clipUnavailableReason="分组不能直接添加到剪辑节点，请选择组内素材"
         clipActionVisible={false}
         showPromoteLabel={false}
-        onAddToChat={() =>
-          window.dispatchEvent(new CustomEvent('canvas:add-to-chat', { detail: { nodeId: node.id } }))
-        }
+        onAddToChat={onAddToChat}
         onFullscreen={() => showCanvasFullscreen(node.id)}
         onDelete={onDelete}
         deleteLabel="删除分组"

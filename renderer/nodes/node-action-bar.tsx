@@ -103,7 +103,7 @@ export function NodeActionBar(props: NodeActionBarProps) {
       onClick={onAddToClip}
     />
   );
-  const addToChat = (
+  const addToChat = onAddToChat && (
     <ActionButton
       icon={MessageSquarePlus}
       label="添加到对话"

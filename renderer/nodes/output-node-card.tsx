@@ -4,6 +4,7 @@ import { autoNodeSize, mediaDimensionsPatch } from '../canvas/auto-node-size.ts'
 import { lockedLabelOr } from '../canvas/canvas-lock.ts';
 import { TaskProgressBar } from '../canvas/download-import-progress.tsx';
 import { humanizeErrorMessage } from '../canvas/error-messages.ts';
+import { useAddToChat } from '../chat/add-to-chat.ts';
 import { useTranslate } from '../i18n/language.tsx';
 import { useProjectAssetObjectUrl } from '../media/use-project-asset-url.ts';
 import { showAlert } from '../ui/alerts.ts';
@@ -40,6 +41,7 @@ const AGENT_LABELS: Readonly<Record<Exclude<OutputPhase, 'completed'>, string>> 
 export function OutputNodeCard(props: NodeCardProps) {
   const { node, projectId, readOnly = false, onUpdate, onResize } = props;
   const { data } = node;
+  const onAddToChat = useAddToChat(node.id);
   const t = useTranslate();
   const master = useProjectAssetObjectUrl(projectId, node);
   const phase = outputPhase(data, master.url !== undefined);
@@ -149,9 +151,7 @@ export function OutputNodeCard(props: NodeCardProps) {
         promoteAvailable={false}
         clipActionVisible={false}
         showPromoteLabel={false}
-        onAddToChat={() =>
-          window.dispatchEvent(new CustomEvent('canvas:add-to-chat', { detail: { nodeId: node.id } }))
-        }
+        onAddToChat={onAddToChat}
         onFullscreen={() =>
           void document.querySelector(`[data-node-id="${CSS.escape(node.id)}"] video`)?.requestFullscreen()
         }

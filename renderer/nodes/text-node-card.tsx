@@ -16,6 +16,7 @@ import { textOf } from '../../config/contracts/json-values.ts';
 import { previewPlace } from '../canvas/card-overview.ts';
 import { NodeOverview } from '../canvas/node-overview.tsx';
 import { previewTextEnd } from '../canvas/text-preview-layout.ts';
+import { useAddToChat } from '../chat/add-to-chat.ts';
 import { useTranslate } from '../i18n/language.tsx';
 import { registerPersistenceParticipant } from '../persistence/persistence-registry.ts';
 import { getTextNodeDocuments } from '../shell/text-node-documents.ts';
@@ -49,6 +50,7 @@ export function TextNodeCard(props: NodeCardProps) {
   const { draft, isBusy, isDirty, message } = useStore(editor.state);
   const [isEditing, setEditing] = useNodeEditing(node.id);
   const [activeTool, setActiveTool] = useState<string | null>(null);
+  const onAddToChat = useAddToChat(node.id);
   useAutoNodeSize(node, onResize, { disabled: isEditing || isDirty });
 
   const text = textOf(node.data.text);
@@ -149,9 +151,7 @@ export function TextNodeCard(props: NodeCardProps) {
         promoteAvailable={false}
         clipActionVisible={false}
         showPromoteLabel={false}
-        onAddToChat={() =>
-          window.dispatchEvent(new CustomEvent('canvas:add-to-chat', { detail: { nodeId: node.id } }))
-        }
+        onAddToChat={onAddToChat}
         onFullscreen={() => void editor.openTextNodeVersions()}
         onDelete={props.onDelete}
       />
