@@ -54,6 +54,9 @@ export function CanvasAppearanceSettings({ look }: { look: CanvasLook }) {
           onChange={look.setConnectionsShown}
         />
       </SettingsRow>
+      <SettingsRow label="锁定外观">
+        <SettingsSwitch label="锁定外观" checked={locked} onChange={look.setCanvasAppearanceLocked} />
+      </SettingsRow>
     </SettingsGroup>
   );
 }
