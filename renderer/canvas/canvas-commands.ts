@@ -1,5 +1,5 @@
 // What the menus, keys and cards of the canvas do, beyond single edits of the document.
-import type { CanvasNode, CanvasViewport, Point } from '../../config/contracts/canvas-document.ts';
+import type { CanvasNode, Point } from '../../config/contracts/canvas-document.ts';
 import { humanMessage } from '../../config/contracts/human-message.ts';
 import { showToast } from '../ui/toasts.ts';
 import { addMenuEntries, connectMenuEntries } from './add-menu.ts';
@@ -24,12 +24,9 @@ export interface CanvasCommandHost {
   container(): Element | null;
   showMenu(menu: OpenCanvasMenu): void;
   fitToAll(): void;
-  /** Copies that the backend makes; without them the page makes its own. */
-  cloneNodes(): ((ids: readonly string[]) => void) | undefined;
 }
 
 export interface CanvasCommands {
-  viewport(): CanvasViewport;
   addNode: HandleAddNode;
   cloneNodes(ids: readonly string[]): void;
   copy(): CanvasClipboard | null;
@@ -81,14 +78,10 @@ export function createCanvasCommands(host: CanvasCommandHost): CanvasCommands {
   }
 
   const commands: CanvasCommands = {
-    viewport,
     addNode: createAddNode({ document: editing.getDocument, viewport, addNode: (node) => add(node) }),
     cloneNodes(ids) {
-      if (isLocked()) return;
-      const cloneThere = host.cloneNodes();
-      const copied = cloneThere ? null : copyNodes(editing.getDocument(), ids);
-      if (cloneThere) cloneThere(ids);
-      else if (copied) pasteFrom(copied);
+      const copied = isLocked() ? null : copyNodes(editing.getDocument(), ids);
+      if (copied) pasteFrom(copied);
     },
     copy: () => copyNodes(editing.getDocument(), editing.getSelection()),
     cut() {

@@ -30,8 +30,6 @@ import { ViewportControls } from './viewport-controls.tsx';
 export interface CanvasViewProps {
   editing: CanvasEditing;
   navigation: CanvasNavigation;
-  /** The canvas may be looked at and not changed. */
-  readOnly?: boolean;
   backdrop?: 'dots' | 'grid' | 'none';
   backdropTone?: string;
   connectionsShown?: boolean;
@@ -40,27 +38,25 @@ export interface CanvasViewProps {
   /** What cards may ask of the host beyond editing. Keep it the same object. */
   cardHost?: CardHostOperations;
   onOpenCanvasHelp?: () => void;
-  /** Without it the page makes copies itself. */
-  onCloneNodes?: (ids: readonly string[]) => void;
 }
 
 const NO_HOST: CardHostOperations = {};
 
 /** The open canvas: its surface, and around it the tools, menus and the small map. */
 export function CanvasView(props: CanvasViewProps) {
-  const { editing, navigation, readOnly = false, cardHost = NO_HOST, onOpenCanvasHelp } = props;
+  const { editing, navigation, cardHost = NO_HOST, onOpenCanvasHelp } = props;
   const t = useTranslate();
   const document = useCanvasDocument(editing);
   const selected = useCanvasSelection(editing);
-  const locked = readOnly || document.canvasLocked === true;
+  const locked = document.canvasLocked === true;
   const container = useRef<HTMLDivElement>(null);
   const [engine, setEngine] = useState<CanvasEngine | null>(null);
   const [tool, setTool] = useState<CanvasTool>('select');
   const [isMinimapShown, setMinimapShown] = useState(true);
   const [menu, setMenu] = useState<OpenCanvasMenu | null>(null);
   useEffect(() => keepPageZoom(container.current!), []);
-  const newest = useRef({ locked, engine, props });
-  newest.current = { locked, engine, props };
+  const newest = useRef({ locked, engine, navigation });
+  newest.current = { locked, engine, navigation };
 
   const { edits, commands, inputs } = useMemo(() => {
     const isLocked = () => newest.current.locked;
@@ -72,8 +68,7 @@ export function CanvasView(props: CanvasViewProps) {
       engine: () => newest.current.engine,
       container: () => container.current,
       showMenu: setMenu,
-      fitToAll: () => newest.current.props.navigation.handleFitToAll(),
-      cloneNodes: () => newest.current.props.onCloneNodes,
+      fitToAll: () => newest.current.navigation.handleFitToAll(),
     });
     return { edits, commands, inputs: createConnectedInputIndex(editing.getDocument()) };
   }, [editing]);
