@@ -28,6 +28,8 @@ export interface CanvasState {
   projectRevision: number;
   status: CanvasPersistenceStatus;
   failure: CanvasSaveFailure | null;
+  /** Why the canvas could not be read the last time. */
+  openFailure: string | null;
   selection: readonly string[];
 }
 
@@ -64,6 +66,7 @@ export function createCanvasCopies(projectId: string, canvasId: string): CanvasC
     projectRevision: 0,
     status: 'booting',
     failure: null,
+    openFailure: null,
     selection: [],
   }));
   return { projectId, state, stored: null, steps: [] };

@@ -1,6 +1,7 @@
 // The open canvas of a project in this window: edited at once, stored in the background, and kept together with what
 // other windows, agents and generations do to it.
 import type { CanvasDocument } from '../../config/contracts/canvas-document.ts';
+import { errorText } from '../../config/contracts/human-message.ts';
 import type { LocalBackend } from '../../config/contracts/local-backend-api.ts';
 import { randomUUID } from '../../config/contracts/random-uuid.ts';
 import { onPageLeaving } from '../backend/page-leaving.ts';
@@ -136,6 +137,7 @@ export function createCanvasStore(
       projectRevision: Math.max(projectRevision, revision),
       status: 'ready',
       failure: null,
+      openFailure: null,
       selection: [],
     }));
   }
@@ -155,7 +157,10 @@ export function createCanvasStore(
         const { document, revision, currentCanvasId } = snapshot;
         show(canvasId ?? document.canonicalCanvasId ?? currentCanvasId ?? projectId, document, revision);
       } catch (error) {
-        if (state.getState().epoch === epoch) state.setState({ status: 'unavailable' });
+        const openFailure = errorText(error);
+        // The window tries again every few seconds.
+        if (openFailure !== state.getState().openFailure) console.error('PROJECT_OPEN_FAILED', error);
+        if (state.getState().epoch === epoch) state.setState({ status: 'unavailable', openFailure });
         throw error;
       }
     });

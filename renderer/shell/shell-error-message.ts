@@ -5,6 +5,8 @@ import { humanizeErrorMessage } from '../canvas/error-messages.ts';
 const CHANGED_MEANWHILE = '项目刚刚有新的改动，请再试一次。';
 const UNAVAILABLE = '项目服务暂不可用，请稍后重试。';
 
+const NO_RIGHT = '没有读写项目文件的权限，请检查后重试。';
+const DAMAGED = '项目数据已损坏，无法打开。';
 const SESSION_OVER = '本页的会话已过期，内容仍保留。请从 Fabrio 启动入口再次打开本页。';
 
 const MESSAGES: ReadonlyMap<string, string> = new Map([
@@ -17,6 +19,13 @@ const MESSAGES: ReadonlyMap<string, string> = new Map([
   ['project_name_invalid', '名称不能为空，最多 120 个字符。'],
   ['project_group_invalid', '分组名称最多 80 个字符。'],
   ['project_not_found', '项目已不存在。'],
+  ['project_database_corrupt', DAMAGED],
+  ['project_database_integrity_failed', DAMAGED],
+  ['project_schema_version_unsupported', '此项目由更新版本的 Fabrio 保存，请更新后打开。'],
+  ['ENOSPC', '磁盘空间不足，请释放空间后重试。'],
+  ['EACCES', NO_RIGHT],
+  ['EPERM', NO_RIGHT],
+  ['EROFS', NO_RIGHT],
   ['project_maintenance_in_progress', '项目正在整理，请稍后重试。'],
   ['canvas_id_invalid', '项目标识过长，无法在其中新建创作页。'],
   ['canvas_not_found', '创作页已不存在。'],
@@ -33,6 +42,12 @@ export const shellErrorMessage = (error: unknown): string =>
 export function knownMessage(error: unknown): string | undefined {
   const text = errorText(error);
   return [...MESSAGES].find(([code]) => text.includes(code))?.[1];
+}
+
+/** Why a project does not open, where there is more to say than that its service can't be reached. */
+export function openingTrouble(error: unknown): string | undefined {
+  const known = knownMessage(error);
+  return known === UNAVAILABLE ? undefined : known;
 }
 
 /** The user said no to a question; that needs no message. */

@@ -3,24 +3,26 @@ import type { CanvasPersistenceStatus } from '../canvas-store/canvas-state.ts';
 import { useTranslate } from '../i18n/language.tsx';
 import { Spinner } from '../ui/spinner.tsx';
 import { projectAuthorityPresentation } from './project-authority.ts';
-import { knownMessage } from './shell-error-message.ts';
+import { knownMessage, openingTrouble } from './shell-error-message.ts';
 import './workspace-authority-surface.css';
 
 export interface WorkspaceAuthoritySurfaceProps {
   status: CanvasPersistenceStatus;
   saveFailure?: string;
+  openFailure?: string | null;
   nodeCount: number;
   children: ReactNode;
 }
 
 /** The canvas stage, and above it what the user must know about where the work is stored. */
 export function WorkspaceAuthoritySurface(props: WorkspaceAuthoritySurfaceProps) {
-  const { status, saveFailure, nodeCount, children } = props;
+  const { status, saveFailure, openFailure, nodeCount, children } = props;
   const t = useTranslate();
   const { kind, message, showCanvas } = projectAuthorityPresentation(status, nodeCount);
   const isSourcePreview = kind === 'unavailable' && nodeCount > 0;
   const isTrouble = kind === 'conflict' || kind === 'error';
   const text = t((isTrouble && (knownMessage(saveFailure) ?? saveFailure)) || message);
+  const reason = openFailure && openingTrouble(openFailure);
   return (
     <div className="authority-surface" data-authority-kind={isSourcePreview ? 'source-preview' : kind}>
       {showCanvas && children}
@@ -33,6 +35,12 @@ export function WorkspaceAuthoritySurface(props: WorkspaceAuthoritySurfaceProps)
       {kind === 'unavailable' && !isSourcePreview && (
         <p className="authority-notice" role="status">
           {text}
+          {reason && (
+            <>
+              <br />
+              {t(reason)}
+            </>
+          )}
         </p>
       )}
       {isTrouble && (

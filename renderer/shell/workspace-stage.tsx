@@ -34,6 +34,7 @@ export function WorkspaceStage(props: WorkspaceStageProps) {
   const { canvas, projectId, canvasId } = useOpenCanvas(workspace);
   const status = useCanvasStore(canvas, (state) => state.status);
   const saveFailure = useCanvasStore(canvas, (state) => state.failure?.message);
+  const openFailure = useCanvasStore(canvas, (state) => state.openFailure);
   const nodeCount = useCanvasStore(canvas, ({ document }) => document.nodes.length);
   const viewport = useCanvasStore(canvas, ({ document }) => document.viewport ?? BLANK_VIEWPORT);
   const controls = useCanvasViewportControls(canvas);
@@ -66,7 +67,12 @@ export function WorkspaceStage(props: WorkspaceStageProps) {
         navigationControl={navigationControl}
         onOpenSettings={onOpenSettings}
       />
-      <WorkspaceAuthoritySurface status={status} saveFailure={saveFailure} nodeCount={nodeCount}>
+      <WorkspaceAuthoritySurface
+        status={status}
+        saveFailure={saveFailure}
+        openFailure={openFailure}
+        nodeCount={nodeCount}
+      >
         <CanvasView
           key={projectId}
           editing={canvas}

@@ -22,6 +22,12 @@ export const SAVING_ENGLISH: Readonly<Record<string, string>> = {
   '工程状态已变化，请重新确认保存。': 'The project has changed meanwhile. Save again.',
   '当前工程已切换，请重新保存。': 'Another project was opened meanwhile. Save again.',
   '请通过「文件 → 保存当前工程」再次保存。': 'Save the project again.',
+  '没有读写项目文件的权限，请检查后重试。':
+    'The files of the project may not be read or written. Check their rights and try again.',
+  '项目数据已损坏，无法打开。': 'The data of this project is damaged. It can’t be opened.',
+  '此项目由更新版本的 Fabrio 保存，请更新后打开。':
+    'A newer Fabrio has saved this project. Update to open it.',
+  '磁盘空间不足，请释放空间后重试。': 'The disk is full. Make room and try again.',
   '刚才离开的画布有更改未能保存，这些更改已丢失。':
     'Some changes to the canvas you left could not be saved. They are lost.',
 
