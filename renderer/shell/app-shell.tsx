@@ -43,7 +43,7 @@ export function AppShell({ workspace, operations, appearance }: AppShellProps) {
     'save-project': () => requestSave(workspace),
     'start-creation': () => void operations.handleCreateProject(),
     'open-settings': openSettings,
-    'new-window': backend?.newWorkspaceWindow,
+    'new-window': backend?.newWorkspaceWindow && (() => void operations.handleNewWindow()),
     'close-window': backend?.closeWorkspaceWindow,
     'reload-window': backend?.reloadWorkspaceWindow,
   });

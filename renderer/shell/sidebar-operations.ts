@@ -8,6 +8,7 @@ import type { Workspace } from './workspace.ts';
 type InProject = Pick<ProjectSummary, 'projectId'>;
 
 export interface SidebarOperations {
+  handleNewWindow(): Promise<boolean>;
   handleCreateProject(): Promise<boolean>;
   handleDeleteProject(projectId: string): Promise<boolean>;
   /** The dialog that asks for it lists the projects that stayed; a failure of the whole is told here. */
@@ -33,6 +34,7 @@ export function createSidebarOperations(workspace: Workspace, run: ActionRunner)
   };
 
   return Object.freeze<SidebarOperations>({
+    handleNewWindow: () => run('新建窗口', async () => backend()?.newWorkspaceWindow?.()),
     handleCreateProject: () => run('新建项目', () => catalog.createProject()),
     handleDeleteProject: (projectId) => run('删除项目', () => catalog.deleteProject(projectId)),
     async handleDeleteProjects(projectIds) {

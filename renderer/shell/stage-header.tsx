@@ -30,7 +30,7 @@ export function StageHeader(props: StageHeaderProps) {
   const { canvasTitle, renameCanvas } = useCanvasTitle(workspace);
   const { activeProjectId } = useActiveProject(workspace);
   const hasDrafts = useHasUnsavedDrafts(activeProjectId);
-  const newWindow = workspace.backend()?.newWorkspaceWindow;
+  const opensWindows = workspace.backend()?.newWorkspaceWindow !== undefined;
   const entries: MenuEntry[] = [
     {
       id: 'save',
@@ -47,8 +47,15 @@ export function StageHeader(props: StageHeaderProps) {
       actionId: 'shell.file.new-project',
       onSelect: () => void operations.handleCreateProject(),
     },
-    ...(newWindow
-      ? [{ id: 'window', label: '新建窗口', hint: 'Ctrl+Shift+N', onSelect: () => void newWindow() }]
+    ...(opensWindows
+      ? [
+          {
+            id: 'window',
+            label: '新建窗口',
+            hint: 'Ctrl+Shift+N',
+            onSelect: () => void operations.handleNewWindow(),
+          },
+        ]
       : []),
     '-',
     { id: 'settings', label: '设置', icon: Settings, hint: 'Ctrl+,', onSelect: onOpenSettings },
