@@ -222,7 +222,7 @@ export function createRuntimeAuthority(options: RuntimeAuthorityOptions): Runtim
     if (isClosed || (kind === 'agent-bridge' && options.keepAgentBridgeReady)) return;
     const timer: IdleTimer = { handle: undefined, isProbing: false };
     timer.handle = setTimer(() => {
-      reclaimIdle(kind, timer).catch(() => {});
+      reclaimIdle(kind, timer).catch((error) => console.error('RUNTIME_IDLE_RECLAIM_FAILED', kind, error));
     }, delay);
     timers.set(kind, timer);
   }
