@@ -2,12 +2,15 @@
 // same change seen from another window. Runs in Node, on the engine that the page runs on. The aim is a frame: 16 ms.
 
 import { performance } from 'node:perf_hooks';
-import { applyCanonicalPatch, portableProjectDocument } from '../config/contracts/canonical-document.ts';
+import {
+  applyCanonicalPatch,
+  portableProjectDocument,
+} from '../config/canvas-model/document/canonical-document.ts';
+import { moveCanvasNodes } from '../config/canvas-model/edits/graph-operations.ts';
 import type { CanvasDocument } from '../config/contracts/canvas-document.ts';
 import type { LocalBackend } from '../config/contracts/local-backend-api.ts';
 import type { CanonicalPatchRequest, ProjectChangeEvent } from '../config/contracts/project-answers.ts';
-import { createCanvasStore } from '../renderer/canvas-store/canvas-store.ts';
-import { moveCanvasNodes } from '../renderer/canvas-store/graph-operations.ts';
+import { createCanvasStore } from '../renderer/model/canvas-store.ts';
 import { gridDocument } from './canvas-page/documents.ts';
 
 const ROUNDS = 40;

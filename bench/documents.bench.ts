@@ -1,5 +1,5 @@
 // Validating a document against merely serialising it, and ten times the nodes against a tenth of them.
-import { requireDocument } from '../config/contracts/document-validator.ts';
+import { requireDocument } from '../config/canvas-model/document/document-validator.ts';
 
 const ROUNDS = 9;
 

@@ -12,12 +12,12 @@ import {
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { CanvasDocument } from '../config/contracts/canvas-document.ts';
-import { ProjectDatabase } from '../local-backend/repositories/engine.ts';
-import { closeProjectStore, openProjectStore } from '../local-backend/repositories/open-store.ts';
-import { bootstrap } from '../local-backend/repositories/project-metadata.ts';
-import type { ProjectStore } from '../local-backend/repositories/project-store.ts';
-import { readSnapshot } from '../local-backend/repositories/snapshots.ts';
-import { canonicalPatch } from '../local-backend/repositories/transact.ts';
+import { readSnapshot } from '../local-backend/repositories/canvases/snapshots.ts';
+import { ProjectDatabase } from '../local-backend/repositories/database/engine.ts';
+import { closeProjectStore, openProjectStore } from '../local-backend/repositories/database/open-store.ts';
+import { bootstrap } from '../local-backend/repositories/projects/project-metadata.ts';
+import type { ProjectStore } from '../local-backend/repositories/projects/project-store.ts';
+import { canonicalPatch } from '../local-backend/repositories/writes/transact.ts';
 
 const EDITS = 60;
 

@@ -3,14 +3,14 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { CanvasDocument } from '../config/contracts/canvas-document.ts';
-import { attachProjectCanvasStore } from '../local-backend/repositories/canvas-collection.ts';
+import { attachProjectCanvasStore } from '../local-backend/repositories/canvases/canvas-collection.ts';
+import { closeProjectStore, openProjectStore } from '../local-backend/repositories/database/open-store.ts';
+import { savedWrite } from '../local-backend/repositories/database/saved-write.ts';
 import {
   createProjectStoreManager,
   type ProjectStoreManager,
 } from '../local-backend/repositories/manager/manager.ts';
-import { closeProjectStore, openProjectStore } from '../local-backend/repositories/open-store.ts';
-import { savedWrite } from '../local-backend/repositories/saved-write.ts';
-import { writeTextDocument } from '../local-backend/repositories/text-document-storage.ts';
+import { writeTextDocument } from '../local-backend/repositories/texts/text-document-storage.ts';
 
 const CANVASES = 30;
 const EDITS = 60;

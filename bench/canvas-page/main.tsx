@@ -2,14 +2,14 @@
 // ?nodes=150&groups=4 or ?pictures=4, with&locked&offline&direct&far&backend=webgl2
 import { createRoot } from 'react-dom/client';
 import type { LocalBackend } from '../../config/contracts/local-backend-api.ts';
-import { BLANK_VIEWPORT } from '../../renderer/canvas/canvas-camera.ts';
-import { CanvasView } from '../../renderer/canvas/canvas-view.tsx';
-import type { RasterBackend } from '../../renderer/canvas/gpu/gpu-backend.ts';
-import { setCanvasViewport } from '../../renderer/canvas/viewport-registry.ts';
-import { createCanvasViewportControls } from '../../renderer/canvas-store/canvas-viewport-controls.ts';
+import type { RasterBackend } from '../../renderer/canvas-engine/raster/gpu-backend.ts';
+import { CanvasView } from '../../renderer/canvas-view/canvas-view.tsx';
+import { BLANK_VIEWPORT } from '../../renderer/model/viewport/canvas-camera.ts';
+import { createCanvasViewportControls } from '../../renderer/model/viewport/canvas-viewport-controls.ts';
+import { setCanvasViewport } from '../../renderer/model/viewport/viewport-registry.ts';
 import { AppearanceRoot } from '../../renderer/settings/appearance-root.tsx';
 import { createAppearanceStore } from '../../renderer/settings/appearance-store.ts';
-import { createViewportNavigation } from '../../renderer/shell/viewport-navigation.ts';
+import { createViewportNavigation } from '../../renderer/shell/stage/viewport-navigation.ts';
 import { emptyDocument, gridDocument, pictureDocument } from './documents.ts';
 import { createMemoryEditing, type MemoryEditing } from './memory-editing.ts';
 import { createMemoryPictures } from './memory-pictures.ts';

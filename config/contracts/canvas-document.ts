@@ -1,5 +1,5 @@
 // The shape of one canvas. The rules that these records obey live in document-validator.ts.
-import type { StoryReview } from './story-review.ts';
+import type { StoryReview } from '../canvas-model/story/story-review.ts';
 
 export interface Point {
   x: number;

@@ -4,7 +4,7 @@ import { test } from 'node:test';
 import puppeteer from 'puppeteer-core';
 import { build, type Rolldown } from 'vite';
 import { installedBrowser } from '../../desktop/runtime/installed-browser.mjs';
-import * as documentValidator from './document-validator.ts';
+import * as documentValidator from '../canvas-model/document/document-validator.ts';
 import * as pluginStateJson from './plugin-state-json.ts';
 import * as sha256 from './sha256.ts';
 

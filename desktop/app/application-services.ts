@@ -1,12 +1,12 @@
 // Brings the host's services to life, in one order, once the application starts.
 import { join } from 'node:path';
 import { CHANNELS } from '../../config/contracts/ipc-channels.ts';
-import { cleanupLegacyAutomatedProjects } from '../../local-backend/repositories/automated-project-cleanup.ts';
-import { attachProjectCanvasStore } from '../../local-backend/repositories/canvas-collection.ts';
+import { attachProjectCanvasStore } from '../../local-backend/repositories/canvases/canvas-collection.ts';
 import {
   createWorkerProjectStoreManager,
   type WorkerProjectStoreManager,
 } from '../../local-backend/repositories/manager/worker-manager.ts';
+import { cleanupLegacyAutomatedProjects } from '../../local-backend/repositories/projects/automated-project-cleanup.ts';
 import {
   createRuntimeAuthority,
   type RuntimeAuthority,

@@ -11,7 +11,7 @@ import type {
   ProjectChangeEvent,
   ProjectSnapshot,
 } from '../../config/contracts/project-answers.ts';
-import { canvas, textNode } from '../../local-backend/repositories/test-project.ts';
+import { canvas, textNode } from '../../local-backend/repositories/database/test-project.ts';
 import { createProjectDocuments } from '../../window-bridge/project-documents.ts';
 import { followProjects, forPages } from './document-delivery.ts';
 import { createWorkerProjectStoreManager } from './project-repository.ts';

@@ -1,6 +1,6 @@
 import { createRoot } from 'react-dom/client';
 import { ensureLocalBackend } from '../backend/local-backend.ts';
-import { installTooltipListeners } from '../ui/tooltip.ts';
+import { installTooltipListeners } from '../ui/surfaces/tooltip.ts';
 import { PageBoundary, PageFailure } from './page-boundary.tsx';
 
 void bootRenderer();

@@ -1,4 +1,4 @@
-import { customNodeContract } from '../../config/contracts/custom-nodes.ts';
+import { customNodeContract } from '../../config/canvas-model/kinds/custom-nodes.ts';
 import { ACCENT_THEMES } from '../settings/choices.ts';
 import { useSampleText } from './sample-text.ts';
 import { Section } from './section.tsx';

@@ -1,11 +1,11 @@
 import { useState } from 'react';
 import { SettingsGroup, SettingsRow } from '../settings/widgets.tsx';
-import { useWorkspaceLayout, WorkspaceLayoutContext } from '../shell/use-workspace-layout.ts';
-import { WorkspaceLayoutMenu, WorkspacePaneToggle } from '../shell/workspace-controls.tsx';
-import { CanvasParameterSlider } from '../ui/parameter-slider.tsx';
-import { SettingsSelect } from '../ui/select.tsx';
-import { SettingsCheckbox, SettingsSwitch } from '../ui/switch.tsx';
-import { Tabs } from '../ui/tabs.tsx';
+import { useWorkspaceLayout, WorkspaceLayoutContext } from '../shell/layout/use-workspace-layout.ts';
+import { WorkspaceLayoutMenu, WorkspacePaneToggle } from '../shell/stage/workspace-controls.tsx';
+import { CanvasParameterSlider } from '../ui/controls/parameter-slider.tsx';
+import { SettingsSelect } from '../ui/controls/select.tsx';
+import { SettingsCheckbox, SettingsSwitch } from '../ui/controls/switch.tsx';
+import { Tabs } from '../ui/controls/tabs.tsx';
 import { useSampleText } from './sample-text.ts';
 import { Row, Section } from './section.tsx';
 

@@ -1,10 +1,10 @@
 import { Copy, Image, Lock, Play, Plus, Trash2, Wand2 } from 'lucide-react';
 import { useState } from 'react';
-import { Button, type ButtonLook } from '../ui/button.tsx';
-import { CatalogSearchField } from '../ui/catalog.tsx';
-import { EditableTitle } from '../ui/editable-title.tsx';
-import { TextArea, TextField } from '../ui/field.tsx';
-import { IconButton } from '../ui/icon-button.tsx';
+import { Button, type ButtonLook } from '../ui/controls/button.tsx';
+import { CatalogSearchField } from '../ui/controls/catalog.tsx';
+import { EditableTitle } from '../ui/controls/editable-title.tsx';
+import { TextArea, TextField } from '../ui/controls/field.tsx';
+import { IconButton } from '../ui/controls/icon-button.tsx';
 import { useSampleText } from './sample-text.ts';
 import { Row, Section } from './section.tsx';
 

@@ -1,12 +1,12 @@
 import { ImageOff } from 'lucide-react';
 import { useRef, useState } from 'react';
-import { AgentTooltip } from '../ui/agent-tooltip.tsx';
-import { Button } from '../ui/button.tsx';
-import { CatalogPager } from '../ui/catalog.tsx';
-import { ConnectedInputAttachments } from '../ui/connected-inputs.tsx';
-import { useCopyFeedback } from '../ui/copy-feedback.ts';
-import { MotionDisclosure } from '../ui/disclosure.tsx';
-import { EmptyState } from '../ui/empty-state.tsx';
+import { ConnectedInputAttachments } from '../canvas-view/connected-inputs.tsx';
+import { Button } from '../ui/controls/button.tsx';
+import { CatalogPager } from '../ui/controls/catalog.tsx';
+import { MotionDisclosure } from '../ui/controls/disclosure.tsx';
+import { EmptyState } from '../ui/controls/empty-state.tsx';
+import { useCopyFeedback } from '../ui/notices/copy-feedback.ts';
+import { AgentTooltip } from '../ui/surfaces/agent-tooltip.tsx';
 import { useSampleText } from './sample-text.ts';
 import { Row, Section } from './section.tsx';
 

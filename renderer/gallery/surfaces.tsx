@@ -1,14 +1,14 @@
 import { Copy, Download, Ellipsis, PencilLine, Trash2 } from 'lucide-react';
 import { useRef, useState } from 'react';
-import { confirmAction, showAlert } from '../ui/alerts.ts';
-import { AssetDeleteConfirmDialog } from '../ui/asset-delete-dialog.tsx';
-import { Button } from '../ui/button.tsx';
-import { Dialog } from '../ui/dialog.tsx';
-import { TextField } from '../ui/field.tsx';
-import { MenuButton, type MenuEntry } from '../ui/menu.tsx';
-import { Popover } from '../ui/popover.tsx';
-import { SettingsSelect } from '../ui/select.tsx';
-import { showToast } from '../ui/toasts.ts';
+import { Button } from '../ui/controls/button.tsx';
+import { TextField } from '../ui/controls/field.tsx';
+import { SettingsSelect } from '../ui/controls/select.tsx';
+import { confirmAction, showAlert } from '../ui/notices/alerts.ts';
+import { showToast } from '../ui/notices/toasts.ts';
+import { AssetDeleteConfirmDialog } from '../ui/surfaces/asset-delete-dialog.tsx';
+import { Dialog } from '../ui/surfaces/dialog.tsx';
+import { MenuButton, type MenuEntry } from '../ui/surfaces/menu.tsx';
+import { Popover } from '../ui/surfaces/popover.tsx';
 import { useSampleText } from './sample-text.ts';
 import { Row, Section } from './section.tsx';
 

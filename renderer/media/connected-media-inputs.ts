@@ -1,13 +1,16 @@
 // What reaches a node through its input edges: the text and the media of the nodes before it.
-import type { CanvasDocument, CanvasEdge, CanvasNode } from '../../config/contracts/canvas-document.ts';
+
+import {
+  currentProjectMediaAssetId,
+  KIND_BY_TYPE,
+} from '../../config/canvas-model/kinds/media-references.ts';
 import {
   readCanvasNodeText,
   readCanvasNodeTitle,
   resolveConnectedInputSources,
-} from '../../config/contracts/connected-inputs.ts';
-
+} from '../../config/canvas-model/links/connected-inputs.ts';
+import type { CanvasDocument, CanvasEdge, CanvasNode } from '../../config/contracts/canvas-document.ts';
 import { equalJson, listOf, objectOf, textOf } from '../../config/contracts/json-values.ts';
-import { currentProjectMediaAssetId, KIND_BY_TYPE } from '../../config/contracts/media-references.ts';
 
 export interface NodeMediaReference {
   nodeId: string;

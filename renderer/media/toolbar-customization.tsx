@@ -1,10 +1,10 @@
 import { Clapperboard, Maximize, MessageSquarePlus, PackagePlus, X } from 'lucide-react';
 import { type DragEvent, useState } from 'react';
 import { useTranslate } from '../i18n/language.tsx';
-import { Button } from '../ui/button.tsx';
-import { Icon } from '../ui/icon.tsx';
-import { IconButton } from '../ui/icon-button.tsx';
-import { SettingsSwitch } from '../ui/switch.tsx';
+import { Button } from '../ui/controls/button.tsx';
+import { Icon } from '../ui/controls/icon.tsx';
+import { IconButton } from '../ui/controls/icon-button.tsx';
+import { SettingsSwitch } from '../ui/controls/switch.tsx';
 import './toolbar-customization.css';
 
 export interface ToolbarCustomizationProps {

@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useState } from 'react';
+import { currentProjectMediaAssetId } from '../../config/canvas-model/kinds/media-references.ts';
 import type { CanvasNode } from '../../config/contracts/canvas-document.ts';
-import { currentProjectMediaAssetId } from '../../config/contracts/media-references.ts';
 import { getLocalBackend } from '../backend/local-backend.ts';
 import { type AssetUrlState, createAssetUrls } from './project-asset-urls.ts';
 

@@ -1,11 +1,11 @@
 // Which component draws the card of a node kind.
 import type { ComponentType } from 'react';
-import type { NodeCardProps } from './card-props.ts';
-import { GroupNodeFrame } from './group-node-frame.tsx';
-import { OutputNodeCard } from './output-node-card.tsx';
-import { PlainNodeCard } from './plain-node-card.tsx';
-import { RetiredModelRouteNodeCard } from './retired-model-card.tsx';
-import { TextNodeCard } from './text-node-card.tsx';
+import type { NodeCardProps } from '../canvas-view/card-props.ts';
+import { PlainNodeCard } from './frame/plain-node-card.tsx';
+import { GroupNodeFrame } from './group/group-node-frame.tsx';
+import { RetiredModelRouteNodeCard } from './model/retired-model-card.tsx';
+import { OutputNodeCard } from './output/output-node-card.tsx';
+import { TextNodeCard } from './text/text-node-card.tsx';
 
 const BY_TYPE: ReadonlyMap<string, ComponentType<NodeCardProps>> = new Map<
   string,

@@ -1,14 +1,17 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { findBuiltinPluginManifest } from '../../config/canvas-model/kinds/builtin-plugins.ts';
+import {
+  listNodeCatalogEntries,
+  registerPluginNodeTypes,
+} from '../../config/canvas-model/kinds/node-catalog.ts';
 import type { LocalBackend } from '../../config/contracts/local-backend-api.ts';
-import { recoverNodeAssetFromFile } from './asset-recovery.ts';
-import { findBuiltinPluginManifest } from './builtin-plugins.ts';
-import { placeFloatingRect } from './floating-rect.ts';
-import { failureActions, generationFailurePresentation } from './generation-failure.ts';
-import { removeImageSlot, removeVideoSlot, selectVideoSlot, videoSlotsOf } from './media-slots.ts';
-import { listNodeCatalogEntries, registerPluginNodeTypes } from './node-catalog.ts';
-import { nodeStatusState } from './node-status.ts';
-import { dockedTools, splitPinnedTools } from './node-tools.ts';
+import { placeFloatingRect } from './frame/floating-rect.ts';
+import { nodeStatusState } from './frame/node-status.ts';
+import { recoverNodeAssetFromFile } from './media/asset-recovery.ts';
+import { failureActions, generationFailurePresentation } from './media/generation-failure.ts';
+import { removeImageSlot, removeVideoSlot, selectVideoSlot, videoSlotsOf } from './media/media-slots.ts';
+import { dockedTools, splitPinnedTools } from './toolbar/node-tools.ts';
 
 test('A failed generation is told by what can still be done about it', () => {
   const receipt = {

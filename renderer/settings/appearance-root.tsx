@@ -2,11 +2,11 @@ import { type CSSProperties, type ReactNode, useEffect, useLayoutEffect, useSync
 import { LanguageProvider } from '../i18n/language.tsx';
 import '../styles/base.css';
 import { loadFont } from '../styles/fonts.ts';
-import { AgentTooltipProvider } from '../ui/agent-tooltip.tsx';
-import { AlertHost } from '../ui/alert-host.tsx';
-import { resolveMotionPreference } from '../ui/motion.ts';
-import { ToastHost } from '../ui/toast-host.tsx';
-import { installTooltipListeners } from '../ui/tooltip.ts';
+import { AlertHost } from '../ui/notices/alert-host.tsx';
+import { ToastHost } from '../ui/notices/toast-host.tsx';
+import { AgentTooltipProvider } from '../ui/surfaces/agent-tooltip.tsx';
+import { resolveMotionPreference } from '../ui/surfaces/motion.ts';
+import { installTooltipListeners } from '../ui/surfaces/tooltip.ts';
 import { customAccentProperties, customSurfaceProperties } from './appearance.ts';
 import type { AppearanceStore } from './appearance-store.ts';
 import { useSystemAppearance } from './use-system-appearance.ts';

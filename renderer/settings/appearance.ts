@@ -1,5 +1,5 @@
 import type { Language } from '../i18n/translate.ts';
-import type { MotionPreference } from '../ui/motion.ts';
+import type { MotionPreference } from '../ui/surfaces/motion.ts';
 import { accentOppositeColor, isHexColor, readableForeground } from './colors.ts';
 
 export const APPEARANCE_KEY = 'fabrio:appearance:v1';

@@ -1,6 +1,6 @@
 import { type ReactNode, useSyncExternalStore } from 'react';
-import { Dialog } from '../ui/dialog.tsx';
-import { SettingsSelect } from '../ui/select.tsx';
+import { SettingsSelect } from '../ui/controls/select.tsx';
+import { Dialog } from '../ui/surfaces/dialog.tsx';
 import type { AppearancePreferences } from './appearance.ts';
 import type { AppearanceStore } from './appearance-store.ts';
 import { ACCENT_THEMES, THEME_OPTIONS } from './choices.ts';

@@ -1,5 +1,5 @@
 import type { Translate } from '../i18n/translate.ts';
-import { showToast } from '../ui/toasts.ts';
+import { showToast } from '../ui/notices/toasts.ts';
 import { isCancelled, shellErrorMessage } from './shell-error-message.ts';
 
 /** Runs a command of the user and reports its failure under its label. Answers whether it succeeded. */

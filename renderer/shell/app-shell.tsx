@@ -3,23 +3,26 @@ import { type CSSProperties, type KeyboardEvent, useEffect, useRef, useState } f
 import { useTranslate } from '../i18n/language.tsx';
 import type { AppearanceStore } from '../settings/appearance-store.ts';
 import { SettingsDialog } from '../settings/settings-dialog.tsx';
-import { focusQuietly, useFocusTrap, useRestoreFocus, useSurface } from '../ui/focus.ts';
-import { IconButton } from '../ui/icon-button.tsx';
-import { usePresence } from '../ui/presence.ts';
+import { IconButton } from '../ui/controls/icon-button.tsx';
+import { focusQuietly, useFocusTrap, useRestoreFocus, useSurface } from '../ui/surfaces/focus.ts';
+import { usePresence } from '../ui/surfaces/presence.ts';
 import './app-shell.css';
+import { CanvasAppearanceSettings } from './appearance/canvas-appearance-settings.tsx';
+import { useCanvasAppearancePreferences } from './appearance/use-canvas-appearance.ts';
 import { BrandMark } from './brand-mark.tsx';
-import { CanvasAppearanceSettings } from './canvas-appearance-settings.tsx';
-import { CANVAS_OPEN_EVENT } from './canvas-directory.ts';
 import { FeedbackDialog, useFeedbackRequest } from './feedback-dialog.tsx';
-import { clampSidebarWidth, SIDEBAR_MAX, SIDEBAR_MIN } from './responsive-layout.ts';
-import { WORKSPACE_SAVE_REQUEST_EVENT } from './shortcuts.ts';
-import { type Expansion, Sidebar } from './sidebar.tsx';
-import type { SidebarOperations } from './sidebar-operations.ts';
-import { useCanvasAppearancePreferences } from './use-canvas-appearance.ts';
-import { type NavigationPreferences, useNavigationPreferences } from './use-navigation-preferences.ts';
-import { useShellShortcuts } from './use-shell-shortcuts.ts';
+import { clampSidebarWidth, SIDEBAR_MAX, SIDEBAR_MIN } from './layout/responsive-layout.ts';
+import { WORKSPACE_SAVE_REQUEST_EVENT } from './layout/shortcuts.ts';
+import { useShellShortcuts } from './layout/use-shell-shortcuts.ts';
+import { CANVAS_OPEN_EVENT } from './projects/canvas-directory.ts';
+import { type Expansion, Sidebar } from './sidebar/sidebar.tsx';
+import type { SidebarOperations } from './sidebar/sidebar-operations.ts';
+import {
+  type NavigationPreferences,
+  useNavigationPreferences,
+} from './sidebar/use-navigation-preferences.ts';
+import { WorkspaceStage } from './stage/workspace-stage.tsx';
 import type { Workspace } from './workspace.ts';
-import { WorkspaceStage } from './workspace-stage.tsx';
 
 export interface AppShellProps {
   workspace: Workspace;

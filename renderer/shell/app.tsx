@@ -1,16 +1,16 @@
 import { useEffect, useState } from 'react';
 import { getLocalBackend } from '../backend/local-backend.ts';
-import { watchApplicationStartup } from '../boot/application-readiness.ts';
 import { translateText } from '../i18n/translate.ts';
 import { useWorkspacePersistenceHandshake } from '../persistence/use-workspace-persistence-handshake.ts';
 import { AppearanceRoot } from '../settings/appearance-root.tsx';
 import { type AppearanceStore, createAppearanceStore } from '../settings/appearance-store.ts';
-import { confirmAction } from '../ui/alerts.ts';
-import { showToast } from '../ui/toasts.ts';
+import { confirmAction } from '../ui/notices/alerts.ts';
+import { showToast } from '../ui/notices/toasts.ts';
 import { createActionRunner } from './action-runner.ts';
 import { AppShell } from './app-shell.tsx';
+import { watchApplicationStartup } from './application-readiness.ts';
 import { isCancelled, shellErrorMessage } from './shell-error-message.ts';
-import { createSidebarOperations } from './sidebar-operations.ts';
+import { createSidebarOperations } from './sidebar/sidebar-operations.ts';
 import { guardUnsavedWork } from './unsaved-work.ts';
 import { createWorkspace } from './workspace.ts';
 

@@ -1,4 +1,4 @@
-import { hasControlCharacter } from '../ui/title-text.ts';
+import { hasControlCharacter } from '../ui/controls/title-text.ts';
 
 export type CheckRequest = { reason?: string; [detail: string]: unknown };
 export type CheckOutcome = { status: string; message: string; code?: string };

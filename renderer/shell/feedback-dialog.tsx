@@ -1,9 +1,9 @@
 import { useEffect, useState } from 'react';
 import { useTranslate } from '../i18n/language.tsx';
-import { Button } from '../ui/button.tsx';
-import { Dialog } from '../ui/dialog.tsx';
-import { TextArea } from '../ui/field.tsx';
-import { useRetainedValue } from '../ui/presence.ts';
+import { Button } from '../ui/controls/button.tsx';
+import { TextArea } from '../ui/controls/field.tsx';
+import { Dialog } from '../ui/surfaces/dialog.tsx';
+import { useRetainedValue } from '../ui/surfaces/presence.ts';
 
 export interface FeedbackRequest {
   category: string;

@@ -1,6 +1,6 @@
 // What the user is told when an operation on a project or a canvas failed.
 import { errorText } from '../../config/contracts/human-message.ts';
-import { humanizeErrorMessage } from '../canvas/error-messages.ts';
+import { humanizeErrorMessage } from '../messages/error-messages.ts';
 
 const CHANGED_MEANWHILE = '项目刚刚有新的改动，请再试一次。';
 const UNAVAILABLE = '项目服务暂不可用，请稍后重试。';

@@ -1,13 +1,13 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { SAVE_FAILURE_EVENT, SAVE_RECEIPT_EVENT } from '../canvas-store/save-notices.ts';
-import { createKeyedLoader } from './keyed-loader.ts';
-import { newCanvasId, newProjectId, nextCanvasName, nextFreeName } from './project-names.ts';
-import { nextProjectIndex } from './project-switcher-keys.ts';
-import { closeResourceTab, openResourceTab, type ResourceTabs } from './resource-tabs.ts';
-import { resolveResponsiveLayout } from './responsive-layout.ts';
-import { NO_SAVE_TOAST, saveToastAfter } from './save-toast.ts';
-import { createNavigationStorage } from './sidebar-width.ts';
+import { SAVE_FAILURE_EVENT, SAVE_RECEIPT_EVENT } from '../model/saving/save-notices.ts';
+import { resolveResponsiveLayout } from './layout/responsive-layout.ts';
+import { createKeyedLoader } from './projects/keyed-loader.ts';
+import { newCanvasId, newProjectId, nextCanvasName, nextFreeName } from './projects/project-names.ts';
+import { nextProjectIndex } from './projects/project-switcher-keys.ts';
+import { createNavigationStorage } from './sidebar/sidebar-width.ts';
+import { closeResourceTab, openResourceTab, type ResourceTabs } from './stage/resource-tabs.ts';
+import { NO_SAVE_TOAST, saveToastAfter } from './stage/save-toast.ts';
 
 test('the layout follows the width of the window', () => {
   const rows: [viewport: number, preferred: number | undefined, mode: string, from: number][] = [

@@ -1,8 +1,8 @@
 import { useStore } from 'zustand';
-import type { CanvasStore } from '../canvas-store/canvas-store.ts';
-import { useCanvasStore } from '../canvas-store/use-canvas-store.ts';
+import { useCanvasStore } from '../canvas-view/use-canvas-store.ts';
 import { useTranslate } from '../i18n/language.tsx';
-import { shownCanvasName } from './project-names.ts';
+import type { CanvasStore } from '../model/canvas-store.ts';
+import { shownCanvasName } from './projects/project-names.ts';
 import type { Workspace } from './workspace.ts';
 
 /** The project that the window works on. */

@@ -2,7 +2,7 @@ import { Copy, Minus, Square, X } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { getLocalBackend } from '../backend/local-backend.ts';
 import { useTranslate } from '../i18n/language.tsx';
-import { IconButton } from '../ui/icon-button.tsx';
+import { IconButton } from '../ui/controls/icon-button.tsx';
 
 /** The buttons of a window without a frame of its own. Closing goes through the host, which saves first. */
 export function WindowControls() {

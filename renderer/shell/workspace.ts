@@ -1,18 +1,22 @@
 // What one window works with: the active project, its open canvas, and the lists around them. Built once; the views
 // only read it and call it.
 import { createStore, type StoreApi } from 'zustand/vanilla';
+import { createDefaultCanvasDocument } from '../../config/canvas-model/document/default-canvas-document.ts';
 import { DEFAULT_PROJECT_ID, PROJECT_ID } from '../../config/contracts/identifiers.ts';
 import type { LocalBackend } from '../../config/contracts/local-backend-api.ts';
 import { readBridgeSessionToken } from '../backend/bridge-session.ts';
-import { type CanvasStore, createCanvasStore } from '../canvas-store/canvas-store.ts';
-import { createDefaultCanvasDocument } from '../canvas-store/default-canvas-document.ts';
-import { announceSaveFailure, SAVE_RECEIPT_EVENT } from '../canvas-store/save-notices.ts';
+import { type CanvasStore, createCanvasStore } from '../model/canvas-store.ts';
+import { announceSaveFailure, SAVE_RECEIPT_EVENT } from '../model/saving/save-notices.ts';
 import { flushPersistenceScope } from '../persistence/persistence-registry.ts';
-import { type CanvasDirectory, createCanvasDirectory, requestCanvasOpen } from './canvas-directory.ts';
-import { createCanvasOpenRequests } from './canvas-open-requests.ts';
-import { createProjectCatalog, type ProjectCatalog } from './project-catalog.ts';
-import { type ActiveProject, createActiveProject, readWorkspaceQuery } from './project-switch.ts';
-import { createSaveBeforeLeaving } from './save-before-leaving.ts';
+import {
+  type CanvasDirectory,
+  createCanvasDirectory,
+  requestCanvasOpen,
+} from './projects/canvas-directory.ts';
+import { createCanvasOpenRequests } from './projects/canvas-open-requests.ts';
+import { createProjectCatalog, type ProjectCatalog } from './projects/project-catalog.ts';
+import { type ActiveProject, createActiveProject, readWorkspaceQuery } from './projects/project-switch.ts';
+import { createSaveBeforeLeaving } from './projects/save-before-leaving.ts';
 
 export interface WorkspaceHost {
   page: Window;

@@ -5,7 +5,7 @@ import { resolveProjectsRoot } from '../../local-backend/files/projects-root.ts'
 import {
   attachProjectCanvasStore,
   type ProjectCanvasStore,
-} from '../../local-backend/repositories/canvas-collection.ts';
+} from '../../local-backend/repositories/canvases/canvas-collection.ts';
 import {
   createWorkerProjectStoreManager,
   type WorkerProjectStoreManager,

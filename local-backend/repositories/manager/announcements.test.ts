@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import type { ProjectChangeEvent } from '../../../config/contracts/project-answers.ts';
-import { canvas, textNode } from '../test-project.ts';
+import { canvas, textNode } from '../database/test-project.ts';
 import { createProjectStoreManager } from './manager.ts';
 
 test('a write is announced under its kind, with the canvas; a new text version is not', async (t) => {

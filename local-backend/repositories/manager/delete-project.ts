@@ -5,7 +5,7 @@ import { readdir, rm } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
 import type { ProjectDeletion } from '../../../config/contracts/local-backend-api.ts';
 import { renameSyncWithSharingRetry } from '../../files/atomic-file.ts';
-import { readSnapshotRevision } from '../database-image.ts';
+import { readSnapshotRevision } from '../database/database-image.ts';
 import type { ProjectAccess } from './project-access.ts';
 
 /** The folder of a deleted project until its last file is gone. */

@@ -4,7 +4,7 @@ import { randomUUID } from 'node:crypto';
 import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
 import { documentDelta } from '../../../config/contracts/document-delta.ts';
 import type { DocumentVersion } from '../../../config/contracts/document-parcel.ts';
-import { storedTextOf } from '../stored-documents.ts';
+import { storedTextOf } from '../canvases/stored-documents.ts';
 
 export function createDocumentVersions(): (projectId: string, document: CanvasDocument) => DocumentVersion {
   // The store decides how long a document stays in memory.

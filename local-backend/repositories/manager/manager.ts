@@ -2,8 +2,8 @@
 // holds the project's lock from its first look at the file to its last write.
 import { PROJECT_ID } from '../../../config/contracts/identifiers.ts';
 import { hasControlCharacter } from '../../../config/contracts/json-values.ts';
-import { closeProjectStore } from '../open-store.ts';
-import { createProjectFileLock } from '../project-lock.ts';
+import { closeProjectStore } from '../database/open-store.ts';
+import { createProjectFileLock } from '../projects/project-lock.ts';
 import { removeDeletedRemains } from './delete-project.ts';
 import {
   createProjectMemoryLifecycle,
@@ -18,8 +18,8 @@ import {
 } from './method-table.ts';
 import { createProjectAccess } from './project-access.ts';
 
-export { applyCanonicalPatch } from '../../../config/contracts/canonical-document.ts';
-export { SCHEMA_VERSION } from '../project-sidecar.ts';
+export { applyCanonicalPatch } from '../../../config/canvas-model/document/canonical-document.ts';
+export { SCHEMA_VERSION } from '../projects/project-sidecar.ts';
 
 const SWEEP_INTERVAL_MS = 60_000;
 

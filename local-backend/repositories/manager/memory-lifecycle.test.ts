@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { ProjectDatabase } from '../engine.ts';
-import type { ProjectStore } from '../project-store.ts';
+import { ProjectDatabase } from '../database/engine.ts';
+import type { ProjectStore } from '../projects/project-store.ts';
 import { createProjectMemoryLifecycle, IDLE_MS, PRESENCE_TTL_MS } from './memory-lifecycle.ts';
 
 const MINUTE = 60_000;

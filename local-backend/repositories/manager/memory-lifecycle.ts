@@ -1,6 +1,6 @@
 // Decides when a loaded project may leave memory: never while someone looks at it or it still has work to do.
 import { PROJECT_ID } from '../../../config/contracts/identifiers.ts';
-import type { ProjectStore } from '../project-store.ts';
+import type { ProjectStore } from '../projects/project-store.ts';
 
 export const IDLE_MS = 15 * 60 * 1000;
 export const PRESENCE_TTL_MS = 2 * 60 * 1000;

@@ -4,29 +4,34 @@ import type { CanvasDocument } from '../../../config/contracts/canvas-document.t
 import { DEFAULT_PROJECT_ID } from '../../../config/contracts/identifiers.ts';
 import { isObject } from '../../../config/contracts/json-values.ts';
 import type { CanvasTransaction, ProjectChangeEvent } from '../../../config/contracts/project-answers.ts';
-import * as assets from '../../assets/asset-records.ts';
-import * as generations from '../../generations/generation-tasks.ts';
-import { readCanvasAssets, readModels } from '../asset-views.ts';
-import { canvasDirectoryWrite } from '../canvas-directory-writes.ts';
-import { canvasHistoryState, canvasHistoryStep } from '../canvas-history.ts';
-import { type CanvasLifecycleRequest, canvasSnapshotLifecycle } from '../canvas-lifecycle.ts';
+import * as assets from '../assets/asset-records.ts';
+import { readCanvasAssets, readModels } from '../assets/asset-views.ts';
+import { canvasDirectoryWrite } from '../canvases/canvas-directory-writes.ts';
+import { canvasHistoryState, canvasHistoryStep } from '../canvases/canvas-history.ts';
+import { type CanvasLifecycleRequest, canvasSnapshotLifecycle } from '../canvases/canvas-lifecycle.ts';
 import {
   deleteCanvasPreview,
   getCanvasPreview,
   listCanvasPreviews,
   setCanvasPreview,
-} from '../canvas-previews.ts';
-import { scopedCanvasStore } from '../canvas-snapshots.ts';
-import { changeEvent } from '../change-events.ts';
-import { flush } from '../database-image.ts';
-import { diagnostics, exportDocument, listAgentConversations, listLedger } from '../diagnostics.ts';
-import { readPluginDraft, readPluginStorage, writePluginDraft, writePluginStorage } from '../plugin-nodes.ts';
-import { pluginState, setPluginEnabled } from '../plugin-states.ts';
-import { listProjects, readProjectCoverAssets } from '../project-list.ts';
-import { bootstrap, isManagedWorkspaceTarget, updateProjectMetadata } from '../project-metadata.ts';
-import type { ProjectStore } from '../project-store.ts';
-import * as texts from '../text-documents.ts';
-import { canonicalPatch, transact } from '../transact.ts';
+} from '../canvases/canvas-previews.ts';
+import { scopedCanvasStore } from '../canvases/canvas-snapshots.ts';
+import { flush } from '../database/database-image.ts';
+import * as generations from '../generations/generation-tasks.ts';
+import {
+  readPluginDraft,
+  readPluginStorage,
+  writePluginDraft,
+  writePluginStorage,
+} from '../plugins/plugin-nodes.ts';
+import { pluginState, setPluginEnabled } from '../plugins/plugin-states.ts';
+import { diagnostics, exportDocument, listAgentConversations, listLedger } from '../projects/diagnostics.ts';
+import { listProjects, readProjectCoverAssets } from '../projects/project-list.ts';
+import { bootstrap, isManagedWorkspaceTarget, updateProjectMetadata } from '../projects/project-metadata.ts';
+import type { ProjectStore } from '../projects/project-store.ts';
+import * as texts from '../texts/text-documents.ts';
+import { changeEvent } from '../writes/change-events.ts';
+import { canonicalPatch, transact } from '../writes/transact.ts';
 import { deleteProject } from './delete-project.ts';
 import type { ProjectMethodName } from './method-names.ts';
 import { bootstrappedProject, createProject, openProject } from './open-project.ts';

@@ -1,14 +1,14 @@
 // How a project comes into being, and what it answers when a window opens it.
 import { lstatSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
+import { requireDocument } from '../../../config/canvas-model/document/document-validator.ts';
 import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
-import { requireDocument } from '../../../config/contracts/document-validator.ts';
 import { requireNewProjectId } from '../../../config/contracts/identifiers.ts';
 import type { ProjectSnapshot } from '../../../config/contracts/project-answers.ts';
-import { canvasRevision, currentCanvasId, scopedCanvasStore } from '../canvas-snapshots.ts';
-import { type BootstrapAnswer, bootstrap } from '../project-metadata.ts';
-import type { ProjectStore } from '../project-store.ts';
-import { readSnapshot, requireSnapshot } from '../snapshots.ts';
+import { canvasRevision, currentCanvasId, scopedCanvasStore } from '../canvases/canvas-snapshots.ts';
+import { readSnapshot, requireSnapshot } from '../canvases/snapshots.ts';
+import { type BootstrapAnswer, bootstrap } from '../projects/project-metadata.ts';
+import type { ProjectStore } from '../projects/project-store.ts';
 import type { ProjectAccess } from './project-access.ts';
 
 /**

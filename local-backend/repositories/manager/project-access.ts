@@ -2,9 +2,9 @@
 import { existsSync, lstatSync, realpathSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { DEFAULT_PROJECT_ID, requireProjectId } from '../../../config/contracts/identifiers.ts';
-import { reloadIfStale } from '../database-image.ts';
-import { closeProjectStore, openProjectStore } from '../open-store.ts';
-import type { ProjectStore } from '../project-store.ts';
+import { reloadIfStale } from '../database/database-image.ts';
+import { closeProjectStore, openProjectStore } from '../database/open-store.ts';
+import type { ProjectStore } from '../projects/project-store.ts';
 
 export interface OpenOptions {
   /** For the operation that itself holds the project under maintenance. */

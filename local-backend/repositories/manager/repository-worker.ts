@@ -4,8 +4,8 @@ import { Worker } from 'node:worker_threads';
 import { isObject } from '../../../config/contracts/json-values.ts';
 import { withDocumentText } from '../../../config/contracts/lazy-document.ts';
 import type { ProjectChangeEvent } from '../../../config/contracts/project-answers.ts';
-import { encodeAuditCapability } from '../host-write-guards.ts';
-import { releaseWorkerLocks } from '../project-lock.ts';
+import { releaseWorkerLocks } from '../projects/project-lock.ts';
+import { encodeAuditCapability } from '../writes/host-write-guards.ts';
 import type {
   DocumentApart,
   ProjectWorkerMessage,

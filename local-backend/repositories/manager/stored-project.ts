@@ -1,11 +1,11 @@
 // The check of a project's file before its folder is moved.
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { requireDocument } from '../../../config/canvas-model/document/document-validator.ts';
 import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
-import { requireDocument } from '../../../config/contracts/document-validator.ts';
-import { isCurrentVersion, openProjectDatabase } from '../database-image.ts';
-import { ProjectPayloadFiles } from '../payload-files.ts';
-import { SCHEMA_VERSION } from '../project-sidecar.ts';
+import { isCurrentVersion, openProjectDatabase } from '../database/database-image.ts';
+import { ProjectPayloadFiles } from '../database/payload-files.ts';
+import { SCHEMA_VERSION } from '../projects/project-sidecar.ts';
 
 /** The file's bytes and the canvas in it. Fails for a project that would not open again after a move. */
 export function validateStoredProject(

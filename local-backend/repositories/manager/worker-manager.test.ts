@@ -9,8 +9,8 @@ import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import workerThreads, { Worker } from 'node:worker_threads';
 import type { ProjectChangeEvent } from '../../../config/contracts/project-answers.ts';
-import { createProjectFileLock } from '../project-lock.ts';
-import { canvas, textNode } from '../test-project.ts';
+import { canvas, textNode } from '../database/test-project.ts';
+import { createProjectFileLock } from '../projects/project-lock.ts';
 import { createWorkerProjectStoreManager } from './worker-manager.ts';
 
 const EDITS = Number(process.env.FABRIO_TEST_EDITS ?? 30);

@@ -2,7 +2,7 @@
 // A canvas document goes as text, which costs a fraction of a copy, and which the store holds anyway.
 import type { DocumentVersion } from '../../../config/contracts/document-parcel.ts';
 import type { ProjectChangeEvent } from '../../../config/contracts/project-answers.ts';
-import type { AuditCapability } from '../host-write-guards.ts';
+import type { AuditCapability } from '../writes/host-write-guards.ts';
 import type { ProjectMemoryState } from './memory-lifecycle.ts';
 
 export interface WorkerSettings {

@@ -1,12 +1,15 @@
 // What agents do on a canvas below and above the level of whole nodes: texts, lore anchors and execution plans.
-import { buildCanvasDelta } from '../../../config/contracts/canvas-delta.ts';
+import { buildCanvasDelta } from '../../../config/canvas-model/document/canvas-delta.ts';
 import {
   compileCanvasExecutionPlan,
   type ExecutionWorker,
   executeByLevel,
-} from '../../../config/contracts/execution-plan.ts';
+} from '../../../config/canvas-model/links/execution-plan.ts';
+import {
+  materializeLoreAnchor,
+  normalizeLoreAnchor,
+} from '../../../config/canvas-model/story/lore-anchors.ts';
 import { projectIdFrom, requireIdentifier, requirePayload } from '../../../config/contracts/identifiers.ts';
-import { materializeLoreAnchor, normalizeLoreAnchor } from '../../../config/contracts/lore-anchors.ts';
 import type { ProjectStoreManager } from '../../repositories/manager/manager.ts';
 import { createCanvasTextService } from './canvas-text-service.ts';
 import { openCanvas } from './open-canvas.ts';

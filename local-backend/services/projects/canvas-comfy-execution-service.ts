@@ -5,7 +5,7 @@ import {
   compileCanvasExecutionPlan,
   type ExecutionTask,
   executeByLevel,
-} from '../../../config/contracts/execution-plan.ts';
+} from '../../../config/canvas-model/links/execution-plan.ts';
 import { projectIdFrom, requireIdentifier, requirePayload } from '../../../config/contracts/identifiers.ts';
 import {
   isNonEmptyText,

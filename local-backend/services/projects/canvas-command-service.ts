@@ -7,21 +7,7 @@ import {
   hasPresentationFieldChange,
   isPresentationOnlyNodeUpdate,
   sameDocumentOutsideNodes,
-} from '../../../config/contracts/canvas-delta.ts';
-import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
-import { projectIdFrom, requireIdentifier, requirePayload } from '../../../config/contracts/identifiers.ts';
-import {
-  isFiniteNumber,
-  isNonBlank,
-  isNonEmptyText,
-  isObject,
-  type JsonObject,
-  listOf,
-} from '../../../config/contracts/json-values.ts';
-import type { CanvasTransaction, ProjectSnapshot } from '../../../config/contracts/project-answers.ts';
-import { canvasDocumentRevisionMatches } from '../../repositories/canvas-snapshots.ts';
-import { type ClipAuditGuard, withAuditAuthorization } from '../../repositories/host-write-guards.ts';
-import type { ProjectStoreManager } from '../../repositories/manager/manager.ts';
+} from '../../../config/canvas-model/document/canvas-delta.ts';
 import {
   addEdge,
   addNode,
@@ -33,7 +19,21 @@ import {
   requireExpectedRevision,
   ungroupNodes,
   updateNode,
-} from './canvas-edits.ts';
+} from '../../../config/canvas-model/edits/canvas-edits.ts';
+import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
+import { projectIdFrom, requireIdentifier, requirePayload } from '../../../config/contracts/identifiers.ts';
+import {
+  isFiniteNumber,
+  isNonBlank,
+  isNonEmptyText,
+  isObject,
+  type JsonObject,
+  listOf,
+} from '../../../config/contracts/json-values.ts';
+import type { CanvasTransaction, ProjectSnapshot } from '../../../config/contracts/project-answers.ts';
+import { canvasDocumentRevisionMatches } from '../../repositories/canvases/canvas-snapshots.ts';
+import type { ProjectStoreManager } from '../../repositories/manager/manager.ts';
+import { type ClipAuditGuard, withAuditAuthorization } from '../../repositories/writes/host-write-guards.ts';
 import { openCanvas } from './open-canvas.ts';
 import type { ProjectEventBus } from './project-event-bus.ts';
 import { routingChanges } from './routing-changes.ts';

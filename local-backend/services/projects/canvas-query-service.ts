@@ -1,11 +1,12 @@
 // Reads of a canvas, for agents that look before they edit. Requests may come as a query string, with texts for numbers.
+
+import { projectCanvasNodeDetail } from '../../../config/canvas-model/kinds/node-detail.ts';
 import {
   DEFAULT_PROJECT_ID,
   projectIdFrom,
   requireIdentifier,
 } from '../../../config/contracts/identifiers.ts';
 import { type JsonObject, listOf, objectOf } from '../../../config/contracts/json-values.ts';
-import { projectCanvasNodeDetail } from '../../../config/contracts/node-detail.ts';
 import type { ProjectStoreManager } from '../../repositories/manager/manager.ts';
 import { openCanvas } from './open-canvas.ts';
 

@@ -6,9 +6,9 @@ import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
-import { createProjectCanvasStore } from '../../repositories/canvas-collection.ts';
+import { createProjectCanvasStore } from '../../repositories/canvases/canvas-collection.ts';
+import { canvas, textNode } from '../../repositories/database/test-project.ts';
 import { createProjectStoreManager } from '../../repositories/manager/manager.ts';
-import { canvas, textNode } from '../../repositories/test-project.ts';
 import { createCanvasService } from './canvas-service.ts';
 import { createProjectEventBus, type ProjectEvent } from './project-event-bus.ts';
 

@@ -1,5 +1,5 @@
 // Reads and changes of the texts inside canvas nodes, piece by piece.
-import { buildCanvasDelta } from '../../../config/contracts/canvas-delta.ts';
+import { buildCanvasDelta } from '../../../config/canvas-model/document/canvas-delta.ts';
 import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
 import { projectIdFrom, requireIdentifier, requirePayload } from '../../../config/contracts/identifiers.ts';
 import { isNonEmptyText, isObject, type JsonObject, textOf } from '../../../config/contracts/json-values.ts';

@@ -1,0 +1,156 @@
+// Judges a canvas write by the document before it and the document after it: what changed, whether only a tool
+// panel was switched, and whether it would wipe out most of the canvas.
+import type { CanvasDocument, CanvasEdge, CanvasNode } from '../../contracts/canvas-document.ts';
+import { clone, equalJson, isObject, type JsonObject } from '../../contracts/json-values.ts';
+
+export interface CanvasDelta {
+  readonly addedNodes: CanvasNode[];
+  readonly updatedNodes: CanvasNode[];
+  readonly removedNodeIds: string[];
+  readonly addedEdges: CanvasEdge[];
+  readonly removedEdgeIds: string[];
+}
+
+export interface DestructiveSaveEvidence {
+  previousNodeCount: number;
+  nextNodeCount: number;
+  removedNodeCount: number;
+  removedRatio: number;
+  dangerous: boolean;
+  authorized?: true;
+}
+
+/** Given by a writer that means to remove most nodes; it must name exactly the ones that vanish. */
+export interface DestructiveSaveAuthorization {
+  confirmDestructiveSave?: unknown;
+  removedNodeIds?: unknown;
+}
+
+export class CanvasDestructiveSaveRejectedError extends Error {
+  override readonly name = 'CanvasDestructiveSaveRejectedError';
+  readonly code = 'canvas_destructive_save_rejected';
+  readonly evidence: DestructiveSaveEvidence;
+
+  constructor(evidence: DestructiveSaveEvidence) {
+    super('canvas_destructive_save_rejected');
+    this.evidence = evidence;
+  }
+}
+
+type Graph = Partial<Pick<CanvasDocument, 'nodes' | 'edges'>>;
+
+/** The members of a node's data that only say which tool panel is open. */
+export const EDITOR_PRESENTATION_FIELDS = ['editorTool', 'editorRecipeActionId'] as const;
+
+/** Edges are matched by id alone: one that keeps its id is never part of the delta. */
+export function buildCanvasDelta(before: Graph, after: Graph): CanvasDelta {
+  const nodesBefore = byId(before.nodes);
+  const nodesAfter = byId(after.nodes);
+  const edgesBefore = byId(before.edges);
+  const edgesAfter = byId(after.edges);
+  const updated = [...nodesAfter.values()].filter((node) => {
+    const old = nodesBefore.get(node.id);
+    return old !== undefined && !hasSameText(old, node);
+  });
+  return Object.freeze({
+    addedNodes: clone(missingIn(nodesBefore, nodesAfter)),
+    updatedNodes: clone(updated),
+    removedNodeIds: missingIn(nodesAfter, nodesBefore).map(({ id }) => id),
+    addedEdges: clone(missingIn(edgesBefore, edgesAfter)),
+    removedEdgeIds: missingIn(edgesAfter, edgesBefore).map(({ id }) => id),
+  });
+}
+
+export function hasPresentationFieldChange(
+  beforeNode: CanvasNode | undefined,
+  afterNode: CanvasNode | undefined,
+): boolean {
+  if (!beforeNode || !afterNode) return false;
+  const before: JsonObject = beforeNode.data ?? {};
+  const after: JsonObject = afterNode.data ?? {};
+  return EDITOR_PRESENTATION_FIELDS.some(
+    (field) => !hasSameText(before[field] ?? null, after[field] ?? null),
+  );
+}
+
+export function isPresentationOnlyNodeUpdate(
+  delta: Partial<CanvasDelta> | undefined,
+  beforeNode: CanvasNode | undefined,
+  afterNode: CanvasNode | undefined,
+): boolean {
+  const updated = delta?.updatedNodes;
+  if (!Array.isArray(updated) || updated.length !== 1) return false;
+  const others = [delta?.addedNodes, delta?.removedNodeIds, delta?.addedEdges, delta?.removedEdgeIds];
+  if (others.some((list) => list && list.length > 0)) return false;
+  if (!beforeNode || !afterNode || beforeNode.id !== afterNode.id || afterNode.id !== updated[0]?.id) {
+    return false;
+  }
+  return (
+    hasSameText({ ...beforeNode, data: undefined }, { ...afterNode, data: undefined }) &&
+    hasPresentationFieldChange(beforeNode, afterNode) &&
+    hasSameText(withoutPresentation(beforeNode.data), withoutPresentation(afterNode.data))
+  );
+}
+
+/** Compares in place: documents may be large, and this runs for many writes. */
+export function sameDocumentOutsideNodes(before: unknown, after: unknown): boolean {
+  if (!isObject(before) || !isObject(after)) return equalJson(before, after);
+  return equalJson(withoutNodes(before), withoutNodes(after));
+}
+
+export function destructiveSaveEvidence(before: Graph, after: Graph): DestructiveSaveEvidence {
+  const previousNodeCount = before.nodes?.length ?? 0;
+  const nextNodeCount = after.nodes?.length ?? 0;
+  const removedNodeCount = Math.max(0, previousNodeCount - nextNodeCount);
+  return {
+    previousNodeCount,
+    nextNodeCount,
+    removedNodeCount,
+    removedRatio: previousNodeCount === 0 ? 0 : removedNodeCount / previousNodeCount,
+    dangerous:
+      previousNodeCount >= 4 &&
+      removedNodeCount >= 3 &&
+      (nextNodeCount === 0 || removedNodeCount * 5 >= previousNodeCount * 3),
+  };
+}
+
+export function assertNonDestructiveSave(
+  before: Graph,
+  after: Graph,
+  authorization: DestructiveSaveAuthorization = {},
+): DestructiveSaveEvidence {
+  const evidence = destructiveSaveEvidence(before, after);
+  if (!evidence.dangerous) return evidence;
+  const removed = new Set(missingIn(byId(after.nodes), byId(before.nodes)).map(({ id }) => id));
+  const declared = Array.isArray(authorization?.removedNodeIds) ? authorization.removedNodeIds : [];
+  const isAuthorized =
+    authorization?.confirmDestructiveSave === true &&
+    declared.length === removed.size &&
+    new Set(declared).size === removed.size &&
+    declared.every((id) => removed.has(id));
+  if (!isAuthorized) throw new CanvasDestructiveSaveRejectedError(evidence);
+  return { ...evidence, authorized: true };
+}
+
+function byId<T extends { id: string }>(list: T[] | undefined): Map<string, T> {
+  return new Map(Array.isArray(list) ? list.map((entry) => [entry.id, entry]) : []);
+}
+
+function missingIn<T extends { id: string }>(there: Map<string, unknown>, here: Map<string, T>): T[] {
+  return [...here.values()].filter(({ id }) => !there.has(id));
+}
+
+function hasSameText(left: unknown, right: unknown): boolean {
+  return left === right || JSON.stringify(left) === JSON.stringify(right);
+}
+
+function withoutPresentation(data: unknown): unknown {
+  if (!isObject(data)) return data;
+  const { editorTool: _tool, editorRecipeActionId: _recipe, ...rest } = data;
+  return rest;
+}
+
+function withoutNodes(document: JsonObject): JsonObject {
+  const { nodes: _nodes, lastModified: _time, ...rest } = document;
+  return rest;
+}

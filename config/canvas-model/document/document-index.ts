@@ -1,0 +1,69 @@
+// Look-ups into a document, built once for each version of it.
+import type { CanvasDocument, CanvasEdge, CanvasNode } from '../../contracts/canvas-document.ts';
+
+const byId = new WeakMap<readonly CanvasNode[], ReadonlyMap<string, CanvasNode>>();
+const byParent = new WeakMap<readonly CanvasNode[], ReadonlyMap<string, readonly CanvasNode[]>>();
+const bySource = new WeakMap<readonly CanvasEdge[], ReadonlyMap<string, ReadonlySet<string>>>();
+
+type Nodes = Pick<CanvasDocument, 'nodes'>;
+
+export function nodesById({ nodes }: Nodes): ReadonlyMap<string, CanvasNode> {
+  return remembered(byId, nodes, () => new Map(nodes.map((node) => [node.id, node])));
+}
+
+export function childrenOf({ nodes }: Nodes, parentId: string): readonly CanvasNode[] {
+  const children = remembered(byParent, nodes, () =>
+    Map.groupBy(
+      nodes.filter((node) => node.parentId !== undefined),
+      (node) => node.parentId!,
+    ),
+  );
+  return children.get(parentId) ?? [];
+}
+
+/** The given nodes and all that lie in them, at any depth. */
+export function withDescendants(document: Nodes, ids: Iterable<string>): Set<string> {
+  const found = new Set(ids);
+  for (const id of found) for (const child of childrenOf(document, id)) found.add(child.id);
+  return found;
+}
+
+/** The nodes that edges from this one lead to. */
+export function targetsOf({ edges }: Pick<CanvasDocument, 'edges'>, sourceId: string): ReadonlySet<string> {
+  const targets = remembered(bySource, edges, () => {
+    const map = new Map<string, Set<string>>();
+    for (const { sourceNodeId, targetNodeId } of edges) {
+      const known = map.get(sourceNodeId);
+      if (known) known.add(targetNodeId);
+      else map.set(sourceNodeId, new Set([targetNodeId]));
+    }
+    return map;
+  });
+  return targets.get(sourceId) ?? NONE;
+}
+const NONE: ReadonlySet<string> = new Set();
+
+/** The groups around a node, from the inside out. A membership in a circle ends the walk. */
+export function ancestorsOf(node: CanvasNode, nodes: ReadonlyMap<string, CanvasNode>): CanvasNode[] {
+  const ancestors: CanvasNode[] = [];
+  const seen = new Set([node.id]);
+  let parent = nodes.get(node.parentId ?? '');
+  while (parent && !seen.has(parent.id)) {
+    seen.add(parent.id);
+    ancestors.push(parent);
+    parent = nodes.get(parent.parentId ?? '');
+  }
+  return ancestors;
+}
+
+export function remembered<Key extends object, Value>(
+  cache: WeakMap<Key, Value>,
+  key: Key,
+  build: () => Value,
+): Value {
+  const known = cache.get(key);
+  if (known !== undefined) return known;
+  const value = build();
+  cache.set(key, value);
+  return value;
+}

@@ -1,0 +1,94 @@
+// The one gate through which every canvas passes before it is stored and after it is read back. It repairs
+// nothing: older shapes are brought up to date by the canonical projection, which writers run first.
+import type { CanvasDocument, CanvasNode } from '../../contracts/canvas-document.ts';
+import { isObject, type JsonObject } from '../../contracts/json-values.ts';
+import { utf8LengthExceeds } from '../../contracts/utf8-length.ts';
+import { requireNodeData } from '../kinds/node-kind-rules.ts';
+import { requireCustomNodePorts } from '../links/custom-node-ports.ts';
+import { requireStickers } from '../story/stickers.ts';
+import { requireStoryReview } from '../story/story-review.ts';
+
+export const MAX_JSON_BYTES = 50 * 1024 * 1024;
+export const NODE_ID = /^[a-zA-Z0-9][a-zA-Z0-9_-]{0,119}$/;
+
+/**
+ * Answers the document's compact JSON, which is the text to store. The first rule that fails decides the code
+ * of the error.
+ */
+export function requireDocument(value: unknown): string {
+  if (!isObject(value)) throw new Error('project_document_invalid');
+  if (!Array.isArray(value.nodes) || !Array.isArray(value.edges)) {
+    throw new Error('project_document_graph_invalid');
+  }
+  if (!value.nodes.every(isNode)) throw new Error('project_document_node_invalid');
+  const nodes = requireNodes(value.nodes);
+  requireStickers(value, nodes);
+  requireParents(nodes);
+  requireEdges(value.edges, nodes);
+  requireCustomNodePorts(value as CanvasDocument);
+  requireStoryReview(value);
+  return requireSize(value);
+}
+
+function isNode(node: unknown): node is CanvasNode {
+  return (
+    isObject(node) &&
+    typeof node.id === 'string' &&
+    NODE_ID.test(node.id) &&
+    typeof node.type === 'string' &&
+    node.type !== ''
+  );
+}
+
+function requireNodes(list: CanvasNode[]): Map<string, CanvasNode> {
+  const nodes = new Map<string, CanvasNode>();
+  for (const node of list) {
+    if (nodes.has(node.id)) throw new Error('project_document_node_duplicate');
+    requireNodeData(node);
+    nodes.set(node.id, node);
+  }
+  return nodes;
+}
+
+function requireParents(nodes: Map<string, CanvasNode>) {
+  for (const { parentId } of nodes.values()) {
+    if (parentId && nodes.get(parentId)?.type !== 'group') {
+      throw new Error('project_document_parent_invalid');
+    }
+  }
+  // A cycle consists of groups alone. A walk ends where an earlier one passed, so deep nesting costs no more than flat.
+  const passedBy = new Map<string, string>();
+  for (const start of nodes.values()) {
+    if (start.type !== 'group') continue;
+    let id: string | undefined = start.id;
+    for (; id && !passedBy.has(id); id = nodes.get(id)?.parentId) passedBy.set(id, start.id);
+    if (id && passedBy.get(id) === start.id) throw new Error('project_document_parent_cycle');
+  }
+}
+
+function requireEdges(edges: unknown[], nodes: Map<string, CanvasNode>) {
+  for (const edge of edges) {
+    if (
+      !isObject(edge) ||
+      typeof edge.id !== 'string' ||
+      edge.id === '' ||
+      !nodes.has(edge.sourceNodeId as string) ||
+      !nodes.has(edge.targetNodeId as string)
+    ) {
+      throw new Error('project_document_edge_invalid');
+    }
+  }
+}
+
+function requireSize(document: JsonObject): string {
+  let text: string;
+  try {
+    text = JSON.stringify(document);
+  } catch (error) {
+    // The engine has a limit of its own for one text, far above ours.
+    if (error instanceof RangeError) throw new Error('project_document_too_large');
+    throw error;
+  }
+  if (utf8LengthExceeds(text, MAX_JSON_BYTES)) throw new Error('project_document_too_large');
+  return text;
+}

@@ -1,0 +1,214 @@
+// The edits that agents and other clients make to a canvas. Each answers a new document and leaves the given one as it
+// was; one that doesn't accept its request throws, and then nothing is written.
+
+import type { CanvasDocument, CanvasEdge, CanvasNode } from '../../contracts/canvas-document.ts';
+import { requireIdentifier, requireIdentifiers } from '../../contracts/identifiers.ts';
+import { isObject, isWholeNumber, type JsonObject, listOf } from '../../contracts/json-values.ts';
+import type { CanonicalPatchOperation } from '../../contracts/project-answers.ts';
+import { applyCanonicalPatch } from '../document/canonical-document.ts';
+import { type GroupRequest, groupCanvas, ungroupCanvas } from '../groups/groups.ts';
+
+export interface CanvasEdit {
+  /** How the ledger names it. */
+  action: string;
+  summary: string;
+  /** Set for edits that may merely open, close or switch a tool panel, which is nothing to undo. */
+  scope?: 'document' | 'node';
+  apply(document: CanvasDocument): EditOutcome;
+}
+
+export interface EditOutcome {
+  document: CanvasDocument;
+  /** What the answer tells besides the write itself. */
+  result?: object;
+  isUnchanged?: boolean;
+}
+
+export const MUTABLE_NODE_FIELDS: readonly string[] = [
+  'position',
+  'size',
+  'data',
+  'parentId',
+  'zIndex',
+  'positionsByMode',
+  'sizesByMode',
+];
+
+const MAX_LABEL_LENGTH = 40;
+
+export function patchCanvas(request: JsonObject): CanvasEdit {
+  return {
+    action: typeof request.action === 'string' && request.action ? request.action : 'canvas.patch',
+    summary: '更新画布',
+    scope: 'document',
+    apply(document) {
+      const patch = request.patch as CanonicalPatchOperation[];
+      return {
+        document: applyCanonicalPatch(document, patch),
+        result: { canonicalPatch: structuredClone(patch) },
+      };
+    },
+  };
+}
+
+export function addNode(request: JsonObject): CanvasEdit {
+  return {
+    action: 'canvas.node.add',
+    summary: '添加画布节点',
+    apply(document) {
+      const { node } = request;
+      if (!isObject(node)) throw new Error('canvas_node_invalid');
+      const id = requireIdentifier(node.id, 'canvas_node_id');
+      if (document.nodes.some((existing) => existing.id === id)) throw new Error('canvas_node_exists');
+      const nodes = [...document.nodes, node as unknown as CanvasNode];
+      return { document: { ...document, nodes, edges: withEdges(document, listOf(request.edges)) } };
+    },
+  };
+}
+
+export function updateNode(request: JsonObject): CanvasEdit {
+  return {
+    action: 'canvas.node.update',
+    summary: '修改画布节点',
+    scope: 'node',
+    apply(document) {
+      const nodeId = requireIdentifier(request.nodeId, 'canvas_node_id');
+      const { patch } = request;
+      if (!isObject(patch)) throw new Error('canvas_node_patch_invalid');
+      if (!Object.keys(patch).every((field) => MUTABLE_NODE_FIELDS.includes(field))) {
+        throw new Error('canvas_node_patch_field_forbidden');
+      }
+      if (!document.nodes.some(({ id }) => id === nodeId)) throw new Error('canvas_node_not_found');
+      const update = (node: CanvasNode): CanvasNode => {
+        const updated = { ...node, ...patch };
+        return patch.parentId === null ? withoutParent(updated) : updated;
+      };
+      const nodes = document.nodes.map((node) => (node.id === nodeId ? update(node) : node));
+      return { document: { ...document, nodes } };
+    },
+  };
+}
+
+/** Children of a removed node stay where they are. */
+export function deleteNodes(request: JsonObject): CanvasEdit {
+  return {
+    action: 'canvas.nodes.delete',
+    summary: '删除画布节点',
+    apply(document) {
+      const listed = requireIdentifiers(request.nodeIds, 'canvas_node_ids');
+      const present = new Set(document.nodes.map(({ id }) => id));
+      const removed = new Set(listed.filter((id) => present.has(id)));
+      const isRemoved = (id: string | undefined) => id !== undefined && removed.has(id);
+      const left = document.nodes.filter(({ id }) => !isRemoved(id));
+      const goes = (edge: CanvasEdge) => isRemoved(edge.sourceNodeId) || isRemoved(edge.targetNodeId);
+      return {
+        document: {
+          ...document,
+          nodes: left.map((node) => (isRemoved(node.parentId) ? withoutParent(node) : node)),
+          edges: document.edges.filter((edge) => !goes(edge)),
+        },
+        result: {
+          removedNodeIds: [...removed],
+          removedEdgeIds: document.edges.filter(goes).map(({ id }) => id),
+          updatedNodeIds: left.filter(({ parentId }) => isRemoved(parentId)).map(({ id }) => id),
+        },
+      };
+    },
+  };
+}
+
+export function addEdge(request: JsonObject): CanvasEdit {
+  return {
+    action: 'canvas.edge.add',
+    summary: '添加画布连线',
+    apply(document) {
+      const { edge } = request;
+      if (!isObject(edge)) throw new Error('canvas_edge_invalid');
+      requireIdentifier(edge.id, 'canvas_edge_id');
+      return { document: { ...document, edges: withEdges(document, [edge]) } };
+    },
+  };
+}
+
+export function deleteEdges(request: JsonObject): CanvasEdit {
+  return {
+    action: 'canvas.edges.delete',
+    summary: '删除画布连线',
+    apply(document) {
+      const listed = new Set(requireIdentifiers(request.edgeIds, 'canvas_edge_ids'));
+      return { document: { ...document, edges: document.edges.filter(({ id }) => !listed.has(id)) } };
+    },
+  };
+}
+
+export function groupNodes(request: JsonObject): CanvasEdit {
+  const group = groupRequestFrom(request);
+  return {
+    action: 'canvas.nodes.group',
+    summary: '画布节点分组',
+    apply(document) {
+      const answer = groupCanvas(document, group);
+      const { groupId, skippedNodes } = answer;
+      return {
+        document: answer.document,
+        isUnchanged: !answer.changed,
+        result: { groupId, skippedNodes },
+      };
+    },
+  };
+}
+
+export function ungroupNodes(request: JsonObject): CanvasEdit {
+  return {
+    action: 'canvas.group.ungroup',
+    summary: '取消画布分组',
+    apply(document) {
+      const groupId = requireIdentifier(request.groupId, 'canvas_group_id');
+      const answer = ungroupCanvas(document, groupId);
+      const { removed, updatedNodeIds } = answer;
+      return {
+        document: answer.document,
+        isUnchanged: !answer.changed,
+        result: { removed, groupId, updatedNodeIds },
+      };
+    },
+  };
+}
+
+function groupRequestFrom({ nodeIds, groupId, label, layout }: JsonObject): GroupRequest {
+  const members = requireIdentifiers(nodeIds, 'canvas_node_ids', 2);
+  if (groupId !== undefined) requireIdentifier(groupId, 'canvas_group_id');
+  if (label !== undefined && (typeof label !== 'string' || label.trim().length > MAX_LABEL_LENGTH)) {
+    throw new Error('canvas_group_label_invalid');
+  }
+  if (layout !== undefined && layout !== 'grid' && layout !== 'vertical') {
+    throw new Error('canvas_group_layout_invalid');
+  }
+  return {
+    nodeIds: members,
+    ...(groupId !== undefined && { groupId: groupId as string }),
+    ...(typeof label === 'string' && { label: label.trim() }),
+    ...(layout && { layout }),
+  };
+}
+
+function withEdges(document: CanvasDocument, added: readonly unknown[]): CanvasEdge[] {
+  const edges = [...document.edges];
+  const taken = new Set<unknown>(edges.map(({ id }) => id));
+  for (const edge of added) {
+    if (!isObject(edge)) throw new Error('canvas_edge_invalid');
+    if (taken.has(edge.id)) throw new Error('canvas_edge_exists');
+    taken.add(edge.id);
+    edges.push(edge as unknown as CanvasEdge);
+  }
+  return edges;
+}
+
+function withoutParent({ parentId: _, ...free }: CanvasNode): CanvasNode {
+  return free;
+}
+
+export function requireExpectedRevision(value: unknown): number {
+  if (!isWholeNumber(value) || value < 0) throw new Error('canvas_expected_revision_invalid');
+  return value;
+}

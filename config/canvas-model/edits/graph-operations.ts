@@ -1,0 +1,304 @@
+// The edits that the page makes to a canvas. Each answers a new document, or the very one it was given when it
+// can't be carried out whole.
+import type {
+  CanvasDocument,
+  CanvasEdge,
+  CanvasMode,
+  CanvasNode,
+  Point,
+  Size,
+} from '../../contracts/canvas-document.ts';
+import { isFiniteNumber, objectOf } from '../../contracts/json-values.ts';
+import { isPlainObject } from '../../contracts/plain-json.ts';
+import { randomUUID } from '../../contracts/random-uuid.ts';
+import { ancestorsOf, nodesById, withDescendants } from '../document/document-index.ts';
+import { canvasModeOf, MIN_NODE_SIDE } from '../geometry/node-geometry.ts';
+import { cloneProjectMediaAssetSourceId } from '../kinds/media-references.ts';
+import { canvasEdgePurpose, expandCanvasSourceNodes } from '../links/connected-inputs.ts';
+import {
+  canvasEdgeKey,
+  type Graph,
+  isValidCanvasEdge,
+  isValidCanvasGraph,
+  isValidCanvasNode,
+} from '../links/edge-validity.ts';
+import { GENERIC_SOURCE_PORT, GENERIC_TARGET_PORT } from '../links/node-ports.ts';
+import { nodeInteractionPolicy } from './node-interaction-policy.ts';
+
+export { isValidCanvasEdge, isValidCanvasGraph };
+
+export type NodeChange =
+  | { type: 'select'; id: string }
+  | { type: 'reset'; nodes: CanvasNode[] }
+  | { type: 'add'; item: CanvasNode }
+  | { type: 'remove'; id: string }
+  | { type: 'replace'; id: string; item: CanvasNode }
+  | { type: 'position'; id: string; position: Point }
+  | { type: 'dimensions'; id: string; dimensions: Size };
+
+export type EdgeChange =
+  | { type: 'reset'; edges: CanvasEdge[] }
+  | { type: 'add'; item: CanvasEdge }
+  | { type: 'remove'; id: string }
+  | { type: 'replace'; id: string; item: CanvasEdge };
+
+export function applyNodeChanges(
+  document: CanvasDocument,
+  changes: readonly NodeChange[],
+  isReadOnly = false,
+): CanvasDocument {
+  if (isReadOnly) return document;
+  const mode = canvasModeOf(document);
+  let nodes: CanvasNode[] = document.nodes;
+  for (const change of changes) {
+    const next = applyNodeChange({ ...document, nodes }, change, mode);
+    if (!next) return document;
+    nodes = next;
+  }
+  if (nodes === document.nodes) return document;
+  const present = new Set(nodes.map(({ id }) => id));
+  const edges = keepAll(
+    document.edges,
+    ({ sourceNodeId, targetNodeId }) => present.has(sourceNodeId) && present.has(targetNodeId),
+  );
+  return changedGraph(document, { nodes, edges });
+}
+
+export function applyEdgeChanges(
+  document: CanvasDocument,
+  changes: readonly EdgeChange[],
+  isReadOnly = false,
+): CanvasDocument {
+  if (isReadOnly) return document;
+  const nodes = nodesById(document);
+  const isValid = (edge: CanvasEdge) => isValidCanvasEdge(edge, document.nodes, nodes);
+  let edges: CanvasEdge[] = document.edges;
+  for (const change of changes) {
+    if (change.type === 'reset') {
+      if (!Array.isArray(change.edges) || !change.edges.every(isValid)) return document;
+      edges = change.edges;
+      continue;
+    }
+    if (change.type === 'add') {
+      const key = canvasEdgeKey(change.item, nodes);
+      const isKnown = edges.some((edge) => edge.id === change.item.id || canvasEdgeKey(edge, nodes) === key);
+      if (isKnown || !isValid(change.item)) return document;
+      edges = [...edges, change.item];
+      continue;
+    }
+    if (change.type !== 'remove' && change.type !== 'replace') return document;
+    const index = edges.findIndex(({ id }) => id === change.id);
+    if (index < 0) return document;
+    if (change.type === 'remove') edges = edges.toSpliced(index, 1);
+    else if (change.item.id === change.id && isValid(change.item)) edges = edges.with(index, change.item);
+    else return document;
+  }
+  return edges === document.edges ? document : changedGraph(document, { nodes: document.nodes, edges });
+}
+
+/** Moves the nodes and all that lies in them. */
+export function moveCanvasNodes(
+  document: CanvasDocument,
+  nodeIds: Iterable<string>,
+  dx: number,
+  dy: number,
+  isReadOnly = false,
+): CanvasDocument {
+  if (isReadOnly || !Number.isFinite(dx) || !Number.isFinite(dy) || (dx === 0 && dy === 0)) return document;
+  const nodes = nodesById(document);
+  const free = [...nodeIds].filter((id) => {
+    const node = nodes.get(id);
+    return node && !nodeInteractionPolicy(node, nodes.get(node.parentId ?? ''));
+  });
+  if (free.length === 0) return document;
+  const moving = withDescendants(document, free);
+  const mode = canvasModeOf(document);
+  return {
+    ...document,
+    nodes: document.nodes.map((node) => (moving.has(node.id) ? movedNode(node, dx, dy, mode) : node)),
+    lastModified: Date.now(),
+  };
+}
+
+/**
+ * The edges after some groups went up in others. An edge of a dissolved group continues at the group that took
+ * its place, or at its members where that would join a group with its own content.
+ */
+export function rewireGroupEdges(
+  before: CanvasDocument,
+  nodes: CanvasNode[],
+  targets: ReadonlyMap<string, string>,
+): CanvasEdge[] {
+  const known = nodesById(before);
+  const present = nodesById({ nodes });
+  const isInside = (id: string, groupId: string) => {
+    const node = present.get(id);
+    return node?.parentId !== undefined && ancestorsOf(node, present).some((group) => group.id === groupId);
+  };
+  const joinsOwnGroup = (source: string, target: string) =>
+    isInside(source, target) || isInside(target, source);
+  const isKept = ({ sourceNodeId: source, targetNodeId: target }: CanvasEdge) =>
+    !targets.has(source) && !targets.has(target) && !joinsOwnGroup(source, target);
+
+  const edges = before.edges.filter(isKept);
+  const keys = new Set(edges.map((edge) => canvasEdgeKey(edge, present)));
+  for (const edge of before.edges) {
+    if (isKept(edge)) continue;
+    const source = targets.get(edge.sourceNodeId) ?? edge.sourceNodeId;
+    const target = targets.get(edge.targetNodeId) ?? edge.targetNodeId;
+    const isInward = joinsOwnGroup(source, target);
+    const members = (id: string, mapped: string) =>
+      isInward ? expandCanvasSourceNodes(before, id).map((node) => node.id) : [mapped];
+    for (const from of members(edge.sourceNodeId, source)) {
+      for (const to of members(edge.targetNodeId, target)) {
+        const rewired: CanvasEdge = {
+          ...edge,
+          id: `${edge.id}::${from}::${to}`,
+          sourceNodeId: from,
+          targetNodeId: to,
+          sourcePortId: GENERIC_SOURCE_PORT,
+          targetPortId: GENERIC_TARGET_PORT,
+          dataType: 'asset',
+          purpose: canvasEdgePurpose(edge, known),
+        };
+        const key = canvasEdgeKey(rewired, present);
+        const isPossible = from !== to && present.has(from) && present.has(to) && !joinsOwnGroup(from, to);
+        if (!isPossible || keys.has(key)) continue;
+        keys.add(key);
+        edges.push(rewired);
+      }
+    }
+  }
+  return edges;
+}
+
+export function duplicateCanvasNode(node: CanvasNode, mode: CanvasMode, newId: string): CanvasNode {
+  const data = clonedData(node.data);
+  const declared = (node.data.assetSourceId || node.data.assetId || node.assetId) as string | undefined;
+  const assetSourceId = cloneProjectMediaAssetSourceId(node, declared);
+  const { x, y } = node.positionsByMode?.[mode] ?? node.position;
+  const position = { x: x + 40, y: y + 40 };
+  return {
+    ...node,
+    id: newId,
+    meta: { ...node.meta, cloneOf: node.id },
+    data: assetSourceId ? { ...data, assetSourceId } : data,
+    position,
+    positionsByMode: { ...node.positionsByMode, [mode]: position },
+    zIndex: (node.zIndex ?? 10) + 1,
+  };
+}
+
+/** Copies the nodes with the edges among them, a little below and to the right. */
+export function duplicateCanvasSubgraph({ nodes, edges }: Graph, mode: CanvasMode): Graph {
+  const ids = new Map(nodes.map(({ id }) => [id, randomUUID()]));
+  return {
+    nodes: nodes.map(({ parentId, ...node }) => {
+      const parent = ids.get(parentId ?? '');
+      const position = { x: node.position.x + 60, y: node.position.y + 60 };
+      return {
+        ...node,
+        id: ids.get(node.id)!,
+        ...(parent ? { parentId: parent } : {}),
+        position,
+        positionsByMode: { ...node.positionsByMode, [mode]: position },
+        data: clonedData(node.data),
+        zIndex: (node.zIndex ?? 10) + 2,
+      };
+    }),
+    edges: edges.flatMap((edge) => {
+      const source = ids.get(edge.sourceNodeId);
+      const target = ids.get(edge.targetNodeId);
+      return source && target
+        ? [{ ...edge, id: `edge_${randomUUID()}`, sourceNodeId: source, targetNodeId: target }]
+        : [];
+    }),
+  };
+}
+
+/** A copy starts a text document of its own, and runs nothing that its original runs. */
+function clonedData(data: Record<string, unknown>): Record<string, unknown> {
+  const { backingDocumentId: _, runId: __, ...copy } = structuredClone(data);
+  return copy;
+}
+
+function applyNodeChange(
+  document: CanvasDocument,
+  change: NodeChange,
+  mode: CanvasMode,
+): CanvasNode[] | undefined {
+  const { nodes } = document;
+  if (change.type === 'select') return nodes;
+  if (change.type === 'add') {
+    const isNew = isValidCanvasNode(change.item) && !nodesById(document).has(change.item.id);
+    return isNew ? [...nodes, change.item] : undefined;
+  }
+  if (change.type === 'reset') {
+    const isValid = Array.isArray(change.nodes) && isValidCanvasGraph(change.nodes, document.edges);
+    return isValid ? change.nodes : undefined;
+  }
+  const node = nodesById(document).get(change.id);
+  if (change.type === 'remove') {
+    const removed = node ? withDescendants(document, [node.id]) : new Set<string>();
+    return keepAll(nodes, ({ id }) => !removed.has(id));
+  }
+  if (!node) return undefined;
+  const replaceWith = (item: CanvasNode) => nodes.with(nodes.indexOf(node), item);
+  if (change.type === 'replace') {
+    const fits = isValidCanvasNode(change.item) && change.item.id === node.id;
+    return fits ? replaceWith(change.item) : undefined;
+  }
+  const isHeld = nodeInteractionPolicy(node, nodesById(document).get(node.parentId ?? ''));
+  if (change.type === 'position') {
+    const { x, y } = objectOf(change.position);
+    if (isHeld || !isFiniteNumber(x) || !isFiniteNumber(y)) return nodes;
+    const from = node.positionsByMode?.[mode] ?? node.position;
+    return moveCanvasNodes(document, [node.id], x - from.x, y - from.y).nodes;
+  }
+  if (change.type !== 'dimensions') return undefined;
+  const { width, height } = objectOf(change.dimensions);
+  if (isHeld || !isFiniteNumber(width) || !isFiniteNumber(height)) return nodes;
+  const isSame = node.size?.width === width && node.size.height === height;
+  if (width < MIN_NODE_SIDE || height < MIN_NODE_SIDE || isSame) return nodes;
+  const size = { width, height };
+  return replaceWith({ ...node, size, sizesByMode: { ...node.sizesByMode, [mode]: size } });
+}
+
+function changedGraph(document: CanvasDocument, graph: Graph): CanvasDocument {
+  if (!isValidCanvasGraph(graph.nodes, graph.edges)) return document;
+  return { ...document, ...graph, lastModified: Date.now() };
+}
+
+export function movedNode(node: CanvasNode, dx: number, dy: number, mode: CanvasMode): CanvasNode {
+  const from = node.positionsByMode?.[mode] ?? node.position;
+  const position = { x: from.x + dx, y: from.y + dy };
+  return { ...node, position, positionsByMode: { ...node.positionsByMode, [mode]: position } };
+}
+
+function keepAll<Item>(items: Item[], isKept: (item: Item) => boolean): Item[] {
+  const kept = items.filter(isKept);
+  return kept.length === items.length ? items : kept;
+}
+
+/** Equality as the store sees it: members without a value don't count, and no number but a finite one does. */
+export function sameCanvasValue(one: unknown, other: unknown): boolean {
+  const [left, right] = [storedNumber(one), storedNumber(other)];
+  if (Object.is(left, right) || left === right) return true;
+  if (typeof left !== 'object' || typeof right !== 'object' || !left || !right) return false;
+  if (Array.isArray(left) || Array.isArray(right)) {
+    if (!Array.isArray(left) || !Array.isArray(right) || left.length !== right.length) return false;
+    return left.every((item, index) => sameCanvasValue(item ?? null, right[index] ?? null));
+  }
+  if (!isPlainObject(left) || !isPlainObject(right)) return JSON.stringify(left) === JSON.stringify(right);
+  const keys = definedKeys(left);
+  return (
+    keys.length === definedKeys(right).length &&
+    keys.every((key) => Object.hasOwn(right, key) && sameCanvasValue(left[key], right[key]))
+  );
+}
+
+const storedNumber = (value: unknown): unknown =>
+  typeof value === 'number' && !Number.isFinite(value) ? null : value;
+
+const definedKeys = (value: Record<string, unknown>): string[] =>
+  Object.keys(value).filter((key) => value[key] !== undefined);

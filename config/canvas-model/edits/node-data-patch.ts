@@ -1,0 +1,45 @@
+// Lays a patch over a node's data; the nodes of the built-in editors keep a history of such edits.
+import type { CanvasNode } from '../../contracts/canvas-document.ts';
+import { isObject, listOf } from '../../contracts/json-values.ts';
+
+type Data = Record<string, unknown>;
+
+const EDITORS_WITH_HISTORY = ['director_stage', 'clip_studio'];
+const PLAYBACK_STATE = ['currentTime', 'isPlaying', 'selectedClipIds', 'selectedTrackIds'];
+const UNRECORDED = new Set([...PLAYBACK_STATE, 'operationHistory', 'popoverDraft', 'displayContentHeight']);
+const MAX_HISTORY = 100;
+
+export function mergeNodeDataPatch(node: CanvasNode, patch: Data, time = Date.now()): Data {
+  const data: Data = { ...node.data, ...patch };
+  if (Object.hasOwn(patch, 'popoverDraft')) {
+    const draft = mergedDraft(node.data.popoverDraft, patch.popoverDraft);
+    if (draft === undefined) delete data.popoverDraft;
+    else data.popoverDraft = draft;
+  }
+  if (node.type === 'clip_studio') for (const key of PLAYBACK_STATE) delete data[key];
+  const recorded = Object.keys(patch).filter((key) => !UNRECORDED.has(key));
+  if (!EDITORS_WITH_HISTORY.includes(node.type) || recorded.length === 0) return data;
+
+  const entry = {
+    id: `ui_tx_${time}_${Math.random().toString(36).slice(2, 8)}`,
+    createdAt: time,
+    beforeRevision: time,
+    afterRevision: time,
+    summary: `ui.update: ${recorded.join(', ')}`,
+    operations: [
+      {
+        type: 'ui.update',
+        patch: Object.fromEntries(recorded.map((key) => [key, structuredClone(patch[key])])),
+      },
+    ],
+  };
+  return { ...data, operationHistory: [...listOf(data.operationHistory), entry].slice(-MAX_HISTORY) };
+}
+
+/** An emptied draft is none. */
+function mergedDraft(before: unknown, after: unknown): unknown {
+  if (!isObject(after)) return after ?? undefined;
+  const merged = { ...(isObject(before) ? before : {}), ...after };
+  const entries = Object.entries(merged).filter(([, value]) => value !== undefined && value !== null);
+  return entries.length ? Object.fromEntries(entries) : undefined;
+}

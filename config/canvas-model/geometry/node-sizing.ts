@@ -1,0 +1,32 @@
+// The footprint of a media node on the canvas, from the pixel size of its media.
+import type { Size } from '../../contracts/canvas-document.ts';
+
+export const NODE_SIZE_MIN = 100;
+export const NODE_SIZE_MAX = 350;
+export const NODE_MEDIA_HEIGHT_MAX = 900;
+
+/** Nothing for media whose size is not known. */
+export function computeNodeSize(width: unknown, height: unknown): Size | undefined {
+  if (!isExtent(width) || !isExtent(height)) return undefined;
+  const scaled = Math.round((NODE_SIZE_MAX * height) / width);
+  return {
+    width: NODE_SIZE_MAX,
+    height: Math.min(Math.max(scaled, NODE_SIZE_MIN), NODE_MEDIA_HEIGHT_MAX),
+  };
+}
+
+/** The exact ratio, never a near preset; nothing for sizes that are not whole pixels. */
+export function mediaAspectRatio(width: unknown, height: unknown): string | undefined {
+  if (!isExtent(width) || !isExtent(height)) return undefined;
+  if (!Number.isSafeInteger(width) || !Number.isSafeInteger(height)) return undefined;
+  const divisor = greatestCommonDivisor(width, height);
+  return `${width / divisor}:${height / divisor}`;
+}
+
+function isExtent(value: unknown): value is number {
+  return typeof value === 'number' && Number.isFinite(value) && value > 0;
+}
+
+function greatestCommonDivisor(a: number, b: number): number {
+  return b === 0 ? a : greatestCommonDivisor(b, a % b);
+}

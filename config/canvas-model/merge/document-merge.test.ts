@@ -1,0 +1,161 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import {
+  type ProjectChangeInput,
+  resolveProjectChange,
+} from '../../../renderer/model/project/project-change-policy.ts';
+import { canvasConflictMessage } from '../../../renderer/model/saving/canvas-conflict-message.ts';
+import type { CanvasDocument, CanvasNode } from '../../contracts/canvas-document.ts';
+import { applyCanonicalPatch } from '../document/canonical-patch.ts';
+import { canvasValuesEqual } from '../document/canvas-values.ts';
+import { canvasPatch } from './canvas-patch.ts';
+import { mergeKeepingLocal } from './document-merge.ts';
+import { keepIdentities } from './kept-identities.ts';
+
+const node = (id: string, x = 0, data: Record<string, unknown> = {}): CanvasNode => ({
+  id,
+  type: 'text',
+  position: { x, y: 0 },
+  size: { width: 200, height: 100 },
+  data: { title: id, text: '', ...data },
+});
+const document = (nodes: CanvasNode[], more: Partial<CanvasDocument> = {}): CanvasDocument => ({
+  nodes,
+  edges: [],
+  lastModified: 1,
+  ...more,
+});
+const link = (from: string, to: string) => ({
+  id: `${from}-${to}`,
+  sourceNodeId: from,
+  targetNodeId: to,
+  sourcePortId: 'canvas-source',
+  targetPortId: 'canvas-target',
+});
+
+const resolve = (
+  persistedDocument: CanvasDocument,
+  currentDocument: CanvasDocument,
+  incomingDocument: CanvasDocument,
+  more: Partial<ProjectChangeInput> = {},
+) =>
+  resolveProjectChange({
+    kind: 'document',
+    incomingRevision: 2,
+    currentRevision: 1,
+    localWriteAcknowledgement: false,
+    persistedDocument,
+    currentDocument,
+    incomingDocument,
+    ...more,
+  });
+
+test('what a window does with a document from elsewhere', () => {
+  const stored = document([node('a'), node('b')]);
+  const own = document([node('a', 5), node('b')]);
+  const theirs = document([node('a'), node('b', 7)]);
+  const cases: [string, CanvasDocument, CanvasDocument, boolean?][] = [
+    ['replace-local', stored, theirs],
+    ['advance-revision', stored, document([node('a'), node('b')], { lastModified: 9 })],
+    ['preserve-local-pending', own, stored],
+    ['acknowledge-local', own, document([node('a', 5), node('b')])],
+    ['preserve-local-pending', own, theirs, true],
+    ['merge-external', own, theirs],
+    ['canonical-conflict', own, document([node('a', 6), node('b')])],
+  ];
+  for (const [strategy, local, incoming, localWriteAcknowledgement = false] of cases) {
+    assert.equal(resolve(stored, local, incoming, { localWriteAcknowledgement }).strategy, strategy);
+  }
+  const merged = resolve(stored, own, theirs).document;
+  assert.deepEqual(
+    merged.nodes.map(({ position }) => position.x),
+    [5, 7],
+  );
+  assert.equal(merged.nodes[0], own.nodes[0], 'what only this window changed stays the same object');
+});
+
+test('contradictions are named', () => {
+  const stored = document([node('a', 0, { title: '开场' }), node('b')], { canvasLocked: false });
+  const cases: [CanvasDocument, CanvasDocument, string][] = [
+    [
+      document([node('a', 1, { title: '开场' }), node('b')]),
+      document([node('a', 2, { title: '开场' }), node('b')]),
+      '节点「开场」的位置有两份不同修改。当前修改仍保留。',
+    ],
+    [
+      document([node('a', 0, { title: '开场', text: '甲' }), node('b')]),
+      document([node('b')]),
+      '节点「开场」的变更有冲突。当前修改仍保留。',
+    ],
+    [
+      document([...stored.nodes, node('c', 1)], { canvasLocked: false }),
+      document([...stored.nodes, node('c', 2)], { canvasLocked: false }),
+      '节点「c」的变更有冲突。当前修改仍保留。',
+    ],
+  ];
+  for (const [local, incoming, message] of cases) {
+    const resolution = resolve(stored, local, incoming);
+    assert.equal(resolution.strategy, 'canonical-conflict');
+    assert.equal(
+      resolution.strategy === 'canonical-conflict' && canvasConflictMessage(resolution.conflict, local),
+      message,
+    );
+    const settled = mergeKeepingLocal(stored, local, incoming);
+    const byId = ({ nodes }: CanvasDocument) => nodes.toSorted((one, other) => (one.id < other.id ? -1 : 1));
+    assert.ok(canvasValuesEqual(byId(settled), byId(local)), 'saving again keeps the local side');
+  }
+});
+
+test('an imported asset joins a canvas on which its neighbours moved', () => {
+  const stored = document([node('a')]);
+  const incoming = document([node('a'), node('photo')], { edges: [link('a', 'photo')] });
+  const moved = resolve(stored, document([node('a', 5)]), incoming, { kind: 'asset.imported' });
+  assert.deepEqual([moved.strategy, moved.document.nodes.length], ['merge-external', 2]);
+  // Its edge leads to a node that is gone here: the change must not come in by half.
+  const deleted = resolve(stored, document([]), incoming, { kind: 'asset.imported' });
+  assert.deepEqual([deleted.document.nodes.map(({ id }) => id), deleted.document.edges], [['photo'], []]);
+});
+
+test('members named like those of every object are merged as data', () => {
+  const parse = (text: string): CanvasDocument => JSON.parse(text);
+  const stored = parse('{"nodes":[],"edges":[],"settings":{}}');
+  const local = parse('{"nodes":[],"edges":[],"settings":{"constructor":1}}');
+  const incoming = parse('{"nodes":[],"edges":[],"settings":{"__proto__":{"polluted":true}}}');
+  const { document: merged } = resolve(stored, local, incoming);
+  assert.equal(JSON.stringify(merged.settings), '{"constructor":1,"__proto__":{"polluted":true}}');
+  assert.equal(({} as Record<string, unknown>).polluted, undefined);
+});
+
+test('a patch turns the stored document into the local one, and names only what changed', () => {
+  const nodes = Array.from({ length: 150 }, (_, index) => node(`n${index}`));
+  const stored = document(nodes, { edges: [link('n0', 'n1'), link('n1', 'n2')], title: 'a', viewport: VIEW });
+  const changes: [CanvasDocument, number][] = [
+    [{ ...stored, nodes: nodes.with(3, node('n3', 9)) }, 1],
+    [{ ...stored, nodes: [node('group'), ...nodes.slice(0, 4), ...nodes.slice(6)], edges: [] }, 5],
+    [{ ...stored, nodes: nodes.toReversed() }, 1],
+    [{ ...stored, nodes: nodes.map(({ id }) => node(id, 1)), viewport: { x: 9, y: 9, zoom: 2 } }, 1],
+    [{ nodes, edges: stored.edges, 'a/b~c': 1 }, 3],
+  ];
+  for (const [local, count] of changes) {
+    const patch = canvasPatch(stored, local);
+    assert.equal(patch.length, count);
+    assert.ok(canvasValuesEqual(applyCanonicalPatch(stored, patch), { ...local, viewport: VIEW }));
+  }
+});
+const VIEW = { x: 1, y: 2, zoom: 1 };
+
+test('a received document gives way to the objects that the page has, text for text', () => {
+  const known = document([node('a'), node('b'), node('c')]);
+  const received: CanvasDocument = JSON.parse(JSON.stringify(known));
+  received.nodes[1]!.position.x = 4;
+  const [, , c] = received.nodes;
+  const { id, ...rest } = c!;
+  received.nodes[2] = { ...rest, id };
+  const text = JSON.stringify(received);
+  const kept = keepIdentities(received, [known]);
+  assert.equal(JSON.stringify(kept), text);
+  assert.equal(kept.nodes[0], known.nodes[0]);
+  assert.notEqual(kept.nodes[1], known.nodes[1]);
+  assert.equal(kept.nodes[1]!.data, known.nodes[1]!.data);
+  assert.equal(keepIdentities(JSON.parse(JSON.stringify(known)), [known]).nodes, known.nodes);
+});

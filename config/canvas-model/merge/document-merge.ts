@@ -1,0 +1,224 @@
+// Brings two changes of one document together. What neither side changed stays the same object.
+import type { CanvasDocument, CanvasEdge, CanvasNode } from '../../contracts/canvas-document.ts';
+import { isNonEmptyText } from '../../contracts/json-values.ts';
+import { isPlainObject } from '../../contracts/plain-json.ts';
+import { canvasValuesEqual, sameCanvasValue, sameOrder } from '../document/canvas-values.ts';
+import { withoutLooseEnds } from '../edits/loose-ends.ts';
+
+/** Where two changes contradict each other. Without a field the whole node or edge is concerned. */
+export interface CanvasMergeConflict {
+  collection?: 'nodes' | 'edges';
+  id?: string;
+  field?: string;
+}
+
+/**
+ * What happens where both sides changed one value: report it, keep the local one, or keep the local one only where
+ * the incoming value is that of a reference document.
+ */
+export type MergePolicy = boolean | CanvasDocument;
+
+type Entry = CanvasNode | CanvasEdge;
+type JsonRecord = Record<string, unknown>;
+
+interface Place {
+  path: string;
+  reference: unknown;
+  where: CanvasMergeConflict;
+}
+
+const COLLECTIONS = ['nodes', 'edges'] as const;
+const OF_EACH_WINDOW = new Set(['viewport', 'lastModified']);
+const OUTSIDE_CHANGES_THAT_ADD: ReadonlySet<string> = new Set([...COLLECTIONS, ...OF_EACH_WINDOW]);
+const SOURCE_REFERENCES = 'data.provenance.sourceReferences';
+
+class Contradiction extends Error {
+  readonly conflict: CanvasMergeConflict;
+  constructor(conflict: CanvasMergeConflict) {
+    super('canvas_merge_conflict');
+    this.conflict = conflict;
+  }
+}
+
+/** Null when the incoming document does more than add nodes and edges to the persisted one. */
+export function mergeAdditiveCanvasChanges(
+  persisted: CanvasDocument,
+  local: CanvasDocument,
+  incoming: CanvasDocument,
+): CanvasDocument | null {
+  const rest = (document: CanvasDocument) =>
+    Object.fromEntries(Object.entries(document).filter(([name]) => !OUTSIDE_CHANGES_THAT_ADD.has(name)));
+  if (!canvasValuesEqual(rest(persisted), rest(incoming))) return null;
+  const newNodes = addedEntries(persisted.nodes, local.nodes, incoming.nodes);
+  const newEdges = addedEntries(persisted.edges, local.edges, incoming.edges);
+  if (!newNodes || !newEdges || newNodes.count + newEdges.count === 0) return null;
+
+  const nodes = [...local.nodes, ...newNodes.missing];
+  const edges = [...local.edges, ...newEdges.missing];
+  const present = new Set(nodes.map(({ id }) => id));
+  const isWhole = edges.every(
+    ({ sourceNodeId, targetNodeId }) => present.has(sourceNodeId) && present.has(targetNodeId),
+  );
+  return isWhole ? { ...local, nodes, edges, lastModified: latest(local, incoming) } : null;
+}
+
+/** Null at the first contradiction, of which the callback is told. */
+export function threeWayMergeCanvasDocument(
+  base: CanvasDocument,
+  local: CanvasDocument,
+  incoming: CanvasDocument,
+  policy: MergePolicy = false,
+  onConflict?: (conflict: CanvasMergeConflict) => void,
+): CanvasDocument | null {
+  const reference = typeof policy === 'object' ? policy : undefined;
+  const merge = createValueMerge(policy);
+  try {
+    const merged: JsonRecord = { ...local };
+    for (const collection of COLLECTIONS) {
+      merged[collection] = mergeEntries(collection, { base, local, incoming, reference }, merge);
+    }
+    for (const name of namesOf(base, local, incoming)) {
+      if (OUTSIDE_CHANGES_THAT_ADD.has(name)) continue;
+      const place = { path: name, reference: reference?.[name], where: {} };
+      const value = merge(memberOf(base, name), memberOf(local, name), memberOf(incoming, name), place);
+      if (value === undefined) delete merged[name];
+      else setMember(merged, name, value);
+    }
+    merged.lastModified = latest(local, incoming);
+    // One side may have deleted what the other one linked.
+    return withoutLooseEnds(merged as CanvasDocument);
+  } catch (error) {
+    if (!(error instanceof Contradiction)) throw error;
+    onConflict?.(error.conflict);
+    return null;
+  }
+}
+
+/** The local side keeps whatever both changed, also what both added; the rest of the other side comes along. */
+export function mergeKeepingLocal(
+  base: CanvasDocument,
+  local: CanvasDocument,
+  incoming: CanvasDocument,
+): CanvasDocument {
+  const known = { nodes: new Set(base.nodes.map(idOf)), edges: new Set(base.edges.map(idOf)) };
+  // What both added is taken as known before, so that it counts as changed here only.
+  const withAdded = {
+    ...base,
+    nodes: [...base.nodes, ...addedByBoth(known.nodes, local.nodes, incoming.nodes)],
+    edges: [...base.edges, ...addedByBoth(known.edges, local.edges, incoming.edges)],
+  };
+  return threeWayMergeCanvasDocument(withAdded, local, incoming, true) ?? local;
+}
+
+function addedByBoth<T extends Entry>(known: ReadonlySet<string>, local: T[], incoming: T[]): T[] {
+  const here = new Set(local.map(idOf));
+  return incoming.filter(({ id }) => !known.has(id) && here.has(id));
+}
+
+function addedEntries<T extends Entry>(persisted: T[], local: T[], incoming: T[]) {
+  const arrived = new Map(incoming.map((entry) => [entry.id, entry]));
+  const known = new Set(persisted.map(idOf));
+  if (!persisted.every((entry) => sameCanvasValue(entry, arrived.get(entry.id)))) return null;
+  const here = new Map(local.map((entry) => [entry.id, entry]));
+  const added = incoming.filter(({ id }) => !known.has(id));
+  if (added.some((entry) => here.has(entry.id) && !sameCanvasValue(here.get(entry.id), entry))) return null;
+  return { count: added.length, missing: added.filter(({ id }) => !here.has(id)) };
+}
+
+type ValueMerge = (base: unknown, local: unknown, incoming: unknown, place: Place) => unknown;
+
+function createValueMerge(policy: MergePolicy): ValueMerge {
+  return function merge(base, local, incoming, place): unknown {
+    if (local === incoming || sameCanvasValue(local, incoming)) return local;
+    if (sameCanvasValue(local, base)) return incoming;
+    if (sameCanvasValue(incoming, base)) return local;
+    const { path, reference, where } = place;
+    if ((base === undefined || isPlainObject(base)) && isPlainObject(local) && isPlainObject(incoming)) {
+      const merged: JsonRecord = {};
+      for (const name of namesOf(base ?? {}, local, incoming)) {
+        const value = merge(memberOf(base, name), memberOf(local, name), memberOf(incoming, name), {
+          path: path ? `${path}.${name}` : name,
+          reference: memberOf(reference, name),
+          where,
+        });
+        if (value !== undefined) setMember(merged, name, value);
+      }
+      return merged;
+    }
+    const references =
+      base === undefined && path === SOURCE_REFERENCES ? pairedReferences(local, incoming) : null;
+    if (references) {
+      const inEntry = { path: '', reference: undefined, where };
+      return references.map(([own, other]) => merge(undefined, own, other, inEntry));
+    }
+    const isLocalKept =
+      policy === true || (typeof policy === 'object' && sameCanvasValue(reference, incoming));
+    if (!isLocalKept) throw new Contradiction({ ...where, ...(path && { field: path }) });
+    return local;
+  };
+}
+
+function mergeEntries(
+  collection: 'nodes' | 'edges',
+  documents: Record<'base' | 'local' | 'incoming', CanvasDocument> & { reference?: CanvasDocument },
+  merge: ValueMerge,
+): Entry[] {
+  const { base, local, incoming, reference } = documents;
+  if (local[collection] === incoming[collection]) return local[collection];
+  const own = local[collection];
+  const isAligned = sameOrder(own, incoming[collection]) && sameOrder(own, base[collection]);
+  if (isAligned && !reference) {
+    return own.map((entry, index) => {
+      const other = incoming[collection][index]!;
+      if (entry === other) return entry;
+      const place = { path: '', reference: undefined, where: { collection, id: entry.id } };
+      return merge(base[collection][index], entry, other, place) as Entry;
+    });
+  }
+  const byId = (document?: CanvasDocument) =>
+    new Map<string, Entry>((document?.[collection] ?? []).map((entry) => [entry.id, entry]));
+  const [before, here, there, referred] = [byId(base), byId(local), byId(incoming), byId(reference)];
+  const merged = new Map<string, Entry>();
+  for (const id of new Set([...before.keys(), ...here.keys(), ...there.keys()])) {
+    const [old, mine, theirs] = [before.get(id), here.get(id), there.get(id)];
+    const where = { collection, id };
+    if (!old && mine && theirs && !sameCanvasValue(mine, theirs)) throw new Contradiction(where);
+    const entry = merge(old, mine, theirs, { path: '', reference: referred.get(id), where });
+    if (entry !== undefined) merged.set(id, entry as Entry);
+  }
+  const order = [...there.keys(), ...[...here.keys()].filter((id) => !there.has(id))];
+  return order.flatMap((id) => merged.get(id) ?? []);
+}
+
+/** Two lists that name the same assets in the same order, each once. */
+function pairedReferences(local: unknown, incoming: unknown): [JsonRecord, JsonRecord][] | null {
+  if (!Array.isArray(local) || !Array.isArray(incoming) || local.length !== incoming.length) return null;
+  const seen = new Set<unknown>();
+  const pairs: [JsonRecord, JsonRecord][] = [];
+  for (const [index, own] of local.entries()) {
+    const other = incoming[index];
+    if (!isPlainObject(own) || !isPlainObject(other)) return null;
+    if (!isNonEmptyText(own.assetId) || own.assetId !== other.assetId || seen.has(own.assetId)) return null;
+    seen.add(own.assetId);
+    pairs.push([own, other]);
+  }
+  return pairs;
+}
+
+const idOf = ({ id }: Entry): string => id;
+
+const namesOf = (...records: object[]): Set<string> => new Set(records.flatMap((each) => Object.keys(each)));
+
+/** Own members only: a document may hold members named like those that every object has. */
+function memberOf(record: unknown, name: string): unknown {
+  return isPlainObject(record) && Object.hasOwn(record, name) ? record[name] : undefined;
+}
+
+function setMember(record: JsonRecord, name: string, value: unknown): void {
+  Object.defineProperty(record, name, { value, writable: true, enumerable: true, configurable: true });
+}
+
+function latest(...documents: CanvasDocument[]): number {
+  const times = documents.map(({ lastModified }) => (typeof lastModified === 'number' ? lastModified : 0));
+  return Math.max(...times);
+}

@@ -1,0 +1,110 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { textNode } from '../database/test-project.ts';
+import { recoverAssetNode, recoverReferencedValue } from './asset-recovery.ts';
+
+const asset = {
+  label: 'Take 1',
+  available: true,
+  status: 'ready',
+  url: 'file:///new.mp4',
+  artifactPath: '/new.mp4',
+  mimeType: 'video/mp4',
+  size: 9,
+  contentVersion: 3,
+  sha256: 'abc',
+};
+
+function recovered(
+  type: string,
+  data: Record<string, unknown>,
+  others: [string, Record<string, unknown>][] = [],
+) {
+  const node = { ...textNode('n', data), type };
+  return recoverAssetNode(node, 'A', asset, new Map([['A', asset], ...others])).data;
+}
+
+test('a node whose missing media came back shows it again', () => {
+  const data = recovered('video', {
+    assetId: 'A',
+    title: 'my own name',
+    name: ' ',
+    assetMissing: true,
+    assetMissingIds: ['A'],
+    status: 'error',
+    errorMessage: 'gone',
+    slots: [
+      { assetId: 'A', status: 'error', available: false },
+      { assetId: 'A', status: 'cancelled' },
+    ],
+  });
+  assert.deepEqual(
+    [
+      data.status,
+      data.assetMissing,
+      data.assetMissingIds,
+      data.available,
+      data.url,
+      data.videoUrl,
+      data.title,
+      data.name,
+    ],
+    ['ready', false, [], true, asset.url, asset.url, 'my own name', 'Take 1'],
+  );
+  assert.equal('errorMessage' in data, false);
+  assert.deepEqual(
+    (data.slots as { status: string }[]).map(({ status }) => status),
+    ['ready', 'cancelled'],
+  );
+});
+
+test('a node stays marked as long as any of its media is missing', () => {
+  const cases = { image: 'error', audio: 'idle', file: 'missing', output: 'failed' };
+  for (const [type, status] of Object.entries(cases)) {
+    const data = recovered(type, { assetId: 'A', referenceAssetIds: ['B'], assetMissing: true }, [
+      ['B', { tombstoned: true }],
+    ]);
+    assert.deepEqual([data.status, data.assetMissingIds], [status, ['B']], type);
+  }
+});
+
+test('a node of other media is the very same node', () => {
+  const node = { ...textNode('n', { assetId: 'B' }), type: 'image' };
+  assert.equal(recoverAssetNode(node, 'A', asset, new Map()), node);
+});
+
+test('copies of an address follow the asset; recipes, lore views and running work stay', () => {
+  const cases: [Record<string, unknown>, Record<string, unknown>][] = [
+    [
+      { assetId: 'A', status: 'running', src: 'old', isPlaceholder: false },
+      { status: 'running', src: asset.url, url: asset.url },
+    ],
+    [{ assetId: 'A', round: 2 }, { status: 'ready' }],
+    [
+      { assetId: 'A', assetUrlFields: ['title', 'stillPath', 'stillUrl'], title: 't' },
+      { title: 't', stillPath: '/new.mp4', stillUrl: asset.url },
+    ],
+    [{ canvasAssetId: 'A' }, { canvasPath: '/new.mp4' }],
+    [
+      { assetId: 'A', view: 'front', url: 'old' },
+      { url: 'old', sha256: 'abc', contentVersion: 3 },
+    ],
+    [{ generationRecipe: { assetId: 'A', url: 'old' } }, { generationRecipe: { assetId: 'A', url: 'old' } }],
+  ];
+  for (const [record, expected] of cases) {
+    assert.partialDeepStrictEqual(recoverReferencedValue({ deep: [record] }, 'A', asset), {
+      deep: [expected],
+    });
+  }
+});
+
+test('facts about the mask file leave the stored settings of an image edit', () => {
+  const binding = { version: 1, sourceAssetId: 'asset:1', strokes: [] };
+  const stored = { foregroundCorrections: { ...binding, url: 'x', available: true }, prompt: 'p' };
+  const data = recovered('image', {
+    assetId: 'A',
+    editorRecipeActionId: 'image.remove-bg',
+    editorSettings: stored,
+  });
+  assert.deepEqual(data.editorSettings, { foregroundCorrections: binding, prompt: 'p' });
+});

@@ -1,0 +1,218 @@
+// Canvas nodes keep copies of their media's addresses in many places. These functions re-point the copies at the
+// asset's current record. They read and write no storage and change none of their inputs.
+
+import {
+  collectProjectMediaReferences,
+  MEDIA_ASSET_ID_FIELDS,
+  OPAQUE_MEDIA_RECIPE_FIELDS,
+} from '../../../config/canvas-model/kinds/media-references.ts';
+import { recoverStoredNativeImageActionSettings } from '../../../config/canvas-model/kinds/stored-image-settings.ts';
+import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
+import {
+  isFiniteNumber,
+  isNonBlank,
+  isObject,
+  type JsonObject,
+} from '../../../config/contracts/json-values.ts';
+
+export type AssetRecord = Record<string, unknown>;
+
+const MAX_DEPTH = 48;
+const ADDRESS_FIELDS = ['videoUrl', 'audioUrl', 'fileUrl', 'previewImageUrl', 'sourceAudioUrl'];
+const ADDRESS_NAME = /(url|uri|href|path)$/i;
+const VIEW_ADDRESS_FIELDS: ReadonlyMap<unknown, string> = new Map([
+  ['front', 'frontViewUrl'],
+  ['side', 'sideViewUrl'],
+  ['back', 'backViewUrl'],
+]);
+const STATUS_WITH_MISSING_MEDIA: ReadonlyMap<string, string> = new Map([
+  ['file', 'missing'],
+  ['asset', 'missing'],
+  ['audio', 'idle'],
+  ['output', 'failed'],
+]);
+/** The field in which a node of this kind shows its own media. */
+const OWN_ADDRESS_FIELDS: ReadonlyMap<string, string> = new Map([
+  ['video', 'videoUrl'],
+  ['clip', 'videoUrl'],
+  ['audio', 'audioUrl'],
+  ['audio_edit', 'audioUrl'],
+  ['voice_change', 'audioUrl'],
+  ['file', 'fileUrl'],
+  ['output', 'finalVideoUrl'],
+]);
+
+/** A copy of a value in which every record that names the asset shows where it is now. */
+export function recoverReferencedValue(value: unknown, assetId: string, asset: AssetRecord): unknown {
+  return recoverValue(value, assetId, asset, 0, true);
+}
+
+/** The very same node when it does not refer to the asset. */
+export function recoverAssetNode(
+  node: CanvasNode,
+  assetId: string,
+  asset: AssetRecord,
+  assets: ReadonlyMap<string, AssetRecord>,
+  { replaceLabel = false }: { replaceLabel?: boolean } = {},
+): CanvasNode {
+  const referenced = collectProjectMediaReferences(node).map((reference) => reference.assetId);
+  if (!referenced.includes(assetId)) return node;
+  const former: JsonObject = node.data ?? {};
+  const data = recoverReferencedValue(former, assetId, asset) as JsonObject;
+  if (isAvailable(asset)) recoverSlots(data, former, assetId);
+  recoverEditorSettings(node, data);
+
+  const primaryId = node.assetId || former.assetId || former.assetSourceId;
+  const missing = referenced.filter((id) => isMissing(id === assetId ? asset : assets.get(id)));
+  if (wasMissing(former) || !isAvailable(asset)) showMissing(node, data, missing);
+  else if (primaryId === assetId && !Object.hasOwn(former, 'status')) {
+    const status = isFinishedKind(node) ? 'completed' : asset.status;
+    if (status !== undefined) data.status = status;
+  }
+  if (primaryId === assetId) showAsset(node, data, asset, replaceLabel);
+  if (node.type === 'asset') showViews(data, assetId, asset);
+  return { ...node, data };
+}
+
+function recoverValue(
+  value: unknown,
+  assetId: string,
+  asset: AssetRecord,
+  depth: number,
+  mayWrite: boolean,
+): unknown {
+  if (depth > MAX_DEPTH) return value;
+  if (Array.isArray(value))
+    return value.map((item) => recoverValue(item, assetId, asset, depth + 1, mayWrite));
+  if (!isObject(value)) return value;
+  const copy: JsonObject = {};
+  for (const [name, member] of Object.entries(value)) {
+    const mayWriteInside = mayWrite && !OPAQUE_MEDIA_RECIPE_FIELDS.has(name);
+    copy[name] = recoverValue(member, assetId, asset, depth + 1, mayWriteInside);
+  }
+  if (mayWrite && namesAsset(value, assetId)) recoverRecord(copy, assetId, asset);
+  return copy;
+}
+
+function recoverRecord(record: JsonObject, assetId: string, asset: AssetRecord): void {
+  const has = (name: string) => Object.hasOwn(record, name);
+  if (isFiniteNumber(asset.contentVersion)) record.contentVersion = asset.contentVersion;
+  if (typeof record.view === 'string') {
+    // A lore view shows its media through its node; the record only says which content it is.
+    if (asset.sha256) record.sha256 = asset.sha256;
+    return;
+  }
+  const available = isAvailable(asset);
+  const url = urlOf(asset);
+  const path = asset.artifactPath || undefined;
+  const wasPlaceholder = record.isPlaceholder === true;
+  record.available = available;
+  if (path) record.artifactPath = path;
+  if (path && record.canvasAssetId === assetId) record.canvasPath = path;
+  if (url) {
+    record.url = url;
+    if (has('src')) record.src = url;
+    if (has('isPlaceholder')) record.isPlaceholder = !available;
+  }
+  for (const name of Array.isArray(record.assetUrlFields) ? record.assetUrlFields : []) {
+    if (typeof name !== 'string' || !(name === 'src' || ADDRESS_NAME.test(name))) continue;
+    const address = /path$/i.test(name) ? path : url;
+    if (address) record[name] = address;
+  }
+  // A readable asset never turns a cancelled or running operation into a finished one.
+  const showsStatus = has('status') || has('round');
+  const isSettled = has('status') && record.status !== 'missing' && !wasPlaceholder;
+  if (showsStatus && (!isSettled || !available)) record.status = available ? 'ready' : 'error';
+  if (url) for (const name of ADDRESS_FIELDS) if (has(name)) record[name] = url;
+}
+
+/** Slots that failed only because this asset was missing are good again. */
+function recoverSlots(data: JsonObject, former: JsonObject, assetId: string): void {
+  const hasMissingList = Array.isArray(former.assetMissingIds);
+  const declaredMissing = hasMissingList
+    ? (former.assetMissingIds as unknown[]).includes(assetId)
+    : former.assetMissing === true;
+  if (!declaredMissing || !Array.isArray(data.slots) || !Array.isArray(former.slots)) return;
+  const formerSlots: unknown[] = former.slots;
+  data.slots = data.slots.map((slot: unknown, index) => {
+    const before = formerSlots[index];
+    if (!isObject(slot) || !isObject(before) || before.status !== 'error' || !namesAsset(before, assetId))
+      return slot;
+    const wasMissingItself = hasMissingList || before.available === false || before.isPlaceholder === true;
+    return wasMissingItself && slot.available === true && slot.url ? { ...slot, status: 'ready' } : slot;
+  });
+}
+
+function recoverEditorSettings(node: CanvasNode, data: JsonObject): void {
+  if (node.type !== 'image' || !Object.hasOwn(data, 'editorSettings')) return;
+  const actionId = [data.editorRecipeActionId, data.mediaActionId].find((id) => typeof id === 'string');
+  if (actionId) data.editorSettings = recoverStoredNativeImageActionSettings(actionId, data.editorSettings);
+}
+
+function showMissing(node: CanvasNode, data: JsonObject, missing: string[]): void {
+  data.assetMissing = missing.length > 0;
+  data.assetMissingIds = [...new Set(missing)];
+  data.available = missing.length === 0;
+  if (missing.length > 0) {
+    data.status = STATUS_WITH_MISSING_MEDIA.get(node.type) ?? 'error';
+    return;
+  }
+  data.status = isFinishedKind(node) ? 'completed' : 'ready';
+  delete data.errorMessage;
+  delete data.errorReason;
+}
+
+function showAsset(node: CanvasNode, data: JsonObject, asset: AssetRecord, replaceLabel: boolean): void {
+  if (asset.label) {
+    // A name that the user gave on the canvas stays.
+    for (const name of ['title', 'name'])
+      if (replaceLabel || !isNonBlank(data[name])) data[name] = asset.label;
+  }
+  if (asset.artifactPath) {
+    data.artifactPath = asset.artifactPath;
+    data.path = asset.artifactPath;
+  }
+  if (asset.mimeType) data.mimeType = asset.mimeType;
+  if (isFiniteNumber(asset.size)) data.size = asset.size;
+  const url = urlOf(asset);
+  if (!url) return;
+  data.url = url;
+  const ownField = OWN_ADDRESS_FIELDS.get(node.type);
+  const isPlugin = node.type === 'file' && data.model === 'plugin';
+  if (ownField && !isPlugin) data[ownField] = url;
+}
+
+function showViews(data: JsonObject, assetId: string, asset: AssetRecord): void {
+  const url = urlOf(asset);
+  if (!url || !Array.isArray(data.assetViews)) return;
+  for (const entry of data.assetViews) {
+    const field = isObject(entry) && namesAsset(entry, assetId) && VIEW_ADDRESS_FIELDS.get(entry.view);
+    if (field) data[field] = url;
+  }
+}
+
+function namesAsset(record: JsonObject, assetId: string): boolean {
+  for (const field of MEDIA_ASSET_ID_FIELDS) if (record[field] === assetId) return true;
+  return false;
+}
+
+function wasMissing(data: JsonObject): boolean {
+  const ids = data.assetMissingIds;
+  return data.assetMissing === true || (Array.isArray(ids) && ids.length > 0) || data.status === 'missing';
+}
+
+function isAvailable(asset: AssetRecord): boolean {
+  return asset.available !== false && !asset.tombstoned && asset.status !== 'deleted';
+}
+
+function isMissing(asset: AssetRecord | undefined): boolean {
+  return !asset || !isAvailable(asset) || asset.status === 'missing';
+}
+
+function isFinishedKind({ type }: CanvasNode): boolean {
+  return type === 'output' || type === 'clip';
+}
+
+function urlOf(asset: AssetRecord): string | undefined {
+  return typeof asset.url === 'string' && asset.url !== '' ? asset.url : undefined;
+}

@@ -1,0 +1,85 @@
+// Asset records as readers see them: with the file behind each one looked up on disk. The stored rows stay as they are.
+import { lstatSync } from 'node:fs';
+import { resolve } from 'node:path';
+import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
+import { isObject, type JsonObject } from '../../../config/contracts/json-values.ts';
+import { isInside } from '../../files/contained-path.ts';
+import { requireSnapshot } from '../canvases/snapshots.ts';
+import { GENERATION_NODE_TYPES } from '../generations/node-tasks.ts';
+import type { ProjectStore } from '../projects/project-store.ts';
+import { nodeAssetId } from './asset-rows.ts';
+
+export interface ProjectReadModels {
+  revision: number;
+  assets: Record<string, JsonObject & { referenceCount: number }>;
+  generation: Record<string, JsonObject>;
+  assetFolders: unknown[];
+  assetFolderAssignments: JsonObject;
+}
+
+/** What the asset panel shows of the current canvas. */
+export function readModels(store: ProjectStore): ProjectReadModels {
+  const { revision, document } = requireSnapshot(store);
+  const references = countAssetReferences(document);
+  const assets = readAssetRows(store).map(([key, asset]) => [
+    key,
+    { ...asset, referenceCount: references.get(asset.assetId) ?? 0 },
+  ]);
+  const generating = new Set(
+    document.nodes.filter(({ type }) => GENERATION_NODE_TYPES.has(type)).map(({ id }) => id),
+  );
+  const tasks = store.image.db
+    .all<{ task_id: string; state_json: string }>('SELECT task_id, state_json FROM generation_tasks')
+    .map(({ task_id, state_json }) => [task_id, JSON.parse(state_json) as JsonObject] as const)
+    .filter(([, task]) => task.lifecycle !== 'projection' || generating.has(String(task.sourceNodeId)));
+  return {
+    revision,
+    assets: Object.fromEntries(assets),
+    generation: Object.fromEntries(tasks),
+    assetFolders: Array.isArray(document.assetFolders) ? document.assetFolders : [],
+    assetFolderAssignments: isObject(document.assetFolderAssignments) ? document.assetFolderAssignments : {},
+  };
+}
+
+/** The records of the given assets that exist, in the order in which they entered the project. */
+export function readCanvasAssets(
+  store: ProjectStore,
+  assetIds: Iterable<string>,
+): Record<string, JsonObject> {
+  const wanted = new Set(assetIds);
+  return Object.fromEntries(wanted.size === 0 ? [] : readAssetRows(store, wanted));
+}
+
+/** How many nodes of the canvas name each asset. */
+export function countAssetReferences(document: CanvasDocument): ReadonlyMap<unknown, number> {
+  const references = new Map<unknown, number>();
+  for (const node of document.nodes) {
+    const assetId = nodeAssetId(node);
+    references.set(assetId, (references.get(assetId) ?? 0) + 1);
+  }
+  return references;
+}
+
+function readAssetRows(store: ProjectStore, wanted?: ReadonlySet<string>): [string, JsonObject][] {
+  return store.image.db
+    .all<{ asset_id: string; metadata_json: string }>(
+      'SELECT asset_id, metadata_json FROM assets ORDER BY rowid',
+    )
+    .filter(({ asset_id }) => !wanted || wanted.has(asset_id))
+    .map((row) => [row.asset_id, withAvailability(store, JSON.parse(row.metadata_json) as JsonObject)]);
+}
+
+function withAvailability(store: ProjectStore, asset: JsonObject): JsonObject {
+  const { artifactPath, tombstoned } = asset;
+  if (tombstoned || typeof artifactPath !== 'string') return asset;
+  const path = resolve(artifactPath);
+  const isReadable =
+    path !== store.assetDirectory && isInside(store.assetDirectory, path) && holdsContent(path);
+  return isReadable ? asset : { ...asset, available: false, status: 'missing' };
+}
+
+/** Whether the path is a regular file, not a link, of at least one byte. */
+function holdsContent(path: string): boolean {
+  const found = lstatSync(path, { throwIfNoEntry: false });
+  return found?.isFile() === true && found.size > 0;
+}

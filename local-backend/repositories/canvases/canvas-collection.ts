@@ -1,0 +1,252 @@
+// The canvases of a project as a person handles them: listed, made, named, pinned, opened and deleted. Runs in the
+// process that was asked and reaches the database through the store manager, one call at a time. No lock spans the
+// calls, so each of them checks that what the one before it saw still holds.
+import { existsSync, mkdirSync, rmSync } from 'node:fs';
+import { join, resolve } from 'node:path';
+import { requireDocument } from '../../../config/canvas-model/document/document-validator.ts';
+import { collectProjectMediaReferences } from '../../../config/canvas-model/kinds/media-references.ts';
+import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
+import { requireNewCanvasId } from '../../../config/contracts/identifiers.ts';
+import type { JsonObject } from '../../../config/contracts/json-values.ts';
+import type { CanvasList, OpenedCanvas } from '../../../config/contracts/local-backend-api.ts';
+import { replaceFileSync } from '../../files/atomic-file.ts';
+import { recoverAssetNode } from '../assets/asset-recovery.ts';
+import type { ProjectStoreManager } from '../manager/manager.ts';
+import { readProjectListMetadata } from '../projects/project-list.ts';
+import { namespaceCanvasTextDocuments } from '../texts/canvas-text-documents.ts';
+import {
+  type CanvasDirectoryIndex,
+  canvasesDirectory,
+  defaultCanvasRecord,
+  emptyCanvasDocument,
+  readIndex,
+  requireCanvasId,
+  requireDisplayName,
+  requireIndex,
+  resolveCanvasCreatedAt,
+} from './canvas-directory.ts';
+
+export type ProjectCanvasStore = ReturnType<typeof createProjectCanvasStore>;
+
+/** The manager with the operations on canvases beside its own. */
+export function attachProjectCanvasStore<Manager extends ProjectStoreManager>(
+  projectsRoot: string,
+  manager: Manager,
+): Manager & ProjectCanvasStore {
+  return Object.freeze({ ...manager, ...createProjectCanvasStore(projectsRoot, manager) });
+}
+
+export function createProjectCanvasStore(projectsRoot: string, manager: ProjectStoreManager) {
+  const root = resolve(projectsRoot);
+  const canvasFile = (projectId: string, canvasId: string) =>
+    join(canvasesDirectory(root, projectId), `${canvasId}.json`);
+
+  /** A copy of the canvas beside the database, which is all that remains should a later step fail. */
+  const writeCanvasFile = (projectId: string, canvasId: string, text: string) => {
+    mkdirSync(canvasesDirectory(root, projectId), { recursive: true });
+    replaceFileSync(canvasFile(projectId, canvasId), text);
+  };
+
+  return Object.freeze({
+    async listCanvases(projectId: string): Promise<CanvasList> {
+      if (projectId === UNGROUPED && !existsSync(join(root, projectId))) {
+        return { projectId, canvases: [], defaultCanvasId: projectId, currentCanvasId: projectId };
+      }
+      const index = readIndex(root, projectId);
+      const entries = index.canvases.map((entry) => ({
+        ...entry,
+        createdAt: resolveCanvasCreatedAt(root, projectId, entry),
+      }));
+      return {
+        projectId,
+        canvases: [
+          defaultCanvasRecord(root, projectId, index),
+          ...entries.filter(({ pinned }) => pinned === true),
+          ...entries.filter(({ pinned }) => pinned !== true),
+        ],
+        defaultCanvasId: projectId,
+        currentCanvasId: listedCurrentCanvas(root, projectId, index),
+      };
+    },
+
+    async createCanvas(projectId: string, payload: JsonObject) {
+      const canvasId = requireNewCanvasId(requireCanvasId(payload.canvasId ?? payload.canvasName));
+      if (canvasId === projectId) throw new Error('canvas_id_conflicts_with_project');
+      const displayName = requireDisplayName(payload.displayName ?? canvasId);
+      if (findRecord(root, projectId, canvasId)) throw new Error('canvas_already_exists');
+      const now = Date.now();
+      const canvas = {
+        canvasId,
+        displayName,
+        isDefault: false,
+        pinned: false,
+        createdAt: now,
+        updatedAt: now,
+      };
+      // A new canvas starts with the models and routes chosen on the one that is open.
+      const { title = '', settings = {} } = (await manager.openProject(projectId)).document;
+      const document = { ...emptyCanvasDocument(), title, settings };
+      const basis = await manager.canvasSnapshotLifecycle(projectId, { action: 'target-basis', canvasId });
+      await manager.canvasSnapshotLifecycle(projectId, {
+        action: 'create',
+        canvasId,
+        document,
+        expectedRevision: basis.revision,
+        expectedCanvasRevision: basis.canvasRevision,
+        expectedSnapshotHash: basis.snapshotHash,
+      });
+      writeCanvasFile(projectId, canvasId, JSON.stringify(document, null, 2));
+      await manager.canvasDirectoryWrite(projectId, { operation: 'create', canvas });
+      return { projectId, canvas };
+    },
+
+    async deleteCanvas(projectId: string, payload: JsonObject) {
+      const canvasId = requireCanvasId(payload.canvasId);
+      if (canvasId === projectId) throw new Error('canvas_default_delete_unsupported');
+      const metadataFingerprint = JSON.stringify(requireRecord(root, projectId, canvasId));
+      const inspection = await inspectUnlessRemoved(manager, projectId, canvasId, metadataFingerprint);
+      if (inspection) {
+        writeCanvasFile(projectId, canvasId, requireDocument(inspection.document));
+        await manager.canvasSnapshotLifecycle(projectId, {
+          action: 'remove',
+          canvasId,
+          expectedRevision: inspection.revision,
+          expectedCanvasRevision: inspection.canvasRevision,
+          expectedDocumentHash: inspection.documentHash,
+          metadataFingerprint,
+        });
+      }
+      rmSync(canvasFile(projectId, canvasId), { force: true });
+      await manager.canvasDirectoryWrite(projectId, { operation: 'remove', canvasId, metadataFingerprint });
+      // A picture that stays behind shows nowhere: no reason to call the deletion failed.
+      await manager.deleteCanvasPreview(projectId, canvasId).catch(() => {});
+      return { projectId, canvasId, deleted: true as const };
+    },
+
+    /** With `activate` the canvas is prepared to become the active one; the page's write of it makes it so. */
+    async openCanvas(projectId: string, payload: JsonObject): Promise<OpenedCanvas> {
+      const canvasId = requireCanvasId(payload.canvasId);
+      const activate = payload.activate === true;
+      const { displayName } = requireRecord(root, projectId, canvasId);
+      const active = await manager.openProject(projectId);
+      const currentCanvasId = active.currentCanvasId!;
+      const { revision, canvasRevision, document } = await manager.openProject(projectId, { canvasId });
+      const isSwitch = activate && canvasId !== currentCanvasId;
+      if (
+        isSwitch &&
+        pendingCanvas(readIndex(root, projectId), active.revision, currentCanvasId) !== canvasId
+      ) {
+        requireDocument(document);
+        writeCanvasFile(projectId, currentCanvasId, requireDocument(active.document));
+        await manager.canvasDirectoryWrite(projectId, { operation: 'open', canvasId });
+      }
+      let opened = await withCurrentMedia(manager, projectId, document);
+      if (isSwitch) opened = namespaceCanvasTextDocuments(opened, canvasId);
+      else if (activate) opened = { ...opened, canonicalCanvasId: canvasId };
+      return {
+        projectId,
+        canvasId,
+        isDefault: canvasId === projectId,
+        displayName: displayName || canvasId,
+        document: opened,
+        revision,
+        canvasRevision: canvasRevision!,
+        currentCanvasId: activate ? canvasId : currentCanvasId,
+      };
+    },
+
+    renameCanvas: (projectId: string, payload: JsonObject) =>
+      manager.canvasDirectoryWrite(projectId, { ...payload, operation: 'renameCanvas' }),
+
+    pinCanvas: (projectId: string, payload: JsonObject) =>
+      manager.canvasDirectoryWrite(projectId, { ...payload, operation: 'pinCanvas' }),
+
+    async moveCanvas(_projectId: string, _payload: JsonObject): Promise<never> {
+      throw new Error('PROJECT_METHOD_NOT_BUILT:moveCanvas');
+    },
+  });
+}
+
+/** The sidebar asks for the canvases of this collection always, also when no project has its name. */
+const UNGROUPED = 'ungrouped';
+
+/** The default canvas opens whatever became of the list; no other one is taken for missing while it is damaged. */
+function findRecord(root: string, projectId: string, canvasId: string) {
+  return canvasId === projectId
+    ? defaultCanvasRecord(root, projectId, readIndex(root, projectId))
+    : requireIndex(root, projectId).canvases.find((entry) => entry.canvasId === canvasId);
+}
+
+function requireRecord(root: string, projectId: string, canvasId: string) {
+  const record = findRecord(root, projectId, canvasId);
+  if (!record) throw new Error('canvas_not_found');
+  return record;
+}
+
+/** The active canvas, told from the list's metadata: looking at the list must not open the project. */
+function listedCurrentCanvas(root: string, projectId: string, index: CanvasDirectoryIndex): string {
+  const directory = join(root, projectId);
+  if (!existsSync(join(directory, 'project.sqlite'))) throw new Error('project_not_found');
+  const summary = readProjectListMetadata(directory, projectId);
+  if (!summary) throw new Error('project_not_bootstrapped');
+  // The directory forgets its last switch with either of the two canvases; the database doesn't.
+  if (summary.canonicalCanvasId) return summary.canonicalCanvasId;
+  const isPending = pendingCanvas(index, summary.revision!, undefined) !== undefined;
+  return (isPending ? index.previousCanvasId : index.currentCanvasId) ?? projectId;
+}
+
+/** The canvas that the directory has switched to while the database still shows another. */
+function pendingCanvas(
+  { transitionRevision, transitionIdentityRequired, currentCanvasId }: CanvasDirectoryIndex,
+  revision: number,
+  activeCanvasId: string | undefined,
+): string | undefined {
+  if (!Number.isInteger(transitionRevision)) return undefined;
+  const isPending =
+    transitionIdentityRequired && activeCanvasId !== undefined
+      ? activeCanvasId !== currentCanvasId
+      : revision <= transitionRevision!;
+  return isPending ? currentCanvasId : undefined;
+}
+
+/** Nothing when an earlier deletion already took the canvas out of the database and was then cut short. */
+async function inspectUnlessRemoved(
+  manager: ProjectStoreManager,
+  projectId: string,
+  canvasId: string,
+  metadataFingerprint: string,
+) {
+  try {
+    return await manager.canvasSnapshotLifecycle(projectId, {
+      action: 'inspect',
+      canvasId,
+      metadataFingerprint,
+    });
+  } catch (error) {
+    if (error instanceof Error && error.message === 'canvas_not_found') return undefined;
+    throw error;
+  }
+}
+
+/** Points the nodes at the files that their assets have now. Nothing is stored. */
+async function withCurrentMedia(
+  manager: ProjectStoreManager,
+  projectId: string,
+  document: CanvasDocument,
+): Promise<CanvasDocument> {
+  const references = document.nodes.map(
+    (node) => new Set(collectProjectMediaReferences(node).map(({ assetId }) => assetId)),
+  );
+  const wanted = new Set(references.flatMap((assetIds) => [...assetIds]));
+  if (wanted.size === 0) return document;
+  const assets = new Map(Object.entries(await manager.readCanvasAssets(projectId, wanted)));
+  const usable = [...assets].filter(
+    ([, asset]) => asset.available !== false && !asset.tombstoned && asset.status !== 'missing',
+  );
+  const nodes = document.nodes.map((node, index) =>
+    usable
+      .filter(([assetId]) => references[index]!.has(assetId))
+      .reduce((recovered, [assetId, asset]) => recoverAssetNode(recovered, assetId, asset, assets), node),
+  );
+  return { ...document, nodes };
+}

@@ -1,0 +1,174 @@
+// Undo and redo of one canvas: two lists of whole earlier documents, each possibly with the contents of text files.
+
+import { requireDocument } from '../../../config/canvas-model/document/document-validator.ts';
+import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
+import type { StoreWriteResult, WriteRefusal } from '../../../config/contracts/project-answers.ts';
+import { canonicalForm } from '../database/canonical-form.ts';
+import type { PayloadFileReference } from '../database/payload-files.ts';
+import type { ProjectStore } from '../projects/project-store.ts';
+import { carryTextDocuments } from '../texts/canvas-text-documents.ts';
+import { syncReadModels } from '../writes/read-models.ts';
+import { revisionedWrite, Unchanged } from '../writes/revisioned-write.ts';
+import { readCanvasHistoryRow, writeCanvasHistoryRow } from './canvas-snapshots.ts';
+import {
+  captureFileContentVersions,
+  type FileContentVersion,
+  fileContentVersions,
+  restoreFileContentVersions,
+  withFileContentVersions,
+} from './file-content-versions.ts';
+
+const HISTORY_FOLDER = 'canvases/history/objects';
+const MAX_STEPS = 100;
+
+/** A reference to a document's payload file; databases of older versions may hold the document itself. */
+export type StoredHistoryEntry =
+  (PayloadFileReference & { fileContentVersions?: FileContentVersion[] }) | CanvasDocument;
+
+/** Each list runs from its oldest entry to its newest. */
+export interface CanvasHistory<Entry = StoredHistoryEntry> {
+  past: Entry[];
+  future: Entry[];
+}
+
+export interface CanvasHistoryCounts {
+  projectId: string;
+  canUndo: boolean;
+  canRedo: boolean;
+  pastCount: number;
+  futureCount: number;
+}
+
+export type HistoryStepAnswer =
+  | (StoreWriteResult & { history: CanvasHistoryCounts })
+  | (WriteRefusal & {
+      history?: CanvasHistoryCounts;
+      conflict?: { nodeId: string; reason: string; count: number };
+    });
+
+export function readStoredHistory(store: ProjectStore): CanvasHistory {
+  const row = readCanvasHistoryRow(store);
+  if (!row) return { past: [], future: [] };
+  const history = { past: JSON.parse(row.past), future: JSON.parse(row.future) };
+  if (!isEntryList(history.past) || !isEntryList(history.future)) throw new Error('canvas_history_invalid');
+  return history;
+}
+
+/** The entries as documents in canonical form, with the file contents that they pin attached. */
+export function readCanvasHistory(store: ProjectStore): CanvasHistory<CanvasDocument> {
+  const { past, future } = readStoredHistory(store);
+  const hydrate = (entry: StoredHistoryEntry) => {
+    const { document, conflicts, original } = resolveEntry(store, entry);
+    // A document that can't be migrated is shown as it is; the step to it is what refuses.
+    const hydrated = conflicts.length > 0 ? original : document;
+    requireDocument(hydrated);
+    return withFileContentVersions(hydrated, pinnedVersions(entry));
+  };
+  return { past: past.map(hydrate), future: future.map(hydrate) };
+}
+
+export function writeCanvasHistory(store: ProjectStore, history: CanvasHistory): void {
+  const stored = (entries: StoredHistoryEntry[]) =>
+    JSON.stringify(entries.map((entry) => (isReference(entry) ? entry : storedEntry(store, entry))));
+  writeCanvasHistoryRow(store, stored(history.past), stored(history.future));
+}
+
+/** Makes a document the next one that undo brings back, and ends the branch that redo would follow. */
+export function recordCanvasHistory(
+  store: ProjectStore,
+  document: CanvasDocument,
+  fileAssetIds: readonly string[] = [],
+): void {
+  const { past } = readStoredHistory(store);
+  const entry = storedEntry(store, document, captureFileContentVersions(store, fileAssetIds));
+  writeCanvasHistory(store, { past: [...past, entry].slice(-MAX_STEPS), future: [] });
+}
+
+export function canvasHistoryState(store: ProjectStore): CanvasHistoryCounts {
+  const { past, future } = readStoredHistory(store);
+  return {
+    projectId: store.projectId,
+    canUndo: past.length > 0,
+    canRedo: future.length > 0,
+    pastCount: past.length,
+    futureCount: future.length,
+  };
+}
+
+/** One step back or forward, stored as a new revision: the clock of a project never goes back. */
+export function canvasHistoryStep(
+  store: ProjectStore,
+  request: { expectedRevision: unknown; action: unknown },
+): HistoryStepAnswer {
+  return revisionedWrite(store, request.expectedRevision, ({ current, now }) => {
+    const { action } = request;
+    if (action !== 'undo' && action !== 'redo') throw new Error('canvas_history_action_invalid');
+    const history = readStoredHistory(store);
+    const [source, opposite] =
+      action === 'undo' ? (['past', 'future'] as const) : (['future', 'past'] as const);
+    const refuse = (error: string, detail: object = {}) =>
+      new Unchanged<HistoryStepAnswer>({
+        ok: false,
+        error,
+        ...detail,
+        current: { projectId: store.projectId, ...current },
+        history: canvasHistoryState(store),
+      });
+
+    const entry = history[source].at(-1);
+    if (!entry) return refuse('history_empty');
+    const { document: target, conflicts } = resolveEntry(store, entry);
+    const [conflict] = conflicts;
+    if (conflict) {
+      const { nodeId, reason } = conflict;
+      return refuse('legacy_script_node_conflict', { conflict: { nodeId, reason, count: conflicts.length } });
+    }
+
+    const versions = pinnedVersions(entry);
+    const replaced = storedEntry(
+      store,
+      current.stored.document,
+      captureFileContentVersions(store, versions?.map(({ assetId }) => assetId) ?? []),
+    );
+    const document = restoreFileContentVersions(store, target, versions, now);
+    writeCanvasHistory(store, {
+      ...history,
+      [source]: history[source].slice(0, -1),
+      [opposite]: [...history[opposite], replaced].slice(-MAX_STEPS),
+    });
+    syncReadModels(store, document, now);
+    carryTextDocuments(store.image.db, current.stored.document, document);
+    return {
+      document,
+      ledger: { action: `canvas.history.${action}`, summary: `画布${action}` },
+      detail: { history: canvasHistoryState(store) },
+    };
+  });
+}
+
+function isEntryList(value: unknown): value is StoredHistoryEntry[] {
+  return Array.isArray(value) && value.length <= MAX_STEPS;
+}
+
+function isReference(entry: StoredHistoryEntry): entry is PayloadFileReference {
+  return 'filePayload' in entry;
+}
+
+function pinnedVersions(entry: StoredHistoryEntry): FileContentVersion[] | undefined {
+  return isReference(entry) ? (entry.fileContentVersions as FileContentVersion[] | undefined) : undefined;
+}
+
+function storedEntry(
+  store: ProjectStore,
+  document: CanvasDocument,
+  versions = fileContentVersions(document),
+): StoredHistoryEntry {
+  const copiedFields = versions?.length ? { fileContentVersions: versions } : {};
+  return JSON.parse(store.documents.write(document, HISTORY_FOLDER, copiedFields));
+}
+
+function resolveEntry(store: ProjectStore, entry: StoredHistoryEntry) {
+  const original = store.payloadFiles.read(JSON.stringify(entry)) as CanvasDocument;
+  const { document, scriptMigration } = canonicalForm(store, original);
+  return { original, document, conflicts: scriptMigration.conflicts };
+}

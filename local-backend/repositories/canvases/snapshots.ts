@@ -1,0 +1,37 @@
+// The stored state of one canvas: read as its caller's own copy, written as a payload file and a row.
+import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
+import { reloadIfStale } from '../database/database-image.ts';
+import type { ProjectStore } from '../projects/project-store.ts';
+import { trackGeneratedSourceChanges } from '../writes/generated-output-epochs.ts';
+import { readCanvasSnapshot, writeCanvasSnapshot } from './canvas-snapshots.ts';
+import type { StoredSnapshot } from './stored-snapshot.ts';
+
+export { type StoredSnapshot, snapshotPayload } from './stored-snapshot.ts';
+
+/** Brings the image up to date with the file first. Nothing when the project has no first document yet. */
+export function readSnapshot(store: ProjectStore): StoredSnapshot | undefined {
+  // A reload would pull the database out from under an open transaction.
+  if (!store.image.db.inTransaction) reloadIfStale(store);
+  const row = store.image.db.get<{ revision: number; document_json: string; updated_at: number }>(
+    'SELECT revision, document_json, updated_at FROM snapshots WHERE id = 1',
+  );
+  return readCanvasSnapshot(store, row);
+}
+
+export function requireSnapshot(store: ProjectStore): StoredSnapshot {
+  const snapshot = readSnapshot(store);
+  if (!snapshot) throw new Error('project_not_bootstrapped');
+  return snapshot;
+}
+
+/** Stores a canvas document at a revision. Only inside a write's transaction. */
+export function writeSnapshot(
+  store: ProjectStore,
+  revision: number,
+  document: CanvasDocument,
+  now: number,
+  before?: StoredSnapshot,
+): void {
+  trackGeneratedSourceChanges(store, before, document, readSnapshot);
+  writeCanvasSnapshot(store, revision, document, now);
+}

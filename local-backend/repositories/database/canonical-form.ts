@@ -1,0 +1,26 @@
+// Brings a document into the form in which this store keeps it, old script nodes checked against their stored texts.
+import {
+  portableProjectDocumentWithReport,
+  projectLastingDocument,
+} from '../../../config/canvas-model/document/canonical-document.ts';
+import { requireDocument } from '../../../config/canvas-model/document/document-validator.ts';
+import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
+import { isLasting, storedTextOf } from '../canvases/stored-documents.ts';
+import type { ProjectStore } from '../projects/project-store.ts';
+import { legacyScriptConflictError, readLegacyScriptBackingText } from './legacy-script-migration.ts';
+
+export function canonicalForm(store: ProjectStore, document: unknown) {
+  // A caller's own document is copied first; one that the store keeps is shared.
+  const project = isLasting(document) ? projectLastingDocument : portableProjectDocumentWithReport;
+  return project(document, {
+    readBackingText: (documentId, nodeId) => readLegacyScriptBackingText(store, documentId, nodeId),
+  });
+}
+
+/** The canonical form of a document that is about to be stored; one that can't be brought into it is refused. */
+export function requireCanonicalForm(store: ProjectStore, given: unknown): CanvasDocument {
+  const { document, scriptMigration } = canonicalForm(store, given);
+  if (scriptMigration.conflicts.length > 0) throw legacyScriptConflictError(scriptMigration.conflicts);
+  if (storedTextOf(document) === undefined) store.documents.keep(document, requireDocument(document));
+  return document;
+}

@@ -1,0 +1,75 @@
+// Opens a project: reads its database, brings it to the present version and saves it once.
+import { mkdirSync } from 'node:fs';
+import { join } from 'node:path';
+import { deletedSessionIds, reconcileDeletedSessions } from '../agents/deleted-sessions.ts';
+import { createStoredDocuments } from '../canvases/stored-documents.ts';
+import type { ProjectStore } from '../projects/project-store.ts';
+import { migrateCanvasSnapshots } from './canvas-migration.ts';
+import { openProjectDatabase, persist, readDatabaseWithRecovery, signatureOf } from './database-image.ts';
+import { ProjectPayloadFiles } from './payload-files.ts';
+import { migratePayloadFiles, normalizePortableDocuments } from './payload-migration.ts';
+import { createCanvasSnapshotSchema, createStoreSchema } from './schema.ts';
+import { migrateSchema, requireKnownVersion } from './schema-migrations.ts';
+
+export function openProjectStore(projectsRoot: string, projectId: string): ProjectStore {
+  const projectDirectory = join(projectsRoot, projectId);
+  const databasePath = join(projectDirectory, 'project.sqlite');
+  const payloadFiles = new ProjectPayloadFiles(projectDirectory);
+  mkdirSync(projectDirectory, { recursive: true });
+  const openingBytes = readDatabaseWithRecovery(projectDirectory, databasePath, projectId);
+  const persistedSignature = signatureOf(databasePath);
+  const db = openProjectDatabase(openingBytes);
+  db.payloadFiles = payloadFiles;
+  const store: ProjectStore = Object.freeze({
+    projectId,
+    projectsRoot,
+    projectDirectory,
+    assetDirectory: join(projectDirectory, 'assets'),
+    exportDirectory: join(projectDirectory, 'exports'),
+    databasePath,
+    payloadFiles,
+    documents: createStoredDocuments(payloadFiles),
+    image: { db, persistedSignature, persistenceFailed: false, closed: false },
+  });
+  try {
+    if (openingBytes) requireKnownVersion(db);
+    createStoreSchema(db);
+    bringUpToDate(store, openingBytes);
+  } catch (error) {
+    closeProjectStore(store);
+    throw error;
+  }
+  return store;
+}
+
+/** The save stands last: nothing of a migration that failed reaches the file. */
+function bringUpToDate(store: ProjectStore, openingBytes: Uint8Array | undefined): void {
+  createCanvasSnapshotSchema(store.image.db);
+  const { payloadMigrationNeeded } = migrateSchema(store);
+  normalizePortableDocuments(store);
+  migratePayloadFiles(store, openingBytes, payloadMigrationNeeded);
+  migrateCanvasSnapshots(store, openingBytes);
+  reconcileDeletedSessions(store);
+  markJournalsPending(store);
+  persist(store);
+  for (const id of deletedSessionIds(store.image.db)) store.payloadFiles.removeSession(id);
+  mkdirSync(store.assetDirectory, { recursive: true });
+  mkdirSync(store.exportDirectory, { recursive: true });
+}
+
+function markJournalsPending({ image, payloadFiles }: ProjectStore): void {
+  for (const { id } of image.db.all<{ id: string }>(
+    'SELECT conversation_id AS id FROM agent_conversations',
+  )) {
+    payloadFiles.pendingConversationIds.add(id);
+  }
+  for (const { id } of image.db.all<{ id: string }>('SELECT request_id AS id FROM agent_runs')) {
+    payloadFiles.pendingRunIds.add(id);
+  }
+}
+
+export function closeProjectStore(store: ProjectStore): void {
+  if (store.image.closed) return;
+  store.image.closed = true;
+  store.image.db.close();
+}

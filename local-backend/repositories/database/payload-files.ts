@@ -1,0 +1,300 @@
+// Large JSON values of a project, each written once into a file named by its digest. The database holds a short
+// reference in place of the body. A body is on disk before the transaction that refers to it commits, and never
+// changes: older images of the database keep resolving theirs.
+import { hash } from 'node:crypto';
+import { existsSync, linkSync, lstatSync, mkdirSync, readFileSync, rmSync } from 'node:fs';
+import { dirname, join, resolve } from 'node:path';
+import { isObject, type JsonObject } from '../../../config/contracts/json-values.ts';
+import { flushFolder, replaceFileSync } from '../../files/atomic-file.ts';
+import { passesLink } from '../../files/contained-path.ts';
+import {
+  conversationBodyHash,
+  patchConversationView,
+  putConversation,
+  readConversation,
+  readConversationView,
+} from '../agents/conversation-checkpoints.ts';
+import {
+  commitSessionIndex,
+  mergeSessionDirectory,
+  runJournalDirectory,
+} from '../agents/session-journals.ts';
+import type { ProjectDatabase } from './engine.ts';
+
+export { VIEW_KEYS } from '../agents/conversation-checkpoints.ts';
+
+export const FORMAT = 'fabrio-file-payload.v1';
+export const MAX_PAYLOAD_BYTES = 50 * 1024 * 1024;
+
+/** What a database column holds in place of a body; fields copied for queries may stand before it. */
+export interface PayloadFileReference {
+  filePayload: { format: typeof FORMAT; path: string; sha256: string };
+  [copiedField: string]: unknown;
+}
+
+const PAYLOAD_PATH = /^[a-z][a-z0-9-]*\/[a-zA-Z0-9_./-]+\.(json|jsonl)$/;
+const NAMESPACE = /^[a-z][a-z0-9-]*$/;
+const ACTIVE_SESSIONS = 'sessions/active/';
+const ARCHIVED_SESSIONS = 'sessions/archived/';
+const REMEMBERED_DOCUMENTS = 64;
+
+export class ProjectPayloadFiles {
+  readonly directory: string;
+  readonly namespaces: readonly string[];
+  /** Conversations and runs whose journals are behind the database, in the order in which they changed. */
+  readonly pendingConversationIds = new Set<string>();
+  readonly pendingRunIds = new Set<string>();
+  /** Where `putDocument` last wrote each of the latest documents, by digest. */
+  readonly #validDocuments = new Map<string, string>();
+  readonly #changedFolders = new Set<string>();
+
+  constructor(directory: string, options: { namespaces?: readonly string[] } = {}) {
+    const { namespaces = ['sessions', 'canvases'] } = options;
+    if (!Array.isArray(namespaces) || namespaces.length === 0 || !namespaces.every(isNamespace)) {
+      throw new Error('project_payload_namespace_invalid');
+    }
+    this.directory = resolve(directory);
+    this.namespaces = [...namespaces];
+  }
+
+  /** The absolute path of a payload file, which need not exist yet. */
+  target(relativePath: string): string {
+    const segments = PAYLOAD_PATH.test(relativePath) ? relativePath.split('/') : [];
+    if (!this.namespaces.includes(segments[0] ?? '') || segments.some(isEmptyOrDots)) {
+      throw new Error('project_payload_path_invalid');
+    }
+    return this.folder(relativePath);
+  }
+
+  /** The absolute path of a folder that this class names itself. */
+  folder(relativePath: string): string {
+    const path = join(this.directory, relativePath);
+    if (passesLink(this.directory, path)) throw new Error('project_payload_symlink_forbidden');
+    return path;
+  }
+
+  /** Stores JSON text and answers the reference for a database column. */
+  putText(text: string, folder: string, copiedFields: JsonObject = {}): string {
+    return this.#write(text, folder, copiedFields, JSON.parse);
+  }
+
+  /** Stores a value as compact JSON text. */
+  put(value: unknown, folder: string, copiedFields: JsonObject = {}): string {
+    return this.#write(JSON.stringify(value), folder, copiedFields);
+  }
+
+  /** Stores the text that validating a canvas document gave. It is neither parsed here nor validated by the save. */
+  putDocument(text: string, folder: string, copiedFields: JsonObject = {}): string {
+    const reference = this.#write(text, folder, copiedFields);
+    const { filePayload } = JSON.parse(reference) as PayloadFileReference;
+    this.#validDocuments.delete(filePayload.sha256);
+    this.#validDocuments.set(filePayload.sha256, filePayload.path);
+    const [oldest] = this.#validDocuments.keys();
+    if (this.#validDocuments.size > REMEMBERED_DOCUMENTS && oldest) this.#validDocuments.delete(oldest);
+    return reference;
+  }
+
+  #write(
+    text: string | undefined,
+    folder: string,
+    copiedFields: JsonObject,
+    check?: (text: string) => unknown,
+  ): string {
+    // The text's length alone settles most cases without encoding a text that is far too long.
+    if (typeof text !== 'string' || text.length > MAX_PAYLOAD_BYTES)
+      throw new Error('project_payload_too_large');
+    const bytes = Buffer.from(text);
+    if (bytes.length > MAX_PAYLOAD_BYTES) throw new Error('project_payload_too_large');
+    const sha256 = hash('sha256', bytes);
+    const path = `${folder}/${sha256}.json`;
+    const target = this.target(path);
+    if (!existsSync(target)) {
+      check?.(text);
+      mkdirSync(dirname(target), { recursive: true });
+      if (!this.#linkTwin(sha256, bytes, target)) replaceFileSync(target, bytes);
+      this.#changedFolders.add(dirname(target));
+    }
+    const { filePayload: _, ...fields } = copiedFields;
+    return JSON.stringify({ ...fields, filePayload: { format: FORMAT, path, sha256 } });
+  }
+
+  /** The canvas that an undo step keeps stands on disk already, as the current one: a second name for it costs nothing. */
+  #linkTwin(sha256: string, bytes: Buffer, target: string): boolean {
+    const path = this.#validDocuments.get(sha256);
+    if (path === undefined) return false;
+    try {
+      const twin = this.target(path);
+      // Both names show one content for ever: damage must not pass from the one to the other.
+      if (!readFileSync(twin).equals(bytes)) return false;
+      linkSync(twin, target);
+      return true;
+    } catch {
+      // Some file systems know no second names.
+      return false;
+    }
+  }
+
+  /**
+   * Makes the names of new payload files outlast a power cut; their content does already. To be called before an
+   * image that refers to them takes its place: once for all of them, since each flush waits for the disk.
+   */
+  flush(): void {
+    for (const folder of this.#changedFolders) {
+      if (existsSync(folder)) flushFolder(folder);
+      this.#changedFolders.delete(folder);
+    }
+  }
+
+  /** The text that a column stands for, proven to be the one that was stored; an inline column is its own. */
+  readText(column: string): string {
+    const value: unknown = JSON.parse(column);
+    return isReference(value) ? this.#readFile(value) : column;
+  }
+
+  read(column: string): unknown {
+    return this.resolve(JSON.parse(column));
+  }
+
+  /** As `read`, for a column that is parsed already. */
+  resolve(value: unknown): unknown {
+    return isReference(value) ? JSON.parse(this.#readFile(value)) : value;
+  }
+
+  #readFile({ filePayload }: { filePayload: unknown }): string {
+    const { format, path, sha256 } = isObject(filePayload) ? filePayload : {};
+    const isValid =
+      format === FORMAT &&
+      typeof sha256 === 'string' &&
+      /^[a-f0-9]{64}$/.test(sha256) &&
+      typeof path === 'string' &&
+      path.endsWith(`/${sha256}.json`);
+    if (!isValid) throw new Error('project_payload_reference_invalid');
+    const target = this.#locate(path);
+    const found = lstatSync(target);
+    if (!found.isFile() || found.size > MAX_PAYLOAD_BYTES) throw new Error('project_payload_file_invalid');
+    const bytes = readFileSync(target);
+    if (hash('sha256', bytes) !== sha256) throw new Error('project_payload_integrity_failed');
+    return bytes.toString('utf8');
+  }
+
+  /** A conversation's folder moves when it is archived or taken up again; references keep the older path. */
+  #locate(path: string): string {
+    const target = this.target(path);
+    if (existsSync(target)) return target;
+    const moved = path.startsWith(ACTIVE_SESSIONS)
+      ? ARCHIVED_SESSIONS + path.slice(ACTIVE_SESSIONS.length)
+      : path.startsWith(ARCHIVED_SESSIONS)
+        ? ACTIVE_SESSIONS + path.slice(ARCHIVED_SESSIONS.length)
+        : path;
+    return this.target(moved);
+  }
+
+  /** Whether `putDocument` stored what a column refers to, so that a save need not validate it again. */
+  holdsValidDocument(column: string): boolean {
+    const value: unknown = JSON.parse(column);
+    return (
+      isReference(value) &&
+      isObject(value.filePayload) &&
+      this.#validDocuments.has(String(value.filePayload.sha256))
+    );
+  }
+
+  /** The journal folder of a conversation that is not archived. */
+  sessionDirectory(conversationId: string): string {
+    return `${ACTIVE_SESSIONS}s-${hash('sha256', conversationId)}`;
+  }
+
+  archivedSessionDirectory(conversationId: string): string {
+    return `${ARCHIVED_SESSIONS}s-${hash('sha256', conversationId)}`;
+  }
+
+  /** Where new files of a conversation go. */
+  writeSessionDirectory(conversationId: string): string {
+    const archived = this.archivedSessionDirectory(conversationId);
+    return existsSync(this.folder(archived)) ? archived : this.sessionDirectory(conversationId);
+  }
+
+  /** Moves everything of one journal folder into another; both paths are absolute. */
+  mergeSessionDirectory(source: string, target: string): void {
+    mergeSessionDirectory(source, target);
+  }
+
+  /** Replaces a file that is no payload, unless it holds the value already. */
+  writeMetadata(relativePath: string, value: unknown): void {
+    const target = this.target(relativePath);
+    const text = JSON.stringify(value);
+    if (existsSync(target) && readFileSync(target, 'utf8') === text) return;
+    mkdirSync(dirname(target), { recursive: true });
+    replaceFileSync(target, text);
+  }
+
+  removeSession(conversationId: string): void {
+    for (const folder of [
+      this.sessionDirectory(conversationId),
+      this.archivedSessionDirectory(conversationId),
+    ]) {
+      rmSync(this.folder(folder), { recursive: true, force: true });
+    }
+  }
+
+  /** Brings the journals up to date with a saved database. What fails stays pending for the next time. */
+  commitSessionIndex(db: ProjectDatabase): void {
+    commitSessionIndex(this, db);
+  }
+
+  putConversation(conversation: JsonObject): string {
+    this.pendingConversationIds.add(String(conversation.id));
+    return putConversation(this, conversation);
+  }
+
+  readConversation(column: string): unknown {
+    return readConversation(this, column);
+  }
+
+  /** What a writer shows to prove which content it last saw; the view takes no part in it. */
+  conversationBodyHash(column: string): string {
+    return conversationBodyHash(this, column);
+  }
+
+  readConversationView(column: string): JsonObject {
+    return readConversationView(this, column);
+  }
+
+  /** Replaces draft, scroll position and the other view fields, and leaves the messages untouched. */
+  patchConversationView(column: string, view: unknown): string {
+    const { id } = JSON.parse(column) as PayloadFileReference;
+    const reference = patchConversationView(this, column, view);
+    this.pendingConversationIds.add(String(id));
+    return reference;
+  }
+
+  putRun(run: JsonObject): string {
+    const { kind, requestId, projectId, threadKey, status, stage, sequence } = run;
+    const identity = isObject(run.identity)
+      ? { threadKey: run.identity.threadKey, callId: run.identity.callId }
+      : undefined;
+    this.pendingRunIds.add(String(requestId));
+    return this.put(run, `${runJournalDirectory(this, run)}/checkpoints`, {
+      kind,
+      requestId,
+      projectId,
+      threadKey,
+      identity,
+      status,
+      stage,
+      sequence,
+    });
+  }
+}
+
+function isReference(value: unknown): value is { filePayload: unknown } {
+  return isObject(value) && Object.hasOwn(value, 'filePayload');
+}
+
+function isNamespace(name: unknown): boolean {
+  return typeof name === 'string' && NAMESPACE.test(name);
+}
+
+function isEmptyOrDots(segment: string): boolean {
+  return segment === '' || segment === '.' || segment === '..';
+}

@@ -1,0 +1,52 @@
+// Changes of the database image that are saved whole or leave no trace, in memory or on disk.
+
+import type { ProjectStore } from '../projects/project-store.ts';
+import { persist, restoreDatabase } from './database-image.ts';
+
+/** Answered in place of a change: what was written is rolled back, and the caller gets `answer`. */
+export class Unchanged<Answer> {
+  readonly answer: Answer;
+
+  constructor(answer: Answer) {
+    this.answer = answer;
+  }
+}
+
+/** One transaction and one save that raise no revision: text versions, previews, counters. */
+export function savedWrite<Answer>(store: ProjectStore, work: () => Answer | Unchanged<Answer>): Answer {
+  return restoringOnFailure(store, () => {
+    const outcome = transactionUnlessUnchanged(store, work);
+    if (outcome instanceof Unchanged) return outcome.answer;
+    persist(store);
+    return outcome;
+  });
+}
+
+/** Runs work that commits and saves on its own, several times if need be. A failure puts the whole image back. */
+export function restoringOnFailure<Answer>(store: ProjectStore, work: () => Answer): Answer {
+  // An image taken inside a transaction may hold half of it.
+  if (store.image.db.inTransaction) throw new Error('project_write_nested');
+  const before = store.image.db.serialize();
+  try {
+    return work();
+  } catch (error) {
+    restoreDatabase(store, before);
+    throw error;
+  }
+}
+
+function transactionUnlessUnchanged<Answer>(
+  store: ProjectStore,
+  work: () => Answer | Unchanged<Answer>,
+): Answer | Unchanged<Answer> {
+  try {
+    return store.image.db.transaction(() => {
+      const outcome = work();
+      if (outcome instanceof Unchanged) throw outcome;
+      return outcome;
+    });
+  } catch (outcome) {
+    if (outcome instanceof Unchanged) return outcome;
+    throw outcome;
+  }
+}

@@ -1,0 +1,171 @@
+// Marker files that name the process holding something. A marker appears whole or not at all; one whose owner is gone
+// is removed under a guard named after that very marker, so that nobody removes a marker he did not inspect.
+import { hash, randomUUID } from 'node:crypto';
+import { linkSync, lstatSync, readFileSync, unlinkSync, writeFileSync } from 'node:fs';
+import { isObject, isWholeNumber } from '../../../config/contracts/json-values.ts';
+import { withSharingRetrySync } from '../../files/atomic-file.ts';
+import { errorCode } from '../../files/error-code.ts';
+import { isProcessAlive } from '../../processes/process-alive.ts';
+
+export interface ProjectLockMarker {
+  pid: number;
+  owner: string;
+  /** Names one acquisition, so that its holder knows its own marker. */
+  nonce: string;
+  createdAt: number;
+}
+
+export interface MarkerSnapshot {
+  /** Names one generation of a marker at a path; every process must compute it alike. */
+  identity: string;
+  /** What the file says, when it can be parsed. */
+  record: unknown;
+  modifiedAt: number;
+}
+
+export interface LockMarkerRecovery {
+  /** Publishes a marker of its own at the path, after clearing a stale one; nothing when somebody holds it. */
+  claim(file: string, depth?: number): (() => void) | undefined;
+  /** Whether the path is free, after removing a stale marker from it. */
+  recover(file: string, depth?: number): boolean;
+  snapshot(file: string): MarkerSnapshot | undefined;
+  stale(snapshot: MarkerSnapshot): boolean;
+}
+
+export interface RecoveryOptions {
+  now?: () => number;
+  /** How long a marker that says nothing of its owner is left alone. */
+  corruptGraceMs?: number;
+}
+
+const MAX_DEPTH = 32;
+
+/** Fails with EEXIST when the marker exists. */
+export function publishLockMarker(file: string, record: ProjectLockMarker): void {
+  const temporary = `${file}.tmp-${record.nonce}`;
+  writeFileSync(temporary, JSON.stringify(record), { flag: 'wx', mode: 0o600 });
+  try {
+    linkSync(temporary, file);
+  } catch (error) {
+    // Some file systems refuse every hard link, with the code that otherwise means a moment's contention.
+    if (errorCode(error) === 'EPERM' && !markerExists(file) && refusesLinks(temporary, file)) {
+      throw new Error('project_lock_links_unsupported', { cause: error });
+    }
+    throw error;
+  } finally {
+    removeFile(temporary);
+  }
+}
+
+/** Nothing when there is no marker. */
+export function markerSnapshot(file: string): MarkerSnapshot | undefined {
+  const found = lstatSync(file, { throwIfNoEntry: false });
+  if (!found) return undefined;
+  if (!found.isFile()) throw new Error('project_lock_symlink_forbidden');
+  let bytes: Buffer;
+  try {
+    bytes = readFileSync(file);
+  } catch (error) {
+    if (errorCode(error) === 'ENOENT') return undefined;
+    throw error;
+  }
+  const { dev, ino, ctimeMs, mtimeMs } = found;
+  const identity = hash(
+    'sha256',
+    Buffer.concat([Buffer.from(`${dev}:${ino}:${ctimeMs}:${mtimeMs}:`), bytes]),
+  );
+  return { identity, record: parseRecord(bytes), modifiedAt: mtimeMs };
+}
+
+export function markerExists(file: string): boolean {
+  return lstatSync(file, { throwIfNoEntry: false }) !== undefined;
+}
+
+/** Removes a marker only while it is the one that this nonce published. */
+export function removeMarker(file: string, nonce: string): void {
+  const record = markerSnapshot(file)?.record;
+  if (isObject(record) && record.nonce === nonce) removeFile(file);
+}
+
+/** Whether the process that a marker names still runs. */
+export function ownerAlive(record: unknown): boolean {
+  const pid = ownerPid(record);
+  return pid !== undefined && isProcessAlive(pid);
+}
+
+/** `base` is the lock marker after which the guards are named. */
+export function createLockMarkerRecovery(
+  base: string,
+  owner: string,
+  options: RecoveryOptions = {},
+): LockMarkerRecovery {
+  const { now = Date.now, corruptGraceMs = 1000 } = options;
+
+  function stale({ record, modifiedAt }: MarkerSnapshot): boolean {
+    if (ownerAlive(record)) return false;
+    return ownerPid(record) !== undefined || now() - modifiedAt >= corruptGraceMs;
+  }
+
+  function claim(file: string, depth = 0): (() => void) | undefined {
+    const nonce = randomUUID();
+    try {
+      publishLockMarker(file, { pid: process.pid, owner, nonce, createdAt: now() });
+    } catch (error) {
+      if (errorCode(error) !== 'EEXIST') throw error;
+      return recover(file, depth) ? claim(file, depth + 1) : undefined;
+    }
+    return () => removeMarker(file, nonce);
+  }
+
+  function recover(file: string, depth = 0): boolean {
+    const seen = markerSnapshot(file);
+    if (!seen) return true;
+    if (!stale(seen)) return false;
+    if (depth >= MAX_DEPTH) throw new Error('project_lock_recovery_depth');
+    const release = claim(`${base}.repair-${seen.identity}`, depth + 1);
+    if (!release) return false;
+    try {
+      const current = markerSnapshot(file);
+      if (current?.identity === seen.identity && stale(current)) removeFile(file);
+      return !markerExists(file);
+    } finally {
+      release();
+    }
+  }
+
+  return Object.freeze({ claim, recover, snapshot: markerSnapshot, stale });
+}
+
+function ownerPid(record: unknown): number | undefined {
+  const pid = isObject(record) ? record.pid : undefined;
+  return isWholeNumber(pid) && pid > 0 ? pid : undefined;
+}
+
+function refusesLinks(temporary: string, file: string): boolean {
+  const probe = `${file}.tmp-${randomUUID()}`;
+  try {
+    linkSync(temporary, probe);
+  } catch (error) {
+    return errorCode(error) === 'EPERM';
+  }
+  removeFile(probe);
+  return false;
+}
+
+function removeFile(file: string): void {
+  withSharingRetrySync(() => {
+    try {
+      unlinkSync(file);
+    } catch (error) {
+      if (errorCode(error) !== 'ENOENT') throw error;
+    }
+  });
+}
+
+function parseRecord(bytes: Buffer): unknown {
+  try {
+    return JSON.parse(bytes.toString('utf8'));
+  } catch {
+    return undefined;
+  }
+}

@@ -1,0 +1,86 @@
+// Keeps the text documents of different canvases apart, also where their text nodes share ids.
+import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
+import { sha256Hex } from '../../../config/contracts/sha256.ts';
+import type { ProjectDatabase } from '../database/engine.ts';
+import { pruneTextDocumentVersions } from './text-document-storage.ts';
+
+/** A copy of the document in which it, and the text document behind each text node, belong to the canvas. */
+export function namespaceCanvasTextDocuments(document: CanvasDocument, canvasId: string): CanvasDocument {
+  const nodes = document.nodes.map((node) => {
+    if (node.type !== 'text') return node;
+    const backingDocumentId = `text-canvas:${sha256Hex(`${canvasId}:${node.id}`)}`;
+    return { ...node, data: { ...node.data, backingDocumentId } };
+  });
+  return { ...document, canonicalCanvasId: canvasId, nodes };
+}
+
+/** The name of the document that holds a text node's versions. */
+export function textDocumentId(node: CanvasNode): string {
+  const { backingDocumentId } = node.data;
+  return typeof backingDocumentId === 'string' && backingDocumentId !== ''
+    ? backingDocumentId
+    : `text-document:${node.id}`;
+}
+
+/**
+ * Gives each text node that got another document name between two states of a canvas its text and versions under the
+ * new name. The old document stays, for a canvas or an undo step that still names it. Runs in the caller's transaction.
+ */
+export function carryTextDocuments(db: ProjectDatabase, before: CanvasDocument, after: CanvasDocument): void {
+  const earlier = new Map(before.nodes.map((node) => [node.id, node]));
+  for (const node of after.nodes) {
+    const source = earlier.get(node.id);
+    if (node.type !== 'text' || source?.type !== 'text') continue;
+    const [from, to] = [textDocumentId(source), textDocumentId(node)];
+    if (from !== to) bringUpToDate(db, node.id, from, to);
+  }
+}
+
+interface DocumentState {
+  nodeId: string;
+  version: number;
+  updatedAt: number;
+}
+
+/** An undone switch leaves a document under each name; the versions that one lacks then follow its own. */
+function bringUpToDate(db: ProjectDatabase, nodeId: string, from: string, to: string): void {
+  const stateOf = (documentId: string) =>
+    db.get<DocumentState>(
+      `SELECT node_id AS nodeId, current_version AS version, updated_at AS updatedAt
+       FROM text_documents WHERE document_id = ?`,
+      documentId,
+    );
+  const [source, target] = [stateOf(from), stateOf(to)];
+  const since = target?.updatedAt ?? -1;
+  if (source?.nodeId !== nodeId || (target && target.nodeId !== nodeId) || source.updatedAt <= since) return;
+  const first = db.get<{ version: number | null }>(
+    'SELECT MIN(version) AS version FROM text_document_versions WHERE document_id = ? AND created_at > ?',
+    from,
+    since,
+  )?.version;
+  const offset = target ? target.version + 1 - (first ?? source.version) : 0;
+  db.run(
+    `INSERT INTO text_documents (document_id, node_id, current_version, content_hash, text_content, updated_at)
+     SELECT ?, node_id, current_version + ?, content_hash, text_content, updated_at
+     FROM text_documents WHERE document_id = ?
+     ON CONFLICT (document_id) DO UPDATE SET current_version = excluded.current_version,
+       content_hash = excluded.content_hash, text_content = excluded.text_content, updated_at = excluded.updated_at`,
+    to,
+    offset,
+    from,
+  );
+  db.run(
+    `INSERT INTO text_document_versions (document_id, version, content_hash, text_content, created_at, object_hash,
+       title, note, note_source, pinned, origin, restored_from_version)
+     SELECT ?1, version + ?2, content_hash, text_content, created_at, object_hash, title, note, note_source, pinned,
+       iif(origin = 'initial' AND ?5 >= 0, 'manual', origin),
+       restored_from_version + iif(restored_from_version < ?3, 0, ?2)
+     FROM text_document_versions WHERE document_id = ?4 AND created_at > ?5`,
+    to,
+    offset,
+    first ?? 0,
+    from,
+    since,
+  );
+  pruneTextDocumentVersions(db, to);
+}

@@ -1,0 +1,222 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { canvasHistoryState, canvasHistoryStep } from '../canvases/canvas-history.ts';
+import { canvasRevision, documentHash, scopedCanvasStore } from '../canvases/canvas-snapshots.ts';
+import { readSnapshot } from '../canvases/snapshots.ts';
+import {
+  addCanvas,
+  canvas,
+  contentsOf,
+  openAgain,
+  openTestProject,
+  textNode,
+} from '../database/test-project.ts';
+import { CLIP_IMPORT_AUDIT_GUARD, withAuditAuthorization } from './host-write-guards.ts';
+import { appendLedger } from './ledger.ts';
+import { canonicalPatch, transact } from './transact.ts';
+
+const set = (path: string, value: unknown) => ({ op: 'add' as const, path, value });
+
+test('of two writers with one basis the second learns what the first one wrote', (t) => {
+  const store = openTestProject(t);
+  const other = openAgain(t, store);
+  for (let revision = 1; revision < 5; revision += 1) {
+    canonicalPatch(store, { expectedRevision: revision, patch: [set('/title', `draft ${revision}`)] });
+  }
+  const first = canonicalPatch(store, { expectedRevision: 5, patch: [set('/title', 'first')] });
+  const second = canonicalPatch(other, { expectedRevision: 5, patch: [set('/title', 'second')] });
+  assert.equal(first.ok && first.revision, 6);
+  assert.ok(!second.ok);
+  assert.deepEqual(
+    [second.error, second.current.revision, second.current.document.title],
+    ['revision_conflict', 6, 'first'],
+  );
+});
+
+test('a canvas hash carries a writer across changes elsewhere, and only across those', (t) => {
+  const store = openTestProject(t, { ...canvas(textNode('a')), canonicalCanvasId: 'film' });
+  const view = scopedCanvasStore(store, 'film');
+  const basis = {
+    expectedRevision: 1,
+    expectedCanvasDocumentHash: documentHash(readSnapshot(view)!.document, 'film'),
+  };
+  // The clock of the project moves on, the canvas doesn't.
+  store.image.db.run('UPDATE snapshots SET revision = 4');
+  const patch = [set('/title', 'new')];
+  assert.equal(canonicalPatch(store, { ...basis, patch }).ok, false, 'without a canvas of its own');
+  assert.equal(canonicalPatch(view, { ...basis, patch, action: 'canvas.open' }).ok, false);
+  const written = canonicalPatch(view, { ...basis, patch });
+  assert.equal(written.ok && written.revision, 5);
+  assert.equal(canonicalPatch(view, { ...basis, patch }).ok, false, 'the canvas was written since');
+});
+
+test('opening a tool panel is no step of the history; the same with a moved node is', (t) => {
+  const store = openTestProject(t);
+  canonicalPatch(store, { expectedRevision: 1, patch: [set('/title', 'edited')] });
+  canvasHistoryStep(store, { expectedRevision: 2, action: 'undo' });
+  const panel = canonicalPatch(store, {
+    expectedRevision: 3,
+    patch: [set('/nodes/0/data/editorTool', 'crop')],
+  });
+  assert.equal(panel.ok && panel.revision, 4);
+  assert.deepEqual(
+    { ...canvasHistoryState(store) },
+    { projectId: 'film', canUndo: false, canRedo: true, pastCount: 0, futureCount: 1 },
+  );
+  const moved = canonicalPatch(store, {
+    expectedRevision: 4,
+    patch: [set('/nodes/0/data/editorTool', 'erase'), set('/nodes/0/position', { x: 9, y: 9 })],
+  });
+  assert.ok(moved.ok);
+  assert.deepEqual(
+    { ...canvasHistoryState(store) },
+    { projectId: 'film', canUndo: true, canRedo: false, pastCount: 1, futureCount: 0 },
+  );
+});
+
+test('opening a canvas that says nothing new only activates it', (t) => {
+  const stored = { ...canvas(textNode('a')), canonicalCanvasId: 'film', lastModified: 7 };
+  const store = openTestProject(t, stored);
+  const revision = canvasRevision(store, 'film');
+  const open = (document: typeof stored, expectedRevision: number, expectedCanvasRevision: number) =>
+    transact(store, {
+      expectedRevision,
+      document,
+      action: 'canvas.open',
+      payload: { expectedCanvasRevision },
+    });
+
+  const stale = open(stored, 1, revision + 1);
+  assert.ok(!stale.ok);
+  assert.equal((stale.current as { canvasRevision?: number }).canvasRevision, revision);
+
+  const opened = open({ ...stored, lastModified: 99 }, 1, revision);
+  assert.ok(opened.ok);
+  assert.equal(opened.document.lastModified, 7);
+  assert.equal(
+    store.image.db.get('SELECT action FROM ledger WHERE id = ?', opened.ledgerId!)?.action,
+    'canvas.activate',
+  );
+  assert.equal(canvasRevision(store, 'film'), revision);
+  assert.equal(canvasHistoryState(store).pastCount, 0);
+});
+
+test('refused writes leave everything as it was', (t) => {
+  const store = openTestProject(t);
+  const before = contentsOf(store);
+  const document = canvas(textNode('a'), {
+    ...textNode('photo', { status: 'idle', slots: [] }),
+    type: 'image',
+  });
+  const write = { nodeId: 'photo', documentId: 'text-document:photo', text: 'no text node' };
+  const cases: [() => unknown, RegExp][] = [
+    [
+      () => transact(store, { expectedRevision: 1, document, action: 'canvas.activate' }),
+      /project_reserved_audit_action/,
+    ],
+    [
+      () => transact(store, { expectedRevision: 1, document, textDocumentWrites: [write] }),
+      /text_document_node_mismatch/,
+    ],
+    [
+      () => transact(store, { expectedRevision: 1, document: canvas(textNode('a'), textNode('a')) }),
+      /project_document_node_duplicate/,
+    ],
+  ];
+  for (const [attempt, code] of cases) assert.throws(attempt, code);
+  assert.deepEqual(contentsOf(store), before);
+});
+
+test('a clip import may be late as long as the canvas is the one that it read', (t) => {
+  const store = openTestProject(t);
+  const { document } = readSnapshot(store)!;
+  const action = 'plugin.clip-studio.attach-media';
+  const request = {
+    expectedRevision: 1,
+    expectedDocumentHash: documentHash(document, 'film'),
+    document,
+    action,
+  };
+  store.image.db.run('UPDATE snapshots SET revision = 3');
+  assert.equal(transact(store, request).ok, false, 'without the guard');
+  const written = transact(
+    store,
+    withAuditAuthorization({ ...request, document: canvas(textNode('a')) }, CLIP_IMPORT_AUDIT_GUARD),
+  );
+  assert.equal(written.ok && written.revision, 4);
+  assert.equal(
+    transact(store, withAuditAuthorization(request, CLIP_IMPORT_AUDIT_GUARD)).ok,
+    false,
+    'changed since',
+  );
+});
+
+test('nodes that show generations have one task row each, which goes with them', (t) => {
+  const image = { ...textNode('photo', { status: 'generating', slots: [], progress: 40 }), type: 'image' };
+  const store = openTestProject(t, canvas(image, textNode('a')));
+  const tasks = () =>
+    store.image.db
+      .all<{ state_json: string }>('SELECT state_json FROM generation_tasks')
+      .map((row) => JSON.parse(row.state_json));
+  const [task] = tasks();
+  assert.deepEqual(
+    [tasks().length, task.taskId, task.status, task.progress],
+    [1, 'node:photo', 'generating', 40],
+  );
+
+  const independent = JSON.stringify({ taskId: 'run-1', sourceNodeId: 'photo', lifecycle: 'independent' });
+  store.image.db.run(
+    "INSERT INTO generation_tasks (task_id, state_json, updated_at) VALUES ('run-1', ?, 1)",
+    independent,
+  );
+  canonicalPatch(store, { expectedRevision: 1, patch: [set('/title', 'x')] });
+  assert.deepEqual(
+    tasks().map(({ taskId }) => taskId),
+    ['run-1'],
+  );
+
+  store.image.db.run('DELETE FROM generation_tasks');
+  canonicalPatch(store, { expectedRevision: 2, patch: [set('/title', 'y')] });
+  assert.equal(tasks().length, 1);
+  canonicalPatch(store, { expectedRevision: 3, patch: [{ op: 'remove', path: '/nodes/0' }] });
+  assert.equal(tasks().length, 0);
+});
+
+test('each canvas has steps of its own, also one that is opened with a change', (t) => {
+  const store = openTestProject(t);
+  const b = addCanvas(store, 'b');
+  const steps = () =>
+    [canvasHistoryState(scopedCanvasStore(store, 'film')), canvasHistoryState(b)].map((s) => s.pastCount);
+
+  canonicalPatch(b, { expectedRevision: 2, patch: [set('/title', 'in the background')] });
+  assert.equal(readSnapshot(store)!.document.title, '片场');
+  assert.deepEqual(steps(), [0, 1]);
+
+  const document = { ...readSnapshot(b)!.document, title: 'opened' };
+  const payload = { expectedCanvasRevision: canvasRevision(store, 'b') };
+  const opened = transact(store, { expectedRevision: 3, document, action: 'canvas.open', payload });
+  assert.ok(opened.ok);
+  assert.equal(readSnapshot(store)!.document.canonicalCanvasId, 'b');
+  assert.deepEqual(steps(), [0, 2]);
+  const undone = canvasHistoryStep(store, { expectedRevision: 4, action: 'undo' });
+  assert.equal(undone.ok && undone.document.title, 'in the background');
+});
+
+test('a document that replaces another canvas than the active one can be undone there', (t) => {
+  const store = openTestProject(t);
+  const b = addCanvas(store, 'b');
+  canonicalPatch(b, { expectedRevision: 2, patch: [set('/title', 'mine')] });
+  const document = { ...canvas(), title: 'theirs', canonicalCanvasId: 'b' };
+  assert.equal(transact(store, { expectedRevision: 3, document }).ok, true);
+  assert.equal(canvasHistoryState(scopedCanvasStore(store, 'film')).pastCount, 0);
+  const undone = canvasHistoryStep(store, { expectedRevision: 4, action: 'undo' });
+  assert.equal(undone.ok && undone.document.title, 'mine');
+});
+
+test('an entry made later at an old revision takes that revision from no canvas', (t) => {
+  const store = openTestProject(t);
+  const b = addCanvas(store, 'b');
+  canonicalPatch(b, { expectedRevision: 2, patch: [set('/title', 'x')] });
+  appendLedger(store, 3, 'asset.blob.gc');
+  assert.deepEqual([canvasRevision(store, 'b'), canvasRevision(store, 'film')], [3, 1]);
+});

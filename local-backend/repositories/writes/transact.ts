@@ -1,0 +1,231 @@
+// Writes of whole canvas documents, and of patches to them.
+import {
+  patchWithoutValidation,
+  portableProjectDocument,
+} from '../../../config/canvas-model/document/canonical-document.ts';
+import {
+  buildCanvasDelta,
+  isPresentationOnlyNodeUpdate,
+  sameDocumentOutsideNodes,
+} from '../../../config/canvas-model/document/canvas-delta.ts';
+import { requireDocument } from '../../../config/canvas-model/document/document-validator.ts';
+import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
+import { isObject } from '../../../config/contracts/json-values.ts';
+import type {
+  CanonicalPatchAnswer,
+  CanonicalPatchRequest,
+  CanvasTransaction,
+  ProjectSnapshot,
+  RevisionConflict,
+  StoreWriteResult,
+} from '../../../config/contracts/project-answers.ts';
+import { recordCanvasHistory } from '../canvases/canvas-history.ts';
+import {
+  canvasDocumentRevisionMatches,
+  canvasRevision,
+  currentCanvasId,
+  readCanvasRow,
+  scopedCanvasStore,
+} from '../canvases/canvas-snapshots.ts';
+import { requireSnapshot, type StoredSnapshot } from '../canvases/snapshots.ts';
+import { requireCanonicalForm } from '../database/canonical-form.ts';
+import { copyPluginStorageScope } from '../plugins/plugin-node-storage.ts';
+import { isPluginEnabled } from '../plugins/plugin-states.ts';
+import type { ProjectStore } from '../projects/project-store.ts';
+import { carryTextDocuments } from '../texts/canvas-text-documents.ts';
+import { type TextDocumentWrite, writeTextDocument } from '../texts/text-document-storage.ts';
+import { isGeneratedOutputAuditAction } from './generated-output-audit.ts';
+import {
+  auditAuthorization,
+  CLIP_STATE_AUDIT_GUARD,
+  pluginImportRevisionMatches,
+} from './host-write-guards.ts';
+import { syncReadModels } from './read-models.ts';
+import { commitRevision, revisionConflict } from './revisioned-write.ts';
+
+const OPEN_ACTION = 'canvas.open';
+
+/** The canvas that a navigation goes to. */
+export type NavigationTarget = ProjectSnapshot & { canvasRevision: number };
+
+export function transact(
+  store: ProjectStore,
+  transaction: CanvasTransaction,
+): StoreWriteResult | RevisionConflict {
+  const { action, payload, expectedRevision } = transaction;
+  if (isGeneratedOutputAuditAction(action)) throw new Error('project_reserved_audit_action');
+  const current = requireSnapshot(store);
+  if (
+    auditAuthorization(transaction) === CLIP_STATE_AUDIT_GUARD &&
+    !isPluginEnabled(store, 'plugin:clip-studio')
+  ) {
+    throw new Error('plugin_disabled');
+  }
+  const target = canvasOpenSnapshot(store, transaction.document, action, payload);
+  if (target && isStaleTarget(target, expectedRevision, payload)) return targetConflict(target);
+  if (!basisHolds(store, current, transaction)) return revisionConflict(store, current);
+
+  let document = requireCanonicalForm(store, transaction.document);
+  const isActivation = target !== undefined && isMereActivation(transaction, document, target.document);
+  if (isActivation) document = target.document;
+
+  return commitRevision(store, current, ({ now }) => {
+    if (isActivation || transaction.transientPresentation) {
+      // Neither changes what a person would want to undo.
+    } else if (target) {
+      recordCanvasHistory(scopedCanvasStore(store, target.document.canonicalCanvasId), target.document);
+    } else {
+      recordReplacedCanvas(store, current, document);
+    }
+    syncReadModels(store, document, now);
+    if (target) carryTextDocuments(store.image.db, target.document, document);
+    for (const { sourceNodeId, cloneNodeId, pluginId } of transaction.pluginStorageCopies ?? []) {
+      copyPluginStorageScope(store.image.db, sourceNodeId, cloneNodeId, pluginId);
+    }
+    for (const write of transaction.textDocumentWrites ?? []) writeNodeText(store, document, write);
+    return {
+      document,
+      ledger: {
+        action: isActivation ? 'canvas.activate' : action || 'canvas.transaction',
+        summary: transaction.summary || '画布事务',
+        payload,
+      },
+    };
+  });
+}
+
+export function canonicalPatch(store: ProjectStore, request: CanonicalPatchRequest): CanonicalPatchAnswer {
+  const { patch, action, payload, expectedRevision, expectedCanvasDocumentHash } = request;
+  const current = requireSnapshot(store);
+  const only = Array.isArray(patch) && patch.length === 1 ? patch[0] : undefined;
+  const wholeDocument = only?.path === '' ? only.value : undefined;
+  const target = canvasOpenSnapshot(store, wholeDocument, action, payload);
+  if (target && isStaleTarget(target, expectedRevision, payload)) return targetConflict(target);
+  const before = current.stored.document;
+  if (
+    !basisHolds(store, current, { expectedRevision, expectedCanvasDocumentHash, document: before, action })
+  ) {
+    return revisionConflict(store, current);
+  }
+
+  const document = patchWithoutValidation(before, patch);
+  store.documents.keep(document, requireDocument(document));
+  const answer = transact(store, {
+    expectedRevision,
+    expectedCanvasDocumentHash,
+    document,
+    action: action || 'project.patch',
+    summary: request.summary || 'canonical patch',
+    payload: { ...payload, patch },
+    transientPresentation: changesPresentationOnly(before, document),
+  });
+  return answer.ok ? { ...answer, canonicalPatch: structuredClone(patch) } : answer;
+}
+
+/** The canvas that a write of action "canvas.open" goes to, with its own revision; nothing for any other write. */
+export function canvasOpenSnapshot(
+  store: ProjectStore,
+  document: unknown,
+  action: unknown,
+  payload: unknown,
+): NavigationTarget | undefined {
+  if (action !== OPEN_ACTION || !isObject(payload) || !Number.isSafeInteger(payload.expectedCanvasRevision)) {
+    return undefined;
+  }
+  const canvasId = isObject(document) && document.canonicalCanvasId;
+  if (typeof canvasId !== 'string' || canvasId === '') throw new Error('canvas_open_identity_required');
+  const { revision, document: stored, updatedAt } = requireSnapshot(scopedCanvasStore(store, canvasId));
+  return {
+    projectId: store.projectId,
+    revision,
+    document: stored,
+    updatedAt,
+    canvasRevision: canvasRevision(store, canvasId),
+  };
+}
+
+function isStaleTarget(target: NavigationTarget, expectedRevision: unknown, payload: unknown): boolean {
+  return (
+    target.revision !== expectedRevision ||
+    target.canvasRevision !== (payload as { expectedCanvasRevision: number }).expectedCanvasRevision
+  );
+}
+
+function targetConflict(target: NavigationTarget): RevisionConflict {
+  return { ok: false, error: 'revision_conflict', current: target };
+}
+
+/** A writer who names the hash of its canvas may be behind on other canvases; every other one must be up to date. */
+function basisHolds(store: ProjectStore, current: StoredSnapshot, transaction: CanvasTransaction): boolean {
+  const { projectId, canvasScopeId: canvasId } = store;
+  const { expectedRevision, expectedCanvasDocumentHash, expectedDocumentHash, document, action } =
+    transaction;
+  const authorization = auditAuthorization(transaction);
+  const { revision, stored } = current;
+  const snapshot = {
+    revision,
+    document: stored.document,
+    hash: () => store.documents.hashOf(stored.document, projectId),
+  };
+  if (expectedCanvasDocumentHash === undefined) {
+    return pluginImportRevisionMatches(
+      projectId,
+      snapshot,
+      expectedRevision,
+      expectedDocumentHash,
+      action,
+      authorization,
+    );
+  }
+  if (canvasId === undefined || expectedDocumentHash !== undefined || authorization !== undefined)
+    return false;
+  return canvasDocumentRevisionMatches(
+    { projectId, canvasId, canvasRevision: canvasRevision(store, canvasId) },
+    snapshot,
+    expectedRevision,
+    expectedCanvasDocumentHash,
+    document,
+    action,
+  );
+}
+
+/** Without a view, a document that names another canvas than the active one replaces that other one. */
+function recordReplacedCanvas(store: ProjectStore, current: StoredSnapshot, document: CanvasDocument): void {
+  const canvasId = document.canonicalCanvasId;
+  const isOther = canvasId !== undefined && !store.canvasScopeId && canvasId !== currentCanvasId(store);
+  const other = isOther && readCanvasRow(store, canvasId);
+  if (other) {
+    recordCanvasHistory(
+      scopedCanvasStore(store, canvasId),
+      store.documents.read(other.document_json).document,
+    );
+  } else recordCanvasHistory(store, current.stored.document);
+}
+
+/** Opening a canvas sends its document along; one that says nothing new must not overwrite the stored one. */
+function isMereActivation(
+  transaction: CanvasTransaction,
+  document: CanvasDocument,
+  stored: CanvasDocument,
+): boolean {
+  if (transaction.textDocumentWrites?.length || transaction.pluginStorageCopies?.length) return false;
+  const content = ({ lastModified: _, ...rest }: CanvasDocument) => JSON.stringify(rest);
+  return content(document) === content(portableProjectDocument(stored));
+}
+
+/** Judged by the two documents alone: what a write says of itself proves nothing. */
+function changesPresentationOnly(before: CanvasDocument, after: CanvasDocument): boolean {
+  const delta = buildCanvasDelta(before, after);
+  const [candidate] = delta.updatedNodes;
+  if (!candidate || delta.updatedNodes.length > 1) return false;
+  const find = ({ nodes }: CanvasDocument) => nodes.find(({ id }) => id === candidate.id);
+  return (
+    isPresentationOnlyNodeUpdate(delta, find(before), find(after)) && sameDocumentOutsideNodes(before, after)
+  );
+}
+
+function writeNodeText(store: ProjectStore, document: CanvasDocument, write: TextDocumentWrite): void {
+  const isTextNode = document.nodes.some(({ id, type }) => id === write.nodeId && type === 'text');
+  if (!isTextNode) throw new Error('text_document_node_mismatch');
+  writeTextDocument(store.image.db, write);
+}

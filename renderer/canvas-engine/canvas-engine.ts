@@ -1,0 +1,215 @@
+// The surface of the canvas, without any UI framework: camera, gestures, scene and pictures. Components get its
+// state and hand it their elements.
+import type { CanvasDocument, CanvasViewport, Point } from '../../config/contracts/canvas-document.ts';
+import { type CanvasCamera, createCanvasCamera } from '../model/viewport/canvas-camera.ts';
+import {
+  canvasToScreenPoint,
+  clientToCanvasPoint,
+  sameViewport,
+  viewportFitting,
+  viewportRevealing,
+} from '../model/viewport/viewport-math.ts';
+import { CANVAS_INSETS, registerCanvasViewportSource } from '../model/viewport/viewport-registry.ts';
+import { type CardPlacement, createCardPlacement } from './cards/card-placement.ts';
+import { isCompact } from './cards/card-size-on-screen.ts';
+import { hitTestEdge } from './edges/edge-index.ts';
+import { attachCanvasWheel, type ZoomLimits } from './gestures/canvas-wheel.ts';
+import type { DragFrame } from './gestures/drag-frame.ts';
+import { attachPointerGestures, type GestureProperties } from './gestures/pointer-gestures.ts';
+import type { RasterBackend } from './raster/gpu-backend.ts';
+import { createRasterScene, type RasterElements } from './raster/raster-scene.ts';
+import { buildCanvasScene, type CanvasScene } from './scene.ts';
+import { createSurfaceStore, type SurfaceStore } from './surface-state.ts';
+
+export interface SurfaceElements extends RasterElements {
+  grid: HTMLElement;
+  /** Carries the mounted cards. */
+  world: HTMLElement;
+}
+
+export interface EngineProperties extends GestureProperties {
+  projectId: string;
+  /** Read once, when the surface is made. */
+  zoomLimits?: ZoomLimits;
+  /** Read once as well. */
+  rasterBackend?: RasterBackend;
+  onViewportChange(viewport: CanvasViewport): void;
+}
+
+export interface CanvasEngine {
+  readonly camera: CanvasCamera;
+  readonly state: SurfaceStore;
+  readonly cards: Pick<CardPlacement, 'attach'>;
+  readonly scene: CanvasScene;
+  /** The scene of a document that is about to be shown. */
+  sceneOf(document: CanvasDocument): CanvasScene;
+  update(properties: EngineProperties): void;
+  /** Moves the view no further than it must to show the node beside the controls. */
+  reveal(id: string): void;
+  /** The same, and zooms in on a node that is too small to work in. */
+  approach(id: string): void;
+  /** Puts the canvas point in the middle. */
+  centreOn(x: number, y: number): void;
+  /** Keeps the line of a link on the screen while the user chooses what it leads to. */
+  showLink(sourceId: string, client: Point): void;
+  setPanKey(isDown: boolean): void;
+  /** True when a drag was under way. */
+  cancelGesture(): boolean;
+  dispose(): void;
+}
+
+const EDGE_HIT_RADIUS = 18;
+const FIT_MARGIN = 64;
+
+export function createCanvasEngine(elements: SurfaceElements, first: EngineProperties): CanvasEngine {
+  const { host, grid, world } = elements;
+  let properties = first;
+  let scene = buildCanvasScene(first.doc);
+  let drag: DragFrame | null = null;
+  const cards = createCardPlacement();
+  cards.show(scene);
+  let upcoming = scene;
+  const sceneOf = (document: CanvasDocument): CanvasScene => {
+    if (upcoming.document !== document) upcoming = buildCanvasScene(document, upcoming);
+    return upcoming;
+  };
+
+  let onCameraChange = () => {};
+  const camera = createCanvasCamera({
+    projectId: first.projectId,
+    host,
+    world,
+    grid,
+    documentViewport: () => properties.doc.viewport,
+    onViewportChange: (viewport) => properties.onViewportChange(viewport),
+    onChange: () => onCameraChange(),
+  });
+  const state = createSurfaceStore(camera.live.zoom, camera.surfaceSize);
+  const raster = createRasterScene({
+    projectId: first.projectId,
+    elements,
+    camera,
+    state,
+    scene: () => scene,
+    drag: () => drag,
+    selected: () => properties.selectedNodeIds,
+    backend: first.rasterBackend,
+  });
+  const hitEdge = (client: Point) =>
+    hitTestEdge(scene.edges, camera.live, host.getBoundingClientRect(), client, EDGE_HIT_RADIUS);
+
+  const pointer = attachPointerGestures({
+    host,
+    camera,
+    zoomLimits: first.zoomLimits,
+    state,
+    scene: () => scene,
+    properties: () => properties,
+    hitEdge,
+    setDrag(frame) {
+      if (frame === drag) return;
+      drag = frame;
+      cards.drag(frame);
+      raster.request();
+    },
+    markTarget: cards.markTarget,
+  });
+  onCameraChange = () => {
+    cards.keepScreenSize(properties.selectedNodeIds, camera.live.zoom);
+    raster.request();
+    pointer.refresh();
+  };
+  const detachWheel = attachCanvasWheel(host, camera, () => false, first.zoomLimits);
+  const unregister = registerCanvasViewportSource(first.projectId, {
+    element: host,
+    getViewport: () => camera.live,
+    getSelectedNodeIds: () => properties.selectedNodeIds,
+  });
+  /** The tab key leads to cards outside the view as well. */
+  const onFocusIn = ({ target }: FocusEvent) => {
+    if (target instanceof HTMLElement && target.matches('.native-canvas-active:focus-visible')) {
+      reveal(target.dataset.nodeId!);
+    }
+  };
+  /** A drawn card is too small to work in; a mounted one answers itself. */
+  const onDoubleClick = ({ target, clientX, clientY }: MouseEvent) => {
+    if (!(target instanceof Element) || target.closest('.native-canvas-active, button')) return;
+    const point = clientToCanvasPoint(clientX, clientY, host.getBoundingClientRect(), camera.live);
+    const card = scene.hit(point);
+    if (card) approach(card.node.id);
+  };
+  host.addEventListener('focusin', onFocusIn);
+  host.addEventListener('dblclick', onDoubleClick);
+  raster.request();
+
+  function reveal(id: string): void {
+    const card = scene.byId.get(id);
+    if (!card) return;
+    const next = viewportRevealing(card, camera.live, camera.surfaceSize, CANVAS_INSETS);
+    if (sameViewport(next, camera.live)) return;
+    camera.change(next, true);
+    camera.commit();
+  }
+
+  function approach(id: string): void {
+    const card = scene.byId.get(id);
+    if (!card || !isCompact(card, camera.live.zoom)) {
+      reveal(id);
+      return;
+    }
+    const { left, top, right, bottom } = card;
+    const box = { x: left, y: top, width: right - left, height: bottom - top };
+    camera.change(viewportFitting(box, camera.surfaceSize, FIT_MARGIN, first.zoomLimits?.minZoom), true);
+    camera.commit();
+  }
+
+  return {
+    camera,
+    state,
+    cards,
+    get scene() {
+      return scene;
+    },
+    sceneOf,
+    update(next) {
+      const { doc } = properties;
+      properties = next;
+      if (next.doc !== doc) {
+        scene = sceneOf(next.doc);
+        cards.show(scene);
+        raster.mountNow();
+        if (next.doc.viewport && next.doc.viewport !== doc.viewport) camera.follow(next.doc.viewport);
+        const { selectedEdge } = state.getState();
+        if (selectedEdge && !scene.edges.byId.has(selectedEdge)) state.setState({ selectedEdge: null });
+      }
+      cards.keepScreenSize(next.selectedNodeIds, camera.live.zoom);
+      raster.request();
+    },
+    reveal,
+    approach,
+    centreOn(x, y) {
+      const { width, height } = camera.surfaceSize;
+      const { zoom } = camera.live;
+      camera.change({ x: width / 2 - x * zoom, y: height / 2 - y * zoom, zoom }, true);
+      camera.commit();
+    },
+    showLink(sourceId, client) {
+      const card = scene.byId.get(sourceId);
+      const { left, top } = host.getBoundingClientRect();
+      if (!card) return;
+      const from = canvasToScreenPoint(card.right, (card.top + card.bottom) / 2, camera.live);
+      state.setState({ link: { from, to: { x: client.x - left, y: client.y - top } } });
+    },
+    setPanKey: pointer.setPanKey,
+    cancelGesture: pointer.cancel,
+    dispose() {
+      host.removeEventListener('focusin', onFocusIn);
+      host.removeEventListener('dblclick', onDoubleClick);
+      pointer.dispose();
+      detachWheel();
+      unregister();
+      raster.dispose();
+      camera.dispose();
+    },
+  };
+}

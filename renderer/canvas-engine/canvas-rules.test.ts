@@ -1,0 +1,178 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { CanvasDocument, CanvasEdge, CanvasNode } from '../../config/contracts/canvas-document.ts';
+import { humanizeErrorMessage, looksLikeErrorCode } from '../messages/error-messages.ts';
+import { buildCanvasCardNodes, nodeDisplayTitle } from './cards/card-entries.ts';
+import { tidyNodes } from './edits/tidy-layout.ts';
+import { addMenuNodeTypes, canConnectNodes, normalizeWheelDelta } from './gestures/canvas-interaction.ts';
+import { type ConnectionCallbacks, connectNodes } from './gestures/connect-nodes.ts';
+import {
+  findConnectionTargetAt,
+  findGroupAtPoint,
+  orientPluginConnection,
+} from './gestures/point-queries.ts';
+
+const node = (id: string, type: string, more: Partial<CanvasNode> = {}): CanvasNode => ({
+  id,
+  type,
+  position: { x: 0, y: 0 },
+  size: { width: 100, height: 100 },
+  data: {},
+  ...more,
+});
+const edge = (sourceNodeId: string, targetNodeId: string, more: Partial<CanvasEdge> = {}): CanvasEdge => ({
+  id: `${sourceNodeId}-${targetNodeId}`,
+  sourceNodeId,
+  targetNodeId,
+  sourcePortId: 'canvas-source',
+  targetPortId: 'canvas-target',
+  ...more,
+});
+const canvas = (nodes: CanvasNode[], edges: CanvasEdge[] = []): CanvasDocument => ({ nodes, edges });
+
+test('The wheel pans by lines and pages, and zooms while a command key is held', () => {
+  const event = { deltaX: 0, deltaY: 0, deltaMode: 0, ctrlKey: false, metaKey: false, shiftKey: false };
+  assert.deepEqual(normalizeWheelDelta({ ...event, deltaMode: 1, deltaY: 3 }, 700), { x: 0, y: 54 });
+  assert.deepEqual(normalizeWheelDelta({ ...event, deltaMode: 2, deltaY: 1 }, 700), { x: 0, y: 700 });
+  assert.deepEqual(normalizeWheelDelta({ ...event, shiftKey: true, deltaY: 100 }, 700), { x: 100, y: 0 });
+  assert.deepEqual(normalizeWheelDelta({ ...event, shiftKey: true, deltaX: 5, deltaY: 100 }, 700), {
+    x: 5,
+    y: 100,
+  });
+  const zoom = normalizeWheelDelta({ ...event, ctrlKey: true, deltaMode: 1, deltaY: 3 }, 700).zoomFactor!;
+  assert.ok(Math.abs(zoom - Math.exp(-0.108)) < 1e-12);
+});
+
+test('Input edges join two different nodes once', () => {
+  const group = node('g', 'group');
+  const nodes = [
+    node('a', 'text'),
+    node('b', 'image'),
+    node('t', 'story_timeline'),
+    group,
+    node('in', 'text', { parentId: 'g' }),
+  ];
+  const plain = canvas(nodes);
+  const cases: [CanvasDocument, string, string, boolean][] = [
+    [plain, 'a', 'b', true],
+    [plain, 'a', 'a', false],
+    [plain, 'a', 't', false],
+    [plain, 'g', 'in', false],
+    [plain, 'a', 'gone', false],
+    [canvas(nodes, [edge('a', 'b')]), 'a', 'b', false],
+    [canvas(nodes, [edge('a', 'b', { purpose: 'provenance' })]), 'a', 'b', true],
+  ];
+  for (const [document, from, to, expected] of cases)
+    assert.equal(canConnectNodes(document, from, to), expected);
+  assert.deepEqual(addMenuNodeTypes('table'), []);
+  assert.ok(addMenuNodeTypes('text').includes('image') && !addMenuNodeTypes('text').includes('group'));
+});
+
+test('The innermost group under a point takes what is dropped there', () => {
+  const inner = node('inner', 'group', { parentId: 'outer', size: { width: 50, height: 50 } });
+  const nodes = [
+    node('outer', 'group', { zIndex: 9 }),
+    inner,
+    node('twin', 'group', { size: { width: 80, height: 80 } }),
+  ];
+  assert.equal(findGroupAtPoint(canvas(nodes), { x: 10, y: 10 }), 'inner');
+  assert.equal(findGroupAtPoint(canvas(nodes), { x: 70, y: 70 }), 'outer');
+  const folded = { ...nodes[0]!, data: { collapsed: true } };
+  assert.equal(findGroupAtPoint(canvas([folded, inner]), { x: 10, y: 10 }), 'outer');
+  const circle = [node('x', 'group', { parentId: 'y' }), node('y', 'group', { parentId: 'x' })];
+  assert.ok(findGroupAtPoint(canvas(circle), { x: 1, y: 1 }));
+});
+
+test('A link reaches the topmost node that it may still feed', () => {
+  const nodes = [
+    node('a', 'text', { position: { x: 500, y: 0 } }),
+    node('low', 'text'),
+    node('high', 'text', { zIndex: 3 }),
+  ];
+  assert.equal(findConnectionTargetAt(canvas(nodes), 'a', { x: 5, y: 5 }), 'high');
+  assert.equal(findConnectionTargetAt(canvas(nodes, [edge('a', 'high')]), 'a', { x: 5, y: 5 }), 'low');
+  const plugin = node('p', 'file', { data: { model: 'plugin', pluginId: 'comfyui' } });
+  const mixed = canvas([plugin, node('i', 'image')]);
+  assert.deepEqual(orientPluginConnection(mixed, 'p', 'i'), { sourceNodeId: 'i', targetNodeId: 'p' });
+  assert.equal(nodeDisplayTitle(plugin), 'ComfyUI 工作流');
+});
+
+test('Groups are drawn below every card, whatever order they store', () => {
+  const nodes = [
+    node('g', 'group', { zIndex: 50 }),
+    node('a', 'text', { zIndex: -3 }),
+    node('b', 'text', { parentId: 'g' }),
+  ];
+  const [group, low] = buildCanvasCardNodes(canvas(nodes), null);
+  assert.ok(group!.zIndex < low!.zIndex);
+});
+
+test('Two ComfyUI cards with one fitting pair of ports are joined there, with several the user chooses', () => {
+  const comfy = (id: string, inputs: string[], outputs: string[]) => {
+    const ports = (kinds: string[], side: string) =>
+      kinds.map((kind, index) => ({ id: `comfy-${side}:${index}`, name: kind, kind }));
+    return node(id, 'file', {
+      data: {
+        comfyNativeNode: true,
+        comfyNativePorts: { inputs: ports(inputs, 'in'), outputs: ports(outputs, 'out') },
+      },
+    });
+  };
+  const run = (doc: CanvasDocument) => {
+    const log: string[] = [];
+    const callbacks: ConnectionCallbacks = {
+      doc,
+      onSelectionChange: (ids) => log.push(`select ${ids}`),
+      onAddEdge: (added) => log.push(`add ${added.sourcePortId} ${added.targetPortId}`),
+      onDeleteEdge: (id) => log.push(`delete ${id}`),
+      onConnectToEmpty: () => log.push('empty'),
+      onResizeStart: () => log.push('begin'),
+      onResizeEnd: () => log.push('end'),
+    };
+    connectNodes(callbacks, 'a', 'b', { x: 0, y: 0 }, true);
+    return log;
+  };
+  const joined = canvas([comfy('a', [], ['IMAGE']), comfy('b', ['IMAGE', 'MODEL'], [])], [edge('a', 'b')]);
+  assert.deepEqual(run(joined), ['begin', 'delete a-b', 'add comfy-out:0 comfy-in:0', 'end']);
+  assert.deepEqual(run(canvas([comfy('a', [], ['IMAGE']), comfy('b', ['IMAGE', 'IMAGE'], [])])), [
+    'select b',
+  ]);
+});
+
+test('Codes never reach the user, sentences do', () => {
+  const cases: [unknown, string][] = [
+    ['文件已打开', '文件已打开'],
+    ['MEDIA_ROUTE_REQUIRED', '操作未能完成，请重试。'],
+    ['', '操作未能完成，请重试。'],
+    [
+      new Error("Error invoking remote method 'x': Error: comfy_source_asset_missing"),
+      '工作流所需的素材已丢失，请重新选择。',
+    ],
+    ['media_provider_http_401', '密钥无效或已过期，请在设置中更新。'],
+  ];
+  for (const [error, expected] of cases) assert.equal(humanizeErrorMessage(error), expected);
+  assert.equal(looksLikeErrorCode('HTTP 404'), false);
+});
+
+test('A layout keeps the reading order, and takes members along with their group', () => {
+  const at = (id: string, x: number, y: number, more: Partial<CanvasNode> = {}) =>
+    node(id, 'text', { position: { x, y }, size: { width: 100, height: 50 }, ...more });
+  const nodes = [
+    at('third', 0, 300),
+    at('second', 500, 0),
+    at('first', 10, 30),
+    at('group', 900, 310, { type: 'group' }),
+    at('member', 910, 320, { parentId: 'group' }),
+  ];
+  const ids = nodes.map(({ id }) => id);
+  const tidied = tidyNodes(canvas(nodes), ids, 'horizontal');
+  const places = Object.fromEntries(tidied.nodes.map(({ id, position: { x, y } }) => [id, [x, y]]));
+  assert.deepEqual(places, {
+    first: [0, 0],
+    second: [140, 0],
+    third: [280, 0],
+    group: [420, 0],
+    member: [430, 10],
+  });
+  assert.equal(tidyNodes(tidied, ids, 'horizontal'), tidied);
+});

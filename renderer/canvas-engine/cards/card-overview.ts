@@ -1,0 +1,141 @@
+// A card drawn as a picture, with the measures of the live one.
+
+import { shownNodeTitle } from '../../../config/canvas-model/kinds/node-catalog.ts';
+import type { CanvasNode, Size } from '../../../config/contracts/canvas-document.ts';
+import { listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import { contextPainter, type ShapePainter } from '../raster/shape-painter.ts';
+import type { SceneCard } from '../scene.ts';
+import { layoutTextPreview, type PreviewContent } from '../text/text-preview-layout.ts';
+import { type CardTheme, groupColour } from './card-theme.ts';
+
+const CARD_RADIUS = 16;
+const GROUP_RADIUS = 11;
+const MISSING = '素材不可用';
+const MAX_TITLE_LENGTH = 100;
+/** Smaller letters can't be read; a bar stands for the line. */
+const LEAST_LETTERS = 2.6;
+
+export const cardRadius = (type: string): number => (type === 'group' ? GROUP_RADIUS : CARD_RADIUS);
+
+export function paintCardFrame(
+  painter: ShapePainter,
+  node: CanvasNode,
+  size: Size,
+  theme: CardTheme,
+  x = 0,
+  y = 0,
+) {
+  const { width, height } = size;
+  if (node.type !== 'group') {
+    painter.rect(x, y, width, height, theme.body, CARD_RADIUS, theme.border, 1);
+    return;
+  }
+  const colour = groupColour(theme, node.data.color);
+  painter.rect(x, y, width, height, `${colour}24`, GROUP_RADIUS, colour, 2);
+}
+
+/** Draws the card at the origin. */
+export function paintCardOverview(
+  context: CanvasRenderingContext2D,
+  card: SceneCard,
+  theme: CardTheme,
+  image: (CanvasImageSource & Size) | null,
+  missing: boolean,
+  scale: number,
+): void {
+  const { node, width, height } = card;
+  const painter = contextPainter(context);
+  paintCardFrame(painter, node, card, theme);
+  const title = shownNodeTitle(card.title, node.type, theme.translate).slice(0, MAX_TITLE_LENGTH);
+  if (13 * scale >= LEAST_LETTERS) {
+    context.font = `600 13px ${theme.font}`;
+    painter.text(title, 13, 20, width - 26, context.font, theme.foreground);
+  } else {
+    painter.rect(13, 12, Math.min(width - 26, title.length * 9), 7, `${theme.foreground}99`);
+  }
+  if (node.type === 'group' || height < 46) return;
+  painter.rect(8, 31, width - 16, 1, theme.border);
+  if (image) {
+    const box = fittedImage(image, card);
+    painter.image(image, box.x, box.y, box.width, box.height);
+    return;
+  }
+  const content = previewContent(node);
+  if (content && width > 8) paintPreview(context, painter, content, card, theme, scale);
+  else if (missing)
+    painter.text(theme.translate(MISSING), 13, 48, width - 26, `13px ${theme.font}`, theme.muted);
+}
+
+export function fittedImage(image: Size, { width, height }: Size): Size & { x: number; y: number } {
+  const room = { width: width - 12, height: height - 45 };
+  const scale = Math.min(room.width / image.width, room.height / image.height);
+  const fitted = { width: image.width * scale, height: image.height * scale };
+  return { ...fitted, x: (width - fitted.width) / 2, y: 38 + (room.height - fitted.height) / 2 };
+}
+
+/** What of a node's data can be read on its picture. */
+export function previewContent({ type, data }: CanvasNode): PreviewContent | undefined {
+  if (type === 'text' || type === 'script') return { text: textOf(data.text) || textOf(data.rawScript) };
+  if (type !== 'table') return undefined;
+  const { columns, rows } = objectOf(data);
+  return { columns: listOf(columns), rows: listOf(rows) };
+}
+
+/**
+ * Where the content of a text or table lies on its card: laid out in a box as wide as the card, then fitted below the
+ * title. The live card does the same, so that nothing moves between the two.
+ */
+export function previewPlace({ width, height }: Size) {
+  return {
+    left: 4,
+    top: 32,
+    width,
+    height: height - 34,
+    scaleX: (width - 8) / width,
+    scaleY: (height - 36) / (height - 34),
+  };
+}
+
+function paintPreview(
+  context: CanvasRenderingContext2D,
+  painter: ShapePainter,
+  content: PreviewContent,
+  size: Size,
+  theme: CardTheme,
+  scale: number,
+): void {
+  const place = previewPlace(size);
+  const colours = {
+    background: 'transparent',
+    foreground: theme.foreground,
+    heading: theme.accent,
+    border: theme.border,
+  };
+  const target = 11 * scale >= LEAST_LETTERS ? painter : barPainter(painter, theme);
+  context.save();
+  context.beginPath();
+  context.translate(place.left, place.top);
+  context.scale(place.scaleX, place.scaleY);
+  context.rect(0, 0, place.width, place.height);
+  context.clip();
+  layoutTextPreview(target, content, place.width, place.height, `11px ${theme.font}`, colours);
+  context.restore();
+}
+
+/** Lines of text as bars, for pictures too small to read. */
+function barPainter(painter: ShapePainter, theme: CardTheme): ShapePainter {
+  const widths = { wide: 11, narrow: 6 };
+  const widthOf = (text: string) => {
+    let sum = 0;
+    for (const character of text) sum += character > '\u2e80' ? widths.wide : widths.narrow;
+    return sum;
+  };
+  return {
+    ...painter,
+    measure: widthOf,
+    text: (value, x, y, maxWidth) => {
+      const width = Math.min(maxWidth, widthOf(value));
+      if (width > 0) painter.rect(x, y - 7, width, 6, `${theme.foreground}59`);
+    },
+  };
+}

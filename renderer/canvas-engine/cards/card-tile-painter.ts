@@ -1,0 +1,189 @@
+// Cards in the tiles of the GPU.
+
+import { shownNodeTitle } from '../../../config/canvas-model/kinds/node-catalog.ts';
+import { listOf, objectOf } from '../../../config/contracts/json-values.ts';
+import type { ShapePainter } from '../raster/shape-painter.ts';
+import type { SceneCard } from '../scene.ts';
+import { layoutTextPreview } from '../text/text-preview-layout.ts';
+import { cardRadius, fittedImage, paintCardFrame, previewContent, previewPlace } from './card-overview.ts';
+import type { CardTheme } from './card-theme.ts';
+import type { CardPicture } from './node-raster-cache.ts';
+
+export interface CardPaintItem {
+  card: SceneCard;
+  /** A mounted card shows here. */
+  detail: boolean;
+  /** The title stands above the card. */
+  compact: boolean;
+  selected: boolean;
+  image: CardPicture;
+  missing: boolean;
+}
+
+interface Preview {
+  key: string;
+  theme: CardTheme;
+  rects: Parameters<ShapePainter['rect']>[];
+  texts: [value: string, x: number, y: number, maxWidth: number, colour: string][];
+}
+
+const MISSING = '素材不可用';
+const MAX_TITLE_LENGTH = 100;
+
+export function createCardTilePainter() {
+  let previews = new WeakMap<object, Preview>();
+
+  function previewOf(
+    painter: ShapePainter,
+    { card, compact }: CardPaintItem,
+    theme: CardTheme,
+    above: number,
+  ): Preview | undefined {
+    const { node, width, height } = card;
+    const content = previewContent(node);
+    if (!content) return undefined;
+    const key = `${width} ${height} ${node.type} ${above}`;
+    const known = previews.get(node.data);
+    if (known?.key === key && known.theme === theme) return known;
+    const preview: Preview = { key, theme, rects: [], texts: [] };
+    const font = `11px ${theme.font}`;
+    const recorder = {
+      rect: (...shape: Parameters<ShapePainter['rect']>) => void preview.rects.push(shape),
+      text: (value: string, x: number, y: number, maxWidth: number, _font: string, colour: string) =>
+        void preview.texts.push([value, x, y, maxWidth, colour]),
+      measure: (text: string) => painter.measure(text, font),
+    };
+    layoutTextPreview(recorder, content, width, compact ? height - above - 4 : height - 34, font, {
+      background: theme.body,
+      foreground: theme.foreground,
+      heading: theme.accent,
+      border: theme.border,
+    });
+    previews.set(node.data, preview);
+    return preview;
+  }
+
+  function paintBody(painter: ShapePainter, item: CardPaintItem, theme: CardTheme): void {
+    const { card, compact, image, missing } = item;
+    const { node, left, top, width, height, right } = card;
+    if (node.type === 'group' || height < 46 || width <= 12) return;
+    if (!compact) painter.rect(left + 8, top + 31, width - 16, 1, theme.border);
+    if (image) {
+      const box = fittedImage(image, card);
+      painter.image(image, left + box.x, top + box.y, box.width, box.height);
+      return;
+    }
+    const above = !compact ? 32 : node.type === 'table' ? 0 : 17;
+    const preview = previewOf(painter, item, theme, above);
+    if (!preview) {
+      if (missing)
+        painter.text(
+          theme.translate(MISSING),
+          left + 13,
+          top + 48,
+          width - 26,
+          `13px ${theme.font}`,
+          theme.muted,
+        );
+      return;
+    }
+    const { scaleX, scaleY } = compact ? { scaleX: (width - 8) / width, scaleY: 1 } : previewPlace(card);
+    const place = (x: number) => left + 4 + x * scaleX;
+    const isBackground = ([x, y]: Parameters<ShapePainter['rect']>) => x === 0 && y === 0;
+    for (const shape of preview.rects) {
+      if (isBackground(shape)) continue;
+      const [x, y, w, h, ...look] = shape;
+      const cut = Math.min(w * scaleX, right - 4 - place(x));
+      painter.rect(place(x), top + above + y * scaleY, cut, h * scaleY, ...look);
+    }
+    for (const [value, x, y, maxWidth, colour] of preview.texts) {
+      const room = Math.min(maxWidth, right - 4 - place(x));
+      painter.text(value, place(x), top + above + y * scaleY, room, `${11 * scaleX}px ${theme.font}`, colour);
+    }
+  }
+
+  return {
+    paint(
+      painter: ShapePainter,
+      items: readonly CardPaintItem[],
+      theme: CardTheme,
+      zoom: number,
+      /** Raster pixels for each canvas unit. */
+      density = zoom,
+    ): void {
+      for (const unplaced of items) {
+        const item = { ...unplaced, card: onPixels(unplaced.card, density) };
+        const { card, detail, compact, selected } = item;
+        const { node, left, top, width, height } = card;
+        const radius = cardRadius(node.type);
+        if (detail) {
+          painter.rect(left, top, width, height, '', radius, '', 0, true);
+          continue;
+        }
+        paintCardFrame(painter, node, card, theme, left, top);
+        const title = shownNodeTitle(card.title, node.type, theme.translate).slice(0, MAX_TITLE_LENGTH);
+        if (compact) paintCompactTitle(painter, item, title, theme);
+        else painter.text(title, left + 13, top + 20, width - 26, `600 13px ${theme.font}`, theme.foreground);
+        paintBody(painter, item, theme);
+        if (!selected) continue;
+        const line = Math.min(2 / zoom, width / 2, height / 2);
+        painter.rect(left, top, width, height, 'transparent', radius, theme.foreground, line);
+      }
+    },
+    reset() {
+      previews = new WeakMap();
+    },
+  };
+}
+
+/** Where the 2D way draws it: pixel on pixel. */
+function onPixels(card: SceneCard, density: number): SceneCard {
+  const left = Math.round(card.left * density) / density;
+  const top = Math.round(card.top * density) / density;
+  return { ...card, left, top, right: left + card.width, bottom: top + card.height };
+}
+
+export function sameCardItem(one: CardPaintItem, other: CardPaintItem): boolean {
+  const [a, b] = [one.card, other.card];
+  const isSame =
+    a.node.id === b.node.id &&
+    a.node.type === b.node.type &&
+    a.title === b.title &&
+    a.left === b.left &&
+    a.top === b.top &&
+    a.width === b.width &&
+    a.height === b.height &&
+    one.detail === other.detail &&
+    one.selected === other.selected &&
+    one.image === other.image &&
+    one.missing === other.missing &&
+    one.compact === other.compact;
+  return isSame && (one.detail || sameShownData(a, b));
+}
+
+function sameShownData({ node: one }: SceneCard, { node: other }: SceneCard): boolean {
+  if (one.data === other.data) return true;
+  const [a, b] = [objectOf(one.data), objectOf(other.data)];
+  if (one.type === 'text')
+    return a.text === b.text && listOf(a.annotations).length === listOf(b.annotations).length;
+  if (one.type === 'table') return a.columns === b.columns && a.rows === b.rows;
+  return one.type !== 'group' || a.color === b.color;
+}
+
+/** A small sheet and the title above the card; over a text, how much of it is annotated. */
+function paintCompactTitle(
+  painter: ShapePainter,
+  { card }: CardPaintItem,
+  title: string,
+  theme: CardTheme,
+): void {
+  const { left, top, width, node } = card;
+  painter.rect(left + 1, top - 23, 11, 14, 'transparent', 2, theme.muted, 1);
+  painter.line(left + 4, top - 18, left + 9, top - 18, 1, theme.muted);
+  painter.line(left + 4, top - 14, left + 9, top - 14, 1, theme.muted);
+  painter.text(title, left + 18, top - 10, width - 32, `12px ${theme.font}`, theme.muted);
+  if (node.type !== 'text') return;
+  const count = listOf(node.data.annotations).length;
+  painter.rect(left + 10, top + 8, width - 20, 24, theme.accent, 5);
+  painter.text(`已保存 · ${count} 条批注`, left + 18, top + 23, width - 36, `8px ${theme.font}`, theme.muted);
+}

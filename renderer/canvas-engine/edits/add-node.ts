@@ -1,0 +1,75 @@
+// Puts new nodes on the canvas: in a free place of the view, or at the end of a link.
+
+import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
+import {
+  canvasModeOf,
+  nodeBoxSize,
+  nodePosition,
+} from '../../../config/canvas-model/geometry/node-geometry.ts';
+import type {
+  CanvasDocument,
+  CanvasNode,
+  CanvasViewport,
+  Point,
+  Size,
+} from '../../../config/contracts/canvas-document.ts';
+import { isObject } from '../../../config/contracts/json-values.ts';
+import { screenToCanvasPoint } from '../../model/viewport/viewport-math.ts';
+import { CANVAS_INTERACTION } from '../gestures/canvas-interaction.ts';
+import { newNodeGeometry } from './node-factory.ts';
+import { findNearestFreePosition, placeNodeInViewport } from './node-placement.ts';
+
+export interface AddNodeHost {
+  document(): CanvasDocument;
+  viewport(): CanvasViewport;
+  addNode(node: CanvasNode): void;
+}
+
+export type HandleAddNode = (
+  kind: string,
+  text?: string,
+  clipTitle?: string,
+  extra?: unknown,
+  options?: { skipLocalAdd?: boolean },
+) => CanvasNode;
+
+export function createAddNode(host: AddNodeHost): HandleAddNode {
+  return function handleAddNode(kind, text, clipTitle, extra, { skipLocalAdd = false } = {}) {
+    const screen = canvasScreenSize();
+    const viewport = host.viewport();
+    const centre = screenToCanvasPoint(screen.width / 2, screen.height / 2, viewport);
+    const data = {
+      ...(text && (kind === 'text' || kind === 'script') ? { title: text, text } : {}),
+      ...(clipTitle?.trim() ? { clipTitle: clipTitle.trim() } : {}),
+      ...(isObject(extra) ? extra : {}),
+    };
+    const created = newNodeGeometry(kind, centre, data);
+    const position = placeNodeInViewport(host.document(), created.size, viewport, screen);
+    const node = { ...created, position };
+    if (!skipLocalAdd) host.addNode(node);
+    return node;
+  };
+}
+
+/** The node that continues a link: where it was dropped, or beside its source. */
+export function nodeAfterLink(
+  document: CanvasDocument,
+  sourceId: string,
+  type: string,
+  droppedAt: Point | undefined,
+): CanvasNode {
+  const node = newNodeGeometry(type);
+  if (droppedAt) return { ...node, position: { x: droppedAt.x, y: droppedAt.y - node.size.height / 2 } };
+  const source = nodesById(document).get(sourceId);
+  if (!source) return node;
+  const mode = canvasModeOf(document);
+  const { x, y } = nodePosition(source, mode);
+  const anchor = { x: x + nodeBoxSize(source, mode).width + CANVAS_INTERACTION.connectSpawnOffset, y };
+  return { ...node, position: findNearestFreePosition(document, anchor, node.size) };
+}
+
+export function canvasScreenSize(): Size {
+  const element = document.getElementById('canvas-viewport');
+  const { width, height } = element?.getBoundingClientRect() ?? { width: innerWidth, height: innerHeight };
+  return { width, height };
+}

@@ -1,0 +1,89 @@
+// The fixed numbers of canvas interaction, and what may be connected, offered and merged.
+
+import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
+import { listNodeCatalogEntries } from '../../../config/canvas-model/kinds/node-catalog.ts';
+import {
+  canvasEdgePurpose,
+  hasGroupConnectionFeedback,
+} from '../../../config/canvas-model/links/connected-inputs.ts';
+import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
+import { MAX_ZOOM, MIN_ZOOM } from '../../model/viewport/viewport-math.ts';
+
+export const CANVAS_INTERACTION = Object.freeze({
+  minZoom: MIN_ZOOM,
+  maxZoom: MAX_ZOOM,
+  /** Shorter travel of a press on the empty canvas is a click. */
+  paneClickDistance: 4,
+  connectDragThresholdPx: 1,
+  connectMenuGapPx: 16,
+  connectSpawnOffset: 120,
+  panReleaseDebounceMs: 200,
+  panButtons: [1, 2] as readonly number[],
+  panButtonsWithHand: [0, 1, 2] as readonly number[],
+  deleteKeys: ['Backspace', 'Delete'] as readonly string[],
+  multiSelectKeys: ['Shift', 'Control'] as readonly string[],
+});
+
+export type WheelStep = { zoomFactor: number; x: 0; y: 0 } | { zoomFactor?: undefined; x: number; y: number };
+
+export interface GroupMergePlan {
+  groups: CanvasNode[];
+  incoming: CanvasNode[];
+  mergeTarget: CanvasNode | null;
+  dissolvingGroupIds: string[];
+}
+
+type WheelInput = Pick<WheelEvent, 'deltaX' | 'deltaY' | 'deltaMode' | 'ctrlKey' | 'metaKey' | 'shiftKey'>;
+
+const PIXELS_PER_LINE = 18;
+const ZOOM_PER_PIXEL = 0.002;
+
+export function normalizeWheelDelta(event: WheelInput, pageSize: number): WheelStep {
+  const unit = event.deltaMode === 1 ? PIXELS_PER_LINE : event.deltaMode === 2 ? pageSize : 1;
+  const x = event.deltaX * unit;
+  const y = event.deltaY * unit;
+  if (event.ctrlKey || event.metaKey) return { zoomFactor: Math.exp(-y * ZOOM_PER_PIXEL), x: 0, y: 0 };
+  return x === 0 && event.shiftKey ? { x: y, y: 0 } : { x, y };
+}
+
+export function toggleListItem<Item>(list: readonly Item[], item: Item): Item[] {
+  return list.includes(item) ? list.filter((each) => each !== item) : [...list, item];
+}
+
+export function canConnectNodes(document: CanvasDocument, sourceId: string, targetId: string): boolean {
+  if (!sourceId || !targetId || sourceId === targetId) return false;
+  const nodes = nodesById(document);
+  const source = nodes.get(sourceId);
+  const target = nodes.get(targetId);
+  if (!source || !target || source.type === 'story_timeline' || target.type === 'story_timeline')
+    return false;
+  if (hasGroupConnectionFeedback(document.nodes, sourceId, targetId)) return false;
+  return !document.edges.some(
+    (edge) =>
+      edge.sourceNodeId === sourceId &&
+      edge.targetNodeId === targetId &&
+      canvasEdgePurpose(edge, nodes) === 'input',
+  );
+}
+
+/** The kinds of node that may be made at the end of a link from a node of this kind. */
+export function addMenuNodeTypes(sourceType: string): string[] {
+  if (sourceType === 'table' || sourceType === 'story_timeline') return [];
+  return listNodeCatalogEntries()
+    .filter((entry) => entry.sourceType === 'base' && entry.showInAddMenu !== false)
+    .map((entry) => entry.nodeType)
+    .filter((type) => type !== 'group' && type !== 'placeholder');
+}
+
+/** Selected nodes that sit in a group already stay out: whoever dissolves their group moves them. */
+export function planGroupMerge(nodes: readonly CanvasNode[], selectedIds: readonly string[]): GroupMergePlan {
+  const wanted = new Set(selectedIds);
+  const selected = nodes.filter(({ id }) => wanted.has(id));
+  const groups = selected.filter(({ type }) => type === 'group');
+  return {
+    groups,
+    incoming: selected.filter(({ type, parentId }) => type !== 'group' && !parentId),
+    mergeTarget: groups[0] ?? null,
+    dissolvingGroupIds: groups.slice(1).map(({ id }) => id),
+  };
+}

@@ -1,0 +1,158 @@
+// What a link that the user drew from one card to another becomes.
+
+import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
+import { deriveEdgeId } from '../../../config/canvas-model/document/node-identity.ts';
+import {
+  isComfyNativeCard,
+  isComfyNativeLink,
+  matchesComfyNativeType,
+} from '../../../config/canvas-model/kinds/comfy-native-node.ts';
+import { canvasEdgePurpose } from '../../../config/canvas-model/links/connected-inputs.ts';
+import { GENERIC_SOURCE_PORT, GENERIC_TARGET_PORT } from '../../../config/canvas-model/links/node-ports.ts';
+import type {
+  CanvasDocument,
+  CanvasEdge,
+  CanvasNode,
+  Point,
+} from '../../../config/contracts/canvas-document.ts';
+import { listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import { randomUUID } from '../../../config/contracts/random-uuid.ts';
+import { nodeDisplayTitle } from '../cards/card-entries.ts';
+import { canConnectNodes } from './canvas-interaction.ts';
+import { orientPluginConnection } from './point-queries.ts';
+
+export interface ConnectionCallbacks {
+  doc: CanvasDocument;
+  onSelectionChange(ids: readonly string[]): void;
+  onAddEdge(edge: CanvasEdge): void;
+  onDeleteEdge(id: string): void;
+  onConnectToEmpty(source: string, port: string, x: number, y: number, how: 'drop' | 'click'): void;
+  onResizeStart(): void;
+  onResizeEnd(): void;
+}
+
+export interface ComfyPairing {
+  sourceId: string;
+  outputId: string;
+  inputId: string;
+  label: string;
+}
+
+export function connectNodes(
+  properties: ConnectionCallbacks,
+  sourceId: string,
+  targetId: string | undefined,
+  { x, y }: Point,
+  dropped: boolean,
+): void {
+  if (sourceId === targetId) return;
+  if (!targetId) {
+    properties.onConnectToEmpty(sourceId, GENERIC_SOURCE_PORT, x, y, dropped ? 'drop' : 'click');
+    return;
+  }
+  const { doc } = properties;
+  const nodes = nodesById(doc);
+  const [source, target] = [nodes.get(sourceId), nodes.get(targetId)];
+  if (isComfyNativeCard(source) && isComfyNativeCard(target)) {
+    connectComfyCards(properties, source as CanvasNode, target as CanvasNode);
+    return;
+  }
+  const pair = orientPluginConnection(doc, sourceId, targetId);
+  if (!canConnectNodes(doc, pair.sourceNodeId, pair.targetNodeId)) return;
+  properties.onAddEdge(wholeNodeLink(doc, pair.sourceNodeId, pair.targetNodeId));
+}
+
+export function wholeNodeLink(
+  document: Pick<CanvasDocument, 'edges'>,
+  sourceNodeId: string,
+  targetNodeId: string,
+): CanvasEdge {
+  const id = deriveEdgeId(sourceNodeId, targetNodeId);
+  // An edge that tells the origin may hold the id already, and the store would refuse a second one.
+  const isTaken = document.edges.some((edge) => edge.id === id);
+  return {
+    id: isTaken ? `edge_${randomUUID()}` : id,
+    sourceNodeId,
+    targetNodeId,
+    sourcePortId: GENERIC_SOURCE_PORT,
+    targetPortId: GENERIC_TARGET_PORT,
+    dataType: 'asset',
+    semanticType: 'derivation',
+    purpose: 'input',
+    animated: false,
+  };
+}
+
+/** The free inputs of the target, each with every output of the source that fits. */
+export function comfyPairings(
+  document: CanvasDocument,
+  source: CanvasNode,
+  target: CanvasNode,
+): ComfyPairing[] {
+  const links = document.edges.filter(isComfyNativeLink);
+  if (leadsTo(links, target.id, source.id)) return [];
+  const fed = new Set(
+    links.filter(({ targetNodeId }) => targetNodeId === target.id).map(({ targetPortId }) => targetPortId),
+  );
+  const title = nodeDisplayTitle(source);
+  return nativePorts(target, 'inputs')
+    .filter((input) => !fed.has(textOf(input.id)))
+    .flatMap((input) =>
+      nativePorts(source, 'outputs')
+        .filter((output) => matchesComfyNativeType(output.kind, input.kind))
+        .map((output) => ({
+          sourceId: source.id,
+          outputId: textOf(output.id),
+          inputId: textOf(input.id),
+          label: `${title} · ${textOf(output.name)}`,
+        })),
+    );
+}
+
+function connectComfyCards(properties: ConnectionCallbacks, source: CanvasNode, target: CanvasNode): void {
+  const { doc } = properties;
+  const [pairing, ...others] = comfyPairings(doc, source, target);
+  if (!pairing || others.length > 0) {
+    // Its card offers the ports to choose from.
+    properties.onSelectionChange([target.id]);
+    return;
+  }
+  const nodes = nodesById(doc);
+  const replaced = doc.edges.filter(
+    (edge) =>
+      edge.sourceNodeId === source.id &&
+      edge.targetNodeId === target.id &&
+      edge.sourcePortId === GENERIC_SOURCE_PORT &&
+      edge.targetPortId === GENERIC_TARGET_PORT &&
+      canvasEdgePurpose(edge, nodes) === 'input',
+  );
+  properties.onResizeStart();
+  try {
+    for (const { id } of replaced) properties.onDeleteEdge(id);
+    properties.onAddEdge({
+      id: `edge_${randomUUID()}`,
+      sourceNodeId: source.id,
+      targetNodeId: target.id,
+      sourcePortId: pairing.outputId,
+      targetPortId: pairing.inputId,
+      dataType: 'asset',
+      semanticType: 'derivation',
+      purpose: 'input',
+      animated: false,
+    });
+  } finally {
+    properties.onResizeEnd();
+  }
+}
+
+function leadsTo(links: readonly CanvasEdge[], fromId: string, toId: string): boolean {
+  const reached = new Set([fromId]);
+  for (const id of reached) {
+    if (id === toId) return true;
+    for (const link of links) if (link.sourceNodeId === id) reached.add(link.targetNodeId);
+  }
+  return false;
+}
+
+const nativePorts = (node: CanvasNode, side: 'inputs' | 'outputs') =>
+  listOf(objectOf(node.data.comfyNativePorts)[side]).map(objectOf);

@@ -1,0 +1,107 @@
+// What lies under a point of the canvas, and which way a link between two nodes runs.
+
+import {
+  ancestorsOf,
+  nodesById,
+  targetsOf,
+  withDescendants,
+} from '../../../config/canvas-model/document/document-index.ts';
+import {
+  canvasModeOf,
+  nodeBoxSize,
+  nodePosition,
+} from '../../../config/canvas-model/geometry/node-geometry.ts';
+import type { CanvasDocument, CanvasNode, Point } from '../../../config/contracts/canvas-document.ts';
+import { objectOf } from '../../../config/contracts/json-values.ts';
+import { collapsedGroupIds, isHiddenInCollapsedGroup } from '../cards/card-entries.ts';
+import { canConnectNodes } from './canvas-interaction.ts';
+
+/** The innermost group there, for dropping nodes into it. */
+export function findGroupAtPoint(
+  document: CanvasDocument,
+  point: Point,
+  except?: ReadonlySet<string>,
+): string | undefined {
+  const nodes = nodesById(document);
+  const candidates = nodesAtPoint(document, point, (node) => node.type === 'group' && !except?.has(node.id));
+  const area = ({ size }: CanvasNode) => (size ? size.width * size.height : 0);
+  return candidates
+    .map((node) => ({ node, depth: ancestorsOf(node, nodes).length }))
+    .sort(
+      (one, other) =>
+        other.depth - one.depth ||
+        (other.node.zIndex ?? 0) - (one.node.zIndex ?? 0) ||
+        area(one.node) - area(other.node),
+    )[0]?.node.id;
+}
+
+/** The node that a link dragged from the source would reach. */
+export function findConnectionTargetAt(
+  document: CanvasDocument,
+  sourceId: string,
+  point: Point,
+): string | undefined {
+  const fed = targetsOf(document, sourceId);
+  const candidates = nodesAtPoint(
+    document,
+    point,
+    ({ id, type }) => id !== sourceId && type !== 'story_timeline' && !fed.has(id),
+  ).filter(({ id }) => canConnectNodes(document, sourceId, id));
+  return topmost(candidates)?.id;
+}
+
+/** Any node there, group bodies included. */
+export function findNodeAtPoint(document: CanvasDocument, point: Point): string | undefined {
+  const found = nodesAtPoint(document, point, () => true);
+  return topmost(found.filter(({ type }) => type !== 'group'))?.id ?? findGroupAtPoint(document, point);
+}
+
+/** A plug-in takes what it is linked with, whichever end the user began at. */
+export function orientPluginConnection(
+  document: CanvasDocument,
+  firstId: string,
+  secondId: string,
+): { sourceNodeId: string; targetNodeId: string } {
+  const nodes = nodesById(document);
+  return isPluginNode(nodes.get(firstId)) && !isPluginNode(nodes.get(secondId))
+    ? { sourceNodeId: secondId, targetNodeId: firstId }
+    : { sourceNodeId: firstId, targetNodeId: secondId };
+}
+
+export function collectGroupDescendantPositions(
+  document: CanvasDocument,
+  groupId: string,
+): Map<string, Point> {
+  const nodes = nodesById(document);
+  const inside = [...withDescendants(document, [groupId])].filter((id) => id !== groupId);
+  return new Map(inside.map((id) => [id, { ...nodes.get(id)!.position }]));
+}
+
+function nodesAtPoint(
+  document: CanvasDocument,
+  { x, y }: Point,
+  wanted: (node: CanvasNode) => boolean,
+): CanvasNode[] {
+  const mode = canvasModeOf(document);
+  const nodes = nodesById(document);
+  const collapsed = collapsedGroupIds(document);
+  return document.nodes.filter((node) => {
+    if (!node.position || !wanted(node)) return false;
+    const { x: left, y: top } = nodePosition(node, mode);
+    const { width, height } = nodeBoxSize(node, mode);
+    const isInside = x >= left && x <= left + width && y >= top && y <= top + height;
+    return isInside && !isHiddenInCollapsedGroup(node, nodes, collapsed);
+  });
+}
+
+/** Of equals, the later one in the document lies on top. */
+function topmost(candidates: readonly CanvasNode[]): CanvasNode | undefined {
+  let found: CanvasNode | undefined;
+  for (const node of candidates) if (!found || (node.zIndex ?? 0) >= (found.zIndex ?? 0)) found = node;
+  return found;
+}
+
+function isPluginNode(node: CanvasNode | undefined): boolean {
+  const data = objectOf(node?.data);
+  return node?.type === 'file' && data.model === 'plugin' && Boolean(data.pluginId);
+}

@@ -1,0 +1,103 @@
+// How a text or a table looks on its card, laid out once for every painter.
+import { listOf, textOf } from '../../../config/contracts/json-values.ts';
+import type { ShapePainter } from '../raster/shape-painter.ts';
+import { TEXT_INSET, TEXT_LINE } from './text-measure.ts';
+
+export type PreviewContent = { text: string } | { columns: readonly unknown[]; rows: readonly unknown[] };
+
+export interface PreviewColours {
+  background: string;
+  foreground: string;
+  heading: string;
+  border: string;
+}
+
+export type PreviewPainter = Pick<ShapePainter, 'rect' | 'text' | 'measure'>;
+
+const FIRST_BASELINE = 31;
+const ROW_HEIGHT = 28;
+/** From a baseline to the end of its line. */
+const BELOW_BASELINE = 4.7;
+
+/** Where the last whole line of a text ends that is longer than its box. */
+export function previewTextEnd(height: number): number {
+  const more = Math.max(0, Math.floor((height - TEXT_INSET - FIRST_BASELINE) / TEXT_LINE));
+  return FIRST_BASELINE + more * TEXT_LINE + BELOW_BASELINE;
+}
+
+export function layoutTextPreview(
+  painter: PreviewPainter,
+  content: PreviewContent,
+  width: number,
+  height: number,
+  font: string,
+  colours: PreviewColours,
+): void {
+  painter.rect(0, 0, width, height, colours.background);
+  if ('text' in content) layoutText(painter, content.text, width, height, font, colours.foreground);
+  else layoutTable(painter, [content.columns, ...content.rows], width, height, font, colours);
+}
+
+function layoutText(
+  painter: PreviewPainter,
+  text: string,
+  width: number,
+  height: number,
+  font: string,
+  colour: string,
+): void {
+  const room = width - 2 * TEXT_INSET;
+  const widths = new Map<string, number>();
+  const widthOf = (character: string): number => {
+    let known = widths.get(character);
+    if (known === undefined) {
+      known = painter.measure(character, font);
+      widths.set(character, known);
+    }
+    return known;
+  };
+  let baseline = FIRST_BASELINE;
+  let line = '';
+  let lineWidth = 0;
+  const end = () => {
+    painter.text(line, TEXT_INSET, baseline, room + 1, font, colour);
+    baseline += TEXT_LINE;
+    line = '';
+    lineWidth = 0;
+  };
+  for (const character of text) {
+    if (baseline > height - TEXT_INSET) return;
+    if (character === '\n') {
+      end();
+      continue;
+    }
+    const step = widthOf(character);
+    if (lineWidth + step > room && line !== '') end();
+    line += character;
+    lineWidth += step;
+  }
+  if (baseline <= height - TEXT_INSET) end();
+}
+
+function layoutTable(
+  painter: PreviewPainter,
+  rows: readonly unknown[],
+  width: number,
+  height: number,
+  font: string,
+  { background, foreground, heading, border }: PreviewColours,
+): void {
+  const room = width - 2 * TEXT_INSET;
+  const columns = Math.max(1, listOf(rows[0]).length);
+  for (const [index, row] of rows.entries()) {
+    const top = TEXT_INSET + ROW_HEIGHT * index;
+    if (top + ROW_HEIGHT > height - TEXT_INSET) return;
+    painter.rect(TEXT_INSET, top, room, ROW_HEIGHT, index === 0 ? heading : background, 0, border, 1);
+    listOf(row)
+      .slice(0, columns)
+      .forEach((cell, column) => {
+        const x = TEXT_INSET + 6 + (column * room) / columns;
+        painter.text(textOf(cell), x, top + 18, Math.max(1, room / columns - 12), font, foreground);
+      });
+  }
+}

@@ -1,7 +1,0 @@
-import { useSyncExternalStore } from 'react';
-import type { CanvasState } from './canvas-state.ts';
-import type { CanvasStore } from './canvas-store.ts';
-
-/** Renders again when the selected part is another value. */
-export const useCanvasStore = <Value>(store: CanvasStore, select: (state: CanvasState) => Value): Value =>
-  useSyncExternalStore(store.subscribe, () => select(store.getState()));

@@ -1,0 +1,184 @@
+// What the menus, keys and cards of the canvas do, beyond single edits of the document.
+
+import { nodesById } from '../../config/canvas-model/document/document-index.ts';
+import { canvasModeOf, nodeBoxSize, nodePosition } from '../../config/canvas-model/geometry/node-geometry.ts';
+import type { CanvasNode, Point } from '../../config/contracts/canvas-document.ts';
+import { humanMessage } from '../../config/contracts/human-message.ts';
+import type { CanvasEngine } from '../canvas-engine/canvas-engine.ts';
+import {
+  canvasScreenSize,
+  createAddNode,
+  type HandleAddNode,
+  nodeAfterLink,
+} from '../canvas-engine/edits/add-node.ts';
+import {
+  type CanvasClipboard,
+  copyNodes,
+  outermostIds,
+  pastedNodes,
+} from '../canvas-engine/edits/canvas-clipboard.ts';
+import type { CanvasEdits } from '../canvas-engine/edits/canvas-edits.ts';
+import { newNodeGeometry } from '../canvas-engine/edits/node-factory.ts';
+import { wholeNodeLink } from '../canvas-engine/gestures/connect-nodes.ts';
+import type { CanvasEditing } from '../model/canvas-editing.ts';
+import { BLANK_VIEWPORT } from '../model/viewport/canvas-camera.ts';
+import { clientToCanvasPoint } from '../model/viewport/viewport-math.ts';
+import { showToast } from '../ui/notices/toasts.ts';
+import { addMenuEntries, connectMenuEntries } from './add-menu.ts';
+import type { OpenCanvasMenu } from './canvas-menu.tsx';
+
+export interface CanvasCommandHost {
+  editing: CanvasEditing;
+  edits: CanvasEdits;
+  isLocked(): boolean;
+  engine(): CanvasEngine | null;
+  container(): Element | null;
+  showMenu(menu: OpenCanvasMenu): void;
+  fitToAll(): void;
+}
+
+export interface CanvasCommands {
+  addNode: HandleAddNode;
+  cloneNodes(ids: readonly string[]): void;
+  copy(): CanvasClipboard | null;
+  cut(): CanvasClipboard | null;
+  keep(payload: CanvasClipboard | null): void;
+  paste(): void;
+  undo(): void;
+  redo(): void;
+  createDrawing(beside: CanvasNode): string;
+  offerConnectedNode(sourceId: string, client: Point, how: 'drop' | 'click'): void;
+  openContextMenu(client: Point, nodeId: string | undefined): void;
+}
+
+const DRAWING_GAP = 80;
+
+export function createCanvasCommands(host: CanvasCommandHost): CanvasCommands {
+  const { editing, edits, isLocked, engine } = host;
+  let clipboard: CanvasClipboard | null = null;
+
+  const viewport = () => engine()?.camera.live ?? editing.getDocument().viewport ?? BLANK_VIEWPORT;
+  const toCanvas = ({ x, y }: Point): Point => {
+    const corner = host.container()?.getBoundingClientRect() ?? { left: 0, top: 0 };
+    return clientToCanvasPoint(x, y, corner, viewport());
+  };
+
+  /** A new text waits to be written. */
+  function add(node: CanvasNode, linkFrom?: string): void {
+    const edges = linkFrom ? [wholeNodeLink(editing.getDocument(), linkFrom, node.id)] : [];
+    if (!edits.addNodes([node], edges)) return;
+    const isWritten = node.type === 'text' && !node.data.text;
+    if (isWritten) engine()?.state.setState({ editing: node.id });
+    // The scene has the node once the page has taken the edit in.
+    requestAnimationFrame(() => (isWritten ? engine()?.approach(node.id) : engine()?.reveal(node.id)));
+  }
+
+  function pasteFrom(copied: CanvasClipboard): CanvasClipboard {
+    const copy = pastedNodes(copied, editing.getDocument(), viewport(), canvasScreenSize());
+    edits.addNodes(copy.nodes, copy.edges, outermostIds(copy));
+    return copy;
+  }
+
+  async function step(move: () => Promise<boolean>, nothing: string): Promise<void> {
+    if (isLocked()) return;
+    try {
+      if (!(await move())) showToast(nothing);
+    } catch (error) {
+      showToast(humanMessage(error, '操作未能完成，请重试。'), { tone: 'error' });
+    }
+  }
+
+  const commands: CanvasCommands = {
+    addNode: createAddNode({ document: editing.getDocument, viewport, addNode: (node) => add(node) }),
+    cloneNodes(ids) {
+      const copied = isLocked() ? null : copyNodes(editing.getDocument(), ids);
+      if (copied) pasteFrom(copied);
+    },
+    copy: () => copyNodes(editing.getDocument(), editing.getSelection()),
+    cut() {
+      const cut = commands.copy();
+      if (cut) edits.deleteNodes(editing.getSelection());
+      return cut;
+    },
+    keep(payload) {
+      clipboard = payload ?? clipboard;
+    },
+    paste() {
+      // The next copy goes beside this one.
+      if (clipboard && !isLocked()) clipboard = pasteFrom(clipboard);
+    },
+    undo: () => void step(editing.undo, '没有可撤销的操作'),
+    redo: () => void step(editing.redo, '没有可重做的操作'),
+    createDrawing(beside) {
+      const mode = canvasModeOf(editing.getDocument());
+      const stored = nodesById(editing.getDocument()).get(beside.id) ?? beside;
+      const { x, y } = nodePosition(stored, mode);
+      const position = { x: x + nodeBoxSize(stored, mode).width + DRAWING_GAP, y };
+      const data = { title: '代码绘图', customNodeTypeId: 'builtin-drawing-animation' };
+      const node = newNodeGeometry('file', position, data);
+      edits.addNodes([node]);
+      return node.id;
+    },
+    offerConnectedNode(sourceId, client, how) {
+      const source = nodesById(editing.getDocument()).get(sourceId);
+      if (!source || isLocked()) return;
+      const droppedAt = how === 'drop' ? toCanvas(client) : undefined;
+      const entries = connectMenuEntries(source.type, (type) =>
+        add(nodeAfterLink(editing.getDocument(), sourceId, type, droppedAt), sourceId),
+      );
+      if (entries.length === 0) return;
+      host.showMenu({ label: '创建下游节点', ...client, entries });
+      // The gesture clears its line when it ends, right after this.
+      if (how === 'drop') queueMicrotask(() => engine()?.showLink(sourceId, client));
+    },
+    openContextMenu(client, nodeId) {
+      if (nodeId && !editing.getSelection().includes(nodeId)) editing.setSelection([nodeId]);
+      const entries = nodeId ? nodeEntries() : canvasEntries(client);
+      host.showMenu({ label: nodeId ? '节点操作' : '画布操作', ...client, entries });
+    },
+  };
+
+  function nodeEntries() {
+    const ids = editing.getSelection();
+    const disabled = isLocked();
+    return [
+      { id: 'copy', label: '复制', hint: 'Ctrl+C', onSelect: () => commands.keep(commands.copy()) },
+      { id: 'clone', label: '创建副本', hint: 'Ctrl+D', disabled, onSelect: () => commands.cloneNodes(ids) },
+      {
+        id: 'group',
+        label: '编组',
+        hint: 'Ctrl+G',
+        disabled: disabled || ids.length < 2,
+        onSelect: editing.groupSelectedNodes,
+      },
+      '-' as const,
+      {
+        id: 'delete',
+        label: '删除',
+        hint: 'Del',
+        danger: true,
+        disabled,
+        onSelect: () => void edits.deleteNodes(ids),
+      },
+    ];
+  }
+
+  function canvasEntries(client: Point) {
+    const disabled = isLocked();
+    const all = editing.getDocument().nodes.map(({ id }) => id);
+    const added = addMenuEntries((type) => add(newNodeGeometry(type, toCanvas(client))));
+    return [
+      ...(disabled ? [] : [...added, '-' as const]),
+      {
+        id: 'paste',
+        label: '粘贴',
+        hint: 'Ctrl+V',
+        disabled: disabled || !clipboard,
+        onSelect: commands.paste,
+      },
+      { id: 'all', label: '全选', hint: 'Ctrl+A', onSelect: () => editing.setSelection(all) },
+      { id: 'fit', label: '适应全部节点', hint: 'F', onSelect: host.fitToAll },
+    ];
+  }
+  return Object.freeze(commands);
+}

@@ -1,0 +1,231 @@
+import { Type } from 'lucide-react';
+import { useEffect, useMemo, useRef, useState } from 'react';
+import { canvasModeOf } from '../../config/canvas-model/geometry/node-geometry.ts';
+import type { CanvasEngine } from '../canvas-engine/canvas-engine.ts';
+import { createConnectedInputIndex } from '../canvas-engine/connected-input-index.ts';
+import { createCanvasEdits } from '../canvas-engine/edits/canvas-edits.ts';
+import { keepPageZoom, type ZoomLimits } from '../canvas-engine/gestures/canvas-wheel.ts';
+import type { RasterBackend } from '../canvas-engine/raster/gpu-backend.ts';
+import { useTranslate } from '../i18n/language.tsx';
+import type { CanvasEditing, CanvasNavigation } from '../model/canvas-editing.ts';
+import { BLANK_VIEWPORT } from '../model/viewport/canvas-camera.ts';
+import { renderNodeCard } from '../nodes/frame/node-card.tsx';
+import { Button } from '../ui/controls/button.tsx';
+import { EmptyState } from '../ui/controls/empty-state.tsx';
+import { addMenuEntries } from './add-menu.ts';
+import { CanvasCardsContext } from './canvas-cards-context.ts';
+import { createCanvasCommands } from './canvas-commands.ts';
+import { CanvasMenu, type OpenCanvasMenu } from './canvas-menu.tsx';
+import { CanvasMinimap, type CanvasMinimapProps } from './canvas-minimap.tsx';
+import { CanvasSurface } from './canvas-surface.tsx';
+import { type CanvasTool, CanvasToolbar } from './canvas-toolbar.tsx';
+import type { CardHostOperations } from './card-props.ts';
+import { DirectSurface } from './direct-surface.tsx';
+import { SelectionToolbar } from './selection-toolbar.tsx';
+import { useSurfaceState } from './surface-context.ts';
+import { useCanvasDocument, useCanvasSelection } from './use-canvas-document.ts';
+import { useCanvasKeys } from './use-canvas-keys.ts';
+import { ViewportControls } from './viewport-controls.tsx';
+
+export interface CanvasViewProps {
+  editing: CanvasEditing;
+  navigation: CanvasNavigation;
+  backdrop?: 'dots' | 'grid' | 'none';
+  backdropTone?: string;
+  connectionsShown?: boolean;
+  zoomLimits?: ZoomLimits;
+  rasterBackend?: RasterBackend;
+  /** What cards may ask of the host beyond editing. Keep it the same object. */
+  cardHost?: CardHostOperations;
+  onOpenCanvasHelp?: () => void;
+}
+
+const NO_HOST: CardHostOperations = {};
+
+/** The open canvas: its surface, and around it the tools, menus and the small map. */
+export function CanvasView(props: CanvasViewProps) {
+  const { editing, navigation, cardHost = NO_HOST, onOpenCanvasHelp } = props;
+  const t = useTranslate();
+  const document = useCanvasDocument(editing);
+  const selected = useCanvasSelection(editing);
+  const locked = document.canvasLocked === true;
+  const container = useRef<HTMLDivElement>(null);
+  const [engine, setEngine] = useState<CanvasEngine | null>(null);
+  const [tool, setTool] = useState<CanvasTool>('select');
+  const [isMinimapShown, setMinimapShown] = useState(true);
+  const [menu, setMenu] = useState<OpenCanvasMenu | null>(null);
+  useEffect(() => keepPageZoom(container.current!), []);
+  const newest = useRef({ locked, engine, navigation });
+  newest.current = { locked, engine, navigation };
+
+  const { edits, commands, inputs } = useMemo(() => {
+    const isLocked = () => newest.current.locked;
+    const edits = createCanvasEdits(editing, isLocked);
+    const commands = createCanvasCommands({
+      editing,
+      edits,
+      isLocked,
+      engine: () => newest.current.engine,
+      container: () => container.current,
+      showMenu: setMenu,
+      fitToAll: () => newest.current.navigation.handleFitToAll(),
+    });
+    return { edits, commands, inputs: createConnectedInputIndex(editing.getDocument()) };
+  }, [editing]);
+  const cards = useMemo(
+    () => ({
+      editing,
+      edits,
+      inputs,
+      locked,
+      host: cardHost,
+      cloneNodes: commands.cloneNodes,
+      createDrawing: commands.createDrawing,
+    }),
+    [editing, edits, inputs, locked, cardHost, commands],
+  );
+
+  const closeMenu = () => {
+    setMenu(null);
+    engine?.state.setState({ link: null });
+  };
+  useCanvasKeys(container, engine, () => ({
+    nodes: document.nodes,
+    selectedNodeIds: editing.getSelection(),
+    locked,
+    onOpenCanvasHelp,
+    onToggleCanvasMode: edits.toggleMode,
+    cancelTransientUi() {
+      closeMenu();
+      engine?.cancelGesture();
+      engine?.state.setState({ selectedEdge: null, editing: null });
+    },
+    onClearSelection: () => editing.setSelection([]),
+    onUndo: commands.undo,
+    onRedo: commands.redo,
+    onSelectMany: editing.setSelection,
+    onGroupSelection: editing.groupSelectedNodes,
+    onUngroupNode: edits.ungroup,
+    onCopySelection: commands.copy,
+    onCutSelection: commands.cut,
+    onClipboardReady: commands.keep,
+    onPasteClipboard: commands.paste,
+    onCloneSelection: () => commands.cloneNodes(editing.getSelection()),
+    onFocusNode: navigation.handleFocusNode,
+    onFitToAll: navigation.handleFitToAll,
+    onSetActiveTool: setTool,
+    onDeleteSelection: () => edits.deleteNodes(editing.getSelection()),
+    onMoveNodesBy: edits.moveNodes,
+  }));
+
+  return (
+    <CanvasCardsContext value={cards}>
+      <div
+        ref={container}
+        id="canvas-viewport"
+        className="canvas-view"
+        data-canvas-mode={canvasModeOf(document)}
+        data-backdrop-tone={props.backdropTone}
+      >
+        {editing.setViewport ? (
+          <CanvasSurface
+            key={`${editing.projectId} ${editing.canvasId}`}
+            projectId={editing.projectId}
+            doc={document}
+            selectedNodeIds={selected}
+            locked={locked}
+            tool={tool}
+            renderCard={renderNodeCard}
+            pattern={props.backdrop}
+            connectionsShown={props.connectionsShown}
+            zoomLimits={props.zoomLimits}
+            rasterBackend={props.rasterBackend}
+            onEngine={setEngine}
+            onViewportChange={(viewport) => editing.setViewport?.(viewport)}
+            onSelectionChange={editing.setSelection}
+            onMoveNodes={edits.moveNodes}
+            onNodeRect={edits.resizeNode}
+            onResizeStart={edits.begin}
+            onResizeEnd={edits.end}
+            onAddEdge={edits.addEdge}
+            onDeleteEdge={edits.deleteEdge}
+            onConnectToEmpty={(source, _port, x, y, how) =>
+              commands.offerConnectedNode(source, { x, y }, how)
+            }
+            onKeyboardLink={(source, point) => commands.offerConnectedNode(source, point, 'click')}
+            onContextMenu={commands.openContextMenu}
+          >
+            <SelectionToolbar container={container} />
+          </CanvasSurface>
+        ) : (
+          <DirectSurface
+            editing={editing}
+            edits={edits}
+            document={document}
+            selected={selected}
+            locked={locked}
+            tool={tool}
+            pattern={props.backdrop}
+            initialViewport={document.viewport ?? BLANK_VIEWPORT}
+            onQuickConnect={(source, point) => commands.offerConnectedNode(source, point, 'drop')}
+            onBackground={() => editing.setSelection([])}
+          />
+        )}
+        {document.nodes.length === 0 && (
+          <EmptyState
+            className="canvas-empty"
+            icon={Type}
+            title="从一段文字开始"
+            description={locked ? '画布已锁定' : '添加节点，再从卡片旁的“+”把它们连起来。'}
+            action={
+              !locked && (
+                <Button look="primary" onClick={() => commands.addNode('text')}>
+                  {t('添加文本')}
+                </Button>
+              )
+            }
+          />
+        )}
+        <CanvasToolbar
+          tool={tool}
+          locked={locked}
+          nodeCount={document.nodes.length}
+          addEntries={addMenuEntries((type) => commands.addNode(type))}
+          onTool={setTool}
+          onTidy={(strategy) =>
+            void edits.tidy(
+              document.nodes.map(({ id }) => id),
+              strategy,
+            )
+          }
+        />
+        {engine && (
+          <ViewportControls
+            engine={engine}
+            navigation={navigation}
+            locked={locked}
+            isMinimapShown={isMinimapShown}
+            onToggleMinimap={() => setMinimapShown(!isMinimapShown)}
+            onUndo={commands.undo}
+            onRedo={commands.redo}
+            onHelp={onOpenCanvasHelp}
+          />
+        )}
+        {engine && isMinimapShown && (
+          <SurfaceMinimap engine={engine} projectId={editing.projectId} nodes={document.nodes} />
+        )}
+        <CanvasMenu menu={menu} onClose={closeMenu} />
+      </div>
+    </CanvasCardsContext>
+  );
+}
+
+function SurfaceMinimap({
+  engine,
+  ...map
+}: { engine: CanvasEngine } & Pick<CanvasMinimapProps, 'projectId' | 'nodes'>) {
+  const size = useSurfaceState(engine, (state) => state.size);
+  return (
+    <CanvasMinimap {...map} viewport={engine.camera.live} viewportSize={size} onPanTo={engine.centreOn} />
+  );
+}

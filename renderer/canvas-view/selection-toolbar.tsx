@@ -1,0 +1,85 @@
+import { CopyPlus, Group, Trash2 } from 'lucide-react';
+import { type RefObject, useContext } from 'react';
+import { useTranslate } from '../i18n/language.tsx';
+import { GroupTools } from '../nodes/group/group-tools.tsx';
+import '../nodes/toolbar/node-toolbar.css';
+import { nodesById } from '../../config/canvas-model/document/document-index.ts';
+import { Icon } from '../ui/controls/icon.tsx';
+import { IconButton } from '../ui/controls/icon-button.tsx';
+import { CanvasCardsContext } from './canvas-cards-context.ts';
+import { CanvasTidyControls } from './canvas-tidy-controls.tsx';
+import { useSelectionToolbarPlacement } from './selection-toolbar-placement.ts';
+import { useCanvasDocument, useCanvasSelection } from './use-canvas-document.ts';
+
+/** The actions for several selected nodes, or for one group, above them. */
+export function SelectionToolbar({ container }: { container: RefObject<HTMLElement | null> }) {
+  const t = useTranslate();
+  const { editing, edits, locked, cloneNodes } = useContext(CanvasCardsContext)!;
+  const document = useCanvasDocument(editing);
+  const selected = useCanvasSelection(editing);
+  const only = selected.length === 1 ? nodesById(document).get(selected[0]!) : undefined;
+  const group = only?.type === 'group' ? only : undefined;
+  const isShown = selected.length > 1 || group !== undefined;
+  const toolbar = useSelectionToolbarPlacement(
+    container,
+    editing.projectId,
+    selected,
+    group?.id,
+    isShown,
+    document.nodes,
+  );
+  if (!isShown) return null;
+  return (
+    <div
+      ref={toolbar}
+      className="node-toolbar canvas-selection-toolbar"
+      role="toolbar"
+      aria-label={t(group ? '分组工具' : '所选节点')}
+      data-canvas-control=""
+    >
+      {group ? (
+        <GroupTools
+          node={group}
+          readOnly={locked}
+          onUpdate={(patch) => void edits.updateNodeData(group.id, patch)}
+          onDelete={() => void edits.deleteNodes([group.id])}
+          onUngroup={() => void edits.ungroup(group.id)}
+        />
+      ) : (
+        <>
+          <button
+            type="button"
+            className="node-toolbar-tool"
+            data-action-ui-id="canvas.selection.group"
+            data-hover-label={`${t('编组')} Ctrl+G`}
+            disabled={locked}
+            onClick={editing.groupSelectedNodes}
+          >
+            <Icon icon={Group} />
+            {t('编组')}
+          </button>
+          <CanvasTidyControls
+            count={selected.length}
+            scope="selection"
+            place="selection"
+            disabled={locked}
+            onTidy={(strategy) => void edits.tidy(selected, strategy)}
+          />
+          <IconButton
+            icon={CopyPlus}
+            label="创建副本"
+            disabled={locked}
+            onClick={() => cloneNodes(selected)}
+          />
+          <span className="node-toolbar-divider" />
+          <IconButton
+            icon={Trash2}
+            label="删除所选节点"
+            disabled={locked}
+            onClick={() => void edits.deleteNodes(selected)}
+          />
+        </>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,48 @@
+import { type RefObject, useEffect, useRef } from 'react';
+import type { CanvasEngine } from '../canvas-engine/canvas-engine.ts';
+import {
+  belongsToCanvas,
+  type CanvasKeyContext,
+  handleCanvasKeyDown,
+} from '../canvas-engine/gestures/canvas-keyboard.ts';
+
+const TAKES_SPACE =
+  'input, textarea, select, button, a, [contenteditable="true"], [role="menu"], [role="dialog"]';
+
+/** The keys of the canvas, while the focus is on it or nowhere. The space bar turns the pointer into a hand. */
+export function useCanvasKeys<Clipboard>(
+  container: RefObject<HTMLElement | null>,
+  engine: CanvasEngine | null,
+  context: () => Omit<CanvasKeyContext<Clipboard>, 'container'>,
+): void {
+  const newest = useRef(context);
+  newest.current = context;
+  useEffect(() => {
+    const canvas = container.current;
+    if (!canvas || !engine) return;
+    const onKeyDown = (event: KeyboardEvent) => {
+      if (event.defaultPrevented) return;
+      const target = event.target instanceof Element ? event.target : canvas;
+      // What is typed while a text opens is meant for it.
+      if (engine.state.getState().editing !== null && event.key !== 'Escape') return;
+      if (event.key === ' ' && belongsToCanvas(target, canvas) && !target.closest(TAKES_SPACE)) {
+        event.preventDefault();
+        engine.setPanKey(true);
+        return;
+      }
+      handleCanvasKeyDown(event, { ...newest.current(), container: canvas });
+    };
+    const onKeyUp = (event: KeyboardEvent) => {
+      if (event.key === ' ') engine.setPanKey(false);
+    };
+    const release = () => engine.setPanKey(false);
+    window.addEventListener('keydown', onKeyDown);
+    window.addEventListener('keyup', onKeyUp);
+    window.addEventListener('blur', release);
+    return () => {
+      window.removeEventListener('keydown', onKeyDown);
+      window.removeEventListener('keyup', onKeyUp);
+      window.removeEventListener('blur', release);
+    };
+  }, [container, engine]);
+}

@@ -1,7 +1,0 @@
-import type { CanvasNode } from '../../config/contracts/canvas-document.ts';
-import { objectOf } from '../../config/contracts/json-values.ts';
-
-/** True for a node that its own lock, or that of the group around it, holds in place. */
-export function nodeInteractionPolicy(node: CanvasNode, parent?: CanvasNode): boolean {
-  return objectOf(node.data).locked === true || objectOf(parent?.data).locked === true;
-}

@@ -1,0 +1,67 @@
+// The digest by which page and store prove to each other that they mean the same canvas.
+
+import { remembered } from '../../config/canvas-model/document/document-index.ts';
+import type { CanvasDocument } from '../../config/contracts/canvas-document.ts';
+import { sha256BytesHex } from '../../config/contracts/sha256.ts';
+
+/** Members count in the order that each object has them: hash a document as it was received. */
+export const computeCanvasAuthorityHash = (value: unknown, salt?: unknown): Promise<string> =>
+  sha256BytesHex(new TextEncoder().encode(JSON.stringify(salt === undefined ? value : [salt, value])));
+
+// Nodes and edges are immutable, and between two writes nearly all of them stay the same objects in the same order.
+// So their texts are kept for some in a row, under the first of them.
+const ROW = 64;
+const rows = new WeakMap<object, { entries: readonly object[]; bytes: Uint8Array }>();
+const encoder = new TextEncoder();
+
+/** The same digest for a canvas of a project, without serialising again what is known from the last time. */
+export function storedCanvasHash(projectId: string, document: CanvasDocument): Promise<string> {
+  return remembered(hashes, document, () => hashOf(projectId, document));
+}
+const hashes = new WeakMap<CanvasDocument, Promise<string>>();
+
+function hashOf(projectId: string, document: CanvasDocument): Promise<string> {
+  const parts = [encoder.encode(`[${JSON.stringify(projectId)},{`)];
+  let separator = '';
+  for (const [name, value] of Object.entries(document)) {
+    if (value === undefined) continue;
+    parts.push(encoder.encode(`${separator}${JSON.stringify(name)}:`));
+    separator = ',';
+    if (name === 'nodes' || name === 'edges') pushList(parts, value as object[]);
+    else parts.push(encoder.encode(JSON.stringify(value)));
+  }
+  parts.push(encoder.encode('}]'));
+  return sha256BytesHex(joined(parts));
+}
+
+function pushList(parts: Uint8Array[], entries: readonly object[]): void {
+  for (let start = 0; start < entries.length; start += ROW) {
+    parts.push(encoder.encode(start === 0 ? '[' : ','), rowBytes(entries, start));
+  }
+  parts.push(encoder.encode(entries.length === 0 ? '[]' : ']'));
+}
+
+function rowBytes(entries: readonly object[], start: number): Uint8Array {
+  const first = entries[start]!;
+  const known = rows.get(first);
+  const length = Math.min(ROW, entries.length - start);
+  if (known?.entries.length === length && known.entries.every((entry, at) => entry === entries[start + at])) {
+    return known.bytes;
+  }
+  const row = entries.slice(start, start + length);
+  const bytes = encoder.encode(JSON.stringify(row).slice(1, -1));
+  rows.set(first, { entries: row, bytes });
+  return bytes;
+}
+
+function joined(parts: readonly Uint8Array[]): Uint8Array<ArrayBuffer> {
+  let length = 0;
+  for (const part of parts) length += part.length;
+  const whole = new Uint8Array(length);
+  let offset = 0;
+  for (const part of parts) {
+    whole.set(part, offset);
+    offset += part.length;
+  }
+  return whole;
+}

@@ -1,0 +1,435 @@
+// Two windows of one project over the real project store.
+import assert from 'node:assert/strict';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { type TestContext, test } from 'node:test';
+import { sameCanvasDocument } from '../../config/canvas-model/document/canvas-values.ts';
+import { applyNodeChanges, moveCanvasNodes } from '../../config/canvas-model/edits/graph-operations.ts';
+import type { CanvasDocument, CanvasNode } from '../../config/contracts/canvas-document.ts';
+import type { LocalBackend } from '../../config/contracts/local-backend-api.ts';
+import type { ProjectChangeEvent } from '../../config/contracts/project-answers.ts';
+import { attachProjectCanvasStore } from '../../local-backend/repositories/canvases/canvas-collection.ts';
+import { canvas, textNode } from '../../local-backend/repositories/database/test-project.ts';
+import { createProjectStoreManager } from '../../local-backend/repositories/manager/manager.ts';
+import { persistenceParticipants } from '../persistence/persistence-registry.ts';
+import { type CanvasStore, createCanvasStore } from './canvas-store.ts';
+
+const PROJECT = 'film';
+const MOVE = { action: 'canvas.nodes.move', summary: '移动画布节点' };
+const ADD = { action: 'canvas.node.add', summary: '添加画布节点' };
+const UPDATE = { action: 'canvas.node.update', summary: '更新节点内容' };
+
+const openManager = (root: string) => attachProjectCanvasStore(root, createProjectStoreManager(root));
+type Manager = ReturnType<typeof openManager>;
+
+interface Project {
+  manager: Manager;
+  /** A window of its own, whose feed and service a test may hold back. */
+  open(canvasId?: string): Promise<Window_>;
+  restart(): void;
+}
+
+interface Window_ {
+  store: CanvasStore;
+  feed: { isHeld: boolean; held: ProjectChangeEvent[]; tell(event: ProjectChangeEvent): void };
+  calls: string[];
+  fault: { error?: Error; losesAnswers?: boolean };
+  /** What the window was told of edits that were lost. */
+  lost: string[];
+}
+
+const copyOf = <Value>(value: Value): Value => JSON.parse(JSON.stringify(value ?? null));
+
+async function project(context: TestContext, document: CanvasDocument): Promise<Project> {
+  const root = mkdtempSync(join(tmpdir(), 'fabrio-canvas-store-'));
+  let manager = openManager(root);
+  const stores: CanvasStore[] = [];
+  context.after(() => {
+    for (const store of stores) store.dispose();
+    manager.close();
+    rmSync(root, { recursive: true, force: true });
+  });
+  await manager.createProject(PROJECT, document);
+  return {
+    get manager() {
+      return manager;
+    },
+    async open(canvasId) {
+      const window_ = windowOf(() => manager);
+      stores.push(window_.store);
+      await window_.store.open(canvasId);
+      return window_;
+    },
+    restart() {
+      for (const store of stores.splice(0)) store.dispose();
+      manager.close();
+      manager = openManager(root);
+    },
+  };
+}
+
+/** The bridge's methods: everything crosses as JSON. */
+function windowOf(manager: () => Manager): Window_ {
+  const calls: string[] = [];
+  const fault: Window_['fault'] = {};
+  let listener: (event: ProjectChangeEvent) => void = () => {};
+  const feed: Window_['feed'] = {
+    isHeld: false,
+    held: [],
+    tell: (event) => listener(event),
+  };
+  const call = (name: string, run: (projectId: string, payload: never) => Promise<unknown>) => {
+    return async (payload: { projectId: string }) => {
+      calls.push(name);
+      if (fault.error && name !== 'open') throw fault.error;
+      const { projectId, ...rest } = copyOf(payload);
+      const answer = copyOf(await run(projectId, rest as never));
+      if (fault.losesAnswers) throw new TypeError('Failed to fetch');
+      return answer;
+    };
+  };
+  const backend = {
+    projectOpen: call('open', (id, payload) => manager().openProject(id, payload)),
+    projectCanonicalPatch: call('write', (id, payload) => manager().canonicalPatch(id, payload)),
+    projectCanvasHistoryStep: call('step', (id, payload) => manager().canvasHistoryStep(id, payload)),
+    onProjectChanged(next: typeof listener) {
+      listener = next;
+      return manager().onChanged((event) => {
+        const received = copyOf(event);
+        if (feed.isHeld) feed.held.push(received);
+        else queueMicrotask(() => listener(received));
+      });
+    },
+  } as unknown as LocalBackend;
+  const lost: string[] = [];
+  const onEditsLost = (reason: string) => void lost.push(reason);
+  const store = createCanvasStore({ projectId: PROJECT, backend, retryAfterMs: 20, onEditsLost });
+  return { store, feed, calls, fault, lost };
+}
+
+const move = (store: CanvasStore, id: string, dx: number, dy = 0) =>
+  store.updateCanvas((document) => moveCanvasNodes(document, [id], dx, dy), {
+    ...MOVE,
+    payload: { nodeIds: [id] },
+  });
+
+const add = (store: CanvasStore, item: CanvasNode) =>
+  store.updateCanvas((document) => applyNodeChanges(document, [{ type: 'add', item }]), {
+    ...ADD,
+    payload: { nodeIds: [item.id] },
+  });
+
+const setData = (store: CanvasStore, id: string, data: Record<string, unknown>) =>
+  store.updateCanvas(
+    (document) => ({
+      ...document,
+      nodes: document.nodes.map((node) =>
+        node.id === id ? { ...node, data: { ...node.data, ...data } } : node,
+      ),
+    }),
+    { ...UPDATE, payload: { nodeId: id } },
+  );
+
+const nodeOf = (document: CanvasDocument, id: string) => document.nodes.find((node) => node.id === id)!;
+const xOf = (document: CanvasDocument, id: string) => nodeOf(document, id).position.x;
+const settled = () => new Promise((resolve) => setTimeout(resolve, 5));
+
+async function until(holds: () => boolean): Promise<void> {
+  for (let waits = 0; !holds(); waits += 1) {
+    if (waits > 400) throw new Error('waited too long');
+    await settled();
+  }
+}
+
+test('edits made right before a window closes are there after a restart, named in the history', async (context) => {
+  const film = await project(context, canvas(textNode('a')));
+  const { store } = await film.open();
+  add(store, textNode('new'));
+  move(store, 'new', 30);
+  assert.equal(xOf(store.getDocument(), 'new'), 30);
+  await store.flushPendingChanges();
+  const entries = await film.manager.listLedger(PROJECT);
+  assert.deepEqual(
+    entries.slice(0, 2).map(({ action, summary }) => [action, summary]),
+    [
+      [MOVE.action, MOVE.summary],
+      [ADD.action, ADD.summary],
+    ],
+  );
+  film.restart();
+  assert.equal(xOf((await film.open()).store.getDocument(), 'new'), 30);
+});
+
+test('a drag of 200 positions is one write and one step back', async (context) => {
+  const film = await project(context, canvas(textNode('a')));
+  const { store, calls } = await film.open();
+  store.beginGesture();
+  for (let index = 0; index < 200; index += 1) move(store, 'a', 1);
+  await assert.rejects(store.flushPendingChanges(), /画布仍在编辑，请结束拖拽后重试保存。/);
+  store.endGesture();
+  await store.flushPendingChanges();
+  assert.deepEqual(calls, ['open', 'write']);
+  assert.equal(await store.undo(), true);
+  assert.equal(xOf(store.getDocument(), 'a'), 0);
+  assert.equal(await store.undo(), false);
+  assert.equal(await store.redo(), true);
+  assert.equal(xOf(store.getDocument(), 'a'), 200);
+});
+
+test('a step back that fails is no empty history', async (context) => {
+  const film = await project(context, canvas(textNode('a')));
+  const { store, fault } = await film.open();
+  move(store, 'a', 10);
+  await store.flushPendingChanges();
+  fault.error = new Error('ENOSPC');
+  await assert.rejects(store.undo(), /ENOSPC/);
+  move(store, 'a', 10);
+  await assert.rejects(store.undo(), /磁盘空间不足/);
+  fault.error = undefined;
+  await store.flushPendingChanges();
+  assert.equal(await store.undo(), true);
+  assert.equal(xOf(store.getDocument(), 'a'), 10);
+});
+
+test('changes of two windows to different nodes both survive', async (context) => {
+  const film = await project(context, canvas(textNode('a'), textNode('b')));
+  const one = await film.open();
+  const other = await film.open();
+  move(one.store, 'a', 10);
+  setData(other.store, 'b', { title: '第二场' });
+  await Promise.all([one.store.flushPendingChanges(), other.store.flushPendingChanges()]);
+  await settled();
+  film.restart();
+  const stored = (await film.open()).store.getDocument();
+  for (const document of [one.store.getDocument(), other.store.getDocument(), stored]) {
+    assert.deepEqual([xOf(document, 'a'), nodeOf(document, 'b').data.title], [10, '第二场']);
+  }
+});
+
+test('a node moved in two windows is named, kept, and settled by saving again', async (context) => {
+  const film = await project(context, canvas(textNode('a', { title: '开场' }), textNode('b')));
+  const one = await film.open();
+  const other = await film.open();
+  one.feed.isHeld = true;
+  move(other.store, 'a', 50);
+  setData(other.store, 'b', { title: '他人' });
+  await other.store.flushPendingChanges();
+  move(one.store, 'a', 10);
+  await assert.rejects(one.store.flushPendingChanges(), /节点「开场」的位置有两份不同修改。当前修改仍保留。/);
+  assert.equal(one.store.getState().status, 'conflict');
+  assert.equal(xOf(one.store.getDocument(), 'a'), 10);
+  assert.equal(xOf((await film.manager.openProject(PROJECT)).document, 'a'), 50);
+
+  await one.store.retryCanvasSave();
+  await settled();
+  assert.equal(one.store.getState().status, 'ready');
+  for (const document of [one.store.getDocument(), other.store.getDocument()]) {
+    assert.deepEqual([xOf(document, 'a'), nodeOf(document, 'b').data.title], [10, '他人']);
+  }
+});
+
+test('news of another canvas that overtake those of the open one cost nobody an edit', async (context) => {
+  const film = await project(context, canvas(textNode('a'), textNode('b')));
+  await film.manager.createCanvas(PROJECT, { canvasId: 'second' });
+  const mine = await film.open(PROJECT);
+  const theirs = await film.open(PROJECT);
+  const elsewhere = await film.open('second');
+  mine.feed.isHeld = true;
+  move(theirs.store, 'a', 11);
+  await theirs.store.flushPendingChanges();
+  add(elsewhere.store, textNode('far'));
+  await elsewhere.store.flushPendingChanges();
+
+  for (const event of mine.feed.held.toReversed()) mine.feed.tell(event);
+  mine.feed.isHeld = false;
+  assert.equal(xOf(mine.store.getDocument(), 'a'), 11);
+  move(mine.store, 'b', 7);
+  await mine.store.flushPendingChanges();
+  const stored = (await film.manager.openProject(PROJECT, { canvasId: PROJECT })).document;
+  assert.deepEqual([xOf(stored, 'a'), xOf(stored, 'b')], [11, 7]);
+});
+
+test('a canvas that is opened becomes the active one, and keeps its own edits', async (context) => {
+  const film = await project(context, canvas(textNode('a')));
+  await film.manager.createCanvas(PROJECT, { canvasId: 'second' });
+  const { store } = await film.open();
+  move(store, 'a', 5);
+  await store.flushPendingChanges();
+  const opened = await film.manager.openCanvas(PROJECT, { canvasId: 'second', activate: true });
+  const payload = { expectedCanvasRevision: opened.canvasRevision };
+  store.loadDocument(
+    opened.document,
+    { action: 'canvas.open', summary: '打开画布', payload },
+    opened.revision,
+  );
+  add(store, textNode('far'));
+  await store.flushPendingChanges();
+  assert.deepEqual([store.canvasId, store.getState().status], ['second', 'ready']);
+  assert.equal((await film.manager.listCanvases(PROJECT)).currentCanvasId, 'second');
+  film.restart();
+  const { store: again } = await film.open();
+  assert.deepEqual(
+    again.getDocument().nodes.map(({ id }) => id),
+    ['far'],
+  );
+  assert.equal(xOf((await film.open(PROJECT)).store.getDocument(), 'a'), 5);
+});
+
+test('an edit that could not be written stays, is told, and is stored once that works', async (context) => {
+  const film = await project(context, canvas(textNode('a')));
+  const { store, fault } = await film.open();
+  fault.error = new Error('SQLITE_READONLY: attempt to write a readonly database');
+  move(store, 'a', 10);
+  await assert.rejects(store.flushPendingChanges());
+  const { status, failure } = store.getState();
+  assert.deepEqual(
+    [status, failure?.message, xOf(store.getDocument(), 'a')],
+    ['error', '项目目录无法写入，画布修改仍保留。恢复写入权限后可再次保存。', 10],
+  );
+  fault.error = undefined;
+  await until(() => store.getState().status === 'ready');
+  assert.equal(xOf((await film.manager.openProject(PROJECT)).document, 'a'), 10);
+  await store.flushPendingChanges();
+});
+
+test('an edit whose answer was lost does not contradict the next one', async (context) => {
+  const film = await project(context, canvas(textNode('a')));
+  const { store, feed, fault } = await film.open();
+  feed.isHeld = true;
+  fault.losesAnswers = true;
+  setData(store, 'a', { text: '第' });
+  await assert.rejects(store.flushPendingChanges());
+  setData(store, 'a', { text: '第一场' });
+  fault.losesAnswers = false;
+  await store.flushPendingChanges();
+  assert.equal(store.getState().status, 'ready');
+  assert.equal(nodeOf((await film.manager.openProject(PROJECT)).document, 'a').data.text, '第一场');
+});
+
+test('edits reach the canvas that they were made on, however it was left', async (context) => {
+  const film = await project(context, canvas(textNode('a')));
+  await film.manager.createCanvas(PROJECT, { canvasId: 'second' });
+  const { store, fault } = await film.open(PROJECT);
+  const storedX = async () =>
+    xOf((await film.manager.openProject(PROJECT, { canvasId: PROJECT })).document, 'a');
+  const waitFor = async (x: number) => {
+    for (let tries = 0; tries < 100 && (await storedX()) !== x; tries += 1) await settled();
+    assert.equal(await storedX(), x);
+  };
+  const opened = await film.manager.openCanvas(PROJECT, { canvasId: 'second', activate: true });
+  move(store, 'a', 5);
+  const payload = { expectedCanvasRevision: opened.canvasRevision };
+  const intent = { action: 'canvas.open', summary: '打开画布', payload };
+  store.loadDocument({ ...opened.document, canonicalCanvasId: 'second' }, intent, opened.revision);
+  await waitFor(5);
+  assert.deepEqual([store.canvasId, store.getDocument().nodes], ['second', []]);
+
+  await store.flushPendingChanges();
+  await store.open(PROJECT);
+  fault.error = new Error('ENOSPC');
+  move(store, 'a', 2);
+  await assert.rejects(store.flushPendingChanges());
+  store.dispose();
+  fault.error = undefined;
+  await waitFor(7);
+});
+
+test('edits that are lost with the canvas that was left are told', async (context) => {
+  const film = await project(context, canvas(textNode('a')));
+  const { store, fault, lost } = await film.open();
+  fault.error = new Error('ENOSPC');
+  move(store, 'a', 5);
+  store.dispose();
+  const isDirty = () => persistenceParticipants().some(({ dirty }) => dirty?.());
+  assert.equal(isDirty(), true);
+  await until(() => lost.length > 0);
+  assert.match(lost[0]!, /磁盘空间不足/);
+  assert.equal(isDirty(), false);
+});
+
+test('two windows on a canvas that is not the active one agree as well', async (context) => {
+  const film = await project(context, canvas(textNode('a')));
+  await film.manager.createCanvas(PROJECT, { canvasId: 'second', activate: false });
+  const one = await film.open('second');
+  add(one.store, textNode('far'));
+  await one.store.flushPendingChanges();
+  const other = await film.open('second');
+  await film.manager.openCanvas(PROJECT, { canvasId: PROJECT, activate: true });
+  one.feed.isHeld = true;
+  move(other.store, 'far', 4);
+  await other.store.flushPendingChanges();
+  setData(one.store, 'far', { title: '远景' });
+  await one.store.flushPendingChanges();
+  const { document } = await film.manager.openProject(PROJECT, { canvasId: 'second' });
+  assert.deepEqual([xOf(document, 'far'), nodeOf(document, 'far').data.title], [4, '远景']);
+});
+
+test('what a person works on stays the same object while another adds a node', async (context) => {
+  const film = await project(context, canvas(textNode('a'), textNode('b')));
+  const mine = await film.open();
+  const agent = await film.open();
+  setData(mine.store, 'a', { text: '正在写' });
+  const before = mine.store.getDocument();
+  add(agent.store, textNode('c'));
+  await agent.store.flushPendingChanges();
+  await until(() => mine.store.getDocument().nodes.length === 3);
+  for (const id of ['a', 'b']) {
+    assert.equal(nodeOf(mine.store.getDocument(), id), nodeOf(before, id));
+  }
+  await mine.store.flushPendingChanges();
+  assert.equal(nodeOf((await film.manager.openProject(PROJECT)).document, 'a').data.text, '正在写');
+});
+
+test('three windows that edit at random, with late and mixed-up news, end on the stored canvas', async (context) => {
+  const film = await project(
+    context,
+    canvas(...Array.from({ length: 8 }, (_, index) => textNode(`n${index}`))),
+  );
+  const windows = [await film.open(), await film.open(), await film.open()];
+  let seed = 7;
+  const random = () => {
+    seed = (seed * 1103515245 + 12345) % 2 ** 31;
+    return seed / 2 ** 31;
+  };
+  const pick = <Item>(items: readonly Item[]): Item => items[Math.floor(random() * items.length)]!;
+  const deliver = ({ feed }: Window_) => {
+    for (const event of feed.held.splice(0).sort(() => random() - 0.5)) feed.tell(event);
+  };
+  const edits: ((store: CanvasStore, id: string) => unknown)[] = [
+    (store, id) => move(store, id, Math.ceil(random() * 50)),
+    (store, id) => setData(store, id, { text: String(random()) }),
+    (store) => add(store, textNode(`x${seed}`)),
+    (store, id) =>
+      store.updateCanvas((document) => applyNodeChanges(document, [{ type: 'remove', id }]), {
+        action: 'canvas.nodes.delete',
+        summary: '删除画布节点',
+      }),
+    (store, id) => {
+      store.setSelection([id, pick(store.getDocument().nodes).id]);
+      store.groupSelectedNodes();
+    },
+    (store) => store.undo().catch(() => {}),
+    (store) => store.flushPendingChanges().catch(() => {}),
+  ];
+  for (let round = 0; round < 120; round += 1) {
+    const { store, feed } = pick(windows);
+    feed.isHeld = random() < 0.5;
+    deliver(pick(windows));
+    pick(edits)(store, pick(store.getDocument().nodes).id);
+    if (random() < 0.3) await settled();
+  }
+  for (const window_ of windows) {
+    window_.feed.isHeld = false;
+    deliver(window_);
+  }
+  // Each window may find a contradiction in what the one before it settled.
+  for (const { store } of [...windows, ...windows, ...windows])
+    await store.flushPendingChanges().catch(() => {});
+  await settled();
+  const { document } = await film.manager.openProject(PROJECT, { canvasId: PROJECT });
+  for (const { store } of windows) {
+    assert.equal(store.getState().status, 'ready');
+    assert.ok(sameCanvasDocument(store.getDocument(), document));
+  }
+});

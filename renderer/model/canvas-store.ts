@@ -1,0 +1,394 @@
+// The open canvas of a project in this window: edited at once, stored in the background, and kept together with what
+// other windows, agents and generations do to it.
+
+import { sameOrder } from '../../config/canvas-model/document/canvas-values.ts';
+import { withoutLooseEnds } from '../../config/canvas-model/edits/loose-ends.ts';
+import { groupSelection } from '../../config/canvas-model/groups/group-selection.ts';
+import { mergeKeepingLocal } from '../../config/canvas-model/merge/document-merge.ts';
+import {
+  isSoundSuccessor,
+  validateCanvasDocument,
+} from '../../config/canvas-model/validity/canvas-validation.ts';
+import type { CanvasDocument } from '../../config/contracts/canvas-document.ts';
+import { errorText } from '../../config/contracts/human-message.ts';
+import type { LocalBackend } from '../../config/contracts/local-backend-api.ts';
+import { randomUUID } from '../../config/contracts/random-uuid.ts';
+import { onPageLeaving } from '../backend/page-leaving.ts';
+import { registerPersistenceParticipant } from '../persistence/persistence-registry.ts';
+import type { CanvasEditIntent, CanvasEditing } from './canvas-editing.ts';
+import {
+  type CanvasCopies,
+  type CanvasState,
+  createCanvasCopies,
+  retryableSaveError,
+} from './canvas-state.ts';
+import { createIncomingChanges, type IncomingChange } from './project/incoming-changes.ts';
+import { watchProjectMemory } from './project/project-memory.ts';
+import { createCanvasSaveParticipant } from './saving/canvas-save-participant.ts';
+import { createCanvasWrites } from './saving/canvas-writes.ts';
+import { BLANK_VIEWPORT } from './viewport/canvas-camera.ts';
+import { ensureCanvasViewport, setCanvasViewport } from './viewport/viewport-registry.ts';
+
+export interface CanvasStoreOptions {
+  projectId: string;
+  /** Without a canvas scope of its own: the store names its canvas in each call. Nothing where there is no service. */
+  backend: LocalBackend | undefined;
+  /** Whether the window shows this project now. */
+  isActive?(): boolean;
+  /** How long a failed write rests before it is tried again. */
+  retryAfterMs?: number;
+  /** The canvas was left before all was stored, and the last try to store the rest has failed. */
+  onEditsLost?(reason: string): void;
+}
+
+export interface CanvasStore extends CanvasEditing {
+  getState(): CanvasState;
+  /** Reads a canvas of the project, the active one when none is named. */
+  open(canvasId?: string): Promise<void>;
+  /** Shows a canvas that was just opened, and tells the store so. */
+  loadDocument(document: CanvasDocument, intent: CanvasEditIntent, revision?: number): void;
+  /** Resolves when the document is stored; false when no service takes it. */
+  commitCanonicalDocument(document: CanvasDocument, intent: CanvasEditIntent): Promise<boolean>;
+  /** The one entrance for changes made elsewhere, whichever way they come. */
+  applyProjectChange(change: IncomingChange): void;
+  /** Resolves when everything on the screen is stored. */
+  flushPendingChanges(persist?: boolean): Promise<void>;
+  /** Local edits win where others changed the same; with `overwrite` they replace the stored canvas. */
+  retryCanvasSave(overwrite?: boolean): Promise<void>;
+  dispose(): void;
+}
+
+const RETRY_AFTER_MS = 5000;
+const LONGEST_REST = 8;
+const RETRY_INTENT: CanvasEditIntent = { action: 'canvas.transaction', summary: '重试保存画布' };
+
+export function createCanvasStore(
+  options: CanvasStoreOptions,
+  copies = createCanvasCopies(options.projectId, options.projectId),
+): CanvasStore {
+  const { projectId, backend, isActive = () => true, retryAfterMs = RETRY_AFTER_MS } = options;
+  const { state } = copies;
+  const incoming = createIncomingChanges(copies, () => void readAgain());
+  let gesture: { intent: CanvasEditIntent | null } | null = null;
+  let retrying: Promise<void> | null = null;
+  let retryTimer: ReturnType<typeof setTimeout> | undefined;
+  let failures = 0;
+  let isDisposed = false;
+  let isReleased = false;
+
+  const writes = createCanvasWrites({
+    copies,
+    incoming,
+    backend: backend ?? {},
+    onIdle() {
+      if (state.getState().status === 'ready') failures = 0;
+      saveWhatIsAhead();
+    },
+    onFailure: scheduleRetry,
+  });
+  const { participant, flushPendingChanges, isSaved } = createCanvasSaveParticipant({
+    copies,
+    writes,
+    isActive,
+    isInGesture: () => gesture !== null,
+    persistLatest,
+    retryFailedWrite: () => retryCanvasSave(),
+  });
+  const releases = [
+    registerPersistenceParticipant(participant),
+    onPageLeaving(writes.wake),
+    backend?.onProjectChanged?.((event) => applyProjectChange(event), projectId),
+    watchProjectMemory(
+      projectId,
+      { isNeeded: () => isActive() || gesture !== null || !isSaved() },
+      () => isReleased && open(state.getState().canvasId).catch(() => {}),
+      release,
+    ),
+  ];
+
+  function persistLatest(): Promise<void> {
+    if (isSaved()) return writes.readPending();
+    return writes.record(state.getState().document, writes.takeFailedIntent() ?? RETRY_INTENT);
+  }
+
+  /** A merge may leave edits in the working copy that no waiting write holds. */
+  function saveWhatIsAhead(): void {
+    const isAhead = state.getState().status === 'ready' && copies.steps.length === 0 && !isSaved();
+    if (isAhead && !gesture) void persistLatest().catch(() => {});
+  }
+
+  function scheduleRetry(): void {
+    clearTimeout(retryTimer);
+    if (isDisposed) return;
+    const rest = Math.min(2 ** failures, LONGEST_REST) * retryAfterMs;
+    failures += 1;
+    retryTimer = setTimeout(() => {
+      if (state.getState().status === 'error') retryCanvasSave().catch(() => gesture && scheduleRetry());
+    }, rest);
+  }
+
+  function show(canvasId: string, document: CanvasDocument, revision: number): void {
+    const named = { ...document, canonicalCanvasId: canvasId };
+    const viewport = ensureCanvasViewport(projectId, document.viewport ?? BLANK_VIEWPORT);
+    gesture = null;
+    isReleased = false;
+    copies.steps = [];
+    copies.stored = { document: named, revision };
+    state.setState(({ epoch, projectRevision }) => ({
+      canvasId,
+      epoch: epoch + 1,
+      document: { ...named, viewport },
+      projectRevision: Math.max(projectRevision, revision),
+      status: 'ready',
+      failure: null,
+      openFailure: null,
+      selection: [],
+    }));
+  }
+
+  async function open(canvasId?: string): Promise<void> {
+    if (!backend?.projectOpen) {
+      state.setState({ status: 'unavailable' });
+      return;
+    }
+    if (!isSaved()) await flushPendingChanges();
+    const epoch = state.getState().epoch + 1;
+    state.setState({ epoch, status: 'booting' });
+    await incoming.during(async () => {
+      try {
+        const snapshot = await backend.projectOpen!({ projectId, ...(canvasId && { canvasId }) });
+        if (state.getState().epoch !== epoch) return;
+        const { document, revision, currentCanvasId } = snapshot;
+        show(canvasId ?? document.canonicalCanvasId ?? currentCanvasId ?? projectId, document, revision);
+      } catch (error) {
+        const openFailure = errorText(error);
+        // The window tries again every few seconds.
+        if (openFailure !== state.getState().openFailure) console.error('PROJECT_OPEN_FAILED', error);
+        if (state.getState().epoch === epoch) state.setState({ status: 'unavailable', openFailure });
+        throw error;
+      }
+    });
+  }
+
+  /** Lets go of the documents, until the window shows the project again. */
+  function release(): void {
+    isReleased = true;
+    copies.stored = null;
+    copies.steps = [];
+    state.setState(({ epoch, document }) => ({
+      epoch: epoch + 1,
+      status: 'booting',
+      document: { ...document, nodes: [], edges: [] },
+    }));
+  }
+
+  function applyProjectChange(change: IncomingChange): void {
+    if (isDisposed) return;
+    incoming.receive(change);
+    saveWhatIsAhead();
+    if (failures > 1 && state.getState().status === 'error') {
+      // Whoever sends news can be reached again.
+      failures = 0;
+      scheduleRetry();
+    }
+  }
+
+  /** News were missed, and what came in their place shows another canvas. */
+  async function readAgain(): Promise<void> {
+    const { canvasId } = state.getState();
+    const snapshot = await backend?.projectOpen?.({ projectId, canvasId }).catch(() => undefined);
+    if (snapshot) applyProjectChange({ ...snapshot, canvasId, kind: 'document' });
+  }
+
+  /** An edit of a group may wait for the end of a gesture; any other is written at once. */
+  function edit(document: CanvasDocument, intent: CanvasEditIntent, group?: string): Promise<void> | null {
+    state.setState({ document });
+    const { status, failure } = state.getState();
+    if (status === 'unavailable' || !copies.stored) return null;
+    if (gesture && group !== undefined) {
+      gesture.intent = intent;
+      return null;
+    }
+    // The edits of a conflict wait until the person saves again.
+    return failure?.conflictBase ? null : writes.record(document, intent, group);
+  }
+
+  function updateCanvas(updater: (document: CanvasDocument) => CanvasDocument, intent: CanvasEditIntent) {
+    const { document, status } = state.getState();
+    if (status === 'booting') return false;
+    const updated = updater(document);
+    if (updated === document) return false;
+    const next = inStoredForm(updated, document);
+    if (!isSoundSuccessor(next, document)) {
+      // No edit of ours should come to this, and whoever made it sees nothing happen.
+      console.error('CANVAS_EDIT_REFUSED', intent.action, validateCanvasDocument(next).errors);
+      return false;
+    }
+    void edit(next, intent, JSON.stringify([intent.action, intent.payload]))?.catch(() => {});
+    return true;
+  }
+
+  async function retryCanvasSave(overwrite = false): Promise<void> {
+    const { status } = state.getState();
+    if (isDisposed || status === 'booting' || !copies.stored || gesture) {
+      throw new Error('工程仍在加载或编辑，请稍后重试保存。');
+    }
+    retrying ??= saveAgain(overwrite).finally(() => {
+      retrying = null;
+    });
+    return retrying;
+  }
+
+  async function saveAgain(overwrite: boolean): Promise<void> {
+    const { failure, document, epoch } = state.getState();
+    const stored = copies.stored!;
+    if (!failure?.activation && isSaved()) {
+      copies.steps = [];
+      state.setState({ failure: null, status: 'ready' });
+      return;
+    }
+    if (!failure) throw new Error('工程状态未确认，请稍后重试保存。');
+    if (!retryableSaveError(state.getState())) throw new Error('工程状态已变化，请重新确认保存。');
+    const { conflictBase, activation, ...rest } = failure;
+    if (conflictBase) {
+      const settled = overwrite ? document : mergeKeepingLocal(conflictBase, document, stored.document);
+      state.setState(({ version }) => ({
+        document: settled,
+        version: version + 1,
+        failure: { ...rest, ...(activation && { activation }) },
+      }));
+    }
+    // What was sent may be stored although no answer came; it must not count as the work of others then.
+    copies.steps = copies.steps.filter(({ sent, after }) => sent && after !== document);
+    if (activation) await writes.activate(activation).catch(() => {});
+    if (!isSaved()) await persistLatest().catch(() => {});
+    const after = state.getState();
+    if (after.epoch !== epoch) throw new Error('当前工程已切换，请重新保存。');
+    if (!after.failure) return;
+    const reason = after.failure.message || '请通过「文件 → 保存当前工程」再次保存。';
+    throw new Error(`画布更改尚未保存。${reason}`);
+  }
+
+  const step = (action: 'undo' | 'redo') => async (): Promise<boolean> =>
+    copies.stored !== null && !gesture && writes.historyStep(action);
+
+  return Object.freeze<CanvasStore>({
+    projectId,
+    get canvasId() {
+      return state.getState().canvasId;
+    },
+    getState: state.getState,
+    subscribe: (listener) => state.subscribe(listener),
+    getDocument: () => state.getState().document,
+    getSelection: () => state.getState().selection,
+    setSelection(ids) {
+      const { selection } = state.getState();
+      const isSame = ids.length === selection.length && ids.every((id, index) => id === selection[index]);
+      if (!isSame) state.setState({ selection: [...ids] });
+    },
+    setViewport(viewport) {
+      const kept = setCanvasViewport(projectId, viewport);
+      const { document } = state.getState();
+      if (document.viewport !== kept) state.setState({ document: { ...document, viewport: kept } });
+    },
+    open,
+    loadDocument(document, intent, revision = state.getState().projectRevision) {
+      if (!isSaved()) void saveLeftEdits(options, copies);
+      show(document.canonicalCanvasId ?? projectId, document, revision);
+      void writes.activate(intent).catch(() => {});
+    },
+    updateCanvas,
+    async commitCanonicalDocument(document, intent) {
+      const { status } = state.getState();
+      if (!backend?.projectCanonicalPatch || status === 'booting' || status === 'unavailable') return false;
+      const next = inStoredForm(document, state.getState().document);
+      const written = edit(next, intent);
+      const { failure } = state.getState();
+      if (!written && failure) throw new Error(failure.message);
+      await written;
+      return true;
+    },
+    beginGesture() {
+      gesture ??= { intent: null };
+    },
+    endGesture() {
+      const intent = gesture?.intent;
+      gesture = null;
+      if (intent) void edit(state.getState().document, intent)?.catch(() => {});
+    },
+    undo: step('undo'),
+    redo: step('redo'),
+    groupSelectedNodes() {
+      const { selection, document } = state.getState();
+      if (selection.length < 2) return;
+      const newGroupId = randomUUID();
+      const chosen = new Set(selection);
+      const target = document.nodes.find(({ id, type }) => type === 'group' && chosen.has(id));
+      const isGrouped = updateCanvas((before) => groupSelection(before, selection, newGroupId), {
+        action: 'canvas.nodes.group',
+        summary: '画布节点分组',
+        payload: { nodeIds: [...selection] },
+      });
+      if (isGrouped) state.setState({ selection: [target?.id ?? newGroupId] });
+    },
+    applyProjectChange,
+    flushPendingChanges,
+    retryCanvasSave,
+    dispose() {
+      if (isDisposed) return;
+      isDisposed = true;
+      clearTimeout(retryTimer);
+      for (const release of releases) release?.();
+      if (isSaved()) return;
+      void saveLeftEdits(options, copies);
+      state.setState(({ epoch }) => ({ epoch: epoch + 1 }));
+    },
+  });
+}
+
+/** A window may leave a canvas before all is stored: the rest goes on its way without it, and is tried a few times. */
+async function saveLeftEdits(options: CanvasStoreOptions, left: CanvasCopies): Promise<void> {
+  const { projectId, retryAfterMs = RETRY_AFTER_MS } = options;
+  const copies = createCanvasCopies(projectId, left.state.getState().canvasId);
+  copies.state.setState({ ...left.state.getState(), selection: [] });
+  copies.stored = left.stored;
+  copies.steps = left.steps.filter(({ sent }) => sent);
+  const store = createCanvasStore({ ...options, isActive: () => false }, copies);
+  // The window must not close on them as if all were saved; saves within a project have nothing to do with them.
+  const unregister = registerPersistenceParticipant({
+    label: '画布更改写入',
+    scope: { projectId: '' },
+    dirty: () => true,
+    flush: () => store.flushPendingChanges(),
+  });
+  // The edits of a deleted project went with it.
+  const isProjectGone = () => store.getState().failure?.message.includes('project_not_found');
+  for (let rest = retryAfterMs; rest <= LONGEST_REST * retryAfterMs; rest *= 2) {
+    try {
+      await store.flushPendingChanges();
+      break;
+    } catch {
+      if (isProjectGone()) break;
+      await new Promise((resolve) => setTimeout(resolve, rest));
+    }
+  }
+  const { failure } = store.getState();
+  unregister();
+  copies.stored = null;
+  store.dispose();
+  if (!failure || isProjectGone()) return;
+  console.error('PROJECT_LEFT_EDITS_LOST', failure.message);
+  options.onEditsLost?.(failure.message);
+}
+
+/** As the store keeps it: each node says where it stands in each mode, if anywhere, and nothing refers to no node. */
+function inStoredForm(next: CanvasDocument, before: CanvasDocument): CanvasDocument {
+  if (next.nodes === before.nodes) return next;
+  const whole = sameOrder(next.nodes, before.nodes) ? next : withoutLooseEnds(next);
+  if (whole.nodes.every(({ positionsByMode }) => positionsByMode)) return whole;
+  const known = new Set(before.nodes);
+  const nodes = whole.nodes.map((node) =>
+    node.positionsByMode || known.has(node) ? node : { ...node, positionsByMode: {} },
+  );
+  return { ...whole, nodes };
+}

@@ -1,0 +1,260 @@
+// The way of the working copy into the store: each edit is a step of the history, written in order and one at a time.
+
+import { sameCanvasDocument } from '../../../config/canvas-model/document/canvas-values.ts';
+import { canvasPatch } from '../../../config/canvas-model/merge/canvas-patch.ts';
+import { mergeKeepingLocal } from '../../../config/canvas-model/merge/document-merge.ts';
+import { keepIdentities } from '../../../config/canvas-model/merge/kept-identities.ts';
+import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
+import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
+import type { ProjectSnapshot, StoreWriteResult } from '../../../config/contracts/project-answers.ts';
+import { storedCanvasHash } from '../canvas-authority-hash.ts';
+import type { CanvasEditIntent } from '../canvas-editing.ts';
+import type { CanvasCopies, CanvasSaveFailure, PendingStep } from '../canvas-state.ts';
+import type { IncomingChanges } from '../project/incoming-changes.ts';
+import { canvasSaveErrorMessage } from './canvas-save-error-message.ts';
+import { createCanvasSyncQueue } from './canvas-sync-queue.ts';
+
+export interface CanvasWritesOptions {
+  copies: CanvasCopies;
+  incoming: IncomingChanges;
+  backend: LocalBackend;
+  /** Called when no write waits any more. */
+  onIdle(): void;
+  /** A write failed that may succeed later. */
+  onFailure(): void;
+}
+
+export interface CanvasWrites {
+  /** Edits of one group within a short time become one step. */
+  record(document: CanvasDocument, intent: CanvasEditIntent, group?: string): Promise<void>;
+  /** Tells the store that this canvas is open now. */
+  activate(intent: CanvasEditIntent): Promise<void>;
+  /** False when there is nothing to step to; fails when the step could not be taken. */
+  historyStep(action: 'undo' | 'redo'): Promise<boolean>;
+  /** The writes under way. Fails with what was not stored in the end. */
+  readPending(): Promise<void>;
+  wake(): void;
+  /** The intent of the newest edit that could not be stored. */
+  takeFailedIntent(): CanvasEditIntent | undefined;
+}
+
+const EDIT_WINDOW_MS = 400;
+/** Time for the change to be drawn first. */
+const HASH_AFTER_MS = 200;
+const MAX_ATTEMPTS = 6;
+const UNSETTLED = '画布写入基线已变化，当前修改仍保留。';
+
+export function createCanvasWrites(options: CanvasWritesOptions): CanvasWrites {
+  const { copies, incoming, backend } = options;
+  const { projectId, state } = copies;
+  const queue = createCanvasSyncQueue(options.onIdle);
+  let pending: Promise<void> = Promise.resolve();
+  let hasFailed = false;
+  let failedIntent: CanvasEditIntent | undefined;
+  let hashed: CanvasDocument | undefined;
+  let isHashDue = false;
+
+  /** Runs one write after the others. What fails is kept as the canvas's failure. */
+  function enqueue(
+    work: () => Promise<void>,
+    delay: { delayGroup?: string; delayMs?: number; discard?(): void } = {},
+  ): Promise<void> {
+    const { epoch } = state.getState();
+    const run = () => (isCurrent(epoch) ? incoming.during(work) : Promise.resolve());
+    const drained = queue.enqueue({ run, ...delay });
+    hasFailed = false;
+    pending = drained.catch((error) => {
+      // A later write may have stored what an earlier one could not.
+      if (!state.getState().failure) return;
+      hasFailed = true;
+      throw error;
+    });
+    pending.catch(() => {});
+    return pending;
+  }
+
+  /**
+   * A write names the digest of the stored document, which for a large canvas takes longer than all the rest. So it is made
+   * soon after the last write, and the next one can leave at once, also when the page is being closed.
+   */
+  function hashStored(): void {
+    isHashDue = false;
+    hashed = copies.stored?.document;
+    if (hashed) void storedCanvasHash(projectId, hashed);
+  }
+  state.subscribe(() => {
+    if (isHashDue || copies.stored?.document === hashed) return;
+    isHashDue = true;
+    setTimeout(hashStored, HASH_AFTER_MS);
+  });
+
+  const isCurrent = (epoch: number): boolean => state.getState().epoch === epoch;
+
+  function fail(error: unknown, detail: Partial<CanvasSaveFailure> = {}): never {
+    const message = canvasSaveErrorMessage(error);
+    state.setState(({ failure }) => ({
+      status: 'error',
+      failure: { ...failure, ...detail, message },
+    }));
+    options.onFailure();
+    throw new Error(message, { cause: error });
+  }
+
+  async function write(step: PendingStep): Promise<void> {
+    const { epoch, canvasId } = state.getState();
+    for (let attempt = 1; attempt <= MAX_ATTEMPTS; attempt += 1) {
+      const { stored } = copies;
+      if (!stored || !copies.steps.includes(step)) return;
+      if (sameCanvasDocument(step.after, stored.document)) {
+        confirm(step);
+        return;
+      }
+      const answer = await send(step, stored.document, stored.revision, canvasId).catch((error) => {
+        if (!isCurrent(epoch)) return null;
+        failedIntent = step.intent;
+        return fail(error);
+      });
+      if (!answer || !isCurrent(epoch)) return;
+      if (answer.ok) {
+        takeIn(step, answer, canvasId);
+        return;
+      }
+      incoming.take(answer.current, 'others');
+      const { failure } = state.getState();
+      if (failure?.conflictBase) {
+        failedIntent = step.intent;
+        throw new Error(failure.message);
+      }
+    }
+    failedIntent = step.intent;
+    fail(new Error(UNSETTLED));
+  }
+
+  async function send(step: PendingStep, basis: CanvasDocument, expectedRevision: number, canvasId: string) {
+    const expectedCanvasDocumentHash = await storedCanvasHash(projectId, basis);
+    step.sent = true;
+    const answer = await backend.projectCanonicalPatch!({
+      projectId,
+      canvasId,
+      expectedRevision,
+      expectedCanvasDocumentHash,
+      patch: canvasPatch(basis, step.after),
+      ...step.intent,
+    });
+    if (!answer.ok && !answer.current) throw new Error(answer.error);
+    return answer;
+  }
+
+  /** The answer may hold more than was sent: the store keeps documents in a form of its own. */
+  function takeIn(step: PendingStep, answer: StoreWriteResult, canvasId: string): void {
+    const sent = step.after;
+    const received = { ...answer.document, canonicalCanvasId: canvasId };
+    const document = keepIdentities(received, [sent, copies.stored!.document]);
+    const { revision, ledgerId } = answer;
+    copies.stored = { document, revision, ledgerId };
+    confirm(step);
+    state.setState(({ projectRevision }) => ({ projectRevision: Math.max(projectRevision, revision) }));
+    if (sameCanvasDocument(sent, document)) return;
+    for (const later of copies.steps) later.after = mergeKeepingLocal(sent, later.after, document);
+    state.setState(({ document: local }) => ({ document: mergeKeepingLocal(sent, local, document) }));
+  }
+
+  /** The stored document holds this step and all before it. */
+  function confirm(step: PendingStep): void {
+    copies.steps.splice(0, copies.steps.indexOf(step) + 1);
+    const { failure } = state.getState();
+    if (failure?.activation) return;
+    failedIntent = undefined;
+    state.setState({ failure: null, status: 'ready' });
+  }
+
+  async function writeActivation({ payload, ...intent }: CanvasEditIntent): Promise<void> {
+    const { epoch, canvasId } = state.getState();
+    let target = payload;
+    for (let attempt = 1; attempt <= MAX_ATTEMPTS; attempt += 1) {
+      const { stored } = copies;
+      if (!stored) return;
+      // Only a write that is bound to no canvas makes the one that it names the active one.
+      const scope = Number.isSafeInteger(target?.expectedCanvasRevision) ? {} : { canvasId };
+      const answer = await backend.projectCanonicalPatch!({
+        projectId,
+        ...scope,
+        expectedRevision: state.getState().projectRevision,
+        patch: [{ op: 'replace', path: '', value: stored.document }],
+        ...intent,
+        payload: target,
+      });
+      if (!isCurrent(epoch)) return;
+      incoming.take(answer.ok ? answer : answer.current, answer.ok ? 'own' : 'others');
+      if (answer.ok) {
+        const { failure } = state.getState();
+        if (failure?.activation) state.setState({ failure: null, status: 'ready' });
+        return;
+      }
+      const { canvasRevision } = answer.current as ProjectSnapshot;
+      if (canvasRevision !== undefined) target = { ...target, expectedCanvasRevision: canvasRevision };
+    }
+    throw new Error(UNSETTLED);
+  }
+
+  /** False when there is nothing to step to. */
+  async function takeHistoryStep(action: 'undo' | 'redo'): Promise<boolean> {
+    const { epoch, canvasId } = state.getState();
+    for (let attempt = 1; attempt <= MAX_ATTEMPTS; attempt += 1) {
+      const { failure, projectRevision: expectedRevision } = state.getState();
+      // The history ends before the edits that are not stored: a step would undo another one.
+      if (failure) throw new Error(failure.message);
+      const answer = await backend.projectCanvasHistoryStep!({
+        projectId,
+        canvasId,
+        action,
+        expectedRevision,
+      });
+      if (!isCurrent(epoch)) return false;
+      if (answer.ok) {
+        incoming.take(answer, 'own');
+        return true;
+      }
+      if (answer.error === 'history_empty') return false;
+      if (answer.error !== 'revision_conflict') throw new Error(answer.error);
+      incoming.take(answer.current, 'others');
+    }
+    throw new Error(UNSETTLED);
+  }
+
+  return Object.freeze<CanvasWrites>({
+    record(document, intent, group) {
+      const step: PendingStep = { after: document, intent, sent: false };
+      const leave = () => {
+        copies.steps = copies.steps.filter((other) => other !== step);
+      };
+      const delay = group === undefined ? {} : { delayGroup: group, delayMs: EDIT_WINDOW_MS, discard: leave };
+      if (group !== undefined) setTimeout(hashStored);
+      const written = enqueue(() => write(step), delay);
+      copies.steps.push(step);
+      return written;
+    },
+    activate: (intent) =>
+      enqueue(() => writeActivation(intent).catch((error) => fail(error, { activation: intent }))),
+    async historyStep(action) {
+      let step: Promise<boolean> | undefined;
+      await enqueue(async () => {
+        step = takeHistoryStep(action);
+        await step;
+      });
+      return (await step) ?? false;
+    },
+    readPending() {
+      // A change from outside may have settled the failure since.
+      if (hasFailed && !state.getState().failure) pending = Promise.resolve();
+      hasFailed &&= state.getState().failure !== null;
+      return pending;
+    },
+    wake: () => void queue.flush().catch(() => {}),
+    takeFailedIntent() {
+      const intent = failedIntent;
+      failedIntent = undefined;
+      return intent;
+    },
+  });
+}

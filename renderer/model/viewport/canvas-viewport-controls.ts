@@ -1,0 +1,84 @@
+// Moves the view of a project from outside the canvas: menus, agents and focus requests. It writes no document.
+
+import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
+import {
+  canvasModeOf,
+  nodeBoxSize,
+  nodePosition,
+} from '../../../config/canvas-model/geometry/node-geometry.ts';
+import type { CanvasViewport } from '../../../config/contracts/canvas-document.ts';
+import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
+import type { CanvasEditing } from '../canvas-editing.ts';
+import { BLANK_VIEWPORT } from './canvas-camera.ts';
+import { type Box, MIN_ZOOM, sameViewport, viewportFitting, zoomViewportAt } from './viewport-math.ts';
+import { ensureCanvasViewport } from './viewport-registry.ts';
+
+export interface CanvasViewportControls {
+  setViewport(next: CanvasViewport | ((current: CanvasViewport) => CanvasViewport)): void;
+  panBy(dx: number, dy: number): void;
+  /** The canvas point under the screen point stays where it is. */
+  zoomAt(x: number, y: number, factor: number): void;
+  resetViewport(): void;
+  fitToAll(width: number, height: number): void;
+  /** False while the node is not on the canvas. */
+  focusNodeById(nodeId: string, width: number, height: number, notify?: boolean): boolean;
+}
+
+const MARGIN = 64;
+
+export function createCanvasViewportControls(
+  editing: CanvasEditing,
+  backend?: LocalBackend,
+  minZoom = MIN_ZOOM,
+): CanvasViewportControls {
+  const { projectId } = editing;
+
+  function setViewport(next: CanvasViewport | ((current: CanvasViewport) => CanvasViewport)): void {
+    const current = ensureCanvasViewport(projectId, editing.getDocument().viewport ?? BLANK_VIEWPORT);
+    const wanted = typeof next === 'function' ? next(current) : next;
+    if (!sameViewport(current, wanted)) editing.setViewport?.(wanted);
+  }
+
+  function boxes(ids?: readonly string[]): Box[] {
+    const document = editing.getDocument();
+    const mode = canvasModeOf(document);
+    const nodes = ids ? ids.flatMap((id) => nodesById(document).get(id) ?? []) : document.nodes;
+    return nodes.map((node) => ({ ...nodePosition(node, mode), ...nodeBoxSize(node, mode) }));
+  }
+
+  return Object.freeze<CanvasViewportControls>({
+    setViewport,
+    panBy: (dx, dy) => setViewport(({ x, y, zoom }) => ({ x: x + dx, y: y + dy, zoom })),
+    zoomAt: (x, y, factor) =>
+      setViewport((current) => zoomViewportAt(current, current.zoom * factor, x, y, minZoom)),
+    resetViewport: () => setViewport({ ...BLANK_VIEWPORT }),
+    fitToAll(width, height) {
+      const all = boxes();
+      if (all.length > 0) setViewport(viewportFitting(around(all), { width, height }, MARGIN, minZoom));
+    },
+    focusNodeById(nodeId, width, height, notify = true) {
+      const [box] = boxes([nodeId]);
+      if (!box) return false;
+      // A card that fits is shown no larger than it was.
+      setViewport(({ zoom }) =>
+        viewportFitting(box, { width, height }, MARGIN, minZoom, Math.max(zoom, BLANK_VIEWPORT.zoom)),
+      );
+      if (notify && backend?.canvasFocus) {
+        const { canvasId } = editing;
+        Promise.resolve(backend.canvasFocus({ projectId, canvasId, nodeIds: [nodeId] })).catch(() => {});
+      }
+      return true;
+    },
+  });
+}
+
+function around(boxes: readonly Box[]): Box {
+  let [left, top, right, bottom] = [Infinity, Infinity, -Infinity, -Infinity];
+  for (const { x, y, width, height } of boxes) {
+    left = Math.min(left, x);
+    top = Math.min(top, y);
+    right = Math.max(right, x + width);
+    bottom = Math.max(bottom, y + height);
+  }
+  return { x: left, y: top, width: right - left, height: bottom - top };
+}

@@ -1,0 +1,97 @@
+// The live viewport of each project in this page. Views share it without touching the document.
+import type { CanvasViewport, Size } from '../../../config/contracts/canvas-document.ts';
+import { type Box, sameViewport } from './viewport-math.ts';
+
+export interface CanvasViewportSource {
+  element: Element;
+  getViewport(): CanvasViewport;
+  getSelectedNodeIds(): readonly string[];
+}
+
+export interface CanvasViewportSnapshot {
+  projectId: string;
+  viewport: CanvasViewport;
+  selectedNodeIds: string[];
+  /** The area, in screen pixels, that the canvas's own controls leave free. */
+  interactionSize: Size;
+  visibleWorldRect: Box;
+}
+
+export const CANVAS_FOCUS_REQUEST_EVENT = 'quillion:focus-request';
+
+/** What the controls of the canvas cover, in screen pixels. */
+export const CANVAS_INSETS = { left: 24, top: 48, bottom: 72, right: 56 };
+const RIGHT_INSET_WITH_MINIMAP = 184;
+
+const viewports = new Map<string, CanvasViewport>();
+const listeners = new Map<string, Set<() => void>>();
+const sources = new Map<string, CanvasViewportSource>();
+
+export function ensureCanvasViewport(projectId: string, initial: CanvasViewport): CanvasViewport {
+  const known = viewports.get(projectId);
+  if (known) return known;
+  const stored = { ...initial };
+  viewports.set(projectId, stored);
+  return stored;
+}
+
+export function setCanvasViewport(projectId: string, viewport: CanvasViewport): CanvasViewport {
+  const known = viewports.get(projectId);
+  if (known && sameViewport(known, viewport)) return known;
+  const { x, y, zoom } = viewport;
+  const stored = { x, y, zoom };
+  viewports.set(projectId, stored);
+  for (const listener of [...(listeners.get(projectId) ?? [])]) listener();
+  return stored;
+}
+
+export function subscribeCanvasViewport(projectId: string, listener: () => void): () => void {
+  const group = listeners.get(projectId) ?? new Set();
+  listeners.set(projectId, group);
+  group.add(listener);
+  return () => {
+    group.delete(listener);
+    if (group.size === 0 && listeners.get(projectId) === group) listeners.delete(projectId);
+  };
+}
+
+export function registerCanvasViewportSource(projectId: string, source: CanvasViewportSource): () => void {
+  sources.set(projectId, source);
+  return () => {
+    if (sources.get(projectId) === source) sources.delete(projectId);
+  };
+}
+
+/** What the user sees of a project's canvas; nothing while no canvas of it is on the screen. */
+export function readCanvasViewportSnapshot(projectId: string): CanvasViewportSnapshot | null {
+  const source = sources.get(projectId);
+  if (!source?.element.isConnected || source.element.closest('[hidden]')) return null;
+  const box = source.element.getBoundingClientRect();
+  if (!(box.width > 0 && box.height > 0)) return null;
+
+  const container = source.element.closest('#canvas-viewport') ?? source.element.parentElement;
+  const hasMinimap = Boolean(container?.querySelector('.canvas-minimap:not([aria-hidden="true"])'));
+  const right = hasMinimap ? RIGHT_INSET_WITH_MINIMAP : CANVAS_INSETS.right;
+  const width = Math.max(1, box.width - CANVAS_INSETS.left - right);
+  const height = Math.max(1, box.height - CANVAS_INSETS.top - CANVAS_INSETS.bottom);
+  const { x, y, zoom } = source.getViewport();
+  return {
+    projectId,
+    viewport: { x, y, zoom },
+    selectedNodeIds: [...source.getSelectedNodeIds()],
+    interactionSize: { width, height },
+    visibleWorldRect: {
+      x: (CANVAS_INSETS.left - x) / zoom,
+      y: (CANVAS_INSETS.top - y) / zoom,
+      width: width / zoom,
+      height: height / zoom,
+    },
+  };
+}
+
+/** Asks the canvas to bring nodes into view. */
+export function requestCanvasFocus(projectId: string, nodeIds: readonly string[]): void {
+  if (nodeIds.length === 0 || typeof globalThis.window?.dispatchEvent !== 'function') return;
+  const detail = { projectId, nodeIds: [...nodeIds] };
+  window.dispatchEvent(new CustomEvent(CANVAS_FOCUS_REQUEST_EVENT, { detail }));
+}

@@ -1,0 +1,120 @@
+import type { LucideIcon } from 'lucide-react';
+import { LoaderCircle } from 'lucide-react';
+import type { CSSProperties, MouseEvent, ReactNode, RefObject } from 'react';
+import { nodeBoxSize } from '../../../config/canvas-model/geometry/node-geometry.ts';
+import { shownNodeTitle } from '../../../config/canvas-model/kinds/node-catalog.ts';
+import type { CanvasViewport } from '../../../config/contracts/canvas-document.ts';
+import type { NodeCardProps, ProjectedNode } from '../../canvas-view/card-props.ts';
+import { useTranslate } from '../../i18n/language.tsx';
+import { Icon } from '../../ui/controls/icon.tsx';
+import { AssetMissingNotice } from '../media/asset-missing-notice.tsx';
+import { NodeToolbar } from '../toolbar/node-toolbar.tsx';
+import { nodeStatusState } from './node-status.ts';
+import { NodePorts } from './typed-ports.tsx';
+import './node-frame.css';
+
+export interface NodeFrameOptions {
+  assetMissing?: boolean;
+  onRetryAssetRead?: () => void;
+  readOnly?: boolean;
+  onDoubleClick?: (event: MouseEvent<HTMLElement>) => void;
+  renderToolbarTools?: (toolbar: RefObject<HTMLDivElement | null>) => ReactNode;
+  /** False where the card shows no toolbar. */
+  showNodeHoverToolbar?: boolean;
+  actionId?: string;
+}
+
+export interface NodeFrameProps extends NodeFrameOptions {
+  card: NodeCardProps;
+  title: string;
+  icon: LucideIcon;
+  nodeType: string;
+  children: ReactNode;
+}
+
+export function renderNodeFrame(
+  props: NodeCardProps,
+  title: string,
+  icon: LucideIcon,
+  body: ReactNode,
+  nodeType: string,
+  options: NodeFrameOptions = {},
+) {
+  return (
+    <NodeFrame card={props} title={title} icon={icon} nodeType={nodeType} {...options}>
+      {body}
+    </NodeFrame>
+  );
+}
+
+/** What most cards share: the title row, the body, ports, toolbar and status. */
+export function NodeFrame({ card, title, icon, nodeType, children, ...options }: NodeFrameProps) {
+  const t = useTranslate();
+  const { node, viewport, isSelected, projectId } = card;
+  const shownTitle = shownNodeTitle(title, node.type, t);
+  const status = nodeStatusState(node.data.status, node);
+  const hasToolbar =
+    isSelected &&
+    !card.suppressNodeToolbar &&
+    card.showNodeToolbar !== false &&
+    options.showNodeHoverToolbar !== false &&
+    options.renderToolbarTools !== undefined;
+  return (
+    <article
+      className="node-card"
+      data-node-kind={nodeType}
+      data-status={status.state}
+      data-selected={isSelected || undefined}
+      data-action-ui-id={options.actionId}
+      style={directPlacement(node, viewport, isSelected)}
+      onDoubleClick={(event) => {
+        // Dialogs of the card are its children here, but not on the page.
+        if (event.currentTarget.contains(event.target as Node)) options.onDoubleClick?.(event);
+      }}
+    >
+      <header className="node-card-header">
+        <span className="node-card-title">{shownTitle}</span>
+        {status.loading ? (
+          <span className="node-card-busy" role="status" aria-label={t('正在处理')}>
+            <Icon icon={LoaderCircle} size="menu" />
+          </span>
+        ) : (
+          <span className="node-card-icon">
+            <Icon icon={icon} size="menu" />
+          </span>
+        )}
+      </header>
+      <div className="node-card-body">
+        {children}
+        {options.assetMissing && <AssetMissingNotice card={card} onRetry={options.onRetryAssetRead} />}
+      </div>
+      {!node.__flowNative && <NodePorts card={card} />}
+      {hasToolbar && (
+        <NodeToolbar projectId={projectId} node={node} label={shownTitle}>
+          {options.renderToolbarTools!}
+        </NodeToolbar>
+      )}
+    </article>
+  );
+}
+
+/** Where no engine places the card, it stands by the viewport it is given. */
+export function directPlacement(
+  node: ProjectedNode,
+  viewport: CanvasViewport,
+  isSelected: boolean,
+): CSSProperties | undefined {
+  if (node.__flowNative) return undefined;
+  const { x, y, zoom } = viewport;
+  const { width, height } = nodeBoxSize(node, node.__canvasMode);
+  return {
+    position: 'absolute',
+    left: node.position.x * zoom + x,
+    top: node.position.y * zoom + y,
+    width,
+    height,
+    transform: `scale(${zoom})`,
+    transformOrigin: '0 0',
+    zIndex: isSelected ? 5 : 1,
+  };
+}

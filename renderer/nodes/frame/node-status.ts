@@ -1,0 +1,24 @@
+import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
+import { objectOf } from '../../../config/contracts/json-values.ts';
+
+export interface NodeStatusState {
+  state: string;
+  loading: boolean;
+  error: boolean;
+}
+
+const LOADING = ['loading', 'generating', 'rendering', 'queued', 'running'];
+const FAILED = ['error', 'failed', 'missing', 'recoverable_error', 'status_unknown'];
+const FILE_SOURCES = ['assetId', 'path', 'fileUrl', 'url', 'pluginId'];
+
+export function nodeStatusState(status: unknown, node: Pick<CanvasNode, 'type' | 'data'>): NodeStatusState {
+  const state = typeof status === 'string' && status !== '' ? status.toLowerCase() : 'default';
+  if (state === 'missing') {
+    const data = objectOf(node.data);
+    if (node.type === 'file' && !FILE_SOURCES.some((key) => data[key])) {
+      return { state: 'empty', loading: false, error: false };
+    }
+    if (node.type === 'asset') return { state, loading: false, error: false };
+  }
+  return { state, loading: LOADING.includes(state), error: FAILED.includes(state) };
+}

@@ -1,0 +1,54 @@
+// What a group says about its content.
+
+import {
+  childrenOf,
+  nodesById,
+  withDescendants,
+} from '../../../config/canvas-model/document/document-index.ts';
+import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
+import { objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import type { GroupPresentation } from '../../canvas-view/card-props.ts';
+
+export interface GroupRun {
+  phase: string;
+  message?: string;
+}
+
+const FAILED = ['failed', 'error'];
+const RUNNING = ['generating', 'running', 'reconnecting', 'reconciling'];
+const QUEUED = ['queued', 'submitting'];
+const FREEZING = ['queuing', 'queued', 'running', 'cancelling'];
+
+export function groupPresentation(
+  document: CanvasDocument,
+  groupId: string,
+  run?: GroupRun,
+): GroupPresentation {
+  const nodes = nodesById(document);
+  const inside = [...withDescendants(document, [groupId])]
+    .filter((id) => id !== groupId)
+    .map((id) => nodes.get(id)!);
+  const statusOf = (index: number) => textOf(objectOf(inside[index]?.data).status);
+  const withStatus = (wanted: readonly string[]) =>
+    inside.find((_, index) => wanted.includes(statusOf(index)));
+  const failed = withStatus(FAILED);
+  const phase =
+    run?.phase ??
+    (failed
+      ? 'failed'
+      : withStatus(RUNNING)
+        ? 'running'
+        : withStatus(QUEUED)
+          ? 'queued'
+          : inside.length > 0
+            ? 'ready'
+            : 'empty');
+  return {
+    phase,
+    directMembers: childrenOf(document, groupId).length,
+    descendantMembers: inside.length,
+    nestedGroups: inside.filter(({ type }) => type === 'group').length,
+    frozen: run !== undefined && FREEZING.includes(run.phase),
+    message: run?.message || (failed ? `${failed.id} 执行失败` : ''),
+  };
+}

@@ -1,0 +1,70 @@
+import { FoldVertical, Palette, UnfoldVertical, Ungroup } from 'lucide-react';
+import { GROUP_COLOURS } from '../../../config/canvas-model/groups/group-colours.ts';
+import type { NodeCardProps } from '../../canvas-view/card-props.ts';
+import { useAddToChat } from '../../chat/add-to-chat.ts';
+import { useTranslate } from '../../i18n/language.tsx';
+import { Icon } from '../../ui/controls/icon.tsx';
+import { IconButton } from '../../ui/controls/icon-button.tsx';
+import { MenuButton, type MenuEntry } from '../../ui/surfaces/menu.tsx';
+import { NodeActionBar } from '../toolbar/node-action-bar.tsx';
+
+export interface GroupToolsProps extends Pick<NodeCardProps, 'node' | 'onUpdate' | 'onDelete'> {
+  readOnly: boolean;
+  onUngroup?: () => void;
+}
+
+/** The tools of one group, for whichever toolbar shows them. */
+export function GroupTools({ node, readOnly, onUpdate, onDelete, onUngroup }: GroupToolsProps) {
+  const t = useTranslate();
+  const onAddToChat = useAddToChat(node.id);
+  const isCollapsed = node.data.collapsed === true;
+  const colours: MenuEntry[] = GROUP_COLOURS.map(({ name, label }) => ({
+    id: name,
+    label,
+    checked: node.data.color === name,
+    disabled: readOnly,
+    onSelect: () => onUpdate({ color: name }),
+  }));
+  return (
+    <>
+      <button
+        type="button"
+        className="node-toolbar-tool"
+        aria-label={t(isCollapsed ? '展开分组' : '折叠分组')}
+        disabled={readOnly}
+        onClick={() => onUpdate({ collapsed: !isCollapsed })}
+      >
+        <Icon icon={isCollapsed ? UnfoldVertical : FoldVertical} />
+        {t(isCollapsed ? '展开' : '折叠')}
+      </button>
+      <MenuButton
+        label="更多分组操作"
+        icon={Palette}
+        iconOnly
+        size="s"
+        entries={colours}
+        disabled={readOnly}
+      />
+      <IconButton icon={Ungroup} label="解散分组" disabled={readOnly || !onUngroup} onClick={onUngroup} />
+      <NodeActionBar
+        actionPrefix="canvas.group-node"
+        disabled={readOnly}
+        promoteAvailable={false}
+        clipAvailable={false}
+        clipUnavailableReason="分组不能直接添加到剪辑节点，请选择组内素材"
+        clipActionVisible={false}
+        showPromoteLabel={false}
+        onAddToChat={onAddToChat}
+        onFullscreen={() => showCanvasFullscreen(node.id)}
+        onDelete={onDelete}
+        deleteLabel="删除分组"
+      />
+    </>
+  );
+}
+
+function showCanvasFullscreen(nodeId: string): void {
+  const card = document.querySelector(`[data-node-id="${CSS.escape(nodeId)}"]`);
+  const request = card?.closest('[data-canvas-mode]')?.requestFullscreen();
+  void request?.catch(() => undefined);
+}

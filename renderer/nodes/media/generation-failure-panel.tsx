@@ -1,0 +1,153 @@
+import { CircleAlert, CircleHelp, CircleSlash, Hourglass, type LucideIcon, RotateCcw } from 'lucide-react';
+import { useState } from 'react';
+import { textOf } from '../../../config/contracts/json-values.ts';
+import { CANVAS_LOCKED_LABEL } from '../../canvas-engine/edits/canvas-lock.ts';
+import { useTranslate } from '../../i18n/language.tsx';
+import { humanizeErrorMessage } from '../../messages/error-messages.ts';
+import { Button, type ButtonProps } from '../../ui/controls/button.tsx';
+import { Icon } from '../../ui/controls/icon.tsx';
+import {
+  failureActions,
+  type GenerationFailurePresentation,
+  generationFailurePresentation,
+} from './generation-failure.ts';
+import './generation-failure-panel.css';
+
+export interface GenerationFailurePanelProps {
+  data: Record<string, unknown>;
+  readOnly?: boolean;
+  onDelete: () => void;
+  onUpdate?: (patch: Record<string, unknown>) => void;
+  onDismissUnknown?: () => void;
+  onRetry?: () => Promise<unknown> | unknown;
+  onCancel?: () => Promise<unknown> | unknown;
+}
+
+const ICONS: Readonly<Record<GenerationFailurePresentation['variant'], LucideIcon>> = {
+  cancelled: CircleSlash,
+  failed: CircleAlert,
+  recoverable: RotateCcw,
+  uncertain: CircleHelp,
+  concurrency: Hourglass,
+};
+
+/** Stands in a card whose generation did not end well. */
+export function GenerationFailurePanel(props: GenerationFailurePanelProps) {
+  const { data, readOnly = false, onDelete, onUpdate, onDismissUnknown, onRetry, onCancel } = props;
+  const t = useTranslate();
+  const [running, setRunning] = useState<'cancel' | 'retry' | null>(null);
+  const [failure, setFailure] = useState('');
+  const told = generationFailurePresentation(data);
+  const offered = failureActions(data, told);
+  const isReported = typeof data.errorReportedAt === 'number';
+
+  const run = async (action: 'cancel' | 'retry', work: () => Promise<unknown> | unknown) => {
+    if (running) return;
+    setRunning(action);
+    setFailure('');
+    try {
+      await work();
+    } catch (error) {
+      if (action === 'cancel') setFailure(humanizeErrorMessage(error));
+    } finally {
+      setRunning(null);
+    }
+  };
+  const report = () => {
+    if (isReported) return;
+    onUpdate?.({ errorReportedAt: Date.now() });
+    const detail = {
+      category: 'problem',
+      source: 'canvas-generation',
+      status: textOf(data.status) || 'error',
+      reason: textOf(data.errorReason),
+    };
+    window.dispatchEvent(new CustomEvent('quillion:open-feedback', { detail }));
+  };
+  const locked: ButtonProps = { disabled: readOnly, title: readOnly ? t(CANVAS_LOCKED_LABEL) : undefined };
+  const isBusy = readOnly || running !== null;
+  return (
+    <div
+      className="generation-failure"
+      role={told.variant === 'cancelled' ? 'status' : 'alert'}
+      data-variant={told.variant === 'cancelled' ? 'recoverable' : told.variant}
+    >
+      <Icon icon={ICONS[told.variant]} size="large" />
+      <strong>{t(told.title)}</strong>
+      <p>{t(told.description)}</p>
+      {failure && <p className="generation-failure-error">{t(failure)}</p>}
+      <div className="generation-failure-actions">
+        {offered.returnToEditing && (
+          <Button {...locked} size="s" disabled={readOnly || !onDismissUnknown} onClick={onDismissUnknown}>
+            {t('返回编辑')}
+          </Button>
+        )}
+        {offered.clearPlaceholder && (
+          <Button {...locked} size="s" disabled={readOnly || !onDismissUnknown} onClick={onDismissUnknown}>
+            {t('清除本地占位')}
+          </Button>
+        )}
+        {offered.cancel && onCancel && (
+          <Button
+            {...locked}
+            size="s"
+            disabled={isBusy}
+            busy={running === 'cancel'}
+            onClick={() => void run('cancel', onCancel)}
+          >
+            {t('取消生成')}
+          </Button>
+        )}
+        {offered.retry && onRetry && (
+          <Button
+            {...locked}
+            size="s"
+            disabled={isBusy}
+            busy={running === 'retry'}
+            onClick={() => void run('retry', onRetry)}
+          >
+            {t('重试')}
+          </Button>
+        )}
+        {offered.recover && onRetry && (
+          <Button
+            size="s"
+            look="primary"
+            disabled={isBusy}
+            busy={running === 'retry'}
+            onClick={() => void run('retry', onRetry)}
+          >
+            {t(running === 'retry' ? '正在恢复…' : offered.recover)}
+          </Button>
+        )}
+        {offered.changeSettings && onUpdate && (
+          <Button
+            {...locked}
+            size="s"
+            onClick={() =>
+              onUpdate({
+                status: 'idle',
+                progress: 0,
+                errorMessage: undefined,
+                errorReason: undefined,
+                errorReportedAt: undefined,
+              })
+            }
+          >
+            {t('修改设置')}
+          </Button>
+        )}
+        {offered.remove && (
+          <Button {...locked} size="s" onClick={onDelete}>
+            {t('删除')}
+          </Button>
+        )}
+        {offered.report && (
+          <Button {...locked} size="s" look="quiet" disabled={readOnly || isReported} onClick={report}>
+            {t(isReported ? '已记录' : '记录问题')}
+          </Button>
+        )}
+      </div>
+    </div>
+  );
+}

@@ -1,0 +1,94 @@
+// How a failed generation is told, and what the user may do about it.
+import { objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import {
+  canReturnToModelPreparationEditing,
+  hasPendingCloudTask,
+  isOutcomeUnknown,
+  isTerminalEngineFailure,
+  nodeFailureMessage,
+  retainedOutputPath,
+} from '../../media/node-failure.ts';
+import { humanizeErrorMessage } from '../../messages/error-messages.ts';
+
+type Data = Record<string, unknown>;
+
+export interface GenerationFailurePresentation {
+  variant: 'cancelled' | 'failed' | 'recoverable' | 'uncertain' | 'concurrency';
+  title: string;
+  description: string;
+}
+
+const MEMORY_COMPILE_ERROR = /aimdo memory compile error/i;
+
+export function generationFailurePresentation(data: Data): GenerationFailurePresentation {
+  const message = textOf(data.errorMessage) || textOf(data.errorReason);
+  const status = textOf(data.status) || 'error';
+  const failure = objectOf(data.generationFailure);
+  if (failure.status === 'cancelled') {
+    return told('cancelled', '已取消', '原素材和设置已保留，可以再次主动生成。');
+  }
+  if (failure.status === 'failed' && failure.retryGeneration === true && failure.taskId) {
+    return told('failed', '云端生成失败', '原云端任务已结束。参数与素材已保留，可以修改后重新生成。');
+  }
+  if (hasPendingCloudTask(data)) {
+    return told('recoverable', '云端任务待核对', '任务记录已保留，可查询原任务结果。');
+  }
+  if (isTerminalEngineFailure(data)) {
+    const exception = textOf(objectOf(failure.failure).exceptionMessage);
+    const description = MEMORY_COMPILE_ERROR.test(exception)
+      ? '推理引擎在采样阶段编译显存分配失败。未生成成品，原素材和设置已保留。'
+      : '这次生成已结束，未生成成品。原素材和设置已保留。';
+    return told('failed', '生成失败', description);
+  }
+  if (status === 'status_unknown') {
+    const description = '任务可能已经提交，但当前无法确认结果。为避免重复生成，不会自动重试。';
+    return told('uncertain', '生成结果待确认', description);
+  }
+  if (failure.nodeFailure) {
+    const known = nodeFailureMessage(objectOf(failure.nodeFailure).code);
+    return told('recoverable', '任务待处理', known ?? humanizeErrorMessage(message));
+  }
+  if (status === 'recoverable_error') {
+    return told('recoverable', '生成暂时中断', '任务凭据仍然保留，可以等待恢复或取消本次生成。');
+  }
+  if (data.errorReason === 'concurrency_limit') {
+    const reason = textOf(data.errorMessage);
+    const description = reason ? humanizeErrorMessage(reason) : '请稍后使用原参数重试。';
+    return told('concurrency', '同时生成数量已达上限', description);
+  }
+  const description = message ? humanizeErrorMessage(message) : '生成没有完成，请检查设置后重试。';
+  return told('failed', '生成失败', description);
+}
+
+export interface FailureActions {
+  returnToEditing: boolean;
+  clearPlaceholder: boolean;
+  cancel: boolean;
+  retry: boolean;
+  /** The words of the button that fetches what was made already; nothing without it. */
+  recover: '恢复成品' | '核对并恢复' | undefined;
+  changeSettings: boolean;
+  remove: boolean;
+  report: boolean;
+}
+
+export function failureActions(data: Data, { variant }: GenerationFailurePresentation): FailureActions {
+  const returnToEditing = canReturnToModelPreparationEditing(data);
+  const mustCheck = isOutcomeUnknown(data) || hasPendingCloudTask(data);
+  return {
+    returnToEditing,
+    clearPlaceholder: variant === 'uncertain',
+    cancel: variant === 'recoverable' && !returnToEditing,
+    retry: variant === 'concurrency',
+    recover: mustCheck ? '核对并恢复' : retainedOutputPath(data) !== undefined ? '恢复成品' : undefined,
+    changeSettings: variant === 'failed',
+    remove: variant === 'failed',
+    report: variant !== 'concurrency' && variant !== 'cancelled',
+  };
+}
+
+const told = (
+  variant: GenerationFailurePresentation['variant'],
+  title: string,
+  description: string,
+): GenerationFailurePresentation => ({ variant, title, description });

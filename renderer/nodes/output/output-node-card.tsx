@@ -1,0 +1,190 @@
+import { Clapperboard, Download } from 'lucide-react';
+import { textOf } from '../../../config/contracts/json-values.ts';
+import { autoNodeSize, mediaDimensionsPatch } from '../../canvas-engine/cards/auto-node-size.ts';
+import { lockedLabelOr } from '../../canvas-engine/edits/canvas-lock.ts';
+import type { NodeCardProps } from '../../canvas-view/card-props.ts';
+import { TaskProgressBar } from '../../canvas-view/download-import-progress.tsx';
+import { useAddToChat } from '../../chat/add-to-chat.ts';
+import { useTranslate } from '../../i18n/language.tsx';
+import { useProjectAssetObjectUrl } from '../../media/use-project-asset-url.ts';
+import { humanizeErrorMessage } from '../../messages/error-messages.ts';
+import { Button } from '../../ui/controls/button.tsx';
+import { Icon } from '../../ui/controls/icon.tsx';
+import { SettingsSelect } from '../../ui/controls/select.tsx';
+import { Spinner } from '../../ui/controls/spinner.tsx';
+import { showAlert } from '../../ui/notices/alerts.ts';
+import { renderNodeFrame } from '../frame/node-frame.tsx';
+import { useAutoNodeSize } from '../frame/use-auto-node-size.ts';
+import { CHAT_NOT_READY } from '../text/text-generation.ts';
+import { requestAgentForNode } from '../toolbar/agent-hand-off.ts';
+import { NodeActionBar } from '../toolbar/node-action-bar.tsx';
+import {
+  MAX_BITRATE_LENGTH,
+  masterFileName,
+  masterRenderPrompt,
+  OUTPUT_CHOICES,
+  type OutputPhase,
+  outputPhase,
+  outputProgress,
+  outputSettingPatch,
+} from './output-settings.ts';
+import './output-node-card.css';
+
+const PREFIX = 'canvas.output-node';
+const AGENT_LABELS: Readonly<Record<Exclude<OutputPhase, 'completed'>, string>> = {
+  waiting: '交给 Agent 渲染母带',
+  rendering: '渲染中',
+  failed: '交给 Agent 重试渲染',
+};
+
+/** The master of a project: its settings, its rendering and the finished film. */
+export function OutputNodeCard(props: NodeCardProps) {
+  const { node, projectId, readOnly = false, onUpdate, onResize } = props;
+  const { data } = node;
+  const onAddToChat = useAddToChat(node.id);
+  const t = useTranslate();
+  const master = useProjectAssetObjectUrl(projectId, node);
+  const phase = outputPhase(data, master.url !== undefined);
+  useAutoNodeSize(node, onResize);
+
+  const fit = (video: HTMLVideoElement) => {
+    if (readOnly) return;
+    const patch = mediaDimensionsPatch(node, video.videoWidth, video.videoHeight);
+    if (patch) onUpdate(patch);
+    const size = autoNodeSize(node, {
+      mode: node.__canvasMode,
+      mediaWidth: video.videoWidth,
+      mediaHeight: video.videoHeight,
+    });
+    if (size) onResize?.(node.id, size, 'auto');
+  };
+  const render = () => {
+    const request = { projectId, nodeId: node.id, nodeType: 'output', prompt: masterRenderPrompt(data) };
+    if (!requestAgentForNode(request)) void showAlert(CHAT_NOT_READY);
+  };
+
+  const body = (
+    <div className="output-node" data-action-ui-id={`${PREFIX}.root`} data-phase={phase}>
+      <div className="output-node-preview" data-action-ui-id={`${PREFIX}.preview`}>
+        {master.url ? (
+          // biome-ignore lint/a11y/useMediaCaption: the film carries its own subtitles
+          <video
+            src={master.url}
+            controls
+            preload="metadata"
+            onLoadedMetadata={(event) => fit(event.currentTarget)}
+          />
+        ) : (
+          <OutputPhaseNotice phase={phase} data={data} />
+        )}
+      </div>
+      <div className="output-node-settings">
+        {OUTPUT_CHOICES.map(({ key, label, name, options }) => (
+          <div
+            key={key}
+            className="output-node-setting"
+            data-media-attribute={key === 'resolution' ? key : undefined}
+          >
+            <span>{t(label)}</span>
+            <SettingsSelect
+              label={name}
+              value={String(data[key] ?? options[0].value)}
+              options={options}
+              disabled={readOnly}
+              compact
+              onChange={(value) => onUpdate(outputSettingPatch(key, value))}
+            />
+          </div>
+        ))}
+        <label className="output-node-setting">
+          <span>{t('码率')}</span>
+          <input
+            className="output-node-bitrate"
+            aria-label={t('母带码率')}
+            value={textOf(data.bitrate)}
+            disabled={readOnly}
+            onKeyDown={(event) => event.stopPropagation()}
+            onChange={(event) => onUpdate({ bitrate: event.target.value.slice(0, MAX_BITRATE_LENGTH) })}
+          />
+        </label>
+      </div>
+      <div className="output-node-actions" data-action-ui-id={`${PREFIX}.actions`}>
+        {phase === 'completed' && master.url ? (
+          <>
+            <span className="output-node-badge">{t('真实项目母带')}</span>
+            <a
+              className="ui-button"
+              data-look="primary"
+              data-size="s"
+              href={master.url}
+              download={masterFileName(data)}
+            >
+              <Icon icon={Download} />
+              {t('下载母带')}
+            </a>
+          </>
+        ) : (
+          phase !== 'completed' && (
+            <Button
+              size="s"
+              look="primary"
+              title={t(lockedLabelOr(readOnly, '交给 Agent 渲染母带'))}
+              disabled={readOnly || phase === 'rendering'}
+              onClick={render}
+            >
+              {t(AGENT_LABELS[phase])}
+            </Button>
+          )
+        )}
+      </div>
+    </div>
+  );
+  return renderNodeFrame(props, textOf(data.title) || t('母带输出'), Clapperboard, body, 'output', {
+    assetMissing: master.state === 'failed',
+    onRetryAssetRead: master.retry,
+    readOnly,
+    renderToolbarTools: () => (
+      <NodeActionBar
+        actionPrefix={PREFIX}
+        disabled={readOnly}
+        materialAvailable={phase === 'completed'}
+        promoteAvailable={false}
+        clipActionVisible={false}
+        showPromoteLabel={false}
+        onAddToChat={onAddToChat}
+        onFullscreen={() =>
+          void document.querySelector(`[data-node-id="${CSS.escape(node.id)}"] video`)?.requestFullscreen()
+        }
+        onDelete={props.onDelete}
+      />
+    ),
+  });
+}
+
+function OutputPhaseNotice({ phase, data }: { phase: OutputPhase; data: Record<string, unknown> }) {
+  const t = useTranslate();
+  if (phase === 'rendering') {
+    const progress = outputProgress(data);
+    return (
+      <div className="output-node-notice" role="status">
+        <Spinner />
+        <p>
+          {t('母带渲染中')} {progress}%
+        </p>
+        <TaskProgressBar label="母带渲染中" value={progress} />
+      </div>
+    );
+  }
+  const failure = textOf(data.errorMessage);
+  const text =
+    phase === 'failed'
+      ? failure
+        ? humanizeErrorMessage(failure)
+        : '母带渲染失败或完成资产缺失'
+      : '等待母带渲染';
+  return (
+    <p className="output-node-notice" data-tone={phase} role={phase === 'failed' ? 'alert' : undefined}>
+      {t(text)}
+    </p>
+  );
+}

@@ -1,0 +1,78 @@
+// What the master output node offers, and how far its rendering is.
+import { objectOf, textOf } from '../../../config/contracts/json-values.ts';
+
+export type OutputPhase = 'completed' | 'rendering' | 'failed' | 'waiting';
+
+export const OUTPUT_CHOICES = [
+  {
+    key: 'resolution',
+    label: '分辨率',
+    name: '母带分辨率',
+    options: [
+      { value: '1080P', label: '1080P' },
+      { value: '2K', label: '2K' },
+      { value: '4K', label: '4K' },
+    ],
+  },
+  {
+    key: 'fps',
+    label: '帧率',
+    name: '母带帧率',
+    options: [
+      { value: '24', label: '24 FPS' },
+      { value: '30', label: '30 FPS' },
+      { value: '60', label: '60 FPS' },
+    ],
+  },
+  {
+    key: 'codec',
+    label: '编码',
+    name: '母带编码',
+    options: [
+      { value: 'h264', label: 'H.264' },
+      { value: 'h265', label: 'H.265' },
+      { value: 'prores', label: 'ProRes' },
+    ],
+  },
+  {
+    key: 'exportFormat',
+    label: '格式',
+    name: '母带格式',
+    options: [
+      { value: 'mp4', label: 'MP4' },
+      { value: 'mov', label: 'MOV' },
+    ],
+  },
+] as const;
+
+export const MAX_BITRATE_LENGTH = 40;
+
+/** Frame rates are stored as numbers. */
+export const outputSettingPatch = (key: string, value: string): Record<string, unknown> => ({
+  [key]: key === 'fps' ? Number(value) : value,
+});
+
+export function outputPhase(data: Record<string, unknown>, hasMaster: boolean): OutputPhase {
+  if (hasMaster) return 'completed';
+  const status = textOf(data.status);
+  if (['rendering', 'generating', 'queued', 'running'].includes(status)) return 'rendering';
+  const isLost = data.assetMissing === true || status === 'ready' || status === 'completed';
+  return isLost || ['error', 'failed'].includes(status) ? 'failed' : 'waiting';
+}
+
+export const outputProgress = (data: Record<string, unknown>): number =>
+  Math.min(100, Math.max(0, Math.round(Number(data.progress) || 0)));
+
+export function masterFileName(data: Record<string, unknown>): string {
+  const title = (textOf(data.title) || '母带').replace(/[\\/:*?"<>|]/g, '_');
+  return `${title}.${data.exportFormat === 'mov' ? 'mov' : 'mp4'}`;
+}
+
+export function masterRenderPrompt(data: Record<string, unknown>): string {
+  const { resolution = '1080P', fps = 30, codec = 'h264', exportFormat = 'mp4', bitrate } = objectOf(data);
+  const rate = textOf(bitrate).trim();
+  return [
+    '请把当前工程的时间线渲染为母带，并写入此输出节点。',
+    `分辨率 ${resolution}，帧率 ${fps}，编码 ${codec}，格式 ${exportFormat}${rate ? `，码率 ${rate}` : ''}。`,
+  ].join('\n');
+}

@@ -1,0 +1,86 @@
+import { type RefObject, useState } from 'react';
+import { textOf } from '../../../config/contracts/json-values.ts';
+import { canvasLockedMessage } from '../../canvas-engine/edits/canvas-lock.ts';
+import type { NodeCardProps } from '../../canvas-view/card-props.ts';
+import { useTranslate } from '../../i18n/language.tsx';
+import { Button } from '../../ui/controls/button.tsx';
+import { TextArea } from '../../ui/controls/field.tsx';
+import { Tabs } from '../../ui/controls/tabs.tsx';
+import { Popover } from '../../ui/surfaces/popover.tsx';
+import { dispatchTextGeneration, TEXT_GENERATION_MODES, textGenerationPrompt } from './text-generation.ts';
+
+export interface TextGenerationPanelProps {
+  open: boolean;
+  anchor: RefObject<HTMLElement | null>;
+  card: NodeCardProps;
+  onClose: () => void;
+}
+
+const WIDTH = 320;
+
+export function TextGenerationPanel({ open, anchor, card, onClose }: TextGenerationPanelProps) {
+  const t = useTranslate();
+  const { node, projectId, readOnly, onUpdate, connectedInputs } = card;
+  const [prompt, setPrompt] = useState(textOf(node.data.generationPrompt));
+  const [mode, setMode] = useState<string>(
+    textOf(node.data.generationMode) || TEXT_GENERATION_MODES[0]!.mode,
+  );
+  const [generating, setGenerating] = useState(false);
+  const [message, setMessage] = useState('');
+
+  const requestTextNodeGeneration = () => {
+    const wanted = prompt.trim();
+    if (wanted === '' || mode === '' || generating) return;
+    if (readOnly) {
+      setMessage(canvasLockedMessage('生成文本'));
+      return;
+    }
+    setMessage('');
+    onUpdate({ generationPrompt: wanted, generationMode: mode });
+    dispatchTextGeneration({
+      projectId: projectId || 'default',
+      nodeId: node.id,
+      inputNodeIds: connectedInputs?.nodeIds ?? [],
+      prompt: textGenerationPrompt(mode, wanted),
+      onAccepted: () => setGenerating(true),
+      onRejected(reason) {
+        setGenerating(false);
+        setMessage(reason);
+      },
+      onSettled: () => setGenerating(false),
+    });
+  };
+  return (
+    <Popover open={open} anchor={anchor} label="AI 写作" width={WIDTH} onClose={onClose}>
+      <div className="text-generation">
+        <Tabs
+          label="写作类型"
+          look="segments"
+          items={TEXT_GENERATION_MODES.map((each) => ({ value: each.mode, label: each.label }))}
+          value={mode}
+          onChange={(value) => setMode(value)}
+        />
+        <TextArea
+          label="写作要求"
+          rows={4}
+          data-initial-focus=""
+          value={prompt}
+          placeholder="例如：写一个三分钟的雨夜重逢场景"
+          onValueChange={setPrompt}
+        />
+        {message && (
+          <p className="text-generation-message" role="alert">
+            {t(message)}
+          </p>
+        )}
+        <Button
+          look="primary"
+          disabled={prompt.trim() === '' || generating}
+          onClick={requestTextNodeGeneration}
+        >
+          {t(generating ? '正在写作…' : '交给 Agent 写作')}
+        </Button>
+      </div>
+    </Popover>
+  );
+}

@@ -1,0 +1,310 @@
+import { FileClock, PencilLine, Sparkles, Type } from 'lucide-react';
+import {
+  type CSSProperties,
+  type KeyboardEvent,
+  type MouseEvent,
+  type RefObject,
+  useEffect,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  useState,
+} from 'react';
+import { useStore } from 'zustand';
+import { shownNodeTitle } from '../../../config/canvas-model/kinds/node-catalog.ts';
+import type { Size } from '../../../config/contracts/canvas-document.ts';
+import { textOf } from '../../../config/contracts/json-values.ts';
+import { previewPlace } from '../../canvas-engine/cards/card-overview.ts';
+import { previewTextEnd } from '../../canvas-engine/text/text-preview-layout.ts';
+import type { NodeCardProps } from '../../canvas-view/card-props.ts';
+import { NodeOverview } from '../../canvas-view/node-overview.tsx';
+import { useNodeToolbarToolPreference } from '../../canvas-view/node-toolbar-scope.ts';
+import { useAddToChat } from '../../chat/add-to-chat.ts';
+import { useTranslate } from '../../i18n/language.tsx';
+import { registerPersistenceParticipant } from '../../persistence/persistence-registry.ts';
+import { isComposing } from '../../ui/surfaces/surface-stack.ts';
+import { renderNodeFrame } from '../frame/node-frame.tsx';
+import { useAutoNodeSize } from '../frame/use-auto-node-size.ts';
+import { useNodeEditing } from '../frame/use-node-editing.ts';
+import { NodeActionBar } from '../toolbar/node-action-bar.tsx';
+import { NodeToolbarTools } from '../toolbar/node-toolbar-tools.tsx';
+import type { NodeToolbarTool } from '../toolbar/node-tools.ts';
+import { TextDocumentDialog } from './text-document-dialog.tsx';
+import { textDocumentMessage } from './text-document-messages.ts';
+import { TextDraftOffer } from './text-draft-offer.tsx';
+import { TextGenerationPanel } from './text-generation-panel.tsx';
+import { getTextNodeDocuments } from './text-node-documents.ts';
+import { createTextNodeEditor, type TextNodeEditor, textDocumentId } from './text-node-editor.ts';
+import './text-node-card.css';
+
+const ACTION_PREFIX = 'canvas.text-node';
+const PINNED = ['edit', 'versions', 'generate'];
+
+/** A text that is written in place, with its versions and the agent at hand. */
+export function TextNodeCard(props: NodeCardProps) {
+  const { node, projectId, readOnly = false, isSelected, onResize } = props;
+  const t = useTranslate();
+  const newest = useRef(props);
+  newest.current = props;
+  const [editor] = useState(() => textNodeEditor(newest));
+  const { draft, isBusy, isDirty, message } = useStore(editor.state);
+  const [isEditing, setEditing] = useNodeEditing(node.id);
+  const [activeTool, setActiveTool] = useState<string | null>(null);
+  const onAddToChat = useAddToChat(node.id);
+  useAutoNodeSize(node, onResize, { disabled: isEditing || isDirty });
+
+  const text = textOf(node.data.text);
+  useEffect(() => editor.follow(text), [editor, text]);
+  useEffect(() => {
+    const unregister = registerPersistenceParticipant({
+      scope: { projectId, resource: 'text-document' },
+      label: '文本节点',
+      prepare: editor.settle,
+      flush: editor.settle,
+      dirty: editor.isUnsettled,
+    });
+    return () => {
+      if (editor.state.getState().isDirty) void editor.saveTextNode();
+      unregister();
+    };
+  }, [editor, projectId]);
+
+  const caret = useRef<number | undefined>(undefined);
+  const edit = (at?: number) => {
+    caret.current = at;
+    setEditing(true);
+  };
+  const finish = () => {
+    if (!isEditing) return;
+    setEditing(false);
+    if (editor.state.getState().isDirty) void editor.saveTextNode();
+  };
+  const tools: NodeToolbarTool[] = [
+    { id: 'edit', label: '编辑', icon: PencilLine, disabled: isEditing },
+    { id: 'versions', label: '版本', icon: FileClock, readOnlySafe: true, popup: 'dialog' },
+    { id: 'generate', label: 'AI 写作', icon: Sparkles, popup: 'dialog' },
+  ];
+  const pick = (tool: string) => {
+    if (tool === 'edit') edit();
+    else if (tool === 'versions') void editor.openTextNodeVersions();
+    else setActiveTool(activeTool === tool ? null : tool);
+  };
+
+  const title = shownNodeTitle(textOf(node.data.title) || '文本', 'text', t);
+  const place = useMemo(() => previewStyle(node.size), [node.size]);
+  const body = (
+    <>
+      {isEditing && !readOnly ? (
+        <TextDraft
+          style={place}
+          draft={draft}
+          caret={caret.current}
+          onWrite={editor.write}
+          onFinish={finish}
+          label={title}
+        />
+      ) : props.compactPreview ? (
+        <div className="text-card-picture" style={place}>
+          <NodeOverview node={node} />
+        </div>
+      ) : (
+        <TextPreview
+          style={{ ...place, height: previewTextEnd(previewPlace(node.size).height) }}
+          text={draft}
+          placeholder={readOnly ? '暂无内容' : '双击开始输入'}
+          canEdit={isSelected && !readOnly}
+          onEdit={edit}
+        />
+      )}
+      {message && (
+        <div className="text-card-message" role="alert">
+          <p>{t(textDocumentMessage(message))}</p>
+          {isDirty && !readOnly && (
+            <button type="button" disabled={isBusy} onClick={() => void editor.saveTextNode()}>
+              {t('重试')}
+            </button>
+          )}
+        </div>
+      )}
+      <TextDraftOffer
+        editor={editor}
+        projectId={projectId}
+        documentId={textDocumentId(node)}
+        readOnly={readOnly}
+      />
+      <TextDocumentDialog editor={editor} title={title} readOnly={readOnly} />
+    </>
+  );
+  const toolbar = (anchor: RefObject<HTMLDivElement | null>) => (
+    <>
+      <TextTools
+        tools={tools}
+        toolbarRef={anchor}
+        disabled={readOnly || isBusy}
+        activeTool={activeTool}
+        onPick={pick}
+      />
+      <NodeActionBar
+        actionPrefix={ACTION_PREFIX}
+        disabled={readOnly}
+        materialAvailable={draft !== ''}
+        promoteAvailable={false}
+        clipActionVisible={false}
+        showPromoteLabel={false}
+        onAddToChat={onAddToChat}
+        onFullscreen={() => void editor.openTextNodeVersions()}
+        onDelete={props.onDelete}
+      />
+      <TextGenerationPanel
+        open={activeTool === 'generate'}
+        anchor={anchor}
+        card={props}
+        onClose={() => setActiveTool(null)}
+      />
+    </>
+  );
+  return renderNodeFrame(props, title, Type, body, 'text', {
+    readOnly,
+    actionId: ACTION_PREFIX,
+    onDoubleClick: () => !readOnly && !isEditing && edit(),
+    renderToolbarTools: toolbar,
+  });
+}
+
+function textNodeEditor(card: RefObject<NodeCardProps>): TextNodeEditor {
+  return createTextNodeEditor(() => {
+    const { projectId, canvasId, node, readOnly = false, onUpdate } = card.current;
+    return {
+      projectId,
+      node,
+      readOnly,
+      onUpdate,
+      documents: () => getTextNodeDocuments({ projectId, canvasId }, node.id),
+    };
+  });
+}
+
+function TextTools(props: {
+  tools: readonly NodeToolbarTool[];
+  toolbarRef: RefObject<HTMLDivElement | null>;
+  disabled: boolean;
+  activeTool: string | null;
+  onPick: (tool: string) => void;
+}) {
+  const { pinned, showNames } = useNodeToolbarToolPreference('text', PINNED, true);
+  return (
+    <NodeToolbarTools
+      {...props}
+      actionPrefix={ACTION_PREFIX}
+      owner="text"
+      pinned={pinned}
+      defaultPinned={PINNED}
+      showNames={showNames}
+      clipActionVisible={false}
+    />
+  );
+}
+
+function previewStyle(size: Size): CSSProperties {
+  const { left, top, width, height, scaleX, scaleY } = previewPlace(size);
+  return { left, top, width, height, transform: `scale(${scaleX},${scaleY})` };
+}
+
+function TextPreview({
+  style,
+  text,
+  placeholder,
+  canEdit,
+  onEdit,
+}: {
+  style: CSSProperties;
+  text: string;
+  placeholder: string;
+  canEdit: boolean;
+  onEdit: (caret: number | undefined) => void;
+}) {
+  const t = useTranslate();
+  // The press that selects the card does not open its text as well.
+  const wasReady = useRef(false);
+  return (
+    // biome-ignore lint/a11y/useKeyWithClickEvents: by keyboard the toolbar's tool does the same
+    // biome-ignore lint/a11y/noStaticElementInteractions: it is a short cut of the pointer
+    <div
+      className="text-card-text"
+      style={style}
+      data-empty={text === '' || undefined}
+      onPointerDown={() => {
+        wasReady.current = canEdit;
+      }}
+      onClick={(event) => wasReady.current && canEdit && onEdit(clickedOffset(event))}
+    >
+      {text || t(placeholder)}
+    </div>
+  );
+}
+
+/** The letter under the pointer: the caret goes there. */
+function clickedOffset({ clientX, clientY, currentTarget }: MouseEvent): number | undefined {
+  const position = document.caretPositionFromPoint?.(clientX, clientY);
+  return position && currentTarget.contains(position.offsetNode) ? position.offset : undefined;
+}
+
+function TextDraft({
+  style,
+  draft,
+  caret = draft.length,
+  label,
+  onWrite,
+  onFinish,
+}: {
+  style: CSSProperties;
+  draft: string;
+  caret: number | undefined;
+  label: string;
+  onWrite: (text: string) => void;
+  onFinish: () => void;
+}) {
+  const t = useTranslate();
+  const area = useRef<HTMLTextAreaElement>(null);
+  const isDone = useRef(false);
+  const wasPressed = useRef(false);
+  const finish = () => {
+    // Leaving by key takes the focus away as well.
+    if (!isDone.current) onFinish();
+    isDone.current = true;
+  };
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the caret is put in its place once
+  useLayoutEffect(() => {
+    area.current?.focus({ preventScroll: true });
+    area.current?.setSelectionRange(caret, caret);
+  }, []);
+  const onKeyDown = (event: KeyboardEvent) => {
+    // Its keys are not the canvas's.
+    event.stopPropagation();
+    const ends = event.key === 'Escape' || (event.key === 'Enter' && (event.ctrlKey || event.metaKey));
+    if (!ends || isComposing(event.nativeEvent)) return;
+    event.preventDefault();
+    const canvas = area.current?.closest<HTMLElement>('.native-canvas');
+    finish();
+    canvas?.focus({ preventScroll: true });
+  };
+  return (
+    <textarea
+      ref={area}
+      className="text-card-text text-card-input nowheel"
+      style={style}
+      aria-label={label}
+      placeholder={t('输入文本')}
+      value={draft}
+      spellCheck={false}
+      onChange={(event) => onWrite(event.target.value)}
+      onKeyDown={onKeyDown}
+      onMouseDown={(event) => {
+        // The second press of the double click that opened the text would mark a word, and the next key replace it.
+        if (event.detail > 1 && !wasPressed.current) event.preventDefault();
+        else wasPressed.current = true;
+      }}
+      onBlur={finish}
+    />
+  );
+}

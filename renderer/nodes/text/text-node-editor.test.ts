@@ -1,0 +1,140 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
+import {
+  registerPersistenceParticipant,
+  setPreparationToken,
+} from '../../persistence/persistence-registry.ts';
+import { createTextNodeEditor } from './text-node-editor.ts';
+
+type Fields = Record<string, unknown>;
+
+function openEditor(methods: Record<string, (fields: Fields) => unknown> = {}, data: Fields = {}) {
+  const log: string[] = [];
+  const updates: Fields[] = [];
+  const documents = {
+    async projectTextDocumentWrite(fields: Fields) {
+      log.push(`write ${fields.text}`);
+      return { ok: true, ...fields };
+    },
+    async projectTextDocumentVersions() {
+      return { versions: [] };
+    },
+    ...methods,
+  } as unknown as LocalBackend;
+  const node = { id: 'n', type: 'text', position: { x: 0, y: 0 }, size: { width: 1, height: 1 }, data };
+  const card = {
+    projectId: 'p',
+    node,
+    readOnly: false,
+    documents: () => documents,
+    onUpdate: (patch: Fields) => void updates.push(patch),
+  };
+  return { editor: createTextNodeEditor(() => card), log, updates, card };
+}
+
+test('The canvas is stored before the first text of a node, and saves keep their order', async () => {
+  const { editor, log, updates } = openEditor();
+  const unregister = registerPersistenceParticipant({
+    scope: { projectId: 'p', resource: 'canvas' },
+    async flush() {
+      await new Promise((resolve) => setTimeout(resolve, 5));
+      log.push('canvas');
+    },
+  });
+  editor.write('one');
+  const first = editor.saveTextNode();
+  editor.write('two');
+  assert.deepEqual(await Promise.all([first, editor.saveTextNode()]), [true, true]);
+  unregister();
+  assert.deepEqual(log, ['canvas', 'write one', 'canvas', 'write two']);
+  assert.deepEqual(
+    updates.map(({ text, backingDocumentId }) => [text, backingDocumentId]),
+    [
+      ['one', 'text-document:n'],
+      ['two', 'text-document:n'],
+    ],
+  );
+  assert.equal(editor.state.getState().isDirty, false);
+});
+
+test('A failed save keeps the draft, and annotations beyond the text are dropped', async () => {
+  const failing = openEditor({
+    projectTextDocumentWrite: async () => ({ ok: true, documentId: 'other', nodeId: 'n' }),
+  });
+  failing.editor.write('draft');
+  const { error } = console;
+  console.error = () => {};
+  assert.equal(await failing.editor.saveTextNode(), false);
+  console.error = error;
+  const { draft, isDirty, message, isBusy } = failing.editor.state.getState();
+  assert.deepEqual(
+    [draft, isDirty, message, isBusy],
+    ['draft', true, 'TEXT_DOCUMENT_WRITE_NOT_CONFIRMED', false],
+  );
+  assert.deepEqual(failing.updates, []);
+
+  const { editor, updates } = openEditor({}, { backingDocumentId: 'd' });
+  await editor.saveTextNode('abc', [
+    { from: 0, to: 3 },
+    { from: 2, to: 2 },
+    { from: 1, to: 4 },
+    { from: -1, to: 2 },
+  ]);
+  assert.deepEqual(updates[0]!.annotations, [{ from: 0, to: 3 }]);
+});
+
+test('While the window closes, the node learns of a save only when it is asked to settle', async () => {
+  const { editor, updates } = openEditor({}, { backingDocumentId: 'd' });
+  editor.write('last words');
+  setPreparationToken('closing');
+  try {
+    const settling = editor.settle();
+    assert.equal(editor.isUnsettled(), true);
+    await settling;
+  } finally {
+    setPreparationToken(null);
+  }
+  assert.equal(updates[0]?.text, 'last words');
+  assert.equal(editor.isUnsettled(), false);
+});
+
+test('What changes elsewhere is followed, except under a draft', () => {
+  const { editor } = openEditor({}, { text: 'a' });
+  editor.follow('b');
+  assert.equal(editor.state.getState().draft, 'b');
+  editor.write('mine');
+  editor.follow('c');
+  assert.equal(editor.state.getState().draft, 'mine');
+});
+
+test('After a step back the card and its document show the text of the node', async () => {
+  let stored = 'first';
+  const { editor, card } = openEditor(
+    {
+      async projectTextDocumentWrite(fields) {
+        stored = fields.text as string;
+        return { ok: true, ...fields };
+      },
+      projectTextDocumentRead: async () => ({ text: stored }),
+    },
+    { text: 'first', backingDocumentId: 'd' },
+  );
+  const shown = () => {
+    const { draft, isDirty } = editor.state.getState();
+    return [draft, isDirty];
+  };
+  editor.write('second');
+  await editor.saveTextNode();
+  editor.follow('first');
+  await editor.openTextNodeVersions();
+  assert.deepEqual(shown(), ['first', true]);
+
+  // Written elsewhere since: the document is shown, and the card again once it is closed.
+  await editor.saveTextNode();
+  stored = 'theirs';
+  await editor.openTextNodeVersions();
+  assert.deepEqual(shown(), ['theirs', false]);
+  editor.closeDocument();
+  assert.deepEqual(shown(), [card.node.data.text, false]);
+});

@@ -1,0 +1,259 @@
+// The draft of a text node and the road to its versioned document. Lives apart from the card on the screen: a save
+// goes on when the card is gone.
+import { createStore, type StoreApi } from 'zustand/vanilla';
+import { TEXT_BACKING_DOCUMENT_PREFIX } from '../../../config/canvas-model/document/legacy-script.ts';
+import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
+import { listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
+import { canvasLockedMessage, isCanvasLocked } from '../../canvas-engine/edits/canvas-lock.ts';
+import { flushPersistenceScope, isPersistencePreparing } from '../../persistence/persistence-registry.ts';
+
+export interface TextAnnotation {
+  from: number;
+  to: number;
+  [member: string]: unknown;
+}
+
+export interface TextVersion {
+  version: number;
+  title: string;
+  pinned: boolean;
+  createdAt: number;
+}
+
+export interface TextNodeState {
+  draft: string;
+  savedText: string;
+  isDirty: boolean;
+  isBusy: boolean;
+  /** A code or a sentence; make it human where it is shown. */
+  message: string;
+  versions: readonly TextVersion[];
+  isDocumentOpen: boolean;
+}
+
+/** What the editor asks of the card it stands behind, as it is at the moment of the question. */
+export interface TextNodeCard {
+  projectId: string;
+  node: CanvasNode;
+  readOnly: boolean;
+  onUpdate(patch: Record<string, unknown>): void;
+  documents(): LocalBackend | undefined;
+}
+
+export interface TextNodeEditor {
+  readonly state: StoreApi<TextNodeState>;
+  /** The node's text changed elsewhere. A draft goes before. */
+  follow(text: string): void;
+  write(draft: string): void;
+  saveTextNode(text?: string, annotations?: readonly TextAnnotation[]): Promise<boolean>;
+  openTextNodeVersions(text?: string): Promise<void>;
+  closeDocument(): void;
+  restoreTextNodeVersion(version: number): Promise<void>;
+  updateTextNodeVersion(version: number, fields: { title?: string; pinned?: boolean }): Promise<void>;
+  materializeTextNodeVersion(version: number): Promise<void>;
+  removeTextNodeVersion(version: number): Promise<void>;
+  /** Everything written so far has reached the store, and the node knows. */
+  settle(): Promise<void>;
+  isUnsettled(): boolean;
+}
+
+export const textDocumentId = ({ id, data }: CanvasNode): string =>
+  textOf(data.backingDocumentId) || `${TEXT_BACKING_DOCUMENT_PREFIX}${id}`;
+
+const NO_VERSIONS = 'TEXT_DOCUMENT_VERSION_AUTHORITY_UNAVAILABLE';
+
+export function createTextNodeEditor(card: () => TextNodeCard): TextNodeEditor {
+  const text = textOf(card().node.data.text);
+  const state = createStore<TextNodeState>(() => ({
+    draft: text,
+    savedText: text,
+    isDirty: false,
+    isBusy: false,
+    message: '',
+    versions: [],
+    isDocumentOpen: false,
+  }));
+  let lastSave: Promise<unknown> | null = null;
+  let pendingUpdate: Record<string, unknown> | null = null;
+  /** What this editor last put into the document. */
+  let written: string | null = null;
+
+  const documentId = () => textDocumentId(card().node);
+  const target = () => ({ projectId: card().projectId, documentId: documentId() });
+
+  async function writeTextNodeDocument(id: string, body: string): Promise<void> {
+    const { node, projectId, documents } = card();
+    if (!node.data.backingDocumentId && projectId) {
+      // The store looks the node up in the canvas it has.
+      await flushPersistenceScope({ projectId, resource: 'canvas' });
+    }
+    const write = documents()?.projectTextDocumentWrite;
+    if (!write) throw new Error('TEXT_DOCUMENT_AUTHORITY_UNAVAILABLE');
+    const answer = objectOf(await write({ projectId, documentId: id, nodeId: node.id, text: body }));
+    if (answer.ok !== true || answer.documentId !== id || answer.nodeId !== node.id) {
+      throw new Error('TEXT_DOCUMENT_WRITE_NOT_CONFIRMED');
+    }
+  }
+
+  async function save(body: string, annotations: readonly TextAnnotation[]): Promise<boolean> {
+    if (isCanvasLocked(card().readOnly)) {
+      state.setState({ message: canvasLockedMessage('保存文本') });
+      return false;
+    }
+    const id = documentId();
+    const kept = annotations.filter(({ from, to }) => from >= 0 && to > from && to <= body.length);
+    state.setState({ isBusy: true, message: '' });
+    try {
+      await writeTextNodeDocument(id, body);
+      written = body;
+      state.setState(({ draft }) => ({ savedText: body, isDirty: draft !== body }));
+      const update = {
+        text: body,
+        backingDocumentId: id,
+        annotations: kept,
+        status: 'ready',
+        errorMessage: '',
+      };
+      if (isPersistencePreparing()) {
+        pendingUpdate = update;
+      } else {
+        card().onUpdate(update);
+        if (state.getState().isDocumentOpen) {
+          await loadVersions().catch((error) => console.warn('文本已保存，版本列表刷新失败。', error));
+        }
+      }
+      return true;
+    } catch (error) {
+      console.error('[text-document] save failed', error);
+      state.setState({ message: messageOf(error) });
+      return false;
+    } finally {
+      state.setState({ isBusy: false });
+    }
+  }
+
+  async function loadVersions(): Promise<void> {
+    const list = card().documents()?.projectTextDocumentVersions;
+    if (!list) return;
+    const { versions } = objectOf(await list(target()));
+    state.setState({ versions: listOf(versions).map(readVersion) });
+  }
+
+  /** One operation on the document at a time; what fails is told on the card. */
+  async function run(work: () => Promise<void>): Promise<void> {
+    if (state.getState().isBusy) return;
+    state.setState({ isBusy: true, message: '' });
+    try {
+      await work();
+    } catch (error) {
+      state.setState({ message: messageOf(error) });
+    } finally {
+      state.setState({ isBusy: false });
+    }
+  }
+
+  function versionMethod(name: string): NonNullable<LocalBackend[string]> {
+    const method = card().documents()?.[name];
+    if (!method) throw new Error(NO_VERSIONS);
+    return method;
+  }
+
+  function saveTextNode(
+    body = state.getState().draft,
+    annotations = listOf(card().node.data.annotations) as TextAnnotation[],
+  ): Promise<boolean> {
+    const saving = Promise.resolve(lastSave).then(() => save(body, annotations));
+    lastSave = saving;
+    void saving.finally(() => {
+      if (lastSave === saving) lastSave = null;
+    });
+    return saving;
+  }
+
+  function follow(next: string): void {
+    const { isDirty, savedText } = state.getState();
+    if (!isDirty && next !== savedText) state.setState({ draft: next, savedText: next });
+  }
+
+  return Object.freeze<TextNodeEditor>({
+    state,
+    follow,
+    write: (draft) =>
+      state.setState(({ savedText }) => ({ draft, isDirty: draft !== savedText, message: '' })),
+    saveTextNode,
+    openTextNodeVersions: (shown = state.getState().draft) =>
+      run(async () => {
+        if (!state.getState().isDirty) {
+          const read = card().documents()?.projectTextDocumentRead;
+          const stored = objectOf(await Promise.resolve(read?.(target())).catch(() => undefined));
+          const body = typeof stored.text === 'string' ? stored.text : shown;
+          // A step back on the canvas changed the node and not its document: the node's text is the newer one.
+          const isUndone = body === written && body !== shown;
+          state.setState({ draft: isUndone ? shown : body, savedText: body, isDirty: isUndone });
+        }
+        state.setState({ isDocumentOpen: true });
+        await loadVersions();
+      }),
+    closeDocument() {
+      state.setState({ isDocumentOpen: false });
+      // After a step back the node and its document differ; the card shows the node.
+      const shown = pendingUpdate ?? card().node.data;
+      if (lastSave === null) follow(textOf(shown.text));
+    },
+    restoreTextNodeVersion: (version) =>
+      run(async () => {
+        const answer = objectOf(
+          await versionMethod('projectTextDocumentVersionRestore')({ ...target(), version }),
+        );
+        if (typeof answer.text !== 'string')
+          throw new Error(textOf(answer.error) || 'TEXT_DOCUMENT_WRITE_NOT_CONFIRMED');
+        const body = answer.text;
+        written = body;
+        state.setState({ draft: body, savedText: body, isDirty: false });
+        card().onUpdate({ text: body, backingDocumentId: documentId(), status: 'ready', errorMessage: '' });
+        await loadVersions();
+      }),
+    updateTextNodeVersion: (version, fields) =>
+      run(async () => {
+        await versionMethod('projectTextDocumentVersionUpdate')({ ...target(), version, ...fields });
+        await loadVersions();
+      }),
+    materializeTextNodeVersion: (version) =>
+      run(async () => {
+        const answer = objectOf(
+          await versionMethod('projectTextDocumentVersionMaterialize')({ ...target(), version }),
+        );
+        if (answer.ok !== true) {
+          throw new Error(textOf(answer.error) || 'TEXT_DOCUMENT_VERSION_MATERIALIZE_FAILED');
+        }
+      }),
+    removeTextNodeVersion: (version) =>
+      run(async () => {
+        await versionMethod('projectTextDocumentVersionRemove')({ ...target(), version });
+        await loadVersions();
+      }),
+    async settle() {
+      await lastSave;
+      if (state.getState().isDirty && !card().readOnly && !(await saveTextNode())) {
+        throw new Error(state.getState().message);
+      }
+      const update = pendingUpdate;
+      pendingUpdate = null;
+      if (update) card().onUpdate(update);
+    },
+    isUnsettled: () => state.getState().isDirty || lastSave !== null || pendingUpdate !== null,
+  });
+}
+
+function readVersion(value: unknown): TextVersion {
+  const { version, title, pinned, createdAt } = objectOf(value);
+  return {
+    version: Number(version),
+    title: textOf(title),
+    pinned: pinned === true,
+    createdAt: Number(createdAt) || 0,
+  };
+}
+
+const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error));

@@ -1,0 +1,129 @@
+import { Box, ExternalLink, FolderSearch, type LucideIcon, UserRound } from 'lucide-react';
+import { useEffect, useState } from 'react';
+import { getLocalBackend } from '../../backend/local-backend.ts';
+import { useTranslate } from '../../i18n/language.tsx';
+import { humanizeErrorMessage } from '../../messages/error-messages.ts';
+import { flushPersistenceScope } from '../../persistence/persistence-registry.ts';
+import { Icon } from '../../ui/controls/icon.tsx';
+
+export interface ExternalToolsProps {
+  kind: string;
+  source: { assetId: string } | undefined;
+  target: { projectId: string; canvasId: string; nodeId: string } | undefined;
+  onCreateModelFromImage?: () => void;
+  onToolError?: (message: string) => void;
+}
+
+/** Pages on the web that do something with media of a kind. */
+const WEB_TOOLS: Readonly<Record<string, readonly { id: string; label: string; address: string }[]>> = {};
+
+export function hasExternalTools({ kind, source }: ExternalToolsProps): boolean {
+  return (
+    (kind !== 'image' || source !== undefined) && (source !== undefined || Boolean(WEB_TOOLS[kind]?.length))
+  );
+}
+
+export function NodeExternalToolsMenu(props: ExternalToolsProps) {
+  const { kind, source, target, onCreateModelFromImage, onToolError } = props;
+  const t = useTranslate();
+  const [busy, setBusy] = useState(false);
+  const [message, setMessage] = useState('');
+  const backend = getLocalBackend();
+  const assetId = source?.assetId;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another source starts afresh
+  useEffect(() => setMessage(''), [assetId]);
+  if (!hasExternalTools(props)) return null;
+
+  const run = async (work: () => Promise<unknown>, failure?: string) => {
+    const tell = onToolError ?? setMessage;
+    tell('');
+    setBusy(true);
+    try {
+      await work();
+    } catch (error) {
+      tell(failure ?? humanizeErrorMessage(error));
+    } finally {
+      setBusy(false);
+    }
+  };
+  const openWorkbench = backend?.openAvatarWorkbench;
+  const reveal = backend?.revealProjectAsset;
+  const isLinkedImage = kind === 'image' && source && target;
+  return (
+    <>
+      <hr className="ui-menu-line" />
+      {isLinkedImage && openWorkbench && (
+        <Tool
+          icon={UserRound}
+          label="虚拟形象工作台"
+          actionId="canvas.external-tool.pellumar-studio"
+          disabled={busy}
+          onPick={() =>
+            void run(async () => {
+              await flushPersistenceScope({ projectId: target.projectId, resource: 'canvas' });
+              await openWorkbench({ ...target, assetId: source.assetId });
+            })
+          }
+        />
+      )}
+      {isLinkedImage && onCreateModelFromImage && (
+        <Tool
+          icon={Box}
+          label="图片转 3D"
+          actionId="canvas.image-node.tool-image-to-3d"
+          onPick={onCreateModelFromImage}
+        />
+      )}
+      {source && reveal && (
+        <Tool
+          icon={FolderSearch}
+          label="定位当前素材"
+          actionId="canvas.external-tool.reveal-source"
+          onPick={() =>
+            void run(
+              async () => reveal({ projectId: target?.projectId, assetId: source.assetId }),
+              '无法定位当前节点素材。',
+            )
+          }
+        />
+      )}
+      {WEB_TOOLS[kind]?.map(({ id, label, address }) => (
+        <Tool
+          key={id}
+          icon={ExternalLink}
+          label={label}
+          actionId={`canvas.external-tool.${id}`}
+          onPick={() => window.open(address, '_blank', 'noopener,noreferrer')}
+        />
+      ))}
+      {message && (
+        <p className="node-tools-message" role="alert">
+          {t(message)}
+        </p>
+      )}
+    </>
+  );
+}
+
+function Tool(props: {
+  icon: LucideIcon;
+  label: string;
+  actionId: string;
+  disabled?: boolean;
+  onPick: () => void;
+}) {
+  const t = useTranslate();
+  return (
+    <button
+      type="button"
+      className="ui-menu-item"
+      role="menuitem"
+      disabled={props.disabled}
+      data-action-ui-id={props.actionId}
+      onClick={props.onPick}
+    >
+      <Icon icon={props.icon} size="menu" />
+      <span className="ui-menu-label">{t(props.label)}</span>
+    </button>
+  );
+}

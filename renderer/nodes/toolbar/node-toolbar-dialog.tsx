@@ -1,0 +1,77 @@
+import { type ReactNode, useEffect, useRef } from 'react';
+import { createPortal } from 'react-dom';
+import { useTranslate } from '../../i18n/language.tsx';
+import '../../ui/surfaces/dialog.css';
+import { useFocusTrap, useInitialFocus, useRestoreFocus, useSurface } from '../../ui/surfaces/focus.ts';
+import { usePresence } from '../../ui/surfaces/presence.ts';
+import { surfaceRoot } from '../../ui/surfaces/surface-root.ts';
+
+export interface NodeToolbarDialogProps {
+  actionUiId: string;
+  label?: string;
+  compact?: boolean;
+  /** The page behind it stays in use. */
+  workspace?: boolean;
+  portalRoot?: Element | null;
+  children: ReactNode;
+  onClose: () => void;
+  onEscape?: () => void;
+  open?: boolean;
+  onExited?: () => void;
+}
+
+/** The frame of a dialog that a node's toolbar opens. */
+export function NodeToolbarDialog({
+  actionUiId,
+  label = '自定义工具栏',
+  compact = false,
+  workspace = false,
+  portalRoot,
+  children,
+  onClose,
+  onEscape = onClose,
+  open = true,
+  onExited,
+}: NodeToolbarDialogProps) {
+  const t = useTranslate();
+  const panel = useRef<HTMLDivElement>(null);
+  const { present, phase } = usePresence(open);
+  const exited = useRef(onExited);
+  exited.current = onExited;
+  useRestoreFocus(open);
+  useInitialFocus(open, panel);
+  useFocusTrap(open && !workspace, panel);
+  useSurface(open, { onEscape });
+  useEffect(() => {
+    if (!present) exited.current?.();
+  }, [present]);
+  if (!present) return null;
+  return createPortal(
+    <div
+      className="ui-scrim"
+      data-surface=""
+      data-motion-state={phase}
+      inert={!open}
+      aria-hidden={!open || undefined}
+      onPointerDown={(event) => {
+        event.stopPropagation();
+        if (event.button === 0 && event.target === event.currentTarget) onClose();
+      }}
+      onContextMenu={(event) => event.preventDefault()}
+    >
+      <div
+        ref={panel}
+        className="ui-dialog node-toolbar-dialog"
+        role="dialog"
+        aria-label={t(label)}
+        aria-modal={workspace ? undefined : true}
+        tabIndex={workspace ? -1 : undefined}
+        data-compact={compact || undefined}
+        data-action-ui-id={actionUiId}
+      >
+        {children}
+      </div>
+    </div>,
+    portalRoot ?? surfaceRoot(),
+  );
+}

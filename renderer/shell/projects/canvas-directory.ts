@@ -1,0 +1,93 @@
+// The canvases of each project as the window knows them, and what can be done to a canvas as a whole.
+import { createStore, type StoreApi } from 'zustand/vanilla';
+import type { CanvasList, LocalBackend } from '../../../config/contracts/local-backend-api.ts';
+import { createKeyedLoader } from './keyed-loader.ts';
+import { newCanvasId, nextCanvasName } from './project-names.ts';
+
+/** Something changed in the list of canvases of the project that the detail names. */
+export const CANVAS_DIRECTORY_CHANGED_EVENT = 'quillion:canvas-directory-changed';
+export const CANVAS_OPEN_EVENT = 'quillion:canvas-open';
+
+export interface CanvasDirectoryHost {
+  backend(): LocalBackend | undefined;
+  hasTaskInProgress?(projectId: string, canvasId: string): boolean;
+  /** A canvas got another name. */
+  onRenamed?(projectId: string, canvasId: string): void;
+}
+
+export interface CanvasDirectory {
+  readonly state: StoreApi<{ lists: Readonly<Record<string, CanvasList>> }>;
+  request(projectId: string, force?: boolean): Promise<void>;
+  retain(projectIds: ReadonlySet<string>): void;
+  /** Answers the id of the new canvas. */
+  createCanvas(projectId: string): Promise<string>;
+  renameCanvas(projectId: string, canvasId: string, displayName: string): Promise<void>;
+  pinCanvas(projectId: string, canvasId: string, pinned: boolean): Promise<void>;
+  deleteCanvas(projectId: string, canvasId: string): Promise<void>;
+}
+
+export function createCanvasDirectory(host: CanvasDirectoryHost): CanvasDirectory {
+  const state = createStore<{ lists: Record<string, CanvasList> }>(() => ({ lists: {} }));
+  const readList = (projectId: string): Promise<CanvasList> => {
+    const read = host.backend()?.projectCanvasList;
+    return read ? read({ projectId }) : Promise.reject(new Error('画布列表不可用，请重试。'));
+  };
+  const loader = createKeyedLoader(readList, (projectId, list) =>
+    state.setState(({ lists }) => ({ lists: { ...lists, [projectId]: list } })),
+  );
+
+  /** A list that can't be read again keeps showing what it showed. */
+  async function refresh(projectId: string, canvasId: string): Promise<void> {
+    await loader.request(projectId, true).catch(() => {});
+    announce(CANVAS_DIRECTORY_CHANGED_EVENT, projectId, canvasId);
+  }
+
+  return Object.freeze<CanvasDirectory>({
+    state,
+    request: loader.request,
+    retain(projectIds) {
+      loader.retain(projectIds);
+      const { lists } = state.getState();
+      const kept = Object.entries(lists).filter(([projectId]) => projectIds.has(projectId));
+      if (kept.length < Object.keys(lists).length) state.setState({ lists: Object.fromEntries(kept) });
+    },
+    async createCanvas(projectId) {
+      const create = host.backend()?.projectCanvasCreate;
+      if (!create) throw new Error('画布未新建：项目服务不可用');
+      const list = await readList(projectId).catch(() => state.getState().lists[projectId]);
+      const names = (list?.canvases ?? []).map((canvas) => canvas.displayName);
+      const canvasId = newCanvasId(projectId);
+      await create({ projectId, canvasId, displayName: nextCanvasName(names) });
+      await refresh(projectId, canvasId);
+      return canvasId;
+    },
+    async renameCanvas(projectId, canvasId, displayName) {
+      const rename = host.backend()?.projectCanvasRename;
+      if (!rename) throw new Error('画布名称未保存：项目服务不可用');
+      const answer = await rename({ projectId, canvasId, displayName });
+      if (!answer?.canvas) throw new Error('画布名称未保存，请重试');
+      await refresh(projectId, canvasId);
+      if (answer.renamed !== false) host.onRenamed?.(projectId, canvasId);
+    },
+    async pinCanvas(projectId, canvasId, pinned) {
+      await host.backend()?.projectCanvasPin?.({ projectId, canvasId, pinned });
+      await refresh(projectId, canvasId);
+    },
+    async deleteCanvas(projectId, canvasId) {
+      if (host.hasTaskInProgress?.(projectId, canvasId)) {
+        throw new Error('这张画布仍有任务进行中，请完成或取消后再删除。');
+      }
+      const remove = host.backend()?.projectCanvasDelete;
+      if (!remove) throw new Error('画布未删除：项目服务不可用');
+      await remove({ projectId, canvasId });
+      await refresh(projectId, canvasId);
+    },
+  });
+}
+
+export const requestCanvasOpen = (projectId: string, canvasId: string): void =>
+  announce(CANVAS_OPEN_EVENT, projectId, canvasId);
+
+function announce(name: string, projectId: string, canvasId: string): void {
+  window.dispatchEvent(new CustomEvent(name, { detail: { projectId, canvasId } }));
+}

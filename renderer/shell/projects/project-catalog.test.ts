@@ -1,0 +1,123 @@
+// The list of projects over the real project store.
+import assert from 'node:assert/strict';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { type TestContext, test } from 'node:test';
+import { LOCAL_BACKEND_COMMANDS } from '../../../config/contracts/commands.ts';
+import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
+import { canvas, textNode } from '../../../local-backend/repositories/database/test-project.ts';
+import { createProjectStoreManager } from '../../../local-backend/repositories/manager/manager.ts';
+import type { CanvasPersistenceStatus } from '../../model/canvas-state.ts';
+import { createProjectCatalog } from './project-catalog.ts';
+import { createActiveProject } from './project-switch.ts';
+
+async function openCatalog(context: TestContext, ...projectIds: string[]) {
+  const root = mkdtempSync(join(tmpdir(), 'fabrio-catalog-'));
+  const manager = createProjectStoreManager(root);
+  context.after(() => {
+    manager.close();
+    rmSync(root, { recursive: true, force: true });
+  });
+  const backend: LocalBackend = Object.fromEntries(
+    LOCAL_BACKEND_COMMANDS.map(({ method, invoke }) => [
+      method,
+      async (payload: unknown) => invoke(manager, payload),
+    ]),
+  );
+  for (const projectId of projectIds) {
+    await manager.createProject(projectId, { ...canvas(), title: projectId });
+  }
+  const window = { status: 'ready' as CanvasPersistenceStatus, revision: 0, leaves: true };
+  const active = createActiveProject(projectIds[0] ?? '', () => {});
+  const catalog = createProjectCatalog({
+    backend: () => backend,
+    active,
+    authorityStatus: () => window.status,
+    projectRevision: () => window.revision,
+    flushPendingChanges: async () => {},
+    saveBeforeLeaving: async () => {},
+    confirmLeavingEditor: async () => window.leaves,
+    untitled: () => '未命名项目',
+  });
+  await catalog.load();
+  const titles = () => catalog.state.getState().projects.map(({ title }) => title);
+  return {
+    manager,
+    backend,
+    window,
+    active,
+    catalog,
+    titles,
+    now: () => active.state.getState().activeProjectId,
+  };
+}
+
+test('a project that was edited since the list was read can be renamed at once', async (t) => {
+  const { manager, catalog, window, titles } = await openCatalog(t, 'film');
+  const edit = (revision: number) =>
+    manager.transact('film', { expectedRevision: revision, document: canvas(textNode(`n${revision}`)) });
+  await edit(1);
+  window.revision = 2;
+  await catalog.renameProject('film', '海边的信');
+  await catalog.load();
+  assert.deepEqual(titles(), ['海边的信']);
+  // An edit that this window has not seen costs one try, not all of them.
+  await edit(3);
+  await assert.rejects(catalog.renameProject('film', 'x'), /PROJECT_RENAME_CONFLICT/);
+  await catalog.load();
+  await catalog.renameProject('film', 'x');
+});
+
+test('the window always has a project to work on', async (t) => {
+  const { catalog, active, window, now, titles } = await openCatalog(t, 'a', 'b');
+  await catalog.deleteProject('a');
+  assert.equal(now(), 'b');
+  await catalog.deleteProjects(['b', 'b', '', null]);
+  await catalog.load();
+  assert.deepEqual(titles(), ['未命名项目']);
+  assert.equal(catalog.state.getState().projects[0]?.projectId, now());
+
+  const created = await catalog.createProject({ activate: false });
+  assert.notEqual(created, now());
+  await catalog.load();
+  assert.deepEqual(titles().sort(), ['未命名项目', '未命名项目 2']);
+
+  // Deleted by another window: it neither opens nor stands in the list.
+  active.setActiveProjectId('gone');
+  window.status = 'unavailable';
+  await catalog.load();
+  assert.ok(catalog.state.getState().projects.some(({ projectId }) => projectId === now()));
+});
+
+test('some of several projects may refuse to go', async (t) => {
+  const { catalog, backend, titles } = await openCatalog(t, 'a', 'b', 'c');
+  const remove = backend.projectDelete!;
+  backend.projectDelete = async (payload) => {
+    if (payload.projectId === 'b') throw new Error('project_maintenance_in_progress');
+    return remove(payload);
+  };
+  const answer = await catalog.deleteProjects(['b', 'c']);
+  assert.deepEqual(answer, {
+    deleted: ['c'],
+    failed: [{ projectId: 'b', message: 'project_maintenance_in_progress' }],
+  });
+  assert.deepEqual(titles().sort(), ['a', 'b']);
+});
+
+test('who stays with an unsaved editor changes nothing', async (t) => {
+  const { catalog, active, window, now, titles } = await openCatalog(t, 'a');
+  active.setActivePluginDirty(true);
+  window.leaves = false;
+  assert.equal(await catalog.createProject(), 'a');
+  await assert.rejects(catalog.deleteProject('a'), /PROJECT_DELETE_CANCELLED/);
+  await catalog.load();
+  assert.deepEqual([now(), titles()], ['a', ['a']]);
+});
+
+test('a list that can no longer be read stays as it was', async (t) => {
+  const { catalog, backend, titles } = await openCatalog(t, 'a');
+  backend.projectList = async () => Promise.reject(new Error('offline'));
+  await catalog.load();
+  assert.deepEqual([titles(), catalog.state.getState().projectCatalogState], [['a'], 'ready']);
+});

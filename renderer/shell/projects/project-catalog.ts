@@ -1,0 +1,277 @@
+// The list of projects, and what can be done to whole projects. Its views turn failures into words.
+import { createStore, type StoreApi } from 'zustand/vanilla';
+import { createDefaultCanvasDocument } from '../../../config/canvas-model/document/default-canvas-document.ts';
+import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
+import type { ProjectSnapshot, ProjectSummary } from '../../../config/contracts/project-answers.ts';
+import type { CanvasPersistenceStatus } from '../../model/canvas-state.ts';
+import { withExitGuard } from '../../persistence/persistence-registry.ts';
+import { newProjectId, nextFreeName, titleFromPrompt } from './project-names.ts';
+import type { ActiveProject } from './project-switch.ts';
+
+export type ProjectCatalogState = 'loading' | 'ready' | 'error';
+
+export interface ProjectDeletions {
+  deleted: string[];
+  failed: { projectId: string; message: string }[];
+}
+
+export interface ProjectArchiveAnswer {
+  ok: true;
+  projectId: string;
+  archivePath: string;
+  fileCount: number;
+  bytes: number;
+}
+
+export interface ProjectCatalogHost {
+  backend(): LocalBackend | undefined;
+  active: ActiveProject;
+  authorityStatus(): CanvasPersistenceStatus;
+  /** The newest revision that the window has seen of the active project. */
+  projectRevision(): number;
+  /** Saves what is pending on the open canvas. */
+  flushPendingChanges(): Promise<void>;
+  /** The same before another project is opened: the user may go although it failed. */
+  saveBeforeLeaving(): Promise<unknown>;
+  /** Asks the user; called only when a plug-in editor holds unsaved changes. */
+  confirmLeavingEditor(): Promise<boolean>;
+  /** What a project is called that nobody has named. */
+  untitled(): string;
+}
+
+export interface ProjectCatalog {
+  readonly state: StoreApi<{
+    projects: readonly ProjectSummary[];
+    projectCatalogState: ProjectCatalogState;
+    /** Raised to have the list read again. */
+    reloads: number;
+  }>;
+  load(): Promise<void>;
+  reloadProjectCatalog(): void;
+  confirmProjectTransition(): Promise<boolean>;
+  createProject(options?: { activate?: boolean; prompt?: string; agentProviderId?: string }): Promise<string>;
+  moveProject(projectId: string, nextProjectId: string): Promise<void>;
+  renameProject(projectId: string, displayName: string): Promise<void>;
+  setProjectGroup(projectId: string, groupName: string): Promise<void>;
+  deleteProject(projectId: string): Promise<void>;
+  deleteProjects(projectIds: readonly unknown[]): Promise<ProjectDeletions>;
+  restoreDeletedProject(deletionId: string): Promise<void>;
+  archiveProject(projectId: string): Promise<ProjectArchiveAnswer>;
+  restoreProjectArchive(archivePath: string): Promise<void>;
+}
+
+const BUSY = '工程操作仍在进行，请完成后重试退出。';
+const DELETE_UNAVAILABLE = '项目删除服务不可用，请重试。';
+/** Holds the canvases that belong to no project, and is none itself. */
+const UNGROUPED = 'ungrouped';
+
+export function createProjectCatalog(host: ProjectCatalogHost): ProjectCatalog {
+  const { active } = host;
+  const state = createStore<ReturnType<ProjectCatalog['state']['getState']>>(() => ({
+    projects: [],
+    projectCatalogState: 'loading',
+    reloads: 0,
+  }));
+  let hasLoaded = false;
+  let newestLoad = 0;
+
+  const activeId = () => active.state.getState().activeProjectId;
+  const projects = () => state.getState().projects;
+  const listed = (projectId: string) => projects().find((project) => project.projectId === projectId);
+  /** The list is as old as its last load; the canvas of the active project has seen every edit since. */
+  const revisionOf = (projectId: string): number | undefined => {
+    const revision = listed(projectId)?.revision;
+    return Number.isInteger(revision) && projectId === activeId()
+      ? Math.max(revision!, host.projectRevision())
+      : revision;
+  };
+  const reloadProjectCatalog = () => state.setState(({ reloads }) => ({ reloads: reloads + 1 }));
+
+  /** The backend's operation, or the failure that says that there is none. */
+  function operation(name: string, absent: string): (payload: object) => Promise<Record<string, unknown>> {
+    const call = host.backend()?.[name];
+    if (typeof call !== 'function') throw new Error(absent);
+    return call;
+  }
+
+  async function load(): Promise<void> {
+    newestLoad += 1;
+    const thisLoad = newestLoad;
+    const list = host.backend()?.projectList;
+    if (!list) {
+      state.setState({ projects: [], projectCatalogState: 'error' });
+      return;
+    }
+    if (!hasLoaded) state.setState({ projects: [], projectCatalogState: 'loading' });
+    const answer: unknown = await list().catch(() => undefined);
+    if (thisLoad !== newestLoad) return;
+    if (!Array.isArray(answer)) {
+      if (!hasLoaded) state.setState({ projects: [], projectCatalogState: 'error' });
+      return;
+    }
+    hasLoaded = true;
+    const found: ProjectSummary[] = answer;
+    state.setState({
+      projects: found.filter(({ projectId }) => projectId !== UNGROUPED),
+      projectCatalogState: 'ready',
+    });
+    const isMissing = !found.some(({ projectId }) => projectId === activeId());
+    // The list was answered: a project that neither opens nor stands in it is gone.
+    if (isMissing && ['error', 'unavailable'].includes(host.authorityStatus())) {
+      await leaveFor(projects()).catch(() => {});
+    }
+  }
+
+  /** Makes another project the active one: the first that can be read, or a fresh one. */
+  async function leaveFor(remaining: readonly ProjectSummary[]): Promise<void> {
+    const left = activeId();
+    const next = remaining.find(({ unavailable }) => !unavailable);
+    const projectId = next?.projectId ?? (await createFresh(remaining));
+    if (activeId() === left) active.setActiveProjectId(projectId);
+  }
+
+  async function createFresh(
+    beside: readonly ProjectSummary[],
+    options: { prompt?: string; agentProviderId?: string } = {},
+  ): Promise<string> {
+    const create = operation('projectCreate', 'PROJECT_CREATE_AUTHORITY_UNAVAILABLE');
+    const title =
+      titleFromPrompt(options.prompt ?? '') ||
+      nextFreeName(
+        host.untitled(),
+        beside.map((project) => project.title),
+      );
+    const projectId = newProjectId(title);
+    const { agentProviderId } = options;
+    const initialDocument = createDefaultCanvasDocument(title, agentProviderId ? { agentProviderId } : {});
+    const created = (await create({ projectId, initialDocument })) as unknown as ProjectSnapshot;
+    if (created?.projectId !== projectId || !(created.revision >= 1)) {
+      throw new Error('PROJECT_CREATE_RESULT_INVALID');
+    }
+    return projectId;
+  }
+
+  async function confirmProjectTransition(): Promise<boolean> {
+    return !active.state.getState().activePluginDirty || host.confirmLeavingEditor();
+  }
+
+  async function deleteOnBackend(projectId: string): Promise<void> {
+    const remove = operation('projectDelete', DELETE_UNAVAILABLE);
+    const send = (revision: unknown) =>
+      remove({ projectId, ...(Number.isInteger(revision) && { expectedRevision: revision }) });
+    let answer = await send(revisionOf(projectId));
+    const newer = (answer?.current as ProjectSnapshot | undefined)?.revision;
+    if (!answer?.ok && answer?.error === 'revision_conflict' && Number.isInteger(newer)) {
+      answer = await send(newer);
+    }
+    if (answer?.ok) return;
+    throw new Error(
+      answer?.error === 'revision_conflict' ? '项目仍在保存，请稍后重试删除。' : '项目没有删除，请重试。',
+    );
+  }
+
+  /** Takes deleted projects off the list, and leaves the active one when it is among them. */
+  async function forget(deleted: ReadonlySet<string>): Promise<void> {
+    const remaining = projects().filter(({ projectId }) => !deleted.has(projectId));
+    state.setState({ projects: remaining });
+    // When no other can be opened now, the next load of the list tries again.
+    if (deleted.has(activeId())) await leaveFor(remaining).catch(() => {});
+    reloadProjectCatalog();
+  }
+
+  async function writeMetadata(name: string, code: string, payload: Record<string, unknown>): Promise<void> {
+    const write = operation(name, `${code}_UNAVAILABLE`);
+    if (!Number.isInteger(payload.expectedRevision)) throw new Error(`${code}_UNAVAILABLE`);
+    const answer = await write(payload);
+    // After a conflict too: the next try needs the revision of now.
+    reloadProjectCatalog();
+    if (!answer?.ok) throw new Error(`${code}_CONFLICT`);
+  }
+
+  const guarded = <Args extends unknown[], Result>(work: (...args: Args) => Promise<Result>) =>
+    withExitGuard(work, BUSY);
+
+  return Object.freeze<ProjectCatalog>({
+    state,
+    load,
+    reloadProjectCatalog,
+    confirmProjectTransition,
+    createProject: guarded(async ({ activate = true, prompt, agentProviderId } = {}) => {
+      if (!(await confirmProjectTransition())) return activeId();
+      if (activate) await host.saveBeforeLeaving();
+      const projectId = await createFresh(projects(), { prompt, agentProviderId });
+      if (activate) active.setActiveProjectId(projectId);
+      reloadProjectCatalog();
+      return projectId;
+    }),
+    moveProject: guarded(async (projectId, nextProjectId) => {
+      if (projectId === activeId()) {
+        if (!(await confirmProjectTransition())) throw new Error('PROJECT_MOVE_CANCELLED');
+        await host.flushPendingChanges();
+      }
+      const move = operation('projectMove', 'PROJECT_MOVE_AUTHORITY_UNAVAILABLE');
+      const answer = await move({ projectId, nextProjectId });
+      if (!answer?.ok || answer.projectId !== nextProjectId) throw new Error('PROJECT_MOVE_RESULT_INVALID');
+      if (projectId === activeId()) active.setActiveProjectId(nextProjectId);
+      reloadProjectCatalog();
+    }),
+    renameProject: guarded(async (projectId, displayName) => {
+      let expectedRevision = revisionOf(projectId);
+      if (!Number.isInteger(expectedRevision)) {
+        const fresh = (await host.backend()?.projectList?.()) ?? [];
+        expectedRevision = fresh.find((project) => project.projectId === projectId)?.revision;
+      }
+      await writeMetadata('projectRename', 'PROJECT_RENAME', { projectId, displayName, expectedRevision });
+    }),
+    setProjectGroup: guarded(async (projectId, groupName) => {
+      const expectedRevision = revisionOf(projectId);
+      await writeMetadata('projectSetGroup', 'PROJECT_GROUP', { projectId, groupName, expectedRevision });
+    }),
+    deleteProject: guarded(async (projectId) => {
+      operation('projectDelete', DELETE_UNAVAILABLE);
+      if (projectId === activeId() && !(await confirmProjectTransition())) {
+        throw new Error('PROJECT_DELETE_CANCELLED');
+      }
+      await deleteOnBackend(projectId);
+      await forget(new Set([projectId]));
+    }),
+    deleteProjects: guarded(async (projectIds) => {
+      operation('projectDelete', DELETE_UNAVAILABLE);
+      const wanted = new Set(projectIds.map((id) => String(id ?? '')).filter(Boolean));
+      const answer: ProjectDeletions = { deleted: [], failed: [] };
+      if (wanted.size === 0) return answer;
+      if (wanted.has(activeId()) && !(await confirmProjectTransition())) {
+        throw new Error('PROJECT_DELETE_CANCELLED');
+      }
+      for (const projectId of wanted) {
+        try {
+          await deleteOnBackend(projectId);
+          answer.deleted.push(projectId);
+        } catch (error) {
+          answer.failed.push({ projectId, message: (error as Error).message });
+        }
+      }
+      await forget(new Set(answer.deleted));
+      return answer;
+    }),
+    restoreDeletedProject: guarded(async (deletionId) => {
+      await operation('projectRestoreDeleted', 'PROJECT_RESTORE_UNAVAILABLE')({ deletionId });
+      reloadProjectCatalog();
+    }),
+    archiveProject: guarded(async (projectId) => {
+      const archive = operation('projectArchive', 'PROJECT_ARCHIVE_AUTHORITY_UNAVAILABLE');
+      if (projectId === activeId()) await host.flushPendingChanges();
+      const answer = await archive({ projectId });
+      if (!answer?.ok || answer.projectId !== projectId || !answer.archivePath) {
+        throw new Error('PROJECT_ARCHIVE_RESULT_INVALID');
+      }
+      return answer as unknown as ProjectArchiveAnswer;
+    }),
+    restoreProjectArchive: guarded(async (archivePath) => {
+      const restore = operation('projectRestoreArchive', 'PROJECT_RESTORE_AUTHORITY_UNAVAILABLE');
+      const answer = await restore({ archivePath });
+      if (!answer?.ok || !answer.projectId) throw new Error('PROJECT_RESTORE_RESULT_INVALID');
+      reloadProjectCatalog();
+    }),
+  });
+}

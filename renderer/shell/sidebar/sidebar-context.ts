@@ -1,0 +1,32 @@
+import { createContext } from 'react';
+import type { CanvasDirectoryEntry } from '../../../config/contracts/local-backend-api.ts';
+import type { ProjectSummary } from '../../../config/contracts/project-answers.ts';
+import type { MenuEntry } from '../../ui/surfaces/menu.tsx';
+import type { Anchor } from '../../ui/surfaces/use-popover-placement.ts';
+import type { SidebarOperations } from './sidebar-operations.ts';
+
+/** The name that is edited in place: a project's, in one of its two rows, or a canvas's. */
+export type RenameTarget = { projectId: string; inPinned: boolean } | { projectId: string; canvasId: string };
+
+export interface SidebarMenu {
+  label: string;
+  entries: readonly MenuEntry[];
+  anchor: Anchor;
+}
+
+/** What the rows of the sidebar share. */
+export interface SidebarRowsContext {
+  operations: SidebarOperations;
+  titleOf(project: ProjectSummary): string;
+  isExpanded(rowId: string): boolean;
+  toggle(rowId: string): void;
+  isOpen(projectId: string, canvasId: string): boolean;
+  isRenaming(target: RenameTarget): boolean;
+  rename(target: RenameTarget | null): void;
+  pinProject(projectId: string, pinned: boolean): void;
+  showMenu(menu: SidebarMenu): void;
+  projectEntries(project: ProjectSummary, target: RenameTarget): MenuEntry[];
+  canvasEntries(project: ProjectSummary, canvas: CanvasDirectoryEntry, target: RenameTarget): MenuEntry[];
+}
+
+export const SidebarContext = createContext<SidebarRowsContext | null>(null);

@@ -1,0 +1,87 @@
+// What the sidebar does with projects and canvases. Each failure is reported under the label of its command.
+import type { ProjectSummary } from '../../../config/contracts/project-answers.ts';
+import { showToast } from '../../ui/notices/toasts.ts';
+import type { ActionRunner } from '../action-runner.ts';
+import type { ProjectDeletions } from '../projects/project-catalog.ts';
+import type { Workspace } from '../workspace.ts';
+
+type InProject = Pick<ProjectSummary, 'projectId'>;
+
+export interface SidebarOperations {
+  handleNewWindow(): Promise<boolean>;
+  handleCreateProject(): Promise<boolean>;
+  handleDeleteProject(projectId: string): Promise<boolean>;
+  /** The dialog that asks for it lists the projects that stayed; a failure of the whole is told here. */
+  handleDeleteProjects(projectIds: readonly string[]): Promise<ProjectDeletions>;
+  handleRenameProject(projectId: string, displayName: string): Promise<boolean>;
+  handleSetProjectGroup(projectId: string, groupName: string): Promise<boolean>;
+  handleRevealProjectFolder(projectId: string): Promise<boolean>;
+  handleOpenCanvas(project: InProject, canvasId: string): Promise<boolean>;
+  handleCreateCanvas(project: InProject): Promise<boolean>;
+  handleRenameCanvas(projectId: string, canvasId: string, displayName: string): Promise<boolean>;
+  handlePinCanvas(projectId: string, canvasId: string, pinned: boolean): Promise<boolean>;
+  handleDeleteCanvas(project: InProject, canvasId: string): Promise<boolean>;
+}
+
+export function createSidebarOperations(workspace: Workspace, run: ActionRunner): SidebarOperations {
+  const { catalog, directory, backend } = workspace;
+
+  /** What the command answers when it worked, said as a notice. */
+  const runWithNotice = async (label: string, notice: string, action: () => Promise<unknown>) => {
+    const isDone = await run(label, action);
+    if (isDone) showToast(notice);
+    return isDone;
+  };
+
+  return Object.freeze<SidebarOperations>({
+    handleNewWindow: () => run('新建窗口', async () => backend()?.newWorkspaceWindow?.()),
+    handleCreateProject: () => run('新建项目', () => catalog.createProject()),
+    handleDeleteProject: (projectId) => run('删除项目', () => catalog.deleteProject(projectId)),
+    async handleDeleteProjects(projectIds) {
+      const deletion = catalog.deleteProjects(projectIds);
+      await run('批量删除项目', () => deletion);
+      return deletion;
+    },
+    handleRenameProject: (projectId, displayName) =>
+      run('重命名项目', () => catalog.renameProject(projectId, displayName)),
+    handleSetProjectGroup: (projectId, groupName) =>
+      runWithNotice(
+        groupName ? '移入项目' : '移出项目',
+        groupName ? '已移入该项目。' : '已移出项目。',
+        async () => {
+          const { revision: expectedRevision } = (await backend()?.projectDiagnostics?.({ projectId })) ?? {};
+          const answer = await backend()?.projectSetGroup?.({ projectId, groupName, expectedRevision });
+          if (!answer) throw new Error('分组变更未返回结果');
+          if (answer.ok === false) throw new Error('后端拒绝分组变更');
+          catalog.reloadProjectCatalog();
+        },
+      ),
+    handleRevealProjectFolder: (projectId) =>
+      runWithNotice('打开所在文件夹', '已在文件资源管理器中打开。', async () => {
+        const { projectDirectory } = { ...(await backend()?.projectDiagnostics?.({ projectId })) };
+        if (!projectDirectory) throw new Error('后端未返回项目目录');
+        const reveal = backend()?.revealPath;
+        if (!reveal) throw new Error('当前环境不支持打开文件夹');
+        const answer = await reveal(projectDirectory);
+        if (answer?.ok === false) throw new Error(answer.error || '无法打开文件夹');
+      }),
+    handleOpenCanvas: ({ projectId }, canvasId) =>
+      run('打开创作页', () => workspace.openCanvas(projectId, canvasId)),
+    handleCreateCanvas: ({ projectId }) =>
+      runWithNotice('新建创作页', '已新建创作页。', async () => {
+        const canvasId = await directory.createCanvas(projectId);
+        await workspace.openCanvas(projectId, canvasId);
+      }),
+    handleRenameCanvas: (projectId, canvasId, displayName) =>
+      run('重命名画布', () => directory.renameCanvas(projectId, canvasId, displayName)),
+    handlePinCanvas: (projectId, canvasId, pinned) =>
+      run(pinned ? '置顶' : '取消置顶', () => directory.pinCanvas(projectId, canvasId, pinned)),
+    handleDeleteCanvas: ({ projectId }, canvasId) =>
+      run('删除创作页', async () => {
+        const { canvas } = workspace.open.getState();
+        const isOpen = canvas.projectId === projectId && canvas.canvasId === canvasId;
+        await directory.deleteCanvas(projectId, canvasId);
+        if (isOpen) await workspace.openCanvas(projectId, projectId);
+      }),
+  });
+}

@@ -1,0 +1,130 @@
+import { Check, CloudOff, PencilLine, Plus, Save, Settings, TriangleAlert } from 'lucide-react';
+import type { ReactNode } from 'react';
+import { useTranslate } from '../../i18n/language.tsx';
+import type { CanvasPersistenceStatus } from '../../model/canvas-state.ts';
+import { useHasUnsavedDrafts } from '../../persistence/unsaved-drafts.ts';
+import { Button } from '../../ui/controls/button.tsx';
+import { EditableTitle } from '../../ui/controls/editable-title.tsx';
+import { Icon } from '../../ui/controls/icon.tsx';
+import { MenuButton, type MenuEntry } from '../../ui/surfaces/menu.tsx';
+import { projectAuthorityPresentation } from '../projects/project-authority.ts';
+import { ProjectSwitcher } from '../projects/project-switcher.tsx';
+import type { SidebarOperations } from '../sidebar/sidebar-operations.ts';
+import './stage-header.css';
+import { useActiveProject, useCanvasTitle } from '../use-workspace.ts';
+import { WindowControls } from '../window-controls.tsx';
+import type { Workspace } from '../workspace.ts';
+
+export interface StageHeaderProps {
+  workspace: Workspace;
+  operations: SidebarOperations;
+  status: CanvasPersistenceStatus;
+  nodeCount: number;
+  navigationControl?: ReactNode;
+  onOpenSettings: () => void;
+}
+
+/** Where one is, whether the work is safe, and the commands of the whole project. */
+export function StageHeader(props: StageHeaderProps) {
+  const { workspace, operations, status, nodeCount, navigationControl, onOpenSettings } = props;
+  const { canvasTitle, renameCanvas } = useCanvasTitle(workspace);
+  const { activeProjectId } = useActiveProject(workspace);
+  const hasDrafts = useHasUnsavedDrafts(activeProjectId);
+  const opensWindows = workspace.backend()?.newWorkspaceWindow !== undefined;
+  const entries: MenuEntry[] = [
+    {
+      id: 'save',
+      label: '保存当前工程',
+      icon: Save,
+      hint: 'Ctrl+S',
+      actionId: 'shell.file.save',
+      onSelect: () => void workspace.save(),
+    },
+    {
+      id: 'new',
+      label: '新建项目',
+      icon: Plus,
+      actionId: 'shell.file.new-project',
+      onSelect: () => void operations.handleCreateProject(),
+    },
+    ...(opensWindows
+      ? [
+          {
+            id: 'window',
+            label: '新建窗口',
+            hint: 'Ctrl+Shift+N',
+            onSelect: () => void operations.handleNewWindow(),
+          },
+        ]
+      : []),
+    '-',
+    { id: 'settings', label: '设置', icon: Settings, hint: 'Ctrl+,', onSelect: onOpenSettings },
+  ];
+  return (
+    <header className="stage-header">
+      {navigationControl}
+      <ProjectSwitcher workspace={workspace} operations={operations} />
+      <span className="stage-header-slash" aria-hidden="true">
+        /
+      </span>
+      <EditableTitle
+        className="stage-header-canvas"
+        title={canvasTitle}
+        editLabel="创作页名称"
+        renameLabel="重命名创作页"
+        actionId="shell.canvas-title"
+        onTitleChange={renameCanvas}
+      />
+      <StorageStatus
+        status={status}
+        nodeCount={nodeCount}
+        hasDrafts={hasDrafts}
+        onSave={() => void workspace.save()}
+      />
+      <span className="stage-header-space" />
+      <MenuButton label="文件" look="quiet" size="s" align="end" entries={entries} actionId="shell.file" />
+      <WindowControls />
+    </header>
+  );
+}
+
+/** One word while all is well; where it is not, also the way to try again. */
+function StorageStatus({
+  status,
+  nodeCount,
+  hasDrafts,
+  onSave,
+}: Pick<StageHeaderProps, 'status' | 'nodeCount'> & { hasDrafts: boolean; onSave: () => void }) {
+  const t = useTranslate();
+  const { titleStatus } = projectAuthorityPresentation(status, nodeCount);
+  if (status === 'ready' && hasDrafts) {
+    return (
+      <span className="storage-status" data-storage="draft">
+        <Icon icon={PencilLine} size="menu" />
+        {t('尚未保存')}
+      </span>
+    );
+  }
+  if (status === 'ready' || status === 'booting') {
+    return (
+      <span className="storage-status" data-storage={status}>
+        {status === 'ready' && <Icon icon={Check} size="menu" />}
+        {t(titleStatus)}
+      </span>
+    );
+  }
+  const isOffline = status === 'unavailable';
+  return (
+    <Button
+      size="s"
+      look="quiet"
+      className="storage-status"
+      icon={isOffline ? CloudOff : TriangleAlert}
+      data-storage={status}
+      data-hover-label={t(isOffline ? '重新连接' : '再次保存')}
+      onClick={onSave}
+    >
+      {t(titleStatus)}
+    </Button>
+  );
+}

@@ -1,0 +1,53 @@
+import type { ReactNode } from 'react';
+import { useTranslate } from '../../i18n/language.tsx';
+import type { CanvasPersistenceStatus } from '../../model/canvas-state.ts';
+import { Spinner } from '../../ui/controls/spinner.tsx';
+import { projectAuthorityPresentation } from '../projects/project-authority.ts';
+import { knownMessage, openingTrouble } from '../shell-error-message.ts';
+import './workspace-authority-surface.css';
+
+export interface WorkspaceAuthoritySurfaceProps {
+  status: CanvasPersistenceStatus;
+  saveFailure?: string;
+  openFailure?: string | null;
+  nodeCount: number;
+  children: ReactNode;
+}
+
+/** The canvas stage, and above it what the user must know about where the work is stored. */
+export function WorkspaceAuthoritySurface(props: WorkspaceAuthoritySurfaceProps) {
+  const { status, saveFailure, openFailure, nodeCount, children } = props;
+  const t = useTranslate();
+  const { kind, message, showCanvas } = projectAuthorityPresentation(status, nodeCount);
+  const isSourcePreview = kind === 'unavailable' && nodeCount > 0;
+  const isTrouble = kind === 'conflict' || kind === 'error';
+  const text = t((isTrouble && (knownMessage(saveFailure) ?? saveFailure)) || message);
+  const reason = openFailure && openingTrouble(openFailure);
+  return (
+    <div className="authority-surface" data-authority-kind={isSourcePreview ? 'source-preview' : kind}>
+      {showCanvas && children}
+      {kind === 'loading' && (
+        <p className="authority-loading context-page-loading" role="status">
+          <Spinner size="large" />
+          {text}
+        </p>
+      )}
+      {kind === 'unavailable' && !isSourcePreview && (
+        <p className="authority-notice" role="status">
+          {text}
+          {reason && (
+            <>
+              <br />
+              {t(reason)}
+            </>
+          )}
+        </p>
+      )}
+      {isTrouble && (
+        <p className="authority-notice" data-trouble="" role="alert" title={text}>
+          {text}
+        </p>
+      )}
+    </div>
+  );
+}

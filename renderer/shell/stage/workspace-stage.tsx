@@ -1,0 +1,88 @@
+import { type ReactNode, useCallback } from 'react';
+import { CanvasView } from '../../canvas-view/canvas-view.tsx';
+import { useCanvasStore } from '../../canvas-view/use-canvas-store.ts';
+import { BLANK_VIEWPORT } from '../../model/viewport/canvas-camera.ts';
+import type { CanvasLook } from '../appearance/canvas-appearance-settings.tsx';
+import type { SidebarOperations } from '../sidebar/sidebar-operations.ts';
+import {
+  useCanvasFocusRequests,
+  useCanvasViewportControls,
+  useProjectEventSubscription,
+  useProjectMemoryPresence,
+} from '../use-project-services.ts';
+import { useOpenCanvas } from '../use-workspace.ts';
+import type { Workspace } from '../workspace.ts';
+import { CanvasSaveToast } from './canvas-save-toast.tsx';
+import { useCurrentSurfaceDelivery } from './current-surface-delivery.ts';
+import { StageHeader } from './stage-header.tsx';
+import { useViewportNavigation } from './viewport-navigation.ts';
+import { WorkspaceAuthoritySurface } from './workspace-authority-surface.tsx';
+import './workspace-stage.css';
+
+export interface WorkspaceStageProps {
+  workspace: Workspace;
+  operations: SidebarOperations;
+  /** Stands at the start of the header where no sidebar is beside the stage. */
+  navigationControl?: ReactNode;
+  onOpenSettings: () => void;
+  canvasLook: CanvasLook;
+}
+
+/** The open canvas, under its name and the state it is stored in. */
+export function WorkspaceStage(props: WorkspaceStageProps) {
+  const { workspace, operations, navigationControl, onOpenSettings, canvasLook } = props;
+  const { canvas, projectId, canvasId } = useOpenCanvas(workspace);
+  const status = useCanvasStore(canvas, (state) => state.status);
+  const saveFailure = useCanvasStore(canvas, (state) => state.failure?.message);
+  const openFailure = useCanvasStore(canvas, (state) => state.openFailure);
+  const nodeCount = useCanvasStore(canvas, ({ document }) => document.nodes.length);
+  const viewport = useCanvasStore(canvas, ({ document }) => document.viewport ?? BLANK_VIEWPORT);
+  const controls = useCanvasViewportControls(canvas);
+  const focusNodes = useCanvasFocusRequests(canvas, controls);
+  const selectNode = useCallback((nodeId: string) => canvas.setSelection([nodeId]), [canvas]);
+  const navigation = useViewportNavigation({
+    ...controls,
+    viewport,
+    focusCanvasNodes: focusNodes,
+    selectMany: canvas.setSelection,
+    selectNode,
+  });
+  useProjectEventSubscription(canvas, focusNodes);
+  useProjectMemoryPresence(projectId, true);
+  useCurrentSurfaceDelivery({
+    canvasOpen: true,
+    canvasReady: status === 'ready',
+    projectId,
+    canvasId,
+    homeVisible: false,
+    openHome() {},
+  });
+  return (
+    <main className="workspace-stage">
+      <StageHeader
+        workspace={workspace}
+        operations={operations}
+        status={status}
+        nodeCount={nodeCount}
+        navigationControl={navigationControl}
+        onOpenSettings={onOpenSettings}
+      />
+      <WorkspaceAuthoritySurface
+        status={status}
+        saveFailure={saveFailure}
+        openFailure={openFailure}
+        nodeCount={nodeCount}
+      >
+        <CanvasView
+          key={projectId}
+          editing={canvas}
+          navigation={navigation}
+          backdrop={canvasLook.canvasBackdrop}
+          backdropTone={canvasLook.canvasBackdropTone}
+          connectionsShown={canvasLook.connectionsShown}
+        />
+      </WorkspaceAuthoritySurface>
+      <CanvasSaveToast projectId={projectId} canvasId={canvasId} />
+    </main>
+  );
+}

@@ -1,0 +1,78 @@
+// The parts of the canvas store that a window's root mounts: thin bindings, the work is done in the modules.
+import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
+import { getLocalBackend } from '../backend/local-backend.ts';
+import { useCanvasStore } from '../canvas-view/use-canvas-store.ts';
+import type { CanvasStore } from '../model/canvas-store.ts';
+import { createComfyRuntimeWarmup } from '../model/project/comfy-runtime-warmup.ts';
+import { followProjectEvents } from '../model/project/project-events.ts';
+import { createProjectMemoryPresence } from '../model/project/project-memory-presence.ts';
+import { createCanvasFocusRequests } from '../model/viewport/canvas-focus-requests.ts';
+import {
+  type CanvasViewportControls,
+  createCanvasViewportControls,
+} from '../model/viewport/canvas-viewport-controls.ts';
+import { type LoadConversations, withoutConversations } from '../persistence/conversation-port.ts';
+import type { ApplicationSettings } from '../settings/application-settings.ts';
+
+export const useCanvasViewportControls = (store: CanvasStore): CanvasViewportControls =>
+  useMemo(() => createCanvasViewportControls(store, getLocalBackend()), [store]);
+
+/** Answers the operation that selects nodes and brings them into view. */
+export function useCanvasFocusRequests(
+  store: CanvasStore,
+  { focusNodeById }: CanvasViewportControls,
+): (nodeIds: readonly string[], notify?: boolean) => void {
+  const requests = useRef<ReturnType<typeof createCanvasFocusRequests> | null>(null);
+  useEffect(() => {
+    const { projectId, setSelection } = store;
+    const own = createCanvasFocusRequests({ projectId, select: setSelection, focusNodeById });
+    requests.current = own;
+    return own.dispose;
+  }, [store, focusNodeById]);
+  return useCallback((nodeIds, notify) => requests.current?.focusNodes(nodeIds, notify), []);
+}
+
+/** Follows the project once its canvas is there. */
+export function useProjectEventSubscription(
+  store: CanvasStore,
+  focusNodes: (nodeIds: readonly string[], notify?: boolean) => void,
+  loadConversations: LoadConversations = withoutConversations,
+): void {
+  const isReady = useCanvasStore(store, ({ status }) => status !== 'booting' && status !== 'unavailable');
+  useEffect(() => {
+    if (!isReady) return undefined;
+    return followProjectEvents(getLocalBackend(), {
+      projectId: store.projectId,
+      canvasId: () => store.canvasId,
+      nodes: () => store.getDocument().nodes,
+      // Whoever asked for it knows already.
+      onFocusNodes: (nodeIds) => focusNodes(nodeIds, false),
+      onRemoteDocument: store.applyProjectChange,
+      refreshConversations: async (projectId) =>
+        (await loadConversations()).refreshRemoteConversations(projectId),
+    });
+  }, [store, isReady, focusNodes, loadConversations]);
+}
+
+export function useProjectMemoryPresence(
+  projectId: string,
+  shown: boolean,
+  loadConversations?: LoadConversations,
+): void {
+  const [presence] = useState(() =>
+    createProjectMemoryPresence(getLocalBackend()?.projectMemoryPresence, { loadConversations }),
+  );
+  useEffect(() => presence.follow(projectId, shown), [presence, projectId, shown]);
+}
+
+export function useComfyRuntimeWarmup(
+  settings: ApplicationSettings,
+  store: CanvasStore,
+  enabled: boolean,
+  routeOfNode: Parameters<typeof createComfyRuntimeWarmup>[1],
+): void {
+  const nodes = useCanvasStore(store, ({ document }) => document.nodes);
+  const [warmup] = useState(() => createComfyRuntimeWarmup(getLocalBackend(), routeOfNode));
+  useEffect(() => warmup.update(settings, nodes, enabled), [warmup, settings, nodes, enabled]);
+  useEffect(() => warmup.dispose, [warmup]);
+}

@@ -1,0 +1,56 @@
+import { CircleAlert, CircleCheck, X } from 'lucide-react';
+import { useSyncExternalStore } from 'react';
+import { useTranslate } from '../../i18n/language.tsx';
+import { Button } from '../controls/button.tsx';
+import { Icon } from '../controls/icon.tsx';
+import { IconButton } from '../controls/icon-button.tsx';
+import { useKeyedListTransition } from '../surfaces/presence.ts';
+import './toast.css';
+import { pageToasts, type Toast } from './toasts.ts';
+
+const LEAVE_MS = 140;
+
+/** Draws the notices of `showToast`. Stands once, in the shell root. */
+export function ToastHost() {
+  const toasts = useSyncExternalStore(pageToasts.subscribe, pageToasts.list);
+  const entries = useKeyedListTransition(toasts, LEAVE_MS);
+  return (
+    <div
+      className="ui-toasts"
+      role="status"
+      onPointerEnter={() => pageToasts.hold(true)}
+      onPointerLeave={() => pageToasts.hold(false)}
+      onFocus={() => pageToasts.hold(true)}
+      onBlur={() => pageToasts.hold(false)}
+    >
+      {entries.map(({ value, open }) => (
+        <ToastCard key={value.key} toast={value} open={open} />
+      ))}
+    </div>
+  );
+}
+
+function ToastCard({ toast, open }: { toast: Toast; open: boolean }) {
+  const t = useTranslate();
+  const close = () => pageToasts.dismiss(toast.key);
+  return (
+    <div className="ui-toast" data-tone={toast.tone} data-open={open} inert={!open}>
+      {toast.tone === 'error' && <Icon icon={CircleAlert} />}
+      {toast.tone === 'success' && <Icon icon={CircleCheck} />}
+      <span className="ui-toast-text">{t(toast.text)}</span>
+      {toast.action && (
+        <Button
+          size="s"
+          look="quiet"
+          onClick={() => {
+            close();
+            toast.action?.run();
+          }}
+        >
+          {t(toast.action.label)}
+        </Button>
+      )}
+      <IconButton icon={X} label="关闭" onClick={close} />
+    </div>
+  );
+}

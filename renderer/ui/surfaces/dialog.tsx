@@ -1,0 +1,87 @@
+import { X } from 'lucide-react';
+import { type ReactNode, useId, useRef } from 'react';
+import { createPortal } from 'react-dom';
+import { useTranslate } from '../../i18n/language.tsx';
+import { IconButton } from '../controls/icon-button.tsx';
+import { useFocusTrap, useRestoreFocus, useSurface } from './focus.ts';
+import { usePresence } from './presence.ts';
+import './dialog.css';
+import { surfaceRoot } from './surface-root.ts';
+
+export type DialogProps = {
+  open: boolean;
+  title: string;
+  /** Escape, the close button and a press beside the panel. */
+  onClose: () => void;
+  /** An operation of the dialog runs: nothing closes it meanwhile. */
+  busy?: boolean;
+  size?: 's' | 'm' | 'l';
+  /** For questions that must be answered: no close button, and the text is read out at once. */
+  alert?: boolean;
+  /** Buttons, the main one last. Mark the one to focus first with `data-initial-focus`. */
+  footer?: ReactNode;
+  actionId?: string;
+  children?: ReactNode;
+};
+
+/** A modal dialog above the whole page. Keeps showing its last content while it closes. */
+export function Dialog({
+  open,
+  title,
+  onClose,
+  busy = false,
+  size = 'm',
+  alert = false,
+  footer,
+  actionId,
+  children,
+}: DialogProps) {
+  const t = useTranslate();
+  const id = useId();
+  const panel = useRef<HTMLDivElement>(null);
+  const { present, phase } = usePresence(open);
+  const shown = useRef({ title, footer, children });
+  if (open) shown.current = { title, footer, children };
+  useRestoreFocus(open);
+  useFocusTrap(open, panel);
+  useSurface(open, { onEscape: busy ? null : onClose });
+  if (!present) return null;
+  const content = shown.current;
+  return createPortal(
+    <div
+      className="ui-scrim"
+      data-surface=""
+      data-motion-state={phase}
+      inert={!open}
+      aria-hidden={!open || undefined}
+      onPointerDown={(event) => {
+        event.stopPropagation();
+        if (event.target === event.currentTarget && open && !busy) onClose();
+      }}
+    >
+      {/* biome-ignore lint/a11y/useAriaPropsSupportedByRole: both roles are dialogs */}
+      <div
+        ref={panel}
+        className="ui-dialog"
+        role={alert ? 'alertdialog' : 'dialog'}
+        aria-modal="true"
+        aria-labelledby={`${id}-title`}
+        aria-describedby={alert ? `${id}-body` : undefined}
+        aria-busy={busy || undefined}
+        tabIndex={-1}
+        data-size={size}
+        data-action-ui-id={actionId}
+      >
+        <header className="ui-dialog-header">
+          <h2 id={`${id}-title`}>{t(content.title)}</h2>
+          {!alert && <IconButton icon={X} label="关闭" onClick={onClose} disabled={busy} />}
+        </header>
+        <div id={`${id}-body`} className="ui-dialog-body">
+          {content.children}
+        </div>
+        {content.footer && <footer className="ui-dialog-footer">{content.footer}</footer>}
+      </div>
+    </div>,
+    surfaceRoot(),
+  );
+}

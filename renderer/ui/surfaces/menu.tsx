@@ -1,0 +1,207 @@
+import { Check, type LucideIcon } from 'lucide-react';
+import { type KeyboardEvent, useRef, useState } from 'react';
+import { createPortal } from 'react-dom';
+import { useTranslate } from '../../i18n/language.tsx';
+import { Button, type ButtonLook } from '../controls/button.tsx';
+import { Icon } from '../controls/icon.tsx';
+import { IconButton } from '../controls/icon-button.tsx';
+import { focusableElements, focusQuietly, useInitialFocus, useRestoreFocus, useSurface } from './focus.ts';
+import type { PopoverSide } from './popover-placement.ts';
+import { rovingTarget } from './roving.ts';
+import './menu.css';
+import './surface.css';
+import { surfaceRoot } from './surface-root.ts';
+import type { Anchor, PopoverAlign } from './use-popover-placement.ts';
+import { type PopupOptions, usePopup } from './use-popup.ts';
+
+export type MenuItem = {
+  id: string;
+  label: string;
+  icon?: LucideIcon;
+  /** Shown at the end of the row: a shortcut, a count. */
+  hint?: string;
+  disabled?: boolean;
+  danger?: boolean;
+  /** Given: the row is one of several choices, and marked when true. */
+  checked?: boolean;
+  actionId?: string;
+  onSelect: () => void;
+};
+/** `'-'` draws a line between groups. */
+export type MenuEntry = MenuItem | '-';
+
+/** The anchor is an element, or a point for a context menu: `pointAnchor(x, y)`. */
+export type MenuProps = PopupOptions & {
+  label: string;
+  entries: readonly MenuEntry[];
+  className?: string;
+  actionId?: string;
+};
+
+/** A list of actions. Arrows move, Enter chooses, Escape and Tab lead back to where the focus was. */
+export function Menu({
+  open,
+  onClose,
+  anchor,
+  label,
+  entries,
+  side,
+  align,
+  width,
+  className,
+  actionId,
+}: MenuProps) {
+  const t = useTranslate();
+  const { present, popupRef, surface } = usePopup({ open, onClose, anchor, side, align, width });
+  const shown = useRef(entries);
+  if (open) shown.current = entries;
+  const giveFocusBack = useRestoreFocus(open, popupRef);
+  useInitialFocus(open, popupRef);
+  useSurface(open, {
+    onEscape: onClose,
+    onTab: (event) => {
+      event.preventDefault();
+      onClose();
+    },
+  });
+  if (!present) return null;
+
+  const onKeyDown = (event: KeyboardEvent<HTMLDivElement>) => {
+    const items = focusableElements(event.currentTarget);
+    const at = items.indexOf(document.activeElement as HTMLElement);
+    const target = rovingTarget(event.key, at, items.length);
+    event.stopPropagation();
+    if (target === undefined) return;
+    event.preventDefault();
+    focusQuietly(items[target]);
+    items[target]?.scrollIntoView({ block: 'nearest' });
+  };
+  return createPortal(
+    <div
+      {...surface}
+      className={className ? `ui-popup ui-menu ${className}` : 'ui-popup ui-menu'}
+      data-action-ui-id={actionId}
+      role="menu"
+      aria-label={t(label)}
+      onKeyDown={onKeyDown}
+    >
+      {shown.current.map((entry, index) =>
+        entry === '-' ? (
+          // biome-ignore lint/suspicious/noArrayIndexKey: lines have nothing else to tell them apart
+          <hr key={`line-${index}`} className="ui-menu-line" />
+        ) : (
+          <MenuRow
+            key={entry.id}
+            item={entry}
+            onChoose={() => {
+              // First the focus: what the action opens must give it back to the control, not to this row.
+              giveFocusBack();
+              onClose();
+              entry.onSelect();
+            }}
+          />
+        ),
+      )}
+    </div>,
+    surfaceRoot(anchor.current),
+  );
+}
+
+function MenuRow({ item, onChoose }: { item: MenuItem; onChoose: () => void }) {
+  const t = useTranslate();
+  const isChoice = item.checked !== undefined;
+  return (
+    // biome-ignore lint/a11y/useAriaPropsSupportedByRole: absent unless the row is a choice
+    <button
+      type="button"
+      className="ui-menu-item"
+      role={isChoice ? 'menuitemradio' : 'menuitem'}
+      aria-checked={item.checked}
+      disabled={item.disabled}
+      data-initial-focus={item.checked ? '' : undefined}
+      data-danger={item.danger || undefined}
+      data-action-ui-id={item.actionId}
+      onPointerMove={(event) => focusQuietly(event.currentTarget)}
+      onClick={onChoose}
+    >
+      {item.icon && <Icon icon={item.icon} size="menu" />}
+      <span className="ui-menu-label">{t(item.label)}</span>
+      {item.hint && <span className="ui-menu-hint">{item.hint}</span>}
+      {isChoice && <span className="ui-menu-check">{item.checked && <Icon icon={Check} size="menu" />}</span>}
+    </button>
+  );
+}
+
+export type MenuButtonProps = {
+  label: string;
+  entries: readonly MenuEntry[];
+  icon?: LucideIcon;
+  /** Shows the icon alone; the label is spoken and shown on hover. */
+  iconOnly?: boolean;
+  look?: ButtonLook;
+  size?: 's' | 'm';
+  side?: PopoverSide;
+  align?: PopoverAlign;
+  disabled?: boolean;
+  actionId?: string;
+  menuClassName?: string;
+};
+
+/** A button with its menu. */
+export function MenuButton({
+  label,
+  entries,
+  icon,
+  iconOnly,
+  look,
+  size,
+  side,
+  align,
+  disabled,
+  actionId,
+  menuClassName,
+}: MenuButtonProps) {
+  const t = useTranslate();
+  const trigger = useRef<HTMLButtonElement>(null);
+  const [open, setOpen] = useState(false);
+  const common = {
+    ref: trigger,
+    size,
+    disabled,
+    actionId,
+    'aria-haspopup': 'menu' as const,
+    'aria-expanded': open,
+    onClick: () => setOpen(!open),
+    onKeyDown: (event: KeyboardEvent) => {
+      if (event.key !== 'ArrowDown' && event.key !== 'ArrowUp') return;
+      event.preventDefault();
+      setOpen(true);
+    },
+  };
+  return (
+    <>
+      {iconOnly && icon ? (
+        <IconButton {...common} icon={icon} label={label} />
+      ) : (
+        <Button {...common} icon={icon} look={look}>
+          {t(label)}
+        </Button>
+      )}
+      <Menu
+        open={open}
+        onClose={() => setOpen(false)}
+        anchor={trigger}
+        label={label}
+        entries={entries}
+        side={side}
+        align={align}
+        className={menuClassName}
+      />
+    </>
+  );
+}
+
+/** The anchor of a context menu. Keep it in a ref or in state, so that it stays the same object. */
+export function pointAnchor(x: number, y: number): Anchor {
+  return { current: { getBoundingClientRect: () => new DOMRect(x, y, 0, 0) } };
+}
