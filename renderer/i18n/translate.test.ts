@@ -5,9 +5,9 @@ import { test } from 'node:test';
 import { ENGLISH_DICTIONARY } from './english-dictionary.ts';
 import { availabilityReasonLabel, translateShown, translateText } from './translate.ts';
 
-/** Tests, the page of pieces, the dictionary itself, and what is said to agents. */
+/** Tests, the page of pieces, the dictionary itself, what is said to agents, and how the ledger names edits. */
 const NOT_SHOWN =
-  /\.test\.ts$|^gallery\W|^i18n\W|^shell\Wmodel-adaptation|^nodes\W(?:text-generation|output-settings)/;
+  /\.test\.ts$|^renderer\W(?:gallery|i18n)\W|canvas-edits\.ts$|shell\Wmodel-adaptation|nodes\W\w+\W(?:text-generation|output-settings)/;
 const COMMENT = /\/\*[\s\S]*?\*\/|(?<=^|\s)\/\/.*$/gm;
 /** The names of languages stand in their own. */
 const CHINESE_TEXT = /'(?!简体中文')([^'\n]*[\u4e00-\u9fff][^'\n]*)'/g;
@@ -22,8 +22,10 @@ test('a text without an English entry stays Chinese', () => {
 });
 
 test('every text that the page shows has an English one', () => {
-  const root = join(import.meta.dirname, '..');
-  const files = globSync('**/*.{ts,tsx}', { cwd: root }).filter((file) => !NOT_SHOWN.test(file));
+  const root = join(import.meta.dirname, '../..');
+  const files = globSync('{renderer,config/canvas-model}/**/*.{ts,tsx}', { cwd: root }).filter(
+    (file) => !NOT_SHOWN.test(file),
+  );
   const missing = files.flatMap((file) => {
     const code = readFileSync(join(root, file), 'utf8').replaceAll(COMMENT, '');
     const texts = [...code.matchAll(CHINESE_TEXT)].flatMap(([, text]) => text ?? []);

@@ -1,12 +1,13 @@
 import assert from 'node:assert/strict';
-import { readdirSync } from 'node:fs';
+import { globSync } from 'node:fs';
+import { basename } from 'node:path';
 import { test } from 'node:test';
 import puppeteer from 'puppeteer-core';
 import { build, type Rolldown } from 'vite';
-import { installedBrowser } from '../../desktop/runtime/installed-browser.mjs';
-import * as documentValidator from '../canvas-model/document/document-validator.ts';
-import * as pluginStateJson from './plugin-state-json.ts';
-import * as sha256 from './sha256.ts';
+import { installedBrowser } from '../desktop/runtime/installed-browser.mjs';
+import * as documentValidator from './canvas-model/document/document-validator.ts';
+import * as pluginStateJson from './contracts/plugin-state-json.ts';
+import * as sha256 from './contracts/sha256.ts';
 
 const USED = { 'document-validator': documentValidator, 'plugin-state-json': pluginStateJson, sha256 };
 
@@ -46,12 +47,14 @@ test('a page without a platform digest runs the same rules to the same result', 
   }
 });
 
-/** All modules of this folder, so that one which needs Node fails here. */
+/** All shared rules, so that one which needs Node fails here. */
 async function bundleContracts(): Promise<string> {
-  const names = readdirSync(import.meta.dirname)
-    .filter((file) => file.endsWith('.ts') && !file.endsWith('.test.ts'))
-    .map((file) => file.slice(0, -'.ts'.length));
-  const entry = names.map((name) => `export * as '${name}' from './${name}.ts';`).join('\n');
+  const files = globSync('*/**/*.ts', { cwd: import.meta.dirname }).filter(
+    (file) => !file.endsWith('.test.ts'),
+  );
+  const entry = files
+    .map((file) => `export * as '${basename(file, '.ts')}' from './${file.replaceAll('\\', '/')}';`)
+    .join('\n');
   const everything = `${import.meta.dirname}/everything.js`;
   const built = await build({
     configFile: false,
