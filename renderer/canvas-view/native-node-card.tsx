@@ -8,10 +8,10 @@ import {
   useState,
 } from 'react';
 import { isCollapsedGroup } from '../../config/canvas-model/geometry/node-geometry.ts';
+import { sizeModeOf } from '../../config/canvas-model/kinds/auto-node-size.ts';
 import { shownNodeTitle } from '../../config/canvas-model/kinds/node-catalog.ts';
 import type { CanvasMode, Point } from '../../config/contracts/canvas-document.ts';
 import type { CanvasEngine } from '../canvas-engine/canvas-engine.ts';
-import { sizeModeOf } from '../canvas-engine/cards/auto-node-size.ts';
 import { placeNodePort, restNodePort } from '../canvas-engine/gestures/port-lean.ts';
 import type { SceneCard } from '../canvas-engine/scene.ts';
 import { useTranslate } from '../i18n/language.tsx';

@@ -1,12 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import {
-  autoNodeSize,
-  isReplaceableNodeSize,
-  mediaDimensionsPatch,
-} from '../../../renderer/canvas-engine/cards/auto-node-size.ts';
 import { placeNodeInViewport, placeNodeNear } from '../../../renderer/canvas-engine/edits/node-placement.ts';
 import type { CanvasDocument, CanvasNode } from '../../contracts/canvas-document.ts';
+import { autoNodeSize, isReplaceableNodeSize, mediaDimensionsPatch } from '../kinds/auto-node-size.ts';
 import { fitGroupsToChildren, resizeCanvasNode } from './node-geometry.ts';
 
 const node = (id: string, type: string, more: Partial<CanvasNode> = {}): CanvasNode => ({

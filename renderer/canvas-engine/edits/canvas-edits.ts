@@ -15,6 +15,7 @@ import {
   resizeCanvasNode,
 } from '../../../config/canvas-model/geometry/node-geometry.ts';
 import { ungroupCanvas } from '../../../config/canvas-model/groups/groups.ts';
+import { autoNodeSize } from '../../../config/canvas-model/kinds/auto-node-size.ts';
 import type {
   CanvasDocument,
   CanvasEdge,
@@ -26,7 +27,6 @@ import type {
 import type { CanvasEditIntent, CanvasEditing } from '../../model/canvas-editing.ts';
 import { switchCanvasMode } from '../../model/canvas-mode.ts';
 import type { Box } from '../../model/viewport/viewport-math.ts';
-import { autoNodeSize } from '../cards/auto-node-size.ts';
 import { findGroupAtPoint } from '../gestures/point-queries.ts';
 import { raiseCovered } from '../gestures/raise-covered.ts';
 import type { TidyLayoutStrategy } from './tidy-layout.ts';

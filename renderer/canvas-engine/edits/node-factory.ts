@@ -1,12 +1,12 @@
 // Makes whole nodes of any kind, with the data that the store asks of them.
 
+import { type AutoSizeOptions, autoNodeSize } from '../../../config/canvas-model/kinds/auto-node-size.ts';
 import {
   DEFAULT_GROUP_SIZE,
   defaultNodeSize,
 } from '../../../config/canvas-model/kinds/node-default-sizes.ts';
 import type { CanvasNode, Point, Size } from '../../../config/contracts/canvas-document.ts';
 import { randomUUID } from '../../../config/contracts/random-uuid.ts';
-import { type AutoSizeOptions, autoNodeSize } from '../cards/auto-node-size.ts';
 
 type Data = Record<string, unknown>;
 

@@ -1,7 +1,8 @@
 // How a text or a table looks on its card, laid out once for every painter.
+
+import { TEXT_INSET, TEXT_LINE } from '../../../config/canvas-model/kinds/text-measure.ts';
 import { listOf, textOf } from '../../../config/contracts/json-values.ts';
 import type { ShapePainter } from '../raster/shape-painter.ts';
-import { TEXT_INSET, TEXT_LINE } from './text-measure.ts';
 
 export type PreviewContent = { text: string } | { columns: readonly unknown[]; rows: readonly unknown[] };
 

@@ -1,8 +1,8 @@
 import { useCallback, useContext, useMemo, useRef, useSyncExternalStore } from 'react';
+import { drawingAnimationSize } from '../../../config/canvas-model/kinds/auto-node-size.ts';
 import { isComfyNativeCard } from '../../../config/canvas-model/kinds/comfy-native-node.ts';
 import { isModelFileNode } from '../../../config/canvas-model/kinds/media-references.ts';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
-import { drawingAnimationSize } from '../../canvas-engine/cards/auto-node-size.ts';
 import { CanvasCardsContext } from '../../canvas-view/canvas-cards-context.ts';
 import type { NodeCardProps, ProjectedNode } from '../../canvas-view/card-props.ts';
 import { useFromCanvas } from '../../canvas-view/use-canvas-document.ts';

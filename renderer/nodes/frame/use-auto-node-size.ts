@@ -1,7 +1,7 @@
 import { useEffect, useRef } from 'react';
+import { autoNodeSize, sizeModeOf } from '../../../config/canvas-model/kinds/auto-node-size.ts';
 import { sameSize } from '../../../config/canvas-model/kinds/node-default-sizes.ts';
 import type { CanvasMode, Size } from '../../../config/contracts/canvas-document.ts';
-import { autoNodeSize, sizeModeOf } from '../../canvas-engine/cards/auto-node-size.ts';
 import type { NodeCardProps, ProjectedNode } from '../../canvas-view/card-props.ts';
 
 export interface AutoNodeSizeOptions {

@@ -1,6 +1,6 @@
 import { Clapperboard, Download } from 'lucide-react';
+import { autoNodeSize, mediaDimensionsPatch } from '../../../config/canvas-model/kinds/auto-node-size.ts';
 import { textOf } from '../../../config/contracts/json-values.ts';
-import { autoNodeSize, mediaDimensionsPatch } from '../../canvas-engine/cards/auto-node-size.ts';
 import { lockedLabelOr } from '../../canvas-engine/edits/canvas-lock.ts';
 import type { NodeCardProps } from '../../canvas-view/card-props.ts';
 import { TaskProgressBar } from '../../canvas-view/download-import-progress.tsx';

@@ -1,11 +1,9 @@
 // The size that a node takes from its content.
 
-import {
-  computeNodeSize,
-  NODE_SIZE_MAX,
-  NODE_SIZE_MIN,
-} from '../../../config/canvas-model/geometry/node-sizing.ts';
-import { isModelFileNode } from '../../../config/canvas-model/kinds/media-references.ts';
+import type { CanvasMode, CanvasNode, Size, SizeMode } from '../../contracts/canvas-document.ts';
+import { isFiniteNumber, isObject, listOf, objectOf, textOf } from '../../contracts/json-values.ts';
+import { computeNodeSize, NODE_SIZE_MAX, NODE_SIZE_MIN } from '../geometry/node-sizing.ts';
+import { isModelFileNode } from './media-references.ts';
 import {
   COMFY_FILE_SIZE,
   CUSTOM_FILE_SIZE,
@@ -23,10 +21,8 @@ import {
   PLUGIN_FILE_SIZE,
   placeholderSize,
   READY_AUDIO_SIZE,
-} from '../../../config/canvas-model/kinds/node-default-sizes.ts';
-import type { CanvasMode, CanvasNode, Size, SizeMode } from '../../../config/contracts/canvas-document.ts';
-import { isFiniteNumber, isObject, listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
-import { estimateTextHeight, textCardSize } from '../text/text-measure.ts';
+} from './node-default-sizes.ts';
+import { estimateTextHeight, textCardSize } from './text-measure.ts';
 
 export interface AutoSizeOptions {
   mode?: CanvasMode;

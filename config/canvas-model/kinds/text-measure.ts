@@ -1,6 +1,6 @@
 // How high a text stands on its card. Cards, drawn overviews and automatic sizes all wrap alike: character by
 // character, in lines of 19 units, with 18 units free on each side.
-import type { Size } from '../../../config/contracts/canvas-document.ts';
+import type { Size } from '../../contracts/canvas-document.ts';
 
 export const TEXT_INSET = 18;
 export const TEXT_LINE = 19;
