@@ -9,6 +9,9 @@ import {
   requireProjectPayload,
 } from './identifiers.ts';
 import type { JsonObject } from './json-values.ts';
+import { CANVASES } from './operations/canvases.ts';
+import type { Operation } from './operations/operation.ts';
+import { callStore } from './operations/store-call.ts';
 
 export type CommandDomain =
   'project' | 'canvas' | 'asset' | 'generation' | 'agent' | 'plugin' | 'comfy' | 'skill';
@@ -99,26 +102,7 @@ export const PROJECT_COMMANDS: Commands = Object.freeze([
   repositoryCommand('project', 'projectTextDocumentWrite', 'writeTextDocument'),
 ]);
 
-export const CANVAS_COMMANDS: Commands = Object.freeze([
-  repositoryCommand('canvas', 'projectCanvasMove', 'moveCanvas'),
-  repositoryCommand('canvas', 'projectCanvasPreviewSet', 'setCanvasPreview'),
-  repositoryCommand('canvas', 'projectCanvasPreviewList', 'listCanvasPreviews'),
-  repositoryCommand('canvas', 'projectCanvasPreviewGet', 'getCanvasPreview'),
-  repositoryCommand('canvas', 'projectTransact', 'transact'),
-  repositoryCommand('canvas', 'projectCanonicalPatch', 'canonicalPatch'),
-  repositoryCommand('canvas', 'projectCanvasHistoryState', 'canvasHistoryState'),
-  repositoryCommand('canvas', 'projectCanvasHistoryStep', 'canvasHistoryStep'),
-  repositoryCommand('canvas', 'projectCloneNode', 'cloneCanvasNode'),
-  repositoryCommand('canvas', 'projectCloneNodes', 'cloneCanvasNodes'),
-  repositoryCommand('canvas', 'projectWriteDirectorCapture', 'writeDirectorCapture'),
-  repositoryCommand('canvas', 'projectWriteTimelinePreview', 'writeTimelinePreview'),
-  repositoryCommand('canvas', 'projectCanvasList', 'listCanvases'),
-  repositoryCommand('canvas', 'projectCanvasCreate', 'createCanvas'),
-  repositoryCommand('canvas', 'projectCanvasRename', 'renameCanvas'),
-  repositoryCommand('canvas', 'projectCanvasDelete', 'deleteCanvas'),
-  repositoryCommand('canvas', 'projectCanvasPin', 'pinCanvas'),
-  repositoryCommand('canvas', 'projectCanvasOpen', 'openCanvas'),
-]);
+export const CANVAS_COMMANDS: Commands = commandsOf('canvas', CANVASES);
 
 export const ASSET_COMMANDS: Commands = Object.freeze([
   repositoryCommand('asset', 'projectUpsertAsset', 'upsertAsset'),
@@ -220,6 +204,15 @@ export function commandsByMethod(commands: Commands): ReadonlyMap<string, LocalB
   const byMethod = new Map(commands.map((row) => [row.method, row]));
   if (byMethod.size !== commands.length) throw new Error('local_backend_command_duplicate');
   return byMethod;
+}
+
+function commandsOf(domain: CommandDomain, operations: Readonly<Record<string, Operation>>): Commands {
+  const rows = Object.entries(operations).filter(([, operation]) => operation.store);
+  return Object.freeze(
+    rows.map(([method, operation]) =>
+      command(domain, method, (manager, payload) => callStore(operation, manager, payload)),
+    ),
+  );
 }
 
 function command(

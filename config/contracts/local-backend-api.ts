@@ -4,32 +4,20 @@ import type { CanvasDocument } from './canvas-document.ts';
 import type {
   CanonicalPatchAnswer,
   CanonicalPatchRequest,
+  CanvasDirectoryEntry,
+  CanvasHistoryState,
+  CanvasList,
   CanvasTransaction,
   LedgerEntry,
+  OpenedCanvas,
   ProjectChangeEvent,
+  ProjectDeletion,
   ProjectSnapshot,
   ProjectSummary,
   RevisionConflict,
   StoreWriteResult,
   WriteRefusal,
 } from './project-answers.ts';
-
-export interface CanvasDirectoryEntry {
-  canvasId: string;
-  displayName: string;
-  /** True for the one canvas that lives as long as its project. */
-  isDefault: boolean;
-  pinned?: boolean;
-  createdAt?: number | null;
-  updatedAt?: number | null;
-}
-
-export interface CanvasList {
-  projectId: string;
-  canvases: CanvasDirectoryEntry[];
-  defaultCanvasId: string;
-  currentCanvasId: string;
-}
 
 interface InProject {
   projectId?: string;
@@ -38,30 +26,6 @@ interface InProject {
 interface OnCanvas extends InProject {
   canvasId?: string;
 }
-
-export interface CanvasHistoryState {
-  projectId: string;
-  canUndo: boolean;
-  canRedo: boolean;
-  pastCount: number;
-  futureCount: number;
-}
-
-/** A canvas as a window shows it. Its `revision` and `canvasRevision` are the basis of the write that activates it. */
-export interface OpenedCanvas {
-  projectId: string;
-  canvasId: string;
-  isDefault: boolean;
-  displayName: string;
-  document: CanvasDocument;
-  revision: number;
-  canvasRevision: number;
-  currentCanvasId: string;
-}
-
-export type ProjectDeletion =
-  | { ok: true; projectId: string; deletedAt: number; permanent: true; revision?: number }
-  | { ok: false; error: 'revision_conflict'; current: { projectId: string; revision: number } };
 
 /** The methods whose records are settled; every other one takes and answers what its service says. */
 export interface ProjectMethods {

@@ -108,3 +108,44 @@ export interface ProjectSummary {
   unavailable?: true;
   error?: string;
 }
+
+export interface CanvasDirectoryEntry {
+  canvasId: string;
+  displayName: string;
+  /** True for the one canvas that lives as long as its project. */
+  isDefault: boolean;
+  pinned?: boolean;
+  createdAt?: number | null;
+  updatedAt?: number | null;
+}
+
+export interface CanvasList {
+  projectId: string;
+  canvases: CanvasDirectoryEntry[];
+  defaultCanvasId: string;
+  currentCanvasId: string;
+}
+
+export interface CanvasHistoryState {
+  projectId: string;
+  canUndo: boolean;
+  canRedo: boolean;
+  pastCount: number;
+  futureCount: number;
+}
+
+/** A canvas as a window shows it. Its `revision` and `canvasRevision` are the basis of the write that activates it. */
+export interface OpenedCanvas {
+  projectId: string;
+  canvasId: string;
+  isDefault: boolean;
+  displayName: string;
+  document: CanvasDocument;
+  revision: number;
+  canvasRevision: number;
+  currentCanvasId: string;
+}
+
+export type ProjectDeletion =
+  | { ok: true; projectId: string; deletedAt: number; permanent: true; revision?: number }
+  | { ok: false; error: 'revision_conflict'; current: { projectId: string; revision: number } };

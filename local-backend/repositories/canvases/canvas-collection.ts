@@ -8,7 +8,7 @@ import { collectProjectMediaReferences } from '../../../config/canvas-model/kind
 import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
 import { requireNewCanvasId } from '../../../config/contracts/identifiers.ts';
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
-import type { CanvasList, OpenedCanvas } from '../../../config/contracts/local-backend-api.ts';
+import type { CanvasList, OpenedCanvas } from '../../../config/contracts/project-answers.ts';
 import { replaceFileSync } from '../../files/atomic-file.ts';
 import { recoverAssetNode } from '../assets/asset-recovery.ts';
 import type { ProjectStoreManager } from '../manager/manager.ts';

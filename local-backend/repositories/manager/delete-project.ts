@@ -3,7 +3,7 @@ import { randomUUID } from 'node:crypto';
 import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { readdir, rm } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
-import type { ProjectDeletion } from '../../../config/contracts/local-backend-api.ts';
+import type { ProjectDeletion } from '../../../config/contracts/project-answers.ts';
 import { renameSyncWithSharingRetry } from '../../files/atomic-file.ts';
 import { readSnapshotRevision } from '../database/database-image.ts';
 import type { ProjectAccess } from './project-access.ts';

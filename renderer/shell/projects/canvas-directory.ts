@@ -1,6 +1,7 @@
 // The canvases of each project as the window knows them, and what can be done to a canvas as a whole.
 import { createStore, type StoreApi } from 'zustand/vanilla';
-import type { CanvasList, LocalBackend } from '../../../config/contracts/local-backend-api.ts';
+import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
+import type { CanvasList } from '../../../config/contracts/project-answers.ts';
 import { createKeyedLoader } from './keyed-loader.ts';
 import { newCanvasId, nextCanvasName } from './project-names.ts';
 

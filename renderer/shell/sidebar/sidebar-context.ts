@@ -1,6 +1,5 @@
 import { createContext } from 'react';
-import type { CanvasDirectoryEntry } from '../../../config/contracts/local-backend-api.ts';
-import type { ProjectSummary } from '../../../config/contracts/project-answers.ts';
+import type { CanvasDirectoryEntry, ProjectSummary } from '../../../config/contracts/project-answers.ts';
 import type { MenuEntry } from '../../ui/surfaces/menu.tsx';
 import type { Anchor } from '../../ui/surfaces/use-popover-placement.ts';
 import type { SidebarOperations } from './sidebar-operations.ts';

@@ -1,7 +1,6 @@
 import { ChevronRight, Ellipsis, Pin, PinOff, Plus } from 'lucide-react';
 import { type MouseEvent, type ReactNode, use } from 'react';
-import type { CanvasDirectoryEntry } from '../../../config/contracts/local-backend-api.ts';
-import type { ProjectSummary } from '../../../config/contracts/project-answers.ts';
+import type { CanvasDirectoryEntry, ProjectSummary } from '../../../config/contracts/project-answers.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { Icon } from '../../ui/controls/icon.tsx';
 import { IconButton } from '../../ui/controls/icon-button.tsx';

@@ -1,0 +1,166 @@
+// The canvases of a project: their directory, their documents, their pictures and their history.
+import type {
+  CanonicalPatchAnswer,
+  CanonicalPatchRequest,
+  CanvasDirectoryEntry,
+  CanvasHistoryState,
+  CanvasList,
+  CanvasTransaction,
+  OpenedCanvas,
+  RevisionConflict,
+  StoreWriteResult,
+  WriteRefusal,
+} from '../project-answers.ts';
+import { inProject, type OnCanvas } from './inputs.ts';
+import { answers, operation } from './operation.ts';
+
+interface JpegArtifact extends OnCanvas {
+  assetId: string;
+  dataUrl: string;
+  metadata?: Record<string, unknown>;
+  expectedRevision: number;
+}
+
+interface NodeClone {
+  sourceNodeId: string;
+  cloneNodeId: string;
+}
+
+export const CANVASES = {
+  projectCanvasMove: operation({
+    channel: 'project:canvas-move',
+    route: 'POST /api/projects/:projectId/canvases/:canvasId/move',
+    input: inProject<OnCanvas & { targetProjectId: string }>(),
+    store: 'moveCanvas',
+  }),
+  projectCanvasPreviewSet: operation({
+    channel: 'project:canvas-preview-set',
+    route: 'POST /api/projects/:projectId/canvases/:canvasId/preview',
+    input: inProject<OnCanvas & { preview: Record<string, unknown> }>(),
+    answer: answers<{ ok: true; projectId: string; canvasId: string; updatedAt: number; blank: boolean }>(),
+    store: 'setCanvasPreview',
+  }),
+  projectCanvasPreviewList: operation({
+    channel: 'project:canvas-preview-list',
+    route: 'GET /api/projects/:projectId/canvas-previews',
+    input: inProject(),
+    answer: answers<Record<string, Record<string, unknown>>>(),
+    store: 'listCanvasPreviews',
+  }),
+  projectCanvasPreviewGet: operation({
+    channel: 'project:canvas-preview-get',
+    route: 'GET /api/projects/:projectId/canvas-previews/:canvasId',
+    input: inProject<OnCanvas>(),
+    answer: answers<Record<string, unknown> | null>(),
+    store: 'getCanvasPreview',
+  }),
+  projectTransact: operation({
+    channel: 'project:transact',
+    route: 'POST /api/canvas',
+    scope: 'canvas',
+    input: inProject<OnCanvas & CanvasTransaction>(),
+    answer: answers<StoreWriteResult | RevisionConflict>(),
+    store: 'transact',
+    service: 'canvasService.save',
+  }),
+  projectCanonicalPatch: operation({
+    channel: 'project:canonical-patch',
+    route: 'POST /api/canvas/patch',
+    scope: 'canvas',
+    input: inProject<OnCanvas & CanonicalPatchRequest>(),
+    answer: answers<CanonicalPatchAnswer>(),
+    store: 'canonicalPatch',
+    service: 'canvasService.patch',
+  }),
+  projectCanvasHistoryState: operation({
+    channel: 'project:canvas-history-state',
+    route: 'GET /api/canvas/history?projectId&canvasId',
+    scope: 'canvas',
+    input: inProject<OnCanvas>(),
+    answer: answers<CanvasHistoryState>(),
+    store: 'canvasHistoryState',
+  }),
+  projectCanvasHistoryStep: operation({
+    channel: 'project:canvas-history-step',
+    route: 'POST /api/canvas/history',
+    scope: 'canvas',
+    input: inProject<OnCanvas & { action: 'undo' | 'redo'; expectedRevision: number }>(),
+    answer: answers<(StoreWriteResult & { history: CanvasHistoryState }) | WriteRefusal>(),
+    store: 'canvasHistoryStep',
+  }),
+  projectCloneNode: operation({
+    channel: 'project:node-clone',
+    route: 'POST /api/canvas/clone-node',
+    scope: 'canvas',
+    input: inProject<OnCanvas & NodeClone & { expectedRevision: number }>(),
+    store: 'cloneCanvasNode',
+    service: 'canvasService.cloneNode',
+  }),
+  projectCloneNodes: operation({
+    channel: 'project:nodes-clone',
+    route: 'POST /api/canvas/clone-nodes',
+    scope: 'canvas',
+    input: inProject<OnCanvas & { clones: NodeClone[]; expectedRevision: number }>(),
+    store: 'cloneCanvasNodes',
+    service: 'canvasService.cloneNodes',
+  }),
+  projectWriteDirectorCapture: operation({
+    channel: 'project:director-capture-write',
+    route: 'POST /api/canvas/director-capture',
+    scope: 'canvas',
+    input: inProject<JpegArtifact>(),
+    store: 'writeDirectorCapture',
+  }),
+  projectWriteTimelinePreview: operation({
+    channel: 'project:timeline-preview-write',
+    route: 'POST /api/canvas/timeline-preview',
+    scope: 'canvas',
+    input: inProject<JpegArtifact>(),
+    store: 'writeTimelinePreview',
+  }),
+  projectCanvasList: operation({
+    channel: 'project:canvas-list',
+    route: 'GET /api/projects/:projectId/canvases',
+    input: inProject(),
+    answer: answers<CanvasList>(),
+    store: 'listCanvases',
+  }),
+  projectCanvasCreate: operation({
+    channel: 'project:canvas-create',
+    route: 'POST /api/projects/:projectId/canvases',
+    input: inProject<{ canvasId: string; displayName?: string }>(),
+    answer: answers<{ projectId: string; canvas: CanvasDirectoryEntry }>(),
+    store: 'createCanvas',
+  }),
+  projectCanvasRename: operation({
+    channel: 'project:canvas-rename',
+    route: 'POST /api/projects/:projectId/canvases/:canvasId/rename',
+    input: inProject<OnCanvas & { displayName: string }>(),
+    answer: answers<{ projectId: string; canvas: CanvasDirectoryEntry; renamed: boolean }>(),
+    store: 'renameCanvas',
+  }),
+  projectCanvasDelete: operation({
+    channel: 'project:canvas-delete',
+    route: 'POST /api/projects/:projectId/canvases/:canvasId/delete',
+    input: inProject<OnCanvas>(),
+    answer: answers<{ projectId: string; canvasId: string; deleted: true }>(),
+    store: 'deleteCanvas',
+  }),
+  projectCanvasPin: operation({
+    channel: 'project:canvas-pin',
+    route: 'POST /api/projects/:projectId/canvases/:canvasId/pin',
+    input: inProject<OnCanvas & { pinned?: boolean }>(),
+    answer: answers<{ projectId: string; canvas: CanvasDirectoryEntry }>(),
+    store: 'pinCanvas',
+  }),
+  projectCanvasOpen: operation({
+    channel: 'project:canvas-open',
+    route: [
+      'POST /api/projects/:projectId/canvases/:canvasId',
+      'GET /api/projects/:projectId/canvases/:canvasId',
+    ],
+    input: inProject<OnCanvas & { activate?: boolean }>(),
+    answer: answers<OpenedCanvas>(),
+    store: 'openCanvas',
+  }),
+};
