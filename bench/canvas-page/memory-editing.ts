@@ -1,9 +1,9 @@
 // A canvas that lives in the page's memory, with its history: what the view needs, without a store behind it.
 
 import { groupBoundsForChildren } from '../../config/canvas-model/geometry/node-geometry.ts';
+import { planGroupMerge } from '../../config/canvas-model/groups/group-selection.ts';
 import type { CanvasDocument } from '../../config/contracts/canvas-document.ts';
 import { newNodeGeometry } from '../../renderer/canvas-engine/edits/node-factory.ts';
-import { planGroupMerge } from '../../renderer/canvas-engine/gestures/canvas-interaction.ts';
 import type { CanvasEditIntent, CanvasEditing } from '../../renderer/model/canvas-editing.ts';
 
 export interface MemoryEditing extends CanvasEditing {

@@ -1,5 +1,5 @@
-// The shape of one canvas. The rules that these records obey live in document-validator.ts.
-import type { StoryReview } from '../canvas-model/story/story-review.ts';
+// The shape of one canvas. The rules that these records obey live in the canvas model.
+import type { StoryReview } from './story-vocabulary.ts';
 
 export interface Point {
   x: number;
@@ -10,6 +10,9 @@ export interface Size {
   width: number;
   height: number;
 }
+
+/** A rectangle on the canvas. */
+export interface Box extends Point, Size {}
 
 export type CanvasMode = 'freeform' | 'workflow';
 export type SizeMode = 'auto' | 'manual';

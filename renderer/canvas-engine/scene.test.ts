@@ -59,7 +59,7 @@ test('A press goes through the body of a group, not through its header', () => {
   assert.equal(scene.hit({ x: 50, y: 40 }, true)?.node.id, 'g');
   assert.equal(scene.hit({ x: 150, y: 250 })?.node.id, 'a');
   const members = (selected: string[]) =>
-    ['g', 'a'].filter((id) => isSelectionMember(scene, id, new Set(selected), 'align'));
+    ['g', 'a'].filter((id) => isSelectionMember(scene.document, id, new Set(selected), 'align'));
   assert.deepEqual(members(['g', 'a']), ['g']);
   assert.deepEqual(members(['a']), ['a']);
 });

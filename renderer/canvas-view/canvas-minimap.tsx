@@ -1,5 +1,5 @@
 import { type PointerEvent, useDeferredValue, useMemo, useRef, useState, useSyncExternalStore } from 'react';
-import type { CanvasNode, CanvasViewport, Size } from '../../config/contracts/canvas-document.ts';
+import type { Box, CanvasNode, CanvasViewport, Size } from '../../config/contracts/canvas-document.ts';
 import {
   minimapBounds,
   minimapNodePaths,
@@ -7,7 +7,7 @@ import {
   rectPath,
 } from '../canvas-engine/raster/minimap-paths.ts';
 import { useTranslate } from '../i18n/language.tsx';
-import { type Box, visibleCanvasBox } from '../model/viewport/viewport-math.ts';
+import { visibleCanvasBox } from '../model/viewport/viewport-math.ts';
 import { ensureCanvasViewport, subscribeCanvasViewport } from '../model/viewport/viewport-registry.ts';
 
 export interface CanvasMinimapProps {

@@ -1,12 +1,12 @@
 import { type ReactNode, useLayoutEffect, useRef, useState } from 'react';
 import { canvasModeOf } from '../../config/canvas-model/geometry/node-geometry.ts';
+import { isOrdinaryCardType } from '../../config/canvas-model/kinds/ordinary-cards.ts';
 import type { CanvasMode, Point } from '../../config/contracts/canvas-document.ts';
 import {
   type CanvasEngine,
   createCanvasEngine,
   type EngineProperties,
 } from '../canvas-engine/canvas-engine.ts';
-import { isOrdinaryCardType } from '../canvas-engine/cards/card-entries.ts';
 import { isCompact } from '../canvas-engine/cards/card-size-on-screen.ts';
 import { useTranslate } from '../i18n/language.tsx';
 import { CanvasGestureOverlay, EdgeDisconnectButton } from './gesture-overlay.tsx';

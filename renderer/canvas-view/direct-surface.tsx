@@ -7,6 +7,7 @@ import {
   useState,
 } from 'react';
 import type {
+  Box,
   CanvasDocument,
   CanvasNode,
   CanvasViewport,
@@ -21,7 +22,6 @@ import {
 } from '../canvas-engine/gestures/direct-connections.ts';
 import { attachDirectGestures } from '../canvas-engine/gestures/direct-gestures.ts';
 import type { CanvasEditing } from '../model/canvas-editing.ts';
-import type { Box } from '../model/viewport/viewport-math.ts';
 import { nodeCardComponentForType } from '../nodes/card-components.ts';
 import { CanvasGridBackground, type CanvasGridBackgroundProps } from './canvas-grid-background.tsx';
 import { EdgeRenderer } from './edge-renderer.tsx';

@@ -1,8 +1,7 @@
 import { useEffect, useRef } from 'react';
-import type { Point } from '../../config/contracts/canvas-document.ts';
+import type { Box, Point } from '../../config/contracts/canvas-document.ts';
 import { type EdgeEnds, edgePath } from '../canvas-engine/edges/edge-geometry.ts';
 import { useTranslate } from '../i18n/language.tsx';
-import type { Box } from '../model/viewport/viewport-math.ts';
 
 export const EDGE_WIDTH = 1.5;
 

@@ -1,8 +1,14 @@
 // Where a node stands and how large it is, in each of the two canvas modes. Everything here answers a new
 // document, or the very same one when nothing changed.
 
-import type { Box } from '../../../renderer/model/viewport/viewport-math.ts';
-import type { CanvasDocument, CanvasMode, CanvasNode, Point, Size } from '../../contracts/canvas-document.ts';
+import type {
+  Box,
+  CanvasDocument,
+  CanvasMode,
+  CanvasNode,
+  Point,
+  Size,
+} from '../../contracts/canvas-document.ts';
 import { isFiniteNumber, isObject, objectOf } from '../../contracts/json-values.ts';
 import { nodeInteractionPolicy } from '../edits/node-interaction-policy.ts';
 import { PADDING } from '../groups/groups.ts';

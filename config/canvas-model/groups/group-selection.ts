@@ -1,4 +1,3 @@
-import { planGroupMerge } from '../../../renderer/canvas-engine/gestures/canvas-interaction.ts';
 import type { CanvasDocument, CanvasNode } from '../../contracts/canvas-document.ts';
 import { ancestorsOf, nodesById } from '../document/document-index.ts';
 import { rewireGroupEdges } from '../edits/graph-operations.ts';
@@ -8,6 +7,13 @@ import {
   nodeBoxSize,
   nodePosition,
 } from '../geometry/node-geometry.ts';
+
+export interface GroupMergePlan {
+  groups: CanvasNode[];
+  incoming: CanvasNode[];
+  mergeTarget: CanvasNode | null;
+  dissolvingGroupIds: string[];
+}
 
 /** Puts the selected nodes into one group: a new one, or the first selected one, in which the others dissolve. */
 export function groupSelection(
@@ -28,6 +34,19 @@ export function groupSelection(
   const members = new Set(incoming);
   const nodes = document.nodes.map((node) => (members.has(node) ? { ...node, parentId: newGroupId } : node));
   return { ...document, nodes: [group, ...nodes], lastModified: Date.now() };
+}
+
+/** Selected nodes that sit in a group already stay out: whoever dissolves their group moves them. */
+export function planGroupMerge(nodes: readonly CanvasNode[], selectedIds: readonly string[]): GroupMergePlan {
+  const wanted = new Set(selectedIds);
+  const selected = nodes.filter(({ id }) => wanted.has(id));
+  const groups = selected.filter(({ type }) => type === 'group');
+  return {
+    groups,
+    incoming: selected.filter(({ type, parentId }) => type !== 'group' && !parentId),
+    mergeTarget: groups[0] ?? null,
+    dissolvingGroupIds: groups.slice(1).map(({ id }) => id),
+  };
 }
 
 function mergedInto(

@@ -1,8 +1,7 @@
-import { isOrdinaryCardType } from '../../../renderer/canvas-engine/cards/card-entries.ts';
-import type { CanvasScene } from '../../../renderer/canvas-engine/scene.ts';
-import type { CanvasNode } from '../../contracts/canvas-document.ts';
+import type { CanvasDocument, CanvasNode } from '../../contracts/canvas-document.ts';
 import { objectOf } from '../../contracts/json-values.ts';
 import { ancestorsOf, nodesById } from '../document/document-index.ts';
+import { isOrdinaryCardType } from '../kinds/ordinary-cards.ts';
 
 export type SelectionOperation = 'align' | 'run' | 'download';
 
@@ -14,14 +13,15 @@ const TAKES_PART: Record<SelectionOperation, (node: CanvasNode) => boolean> = {
 
 /** A selected group stands for its members, which then don't count on their own. */
 export function isSelectionMember(
-  scene: CanvasScene,
+  document: CanvasDocument,
   nodeId: string,
   selected: ReadonlySet<string>,
   operation: SelectionOperation,
 ): boolean {
-  const node = scene.byId.get(nodeId)?.node;
+  const nodes = nodesById(document);
+  const node = nodes.get(nodeId);
   if (!node || !TAKES_PART[operation](node)) return false;
   if (node.type === 'group' && !selected.has(nodeId)) return false;
   if (objectOf(node.data).assetMissing) return false;
-  return !ancestorsOf(node, nodesById(scene.document)).some(({ id }) => selected.has(id));
+  return !ancestorsOf(node, nodes).some(({ id }) => selected.has(id));
 }

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { TensionPoint } from './story-review.ts';
+import type { TensionPoint } from '../../contracts/story-vocabulary.ts';
 import { storyReviewIssues } from './story-review-issues.ts';
 import { acceptTensionSuggestions, buildTensionArc } from './tension-arc.ts';
 

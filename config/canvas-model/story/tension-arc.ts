@@ -1,16 +1,19 @@
 // Reads the dramatic tension of a story, shot by shot, and names the weaknesses of the curve.
+
 import {
   type AgentTensionSuggestion,
-  assessmentFits,
-  isPercentage,
   STORY_CONFLICTS,
   STORY_EMOTIONS,
   type StoryReview,
   type StorySource,
   type StoryWarning,
-  storyIdList,
   type TensionAssessment,
   type TensionPoint,
+} from '../../contracts/story-vocabulary.ts';
+import {
+  assessmentFits,
+  isPercentage,
+  storyIdList,
   validTensionAssessment,
   validTensionPoint,
   validTensionSuggestion,

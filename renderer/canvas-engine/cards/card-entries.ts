@@ -149,10 +149,6 @@ export function isHiddenInCollapsedGroup(
   return ancestorsOf(node, nodes).some(({ id }) => collapsed.has(id));
 }
 
-/** Cards that take part in ordinary links and runs. */
-export const isOrdinaryCardType = (type: string, override = false): boolean =>
-  !override && type !== 'table' && type !== 'story_timeline';
-
 export function nodeDisplayTitle(node: CanvasNode): string {
   const data = objectOf(node.data);
   const plugin = node.type === 'file' ? findBuiltinPluginManifest(textOf(data.pluginId)) : undefined;

@@ -17,6 +17,7 @@ import {
 import { ungroupCanvas } from '../../../config/canvas-model/groups/groups.ts';
 import { autoNodeSize } from '../../../config/canvas-model/kinds/auto-node-size.ts';
 import type {
+  Box,
   CanvasDocument,
   CanvasEdge,
   CanvasNode,
@@ -26,7 +27,6 @@ import type {
 } from '../../../config/contracts/canvas-document.ts';
 import type { CanvasEditIntent, CanvasEditing } from '../../model/canvas-editing.ts';
 import { switchCanvasMode } from '../../model/canvas-mode.ts';
-import type { Box } from '../../model/viewport/viewport-math.ts';
 import { findGroupAtPoint } from '../gestures/point-queries.ts';
 import { raiseCovered } from '../gestures/raise-covered.ts';
 import type { TidyLayoutStrategy } from './tidy-layout.ts';

@@ -7,12 +7,13 @@ import {
   nodeSizeForMode,
 } from '../../../config/canvas-model/geometry/node-geometry.ts';
 import type {
+  Box,
   CanvasDocument,
   CanvasViewport,
   Point,
   Size,
 } from '../../../config/contracts/canvas-document.ts';
-import { type Box, clampNumber, visibleCanvasBox } from '../../model/viewport/viewport-math.ts';
+import { clampNumber, visibleCanvasBox } from '../../model/viewport/viewport-math.ts';
 
 export { canvasPlacementProtocol };
 

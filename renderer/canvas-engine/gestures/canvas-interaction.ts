@@ -6,7 +6,7 @@ import {
   canvasEdgePurpose,
   hasGroupConnectionFeedback,
 } from '../../../config/canvas-model/links/connected-inputs.ts';
-import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
+import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
 import { MAX_ZOOM, MIN_ZOOM } from '../../model/viewport/viewport-math.ts';
 
 export const CANVAS_INTERACTION = Object.freeze({
@@ -25,13 +25,6 @@ export const CANVAS_INTERACTION = Object.freeze({
 });
 
 export type WheelStep = { zoomFactor: number; x: 0; y: 0 } | { zoomFactor?: undefined; x: number; y: number };
-
-export interface GroupMergePlan {
-  groups: CanvasNode[];
-  incoming: CanvasNode[];
-  mergeTarget: CanvasNode | null;
-  dissolvingGroupIds: string[];
-}
 
 type WheelInput = Pick<WheelEvent, 'deltaX' | 'deltaY' | 'deltaMode' | 'ctrlKey' | 'metaKey' | 'shiftKey'>;
 
@@ -73,17 +66,4 @@ export function addMenuNodeTypes(sourceType: string): string[] {
     .filter((entry) => entry.sourceType === 'base' && entry.showInAddMenu !== false)
     .map((entry) => entry.nodeType)
     .filter((type) => type !== 'group' && type !== 'placeholder');
-}
-
-/** Selected nodes that sit in a group already stay out: whoever dissolves their group moves them. */
-export function planGroupMerge(nodes: readonly CanvasNode[], selectedIds: readonly string[]): GroupMergePlan {
-  const wanted = new Set(selectedIds);
-  const selected = nodes.filter(({ id }) => wanted.has(id));
-  const groups = selected.filter(({ type }) => type === 'group');
-  return {
-    groups,
-    incoming: selected.filter(({ type, parentId }) => type !== 'group' && !parentId),
-    mergeTarget: groups[0] ?? null,
-    dissolvingGroupIds: groups.slice(1).map(({ id }) => id),
-  };
 }

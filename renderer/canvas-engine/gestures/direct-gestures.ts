@@ -6,9 +6,14 @@ import {
   nodeBoxSize,
   nodePosition,
 } from '../../../config/canvas-model/geometry/node-geometry.ts';
-import type { CanvasDocument, CanvasViewport, Point } from '../../../config/contracts/canvas-document.ts';
+import type {
+  Box,
+  CanvasDocument,
+  CanvasViewport,
+  Point,
+} from '../../../config/contracts/canvas-document.ts';
 import type { CanvasEditing } from '../../model/canvas-editing.ts';
-import { type Box, zoomViewportAt } from '../../model/viewport/viewport-math.ts';
+import { zoomViewportAt } from '../../model/viewport/viewport-math.ts';
 import type { CanvasEdits } from '../edits/canvas-edits.ts';
 import type { ActiveConnection, PortTarget } from './direct-connections.ts';
 

@@ -1,6 +1,5 @@
 // What is on the move at this moment, and the edges that move with it.
-import type { Point } from '../../../config/contracts/canvas-document.ts';
-import type { Box } from '../../model/viewport/viewport-math.ts';
+import type { Box, Point } from '../../../config/contracts/canvas-document.ts';
 import { type EdgeGeometry, edgeGeometry } from '../edges/edge-geometry.ts';
 import type { EdgeIndex } from '../edges/edge-index.ts';
 import { type Rect, rectsMeet } from '../raster/rect-index.ts';

@@ -1,6 +1,6 @@
 // What a pointer gesture on the canvas does once the pointer lifts.
-import type { CanvasViewport, Point, Size } from '../../../config/contracts/canvas-document.ts';
-import { type Box, type Corner, clientToCanvasPoint } from '../../model/viewport/viewport-math.ts';
+import type { Box, CanvasViewport, Point, Size } from '../../../config/contracts/canvas-document.ts';
+import { type Corner, clientToCanvasPoint } from '../../model/viewport/viewport-math.ts';
 import type { Rect } from '../raster/rect-index.ts';
 import type { CanvasScene } from '../scene.ts';
 import { toggleListItem } from './canvas-interaction.ts';

@@ -1,6 +1,5 @@
 // The shapes and bounds of the small map of a canvas.
-import type { CanvasNode, Point, Size } from '../../../config/contracts/canvas-document.ts';
-import type { Box } from '../../model/viewport/viewport-math.ts';
+import type { Box, CanvasNode, Point, Size } from '../../../config/contracts/canvas-document.ts';
 
 export interface MinimapNodePaths {
   minX: number;

@@ -6,11 +6,11 @@ import {
   nodeBoxSize,
   nodePosition,
 } from '../../../config/canvas-model/geometry/node-geometry.ts';
-import type { CanvasViewport } from '../../../config/contracts/canvas-document.ts';
+import type { Box, CanvasViewport } from '../../../config/contracts/canvas-document.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
 import type { CanvasEditing } from '../canvas-editing.ts';
 import { BLANK_VIEWPORT } from './canvas-camera.ts';
-import { type Box, MIN_ZOOM, sameViewport, viewportFitting, zoomViewportAt } from './viewport-math.ts';
+import { MIN_ZOOM, sameViewport, viewportFitting, zoomViewportAt } from './viewport-math.ts';
 import { ensureCanvasViewport } from './viewport-registry.ts';
 
 export interface CanvasViewportControls {

@@ -1,5 +1,5 @@
 // Screen and canvas coordinates: a canvas point p is drawn at p × zoom + (x, y).
-import type { CanvasViewport, Point, Size } from '../../../config/contracts/canvas-document.ts';
+import type { Box, CanvasViewport, Point, Size } from '../../../config/contracts/canvas-document.ts';
 
 export const MIN_ZOOM = 0.1;
 export const MAX_ZOOM = 4;
@@ -42,8 +42,6 @@ export function zoomViewportAt(
   const point = screenToCanvasPoint(screenX, screenY, viewport);
   return { x: screenX - point.x * next, y: screenY - point.y * next, zoom: next };
 }
-
-export interface Box extends Point, Size {}
 
 export function visibleCanvasBox(viewport: CanvasViewport, screen: Size): Box {
   const { x, y } = screenToCanvasPoint(0, 0, viewport);

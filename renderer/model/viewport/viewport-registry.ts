@@ -1,6 +1,6 @@
 // The live viewport of each project in this page. Views share it without touching the document.
-import type { CanvasViewport, Size } from '../../../config/contracts/canvas-document.ts';
-import { type Box, sameViewport } from './viewport-math.ts';
+import type { Box, CanvasViewport, Size } from '../../../config/contracts/canvas-document.ts';
+import { sameViewport } from './viewport-math.ts';
 
 export interface CanvasViewportSource {
   element: Element;
