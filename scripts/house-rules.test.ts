@@ -17,7 +17,7 @@ function lint(files: Record<string, string>): string {
       mkdirSync(dirname(join(folder, name)), { recursive: true });
       writeFileSync(join(folder, name), text);
     }
-    const run = spawnSync(join(root, 'node_modules/.bin/biome'), ['lint', '.'], {
+    const run = spawnSync(join(root, 'node_modules/.bin/biome'), ['lint', '--max-diagnostics=none', '.'], {
       cwd: folder,
       encoding: 'utf8',
     });
@@ -30,15 +30,29 @@ function lint(files: Record<string, string>): string {
 const importing = (from: string) => `import { thing } from '${from}';\nexport const other = thing;\n`;
 const thing = 'export const thing = 1;\n';
 
-const forbidden: [string, string][] = [
-  ['renderer/a.ts', '../local-backend/thing.ts'],
-  ['renderer/a.ts', 'node:fs'],
+/** One import against each rule, and one for each reason where a rule has several. */
+const forbidden: [file: string, from: string][] = [
   ['config/contracts/a.ts', 'node:fs'],
   ['config/contracts/a.ts', '../../renderer/thing.ts'],
+  ['config/canvas-model/links/a.ts', 'react'],
+  ['config/canvas-model/links/a.ts', '../../../local-backend/thing.ts'],
   ['local-backend/a.ts', '../server/thing.ts'],
   ['server/a.ts', '../desktop/thing.ts'],
-  ['desktop/runtime/a.ts', '../../config/contracts/thing.ts'],
+  ['window-bridge/a.ts', '../config/canvas-model/thing.ts'],
   ['desktop/a.ts', '../renderer/thing.ts'],
+  ['desktop/runtime/a.ts', '../../config/contracts/thing.ts'],
+  ['motion-runtime/a.ts', '../renderer/thing.ts'],
+  ['renderer/a.ts', '../local-backend/thing.ts'],
+  ['renderer/a.ts', 'node:fs'],
+  ['renderer/ui/controls/a.ts', '../../model/thing.ts'],
+  ['renderer/model/a.ts', 'react'],
+  ['renderer/model/a.ts', '../canvas-engine/thing.ts'],
+  ['renderer/canvas-engine/cards/a.ts', 'lucide-react'],
+  ['renderer/canvas-engine/cards/a.ts', '../../media/thing.tsx'],
+  ['renderer/canvas-engine/cards/a.ts', '../../ui/thing.ts'],
+  ['renderer/canvas-engine/cards/a.ts', '../../canvas-view/thing.ts'],
+  ['renderer/canvas-view/a.ts', '../shell/thing.ts'],
+  ['renderer/nodes/text/a.ts', '../../shell/thing.ts'],
 ];
 
 test('a forbidden import fails the check', () => {
@@ -52,8 +66,14 @@ test('a forbidden import fails the check', () => {
 test('allowed imports pass and an import circle fails', () => {
   const house = {
     'config/contracts/thing.ts': thing,
-    'local-backend/a.ts': importing('../config/contracts/thing.ts'),
-    'renderer/a.ts': importing('../config/contracts/thing.ts'),
+    'config/canvas-model/links/thing.ts': importing('../../contracts/thing.ts'),
+    'local-backend/a.ts': importing('../config/canvas-model/links/thing.ts'),
+    'renderer/model/thing.ts': importing('../../config/canvas-model/links/thing.ts'),
+    'renderer/canvas-engine/thing.ts': importing('../model/thing.ts'),
+    'renderer/canvas-view/thing.tsx': importing('../canvas-engine/thing.ts'),
+    'renderer/nodes/text/thing.tsx': importing('../../canvas-view/thing.tsx'),
+    'renderer/shell/a.tsx': importing('../nodes/text/thing.tsx'),
+    'local-backend/a.test.ts': importing('../desktop/thing.ts'),
   };
   assert.equal(lint(house), 'passes');
   const circle = {

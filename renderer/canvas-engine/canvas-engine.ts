@@ -1,6 +1,7 @@
 // The surface of the canvas, without any UI framework: camera, gestures, scene and pictures. Components get its
 // state and hand it their elements.
 import type { CanvasDocument, CanvasViewport, Point } from '../../config/contracts/canvas-document.ts';
+import type { ThumbnailService } from '../media/thumbnails/thumbnail-service.ts';
 import { type CanvasCamera, createCanvasCamera } from '../model/viewport/canvas-camera.ts';
 import {
   canvasToScreenPoint,
@@ -33,6 +34,10 @@ export interface EngineProperties extends GestureProperties {
   zoomLimits?: ZoomLimits;
   /** Read once as well. */
   rasterBackend?: RasterBackend;
+  /** The small pictures of media; read once too. */
+  thumbnails: ThumbnailService;
+  /** The system's own words in the user's language. */
+  translate(text: string): string;
   onViewportChange(viewport: CanvasViewport): void;
 }
 
@@ -93,6 +98,8 @@ export function createCanvasEngine(elements: SurfaceElements, first: EnginePrope
     scene: () => scene,
     drag: () => drag,
     selected: () => properties.selectedNodeIds,
+    thumbnails: first.thumbnails,
+    translate: (text) => properties.translate(text),
     backend: first.rasterBackend,
   });
   const hitEdge = (client: Point) =>

@@ -1,7 +1,7 @@
 import { createContext } from 'react';
 import type { CanvasNode } from '../../config/contracts/canvas-document.ts';
-import type { ConnectedInputIndex } from '../canvas-engine/connected-input-index.ts';
 import type { CanvasEdits } from '../canvas-engine/edits/canvas-edits.ts';
+import type { ConnectedInputIndex } from '../media/connected-input-index.ts';
 import type { CanvasEditing } from '../model/canvas-editing.ts';
 import type { CardHostOperations } from './card-props.ts';
 

@@ -9,6 +9,7 @@ import {
 } from '../canvas-engine/canvas-engine.ts';
 import { isCompact } from '../canvas-engine/cards/card-size-on-screen.ts';
 import { useTranslate } from '../i18n/language.tsx';
+import { thumbnailsOf } from '../media/thumbnails/page-thumbnails.ts';
 import { CanvasGestureOverlay, EdgeDisconnectButton } from './gesture-overlay.tsx';
 import { NativeNodeCard } from './native-node-card.tsx';
 import { NodePortButton } from './node-port-button.tsx';
@@ -17,7 +18,7 @@ import type { RenderCard } from './render-card.ts';
 import { CanvasSurfaceContext, useSurfaceScope, useSurfaceState } from './surface-context.ts';
 import './canvas.css';
 
-export interface CanvasSurfaceProps extends EngineProperties {
+export interface CanvasSurfaceProps extends Omit<EngineProperties, 'thumbnails' | 'translate'> {
   renderCard: RenderCard;
   pattern?: 'dots' | 'grid' | 'none';
   connectionsShown?: boolean;
@@ -43,8 +44,9 @@ export function CanvasSurface(props: CanvasSurfaceProps) {
   const world = useRef<HTMLDivElement>(null);
   const [toolbarLayer, setToolbarLayer] = useState<HTMLElement | null>(null);
   const [engine, setEngine] = useState<CanvasEngine | null>(null);
-  const newest = useRef(props);
-  newest.current = props;
+  const properties = { ...props, thumbnails: thumbnailsOf(document), translate: t };
+  const newest = useRef(properties);
+  newest.current = properties;
 
   const canvasId = doc.canonicalCanvasId;
   // biome-ignore lint/correctness/useExhaustiveDependencies: another canvas gets an engine of its own

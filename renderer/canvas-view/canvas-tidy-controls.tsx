@@ -1,6 +1,6 @@
-import { LayoutDashboard } from 'lucide-react';
+import { Columns3, LayoutDashboard, LayoutGrid, type LucideIcon, Rows3 } from 'lucide-react';
 import { type KeyboardEvent, useId, useLayoutEffect, useRef, useState } from 'react';
-import { TIDY_LAYOUT_STRATEGIES, type TidyLayoutStrategy } from '../canvas-engine/edits/tidy-layout.ts';
+import type { TidyLayoutStrategy } from '../canvas-engine/edits/tidy-layout.ts';
 import { useTranslate } from '../i18n/language.tsx';
 import { Button } from '../ui/controls/button.tsx';
 import { Icon } from '../ui/controls/icon.tsx';
@@ -19,6 +19,12 @@ export interface CanvasTidyControlsProps {
   disabled?: boolean;
   onTidy: (strategy: TidyLayoutStrategy) => void;
 }
+
+const STRATEGIES: readonly { strategy: TidyLayoutStrategy; label: string; icon: LucideIcon }[] = [
+  { strategy: 'grid', label: '宫格布局', icon: LayoutGrid },
+  { strategy: 'horizontal', label: '水平布局', icon: Columns3 },
+  { strategy: 'vertical', label: '垂直布局', icon: Rows3 },
+];
 
 const MENU_WIDTH = 210;
 
@@ -81,7 +87,7 @@ export function CanvasTidyControls({
             aria-label={t('整理布局')}
             onKeyDown={(event) => handleTidyMenuKeys(event, close, trigger.current)}
           >
-            {TIDY_LAYOUT_STRATEGIES.map(({ strategy, label, icon }) => (
+            {STRATEGIES.map(({ strategy, label, icon }) => (
               <button
                 key={strategy}
                 type="button"

@@ -9,7 +9,7 @@ import type {
   Size,
   SizeMode,
 } from '../../config/contracts/canvas-document.ts';
-import type { ImageSourceOption } from '../canvas-engine/connected-input-index.ts';
+import type { ImageSourceOption } from '../media/connected-input-index.ts';
 import type { ConnectedMediaInputs } from '../media/connected-media-inputs.ts';
 
 /** The node as the surface shows it: at the origin, with the drawn size. Never write these members back. */

@@ -5,6 +5,7 @@ import {
   type CanvasKeyContext,
   handleCanvasKeyDown,
 } from '../canvas-engine/gestures/canvas-keyboard.ts';
+import { isComposing } from '../ui/surfaces/surface-stack.ts';
 
 const TAKES_SPACE =
   'input, textarea, select, button, a, [contenteditable="true"], [role="menu"], [role="dialog"]';
@@ -21,7 +22,7 @@ export function useCanvasKeys<Clipboard>(
     const canvas = container.current;
     if (!canvas || !engine) return;
     const onKeyDown = (event: KeyboardEvent) => {
-      if (event.defaultPrevented) return;
+      if (event.defaultPrevented || isComposing(event)) return;
       const target = event.target instanceof Element ? event.target : canvas;
       // What is typed while a text opens is meant for it.
       if (engine.state.getState().editing !== null && event.key !== 'Escape') return;

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { CanvasDocument } from '../../config/contracts/canvas-document.ts';
-import { createConnectedInputIndex } from '../canvas-engine/connected-input-index.ts';
+import { createConnectedInputIndex } from './connected-input-index.ts';
 import type { ThumbnailDatabase } from './thumbnails/thumbnail-database.ts';
 import { createThumbnailMemoryCache } from './thumbnails/thumbnail-memory-cache.ts';
 import type { ThumbnailRequest } from './thumbnails/thumbnail-request.ts';

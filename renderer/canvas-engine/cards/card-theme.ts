@@ -1,7 +1,6 @@
 // The colours and letters with which cards are drawn.
 
 import { groupColourProperty, isHexColour } from '../../../config/canvas-model/groups/group-colours.ts';
-import { type Language, translateText } from '../../i18n/translate.ts';
 import type { StyleSnapshot } from '../raster/element-style.ts';
 
 export interface CardTheme {
@@ -28,7 +27,10 @@ export const CARD_COLOURS: readonly string[] = [
   ...GROUP_NAMES.map((name) => `--group-${name}`),
 ];
 
-export function cardTheme({ colors, fontFamily }: StyleSnapshot, language: Language): CardTheme {
+export function cardTheme(
+  { colors, fontFamily }: StyleSnapshot,
+  translate: CardTheme['translate'],
+): CardTheme {
   return {
     font: fontFamily,
     foreground: colors['--fg-default'] || '#26272c',
@@ -37,7 +39,7 @@ export function cardTheme({ colors, fontFamily }: StyleSnapshot, language: Langu
     accent: colors['--canvas-controls-hover'] || '#f4f4f5',
     border: colors['--canvas-node-border'] || '#dddfe5',
     groups: colors,
-    translate: (text) => translateText(language, text),
+    translate,
   };
 }
 

@@ -1,5 +1,4 @@
 // Lays nodes out in a grid, a row or a column.
-import { Columns3, LayoutGrid, type LucideIcon, Rows3 } from 'lucide-react';
 import {
   ancestorsOf,
   nodesById,
@@ -15,16 +14,6 @@ import {
 import type { CanvasDocument, CanvasNode, Point, Size } from '../../../config/contracts/canvas-document.ts';
 
 export type TidyLayoutStrategy = 'grid' | 'horizontal' | 'vertical';
-
-export const TIDY_LAYOUT_STRATEGIES: readonly {
-  strategy: TidyLayoutStrategy;
-  label: string;
-  icon: LucideIcon;
-}[] = [
-  { strategy: 'grid', label: '宫格布局', icon: LayoutGrid },
-  { strategy: 'horizontal', label: '水平布局', icon: Columns3 },
-  { strategy: 'vertical', label: '垂直布局', icon: Rows3 },
-];
 
 const GAP = 40;
 /** Nodes whose tops are this close were meant as one row. */

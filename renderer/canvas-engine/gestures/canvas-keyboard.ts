@@ -1,6 +1,5 @@
 // What the keys do on the canvas.
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
-import { isComposing } from '../../ui/surfaces/surface-stack.ts';
 import { CANVAS_INTERACTION } from './canvas-interaction.ts';
 
 export interface CanvasKeyContext<Clipboard> {
@@ -52,7 +51,7 @@ export function handleCanvasKeyDown<Clipboard>(
 ): void {
   const { container, locked } = context;
   const target = event.target instanceof Element ? event.target : container;
-  if (!belongsToCanvas(target, container) || isComposing(event) || target.closest(EDITABLE)) return;
+  if (!belongsToCanvas(target, container) || target.closest(EDITABLE)) return;
   if (target.closest('[role="menu"], [role="dialog"], [role="alertdialog"]')) return;
   const action =
     alwaysAction(event, context) ??

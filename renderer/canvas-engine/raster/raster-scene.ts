@@ -3,11 +3,11 @@
 
 import { KIND_BY_TYPE } from '../../../config/canvas-model/kinds/media-references.ts';
 import type { CanvasViewport } from '../../../config/contracts/canvas-document.ts';
-import { thumbnailsOf } from '../../media/thumbnails/page-thumbnails.ts';
+import type { ThumbnailService } from '../../media/thumbnails/thumbnail-service.ts';
 import type { CanvasCamera } from '../../model/viewport/canvas-camera.ts';
 import { createCardRetention } from '../cards/card-retention.ts';
 import { isSpeck } from '../cards/card-size-on-screen.ts';
-import { CARD_COLOURS, cardTheme } from '../cards/card-theme.ts';
+import { CARD_COLOURS, type CardTheme, cardTheme } from '../cards/card-theme.ts';
 import { createCardWindow, limitCardMounts } from '../cards/card-window.ts';
 import { createCardsLayer } from '../cards/cards-layer.ts';
 import { createNodeThumbnails } from '../cards/node-thumbnails.ts';
@@ -42,6 +42,9 @@ export interface RasterSceneOptions {
   scene(): CanvasScene;
   drag(): DragFrame | null;
   selected(): readonly string[];
+  thumbnails: ThumbnailService;
+  /** Asked anew whenever the look changes, the language with it. */
+  translate: CardTheme['translate'];
   backend?: RasterBackend;
 }
 
@@ -65,7 +68,7 @@ const LONG_PAINT_MS = 3;
 const MEDIA_TYPES: ReadonlySet<string> = new Set([...KIND_BY_TYPE.keys(), 'file']);
 
 export function createRasterScene(options: RasterSceneOptions): RasterScene {
-  const { elements, camera, state, scene, drag, selected } = options;
+  const { elements, camera, state, scene, drag, selected, translate } = options;
   const { host, edgeWorld, cardsWorld } = elements;
   const { backend } = options;
   const paintEdges = createEdgeRasterPainter(elements.edgeCanvas, () => request(), backend);
@@ -77,7 +80,7 @@ export function createRasterScene(options: RasterSceneOptions): RasterScene {
     owner: () => request(),
     backend,
   });
-  const thumbnails = createNodeThumbnails(thumbnailsOf(host.ownerDocument), options.projectId, () => {
+  const thumbnails = createNodeThumbnails(options.thumbnails, options.projectId, () => {
     pictures += 1;
     request();
   });
@@ -92,16 +95,16 @@ export function createRasterScene(options: RasterSceneOptions): RasterScene {
   let split: { scene: CanvasScene; frame: DragFrame; edges: DraggedEdges } | null = null;
 
   const style = observeElementStyle(host, [...EDGE_COLOURS, ...CARD_COLOURS], () => {
-    themes = readThemes(style.snapshot());
+    themes = readThemes(style.snapshot(), translate);
     const { clientWidth: width, clientHeight: height } = host;
     camera.surfaceSize = { width, height };
     state.setState({ size: camera.surfaceSize });
     request();
   });
-  let themes = readThemes(style.snapshot());
+  let themes = readThemes(style.snapshot(), translate);
   // Letters drawn before their font had come would stay as they are.
   const onFonts = () => {
-    themes = readThemes(style.snapshot());
+    themes = readThemes(style.snapshot(), translate);
     request();
   };
   host.ownerDocument.fonts.addEventListener('loadingdone', onFonts);
@@ -239,7 +242,10 @@ export function createRasterScene(options: RasterSceneOptions): RasterScene {
   });
 }
 
-function readThemes(snapshot: StyleSnapshot): { edges: EdgeStyle; cards: ReturnType<typeof cardTheme> } {
+function readThemes(
+  snapshot: StyleSnapshot,
+  translate: CardTheme['translate'],
+): { edges: EdgeStyle; cards: CardTheme } {
   const { colors } = snapshot;
   const normal = colors['--canvas-edge'] || '#a3a6af';
   return {
@@ -249,6 +255,6 @@ function readThemes(snapshot: StyleSnapshot): { edges: EdgeStyle; cards: ReturnT
       selected: colors['--canvas-edge-active'] || normal,
       width: EDGE_WIDTH,
     },
-    cards: cardTheme(snapshot, document.documentElement.lang === 'en' ? 'en' : 'zh'),
+    cards: cardTheme(snapshot, translate),
   };
 }

@@ -1,5 +1,4 @@
 // What reaches each node through its edges, kept while nothing behind it changed. Cards ask on every render.
-import { useRef } from 'react';
 import { nodesById } from '../../config/canvas-model/document/document-index.ts';
 import { canvasEdgePurpose } from '../../config/canvas-model/links/connected-inputs.ts';
 import type { CanvasDocument, CanvasNode } from '../../config/contracts/canvas-document.ts';
@@ -8,7 +7,7 @@ import {
   type ConnectedMediaInputs,
   collectConnectedMediaInputs,
   nodeMediaReference,
-} from '../media/connected-media-inputs.ts';
+} from './connected-media-inputs.ts';
 
 export interface ImageSourceOption {
   id: string;
@@ -93,16 +92,6 @@ export function createConnectedInputIndex(first: CanvasDocument): ConnectedInput
       return { resolutions, entries: cache.size, version };
     },
   });
-}
-
-/** A number that grows when the joined keys differ from those of the render before. */
-export function useKeyVersion(keys: readonly string[]): number {
-  const state = useRef({ joined: '', version: 0 });
-  const joined = keys.join(':');
-  if (joined !== state.current.joined) {
-    state.current = { joined, version: state.current.version + 1 };
-  }
-  return state.current.version;
 }
 
 function sameLinks(before: CanvasDocument, next: CanvasDocument): boolean {
