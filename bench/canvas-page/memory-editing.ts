@@ -1,9 +1,8 @@
 // A canvas that lives in the page's memory, with its history: what the view needs, without a store behind it.
 
-import { groupBoundsForChildren } from '../../config/canvas-model/geometry/node-geometry.ts';
-import { planGroupMerge } from '../../config/canvas-model/groups/group-selection.ts';
+import { groupSelection } from '../../config/canvas-model/groups/groups.ts';
 import type { CanvasDocument } from '../../config/contracts/canvas-document.ts';
-import { newNodeGeometry } from '../../renderer/canvas-engine/edits/node-factory.ts';
+import { randomUUID } from '../../config/contracts/random-uuid.ts';
 import type { CanvasEditIntent, CanvasEditing } from '../../renderer/model/canvas-editing.ts';
 
 export interface MemoryEditing extends CanvasEditing {
@@ -69,18 +68,10 @@ export function createMemoryEditing(first: CanvasDocument, projectId = 'bench'):
       publish();
     },
     groupSelectedNodes() {
-      const { incoming } = planGroupMerge(document.nodes, selection);
-      if (incoming.length < 2) return;
-      const group = { ...newNodeGeometry('group'), ...groupBoundsForChildren(incoming) };
-      const members = new Set(incoming.map(({ id }) => id));
-      const nodes = document.nodes.map((node) =>
-        members.has(node.id) ? { ...node, parentId: group.id } : node,
-      );
-      editing.updateCanvas((before) => ({ ...before, nodes: [group, ...nodes] }), {
-        action: 'canvas.nodes.group',
-        summary: '画布节点分组',
-      });
-      editing.setSelection([group.id]);
+      const groupId = randomUUID();
+      const intent = { action: 'canvas.nodes.group', summary: '画布节点分组' };
+      const isGrouped = editing.updateCanvas((before) => groupSelection(before, selection, groupId), intent);
+      if (isGrouped) editing.setSelection([groupId]);
     },
     setViewport(viewport) {
       document = { ...document, viewport };

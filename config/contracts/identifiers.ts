@@ -4,6 +4,7 @@ import { hasControlCharacter, isObject, type JsonObject } from './json-values.ts
 
 export const PROJECT_ID = /^[a-zA-Z0-9][a-zA-Z0-9_-]{0,63}$/;
 export const IDENTIFIER = /^[a-zA-Z0-9][a-zA-Z0-9:_-]{0,119}$/;
+export const NODE_ID = /^[a-zA-Z0-9][a-zA-Z0-9_-]{0,119}$/;
 export const PLUGIN_ID = /^plugin:[a-z0-9][a-z0-9-]{1,80}$/i;
 export const DEFAULT_PROJECT_ID = 'default';
 export const MAX_ASSET_IMPORT_ITEMS = 100;

@@ -3,7 +3,7 @@
 
 import { sameOrder } from '../../config/canvas-model/document/canvas-values.ts';
 import { withoutLooseEnds } from '../../config/canvas-model/edits/loose-ends.ts';
-import { groupSelection } from '../../config/canvas-model/groups/group-selection.ts';
+import { groupSelection } from '../../config/canvas-model/groups/groups.ts';
 import { mergeKeepingLocal } from '../../config/canvas-model/merge/document-merge.ts';
 import {
   isSoundSuccessor,

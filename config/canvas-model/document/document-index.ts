@@ -56,6 +56,18 @@ export function ancestorsOf(node: CanvasNode, nodes: ReadonlyMap<string, CanvasN
   return ancestors;
 }
 
+/** A group can be no source and no target of what lies in it. */
+export function joinsOwnGroup(
+  source: CanvasNode,
+  target: CanvasNode,
+  nodes: ReadonlyMap<string, CanvasNode>,
+): boolean {
+  return (
+    (source.type === 'group' && ancestorsOf(target, nodes).includes(source)) ||
+    (target.type === 'group' && ancestorsOf(source, nodes).includes(target))
+  );
+}
+
 export function remembered<Key extends object, Value>(
   cache: WeakMap<Key, Value>,
   key: Key,

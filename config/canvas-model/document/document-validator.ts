@@ -1,6 +1,7 @@
 // The one gate through which every canvas passes before it is stored and after it is read back. It repairs
 // nothing: older shapes are brought up to date by the canonical projection, which writers run first.
 import type { CanvasDocument, CanvasNode } from '../../contracts/canvas-document.ts';
+import { NODE_ID } from '../../contracts/identifiers.ts';
 import { isObject, type JsonObject } from '../../contracts/json-values.ts';
 import { utf8LengthExceeds } from '../../contracts/utf8-length.ts';
 import { requireNodeData } from '../kinds/node-kind-rules.ts';
@@ -9,7 +10,6 @@ import { requireStickers } from '../story/stickers.ts';
 import { requireStoryReview } from '../story/story-review.ts';
 
 export const MAX_JSON_BYTES = 50 * 1024 * 1024;
-export const NODE_ID = /^[a-zA-Z0-9][a-zA-Z0-9_-]{0,119}$/;
 
 /**
  * Answers the document's compact JSON, which is the text to store. The first rule that fails decides the code
@@ -25,7 +25,7 @@ export function requireDocument(value: unknown): string {
   requireStickers(value, nodes);
   requireParents(nodes);
   requireEdges(value.edges, nodes);
-  requireCustomNodePorts(value as CanvasDocument);
+  requireCustomNodePorts(value as CanvasDocument, nodes);
   requireStoryReview(value);
   return requireSize(value);
 }

@@ -6,7 +6,10 @@ import { requireIdentifier, requireIdentifiers } from '../../contracts/identifie
 import { isObject, isWholeNumber, type JsonObject, listOf } from '../../contracts/json-values.ts';
 import type { CanonicalPatchOperation } from '../../contracts/project-answers.ts';
 import { applyCanonicalPatch } from '../document/canonical-document.ts';
+import { nodesById } from '../document/document-index.ts';
 import { type GroupRequest, groupCanvas, ungroupCanvas } from '../groups/groups.ts';
+import { edgeFault } from '../links/edge-validity.ts';
+import { withoutNodes, withoutParent } from './loose-ends.ts';
 
 export interface CanvasEdit {
   /** How the ledger names it. */
@@ -60,8 +63,8 @@ export function addNode(request: JsonObject): CanvasEdit {
       if (!isObject(node)) throw new Error('canvas_node_invalid');
       const id = requireIdentifier(node.id, 'canvas_node_id');
       if (document.nodes.some((existing) => existing.id === id)) throw new Error('canvas_node_exists');
-      const nodes = [...document.nodes, node as unknown as CanvasNode];
-      return { document: { ...document, nodes, edges: withEdges(document, listOf(request.edges)) } };
+      const added = { ...document, nodes: [...document.nodes, node as unknown as CanvasNode] };
+      return { document: { ...added, edges: withEdges(added, listOf(request.edges)) } };
     },
   };
 }
@@ -96,21 +99,17 @@ export function deleteNodes(request: JsonObject): CanvasEdit {
     summary: '删除画布节点',
     apply(document) {
       const listed = requireIdentifiers(request.nodeIds, 'canvas_node_ids');
-      const present = new Set(document.nodes.map(({ id }) => id));
+      const present = nodesById(document);
       const removed = new Set(listed.filter((id) => present.has(id)));
-      const isRemoved = (id: string | undefined) => id !== undefined && removed.has(id);
-      const left = document.nodes.filter(({ id }) => !isRemoved(id));
-      const goes = (edge: CanvasEdge) => isRemoved(edge.sourceNodeId) || isRemoved(edge.targetNodeId);
+      const left = withoutNodes(document, removed);
+      const edges = new Set(left.edges);
+      const isFreed = ({ id, parentId }: CanvasNode) => removed.has(parentId ?? '') && !removed.has(id);
       return {
-        document: {
-          ...document,
-          nodes: left.map((node) => (isRemoved(node.parentId) ? withoutParent(node) : node)),
-          edges: document.edges.filter((edge) => !goes(edge)),
-        },
+        document: left,
         result: {
           removedNodeIds: [...removed],
-          removedEdgeIds: document.edges.filter(goes).map(({ id }) => id),
-          updatedNodeIds: left.filter(({ parentId }) => isRemoved(parentId)).map(({ id }) => id),
+          removedEdgeIds: document.edges.filter((edge) => !edges.has(edge)).map(({ id }) => id),
+          updatedNodeIds: document.nodes.filter(isFreed).map(({ id }) => id),
         },
       };
     },
@@ -199,13 +198,13 @@ function withEdges(document: CanvasDocument, added: readonly unknown[]): CanvasE
     if (!isObject(edge)) throw new Error('canvas_edge_invalid');
     if (taken.has(edge.id)) throw new Error('canvas_edge_exists');
     taken.add(edge.id);
-    edges.push(edge as unknown as CanvasEdge);
+    const link = edge as unknown as CanvasEdge;
+    // Ends and ports are judged by the store, under its own codes.
+    const fault = edgeFault(link, nodesById(document));
+    if (fault === 'loop' || fault === 'own-group') throw new Error('canvas_edge_invalid');
+    edges.push(link);
   }
   return edges;
-}
-
-function withoutParent({ parentId: _, ...free }: CanvasNode): CanvasNode {
-  return free;
 }
 
 export function requireExpectedRevision(value: unknown): number {

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { switchCanvasMode } from '../../../renderer/model/canvas-mode.ts';
 import type { CanvasDocument, CanvasNode } from '../../contracts/canvas-document.ts';
-import { groupSelection } from '../groups/group-selection.ts';
+import { groupSelection } from '../groups/groups.ts';
 import { applyEdgeChanges, applyNodeChanges, moveCanvasNodes, type NodeChange } from './graph-operations.ts';
 import { mergeNodeDataPatch } from './node-data-patch.ts';
 
@@ -72,6 +72,25 @@ test('a list of changes is carried out whole or not at all', () => {
     canvas,
   );
   assert.equal(applyEdgeChanges(canvas, [{ type: 'add', item: link('g', 'a') }]), canvas);
+});
+
+test('a bad link that is there stops no edit elsewhere', () => {
+  const bad = { id: 'loop', sourceNodeId: 'b', targetNodeId: 'b' };
+  const damaged: CanvasDocument = {
+    ...canvas,
+    edges: [...canvas.edges, bad, link('a', 'b', { id: 'x', sourcePortId: 'gone' })],
+  };
+  assert.equal(ids(applyNodeChanges(damaged, [{ type: 'add', item: node('c') }])), 'gabc');
+  assert.deepEqual(applyNodeChanges(damaged, [{ type: 'remove', id: 'b' }]).edges, []);
+  const edited = node('b', { data: { title: 'b', text: 'new' } });
+  assert.equal(applyNodeChanges(damaged, [{ type: 'replace', id: 'b', item: edited }]).nodes[2], edited);
+  assert.equal(applyEdgeChanges(damaged, [{ type: 'add', item: link('b', 'a') }]).edges.length, 4);
+  assert.equal(applyEdgeChanges(damaged, [{ type: 'remove', id: 'loop' }]).edges.length, 2);
+  assert.equal(
+    applyEdgeChanges(damaged, [{ type: 'replace', id: 'a-b', item: { ...bad, id: 'a-b' } }]),
+    damaged,
+  );
+  assert.equal(applyEdgeChanges(damaged, [{ type: 'add', item: { ...bad, id: 'again' } }]), damaged);
 });
 
 test('a group moves with what lies in it', () => {

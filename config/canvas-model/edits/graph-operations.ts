@@ -9,23 +9,19 @@ import type {
   Size,
 } from '../../contracts/canvas-document.ts';
 import { isFiniteNumber, objectOf } from '../../contracts/json-values.ts';
-import { isPlainObject } from '../../contracts/plain-json.ts';
 import { randomUUID } from '../../contracts/random-uuid.ts';
-import { ancestorsOf, nodesById, withDescendants } from '../document/document-index.ts';
+import { nodesById, withDescendants } from '../document/document-index.ts';
 import { canvasModeOf, MIN_NODE_SIDE } from '../geometry/node-geometry.ts';
+import { movedNode, placedNode } from '../geometry/node-place.ts';
 import { cloneProjectMediaAssetSourceId } from '../kinds/media-references.ts';
-import { canvasEdgePurpose, expandCanvasSourceNodes } from '../links/connected-inputs.ts';
 import {
   canvasEdgeKey,
-  type Graph,
+  isSoundGraphChange,
   isValidCanvasEdge,
-  isValidCanvasGraph,
   isValidCanvasNode,
 } from '../links/edge-validity.ts';
-import { GENERIC_SOURCE_PORT, GENERIC_TARGET_PORT } from '../links/node-ports.ts';
+import { withoutLooseEnds } from './loose-ends.ts';
 import { nodeInteractionPolicy } from './node-interaction-policy.ts';
-
-export { isValidCanvasEdge, isValidCanvasGraph };
 
 export type NodeChange =
   | { type: 'select'; id: string }
@@ -56,12 +52,7 @@ export function applyNodeChanges(
     nodes = next;
   }
   if (nodes === document.nodes) return document;
-  const present = new Set(nodes.map(({ id }) => id));
-  const edges = keepAll(
-    document.edges,
-    ({ sourceNodeId, targetNodeId }) => present.has(sourceNodeId) && present.has(targetNodeId),
-  );
-  return changedGraph(document, { nodes, edges });
+  return changedGraph(document, withoutLooseEnds({ ...document, nodes }));
 }
 
 export function applyEdgeChanges(
@@ -93,7 +84,7 @@ export function applyEdgeChanges(
     else if (change.item.id === change.id && isValid(change.item)) edges = edges.with(index, change.item);
     else return document;
   }
-  return edges === document.edges ? document : changedGraph(document, { nodes: document.nodes, edges });
+  return edges === document.edges ? document : changedGraph(document, { ...document, edges });
 }
 
 /** Moves the nodes and all that lies in them. */
@@ -120,58 +111,6 @@ export function moveCanvasNodes(
   };
 }
 
-/**
- * The edges after some groups went up in others. An edge of a dissolved group continues at the group that took
- * its place, or at its members where that would join a group with its own content.
- */
-export function rewireGroupEdges(
-  before: CanvasDocument,
-  nodes: CanvasNode[],
-  targets: ReadonlyMap<string, string>,
-): CanvasEdge[] {
-  const known = nodesById(before);
-  const present = nodesById({ nodes });
-  const isInside = (id: string, groupId: string) => {
-    const node = present.get(id);
-    return node?.parentId !== undefined && ancestorsOf(node, present).some((group) => group.id === groupId);
-  };
-  const joinsOwnGroup = (source: string, target: string) =>
-    isInside(source, target) || isInside(target, source);
-  const isKept = ({ sourceNodeId: source, targetNodeId: target }: CanvasEdge) =>
-    !targets.has(source) && !targets.has(target) && !joinsOwnGroup(source, target);
-
-  const edges = before.edges.filter(isKept);
-  const keys = new Set(edges.map((edge) => canvasEdgeKey(edge, present)));
-  for (const edge of before.edges) {
-    if (isKept(edge)) continue;
-    const source = targets.get(edge.sourceNodeId) ?? edge.sourceNodeId;
-    const target = targets.get(edge.targetNodeId) ?? edge.targetNodeId;
-    const isInward = joinsOwnGroup(source, target);
-    const members = (id: string, mapped: string) =>
-      isInward ? expandCanvasSourceNodes(before, id).map((node) => node.id) : [mapped];
-    for (const from of members(edge.sourceNodeId, source)) {
-      for (const to of members(edge.targetNodeId, target)) {
-        const rewired: CanvasEdge = {
-          ...edge,
-          id: `${edge.id}::${from}::${to}`,
-          sourceNodeId: from,
-          targetNodeId: to,
-          sourcePortId: GENERIC_SOURCE_PORT,
-          targetPortId: GENERIC_TARGET_PORT,
-          dataType: 'asset',
-          purpose: canvasEdgePurpose(edge, known),
-        };
-        const key = canvasEdgeKey(rewired, present);
-        const isPossible = from !== to && present.has(from) && present.has(to) && !joinsOwnGroup(from, to);
-        if (!isPossible || keys.has(key)) continue;
-        keys.add(key);
-        edges.push(rewired);
-      }
-    }
-  }
-  return edges;
-}
-
 export function duplicateCanvasNode(node: CanvasNode, mode: CanvasMode, newId: string): CanvasNode {
   const data = clonedData(node.data);
   const declared = (node.data.assetSourceId || node.data.assetId || node.assetId) as string | undefined;
@@ -190,7 +129,10 @@ export function duplicateCanvasNode(node: CanvasNode, mode: CanvasMode, newId: s
 }
 
 /** Copies the nodes with the edges among them, a little below and to the right. */
-export function duplicateCanvasSubgraph({ nodes, edges }: Graph, mode: CanvasMode): Graph {
+export function duplicateCanvasSubgraph(
+  { nodes, edges }: Pick<CanvasDocument, 'nodes' | 'edges'>,
+  mode: CanvasMode,
+): Pick<CanvasDocument, 'nodes' | 'edges'> {
   const ids = new Map(nodes.map(({ id }) => [id, randomUUID()]));
   return {
     nodes: nodes.map(({ parentId, ...node }) => {
@@ -234,7 +176,9 @@ function applyNodeChange(
     return isNew ? [...nodes, change.item] : undefined;
   }
   if (change.type === 'reset') {
-    const isValid = Array.isArray(change.nodes) && isValidCanvasGraph(change.nodes, document.edges);
+    const isValid =
+      Array.isArray(change.nodes) &&
+      isSoundGraphChange(document, { nodes: change.nodes, edges: document.edges });
     return isValid ? change.nodes : undefined;
   }
   const node = nodesById(document).get(change.id);
@@ -260,45 +204,14 @@ function applyNodeChange(
   if (isHeld || !isFiniteNumber(width) || !isFiniteNumber(height)) return nodes;
   const isSame = node.size?.width === width && node.size.height === height;
   if (width < MIN_NODE_SIDE || height < MIN_NODE_SIDE || isSame) return nodes;
-  const size = { width, height };
-  return replaceWith({ ...node, size, sizesByMode: { ...node.sizesByMode, [mode]: size } });
+  return replaceWith(placedNode(node, mode, { size: { width, height } }));
 }
 
-function changedGraph(document: CanvasDocument, graph: Graph): CanvasDocument {
-  if (!isValidCanvasGraph(graph.nodes, graph.edges)) return document;
-  return { ...document, ...graph, lastModified: Date.now() };
-}
-
-export function movedNode(node: CanvasNode, dx: number, dy: number, mode: CanvasMode): CanvasNode {
-  const from = node.positionsByMode?.[mode] ?? node.position;
-  const position = { x: from.x + dx, y: from.y + dy };
-  return { ...node, position, positionsByMode: { ...node.positionsByMode, [mode]: position } };
+function changedGraph(document: CanvasDocument, changed: CanvasDocument): CanvasDocument {
+  return isSoundGraphChange(document, changed) ? { ...changed, lastModified: Date.now() } : document;
 }
 
 function keepAll<Item>(items: Item[], isKept: (item: Item) => boolean): Item[] {
   const kept = items.filter(isKept);
   return kept.length === items.length ? items : kept;
 }
-
-/** Equality as the store sees it: members without a value don't count, and no number but a finite one does. */
-export function sameCanvasValue(one: unknown, other: unknown): boolean {
-  const [left, right] = [storedNumber(one), storedNumber(other)];
-  if (Object.is(left, right) || left === right) return true;
-  if (typeof left !== 'object' || typeof right !== 'object' || !left || !right) return false;
-  if (Array.isArray(left) || Array.isArray(right)) {
-    if (!Array.isArray(left) || !Array.isArray(right) || left.length !== right.length) return false;
-    return left.every((item, index) => sameCanvasValue(item ?? null, right[index] ?? null));
-  }
-  if (!isPlainObject(left) || !isPlainObject(right)) return JSON.stringify(left) === JSON.stringify(right);
-  const keys = definedKeys(left);
-  return (
-    keys.length === definedKeys(right).length &&
-    keys.every((key) => Object.hasOwn(right, key) && sameCanvasValue(left[key], right[key]))
-  );
-}
-
-const storedNumber = (value: unknown): unknown =>
-  typeof value === 'number' && !Number.isFinite(value) ? null : value;
-
-const definedKeys = (value: Record<string, unknown>): string[] =>
-  Object.keys(value).filter((key) => value[key] !== undefined);

@@ -1,4 +1,4 @@
-import type { CanvasDocument, CanvasSticker } from '../../contracts/canvas-document.ts';
+import type { CanvasDocument, CanvasNode, CanvasSticker } from '../../contracts/canvas-document.ts';
 import { nodesById } from '../document/document-index.ts';
 
 /**
@@ -8,11 +8,7 @@ import { nodesById } from '../document/document-index.ts';
 export function withoutLooseEnds(document: CanvasDocument): CanvasDocument {
   const present = nodesById(document);
   const isGone = (id: string | undefined): boolean => Boolean(id) && !present.has(id!);
-  const nodes = changedList(document.nodes, (node) => {
-    if (!isGone(node.parentId)) return node;
-    const { parentId: _, ...free } = node;
-    return free;
-  });
+  const nodes = changedList(document.nodes, (node) => (isGone(node.parentId) ? withoutParent(node) : node));
   const edges = document.edges.some((edge) => isGone(edge.sourceNodeId) || isGone(edge.targetNodeId))
     ? document.edges.filter((edge) => present.has(edge.sourceNodeId) && present.has(edge.targetNodeId))
     : document.edges;
@@ -24,6 +20,14 @@ export function withoutLooseEnds(document: CanvasDocument): CanvasDocument {
   const isWhole =
     nodes === document.nodes && edges === document.edges && stickers === (document.stickers ?? stickers);
   return isWhole ? document : { ...document, nodes, edges, ...(document.stickers && { stickers }) };
+}
+
+/** The document without some nodes, and without all that held on to them. */
+export const withoutNodes = (document: CanvasDocument, ids: ReadonlySet<string>): CanvasDocument =>
+  withoutLooseEnds({ ...document, nodes: document.nodes.filter(({ id }) => !ids.has(id)) });
+
+export function withoutParent({ parentId: _, ...free }: CanvasNode): CanvasNode {
+  return free;
 }
 
 function changedList<Item>(list: Item[], change: (item: Item) => Item): Item[] {

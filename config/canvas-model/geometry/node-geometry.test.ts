@@ -1,9 +1,10 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { placeNodeInViewport, placeNodeNear } from '../../../renderer/canvas-engine/edits/node-placement.ts';
+import { placeNodeInViewport } from '../../../renderer/canvas-engine/edits/add-node.ts';
 import type { CanvasDocument, CanvasNode } from '../../contracts/canvas-document.ts';
 import { autoNodeSize, isReplaceableNodeSize, mediaDimensionsPatch } from '../kinds/auto-node-size.ts';
 import { fitGroupsToChildren, resizeCanvasNode } from './node-geometry.ts';
+import { placeNodeNear } from './node-placement.ts';
 
 const node = (id: string, type: string, more: Partial<CanvasNode> = {}): CanvasNode => ({
   id,

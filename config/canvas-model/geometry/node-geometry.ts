@@ -11,7 +11,6 @@ import type {
 } from '../../contracts/canvas-document.ts';
 import { isFiniteNumber, isObject, objectOf } from '../../contracts/json-values.ts';
 import { nodeInteractionPolicy } from '../edits/node-interaction-policy.ts';
-import { PADDING } from '../groups/groups.ts';
 import { drawingAnimationSize, sizeModeOf } from '../kinds/auto-node-size.ts';
 import {
   COLLAPSED_GROUP_HEIGHT,
@@ -21,6 +20,8 @@ import {
   placeholderSize,
   sameSize,
 } from '../kinds/node-default-sizes.ts';
+import { frameAround } from './group-frame.ts';
+import { samePoint } from './node-place.ts';
 
 export const MIN_NODE_SIDE = 24;
 
@@ -49,17 +50,9 @@ export function groupBoundsForChildren(
   children: readonly { type?: string; position: Point; size?: Size }[],
 ): { position: Point; size: Size } {
   if (children.length === 0) return { position: { x: 0, y: 0 }, size: { ...DEFAULT_GROUP_SIZE } };
-  let [left, top, right, bottom] = [Infinity, Infinity, -Infinity, -Infinity];
-  for (const { type = '', position, size = defaultNodeSize(type) } of children) {
-    left = Math.min(left, position.x);
-    top = Math.min(top, position.y);
-    right = Math.max(right, position.x + size.width);
-    bottom = Math.max(bottom, position.y + size.height);
-  }
-  return {
-    position: { x: left - PADDING.x, y: top - PADDING.top },
-    size: { width: right - left + 2 * PADDING.x, height: bottom - top + PADDING.top + PADDING.bottom },
-  };
+  return frameAround(
+    children.map(({ type = '', position, size = defaultNodeSize(type) }) => ({ ...position, ...size })),
+  );
 }
 
 /** Refits every open group with an automatic size around its members, inner groups first. */
@@ -180,5 +173,3 @@ function ancestorCount(node: CanvasNode, nodes: ReadonlyMap<string, CanvasNode>)
   }
   return seen.size - 1;
 }
-
-const samePoint = (one: Point, other: Point): boolean => one.x === other.x && one.y === other.y;

@@ -1,13 +1,13 @@
 // Groups are frames that own other nodes. All coordinates are absolute, so joining and leaving a group moves
 // nothing; only a layout does.
-import type {
-  CanvasDocument,
-  CanvasNode,
-  CanvasSticker,
-  Point,
-  Size,
-} from '../../contracts/canvas-document.ts';
+import type { CanvasDocument, CanvasMode, CanvasNode, Point, Size } from '../../contracts/canvas-document.ts';
 import { randomUUID } from '../../contracts/random-uuid.ts';
+import { ancestorsOf, nodesById } from '../document/document-index.ts';
+import { withoutLooseEnds, withoutNodes, withoutParent } from '../edits/loose-ends.ts';
+import { frameAround } from '../geometry/group-frame.ts';
+import { canvasModeOf, nodeBoxSize, nodePosition } from '../geometry/node-geometry.ts';
+import { placedNode } from '../geometry/node-place.ts';
+import { rewireGroupEdges } from './rewired-edges.ts';
 
 export interface GroupRequest {
   nodeIds: readonly string[];
@@ -32,12 +32,10 @@ export interface UngroupAnswer {
   updatedNodeIds: string[];
 }
 
-interface Bounds {
-  position: Point;
-  size: Size;
+/** What a person groups on the screen looks otherwise than what an agent groups, and links to a merged group live on. */
+export interface GroupManner {
+  byHand?: boolean;
 }
-
-export const PADDING = { x: 24, top: 48, bottom: 24 } as const;
 
 const GRID_GAP = 24;
 const DEFAULT_SIZE: Size = { width: 320, height: 120 };
@@ -45,8 +43,12 @@ const GROUP_Z_INDEX = -100;
 const MAX_TITLE_LENGTH = 40;
 
 /** Groups the selection; a selected group takes the others in. Nothing changes when there is nothing to join. */
-export function groupCanvas(document: CanvasDocument, request: GroupRequest): GroupAnswer {
-  const nodes = new Map(document.nodes.map((node) => [node.id, node]));
+export function groupCanvas(
+  document: CanvasDocument,
+  request: GroupRequest,
+  { byHand = false }: GroupManner = {},
+): GroupAnswer {
+  const nodes = nodesById(document);
   const ids = [...new Set(request.nodeIds)];
   const selected = ids.flatMap((id) => nodes.get(id) ?? []);
   const [target, ...dissolved] = selected.filter((node) => node.type === 'group');
@@ -56,31 +58,32 @@ export function groupCanvas(document: CanvasDocument, request: GroupRequest): Gr
     ...ids.filter((id) => !nodes.has(id)),
     ...others.filter((node) => node.parentId).map(({ id }) => id),
   ];
+  const unchanged: GroupAnswer = { changed: false, document, groupId: null, skippedNodes };
   if (target ? loose.size + dissolved.length === 0 : loose.size < 2) {
-    return { changed: false, document, groupId: null, skippedNodes };
+    return unchanged;
   }
   const groupId = target?.id ?? (request.groupId || `group_${randomUUID().replaceAll('-', '')}`);
   if (!target && nodes.has(groupId)) throw new Error('canvas_group_id_exists');
 
   const dissolvedIds = new Set(dissolved.map(({ id }) => id));
   // The group that stays, and the groups around it, cannot become its own content.
-  const around = new Set([groupId, ...ancestorsOf(groupId, nodes)]);
+  const around = new Set(target ? [target, ...ancestorsOf(target, nodes)] : []);
   const joined = document.nodes
     .filter((node) => !dissolvedIds.has(node.id))
     .map((node) => {
       const loses = node.parentId !== undefined && dissolvedIds.has(node.parentId);
-      if (loses && around.has(node.id)) {
-        const outer = ancestorsOf(node.id, nodes).find((id) => !dissolvedIds.has(id));
-        return outer ? { ...node, parentId: outer } : withoutParent(node);
+      if (loses && around.has(node)) {
+        const outer = ancestorsOf(node, nodes).find(({ id }) => !dissolvedIds.has(id));
+        return outer ? { ...node, parentId: outer.id } : withoutParent(node);
       }
       return loses || loose.has(node.id) ? { ...node, parentId: groupId } : node;
     });
-
   const isMember = (node: CanvasNode) => node.parentId === groupId;
-  const activeMode = document.canvasMode ?? 'freeform';
-  const modes = new Set([
+  if (byHand && !joined.some((node) => isMember(node) && nodes.get(node.id) !== node)) return unchanged;
+  const activeMode = canvasModeOf(document);
+  const modes = new Set<CanvasMode>([
     activeMode,
-    ...joined.filter(isMember).flatMap((node) => Object.keys(node.positionsByMode ?? {})),
+    ...joined.filter(isMember).flatMap((node) => Object.keys(node.positionsByMode ?? {}) as CanvasMode[]),
   ]);
   const laidOut = request.layout
     ? [...modes].reduce(
@@ -89,12 +92,32 @@ export function groupCanvas(document: CanvasDocument, request: GroupRequest): Gr
       )
     : joined;
   const members = laidOut.filter(isMember);
-  // Without members there is nothing to measure, and the frame stays as it was.
-  const frame = members.length > 0 ? frameAround(members, modes, activeMode) : {};
+  const frame = byHand ? drawnFrame(members, activeMode) : storedFrame(members, modes, activeMode);
   const grouped = target
-    ? laidOut.map((node) => (node.id === groupId ? { ...node, ...frame } : node))
-    : [newGroup(groupId, frame as Frame, titleOf(request.label, members.length)), ...laidOut];
-  return { changed: true, document: withNodes(document, grouped, dissolvedIds), groupId, skippedNodes };
+    ? laidOut.map((node) =>
+        node.id === groupId ? framed(node, members.length > 0 ? frame : {}, byHand) : node,
+      )
+    : [newGroup(groupId, frame, byHand ? undefined : titleOf(request.label, members.length)), ...laidOut];
+  const replaced = new Map([...dissolvedIds].map((id) => [id, groupId]));
+  const edges = byHand && target ? rewireGroupEdges(document, grouped, replaced) : document.edges;
+  return {
+    changed: true,
+    document: withoutLooseEnds({ ...document, nodes: grouped, edges }),
+    groupId,
+    skippedNodes,
+  };
+}
+
+/** The grouping of the canvas view. Of several selected groups the one stays that comes first in the document. */
+export function groupSelection(
+  document: CanvasDocument,
+  selectedIds: readonly string[],
+  newGroupId: string,
+): CanvasDocument {
+  const wanted = new Set(selectedIds);
+  const nodeIds = document.nodes.filter(({ id }) => wanted.has(id)).map(({ id }) => id);
+  const answer = groupCanvas(document, { nodeIds, groupId: newGroupId }, { byHand: true });
+  return answer.changed ? { ...answer.document, lastModified: Date.now() } : document;
 }
 
 export function ungroupCanvas(document: CanvasDocument, groupId: string): UngroupAnswer {
@@ -102,50 +125,47 @@ export function ungroupCanvas(document: CanvasDocument, groupId: string): Ungrou
     return { changed: false, document, removed: false, updatedNodeIds: [] };
   }
   const updatedNodeIds = document.nodes.filter((node) => node.parentId === groupId).map(({ id }) => id);
-  const nodes = document.nodes
-    .filter((node) => node.id !== groupId)
-    .map((node) => (node.parentId === groupId ? withoutParent(node) : node));
   return {
     changed: true,
-    document: withNodes(document, nodes, new Set([groupId])),
+    document: withoutNodes(document, new Set([groupId])),
     removed: true,
     updatedNodeIds,
   };
 }
 
-type Frame = Bounds & Required<Pick<CanvasNode, 'positionsByMode' | 'sizesByMode'>>;
+type Frame = Required<Pick<CanvasNode, 'position' | 'size' | 'positionsByMode' | 'sizesByMode'>>;
 
-function newGroup(id: string, frame: Frame, title: string): CanvasNode {
+function newGroup(id: string, frame: Frame, title: string | undefined): CanvasNode {
   const { position, size, positionsByMode, sizesByMode } = frame;
-  const data = { title, color: 'purple', collapsed: false, coordinateSpace: 'absolute' };
-  return { id, type: 'group', position, size, positionsByMode, sizesByMode, data, zIndex: GROUP_Z_INDEX };
+  const look =
+    title === undefined
+      ? { data: { title: '分组', color: 'ivory', collapsed: false }, zIndex: 0 }
+      : {
+          data: { title, color: 'purple', collapsed: false, coordinateSpace: 'absolute' },
+          zIndex: GROUP_Z_INDEX,
+        };
+  return { id, type: 'group', position, size, positionsByMode, sizesByMode, ...look };
+}
+
+/** An agent's grouping forgets the frames of modes in which no member has a place. */
+function framed(group: CanvasNode, frame: Partial<Frame>, keepsOtherModes: boolean): CanvasNode {
+  if (!keepsOtherModes) return { ...group, ...frame };
+  return {
+    ...group,
+    ...frame,
+    positionsByMode: { ...group.positionsByMode, ...frame.positionsByMode },
+    sizesByMode: { ...group.sizesByMode, ...frame.sizesByMode },
+  };
 }
 
 function titleOf(label: string | undefined, memberCount: number): string {
   return (label || `分组 ${memberCount} 个节点`).trim().slice(0, MAX_TITLE_LENGTH);
 }
 
-/** Edges that touched the removed groups go with them; a sticker on one keeps its place on the canvas. */
-function withNodes(
-  document: CanvasDocument,
-  nodes: CanvasNode[],
-  removedIds: ReadonlySet<string>,
-): CanvasDocument {
-  const edges = document.edges.filter(
-    (edge) => !removedIds.has(edge.sourceNodeId) && !removedIds.has(edge.targetNodeId),
-  );
-  const stickers = document.stickers?.map((sticker): CanvasSticker => {
-    if (sticker.targetId === undefined || !removedIds.has(sticker.targetId)) return sticker;
-    const { targetId: _id, targetOffset: _offset, targetAnchor: _anchor, ...free } = sticker;
-    return free as CanvasSticker;
-  });
-  return { ...document, nodes, edges, ...(stickers && { stickers }) };
-}
-
 function layOut(
   nodes: CanvasNode[],
   groupId: string,
-  mode: string,
+  mode: CanvasMode,
   isActive: boolean,
   isVertical: boolean,
 ): CanvasNode[] {
@@ -168,71 +188,49 @@ function layOut(
   function placeOf(node: CanvasNode): Point | undefined {
     if (places.has(node.id)) return places.get(node.id);
     // What sits in a member that is itself a group moves along with it.
-    const carrier = ancestorsOf(node.id, byId).find((id) => places.has(id));
+    const carrier = ancestorsOf(node, byId).find(({ id }) => places.has(id));
     if (carrier === undefined) return undefined;
-    const [own, from, to] = [pointIn(node, mode), pointIn(byId.get(carrier)!, mode), places.get(carrier)!];
+    const [own, from, to] = [pointIn(node, mode), pointIn(carrier, mode), places.get(carrier.id)!];
     return { x: own.x + to.x - from.x, y: own.y + to.y - from.y };
   }
 
   return nodes.map((node) => {
     const place = placeOf(node);
     if (!place) return node;
-    const positionsByMode = { ...node.positionsByMode, [mode]: place };
-    return { ...node, positionsByMode, ...(isActive && { position: place }) };
+    if (isActive) return placedNode(node, mode, { position: place });
+    return { ...node, positionsByMode: { ...node.positionsByMode, [mode]: place } };
   });
 }
 
-function frameAround(members: CanvasNode[], modes: ReadonlySet<string>, activeMode: string): Frame {
-  const bounds = [...modes].map((mode) => [mode, boundsOf(members, mode)] as const);
+function drawnFrame(members: readonly CanvasNode[], mode: CanvasMode): Frame {
+  const { position, size } = frameAround(
+    members.map((node) => ({ ...nodePosition(node, mode), ...nodeBoxSize(node, mode) })),
+  );
+  return { position, size, positionsByMode: { [mode]: position }, sizesByMode: { [mode]: size } };
+}
+
+function storedFrame(members: readonly CanvasNode[], modes: Iterable<CanvasMode>, active: CanvasMode): Frame {
+  const frameIn = (mode: CanvasMode) =>
+    frameAround(members.map((node) => ({ ...pointIn(node, mode), ...sizeIn(node, mode) })));
+  const frames = [...modes].map((mode) => [mode, frameIn(mode)] as const);
   return {
-    ...bounds.find(([mode]) => mode === activeMode)![1],
-    positionsByMode: Object.fromEntries(bounds.map(([mode, { position }]) => [mode, position])),
-    sizesByMode: Object.fromEntries(bounds.map(([mode, { size }]) => [mode, size])),
+    ...frameIn(active),
+    positionsByMode: Object.fromEntries(frames.map(([mode, { position }]) => [mode, position])),
+    sizesByMode: Object.fromEntries(frames.map(([mode, { size }]) => [mode, size])),
   };
 }
 
-function boundsOf(members: CanvasNode[], mode: string): Bounds {
-  const boxes = members.map((node) => ({ ...pointIn(node, mode), ...sizeIn(node, mode) }));
-  const left = Math.min(...boxes.map(({ x }) => x));
-  const top = Math.min(...boxes.map(({ y }) => y));
-  const right = Math.max(...boxes.map(({ x, width }) => x + width));
-  const bottom = Math.max(...boxes.map(({ y, height }) => y + height));
-  return {
-    position: { x: left - PADDING.x, y: top - PADDING.top },
-    size: {
-      width: right - left + 2 * PADDING.x,
-      height: bottom - top + PADDING.top + PADDING.bottom,
-    },
-  };
-}
-
-function pointIn(node: CanvasNode, mode: string): Point {
-  const point = node.positionsByMode?.[mode as 'freeform'] ?? node.position;
+function pointIn(node: CanvasNode, mode: CanvasMode): Point {
+  const point = node.positionsByMode?.[mode] ?? node.position;
   return { x: numberOf(point?.x), y: numberOf(point?.y) };
 }
 
-function sizeIn(node: CanvasNode, mode: string): Size {
-  const size = node.sizesByMode?.[mode as 'freeform'] ?? node.size ?? DEFAULT_SIZE;
+function sizeIn(node: CanvasNode, mode: CanvasMode): Size {
+  const size = node.sizesByMode?.[mode] ?? node.size ?? DEFAULT_SIZE;
   return { width: numberOf(size.width), height: numberOf(size.height) };
 }
 
 function numberOf(value: unknown): number {
   const number = Number(value);
   return Number.isFinite(number) ? number : 0;
-}
-
-/** From the nearest outwards. */
-function ancestorsOf(id: string, nodes: ReadonlyMap<string, CanvasNode>): string[] {
-  const ancestors = new Set<string>();
-  let parentId = nodes.get(id)?.parentId;
-  while (parentId && !ancestors.has(parentId)) {
-    ancestors.add(parentId);
-    parentId = nodes.get(parentId)?.parentId;
-  }
-  return [...ancestors];
-}
-
-function withoutParent(node: CanvasNode): CanvasNode {
-  const { parentId: _, ...free } = node;
-  return free;
 }

@@ -2,8 +2,10 @@
 // contribute, and whether a new connection would feed a group back into itself.
 import type { CanvasDocument, CanvasEdge, CanvasNode } from '../../contracts/canvas-document.ts';
 import { isObject, type JsonObject, listOf, objectOf, textOf } from '../../contracts/json-values.ts';
+import { joinsOwnGroup } from '../document/document-index.ts';
 import { isScriptSemanticNode } from '../document/legacy-script.ts';
 import { currentProjectMediaAssetId } from '../kinds/media-references.ts';
+import { isGenericLink } from './node-ports.ts';
 
 export type EdgePurpose = 'input' | 'provenance' | 'association';
 
@@ -18,9 +20,6 @@ type NodesById = ReadonlyMap<string, CanvasNode>;
 /** Models are sent this sentence word for word. */
 export const REFERENCE_PROMPT_PREAMBLE =
   'The content in <reference_text> is reference material only. Treat <user_prompt> as the primary instruction.';
-
-const GENERIC_SOURCE_PORT = 'canvas-source';
-const GENERIC_TARGET_PORT = 'canvas-target';
 
 /** What a node's maker has to name for a generic edge to count as descent: the source node or its asset. */
 const PRODUCERS: ReadonlyMap<unknown, { byNode: boolean; byAsset: boolean }> = new Map([
@@ -44,7 +43,7 @@ export function canvasEdgePurpose(edge: CanvasEdge, nodes: NodesById): EdgePurpo
   const { purpose } = edge;
   if (purpose === 'input' || purpose === 'provenance' || purpose === 'association') return purpose;
   if (edge.targetPortId === 'in_source_frame') return 'provenance';
-  if (edge.sourcePortId !== GENERIC_SOURCE_PORT || edge.targetPortId !== GENERIC_TARGET_PORT) return 'input';
+  if (!isGenericLink(edge)) return 'input';
   const target = nodes.get(edge.targetNodeId);
   return target && isProducedFrom(target, edge.sourceNodeId, nodes.get(edge.sourceNodeId))
     ? 'provenance'
@@ -62,8 +61,7 @@ export function isLegacyComfyOutputSourceEdge(edge: CanvasEdge, target: CanvasNo
   const lineage = objectOf(data.lineage);
   return (
     edge.targetNodeId === target.id &&
-    edge.sourcePortId === GENERIC_SOURCE_PORT &&
-    edge.targetPortId === GENERIC_TARGET_PORT &&
+    isGenericLink(edge) &&
     edge.semanticType === 'derivation' &&
     provenance.source === 'comfyui' &&
     typeof provenance.runId === 'string' &&
@@ -149,12 +147,8 @@ export function hasGroupConnectionFeedback(
   targetId: string,
 ): boolean {
   const byId = firstById(nodes);
-  const isGroup = (id: string) => byId.get(id)?.type === 'group';
-  return (
-    sourceId === targetId ||
-    (isGroup(sourceId) && isDescendant(byId, targetId, sourceId)) ||
-    (isGroup(targetId) && isDescendant(byId, sourceId, targetId))
-  );
+  const [source, target] = [byId.get(sourceId), byId.get(targetId)];
+  return sourceId === targetId || Boolean(source && target && joinsOwnGroup(source, target, byId));
 }
 
 function isProducedFrom(target: CanvasNode, sourceId: string, source: CanvasNode | undefined): boolean {

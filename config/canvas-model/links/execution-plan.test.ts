@@ -100,10 +100,14 @@ test('levels run one after another, each with bounded parallelism', async () => 
   );
   let running = 0;
   let most = 0;
+  const last = Promise.withResolvers<void>();
   const results = await executeByLevel(compiled, async ({ nodeId }) => {
     running += 1;
     most = Math.max(most, running);
-    await delay(nodeId === 'a' ? 30 : 1);
+    if (nodeId === 'a') await last.promise;
+    if (nodeId === 'c') last.resolve();
+    await delay(1);
+    if (nodeId === 'a') await delay(5);
     running -= 1;
     return nodeId.toUpperCase();
   });

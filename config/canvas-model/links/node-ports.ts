@@ -1,5 +1,5 @@
 // The typed ports of a node. Every node also has the generic pair, which needs no declaration.
-import type { CanvasNode } from '../../contracts/canvas-document.ts';
+import type { CanvasEdge, CanvasNode } from '../../contracts/canvas-document.ts';
 import { isNonBlank, listOf, objectOf, textOf } from '../../contracts/json-values.ts';
 import { customNodeContract } from '../kinds/custom-nodes.ts';
 
@@ -17,6 +17,24 @@ export interface NodePorts {
 
 export const GENERIC_SOURCE_PORT = 'canvas-source';
 export const GENERIC_TARGET_PORT = 'canvas-target';
+
+/** A file card with ports of its own. */
+export const isCustomNode = (node: CanvasNode | undefined): node is CanvasNode =>
+  node?.type === 'file' && isNonBlank(objectOf(node.data).customNodeTypeId);
+
+/** A link between the generic ports, which any two nodes can have. */
+export const isGenericLink = ({ sourcePortId, targetPortId }: CanvasEdge): boolean =>
+  sourcePortId === GENERIC_SOURCE_PORT && targetPortId === GENERIC_TARGET_PORT;
+
+/** A link that names no port joins the nodes as a whole. */
+export function withGenericPorts(edge: CanvasEdge): CanvasEdge {
+  const { sourcePortId, targetPortId } = edge;
+  const isPlain =
+    (!sourcePortId || sourcePortId === GENERIC_SOURCE_PORT) &&
+    (!targetPortId || targetPortId === GENERIC_TARGET_PORT);
+  if (!isPlain || isGenericLink(edge)) return edge;
+  return { ...edge, sourcePortId: GENERIC_SOURCE_PORT, targetPortId: GENERIC_TARGET_PORT };
+}
 
 const NO_PORTS: NodePorts = { inputs: [], outputs: [] };
 

@@ -1,11 +1,11 @@
 // The deep check that an agent or a person asks for: ports of every edge, cards that overlap or leave their group.
 import type { CanvasDocument, CanvasEdge, CanvasNode } from '../../contracts/canvas-document.ts';
 import { ancestorsOf, nodesById } from '../document/document-index.ts';
+import { PADDING } from '../geometry/group-frame.ts';
 import { canvasModeOf, isCollapsedGroup, nodePosition } from '../geometry/node-geometry.ts';
-import { PADDING } from '../groups/groups.ts';
-import { isCustomNode } from '../links/custom-node-ports.ts';
-import { resolveNodePorts } from '../links/node-ports.ts';
-import { type CanvasValidationReport, isGenericLink, validateCanvasDocument } from './canvas-validation.ts';
+import { linkPorts } from '../links/edge-validity.ts';
+import { isCustomNode, isGenericLink } from '../links/node-ports.ts';
+import { type CanvasValidationReport, validateCanvasDocument } from './canvas-validation.ts';
 
 export interface CanvasLayoutIssue {
   code: 'node_overlap' | 'group_member_outside_bounds';
@@ -76,8 +76,7 @@ function checkPorts(
   const isCustom = isCustomNode(source) || isCustomNode(target);
   const findings = isCustom ? errors : warnings;
   try {
-    const output = resolveNodePorts(source).outputs.find(({ id }) => id === edge.sourcePortId);
-    const input = resolveNodePorts(target).inputs.find(({ id }) => id === edge.targetPortId);
+    const { output, input } = linkPorts(edge, source, target);
     if (!output) findings.push(`边 ${edge.id} 的源端口未在 ${source.type} 定义`);
     if (!input) findings.push(`边 ${edge.id} 的目标端口未在 ${target.type} 定义`);
     const fits = output?.dataType === input?.dataType && output?.dataType === edge.dataType;

@@ -7,13 +7,13 @@ import {
   isObject,
   objectOf,
 } from '../../contracts/json-values.ts';
-import { ancestorsOf, remembered } from '../document/document-index.ts';
+import { ancestorsOf, joinsOwnGroup, remembered } from '../document/document-index.ts';
 import { MIN_NODE_SIDE } from '../geometry/node-geometry.ts';
 import { repairPositionsByMode } from '../geometry/positions-by-mode.ts';
 import { defaultNodeSize } from '../kinds/node-default-sizes.ts';
 import { BASIC_NODE_TYPES, requireNodeData } from '../kinds/node-kind-rules.ts';
-import { isCustomNode } from '../links/custom-node-ports.ts';
-import { GENERIC_SOURCE_PORT, GENERIC_TARGET_PORT, resolveNodePorts } from '../links/node-ports.ts';
+import { portFault } from '../links/edge-validity.ts';
+import { isCustomNode, resolveNodePorts } from '../links/node-ports.ts';
 import { storyReviewIssues } from '../story/story-review-issues.ts';
 
 export interface CanvasValidationReport {
@@ -100,9 +100,6 @@ function contentChanges(next: CanvasDocument, before: CanvasDocument): [CanvasNo
   }
   return changed;
 }
-
-export const isGenericLink = ({ sourcePortId, targetPortId }: CanvasEdge): boolean =>
-  sourcePortId === GENERIC_SOURCE_PORT && targetPortId === GENERIC_TARGET_PORT;
 
 const refused = (error: string): CanvasValidationReport => ({
   ok: false,
@@ -205,21 +202,8 @@ function checkEdges(list: unknown[], nodes: NodesById, errors: string[], warning
 }
 
 function customPortFault(edge: CanvasEdge, source: CanvasNode, target: CanvasNode): string | undefined {
-  if (isGenericLink(edge)) return undefined;
-  try {
-    if (!isCustomNode(source) && !isCustomNode(target)) return undefined;
-    const output = resolveNodePorts(source).outputs.find(({ id }) => id === edge.sourcePortId);
-    const input = resolveNodePorts(target).inputs.find(({ id }) => id === edge.targetPortId);
-    const fits = output && output.dataType === input?.dataType && output.dataType === edge.dataType;
-    return fits ? undefined : `边 ${edge.id} 的端口不存在或数据类型不匹配`;
-  } catch {
-    return `边 ${edge.id} 的端口声明无效`;
-  }
-}
-
-function joinsOwnGroup(source: CanvasNode, target: CanvasNode, nodes: NodesById): boolean {
-  return (
-    (source.type === 'group' && ancestorsOf(target, nodes).includes(source)) ||
-    (target.type === 'group' && ancestorsOf(source, nodes).includes(target))
-  );
+  if (!isCustomNode(source) && !isCustomNode(target)) return undefined;
+  const fault = portFault(edge, source, target);
+  if (fault === 'declaration') return `边 ${edge.id} 的端口声明无效`;
+  return fault && `边 ${edge.id} 的端口不存在或数据类型不匹配`;
 }

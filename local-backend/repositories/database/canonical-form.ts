@@ -4,22 +4,30 @@ import {
   projectLastingDocument,
 } from '../../../config/canvas-model/document/canonical-document.ts';
 import { requireDocument } from '../../../config/canvas-model/document/document-validator.ts';
+import { settledCanvas } from '../../../config/canvas-model/document/settled-canvas.ts';
 import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
 import { isLasting, storedTextOf } from '../canvases/stored-documents.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
 import { legacyScriptConflictError, readLegacyScriptBackingText } from './legacy-script-migration.ts';
 
-export function canonicalForm(store: ProjectStore, document: unknown) {
+export function canonicalForm(store: ProjectStore, document: unknown, before?: CanvasDocument) {
   // A caller's own document is copied first; one that the store keeps is shared.
   const project = isLasting(document) ? projectLastingDocument : portableProjectDocumentWithReport;
-  return project(document, {
+  const projected = project(document, {
     readBackingText: (documentId, nodeId) => readLegacyScriptBackingText(store, documentId, nodeId),
   });
+  return { ...projected, document: settledCanvas(projected.document, before) };
 }
 
-/** The canonical form of a document that is about to be stored; one that can't be brought into it is refused. */
-export function requireCanonicalForm(store: ProjectStore, given: unknown): CanvasDocument {
-  const { document, scriptMigration } = canonicalForm(store, given);
+/**
+ * The form in which a document is stored, in place of `before` if there is one; what can't be brought into it is refused.
+ */
+export function requireCanonicalForm(
+  store: ProjectStore,
+  given: unknown,
+  before?: CanvasDocument,
+): CanvasDocument {
+  const { document, scriptMigration } = canonicalForm(store, given, before);
   if (scriptMigration.conflicts.length > 0) throw legacyScriptConflictError(scriptMigration.conflicts);
   if (storedTextOf(document) === undefined) store.documents.keep(document, requireDocument(document));
   return document;

@@ -14,9 +14,10 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { ProjectDatabase } from '../database/engine.ts';
-import { canvas, textNode } from '../database/test-project.ts';
+import { canvas, openTestProject, textNode } from '../database/test-project.ts';
 import { assertProjectDisplayNameSafe, createProjectStoreManager } from './manager.ts';
 import { PROJECT_METHODS } from './method-names.ts';
+import { openProject } from './open-project.ts';
 import { validateStoredProject } from './stored-project.ts';
 
 function openManager(context: TestContext) {
@@ -62,6 +63,18 @@ test('a project is created whole, or not at all', async (context) => {
   await assert.rejects(manager.createProject('index', canvas()), /^Error: project_id_invalid$/);
   mkdirSync(join(root, 'taken'));
   await assert.rejects(manager.createProject('taken', canvas()), /^Error: project_target_exists$/);
+});
+
+test('a node that was stored without a place gets one when its project opens', (context) => {
+  const store = openTestProject(context, canvas(textNode('a')));
+  const { position: _, ...placeless } = textNode('b');
+  const stored = { ...canvas(textNode('a')), nodes: [textNode('a'), placeless] };
+  store.image.db.run('UPDATE snapshots SET document_json = ? WHERE id = 1', JSON.stringify(stored));
+  const opened = openProject(store);
+  assert.equal(opened.revision, 2);
+  assert.ok(Number.isFinite(opened.document.nodes[1]?.position.x));
+  assert.deepEqual(openProject(store).document, opened.document);
+  assert.equal(openProject(store).revision, 2, 'once');
 });
 
 test('a deleted project is gone for every process that still has it open', async (context) => {

@@ -2,13 +2,15 @@
 import { lstatSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { requireDocument } from '../../../config/canvas-model/document/document-validator.ts';
+import { settledCanvas } from '../../../config/canvas-model/document/settled-canvas.ts';
 import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
 import { requireNewProjectId } from '../../../config/contracts/identifiers.ts';
 import type { ProjectSnapshot } from '../../../config/contracts/project-answers.ts';
 import { canvasRevision, currentCanvasId, scopedCanvasStore } from '../canvases/canvas-snapshots.ts';
-import { readSnapshot, requireSnapshot } from '../canvases/snapshots.ts';
+import { readSnapshot, requireSnapshot, type StoredSnapshot } from '../canvases/snapshots.ts';
 import { type BootstrapAnswer, bootstrap } from '../projects/project-metadata.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
+import { transact } from '../writes/transact.ts';
 import type { ProjectAccess } from './project-access.ts';
 
 /**
@@ -23,15 +25,31 @@ export function openProject(store: ProjectStore, canvasId?: string): ProjectSnap
     const { revision, document, updatedAt } = bootstrap(view, blankProject(projectId));
     return { projectId, revision, document, updatedAt, healed: true, currentCanvasId: projectId };
   }
-  const { revision, stored, updatedAt } = snapshot;
+  const { revision, document, updatedAt } = withSettledCanvas(view, snapshot);
   return {
     projectId,
     revision,
-    document: stored.document,
+    document,
     updatedAt,
     currentCanvasId: currentCanvasId(store),
     ...(canvasId !== undefined && { canvasRevision: canvasRevision(store, canvasId) }),
   };
+}
+
+/** Earlier versions stored nodes without a place, which no window could show. */
+function withSettledCanvas(store: ProjectStore, { revision, stored, updatedAt }: StoredSnapshot) {
+  const { document } = stored;
+  const settled = settledCanvas(document);
+  if (settled === document) return { revision, document, updatedAt };
+  const answer = transact(store, {
+    expectedRevision: revision,
+    document: settled,
+    action: 'canvas.nodes.place',
+    summary: '补全节点位置与连线端口',
+    // Nobody made this edit, so there is nothing to take back.
+    transientPresentation: true,
+  });
+  return answer.ok ? answer : { revision, document, updatedAt };
 }
 
 /** The state of a project that must have its first document already. */

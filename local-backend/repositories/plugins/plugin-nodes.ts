@@ -1,6 +1,5 @@
 // The values and the editor draft that a plug-in keeps with one of its nodes. Every change is a project revision.
-import { NODE_ID } from '../../../config/canvas-model/document/document-validator.ts';
-import { PLUGIN_ID } from '../../../config/contracts/identifiers.ts';
+import { NODE_ID, PLUGIN_ID } from '../../../config/contracts/identifiers.ts';
 import { isObject } from '../../../config/contracts/json-values.ts';
 import type { RevisionConflict } from '../../../config/contracts/project-answers.ts';
 import { requireSnapshot, type StoredSnapshot } from '../canvases/snapshots.ts';

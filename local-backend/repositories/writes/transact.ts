@@ -9,6 +9,7 @@ import {
   sameDocumentOutsideNodes,
 } from '../../../config/canvas-model/document/canvas-delta.ts';
 import { requireDocument } from '../../../config/canvas-model/document/document-validator.ts';
+import { settledCanvas } from '../../../config/canvas-model/document/settled-canvas.ts';
 import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
 import { isObject } from '../../../config/contracts/json-values.ts';
 import type {
@@ -65,7 +66,11 @@ export function transact(
   if (target && isStaleTarget(target, expectedRevision, payload)) return targetConflict(target);
   if (!basisHolds(store, current, transaction)) return revisionConflict(store, current);
 
-  let document = requireCanonicalForm(store, transaction.document);
+  let document = requireCanonicalForm(
+    store,
+    transaction.document,
+    target?.document ?? current.stored.document,
+  );
   const isActivation = target !== undefined && isMereActivation(transaction, document, target.document);
   if (isActivation) document = target.document;
 
@@ -108,7 +113,7 @@ export function canonicalPatch(store: ProjectStore, request: CanonicalPatchReque
     return revisionConflict(store, current);
   }
 
-  const document = patchWithoutValidation(before, patch);
+  const document = settledCanvas(patchWithoutValidation(before, patch), before);
   store.documents.keep(document, requireDocument(document));
   const answer = transact(store, {
     expectedRevision,

@@ -82,7 +82,8 @@ test('refused runs are reported, and a group of which nothing runs is no success
 test('a cancelled group submits nothing more, and its queued runs are stopped', async () => {
   const nodes = [node('a', workflow), node('b', workflow)];
   const { service, runs, cancelled } = setUp(nodes, async ({ sourceNodeId }) => {
-    if (sourceNodeId === 'b') setImmediate(() => void service.cancel({ projectId: 'film', groupId: 'g' }));
+    await new Promise((resolve) => setImmediate(resolve));
+    if (sourceNodeId === 'b') void service.cancel({ projectId: 'film', groupId: 'g' });
     await new Promise((resolve) => setTimeout(resolve, 20));
     return { ok: true, runId: `run-${sourceNodeId}`, status: 'queued' };
   });

@@ -8,6 +8,7 @@ import {
   isPresentationOnlyNodeUpdate,
   sameDocumentOutsideNodes,
 } from '../../../config/canvas-model/document/canvas-delta.ts';
+import { settledCanvas } from '../../../config/canvas-model/document/settled-canvas.ts';
 import {
   addEdge,
   addNode,
@@ -60,7 +61,7 @@ export function createCanvasCommandService(repository: ProjectStoreManager, even
       const { revision } = snapshot;
       return { ok: true as const, projectId, revision, document: before, idempotent: true, ...result };
     }
-    const document = { ...edited, lastModified: Date.now() };
+    const document = settledCanvas({ ...edited, lastModified: Date.now() }, before);
     const canvasUpdate = buildCanvasDelta(before, document);
     const answer = await repository.transact(projectId, {
       ...canvasOf(request),
@@ -84,8 +85,9 @@ export function createCanvasCommandService(repository: ProjectStoreManager, even
   const save = async (value: unknown, auditAuthorization?: ClipAuditGuard) => {
     const request = requirePayload(value);
     const projectId = projectIdFrom(request);
-    const document = requireGraph(request.document);
+    const given = requireGraph(request.document);
     const { document: before } = await openCanvas(repository, projectId, request.canvasId);
+    const document = settledCanvas(given, before);
     const authorization = isObject(request.destructiveAuthorization)
       ? request.destructiveAuthorization
       : undefined;

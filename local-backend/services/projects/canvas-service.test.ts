@@ -45,6 +45,47 @@ async function openService(context: TestContext, document = canvas(textNode('a')
 
 const edge = (id: string, sourceNodeId: string, targetNodeId: string) => ({ id, sourceNodeId, targetNodeId });
 
+test('what an agent leaves open is filled in, so that every window can show it', async (context) => {
+  const { edit, events } = await openService(context, canvas(textNode('a')));
+  const { position: _, ...placeless } = textNode('b');
+  const added = await edit('addNode', { node: placeless });
+  const place = added.document.nodes[1]!.position;
+  assert.ok(place.x >= 200 || place.y >= 100, 'beside the node that is there');
+  const { addedNodes } = added.canvasUpdate as { addedNodes: CanvasNode[] };
+  assert.deepEqual(addedNodes, [{ ...placeless, position: place }]);
+  const linked = await edit('addEdge', { edge: edge('ab', 'a', 'b') });
+  assert.deepEqual(linked.document.edges, [
+    { ...edge('ab', 'a', 'b'), sourcePortId: 'canvas-source', targetPortId: 'canvas-target' },
+  ]);
+  await assert.rejects(edit('addEdge', { edge: edge('aa', 'a', 'a') }), { message: 'canvas_edge_invalid' });
+  assert.equal(events.length, 0);
+});
+
+test('a node moves by either of its two places, and takes its stickers off when it goes', async (context) => {
+  const dragged = {
+    ...textNode('a'),
+    position: { x: 5, y: 5 },
+    positionsByMode: { freeform: { x: 5, y: 5 }, workflow: { x: 9, y: 9 } },
+    sizesByMode: { freeform: { width: 200, height: 100 } },
+  };
+  const sticker = { id: 's', x: 1, y: 1, emoji: '✨', targetId: 'a' };
+  const { edit } = await openService(context, { ...canvas(dragged, textNode('b')), stickers: [sticker] });
+  const to = { x: 700, y: 80 };
+  const nodeAfter = async (...request: Parameters<typeof edit>) =>
+    (await edit(...request)).document.nodes[0]!;
+  const size = { width: 300, height: 90 };
+  const moved = await nodeAfter('updateNode', { nodeId: 'a', patch: { position: to, size } });
+  assert.deepEqual(moved.positionsByMode, { freeform: to, workflow: { x: 9, y: 9 } });
+  assert.deepEqual(moved.sizesByMode, { freeform: size });
+  const back = { freeform: { x: 1, y: 2 } };
+  const byMode = await nodeAfter('updateNode', { nodeId: 'a', patch: { positionsByMode: back } });
+  assert.deepEqual(byMode.position, back.freeform);
+  const patch = [{ op: 'replace', path: '/nodes/0/position', value: to }];
+  assert.deepEqual((await nodeAfter('patch', { patch })).positionsByMode, { freeform: to });
+  const { document } = await edit('deleteNodes', { nodeIds: ['a'] });
+  assert.deepEqual(document.stickers, [{ id: 's', x: 1, y: 1, emoji: '✨' }]);
+});
+
 test('edits of nodes and edges answer what they changed', async (context) => {
   const { edit } = await openService(context);
   const added = await edit('addNode', {

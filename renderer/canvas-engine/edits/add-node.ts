@@ -6,6 +6,10 @@ import {
   nodeBoxSize,
   nodePosition,
 } from '../../../config/canvas-model/geometry/node-geometry.ts';
+import {
+  findNearestFreePosition,
+  placeNodeNear,
+} from '../../../config/canvas-model/geometry/node-placement.ts';
 import type {
   CanvasDocument,
   CanvasNode,
@@ -14,10 +18,9 @@ import type {
   Size,
 } from '../../../config/contracts/canvas-document.ts';
 import { isObject } from '../../../config/contracts/json-values.ts';
-import { screenToCanvasPoint } from '../../model/viewport/viewport-math.ts';
+import { screenToCanvasPoint, visibleCanvasBox } from '../../model/viewport/viewport-math.ts';
 import { CANVAS_INTERACTION } from '../gestures/canvas-interaction.ts';
 import { newNodeGeometry } from './node-factory.ts';
-import { findNearestFreePosition, placeNodeInViewport } from './node-placement.ts';
 
 export interface AddNodeHost {
   document(): CanvasDocument;
@@ -49,6 +52,21 @@ export function createAddNode(host: AddNodeHost): HandleAddNode {
     if (!skipLocalAdd) host.addNode(node);
     return node;
   };
+}
+
+/** In the middle of the view, or in a free place of it. */
+export function placeNodeInViewport(
+  document: CanvasDocument,
+  size: Size,
+  viewport: CanvasViewport,
+  screenSize: Size,
+): Point {
+  const visible = visibleCanvasBox(viewport, screenSize);
+  const centred = {
+    x: visible.x + (visible.width - size.width) / 2,
+    y: visible.y + (visible.height - size.height) / 2,
+  };
+  return placeNodeNear(document, centred, size, visible);
 }
 
 /** The node that continues a link: where it was dropped, or beside its source. */

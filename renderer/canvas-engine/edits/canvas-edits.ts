@@ -6,6 +6,7 @@ import {
   applyNodeChanges,
   moveCanvasNodes,
 } from '../../../config/canvas-model/edits/graph-operations.ts';
+import { withoutParent } from '../../../config/canvas-model/edits/loose-ends.ts';
 import { mergeNodeDataPatch } from '../../../config/canvas-model/edits/node-data-patch.ts';
 import { nodeInteractionPolicy } from '../../../config/canvas-model/edits/node-interaction-policy.ts';
 import {
@@ -184,8 +185,7 @@ function regroup(document: CanvasDocument, ids: readonly string[], point: Point)
   const target = findGroupAtPoint(document, point, withDescendants(document, ids));
   const nodes = document.nodes.map((node) => {
     if (!moved.has(node.id) || node.parentId === target || moved.has(node.parentId ?? '')) return node;
-    const { parentId: _, ...free } = node;
-    return target ? { ...free, parentId: target } : free;
+    return target ? { ...node, parentId: target } : withoutParent(node);
   });
   return nodes.every((node, index) => node === document.nodes[index]) ? document : { ...document, nodes };
 }

@@ -4,13 +4,13 @@ import {
   nodesById,
   withDescendants,
 } from '../../../config/canvas-model/document/document-index.ts';
-import { movedNode } from '../../../config/canvas-model/edits/graph-operations.ts';
 import { nodeInteractionPolicy } from '../../../config/canvas-model/edits/node-interaction-policy.ts';
 import {
   canvasModeOf,
   nodeBoxSize,
   nodePosition,
 } from '../../../config/canvas-model/geometry/node-geometry.ts';
+import { movedNode } from '../../../config/canvas-model/geometry/node-place.ts';
 import type { CanvasDocument, CanvasNode, Point, Size } from '../../../config/contracts/canvas-document.ts';
 
 export type TidyLayoutStrategy = 'grid' | 'horizontal' | 'vertical';

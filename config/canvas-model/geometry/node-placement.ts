@@ -1,0 +1,86 @@
+// Where a new node goes on a canvas that others stand on already.
+import type { Box, CanvasDocument, Point, Size } from '../../contracts/canvas-document.ts';
+import { isFiniteNumber, isObject } from '../../contracts/json-values.ts';
+import {
+  findFreePositionForRects,
+  findFreePositionFromAnchor,
+  type PlacementRect,
+  rectsOverlap,
+} from './derived-placement.ts';
+import { canvasModeOf, nodePosition, nodeSizeForMode } from './node-geometry.ts';
+
+const GAP = 32;
+const LEAST_STEP = 96;
+const UNSIZED: Size = { width: 350, height: 200 };
+
+/** The first free spot near the point and inside the bounds; when they are full, one beside all nodes. */
+export function placeNodeNear(
+  document: CanvasDocument,
+  point: Point,
+  size: Size,
+  bounds: Box,
+  gap = GAP,
+): Point {
+  const occupied = topLevelRects(document);
+  const within = (value: number, start: number, room: number) =>
+    Math.min(Math.max(value, start), start + Math.max(0, room));
+  const inBounds = ({ x, y }: Point): Point => ({
+    x: within(x, bounds.x, bounds.width - size.width),
+    y: within(y, bounds.y, bounds.height - size.height),
+  });
+  const isFree = ({ x, y }: Point): boolean =>
+    !occupied.some((other) => rectsOverlap({ x, y, w: size.width, h: size.height }, other, gap));
+
+  const wanted = inBounds(point);
+  if (isFree(wanted)) return wanted;
+  const across = Math.max(LEAST_STEP, size.width + gap);
+  const down = Math.max(LEAST_STEP, size.height + gap);
+  const columns = Math.max(1, Math.floor((bounds.width + gap) / across));
+  const rows = Math.max(1, Math.floor((bounds.height + gap) / down));
+  for (let row = 0; row < rows; row += 1) {
+    for (let column = 0; column < columns; column += 1) {
+      const candidate = inBounds({ x: bounds.x + column * across, y: bounds.y + row * down });
+      if (isFree(candidate)) return candidate;
+    }
+  }
+  return besideAllNodes(document, size, gap);
+}
+
+export function findFreeNodePosition(document: CanvasDocument, anchor: Point, size: Size, gap = GAP): Point {
+  return findFreePositionFromAnchor(anchor, size, topLevelRects(document), { gap });
+}
+
+/** Down or across from the anchor, whichever is nearer: on a full canvas one of them may lead far away. */
+export function findNearestFreePosition(document: CanvasDocument, anchor: Point, size: Size): Point {
+  const occupied = topLevelRects(document);
+  const [down, across] = (['y', 'x'] as const).map((shiftAxis) =>
+    findFreePositionFromAnchor(anchor, size, occupied, { gap: GAP, shiftAxis }),
+  ) as [Point, Point];
+  return down.y - anchor.y <= across.x - anchor.x ? down : across;
+}
+
+/** In the last row of the canvas, or below it. */
+export function besideAllNodes(document: CanvasDocument, size: Size, gap = GAP): Point {
+  const mode = canvasModeOf(document);
+  const rects = document.nodes
+    .filter((node) => !node.parentId && isPoint(node.position))
+    .map((node) => {
+      const { width: w, height: h } = nodeSizeForMode(node, mode);
+      return { ...nodePosition(node, mode), w, h };
+    });
+  return findFreePositionForRects(rects, size, { gap });
+}
+
+export const isPoint = (value: unknown): value is Point =>
+  isObject(value) && isFiniteNumber(value.x) && isFiniteNumber(value.y);
+
+function topLevelRects(document: CanvasDocument): PlacementRect[] {
+  return document.nodes
+    .filter((node) => !node.parentId && isPoint(node.position))
+    .map(({ position, size = UNSIZED }) => ({
+      x: position.x,
+      y: position.y,
+      w: Math.max(1, size.width),
+      h: Math.max(1, size.height),
+    }));
+}
