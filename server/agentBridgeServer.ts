@@ -6,6 +6,7 @@ import { createAbsentAgentProviders } from './agent-providers.ts';
 import { startAgentBridgeServerLifecycle } from './agentBridgeServerLifecycle.ts';
 import { createBridgeRequestBoundary } from './bridgeBrowserOrigins.ts';
 import { createSqliteLocalBackendComposition } from './composition/local-backend-services.ts';
+import { createRemoteMobileHttpController } from './controllers/remote-mobile-controller.ts';
 import { attachLocalBackendWebSocket } from './event-socket.ts';
 import { createLocalBackendHttpRouter } from './local-backend-router.ts';
 import { createPluginStaticDiagnostic } from './plugin-static-diagnostic.ts';
@@ -46,6 +47,7 @@ const pipeline = createRequestPipeline({
   boundary,
   backend: localBackend,
   router: createLocalBackendHttpRouter(localBackend),
+  remoteMobile: createRemoteMobileHttpController(localBackend.eventBus),
   agentProviders: createAbsentAgentProviders(),
   pageRoot: PAGE_ROOT,
   pluginStaticDiagnostic: createPluginStaticDiagnostic(env),

@@ -10,6 +10,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { unavailableService } from '../config/contracts/unavailable-service.ts';
 import { createAbsentAgentProviders } from './agent-providers.ts';
 import { createBridgeRequestBoundary } from './bridgeBrowserOrigins.ts';
+import { createRemoteMobileHttpController } from './controllers/remote-mobile-controller.ts';
 import { json } from './json-answer.ts';
 import { createPluginStaticDiagnostic } from './plugin-static-diagnostic.ts';
 import { createRequestHandler, createRequestPipeline, type PipelineServices } from './request-pipeline.ts';
@@ -46,6 +47,7 @@ function pipeline(services: Partial<PipelineServices> = {}) {
     router: {
       route: async (_method, url) => ({ matched: true, status: 200, body: { secret: url.pathname } }),
     },
+    remoteMobile: createRemoteMobileHttpController({ publish: (...told) => told as never }),
     agentProviders: createAbsentAgentProviders(),
     pageRoot: import.meta.dirname,
     ...services,
@@ -94,6 +96,7 @@ test('each request is answered by one row of the table', async () => {
     ['web-search', 'GET', '/api/web/search?q=x', token],
     ['web-fetch', 'GET', '/api/web/fetch', token],
     ['rendered-finalize', 'POST', '/api/clip/finalize-rendered?projectId=p', token],
+    ['desktop-changes', 'POST', '/api/remote-mobile/canvas-changed', token],
     ['remote-mobile', 'GET', '/api/remote-mobile/status', token],
     ['event-socket-path', 'GET', '/api/events?projectId=p', token],
     ['router-content-type', 'DELETE', '/api/assets', token],

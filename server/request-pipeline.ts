@@ -9,6 +9,7 @@ import { isBinaryFile, sendLocalBinary } from './binary-response.ts';
 import type { BridgeRequestBoundary } from './bridgeBrowserOrigins.ts';
 import type { LocalBackendFacade } from './composition/local-backend-facade.ts';
 import type { Controller, ControllerRouteResult } from './controllers/controller.ts';
+import type { RemoteMobileController } from './controllers/remote-mobile-controller.ts';
 import { failure, json } from './json-answer.ts';
 import { sendPageFile } from './page-files.ts';
 import type { PluginStaticDiagnostic } from './plugin-static-diagnostic.ts';
@@ -23,6 +24,7 @@ export interface PipelineServices {
     runtimeService: { status(): unknown };
   };
   router: Controller;
+  remoteMobile: RemoteMobileController;
   agentProviders: AgentProviders;
   /** The folder of the built page. */
   pageRoot: string;
@@ -134,6 +136,11 @@ export function createRequestPipeline(services: PipelineServices): readonly Stag
       name: 'rendered-finalize',
       claims: ({ method, path }) => method === 'POST' && FINALIZE_PATH.test(path),
       answer: refuse(503, 'RENDERED_FINALIZE_UNAVAILABLE'),
+    },
+    {
+      name: 'desktop-changes',
+      claims: ({ method, path }) => services.remoteMobile.claims(method, path),
+      answer: ({ req, res, path }) => services.remoteMobile.answer(req, res, path),
     },
     {
       name: 'remote-mobile',

@@ -110,7 +110,8 @@ export async function initializeDesktopApplicationServices(
   manager.onChanged(
     fanOutProjectChanges({
       broadcast: runtime.windows.broadcast,
-      isServerReady: () => services.runtimeSupervisor?.snapshot(AGENT_BRIDGE).status === 'ready',
+      isServerUp: () =>
+        ['starting', 'ready'].includes(services.runtimeSupervisor?.snapshot(AGENT_BRIDGE).status ?? ''),
       post: (path, body) => requests.invoke(path, 'POST', body),
     }),
   );

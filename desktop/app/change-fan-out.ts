@@ -1,4 +1,4 @@
-// Tells all windows, and a paired phone by way of the server, what has changed in a project.
+// Tells all windows what has changed in a project, and the server, which tells browsers and a paired phone.
 import { CHANNELS } from '../../config/contracts/ipc-channels.ts';
 import { hasDocument } from '../../config/contracts/lazy-document.ts';
 import type { ProjectChangeEvent } from '../../config/contracts/project-answers.ts';
@@ -7,27 +7,23 @@ import { forPages } from '../projects/document-delivery.ts';
 export interface ChangeReceivers {
   /** To every page that has a bridge. */
   broadcast(channel: string, payload: unknown): void;
-  isServerReady(): boolean;
+  /** Also while it starts: it may answer browsers before the host takes it for ready. */
+  isServerUp(): boolean;
   post(path: string, body: unknown): Promise<unknown>;
 }
 
-/** The server's answer while it can't reach any phone. */
-const NO_PHONES = 'REMOTE_MOBILE_UNAVAILABLE';
-
-export function fanOutProjectChanges({ broadcast, isServerReady, post }: ChangeReceivers) {
-  let hasPhones = true;
+export function fanOutProjectChanges({ broadcast, isServerUp, post }: ChangeReceivers) {
   return (event: ProjectChangeEvent): void => {
     broadcast(CHANNELS.onProjectChanged, forPages(event, 'event'));
-    const { projectId, revision, canvasId } = event;
+    const { projectId, revision, canvasId, kind } = event;
     const isCanvasChange = hasDocument(event) && Boolean(canvasId) && Number.isSafeInteger(revision);
-    if (!(isCanvasChange || event.conversationBodyChanged) || !hasPhones || !isServerReady()) return;
+    if (!(isCanvasChange || event.conversationBodyChanged) || !isServerUp()) return;
     const posted = event.conversationBodyChanged
       ? post('/api/remote-mobile/conversation-changed', { projectId, revision })
-      : post('/api/remote-mobile/canvas-changed', { projectId, canvasId, revision });
-    // A server without that service is not asked again for each edit.
+      : post('/api/remote-mobile/canvas-changed', { projectId, canvasId, revision, kind });
+    // Whoever followed a server that is gone reads the project anew from the next one.
     posted.catch((error: Error) => {
-      if (error.message === NO_PHONES) hasPhones = false;
-      else console.warn('[desktop] a paired phone did not learn of a change:', error.message);
+      console.warn('[desktop] browsers did not learn of a change:', error.message);
     });
   };
 }

@@ -73,6 +73,8 @@ export function createCanvasStore(
   let retrying: Promise<void> | null = null;
   let retryTimer: ReturnType<typeof setTimeout> | undefined;
   let failures = 0;
+  let isOutdated = false;
+  let isReading = false;
   let isDisposed = false;
   let isReleased = false;
 
@@ -193,11 +195,21 @@ export function createCanvasStore(
     }
   }
 
-  /** News were missed, and what came in their place shows another canvas. */
+  /** For news without the canvas. One reading at a time: the next one covers all that came meanwhile. */
   async function readAgain(): Promise<void> {
-    const { canvasId } = state.getState();
-    const snapshot = await backend?.projectOpen?.({ projectId, canvasId }).catch(() => undefined);
-    if (snapshot) applyProjectChange({ ...snapshot, canvasId, kind: 'document' });
+    isOutdated = true;
+    if (isReading) return;
+    isReading = true;
+    try {
+      while (isOutdated && !isDisposed) {
+        isOutdated = false;
+        const { canvasId } = state.getState();
+        const snapshot = await backend?.projectOpen?.({ projectId, canvasId }).catch(() => undefined);
+        if (snapshot) applyProjectChange({ ...snapshot, canvasId, kind: 'document' });
+      }
+    } finally {
+      isReading = false;
+    }
   }
 
   /** An edit of a group may wait for the end of a gesture; any other is written at once. */

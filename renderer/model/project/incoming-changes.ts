@@ -38,7 +38,7 @@ interface KnownChange {
   ledgerId?: number;
 }
 
-/** `readAgain` is asked for the open canvas when news were missed and a snapshot shows another one. */
+/** `readAgain` is asked for the open canvas when news of it came without its content. */
 export function createIncomingChanges(copies: CanvasCopies, readAgain: () => void): IncomingChanges {
   const { projectId, state } = copies;
   let working = 0;
@@ -152,10 +152,17 @@ export function createIncomingChanges(copies: CanvasCopies, readAgain: () => voi
     });
   }
 
+  /** What the desktop has written reaches a browser without the canvas. */
+  function isUnreadNews(change: IncomingChange): boolean {
+    const { stored, state } = copies;
+    const isOpen = change.canvasId !== undefined && change.canvasId === state.getState().canvasId;
+    return isOpen && !change.document && stored !== null && change.revision! > stored.revision;
+  }
+
   function read(change: IncomingChange): void {
     const known = ofThisCanvas(change);
     if (known) settle(known, 'feed');
-    else if (change.kind === 'resume-reset') readAgain();
+    else if (change.kind === 'resume-reset' || isUnreadNews(change)) readAgain();
   }
 
   return Object.freeze<IncomingChanges>({
