@@ -34,7 +34,9 @@ const thing = 'export const thing = 1;\n';
 const forbidden: [file: string, from: string][] = [
   ['config/contracts/a.ts', 'node:fs'],
   ['config/contracts/a.ts', '../../renderer/thing.ts'],
+  ['config/contracts/a.ts', '../canvas-model/thing.ts'],
   ['config/canvas-model/links/a.ts', 'react'],
+  ['config/canvas-model/links/a.ts', '../../../renderer/model/thing.ts'],
   ['config/canvas-model/links/a.ts', '../../../local-backend/thing.ts'],
   ['local-backend/a.ts', '../server/thing.ts'],
   ['server/a.ts', '../desktop/thing.ts'],
