@@ -1,9 +1,19 @@
 // The page of the file dialogs: places at the left, the folder in the middle, the answer below.
 import type { DialogParts } from './dialog-parts.ts';
 import type { DialogTexts } from './dialog-texts.ts';
-import type { FileDialogKind, FileDialogOptions } from './file-dialog.ts';
 import type { FileFilter, ListedFile, ListedFolder, Place } from './file-listing.ts';
 import type { PageBridge } from './page-script.ts';
+
+export interface FileDialogOptions {
+  title: string;
+  /** Where to start: a folder, or when saving the proposed file. */
+  path?: string;
+  filters?: readonly FileFilter[];
+  /** The label of the main button, in place of the usual one. */
+  accept?: string;
+}
+
+export type FileDialogKind = 'files' | 'file' | 'folder' | 'save';
 
 /** Handed over as text: it uses nothing from outside itself. */
 export function fileDialogPage(bridge: PageBridge, { element, icon, show, seen }: DialogParts): void {

@@ -1,31 +1,12 @@
 // Choosing files, a folder, or the name under which to save.
 import { basename, dirname, extname, isAbsolute, join } from 'node:path';
 import type { DialogRequest } from './dialog-window.ts';
-import { fileDialogPage } from './file-dialog-page.ts';
-import {
-  createFolder,
-  exists,
-  type FileFilter,
-  isFolder,
-  listFolder,
-  nearestFolder,
-  places,
-} from './file-listing.ts';
-
-export interface FileDialogOptions {
-  title: string;
-  /** Where to start: a folder, or when saving the proposed file. */
-  path?: string;
-  filters?: readonly FileFilter[];
-  /** The label of the main button, in place of the usual one. */
-  accept?: string;
-}
+import { type FileDialogKind, type FileDialogOptions, fileDialogPage } from './file-dialog-page.ts';
+import { createFolder, exists, isFolder, listFolder, nearestFolder, places } from './file-listing.ts';
 
 export interface OpenFilesOptions extends FileDialogOptions {
   multiple?: boolean;
 }
-
-export type FileDialogKind = 'files' | 'file' | 'folder' | 'save';
 
 export async function fileRequest(
   kind: FileDialogKind,

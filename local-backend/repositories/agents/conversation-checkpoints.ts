@@ -2,7 +2,7 @@
 // and a checkpoint that puts both together again, key by key in the conversation's own order.
 import { hash } from 'node:crypto';
 import { isObject, type JsonObject } from '../../../config/contracts/json-values.ts';
-import type { ProjectPayloadFiles } from '../database/payload-files.ts';
+import type { PayloadFiles } from '../database/payload-files.ts';
 
 /** Fields that change while a person reads and types, without a change of the conversation itself. */
 export const VIEW_KEYS: readonly string[] = Object.freeze([
@@ -31,7 +31,7 @@ const CHECKPOINT_FORMAT = 'fabrio-conversation-checkpoint.v2';
 const FIRST_CHECKPOINT_FORMAT = 'fabrio-conversation-checkpoint.v1';
 const MAX_VIEW_BYTES = 1048576;
 
-export function putConversation(payloads: ProjectPayloadFiles, conversation: JsonObject): string {
+export function putConversation(payloads: PayloadFiles, conversation: JsonObject): string {
   const session = payloads.writeSessionDirectory(String(conversation.id));
   const fields = fieldsOf(conversation);
   const bodyFields = fields.filter(isBodyField).map(([key, value]): Field => {
@@ -63,7 +63,7 @@ export function putConversation(payloads: ProjectPayloadFiles, conversation: Jso
 }
 
 /** The conversation exactly as it was stored, down to the order of its keys. */
-export function readConversation(payloads: ProjectPayloadFiles, column: string): unknown {
+export function readConversation(payloads: PayloadFiles, column: string): unknown {
   const stored = resolveColumn(payloads, column);
   const fields = conversationFields(payloads, stored);
   if (!fields) return stored.value;
@@ -75,18 +75,18 @@ export function readConversation(payloads: ProjectPayloadFiles, column: string):
   );
 }
 
-export function conversationBodyHash(payloads: ProjectPayloadFiles, column: string): string {
+export function conversationBodyHash(payloads: PayloadFiles, column: string): string {
   const stored = resolveColumn(payloads, column);
   if (isCheckpoint(stored)) return stored.value.body.filePayload.sha256;
   const fields = conversationFields(payloads, stored) ?? fieldsOf(isObject(stored.value) ? stored.value : {});
   return hash('sha256', JSON.stringify({ fields: fields.filter(isBodyField) }));
 }
 
-export function readConversationView(payloads: ProjectPayloadFiles, column: string): JsonObject {
+export function readConversationView(payloads: PayloadFiles, column: string): JsonObject {
   return Object.fromEntries(readFields(payloads, readCheckpoint(payloads, column).view));
 }
 
-export function patchConversationView(payloads: ProjectPayloadFiles, column: string, view: unknown): string {
+export function patchConversationView(payloads: PayloadFiles, column: string, view: unknown): string {
   const checkpoint = readCheckpoint(payloads, column);
   const fields = requireView(view);
   const viewKeys = fields.map(keyOf);
@@ -112,7 +112,7 @@ interface StoredColumn {
   value: unknown;
 }
 
-function resolveColumn(payloads: ProjectPayloadFiles, column: string): StoredColumn {
+function resolveColumn(payloads: PayloadFiles, column: string): StoredColumn {
   const parsed: unknown = JSON.parse(column);
   const value = payloads.resolve(parsed);
   return { isInline: value === parsed, value };
@@ -123,7 +123,7 @@ function isCheckpoint(stored: StoredColumn): stored is StoredColumn & { value: C
 }
 
 /** The fields in the conversation's order, messages still as references; nothing for a plain conversation. */
-function conversationFields(payloads: ProjectPayloadFiles, stored: StoredColumn): Field[] | undefined {
+function conversationFields(payloads: PayloadFiles, stored: StoredColumn): Field[] | undefined {
   if (isCheckpoint(stored)) {
     const { keys, body, view } = stored.value;
     const values = new Map([...readFields(payloads, body), ...readFields(payloads, view)]);
@@ -134,17 +134,17 @@ function conversationFields(payloads: ProjectPayloadFiles, stored: StoredColumn)
   return isFirstFormat ? ((stored.value as JsonObject).fields as Field[]) : undefined;
 }
 
-function readCheckpoint(payloads: ProjectPayloadFiles, column: string): ConversationCheckpoint {
+function readCheckpoint(payloads: PayloadFiles, column: string): ConversationCheckpoint {
   const stored = resolveColumn(payloads, column);
   if (!isCheckpoint(stored)) throw new Error('project_conversation_view_format_unsupported');
   return stored.value;
 }
 
-function readFields(payloads: ProjectPayloadFiles, reference: unknown): Field[] {
+function readFields(payloads: PayloadFiles, reference: unknown): Field[] {
   return (payloads.resolve(reference) as { fields: Field[] }).fields;
 }
 
-function putView(payloads: ProjectPayloadFiles, session: string, fields: Field[]): JsonObject {
+function putView(payloads: PayloadFiles, session: string, fields: Field[]): JsonObject {
   return JSON.parse(payloads.put({ fields }, `${session}/view`));
 }
 

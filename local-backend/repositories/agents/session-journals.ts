@@ -6,7 +6,7 @@ import { dirname, join } from 'node:path';
 import { isFiniteNumber, isObject, type JsonObject } from '../../../config/contracts/json-values.ts';
 import { renameSyncWithSharingRetry, writeFlushedFileSync } from '../../files/atomic-file.ts';
 import type { ProjectDatabase } from '../database/engine.ts';
-import type { PayloadFileReference, ProjectPayloadFiles } from '../database/payload-files.ts';
+import type { PayloadFileReference, PayloadFiles } from '../database/payload-files.ts';
 
 type PayloadFile = PayloadFileReference['filePayload'];
 
@@ -57,7 +57,7 @@ const SEGMENT_BYTES = 1048576;
 export const DELETION_LIST = 'sessions/project/deleted.json';
 export const DELETED_SESSION = 'deleted_session:';
 
-export function commitSessionIndex(payloads: ProjectPayloadFiles, db: ProjectDatabase): void {
+export function commitSessionIndex(payloads: PayloadFiles, db: ProjectDatabase): void {
   payloads.writeMetadata(DELETION_LIST, deletedSessions(db));
   for (const id of payloads.pendingConversationIds) {
     const row = db.get<{ conversation_json: string }>(
@@ -75,7 +75,7 @@ export function commitSessionIndex(payloads: ProjectPayloadFiles, db: ProjectDat
 }
 
 /** The journal folder of a run, inside that of its conversation. */
-export function runJournalDirectory(payloads: ProjectPayloadFiles, run: JsonObject): string {
+export function runJournalDirectory(payloads: PayloadFiles, run: JsonObject): string {
   return `${payloads.writeSessionDirectory(threadOf(run))}/runs/r-${hash('sha256', String(run.requestId))}`;
 }
 
@@ -112,11 +112,7 @@ function deletedSessions(db: ProjectDatabase): { id: string; at: number }[] {
     .map(({ key, value }) => ({ id: key.slice(DELETED_SESSION.length), at: Number(value) }));
 }
 
-function commitConversation(
-  payloads: ProjectPayloadFiles,
-  id: string,
-  reference: PayloadFileReference,
-): void {
+function commitConversation(payloads: PayloadFiles, id: string, reference: PayloadFileReference): void {
   const { filePayload: checkpoint, projectId, canvasId, title, createdAt, updatedAt, archivedAt } = reference;
   if (!checkpoint) return;
   const status = reference.status ?? 'open';
@@ -146,7 +142,7 @@ function commitConversation(
   payloads.writeMetadata(`${folder}/meta.json`, changed);
 }
 
-function commitRun(payloads: ProjectPayloadFiles, requestId: string, column: string): void {
+function commitRun(payloads: PayloadFiles, requestId: string, column: string): void {
   const checkpoint = JSON.parse(column) as JsonObject;
   const folder = runJournalDirectory(payloads, { ...checkpoint, requestId });
   const checkpointHash = hash('sha256', column);
@@ -165,7 +161,7 @@ function commitRun(payloads: ProjectPayloadFiles, requestId: string, column: str
 }
 
 /** Moves a conversation's journal to the family that its status calls for, and answers its folder there. */
-function settleFolder(payloads: ProjectPayloadFiles, id: string, isClosed: boolean): string {
+function settleFolder(payloads: PayloadFiles, id: string, isClosed: boolean): string {
   const active = payloads.sessionDirectory(id);
   const archived = payloads.archivedSessionDirectory(id);
   const folder = isClosed ? archived : active;
@@ -173,7 +169,7 @@ function settleFolder(payloads: ProjectPayloadFiles, id: string, isClosed: boole
   const other = payloads.folder(isClosed ? active : archived);
   if (existsSync(other)) {
     if (existsSync(target)) {
-      payloads.mergeSessionDirectory(other, target);
+      mergeSessionDirectory(other, target);
     } else {
       mkdirSync(dirname(target), { recursive: true });
       renameSyncWithSharingRetry(other, target);
@@ -184,7 +180,7 @@ function settleFolder(payloads: ProjectPayloadFiles, id: string, isClosed: boole
 
 /** The log is flushed before the meta that counts it: after a crash in between, one event stands there twice. */
 function appendEvent(
-  payloads: ProjectPayloadFiles,
+  payloads: PayloadFiles,
   folder: string,
   meta: JsonObject | undefined,
   event: SessionJournalEvent | RunJournalEvent,
@@ -199,11 +195,11 @@ function appendEvent(
   return { sequence, segment };
 }
 
-function segmentFile(payloads: ProjectPayloadFiles, folder: string, segment: number): string {
+function segmentFile(payloads: PayloadFiles, folder: string, segment: number): string {
   return payloads.target(`${folder}/events/${String(segment).padStart(6, '0')}.jsonl`);
 }
 
-function readMeta(payloads: ProjectPayloadFiles, folder: string): JsonObject | undefined {
+function readMeta(payloads: PayloadFiles, folder: string): JsonObject | undefined {
   try {
     const meta: unknown = JSON.parse(readFileSync(payloads.target(`${folder}/meta.json`), 'utf8'));
     return isObject(meta) ? meta : undefined;

@@ -13,6 +13,7 @@ import { readCanvasHistoryRow, writeCanvasHistoryRow } from './canvas-snapshots.
 import {
   captureFileContentVersions,
   type FileContentVersion,
+  fileContentVersionPath,
   fileContentVersions,
   restoreFileContentVersions,
   withFileContentVersions,
@@ -144,6 +145,13 @@ export function canvasHistoryStep(
       detail: { history: canvasHistoryState(store) },
     };
   });
+}
+
+/** The files that undo and redo still need. */
+export function fileContentHistoryPaths(store: ProjectStore, { past, future }: CanvasHistory): string[] {
+  return [...past, ...future]
+    .flatMap((entry) => pinnedVersions(entry) ?? [])
+    .map((version) => fileContentVersionPath(store, version));
 }
 
 function isEntryList(value: unknown): value is StoredHistoryEntry[] {

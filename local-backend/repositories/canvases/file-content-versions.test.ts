@@ -7,8 +7,13 @@ import { registerAssetBlob } from '../assets/asset-rows.ts';
 import { canvas, contentsOf, openTestProject, textNode } from '../database/test-project.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
 import { revisionedWrite } from '../writes/revisioned-write.ts';
-import { canvasHistoryStep, readStoredHistory, recordCanvasHistory } from './canvas-history.ts';
-import { type FileContentVersion, fileContentHistoryPaths } from './file-content-versions.ts';
+import {
+  canvasHistoryStep,
+  fileContentHistoryPaths,
+  readStoredHistory,
+  recordCanvasHistory,
+} from './canvas-history.ts';
+import type { FileContentVersion } from './file-content-versions.ts';
 
 const fileNode = {
   ...textNode('notes'),

@@ -8,7 +8,6 @@ import { hashFile } from '../../files/file-identity.ts';
 import { type AssetRecord, recoverAssetNode } from '../assets/asset-recovery.ts';
 import { registerAssetBlob } from '../assets/asset-rows.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
-import type { CanvasHistory, StoredHistoryEntry } from './canvas-history.ts';
 
 export interface FileContentVersion {
   assetId: string;
@@ -82,7 +81,7 @@ export function restoreFileContentVersions(
   const restored = new Map<string, AssetRecord>();
   for (const version of versions) {
     if (restored.has(version?.assetId)) throw new Error(REPEATED);
-    const path = versionPath(store, version);
+    const path = fileContentVersionPath(store, version);
     const asset = requireTextFile(assets.get(version.assetId));
     requireIntactVersion(store, version, path);
     const next = assetAtVersion(asset, version, path, now);
@@ -103,13 +102,6 @@ export function restoreFileContentVersions(
       node,
     );
   return { ...document, nodes: document.nodes.map(recover) };
-}
-
-/** The files that undo and redo still need. */
-export function fileContentHistoryPaths(store: ProjectStore, history: CanvasHistory): string[] {
-  return [...history.past, ...history.future]
-    .flatMap((entry: StoredHistoryEntry) => ('filePayload' in entry && entry.fileContentVersions) || [])
-    .map((version) => versionPath(store, version));
 }
 
 function assetAtVersion(
@@ -136,7 +128,8 @@ function assetAtVersion(
   };
 }
 
-function versionPath(store: ProjectStore, version: unknown): string {
+/** Where the project keeps this version; refuses one that names no file of its asset folder. */
+export function fileContentVersionPath(store: ProjectStore, version: unknown): string {
   if (!isVersion(version)) throw new Error(INVALID);
   return ensureContained(store.assetDirectory, join(store.assetDirectory, ...version.path.split('/')));
 }

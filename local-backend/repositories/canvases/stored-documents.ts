@@ -4,7 +4,7 @@
 import { requireDocument } from '../../../config/canvas-model/document/document-validator.ts';
 import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
 import { sha256 } from '../../files/catalog-files.ts';
-import type { PayloadFileReference, ProjectPayloadFiles } from '../database/payload-files.ts';
+import type { PayloadFileReference, PayloadFiles } from '../database/payload-files.ts';
 
 /** A document that nobody changes any more, with its compact JSON text. Parse the text for a copy of one's own. */
 export interface StoredDocument {
@@ -45,7 +45,7 @@ export function isLasting(document: unknown): boolean {
 const MAX_ENTRIES = 6;
 const MAX_TEXT_LENGTH = 32 * 1024 * 1024;
 
-export function createStoredDocuments(payloadFiles: ProjectPayloadFiles): StoredDocuments {
+export function createStoredDocuments(payloadFiles: PayloadFiles): StoredDocuments {
   const byDigest = new Map<string, StoredDocument>();
   const hashes = new WeakMap<CanvasDocument, string>();
 

@@ -22,11 +22,11 @@ import {
   writeFlushedFileSync,
 } from '../../files/atomic-file.ts';
 import { errorCode } from '../../files/error-code.ts';
+import { ProjectPayloadFiles } from '../agents/project-payload-files.ts';
 import { buildProjectSidecar, SCHEMA_VERSION, writeProjectSidecar } from '../projects/project-sidecar.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
 import { ProjectDatabase } from './engine.ts';
 import { readMeta } from './meta-table.ts';
-import { ProjectPayloadFiles } from './payload-files.ts';
 
 export const RECOVERY_BACKUP_LIMIT = 2;
 export const RECOVERY_FOLDER = '.recovery';

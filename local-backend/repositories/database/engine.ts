@@ -1,6 +1,6 @@
 // The only file that knows SQLite. A database lives in memory and leaves it as the bytes of a whole image.
 import type { DatabaseSync, SQLInputValue, StatementSync } from 'node:sqlite';
-import type { ProjectPayloadFiles } from './payload-files.ts';
+import type { PayloadFiles } from './payload-files.ts';
 
 export type Row = Record<string, unknown>;
 
@@ -9,7 +9,7 @@ export class ProjectDatabase {
   readonly #statements = new Map<string, StatementSync>();
   readonly #changes = new Map<string, number>();
   /** Where the bodies lie that rows only refer to; for code that is given nothing but the database. */
-  payloadFiles: ProjectPayloadFiles | undefined;
+  payloadFiles: PayloadFiles | undefined;
 
   /** Opens an image, or an empty database. Damage may show only at the first query. */
   constructor(bytes?: Uint8Array) {

@@ -2,11 +2,11 @@
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { deletedSessionIds, reconcileDeletedSessions } from '../agents/deleted-sessions.ts';
+import { ProjectPayloadFiles } from '../agents/project-payload-files.ts';
 import { createStoredDocuments } from '../canvases/stored-documents.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
 import { migrateCanvasSnapshots } from './canvas-migration.ts';
 import { openProjectDatabase, persist, readDatabaseWithRecovery, signatureOf } from './database-image.ts';
-import { ProjectPayloadFiles } from './payload-files.ts';
 import { migratePayloadFiles, normalizePortableDocuments } from './payload-migration.ts';
 import { createCanvasSnapshotSchema, createStoreSchema } from './schema.ts';
 import { migrateSchema, requireKnownVersion } from './schema-migrations.ts';

@@ -2,26 +2,11 @@
 // reference in place of the body. A body is on disk before the transaction that refers to it commits, and never
 // changes: older images of the database keep resolving theirs.
 import { hash } from 'node:crypto';
-import { existsSync, linkSync, lstatSync, mkdirSync, readFileSync, rmSync } from 'node:fs';
+import { existsSync, linkSync, lstatSync, mkdirSync, readFileSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
 import { isObject, type JsonObject } from '../../../config/contracts/json-values.ts';
 import { flushFolder, replaceFileSync } from '../../files/atomic-file.ts';
 import { passesLink } from '../../files/contained-path.ts';
-import {
-  conversationBodyHash,
-  patchConversationView,
-  putConversation,
-  readConversation,
-  readConversationView,
-} from '../agents/conversation-checkpoints.ts';
-import {
-  commitSessionIndex,
-  mergeSessionDirectory,
-  runJournalDirectory,
-} from '../agents/session-journals.ts';
-import type { ProjectDatabase } from './engine.ts';
-
-export { VIEW_KEYS } from '../agents/conversation-checkpoints.ts';
 
 export const FORMAT = 'fabrio-file-payload.v1';
 export const MAX_PAYLOAD_BYTES = 50 * 1024 * 1024;
@@ -38,7 +23,7 @@ const ACTIVE_SESSIONS = 'sessions/active/';
 const ARCHIVED_SESSIONS = 'sessions/archived/';
 const REMEMBERED_DOCUMENTS = 64;
 
-export class ProjectPayloadFiles {
+export class PayloadFiles {
   readonly directory: string;
   readonly namespaces: readonly string[];
   /** Conversations and runs whose journals are behind the database, in the order in which they changed. */
@@ -214,11 +199,6 @@ export class ProjectPayloadFiles {
     return existsSync(this.folder(archived)) ? archived : this.sessionDirectory(conversationId);
   }
 
-  /** Moves everything of one journal folder into another; both paths are absolute. */
-  mergeSessionDirectory(source: string, target: string): void {
-    mergeSessionDirectory(source, target);
-  }
-
   /** Replaces a file that is no payload, unless it holds the value already. */
   writeMetadata(relativePath: string, value: unknown): void {
     const target = this.target(relativePath);
@@ -226,64 +206,6 @@ export class ProjectPayloadFiles {
     if (existsSync(target) && readFileSync(target, 'utf8') === text) return;
     mkdirSync(dirname(target), { recursive: true });
     replaceFileSync(target, text);
-  }
-
-  removeSession(conversationId: string): void {
-    for (const folder of [
-      this.sessionDirectory(conversationId),
-      this.archivedSessionDirectory(conversationId),
-    ]) {
-      rmSync(this.folder(folder), { recursive: true, force: true });
-    }
-  }
-
-  /** Brings the journals up to date with a saved database. What fails stays pending for the next time. */
-  commitSessionIndex(db: ProjectDatabase): void {
-    commitSessionIndex(this, db);
-  }
-
-  putConversation(conversation: JsonObject): string {
-    this.pendingConversationIds.add(String(conversation.id));
-    return putConversation(this, conversation);
-  }
-
-  readConversation(column: string): unknown {
-    return readConversation(this, column);
-  }
-
-  /** What a writer shows to prove which content it last saw; the view takes no part in it. */
-  conversationBodyHash(column: string): string {
-    return conversationBodyHash(this, column);
-  }
-
-  readConversationView(column: string): JsonObject {
-    return readConversationView(this, column);
-  }
-
-  /** Replaces draft, scroll position and the other view fields, and leaves the messages untouched. */
-  patchConversationView(column: string, view: unknown): string {
-    const { id } = JSON.parse(column) as PayloadFileReference;
-    const reference = patchConversationView(this, column, view);
-    this.pendingConversationIds.add(String(id));
-    return reference;
-  }
-
-  putRun(run: JsonObject): string {
-    const { kind, requestId, projectId, threadKey, status, stage, sequence } = run;
-    const identity = isObject(run.identity)
-      ? { threadKey: run.identity.threadKey, callId: run.identity.callId }
-      : undefined;
-    this.pendingRunIds.add(String(requestId));
-    return this.put(run, `${runJournalDirectory(this, run)}/checkpoints`, {
-      kind,
-      requestId,
-      projectId,
-      threadKey,
-      identity,
-      status,
-      stage,
-      sequence,
-    });
   }
 }
 

@@ -3,8 +3,8 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { requireDocument } from '../../../config/canvas-model/document/document-validator.ts';
 import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
+import { ProjectPayloadFiles } from '../agents/project-payload-files.ts';
 import { isCurrentVersion, openProjectDatabase } from '../database/database-image.ts';
-import { ProjectPayloadFiles } from '../database/payload-files.ts';
 import { SCHEMA_VERSION } from '../projects/project-sidecar.ts';
 
 /** The file's bytes and the canvas in it. Fails for a project that would not open again after a move. */

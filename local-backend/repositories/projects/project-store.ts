@@ -1,9 +1,9 @@
 // The state of one open project. Operations are plain functions that take a store; a canvas view is the same
 // store with `canvasScopeId` set, so that the database image exists once per project.
 
+import type { ProjectPayloadFiles } from '../agents/project-payload-files.ts';
 import type { StoredDocuments } from '../canvases/stored-documents.ts';
 import type { ProjectDatabase } from '../database/engine.ts';
-import type { ProjectPayloadFiles } from '../database/payload-files.ts';
 
 /** What a reload or a rollback replaces; every view of a project shares this one object. */
 export interface StoreImage {

@@ -15,8 +15,9 @@ import {
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { type TestContext, test } from 'node:test';
-import { ProjectDatabase } from './engine.ts';
-import { type PayloadFileReference, ProjectPayloadFiles } from './payload-files.ts';
+import { ProjectDatabase } from '../database/engine.ts';
+import type { PayloadFileReference } from '../database/payload-files.ts';
+import { ProjectPayloadFiles } from './project-payload-files.ts';
 
 const OBJECTS = 'sessions/project/operations/objects';
 
