@@ -13,14 +13,14 @@ import {
 import { CANVAS_INSETS, registerCanvasViewportSource } from '../model/viewport/viewport-registry.ts';
 import { type CardPlacement, createCardPlacement } from './cards/card-placement.ts';
 import { isCompact } from './cards/card-size-on-screen.ts';
-import { hitTestEdge } from './edges/edge-index.ts';
 import { attachCanvasWheel, type ZoomLimits } from './gestures/canvas-wheel.ts';
-import type { DragFrame } from './gestures/drag-frame.ts';
 import { attachPointerGestures, type GestureProperties } from './gestures/pointer-gestures.ts';
 import type { RasterBackend } from './raster/gpu-backend.ts';
-import { createRasterScene, type RasterElements } from './raster/raster-scene.ts';
-import { buildCanvasScene, type CanvasScene } from './scene.ts';
-import { createSurfaceStore, type SurfaceStore } from './surface-state.ts';
+import { createRasterScene, type RasterElements } from './raster-scene.ts';
+import { buildCanvasScene, type CanvasScene } from './scene/canvas-scene.ts';
+import type { DragFrame } from './scene/drag-frame.ts';
+import { hitTestEdge } from './scene/edge-index.ts';
+import { createSurfaceStore, type SurfaceStore } from './scene/surface-state.ts';
 
 export interface SurfaceElements extends RasterElements {
   grid: HTMLElement;

@@ -2,7 +2,6 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { CanvasDocument, CanvasEdge, CanvasNode } from '../../config/contracts/canvas-document.ts';
 import { humanizeErrorMessage, looksLikeErrorCode } from '../messages/error-messages.ts';
-import { buildCanvasCardNodes, nodeDisplayTitle } from './cards/card-entries.ts';
 import { tidyNodes } from './edits/tidy-layout.ts';
 import { addMenuNodeTypes, canConnectNodes, normalizeWheelDelta } from './gestures/canvas-interaction.ts';
 import { type ConnectionCallbacks, connectNodes } from './gestures/connect-nodes.ts';
@@ -11,6 +10,7 @@ import {
   findGroupAtPoint,
   orientPluginConnection,
 } from './gestures/point-queries.ts';
+import { buildCanvasCardNodes, nodeDisplayTitle } from './scene/card-entries.ts';
 
 const node = (id: string, type: string, more: Partial<CanvasNode> = {}): CanvasNode => ({
   id,

@@ -13,7 +13,6 @@ import type {
   CanvasViewport,
   Point,
 } from '../../config/contracts/canvas-document.ts';
-import { buildCanvasCardNodes, type CanvasCardEntry } from '../canvas-engine/cards/card-entries.ts';
 import type { CanvasEdits } from '../canvas-engine/edits/canvas-edits.ts';
 import {
   type ActiveConnection,
@@ -21,6 +20,7 @@ import {
   dropConnection,
 } from '../canvas-engine/gestures/direct-connections.ts';
 import { attachDirectGestures } from '../canvas-engine/gestures/direct-gestures.ts';
+import { buildCanvasCardNodes, type CanvasCardEntry } from '../canvas-engine/scene/card-entries.ts';
 import type { CanvasEditing } from '../model/canvas-editing.ts';
 import { nodeCardComponentForType } from '../nodes/card-components.ts';
 import { CanvasGridBackground, type CanvasGridBackgroundProps } from './canvas-grid-background.tsx';

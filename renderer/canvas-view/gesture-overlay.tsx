@@ -1,6 +1,6 @@
 import { useEffect, useRef } from 'react';
 import type { Box, Point } from '../../config/contracts/canvas-document.ts';
-import { type EdgeEnds, edgePath } from '../canvas-engine/edges/edge-geometry.ts';
+import { type EdgeEnds, edgePath } from '../canvas-engine/scene/edge-geometry.ts';
 import { useTranslate } from '../i18n/language.tsx';
 
 export const EDGE_WIDTH = 1.5;

@@ -13,7 +13,7 @@ import { shownNodeTitle } from '../../config/canvas-model/kinds/node-catalog.ts'
 import type { CanvasMode, Point } from '../../config/contracts/canvas-document.ts';
 import type { CanvasEngine } from '../canvas-engine/canvas-engine.ts';
 import { placeNodePort, restNodePort } from '../canvas-engine/gestures/port-lean.ts';
-import type { SceneCard } from '../canvas-engine/scene.ts';
+import type { SceneCard } from '../canvas-engine/scene/canvas-scene.ts';
 import { useTranslate } from '../i18n/language.tsx';
 import type { ProjectedNode } from './card-props.ts';
 import { centreOf, NodePortButton } from './node-port-button.tsx';

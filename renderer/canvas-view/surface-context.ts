@@ -2,7 +2,7 @@ import { createContext, useContext, useMemo } from 'react';
 import { useStore } from 'zustand';
 import { useShallow } from 'zustand/react/shallow';
 import type { CanvasEngine } from '../canvas-engine/canvas-engine.ts';
-import type { SurfaceState } from '../canvas-engine/surface-state.ts';
+import type { SurfaceState } from '../canvas-engine/scene/surface-state.ts';
 
 export interface CanvasSurfaceScope {
   engine: CanvasEngine;

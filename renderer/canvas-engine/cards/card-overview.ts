@@ -4,7 +4,7 @@ import { shownNodeTitle } from '../../../config/canvas-model/kinds/node-catalog.
 import type { CanvasNode, Size } from '../../../config/contracts/canvas-document.ts';
 import { listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import { contextPainter, type ShapePainter } from '../raster/shape-painter.ts';
-import type { SceneCard } from '../scene.ts';
+import type { SceneCard } from '../scene/canvas-scene.ts';
 import { layoutTextPreview, type PreviewContent } from '../text/text-preview-layout.ts';
 import { type CardTheme, groupColour } from './card-theme.ts';
 

@@ -1,6 +1,7 @@
 // Puts the mounted cards where the scene has them, and moves those that are dragged. Writes styles directly.
-import type { DragFrame } from '../gestures/drag-frame.ts';
-import type { CanvasScene, SceneCard } from '../scene.ts';
+
+import type { CanvasScene, SceneCard } from '../scene/canvas-scene.ts';
+import type { DragFrame } from '../scene/drag-frame.ts';
 
 export interface CardPlacement {
   /** Answers the removal. */

@@ -3,7 +3,7 @@
 import { shownNodeTitle } from '../../../config/canvas-model/kinds/node-catalog.ts';
 import { listOf, objectOf } from '../../../config/contracts/json-values.ts';
 import type { ShapePainter } from '../raster/shape-painter.ts';
-import type { SceneCard } from '../scene.ts';
+import type { SceneCard } from '../scene/canvas-scene.ts';
 import { layoutTextPreview } from '../text/text-preview-layout.ts';
 import { cardRadius, fittedImage, paintCardFrame, previewContent, previewPlace } from './card-overview.ts';
 import type { CardTheme } from './card-theme.ts';

@@ -1,7 +1,7 @@
 // Which cards are mounted: those that one can work in at the current view, a few more at a time.
 import type { CanvasViewport, Point, Size } from '../../../config/contracts/canvas-document.ts';
-import { containsRect, type Rect } from '../raster/rect-index.ts';
-import type { CanvasScene, SceneCard } from '../scene.ts';
+import type { CanvasScene, SceneCard } from '../scene/canvas-scene.ts';
+import { containsRect, type Rect } from '../scene/rect-index.ts';
 import { isCompact } from './card-size-on-screen.ts';
 
 export interface CardWindowInputs {

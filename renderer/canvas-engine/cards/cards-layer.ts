@@ -12,9 +12,9 @@ import {
   sameFrame,
   visibleRect,
 } from '../raster/raster-extent.ts';
-import { containsRect, type Rect } from '../raster/rect-index.ts';
 import { contextPainter } from '../raster/shape-painter.ts';
-import type { CanvasScene, SceneCard } from '../scene.ts';
+import type { CanvasScene, SceneCard } from '../scene/canvas-scene.ts';
+import { containsRect, type Rect } from '../scene/rect-index.ts';
 import { cardRadius, paintCardFrame } from './card-overview.ts';
 import { isCompact, isSpeck } from './card-size-on-screen.ts';
 import type { CardTheme } from './card-theme.ts';

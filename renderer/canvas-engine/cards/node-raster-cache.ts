@@ -1,6 +1,6 @@
 // One picture of each drawn card, kept while it may be needed again.
 import type { Size } from '../../../config/contracts/canvas-document.ts';
-import type { SceneCard } from '../scene.ts';
+import type { SceneCard } from '../scene/canvas-scene.ts';
 import { paintCardOverview } from './card-overview.ts';
 import type { CardTheme } from './card-theme.ts';
 

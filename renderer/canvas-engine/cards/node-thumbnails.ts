@@ -2,7 +2,7 @@
 import type { ThumbnailRequest } from '../../media/thumbnails/thumbnail-request.ts';
 import { mayHaveThumbnail, nodeThumbnailRequest } from '../../media/thumbnails/thumbnail-request.ts';
 import type { ThumbnailService } from '../../media/thumbnails/thumbnail-service.ts';
-import type { SceneCard } from '../scene.ts';
+import type { SceneCard } from '../scene/canvas-scene.ts';
 import type { CardPicture } from './node-raster-cache.ts';
 
 export interface NodeThumbnails {

@@ -1,5 +1,5 @@
 // Draws edges into a 2D context, one path for each look.
-import { controlAbscissas, type EdgeGeometry } from './edge-geometry.ts';
+import { controlAbscissas, type EdgeGeometry } from '../scene/edge-geometry.ts';
 
 export interface EdgeStyle {
   normal: string;

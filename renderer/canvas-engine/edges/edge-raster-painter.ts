@@ -10,8 +10,8 @@ import {
   sameFrame,
   visibleRect,
 } from '../raster/raster-extent.ts';
-import { containsRect, grownRect, type Rect } from '../raster/rect-index.ts';
-import type { EdgeIndex } from './edge-index.ts';
+import type { EdgeIndex } from '../scene/edge-index.ts';
+import { containsRect, grownRect, type Rect } from '../scene/rect-index.ts';
 import { type EdgePaintItem, type EdgeStyle, edgeBucket, paintEdges2d } from './edge-painter-2d.ts';
 import { createEdgeTilePainter } from './edge-tile-painter.ts';
 

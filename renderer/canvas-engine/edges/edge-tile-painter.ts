@@ -1,7 +1,7 @@
 // Edges as short straight lines, for the tiles of the GPU.
 
 import type { ShapePainter } from '../raster/shape-painter.ts';
-import { type EdgeGeometry, pointOnEdge } from './edge-geometry.ts';
+import { type EdgeGeometry, pointOnEdge } from '../scene/edge-geometry.ts';
 import {
   bucketColour,
   bucketWidth,

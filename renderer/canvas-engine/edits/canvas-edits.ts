@@ -29,7 +29,7 @@ import type {
 import type { CanvasEditIntent, CanvasEditing } from '../../model/canvas-editing.ts';
 import { switchCanvasMode } from '../../model/canvas-mode.ts';
 import { findGroupAtPoint } from '../gestures/point-queries.ts';
-import { raiseCovered } from '../gestures/raise-covered.ts';
+import { raiseCovered } from './raise-covered.ts';
 import type { TidyLayoutStrategy } from './tidy-layout.ts';
 import { tidyNodes } from './tidy-layout.ts';
 

@@ -17,7 +17,7 @@ import type {
 } from '../../../config/contracts/canvas-document.ts';
 import { listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import { randomUUID } from '../../../config/contracts/random-uuid.ts';
-import { nodeDisplayTitle } from '../cards/card-entries.ts';
+import { nodeDisplayTitle } from '../scene/card-entries.ts';
 import { canConnectNodes } from './canvas-interaction.ts';
 import { orientPluginConnection } from './point-queries.ts';
 

@@ -1,8 +1,8 @@
 // What a pointer gesture on the canvas does once the pointer lifts.
 import type { Box, CanvasViewport, Point, Size } from '../../../config/contracts/canvas-document.ts';
 import { type Corner, clientToCanvasPoint } from '../../model/viewport/viewport-math.ts';
-import type { Rect } from '../raster/rect-index.ts';
-import type { CanvasScene } from '../scene.ts';
+import type { CanvasScene } from '../scene/canvas-scene.ts';
+import type { Rect } from '../scene/rect-index.ts';
 import { toggleListItem } from './canvas-interaction.ts';
 import { type ConnectionCallbacks, connectNodes } from './connect-nodes.ts';
 import { findConnectionTargetAt, findNodeAtPoint } from './point-queries.ts';

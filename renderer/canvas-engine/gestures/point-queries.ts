@@ -13,7 +13,7 @@ import {
 } from '../../../config/canvas-model/geometry/node-geometry.ts';
 import type { CanvasDocument, CanvasNode, Point } from '../../../config/contracts/canvas-document.ts';
 import { objectOf } from '../../../config/contracts/json-values.ts';
-import { collapsedGroupIds, isHiddenInCollapsedGroup } from '../cards/card-entries.ts';
+import { collapsedGroupIds, isHiddenInCollapsedGroup } from '../scene/card-entries.ts';
 import { canConnectNodes } from './canvas-interaction.ts';
 
 /** The innermost group there, for dropping nodes into it. */

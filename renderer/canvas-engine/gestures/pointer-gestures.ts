@@ -4,11 +4,11 @@ import { withDescendants } from '../../../config/canvas-model/document/document-
 import type { CanvasViewport, Point } from '../../../config/contracts/canvas-document.ts';
 import type { CanvasCamera } from '../../model/viewport/canvas-camera.ts';
 import { canvasToScreenPoint, clientToCanvasPoint } from '../../model/viewport/viewport-math.ts';
-import type { CanvasScene } from '../scene.ts';
-import type { SurfaceStore } from '../surface-state.ts';
+import type { CanvasScene } from '../scene/canvas-scene.ts';
+import type { DragFrame } from '../scene/drag-frame.ts';
+import type { SurfaceStore } from '../scene/surface-state.ts';
 import { CANVAS_INTERACTION, toggleListItem } from './canvas-interaction.ts';
 import type { ZoomLimits } from './canvas-wheel.ts';
-import type { DragFrame } from './drag-frame.ts';
 import {
   type CanvasGesture,
   finishCanvasGesture,

@@ -1,8 +1,8 @@
 // Draws a layer of the canvas from tiles on the GPU. Whenever it can't, the caller paints on its 2D canvas instead.
 
+import type { Rect } from '../scene/rect-index.ts';
 import { type AtlasPainter, createAtlasPainter } from './atlas-painter.ts';
 import { ATLAS_SLOTS, type GpuBackend, type RasterBackend } from './gpu-backend.ts';
-import type { Rect } from './rect-index.ts';
 import { assignTiles, type RasterFrame, TILE_SIZE, type TileGrid, tileGrid } from './tile-grid.ts';
 import { createWebGlBackend } from './webgl-backend.ts';
 import { createWebGpuBackend } from './webgpu-backend.ts';

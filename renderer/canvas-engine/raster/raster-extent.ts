@@ -1,6 +1,6 @@
 // Pictures of the canvas reach beyond the surface, so that a moving view finds them painted.
 import type { CanvasViewport } from '../../../config/contracts/canvas-document.ts';
-import type { Rect } from './rect-index.ts';
+import type { Rect } from '../scene/rect-index.ts';
 
 export interface SurfaceFrame {
   width: number;

@@ -1,5 +1,5 @@
 // The canvas as a grid of square pictures, at the zoom it was drawn at.
-import type { Rect } from './rect-index.ts';
+import type { Rect } from '../scene/rect-index.ts';
 
 export interface RasterFrame {
   /** The screen offset of the canvas's origin within the picture. */

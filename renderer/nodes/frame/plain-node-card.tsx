@@ -1,6 +1,6 @@
 import { Shapes } from 'lucide-react';
 import { nodeTypeLabel } from '../../../config/canvas-model/kinds/node-catalog.ts';
-import { nodeDisplayTitle } from '../../canvas-engine/cards/card-entries.ts';
+import { nodeDisplayTitle } from '../../canvas-engine/scene/card-entries.ts';
 import type { NodeCardProps } from '../../canvas-view/card-props.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { NodeDeleteButton } from '../toolbar/node-action-bar.tsx';

@@ -1,6 +1,6 @@
 import { memo, useEffect, useState } from 'react';
 import { nodeTypeLabel, shownNodeTitle } from '../../../config/canvas-model/kinds/node-catalog.ts';
-import { nodeDisplayTitle } from '../../canvas-engine/cards/card-entries.ts';
+import { nodeDisplayTitle } from '../../canvas-engine/scene/card-entries.ts';
 import type { ProjectedNode } from '../../canvas-view/card-props.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { thumbnailsOf } from '../../media/thumbnails/page-thumbnails.ts';

@@ -7,7 +7,7 @@ import {
   nodePosition,
 } from '../../../config/canvas-model/geometry/node-geometry.ts';
 import type { CanvasDocument, CanvasMode, CanvasNode } from '../../../config/contracts/canvas-document.ts';
-import { type Rect, unionOf } from '../raster/rect-index.ts';
+import { type Rect, unionOf } from '../scene/rect-index.ts';
 
 interface PlacedCard extends Rect {
   order: number;

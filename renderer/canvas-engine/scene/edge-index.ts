@@ -1,9 +1,9 @@
 // The curves of a canvas, found by place.
 import type { CanvasViewport, Point } from '../../../config/contracts/canvas-document.ts';
 import { type Corner, clientToCanvasPoint } from '../../model/viewport/viewport-math.ts';
-import { changedRectIndex, createRectIndex, type Rect, type RectIndex } from '../raster/rect-index.ts';
 import { type EdgeEnds, type EdgeGeometry, edgeGeometry, pointOnEdge } from './edge-geometry.ts';
 import type { DrawableEdge } from './group-projection.ts';
+import { changedRectIndex, createRectIndex, type Rect, type RectIndex } from './rect-index.ts';
 
 export interface EdgeIndex extends RectIndex<EdgeGeometry> {
   byId: ReadonlyMap<string, EdgeGeometry>;

@@ -1,5 +1,5 @@
 // The one curve of an edge. Hit tests and all painters follow it.
-import type { Rect } from '../raster/rect-index.ts';
+import type { Rect } from './rect-index.ts';
 
 export interface EdgeEnds {
   sx: number;

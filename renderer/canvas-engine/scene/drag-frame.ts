@@ -1,9 +1,9 @@
 // What is on the move at this moment, and the edges that move with it.
 import type { Box, Point } from '../../../config/contracts/canvas-document.ts';
-import { type EdgeGeometry, edgeGeometry } from '../edges/edge-geometry.ts';
-import type { EdgeIndex } from '../edges/edge-index.ts';
-import { type Rect, rectsMeet } from '../raster/rect-index.ts';
-import type { CanvasScene } from '../scene.ts';
+import type { CanvasScene } from './canvas-scene.ts';
+import { type EdgeGeometry, edgeGeometry } from './edge-geometry.ts';
+import type { EdgeIndex } from './edge-index.ts';
+import { type Rect, rectsMeet } from './rect-index.ts';
 
 export type DragFrame =
   | { ids: ReadonlySet<string>; offset: Point; resizeId?: undefined }

@@ -1,26 +1,26 @@
 // The frame loop: at most once for each displayed frame it paints the edges and the cards that are not mounted, and
 // decides which cards are.
 
-import { KIND_BY_TYPE } from '../../../config/canvas-model/kinds/media-references.ts';
-import type { CanvasViewport } from '../../../config/contracts/canvas-document.ts';
-import type { ThumbnailService } from '../../media/thumbnails/thumbnail-service.ts';
-import type { CanvasCamera } from '../../model/viewport/canvas-camera.ts';
-import { createCardRetention } from '../cards/card-retention.ts';
-import { isSpeck } from '../cards/card-size-on-screen.ts';
-import { CARD_COLOURS, type CardTheme, cardTheme } from '../cards/card-theme.ts';
-import { createCardWindow, limitCardMounts } from '../cards/card-window.ts';
-import { createCardsLayer } from '../cards/cards-layer.ts';
-import { createNodeThumbnails } from '../cards/node-thumbnails.ts';
-import type { EdgeIndex } from '../edges/edge-index.ts';
-import type { EdgeStyle } from '../edges/edge-painter-2d.ts';
-import { createEdgeRasterPainter } from '../edges/edge-raster-painter.ts';
-import { type DragFrame, type DraggedEdges, splitDraggedEdges } from '../gestures/drag-frame.ts';
-import type { CanvasScene } from '../scene.ts';
-import type { SurfaceStore } from '../surface-state.ts';
-import { observeElementStyle, type StyleSnapshot } from './element-style.ts';
-import type { RasterBackend } from './gpu-backend.ts';
-import { nextOverviewZoom } from './overview-ratio.ts';
-import { RASTER_MARGIN, type SurfaceFrame, visibleRect } from './raster-extent.ts';
+import { KIND_BY_TYPE } from '../../config/canvas-model/kinds/media-references.ts';
+import type { CanvasViewport } from '../../config/contracts/canvas-document.ts';
+import type { ThumbnailService } from '../media/thumbnails/thumbnail-service.ts';
+import type { CanvasCamera } from '../model/viewport/canvas-camera.ts';
+import { createCardRetention } from './cards/card-retention.ts';
+import { isSpeck } from './cards/card-size-on-screen.ts';
+import { CARD_COLOURS, type CardTheme, cardTheme } from './cards/card-theme.ts';
+import { createCardWindow, limitCardMounts } from './cards/card-window.ts';
+import { createCardsLayer } from './cards/cards-layer.ts';
+import { createNodeThumbnails } from './cards/node-thumbnails.ts';
+import type { EdgeStyle } from './edges/edge-painter-2d.ts';
+import { createEdgeRasterPainter } from './edges/edge-raster-painter.ts';
+import { observeElementStyle, type StyleSnapshot } from './raster/element-style.ts';
+import type { RasterBackend } from './raster/gpu-backend.ts';
+import { nextOverviewZoom } from './raster/overview-ratio.ts';
+import { RASTER_MARGIN, type SurfaceFrame, visibleRect } from './raster/raster-extent.ts';
+import type { CanvasScene } from './scene/canvas-scene.ts';
+import { type DragFrame, type DraggedEdges, splitDraggedEdges } from './scene/drag-frame.ts';
+import type { EdgeIndex } from './scene/edge-index.ts';
+import type { SurfaceStore } from './scene/surface-state.ts';
 
 export interface RasterElements {
   host: HTMLElement;

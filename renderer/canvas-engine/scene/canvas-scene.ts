@@ -1,32 +1,26 @@
 // A document as the canvas draws it: the rectangles of its cards and the curves of its edges.
 
-import { nodesById } from '../../config/canvas-model/document/document-index.ts';
-import { nodeInteractionPolicy } from '../../config/canvas-model/edits/node-interaction-policy.ts';
+import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
+import { nodeInteractionPolicy } from '../../../config/canvas-model/edits/node-interaction-policy.ts';
 import {
   canvasModeOf,
   isCollapsedGroup,
   nodeBoxSize,
   nodePosition,
-} from '../../config/canvas-model/geometry/node-geometry.ts';
-import type { CanvasDocument, CanvasNode, Point, Size } from '../../config/contracts/canvas-document.ts';
-import { objectOf } from '../../config/contracts/json-values.ts';
+} from '../../../config/canvas-model/geometry/node-geometry.ts';
+import type { CanvasDocument, CanvasNode, Point, Size } from '../../../config/contracts/canvas-document.ts';
+import { objectOf } from '../../../config/contracts/json-values.ts';
 import {
   cardZIndex,
   collapsedGroupIds,
   isHiddenInCollapsedGroup,
   lowestCardZIndex,
   nodeDisplayTitle,
-} from './cards/card-entries.ts';
-import type { EdgeGeometry } from './edges/edge-geometry.ts';
-import { buildEdgeIndex, changedEdgeIndex, type EdgeIndex } from './edges/edge-index.ts';
-import { type DrawableEdge, projectEdgesThroughGroups } from './edges/group-projection.ts';
-import {
-  changedRectIndex,
-  createRectIndex,
-  type Rect,
-  type RectIndex,
-  rectsMeet,
-} from './raster/rect-index.ts';
+} from './card-entries.ts';
+import type { EdgeGeometry } from './edge-geometry.ts';
+import { buildEdgeIndex, changedEdgeIndex, type EdgeIndex } from './edge-index.ts';
+import { type DrawableEdge, projectEdgesThroughGroups } from './group-projection.ts';
+import { changedRectIndex, createRectIndex, type Rect, type RectIndex, rectsMeet } from './rect-index.ts';
 
 export interface SceneCard extends Rect {
   node: CanvasNode;

@@ -1,5 +1,5 @@
 import { createStore, type StoreApi } from 'zustand/vanilla';
-import type { Box, Point, Size } from '../../config/contracts/canvas-document.ts';
+import type { Box, Point, Size } from '../../../config/contracts/canvas-document.ts';
 
 /** Which cards are mounted: those in use, and those that stay for a while after. */
 export interface CardWindow {

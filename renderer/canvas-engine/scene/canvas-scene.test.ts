@@ -1,15 +1,15 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { moveCanvasNodes } from '../../config/canvas-model/edits/graph-operations.ts';
-import { isSelectionMember } from '../../config/canvas-model/groups/selection-members.ts';
-import type { CanvasDocument, CanvasEdge, CanvasNode } from '../../config/contracts/canvas-document.ts';
-import { computeCardWindow, limitCardMounts } from './cards/card-window.ts';
-import { hitTestEdge } from './edges/edge-index.ts';
-import { projectEdgesThroughGroups } from './edges/group-projection.ts';
-import { overlayDraggedEdges } from './gestures/drag-frame.ts';
-import { finishCanvasGesture, type GestureCallbacks, resizedRect } from './gestures/gesture-end.ts';
-import { raiseCovered } from './gestures/raise-covered.ts';
-import { buildCanvasScene } from './scene.ts';
+import { moveCanvasNodes } from '../../../config/canvas-model/edits/graph-operations.ts';
+import { isSelectionMember } from '../../../config/canvas-model/groups/selection-members.ts';
+import type { CanvasDocument, CanvasEdge, CanvasNode } from '../../../config/contracts/canvas-document.ts';
+import { computeCardWindow, limitCardMounts } from '../cards/card-window.ts';
+import { raiseCovered } from '../edits/raise-covered.ts';
+import { finishCanvasGesture, type GestureCallbacks, resizedRect } from '../gestures/gesture-end.ts';
+import { buildCanvasScene } from './canvas-scene.ts';
+import { overlayDraggedEdges } from './drag-frame.ts';
+import { hitTestEdge } from './edge-index.ts';
+import { projectEdgesThroughGroups } from './group-projection.ts';
 
 const node = (id: string, x: number, y: number, more: Partial<CanvasNode> = {}): CanvasNode => ({
   id,
