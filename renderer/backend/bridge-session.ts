@@ -1,6 +1,6 @@
 // The session token of the local server: where it comes from, how long it is kept, and requests that carry it.
 import type { LocalBackend } from '../../config/contracts/local-backend-api.ts';
-import { forget, recall, remember } from '../settings/stored-text.ts';
+import { forget, recall, remember } from './stored-text.ts';
 
 const TAB_KEY = 'fabrio-web-bridge-session';
 const PHONE_KEY = 'fabrio-mobile-remote-session';

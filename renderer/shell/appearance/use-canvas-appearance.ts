@@ -1,5 +1,5 @@
 import { type Dispatch, type SetStateAction, useEffect, useState } from 'react';
-import { recall, remember } from '../../settings/stored-text.ts';
+import { recall, remember } from '../../backend/stored-text.ts';
 import { type Backdrop, type BackdropTone, readBackdrop, readBackdropTone } from './canvas-appearance.ts';
 
 const KEYS = {

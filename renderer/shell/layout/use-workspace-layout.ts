@@ -1,5 +1,5 @@
 import { createContext, type Dispatch, useCallback, useLayoutEffect, useReducer, useState } from 'react';
-import { recall, remember } from '../../settings/stored-text.ts';
+import { recall, remember } from '../../backend/stored-text.ts';
 import {
   clearMotionTimeout,
   motionIsReduced,
