@@ -10,9 +10,3 @@ export function attachWorkspaceAppearance(
   const off = theme.onChange((look) => window.page.send('appearance:system-changed', look));
   window.on('closed', off);
 }
-
-/** Windows rounds its windows itself from build 22000 on. */
-export function workspaceNeedsCompositedCorners(platform: string, systemRelease: string): boolean {
-  const build = systemRelease.split('.')[2];
-  return platform === 'win32' && /^\d+$/.test(build ?? '') && Number(build) < 22_000;
-}

@@ -9,7 +9,6 @@ import {
   readRuntimeActivity,
   validateAgentBridgeReadiness,
 } from './agent-bridge-status.ts';
-import { createShutdownBarrier } from './shutdown-barrier.ts';
 
 const plain = { 'codex-cli': true, 'antigravity-cli': false };
 const status = createAgentBridgeStatus({ pid: 7, host: '127.0.0.1', port: 17331, providers: plain });
@@ -97,26 +96,4 @@ test('an idle verdict needs the word of the very process, or a list that holds i
   const single = async () => '{"ProcessId":7,"ParentProcessId":1}';
   const onWindows = { platform: 'win32', run: single } as const;
   assert.deepEqual(await inspectAgentBridgeChildren({ pid: 7 }, onWindows), { verified: true, idle: true });
-});
-
-test('a quit waits for one stop, whatever its outcome, and then passes', async () => {
-  for (const [stop, clean] of [
-    [async () => ({ errorCode: 'TERMINATION_FAILED' }), false],
-    [async () => ({}), true],
-    [() => assert.fail('no'), false],
-  ] as [() => Promise<unknown>, boolean][]) {
-    let held = 0;
-    let quits = 0;
-    const event = { preventDefault: () => (held += 1) };
-    const barrier = createShutdownBarrier({
-      stop,
-      quit() {
-        quits += 1;
-        void barrier(event);
-      },
-    });
-    const [first, second] = await Promise.all([barrier(event), barrier(event)]);
-    assert.equal(first, second);
-    assert.deepEqual([first.clean, held, quits], [clean, 2, 1]);
-  }
 });

@@ -1,6 +1,5 @@
-import { createContext, type RefObject, useContext } from 'react';
+import { createContext, useContext } from 'react';
 import type { MediaToolbarPreferences } from '../settings/application-settings.ts';
-import { type Presence, usePresence } from '../ui/surfaces/presence.ts';
 
 /** Present inside a node's toolbar. */
 export const NodeToolbarContext = createContext<{ nodeId: string } | null>(null);
@@ -36,11 +35,4 @@ export function useNodeToolbarToolPreference(
     pinned: stored?.pinned ?? defaultPinned,
     showNames: stored?.showNames ?? defaultShowNames,
   };
-}
-
-export function useNodeToolbarPresence(
-  active: boolean,
-  element: RefObject<Element | null>,
-): Presence & { active: boolean } {
-  return { ...usePresence(active, undefined, 'css', element), active };
 }

@@ -97,10 +97,6 @@ const RULES: Record<StoredKey, Rule> = {
 
 export const APPLICATION_SETTINGS_KEYS = Object.keys(RULES) as readonly StoredKey[];
 
-export function hasApplicationSettingsKeys(record: object): boolean {
-  return APPLICATION_SETTINGS_KEYS.some((key) => Object.hasOwn(record, key));
-}
-
 export function isValidApplicationSetting(key: string, value: unknown): boolean {
   if (key === 'mediaRoutes') return isMediaRoutes(value, mediaKinds.media);
   return Object.hasOwn(RULES, key) && RULES[key as StoredKey](value);

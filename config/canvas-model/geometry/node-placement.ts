@@ -46,10 +46,6 @@ export function placeNodeNear(
   return besideAllNodes(document, size, gap);
 }
 
-export function findFreeNodePosition(document: CanvasDocument, anchor: Point, size: Size, gap = GAP): Point {
-  return findFreePositionFromAnchor(anchor, size, topLevelRects(document), { gap });
-}
-
 /** Down or across from the anchor, whichever is nearer: on a full canvas one of them may lead far away. */
 export function findNearestFreePosition(document: CanvasDocument, anchor: Point, size: Size): Point {
   const occupied = topLevelRects(document);

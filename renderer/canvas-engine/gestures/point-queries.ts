@@ -1,11 +1,6 @@
 // What lies under a point of the canvas, and which way a link between two nodes runs.
 
-import {
-  ancestorsOf,
-  nodesById,
-  targetsOf,
-  withDescendants,
-} from '../../../config/canvas-model/document/document-index.ts';
+import { ancestorsOf, nodesById, targetsOf } from '../../../config/canvas-model/document/document-index.ts';
 import {
   canvasModeOf,
   nodeBoxSize,
@@ -66,15 +61,6 @@ export function orientPluginConnection(
   return isPluginNode(nodes.get(firstId)) && !isPluginNode(nodes.get(secondId))
     ? { sourceNodeId: secondId, targetNodeId: firstId }
     : { sourceNodeId: firstId, targetNodeId: secondId };
-}
-
-export function collectGroupDescendantPositions(
-  document: CanvasDocument,
-  groupId: string,
-): Map<string, Point> {
-  const nodes = nodesById(document);
-  const inside = [...withDescendants(document, [groupId])].filter((id) => id !== groupId);
-  return new Map(inside.map((id) => [id, { ...nodes.get(id)!.position }]));
 }
 
 function nodesAtPoint(

@@ -1,13 +1,12 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { moveCanvasNodes } from '../../../config/canvas-model/edits/graph-operations.ts';
-import { isSelectionMember } from '../../../config/canvas-model/groups/selection-members.ts';
 import type { CanvasDocument, CanvasEdge, CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { computeCardWindow, limitCardMounts } from '../cards/card-window.ts';
 import { raiseCovered } from '../edits/raise-covered.ts';
 import { finishCanvasGesture, type GestureCallbacks, resizedRect } from '../gestures/gesture-end.ts';
 import { buildCanvasScene } from './canvas-scene.ts';
-import { overlayDraggedEdges } from './drag-frame.ts';
+import { type DragFrame, splitDraggedEdges } from './drag-frame.ts';
 import { hitTestEdge } from './edge-index.ts';
 import { projectEdgesThroughGroups } from './group-projection.ts';
 
@@ -58,10 +57,6 @@ test('A press goes through the body of a group, not through its header', () => {
   assert.equal(scene.hit({ x: 50, y: 40 }), undefined);
   assert.equal(scene.hit({ x: 50, y: 40 }, true)?.node.id, 'g');
   assert.equal(scene.hit({ x: 150, y: 250 })?.node.id, 'a');
-  const members = (selected: string[]) =>
-    ['g', 'a'].filter((id) => isSelectionMember(scene.document, id, new Set(selected), 'align'));
-  assert.deepEqual(members(['g', 'a']), ['g']);
-  assert.deepEqual(members(['a']), ['a']);
 });
 
 test('A scene changed step by step is the scene built anew', () => {
@@ -120,14 +115,16 @@ test('Edges follow what is dragged, and only those', () => {
     nodes: [node('a', 0, 0), node('b', 600, 0), node('c', 600, 300)],
     edges: [edge('ab', 'a', 'b'), edge('bc', 'b', 'c')],
   });
-  const moved = overlayDraggedEdges(scene, { ids: new Set(['a']), offset: { x: 10, y: 20 } }).query(
-    EVERYTHING,
-  );
+  const drawn = (frame: DragFrame) => {
+    const { still, moving } = splitDraggedEdges(scene, frame);
+    return [...still.query(EVERYTHING), ...moving.query(EVERYTHING)];
+  };
+  const moved = drawn({ ids: new Set(['a']), offset: { x: 10, y: 20 } });
   const byId = new Map(moved.map((each) => [each.id, each]));
   assert.deepEqual([byId.get('ab')!.sx, byId.get('ab')!.sy, byId.get('ab')!.tx], [210, 70, 600]);
   assert.equal(byId.get('bc'), scene.edges.byId.get('bc'));
   const rect = { x: 0, y: 0, width: 300, height: 300 };
-  const resized = overlayDraggedEdges(scene, { resizeId: 'a', resized: rect }).query(EVERYTHING);
+  const resized = drawn({ resizeId: 'a', resized: rect });
   assert.deepEqual(
     resized.filter(({ id }) => id === 'ab').map(({ sx, sy }) => [sx, sy]),
     [[300, 150]],

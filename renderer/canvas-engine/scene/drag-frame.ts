@@ -16,12 +16,6 @@ export interface DraggedEdges {
 }
 
 /** Only the edges at moving cards get new curves. */
-export function overlayDraggedEdges(scene: CanvasScene, frame: DragFrame | null): EdgeIndex {
-  if (!frame) return scene.edges;
-  const { still, moving } = splitDraggedEdges(scene, frame);
-  return { byId: scene.edges.byId, query: (rect) => [...still.query(rect), ...moving.query(rect)] };
-}
-
 export function splitDraggedEdges(
   scene: CanvasScene,
   frame: DragFrame,
