@@ -92,7 +92,7 @@ test('a canvas is edited, followed live, and after a restart is what the last an
   context.after(() => streams.dispose());
   streams.retain('film');
   const noticed = async (isIt: (notice: ProjectNotice) => boolean) => {
-    for (let wait = 0; wait < 400; wait += 1) {
+    for (let wait = 0; wait < 2000; wait += 1) {
       const found = notices.find(isIt);
       if (found) return found;
       await sleep(10);

@@ -61,8 +61,9 @@ test('a helper is started once, survives a second request, and its end is a cras
 
 test('a start that fails says why and leaves no process', async () => {
   const stderr = `console.error('Bearer abc password="x y" see https://a.test/?key=1'); ${WAITING}`;
-  const slowly = async () => {
-    await sleep(300);
+  const onceHeard = async () => {
+    const { pid, generation } = supervisor.snapshot('two');
+    await new Promise((heard) => supervisor.observeOutput({ name: 'two', pid: pid!, generation }, heard));
     throw new Error('no');
   };
   const cases: [code: string, spec: RuntimeSpec, tail?: string][] = [
@@ -72,7 +73,7 @@ test('a start that fails says why and leaves no process', async () => {
     ['STARTUP_TIMEOUT', spec(WAITING, { readiness: never, startupTimeoutMs: 200 })],
     [
       'READINESS_FAILED',
-      spec(stderr, { readiness: slowly }),
+      spec(stderr, { readiness: onceHeard, startupTimeoutMs: 20_000 }),
       'Bearer [redacted] password=[redacted] see [url]\n',
     ],
     [
