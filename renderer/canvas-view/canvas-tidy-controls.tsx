@@ -1,6 +1,6 @@
 import { Columns3, LayoutDashboard, LayoutGrid, type LucideIcon, Rows3 } from 'lucide-react';
 import { type KeyboardEvent, useId, useLayoutEffect, useRef, useState } from 'react';
-import type { TidyLayoutStrategy } from '../canvas-engine/edits/tidy-layout.ts';
+import type { TidyLayoutStrategy } from '../../config/canvas-model/edits/tidy-layout.ts';
 import { useTranslate } from '../i18n/language.tsx';
 import { Button } from '../ui/controls/button.tsx';
 import { Icon } from '../ui/controls/icon.tsx';

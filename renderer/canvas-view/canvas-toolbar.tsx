@@ -1,6 +1,6 @@
 import { Hand, Lock, MousePointer2, Plus } from 'lucide-react';
+import type { TidyLayoutStrategy } from '../../config/canvas-model/edits/tidy-layout.ts';
 import { CANVAS_LOCKED_LABEL } from '../canvas-engine/edits/canvas-lock.ts';
-import type { TidyLayoutStrategy } from '../canvas-engine/edits/tidy-layout.ts';
 import { useTranslate } from '../i18n/language.tsx';
 import { Icon } from '../ui/controls/icon.tsx';
 import { IconButton } from '../ui/controls/icon-button.tsx';

@@ -2,6 +2,7 @@
 // other windows, agents and generations do to it.
 
 import { sameOrder } from '../../config/canvas-model/document/canvas-values.ts';
+import { settledCanvas } from '../../config/canvas-model/document/settled-canvas.ts';
 import { withoutLooseEnds } from '../../config/canvas-model/edits/loose-ends.ts';
 import { groupSelection } from '../../config/canvas-model/groups/groups.ts';
 import { mergeKeepingLocal } from '../../config/canvas-model/merge/document-merge.ts';
@@ -393,14 +394,8 @@ async function saveLeftEdits(options: CanvasStoreOptions, left: CanvasCopies): P
   options.onEditsLost?.(failure.message);
 }
 
-/** As the store keeps it: each node says where it stands in each mode, if anywhere, and nothing refers to no node. */
+/** As the store keeps it, with nothing that refers to a node that is gone. */
 function inStoredForm(next: CanvasDocument, before: CanvasDocument): CanvasDocument {
-  if (next.nodes === before.nodes) return next;
-  const whole = sameOrder(next.nodes, before.nodes) ? next : withoutLooseEnds(next);
-  if (whole.nodes.every(({ positionsByMode }) => positionsByMode)) return whole;
-  const known = new Set(before.nodes);
-  const nodes = whole.nodes.map((node) =>
-    node.positionsByMode || known.has(node) ? node : { ...node, positionsByMode: {} },
-  );
-  return { ...whole, nodes };
+  if (next.nodes === before.nodes && next.edges === before.edges) return next;
+  return settledCanvas(sameOrder(next.nodes, before.nodes) ? next : withoutLooseEnds(next), before);
 }

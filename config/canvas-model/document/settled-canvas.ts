@@ -1,6 +1,6 @@
 // The last touch that every canvas gets before it is stored: what its writer left open is filled in, so that any
 // window can show and edit it.
-import type { CanvasDocument, CanvasEdge, CanvasNode } from '../../contracts/canvas-document.ts';
+import type { CanvasDocument, CanvasEdge, CanvasNode, Point } from '../../contracts/canvas-document.ts';
 import { isObject } from '../../contracts/json-values.ts';
 import { canvasModeOf } from '../geometry/node-geometry.ts';
 import { withPlaceInStep } from '../geometry/node-place.ts';
@@ -34,21 +34,24 @@ function inStepWith(before: CanvasDocument, { nodes, canvasMode }: CanvasDocumen
   });
 }
 
-const hasPlace = (node: CanvasNode): boolean => isPoint(node.position);
+const hasPlace = ({ position, positionsByMode }: CanvasNode): boolean =>
+  isPoint(position) && isObject(positionsByMode);
 
 /** One after the other, so that each finds the ones before it in their places. */
 function withPlaces(document: CanvasDocument): CanvasNode[] {
   const nodes = [...document.nodes];
-  const mode = canvasModeOf(document);
   for (const [index, node] of nodes.entries()) {
     if (hasPlace(node)) continue;
-    const shown = node.positionsByMode?.[mode];
-    const position = isPoint(shown)
-      ? { x: shown.x, y: shown.y }
-      : besideAllNodes({ ...document, nodes }, node.size ?? defaultNodeSize(node.type));
-    nodes[index] = { ...node, position };
+    const { positionsByMode = {} } = node;
+    nodes[index] = { ...node, position: placeOf(node, { ...document, nodes }), positionsByMode };
   }
   return nodes;
+}
+
+function placeOf(node: CanvasNode, document: CanvasDocument): Point {
+  if (isPoint(node.position)) return node.position;
+  const shown = node.positionsByMode?.[canvasModeOf(document)];
+  return isPoint(shown) ? { ...shown } : besideAllNodes(document, node.size ?? defaultNodeSize(node.type));
 }
 
 const isListOfObjects = (value: unknown): boolean => Array.isArray(value) && value.every(isObject);

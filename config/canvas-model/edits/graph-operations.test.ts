@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { switchCanvasMode } from '../../../renderer/model/canvas-mode.ts';
 import type { CanvasDocument, CanvasNode } from '../../contracts/canvas-document.ts';
+import { switchCanvasMode } from '../geometry/canvas-mode.ts';
 import { groupSelection } from '../groups/groups.ts';
 import { applyEdgeChanges, applyNodeChanges, moveCanvasNodes, type NodeChange } from './graph-operations.ts';
 import { mergeNodeDataPatch } from './node-data-patch.ts';

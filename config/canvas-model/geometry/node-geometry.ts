@@ -21,7 +21,7 @@ import {
   sameSize,
 } from '../kinds/node-default-sizes.ts';
 import { frameAround } from './group-frame.ts';
-import { samePoint } from './node-place.ts';
+import { placedNode, samePoint } from './node-place.ts';
 
 export const MIN_NODE_SIDE = 24;
 
@@ -85,10 +85,7 @@ export function fitGroupsToChildren(document: CanvasDocument): CanvasDocument {
     if (samePoint(position, target.position) && sameSize(size, target.size)) continue;
     changed = true;
     nodes.set(id, {
-      ...group,
-      ...target,
-      positionsByMode: { ...group.positionsByMode, [mode]: target.position },
-      sizesByMode: { ...group.sizesByMode, [mode]: target.size },
+      ...placedNode(group, mode, target),
       sizeMode: 'auto',
       sizeModesByMode: { ...group.sizeModesByMode, [mode]: 'auto' },
     });
@@ -135,9 +132,7 @@ function withRect(node: CanvasNode, rect: Box, sizeMode: 'manual' | 'auto', mode
   if (isSettled) return node;
 
   const moved: CanvasNode = {
-    ...node,
-    position,
-    positionsByMode: { ...node.positionsByMode, [mode]: position },
+    ...placedNode(node, mode, { position }),
     sizeMode,
     sizeModesByMode: {
       ...node.sizeModesByMode,

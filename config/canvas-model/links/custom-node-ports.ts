@@ -1,11 +1,8 @@
 // Which links may end in the typed ports of custom nodes and of native ComfyUI cards.
 import type { CanvasDocument, CanvasNode } from '../../contracts/canvas-document.ts';
 import { isComfyNativeLink } from '../kinds/comfy-native-node.ts';
-import { customNodeContract } from '../kinds/custom-nodes.ts';
 import { portFault } from './edge-validity.ts';
-import { isCustomNode, isGenericLink } from './node-ports.ts';
-
-const DATA_TYPES: readonly unknown[] = customNodeContract.dataTypes;
+import { isCustomNode, isGenericLink, isPortList } from './node-ports.ts';
 
 /** Expects nodes and edges that are well formed in themselves. */
 export function requireCustomNodePorts(
@@ -15,7 +12,8 @@ export function requireCustomNodePorts(
   for (const node of document.nodes) {
     if (!isCustomNode(node)) continue;
     const { customNodeInputTypes, customNodeOutputTypes } = node.data;
-    if (!isPortList(customNodeInputTypes) || !isPortList(customNodeOutputTypes)) {
+    const lists = [customNodeInputTypes, customNodeOutputTypes].filter((types) => types !== undefined);
+    if (!lists.every(isPortList)) {
       throw new Error('project_document_custom_ports_invalid');
     }
   }
@@ -31,13 +29,4 @@ export function requireCustomNodePorts(
       nativeInputs.add(input);
     } else if (fault) throw new Error('project_document_custom_edge_invalid');
   }
-}
-
-function isPortList(value: unknown): boolean {
-  if (value === undefined) return true;
-  return (
-    Array.isArray(value) &&
-    value.length <= customNodeContract.maxPorts &&
-    value.every((type) => DATA_TYPES.includes(type))
-  );
 }

@@ -84,18 +84,18 @@ export function resolveNodePorts(node: Pick<CanvasNode, 'type' | 'data'>): NodeP
   };
 }
 
+const DATA_TYPES: readonly unknown[] = customNodeContract.dataTypes;
+
+export const isPortList = (types: unknown): types is string[] =>
+  Array.isArray(types) &&
+  types.length <= customNodeContract.maxPorts &&
+  types.every((type) => DATA_TYPES.includes(type));
+
 function customPorts(types: unknown, side: 'in' | 'out', description: string) {
   if (types === undefined) return undefined;
-  const known: readonly unknown[] = customNodeContract.dataTypes;
-  if (
-    !Array.isArray(types) ||
-    types.length > customNodeContract.maxPorts ||
-    !types.every((t) => known.includes(t))
-  ) {
-    throw new Error('CUSTOM_NODE_PORT_TYPES_INVALID');
-  }
+  if (!isPortList(types)) throw new Error('CUSTOM_NODE_PORT_TYPES_INVALID');
   const label = side === 'in' ? '输入' : '输出';
-  return types.map((type: string, index) => ({
+  return types.map((type, index) => ({
     id: `custom-${side}-${index}`,
     name: `${type} ${label}`,
     dataType: type,

@@ -3,6 +3,7 @@
 import { hash } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
+import { authorityText } from '../../../config/canvas-model/document/authority-hash.ts';
 import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
 import { PROJECT_ID } from '../../../config/contracts/identifiers.ts';
 import { isObject } from '../../../config/contracts/json-values.ts';
@@ -208,7 +209,7 @@ export function canvasRevision(store: ProjectStore, canvasId: string): number {
 
 /** The page hashes what it was sent in the same way, so members keep the order in which they came. */
 export function documentHash(document: unknown, projectId?: string): string {
-  return hash('sha256', JSON.stringify(projectId ? [projectId, document] : document));
+  return hash('sha256', authorityText(JSON.stringify(document), projectId || undefined));
 }
 
 export interface CanvasWriteScope {

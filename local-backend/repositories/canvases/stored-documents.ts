@@ -1,6 +1,7 @@
 // Canvas documents as the payload files hold them. Those files never change, so a text that was read, hashed and
 // validated once stays good as long as the store is open. Without this, one edit validates the canvas ten times over.
 
+import { authorityText } from '../../../config/canvas-model/document/authority-hash.ts';
 import { requireDocument } from '../../../config/canvas-model/document/document-validator.ts';
 import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
 import { sha256 } from '../../files/catalog-files.ts';
@@ -81,7 +82,7 @@ export function createStoredDocuments(payloadFiles: PayloadFiles): StoredDocumen
       const known = hashes.get(document);
       if (known) return known;
       const text = texts.get(document) ?? JSON.stringify(document);
-      const hash = sha256(`[${JSON.stringify(projectId)},${text}]`);
+      const hash = sha256(authorityText(text, projectId));
       hashes.set(document, hash);
       return hash;
     },

@@ -3,6 +3,7 @@ import { lstatSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { requireDocument } from '../../../config/canvas-model/document/document-validator.ts';
 import { settledCanvas } from '../../../config/canvas-model/document/settled-canvas.ts';
+import { isPoint } from '../../../config/canvas-model/geometry/node-placement.ts';
 import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
 import { requireNewProjectId } from '../../../config/contracts/identifiers.ts';
 import type { ProjectSnapshot } from '../../../config/contracts/project-answers.ts';
@@ -39,13 +40,12 @@ export function openProject(store: ProjectStore, canvasId?: string): ProjectSnap
 /** Earlier versions stored nodes without a place, which no window could show. */
 function withSettledCanvas(store: ProjectStore, { revision, stored, updatedAt }: StoredSnapshot) {
   const { document } = stored;
-  const settled = settledCanvas(document);
-  if (settled === document) return { revision, document, updatedAt };
+  if (document.nodes.every(({ position }) => isPoint(position))) return { revision, document, updatedAt };
   const answer = transact(store, {
     expectedRevision: revision,
-    document: settled,
+    document: settledCanvas(document),
     action: 'canvas.nodes.place',
-    summary: '补全节点位置与连线端口',
+    summary: '补全节点位置',
     // Nobody made this edit, so there is nothing to take back.
     transientPresentation: true,
   });

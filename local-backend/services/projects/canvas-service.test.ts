@@ -52,7 +52,7 @@ test('what an agent leaves open is filled in, so that every window can show it',
   const place = added.document.nodes[1]!.position;
   assert.ok(place.x >= 200 || place.y >= 100, 'beside the node that is there');
   const { addedNodes } = added.canvasUpdate as { addedNodes: CanvasNode[] };
-  assert.deepEqual(addedNodes, [{ ...placeless, position: place }]);
+  assert.deepEqual(addedNodes, [{ ...placeless, position: place, positionsByMode: {} }]);
   const linked = await edit('addEdge', { edge: edge('ab', 'a', 'b') });
   assert.deepEqual(linked.document.edges, [
     { ...edge('ab', 'a', 'b'), sourcePortId: 'canvas-source', targetPortId: 'canvas-target' },

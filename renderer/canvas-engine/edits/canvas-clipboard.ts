@@ -3,6 +3,7 @@
 import { withDescendants } from '../../../config/canvas-model/document/document-index.ts';
 import { duplicateCanvasSubgraph } from '../../../config/canvas-model/edits/graph-operations.ts';
 import { canvasModeOf, groupBoundsForChildren } from '../../../config/canvas-model/geometry/node-geometry.ts';
+import { movedNode } from '../../../config/canvas-model/geometry/node-place.ts';
 import type { CanvasDocument, CanvasViewport, Size } from '../../../config/contracts/canvas-document.ts';
 import { visibleCanvasBox } from '../../model/viewport/viewport-math.ts';
 
@@ -37,11 +38,7 @@ export function pastedNodes(
   if (isInView) return copy;
   const dx = view.x + (view.width - size.width) / 2 - position.x;
   const dy = view.y + (view.height - size.height) / 2 - position.y;
-  const nodes = copy.nodes.map((node) => {
-    const moved = { x: node.position.x + dx, y: node.position.y + dy };
-    return { ...node, position: moved, positionsByMode: { ...node.positionsByMode, [mode]: moved } };
-  });
-  return { nodes, edges: copy.edges };
+  return { nodes: copy.nodes.map((node) => movedNode(node, dx, dy, mode)), edges: copy.edges };
 }
 
 /** The nodes that a copy was started from: those not inside another one of it. */

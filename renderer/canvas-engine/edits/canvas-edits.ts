@@ -9,6 +9,9 @@ import {
 import { withoutParent } from '../../../config/canvas-model/edits/loose-ends.ts';
 import { mergeNodeDataPatch } from '../../../config/canvas-model/edits/node-data-patch.ts';
 import { nodeInteractionPolicy } from '../../../config/canvas-model/edits/node-interaction-policy.ts';
+import type { TidyLayoutStrategy } from '../../../config/canvas-model/edits/tidy-layout.ts';
+import { tidyNodes } from '../../../config/canvas-model/edits/tidy-layout.ts';
+import { switchCanvasMode } from '../../../config/canvas-model/geometry/canvas-mode.ts';
 import {
   canvasModeOf,
   fitGroupsToChildren,
@@ -27,11 +30,8 @@ import type {
   SizeMode,
 } from '../../../config/contracts/canvas-document.ts';
 import type { CanvasEditIntent, CanvasEditing } from '../../model/canvas-editing.ts';
-import { switchCanvasMode } from '../../model/canvas-mode.ts';
 import { findGroupAtPoint } from '../gestures/point-queries.ts';
 import { raiseCovered } from './raise-covered.ts';
-import type { TidyLayoutStrategy } from './tidy-layout.ts';
-import { tidyNodes } from './tidy-layout.ts';
 
 export interface CanvasEdits {
   addNodes(nodes: readonly CanvasNode[], edges?: readonly CanvasEdge[], select?: readonly string[]): boolean;

@@ -1,5 +1,6 @@
 // The way of the working copy into the store: each edit is a step of the history, written in order and one at a time.
 
+import { storedCanvasHash } from '../../../config/canvas-model/document/authority-hash.ts';
 import { sameCanvasDocument } from '../../../config/canvas-model/document/canvas-values.ts';
 import { canvasPatch } from '../../../config/canvas-model/merge/canvas-patch.ts';
 import { mergeKeepingLocal } from '../../../config/canvas-model/merge/document-merge.ts';
@@ -7,7 +8,6 @@ import { keepIdentities } from '../../../config/canvas-model/merge/kept-identiti
 import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
 import type { ProjectSnapshot, StoreWriteResult } from '../../../config/contracts/project-answers.ts';
-import { storedCanvasHash } from '../canvas-authority-hash.ts';
 import type { CanvasEditIntent } from '../canvas-editing.ts';
 import type { CanvasCopies, CanvasSaveFailure, PendingStep } from '../canvas-state.ts';
 import type { IncomingChanges } from '../project/incoming-changes.ts';

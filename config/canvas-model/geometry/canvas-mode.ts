@@ -1,5 +1,5 @@
-import { canvasModeOf } from '../../config/canvas-model/geometry/node-geometry.ts';
-import type { CanvasDocument, CanvasMode, CanvasNode } from '../../config/contracts/canvas-document.ts';
+import type { CanvasDocument, CanvasMode, CanvasNode } from '../../contracts/canvas-document.ts';
+import { canvasModeOf } from './node-geometry.ts';
 
 /** Each mode keeps its own places and sizes; what a node lacks in the new mode it takes over from the old one. */
 export function switchCanvasMode(document: CanvasDocument, mode: CanvasMode): CanvasDocument {

@@ -1,12 +1,16 @@
 // The digest by which page and store prove to each other that they mean the same canvas.
 
-import { remembered } from '../../config/canvas-model/document/document-index.ts';
-import type { CanvasDocument } from '../../config/contracts/canvas-document.ts';
-import { sha256BytesHex } from '../../config/contracts/sha256.ts';
+import type { CanvasDocument } from '../../contracts/canvas-document.ts';
+import { sha256BytesHex } from '../../contracts/sha256.ts';
+import { remembered } from './document-index.ts';
 
 /** Members count in the order that each object has them: hash a document as it was received. */
 export const computeCanvasAuthorityHash = (value: unknown, salt?: unknown): Promise<string> =>
-  sha256BytesHex(new TextEncoder().encode(JSON.stringify(salt === undefined ? value : [salt, value])));
+  sha256BytesHex(new TextEncoder().encode(authorityText(JSON.stringify(value), salt)));
+
+/** What is digested: the text of the canvas as its receiver has it, and what it belongs to. */
+export const authorityText = (text: string, salt?: unknown): string =>
+  salt === undefined ? text : `[${JSON.stringify(salt)},${text}]`;
 
 // Nodes and edges are immutable, and between two writes nearly all of them stay the same objects in the same order.
 // So their texts are kept for some in a row, under the first of them.

@@ -1,17 +1,10 @@
 // Lays nodes out in a grid, a row or a column.
-import {
-  ancestorsOf,
-  nodesById,
-  withDescendants,
-} from '../../../config/canvas-model/document/document-index.ts';
-import { nodeInteractionPolicy } from '../../../config/canvas-model/edits/node-interaction-policy.ts';
-import {
-  canvasModeOf,
-  nodeBoxSize,
-  nodePosition,
-} from '../../../config/canvas-model/geometry/node-geometry.ts';
-import { movedNode } from '../../../config/canvas-model/geometry/node-place.ts';
-import type { CanvasDocument, CanvasNode, Point, Size } from '../../../config/contracts/canvas-document.ts';
+
+import type { CanvasDocument, CanvasNode, Point, Size } from '../../contracts/canvas-document.ts';
+import { ancestorsOf, nodesById, withDescendants } from '../document/document-index.ts';
+import { canvasModeOf, nodeBoxSize, nodePosition } from '../geometry/node-geometry.ts';
+import { movedNode } from '../geometry/node-place.ts';
+import { nodeInteractionPolicy } from './node-interaction-policy.ts';
 
 export type TidyLayoutStrategy = 'grid' | 'horizontal' | 'vertical';
 
