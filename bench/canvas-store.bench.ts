@@ -6,7 +6,7 @@ import {
   applyCanonicalPatch,
   portableProjectDocument,
 } from '../config/canvas-model/document/canonical-document.ts';
-import { moveCanvasNodes } from '../config/canvas-model/edits/graph-operations.ts';
+import { moveCanvasNodes } from '../config/canvas-model/edits/change-lists.ts';
 import type { CanvasDocument } from '../config/contracts/canvas-document.ts';
 import type { LocalBackend } from '../config/contracts/local-backend-api.ts';
 import type { CanonicalPatchRequest, ProjectChangeEvent } from '../config/contracts/project-answers.ts';

@@ -1,9 +1,10 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { tidyNodes } from '../../config/canvas-model/edits/tidy-layout.ts';
+import { canConnectNodes } from '../../config/canvas-model/links/edge-validity.ts';
 import type { CanvasDocument, CanvasEdge, CanvasNode } from '../../config/contracts/canvas-document.ts';
 import { humanizeErrorMessage, looksLikeErrorCode } from '../messages/error-messages.ts';
-import { addMenuNodeTypes, canConnectNodes, normalizeWheelDelta } from './gestures/canvas-interaction.ts';
+import { addMenuNodeTypes, normalizeWheelDelta } from './gestures/canvas-interaction.ts';
 import { type ConnectionCallbacks, connectNodes } from './gestures/connect-nodes.ts';
 import {
   findConnectionTargetAt,

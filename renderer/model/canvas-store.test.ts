@@ -5,7 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { sameCanvasDocument } from '../../config/canvas-model/document/canvas-values.ts';
-import { applyNodeChanges, moveCanvasNodes } from '../../config/canvas-model/edits/graph-operations.ts';
+import { applyNodeChanges, moveCanvasNodes } from '../../config/canvas-model/edits/change-lists.ts';
 import type { CanvasDocument, CanvasNode } from '../../config/contracts/canvas-document.ts';
 import type { LocalBackend } from '../../config/contracts/local-backend-api.ts';
 import type { ProjectChangeEvent } from '../../config/contracts/project-answers.ts';

@@ -5,7 +5,13 @@ import { isFiniteNumber, isNonEmptyText, isObject } from '../../contracts/json-v
 import { joinsOwnGroup, nodesById } from '../document/document-index.ts';
 import { compatibleComfyNativeLink, isComfyNativeLink } from '../kinds/comfy-native-node.ts';
 import { canvasEdgePurpose } from './connected-inputs.ts';
-import { isCustomNode, isGenericLink, type NodePortDefinition, resolveNodePorts } from './node-ports.ts';
+import {
+  isCustomNode,
+  isGenericLink,
+  type NodePortDefinition,
+  resolveNodePorts,
+  withGenericPorts,
+} from './node-ports.ts';
 
 export type Graph = Pick<CanvasDocument, 'nodes' | 'edges'>;
 type NodesById = ReadonlyMap<string, CanvasNode>;
@@ -89,6 +95,21 @@ export const isValidCanvasEdge = (
   nodes: readonly CanvasNode[],
   byId: NodesById = new Map(nodes.map((node) => [node.id, node])),
 ): boolean => edgeFault(edge, byId) === undefined;
+
+/** Whether a person may link two nodes: where an input leads from one to the other already, a second says nothing. */
+export function canConnectNodes(document: Graph, sourceId: string, targetId: string): boolean {
+  const nodes = nodesById(document);
+  const link = withGenericPorts({ id: 'new', sourceNodeId: sourceId, targetNodeId: targetId });
+  return (
+    edgeFault(link, nodes) === undefined &&
+    !document.edges.some(
+      (edge) =>
+        edge.sourceNodeId === sourceId &&
+        edge.targetNodeId === targetId &&
+        canvasEdgePurpose(edge, nodes) === 'input',
+    )
+  );
+}
 
 export function isValidCanvasGraph(nodes: readonly CanvasNode[], edges: readonly CanvasEdge[]): boolean {
   return isSoundGraphChange({ nodes: [], edges: [] }, { nodes: [...nodes], edges: [...edges] });

@@ -20,7 +20,7 @@ import {
   requireExpectedRevision,
   ungroupNodes,
   updateNode,
-} from '../../../config/canvas-model/edits/canvas-edits.ts';
+} from '../../../config/canvas-model/edits/agent-edits.ts';
 import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
 import { projectIdFrom, requireIdentifier, requirePayload } from '../../../config/contracts/identifiers.ts';
 import {

@@ -1,7 +1,7 @@
 // Copied nodes. They stay in the page and never reach the system's clipboard.
 
 import { withDescendants } from '../../../config/canvas-model/document/document-index.ts';
-import { duplicateCanvasSubgraph } from '../../../config/canvas-model/edits/graph-operations.ts';
+import { duplicateCanvasSubgraph } from '../../../config/canvas-model/edits/duplicate-nodes.ts';
 import { canvasModeOf, groupBoundsForChildren } from '../../../config/canvas-model/geometry/node-geometry.ts';
 import { movedNode } from '../../../config/canvas-model/geometry/node-place.ts';
 import type { CanvasDocument, CanvasViewport, Size } from '../../../config/contracts/canvas-document.ts';

@@ -5,7 +5,7 @@ import {
   applyEdgeChanges,
   applyNodeChanges,
   moveCanvasNodes,
-} from '../../../config/canvas-model/edits/graph-operations.ts';
+} from '../../../config/canvas-model/edits/change-lists.ts';
 import { withoutParent } from '../../../config/canvas-model/edits/loose-ends.ts';
 import { mergeNodeDataPatch } from '../../../config/canvas-model/edits/node-data-patch.ts';
 import { nodeInteractionPolicy } from '../../../config/canvas-model/edits/node-interaction-policy.ts';

@@ -1,12 +1,6 @@
 // The fixed numbers of canvas interaction, and what may be connected, offered and merged.
 
-import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
 import { listNodeCatalogEntries } from '../../../config/canvas-model/kinds/node-catalog.ts';
-import {
-  canvasEdgePurpose,
-  hasGroupConnectionFeedback,
-} from '../../../config/canvas-model/links/connected-inputs.ts';
-import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
 import { MAX_ZOOM, MIN_ZOOM } from '../../model/viewport/viewport-math.ts';
 
 export const CANVAS_INTERACTION = Object.freeze({
@@ -41,22 +35,6 @@ export function normalizeWheelDelta(event: WheelInput, pageSize: number): WheelS
 
 export function toggleListItem<Item>(list: readonly Item[], item: Item): Item[] {
   return list.includes(item) ? list.filter((each) => each !== item) : [...list, item];
-}
-
-export function canConnectNodes(document: CanvasDocument, sourceId: string, targetId: string): boolean {
-  if (!sourceId || !targetId || sourceId === targetId) return false;
-  const nodes = nodesById(document);
-  const source = nodes.get(sourceId);
-  const target = nodes.get(targetId);
-  if (!source || !target || source.type === 'story_timeline' || target.type === 'story_timeline')
-    return false;
-  if (hasGroupConnectionFeedback(document.nodes, sourceId, targetId)) return false;
-  return !document.edges.some(
-    (edge) =>
-      edge.sourceNodeId === sourceId &&
-      edge.targetNodeId === targetId &&
-      canvasEdgePurpose(edge, nodes) === 'input',
-  );
 }
 
 /** The kinds of node that may be made at the end of a link from a node of this kind. */

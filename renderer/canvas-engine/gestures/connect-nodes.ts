@@ -8,6 +8,7 @@ import {
   matchesComfyNativeType,
 } from '../../../config/canvas-model/kinds/comfy-native-node.ts';
 import { canvasEdgePurpose } from '../../../config/canvas-model/links/connected-inputs.ts';
+import { canConnectNodes } from '../../../config/canvas-model/links/edge-validity.ts';
 import { GENERIC_SOURCE_PORT, GENERIC_TARGET_PORT } from '../../../config/canvas-model/links/node-ports.ts';
 import type {
   CanvasDocument,
@@ -18,7 +19,6 @@ import type {
 import { listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import { randomUUID } from '../../../config/contracts/random-uuid.ts';
 import { nodeDisplayTitle } from '../scene/card-entries.ts';
-import { canConnectNodes } from './canvas-interaction.ts';
 import { orientPluginConnection } from './point-queries.ts';
 
 export interface ConnectionCallbacks {

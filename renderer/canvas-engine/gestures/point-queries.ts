@@ -6,10 +6,10 @@ import {
   nodeBoxSize,
   nodePosition,
 } from '../../../config/canvas-model/geometry/node-geometry.ts';
+import { canConnectNodes } from '../../../config/canvas-model/links/edge-validity.ts';
 import type { CanvasDocument, CanvasNode, Point } from '../../../config/contracts/canvas-document.ts';
 import { objectOf } from '../../../config/contracts/json-values.ts';
 import { collapsedGroupIds, isHiddenInCollapsedGroup } from '../scene/card-entries.ts';
-import { canConnectNodes } from './canvas-interaction.ts';
 
 /** The innermost group there, for dropping nodes into it. */
 export function findGroupAtPoint(

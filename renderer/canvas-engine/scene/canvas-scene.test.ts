@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { moveCanvasNodes } from '../../../config/canvas-model/edits/graph-operations.ts';
+import { moveCanvasNodes } from '../../../config/canvas-model/edits/change-lists.ts';
 import type { CanvasDocument, CanvasEdge, CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { computeCardWindow, limitCardMounts } from '../cards/card-window.ts';
 import { raiseCovered } from '../edits/raise-covered.ts';

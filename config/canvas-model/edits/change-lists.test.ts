@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import type { CanvasDocument, CanvasNode } from '../../contracts/canvas-document.ts';
 import { switchCanvasMode } from '../geometry/canvas-mode.ts';
 import { groupSelection } from '../groups/groups.ts';
-import { applyEdgeChanges, applyNodeChanges, moveCanvasNodes, type NodeChange } from './graph-operations.ts';
+import { applyEdgeChanges, applyNodeChanges, moveCanvasNodes, type NodeChange } from './change-lists.ts';
 import { mergeNodeDataPatch } from './node-data-patch.ts';
 
 const node = (id: string, more: Partial<CanvasNode> = {}): CanvasNode => ({

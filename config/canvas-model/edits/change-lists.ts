@@ -9,11 +9,9 @@ import type {
   Size,
 } from '../../contracts/canvas-document.ts';
 import { isFiniteNumber, objectOf } from '../../contracts/json-values.ts';
-import { randomUUID } from '../../contracts/random-uuid.ts';
 import { nodesById, withDescendants } from '../document/document-index.ts';
 import { canvasModeOf, MIN_NODE_SIDE } from '../geometry/node-geometry.ts';
 import { movedNode, placedNode } from '../geometry/node-place.ts';
-import { cloneProjectMediaAssetSourceId } from '../kinds/media-references.ts';
 import {
   canvasEdgeKey,
   isSoundGraphChange,
@@ -109,59 +107,6 @@ export function moveCanvasNodes(
     nodes: document.nodes.map((node) => (moving.has(node.id) ? movedNode(node, dx, dy, mode) : node)),
     lastModified: Date.now(),
   };
-}
-
-export function duplicateCanvasNode(node: CanvasNode, mode: CanvasMode, newId: string): CanvasNode {
-  const data = clonedData(node.data);
-  const declared = (node.data.assetSourceId || node.data.assetId || node.assetId) as string | undefined;
-  const assetSourceId = cloneProjectMediaAssetSourceId(node, declared);
-  const { x, y } = node.positionsByMode?.[mode] ?? node.position;
-  const position = { x: x + 40, y: y + 40 };
-  return {
-    ...node,
-    id: newId,
-    meta: { ...node.meta, cloneOf: node.id },
-    data: assetSourceId ? { ...data, assetSourceId } : data,
-    position,
-    positionsByMode: { ...node.positionsByMode, [mode]: position },
-    zIndex: (node.zIndex ?? 10) + 1,
-  };
-}
-
-/** Copies the nodes with the edges among them, a little below and to the right. */
-export function duplicateCanvasSubgraph(
-  { nodes, edges }: Pick<CanvasDocument, 'nodes' | 'edges'>,
-  mode: CanvasMode,
-): Pick<CanvasDocument, 'nodes' | 'edges'> {
-  const ids = new Map(nodes.map(({ id }) => [id, randomUUID()]));
-  return {
-    nodes: nodes.map(({ parentId, ...node }) => {
-      const parent = ids.get(parentId ?? '');
-      const position = { x: node.position.x + 60, y: node.position.y + 60 };
-      return {
-        ...node,
-        id: ids.get(node.id)!,
-        ...(parent ? { parentId: parent } : {}),
-        position,
-        positionsByMode: { ...node.positionsByMode, [mode]: position },
-        data: clonedData(node.data),
-        zIndex: (node.zIndex ?? 10) + 2,
-      };
-    }),
-    edges: edges.flatMap((edge) => {
-      const source = ids.get(edge.sourceNodeId);
-      const target = ids.get(edge.targetNodeId);
-      return source && target
-        ? [{ ...edge, id: `edge_${randomUUID()}`, sourceNodeId: source, targetNodeId: target }]
-        : [];
-    }),
-  };
-}
-
-/** A copy starts a text document of its own, and runs nothing that its original runs. */
-function clonedData(data: Record<string, unknown>): Record<string, unknown> {
-  const { backingDocumentId: _, runId: __, ...copy } = structuredClone(data);
-  return copy;
 }
 
 function applyNodeChange(

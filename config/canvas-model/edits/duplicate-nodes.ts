@@ -1,0 +1,53 @@
+// Copies of nodes.
+import type { CanvasDocument, CanvasMode, CanvasNode } from '../../contracts/canvas-document.ts';
+import { randomUUID } from '../../contracts/random-uuid.ts';
+import { movedNode, placedNode } from '../geometry/node-place.ts';
+import { cloneProjectMediaAssetSourceId } from '../kinds/media-references.ts';
+import { withoutParent } from './loose-ends.ts';
+
+export function duplicateCanvasNode(node: CanvasNode, mode: CanvasMode, newId: string): CanvasNode {
+  const data = clonedData(node.data);
+  const declared = (node.data.assetSourceId || node.data.assetId || node.assetId) as string | undefined;
+  const assetSourceId = cloneProjectMediaAssetSourceId(node, declared);
+  return {
+    ...movedNode(node, 40, 40, mode),
+    id: newId,
+    meta: { ...node.meta, cloneOf: node.id },
+    data: assetSourceId ? { ...data, assetSourceId } : data,
+    zIndex: (node.zIndex ?? 10) + 1,
+  };
+}
+
+/** Copies the nodes with the edges among them, a little below and to the right. */
+export function duplicateCanvasSubgraph(
+  { nodes, edges }: Pick<CanvasDocument, 'nodes' | 'edges'>,
+  mode: CanvasMode,
+): Pick<CanvasDocument, 'nodes' | 'edges'> {
+  const ids = new Map(nodes.map(({ id }) => [id, randomUUID()]));
+  return {
+    nodes: nodes.map((node) => {
+      const { x, y } = node.position;
+      const parentId = ids.get(node.parentId ?? '');
+      return {
+        ...placedNode(withoutParent(node), mode, { position: { x: x + 60, y: y + 60 } }),
+        id: ids.get(node.id)!,
+        ...(parentId && { parentId }),
+        data: clonedData(node.data),
+        zIndex: (node.zIndex ?? 10) + 2,
+      };
+    }),
+    edges: edges.flatMap((edge) => {
+      const source = ids.get(edge.sourceNodeId);
+      const target = ids.get(edge.targetNodeId);
+      return source && target
+        ? [{ ...edge, id: `edge_${randomUUID()}`, sourceNodeId: source, targetNodeId: target }]
+        : [];
+    }),
+  };
+}
+
+/** A copy starts a text document of its own, and runs nothing that its original runs. */
+function clonedData(data: Record<string, unknown>): Record<string, unknown> {
+  const { backingDocumentId: _, runId: __, ...copy } = structuredClone(data);
+  return copy;
+}
