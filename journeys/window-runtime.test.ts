@@ -33,7 +33,7 @@ before(async () => {
     return args;
   });
   ipc.handle('fail', () => {
-    throw new Error('保存失败');
+    throw Object.assign(new Error('保存失败'), { code: 'save_failed', values: { nodes: 2 } });
   });
   ipc.value('origin', () => address);
   const page = setup.file(
@@ -62,10 +62,8 @@ test('a page calls the host, its frames and other pages do not', async () => {
     .then(([none, bytes, text]) => [none === undefined, bytes instanceof Uint8Array, bytes[0], text])`);
   assert.deepEqual(answer, [true, true, 7, '文']);
   assert.deepEqual(calls, [[window.id, undefined, new Uint8Array([7]), '文']]);
-  assert.equal(
-    await page.evaluate(`localBackend.invoke('fail').catch((error) => error.message)`),
-    '保存失败',
-  );
+  const told = `localBackend.invoke('fail').catch(({ message, code, values }) => [message, code, values])`;
+  assert.deepEqual(await page.evaluate(told), ['保存失败', 'save_failed', { nodes: 2 }]);
   assert.match(String(await page.evaluate('localBackend.values.origin')), /^http:/);
   // Nonsense from a page that has broken its own language does not reach the host.
   const nonsense = `{ const { stringify } = JSON; JSON.stringify = () => '{'; localBackend.send('any'); JSON.stringify = stringify; }`;

@@ -9,8 +9,3 @@ export function json(res: ServerResponse, status: number, body?: unknown): void 
   res.setHeader('Content-Type', 'application/json; charset=utf-8');
   res.end(jsonTextOf(body) ?? '');
 }
-
-/** The body of every refusal. */
-export function failure(error: unknown): { ok: false; error: string } {
-  return { ok: false, error: error instanceof Error ? error.message : String(error) };
-}

@@ -1,4 +1,5 @@
 import type { IncomingMessage } from 'node:http';
+import { failure } from '../config/contracts/failure.ts';
 
 export const MAX_REQUEST_BODY_BYTES = 16 * 1024 * 1024;
 
@@ -12,5 +13,5 @@ export async function readBody(req: IncomingMessage, maxBytes = MAX_REQUEST_BODY
     else chunks.push(chunk);
   }
   if (size <= maxBytes) return Buffer.concat(chunks).toString('utf8');
-  throw Object.assign(new Error(`请求体超过 ${maxBytes} 字节安全限制`), { code: 'REQUEST_BODY_TOO_LARGE' });
+  throw failure('REQUEST_BODY_TOO_LARGE', { maxBytes });
 }

@@ -221,7 +221,11 @@ test('bodies are read up to their limit, and errors of a route are its answer', 
   const large = ' '.repeat(50 * 1024 * 1024 + 1);
   assert.deepEqual(await post('/api/x', large), [
     400,
-    { ok: false, error: '请求体超过 52428800 字节安全限制' },
+    {
+      ok: false,
+      error: '请求体超过 52428800 字节安全限制',
+      failure: { code: 'REQUEST_BODY_TOO_LARGE', values: { maxBytes: 52428800 } },
+    },
   ]);
   assert.deepEqual(await post('/api/projects/import-file', large), [200, null]);
 });

@@ -1,5 +1,6 @@
 // Who answers a request: the first row of this table that claims it.
 import type { IncomingMessage, ServerResponse } from 'node:http';
+import { refusal } from '../config/contracts/failure.ts';
 import {
   createAgentBridgeStatus,
   readRuntimeActivity,
@@ -10,7 +11,7 @@ import type { BridgeRequestBoundary } from './bridgeBrowserOrigins.ts';
 import type { LocalBackendFacade } from './composition/local-backend-facade.ts';
 import type { Controller, ControllerRouteResult } from './controllers/controller.ts';
 import type { RemoteMobileController } from './controllers/remote-mobile-controller.ts';
-import { failure, json } from './json-answer.ts';
+import { json } from './json-answer.ts';
 import { sendPageFile } from './page-files.ts';
 import type { PluginStaticDiagnostic } from './plugin-static-diagnostic.ts';
 import { readBody } from './read-body.ts';
@@ -194,7 +195,7 @@ export function createRequestHandler(stages: readonly Stage[]) {
     } catch (error) {
       console.error(`[agent-bridge] ${request.method} ${request.path} failed:`, error);
       if (res.headersSent) res.destroy();
-      else json(res, 500, failure(error));
+      else json(res, 500, refusal(error));
     }
   };
 }
@@ -240,9 +241,9 @@ async function answerPluginFile(
     const names = PLUGIN_STATIC_PATH.exec(path)!.slice(1).map(decodeURIComponent);
     const file = await backend.pluginService.staticDescriptor!(...names);
     if (isBinaryFile(file)) sendLocalBinary(req, res, file, mark);
-    else json(res, 404, failure(NO_PLUGIN_FILE));
+    else json(res, 404, refusal(NO_PLUGIN_FILE));
   } catch (error) {
-    json(res, 404, failure(error instanceof URIError ? NO_PLUGIN_FILE : error));
+    json(res, 404, refusal(error instanceof URIError ? NO_PLUGIN_FILE : error));
   }
 }
 
@@ -255,7 +256,7 @@ async function answerWebPageFrame(
     const { html, headers } = frame as { html: string; headers: Record<string, string> };
     res.writeHead(html ? 200 : 404, headers).end(html);
   } catch (error) {
-    json(res, 404, failure(error));
+    json(res, 404, refusal(error));
   }
 }
 
@@ -265,9 +266,9 @@ async function answerFromRouter(request: BridgeRequest, router: Controller): Pro
   try {
     result = await router.route(method, url, isWrite(request) ? await readJsonBody(request) : {});
   } catch (error) {
-    return json(res, 400, failure(error));
+    return json(res, 400, refusal(error));
   }
-  if (!result) json(res, 404, failure('LocalBackend route not found'));
+  if (!result) json(res, 404, refusal('LocalBackend route not found'));
   else if ('binary' in result) sendLocalBinary(req, res, result.binary);
   else if ('html' in result) res.writeHead(result.status, { ...result.headers }).end(result.html);
   else json(res, result.status, result.body);

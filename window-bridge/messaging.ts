@@ -1,6 +1,6 @@
 /** The window's way to the host, as the desktop runtime hands it to the bridge script. */
 export interface Messaging {
-  /** Rejects with the message of the handler's error. */
+  /** Rejects with the handler's error: its message, and its code and values where it has them. */
   invoke(channel: string, ...args: unknown[]): Promise<unknown>;
   send(channel: string, ...args: unknown[]): void;
   on(channel: string, listener: (payload: unknown) => void): () => void;

@@ -1,5 +1,6 @@
 // The checks that every operation runs on ids and payloads from outside before it touches a project.
 // A failure is an error whose message is the bare code.
+import { failure } from './failure.ts';
 import { hasControlCharacter, isObject, type JsonObject } from './json-values.ts';
 
 export const PROJECT_ID = /^[a-zA-Z0-9][a-zA-Z0-9_-]{0,63}$/;
@@ -68,7 +69,7 @@ export function requireNewCanvasId(value: unknown): string {
 export function voiceName(value: unknown): string {
   const name = typeof value === 'string' && !hasControlCharacter(value) ? value.trim() : '';
   if (name === '' || name.length > MAX_VOICE_NAME_LENGTH) {
-    throw new Error('音色名称需为 1–80 个字，不能包含控制字符。');
+    throw failure('voice_name_invalid');
   }
   return name;
 }

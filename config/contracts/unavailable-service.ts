@@ -1,6 +1,6 @@
 // What stands in for the services that are not part of the program yet, so that routes and handlers keep their final
 // form: each operation fails with the service's own code.
-import { codedError } from './coded-error.ts';
+import { failure } from './failure.ts';
 
 /** Every operation of the stand-in throws the code, except those that are there already. */
 export function unavailableService<Service extends object>(
@@ -8,7 +8,7 @@ export function unavailableService<Service extends object>(
   available: Partial<Service> = {},
 ): Service {
   const operation = () => {
-    throw codedError(code);
+    throw failure(code);
   };
   return new Proxy({} as Service, {
     get(_, name) {

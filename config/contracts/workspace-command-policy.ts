@@ -1,5 +1,5 @@
 // How the commands of agents are approved, and whether a change gives them more room than they had.
-import { codedError } from './coded-error.ts';
+import { failure } from './failure.ts';
 import { isObject, type JsonObject, objectOf } from './json-values.ts';
 
 export interface WorkspaceCommandPolicy {
@@ -28,7 +28,7 @@ const MAX_RESOURCE = 8192;
 export function normalizeWorkspaceCommandPolicy(raw: unknown): WorkspaceCommandPolicy {
   const { commandApproval, rules = [], fullAccess } = objectOf(raw);
   if (!Array.isArray(rules) || !rules.every(isRule)) {
-    throw codedError('WORKSPACE_PERMISSION_POLICY_INVALID', { message: '授权 JSON 包含无效的权限规则。' });
+    throw failure('WORKSPACE_PERMISSION_POLICY_INVALID');
   }
   const known = APPROVALS.find((mode) => mode === commandApproval) ?? 'ask';
   return {

@@ -1,6 +1,6 @@
 // Answers every channel of the pages: by its service, or by a clear refusal while the service is not part of the program.
 import { pathToFileURL } from 'node:url';
-import { codedError } from '../../config/contracts/coded-error.ts';
+import { failure } from '../../config/contracts/failure.ts';
 import { CHANNELS } from '../../config/contracts/ipc-channels.ts';
 import { unavailableCode, unavailableService } from '../../config/contracts/unavailable-service.ts';
 import { followProjects } from '../projects/document-delivery.ts';
@@ -60,7 +60,7 @@ function refuseTheRest(ipc: KnowingIpc): void {
     if (ipc.isHandled(channel)) continue;
     const code = unavailableCode(channel.split(':', 1)[0] as string);
     ipc.handle(channel, () => {
-      throw codedError(code);
+      throw failure(code);
     });
   }
 }

@@ -5,7 +5,7 @@
 import { existsSync, mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { codedError } from '../../config/contracts/coded-error.ts';
+import { failure } from '../../config/contracts/failure.ts';
 import {
   AGENT_BRIDGE_PROTOCOL_VERSION,
   reusableManagedRuntime,
@@ -128,8 +128,8 @@ export function createDesktopAgentBridgeLifecycle(
     });
     const settled = await settledState(supervisor, state);
     if (settled.status === 'ready') return settled;
-    const message = `AGENT_BRIDGE_START_FAILED:${settled.errorCode ?? settled.status}`;
-    throw codedError('AGENT_BRIDGE_START_FAILED', { message, state: settled });
+    const reason = settled.errorCode ?? settled.status;
+    throw Object.assign(failure('AGENT_BRIDGE_START_FAILED', { reason }), { state: settled });
   }
 
   async function settledState(supervisor: RuntimeSupervisor, state: RuntimeState): Promise<RuntimeState> {

@@ -2,7 +2,7 @@
 import { request } from 'node:http';
 import { createServer } from 'node:net';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { codedError } from '../../config/contracts/coded-error.ts';
+import { failure } from '../../config/contracts/failure.ts';
 import {
   AGENT_BRIDGE_PROTOCOL_VERSION,
   type AgentBridgeReadiness,
@@ -23,8 +23,7 @@ export function initialBridgePort(env: NodeJS.ProcessEnv): number {
   if (!given) return DEFAULT_BRIDGE_PORT;
   const port = Number(given);
   if (Number.isInteger(port) && port >= 1 && port <= 65535) return port;
-  const message = `QUILLION_AGENT_PORT is "${given}", but has to be a port from 1 to 65535.`;
-  throw codedError('AGENT_BRIDGE_PORT_INVALID', { message });
+  throw failure('AGENT_BRIDGE_PORT_INVALID', { port: given });
 }
 
 /** Whether anybody accepts connections on the port of this machine. Never fails. */

@@ -1,5 +1,5 @@
 // Some settings reach the server only through its environment: after a change it is replaced, as soon as no call needs it.
-import { codedError } from '../../config/contracts/coded-error.ts';
+import { failure } from '../../config/contracts/failure.ts';
 import type { RuntimeState } from '../../local-backend/runtime/runtime-supervisor.ts';
 
 export type RefreshOutcome =
@@ -35,10 +35,7 @@ export function createAgentBridgeRefreshAuthority(options: RefreshOptions): Agen
       const stopped = await options.stopOwned();
       if (stopped.status === 'error') {
         const reason = stopped.errorCode ?? stopped.status;
-        throw codedError('AGENT_BRIDGE_STOP_FAILED', {
-          message: `AGENT_BRIDGE_STOP_FAILED:${reason}`,
-          state: stopped,
-        });
+        throw Object.assign(failure('AGENT_BRIDGE_STOP_FAILED', { reason }), { state: stopped });
       }
       if (!isQuitting()) return { pending: false, restarted: true, state: await options.start() };
       isRequested = true;

@@ -1,7 +1,7 @@
 // The host's calls to its server: each holds the server for its duration and shows the server's own credential.
 import { request as httpRequest } from 'node:http';
-import { codedError } from '../../config/contracts/coded-error.ts';
-import { objectOf } from '../../config/contracts/json-values.ts';
+import { thrown } from '../../config/contracts/failure.ts';
+import { objectOf, textOf } from '../../config/contracts/json-values.ts';
 import { bridgeRequestTimeoutMs } from '../../config/contracts/media-operation-timeouts.ts';
 import { readAgentBridgeCredential } from '../../local-backend/runtime/agent-bridge-credential.ts';
 import type { RuntimeAuthority } from '../../local-backend/runtime/runtime-authority.ts';
@@ -212,10 +212,10 @@ export function createAgentBridgeRequestAuthority(
 
 function readAnswer(status: number, text: string): unknown {
   if (status < 400) return text === '' ? {} : JSON.parse(text);
-  let message: unknown;
+  let answer: unknown;
   try {
-    message = objectOf(JSON.parse(text)).error;
+    answer = JSON.parse(text);
   } catch {}
-  const code = `AGENT_BRIDGE_HTTP_${status}`;
-  throw codedError(code, { message: typeof message === 'string' && message ? message : code, status });
+  const reason = textOf(objectOf(answer).error) ? answer : `AGENT_BRIDGE_HTTP_${status}`;
+  throw Object.assign(thrown(reason), { status });
 }

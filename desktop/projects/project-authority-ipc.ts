@@ -1,5 +1,5 @@
 // Every project operation of the page, answered by the host's own store manager.
-import { errorText } from '../../config/contracts/human-message.ts';
+import { failure, failureOf } from '../../config/contracts/failure.ts';
 import { PROJECT_AUTHORITY_CHANNELS } from '../../config/contracts/project-authority.ts';
 import type { IpcRegistry, Sender } from '../runtime/desktop-runtime.ts';
 import { forPages } from './document-delivery.ts';
@@ -26,7 +26,7 @@ export function registerProjectAuthorityIpc(
     host.ipc.handle(channel, async (sender, payload) => {
       if (invoke) return forPages(await invoke(host.manager, payload), 'answer');
       const operation = HOST_OPERATIONS[method];
-      if (!operation) throw new Error(`project_authority_invoke_missing:${method}`);
+      if (!operation) throw failure('project_authority_invoke_missing', { method });
       return operation(host, sender, payload);
     });
     return { method, channel };
@@ -40,7 +40,8 @@ const HOST_OPERATIONS: Partial<Record<string, HostOperation>> = {
   async projectCopyAssetToProject({ manager, projectsRoot }, _sender, payload) {
     // Seldom used, and heavy with file and media code.
     const { copyAssetToProjectCommand } = await import('./copy-asset-command.ts').catch((error) => {
-      throw new Error(`project_authority_invoke_load_failed:projectCopyAssetToProject:${errorText(error)}`);
+      const method = 'projectCopyAssetToProject';
+      throw failure('project_authority_invoke_load_failed', { method, reason: failureOf(error) });
     });
     return copyAssetToProjectCommand.invoke(manager, payload, projectsRoot);
   },

@@ -10,7 +10,7 @@ export interface Sender {
 }
 
 export interface IpcRegistry {
-  /** One handler a channel; what it answers (a `Payload`), or the message of its error, goes back to the page. */
+  /** One handler a channel; what it answers (a `Payload`), or its error, goes back to the page. */
   handle(channel: string, handler: (sender: Sender, ...args: unknown[]) => unknown): Off;
   /** Messages without an answer. */
   on(channel: string, listener: (sender: Sender, ...args: unknown[]) => void): Off;

@@ -1,7 +1,13 @@
 // Messages between the host and the top frame of a page: the way in for every call, and the check of who calls.
 import type { Protocol } from 'devtools-protocol';
 import type { BrowserSession } from './browser-pipe.ts';
-import { type PageMessage, type PageReceiver, type PageState, pageScript } from './page-script.ts';
+import {
+  type PageMessage,
+  type PageReceiver,
+  type PageState,
+  pageScript,
+  type ToldError,
+} from './page-script.ts';
 import { wireFormat } from './wire-format.ts';
 
 export interface MessagesHost {
@@ -87,7 +93,7 @@ export function createPageMessages(
       const payload = await work;
       if (document) deliver(context, 'answer', id, encodedPayload(payload)(document));
     } catch (error) {
-      deliver(context, 'error', id, wire.encode(error instanceof Error ? error.message : String(error)));
+      deliver(context, 'error', id, wire.encode(toldOf(error)));
     }
   }
 
@@ -161,6 +167,13 @@ export function createPageMessages(
       top = null;
     },
   };
+}
+
+/** The message of an error, and what a handler may have added for the page: a code, and values that go with it. */
+function toldOf(error: unknown): ToldError {
+  if (!(error instanceof Error)) return { message: String(error) };
+  const { message, code, values } = error as Error & ToldError;
+  return { message, ...(typeof code === 'string' && { code }), ...(values && { values }) };
 }
 
 function originOf(address: string): string {

@@ -4,7 +4,7 @@ import { type WireFormat, wireFormat } from './wire-format.ts';
 
 /** What the bridge script gets as `desktopBridge`. */
 export interface PageBridge {
-  /** Rejects with the message of the handler's error. */
+  /** Rejects with the handler's error: its message, and its code and values where it has them. */
   invoke(channel: string, ...args: unknown[]): Promise<unknown>;
   send(channel: string, ...args: unknown[]): void;
   on(channel: string, listener: (payload: unknown) => void): () => void;
@@ -27,6 +27,13 @@ export type PageMessage =
   | ['file', id: number]
   | ['open', id: 0]
   | ['state', id: 0];
+
+/** A handler's error, on its way to the page. */
+export interface ToldError {
+  message: string;
+  code?: string;
+  values?: object;
+}
 
 /** What the host reaches in the page, under the name of `receiver`. */
 export interface PageReceiver {
@@ -116,7 +123,10 @@ function runInPage(
       const waiting = answers.get(Number(key));
       answers.delete(Number(key));
       if (kind === 'answer') waiting?.resolve(value);
-      else waiting?.reject(new Error(String(value)));
+      else {
+        const { message, ...more } = value as ToldError;
+        waiting?.reject(Object.assign(new Error(message), more));
+      }
     },
     file(id) {
       const file = files.get(id);

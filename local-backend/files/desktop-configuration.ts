@@ -11,7 +11,7 @@ import {
   writeSync,
 } from 'node:fs';
 import { dirname } from 'node:path';
-import { codedError } from '../../config/contracts/coded-error.ts';
+import { failure } from '../../config/contracts/failure.ts';
 import { isObject, type JsonObject } from '../../config/contracts/json-values.ts';
 import { isProcessAlive } from '../processes/process-alive.ts';
 import { renameSyncWithSharingRetry } from './atomic-file.ts';
@@ -41,8 +41,7 @@ export function readDesktopConfiguration(file: string): StoredConfiguration {
     return { value, version: digest(text) };
   } catch (cause) {
     if (errorCode(cause) === 'ENOENT') return { value: {}, version: null };
-    const message = '通用配置 JSON 无法读取，请更正文件内容后重试。';
-    throw codedError('DESKTOP_CONFIGURATION_INVALID', { message, cause });
+    throw failure('DESKTOP_CONFIGURATION_INVALID', {}, { cause });
   }
 }
 
@@ -96,7 +95,4 @@ function removeStaleLock(lock: string): void {
   }
 }
 
-function changed(): Error {
-  const message = '通用配置已更改，请读取最新内容后重试。';
-  return codedError('DESKTOP_CONFIGURATION_CHANGED', { message });
-}
+const changed = (): Error => failure('DESKTOP_CONFIGURATION_CHANGED');

@@ -1,6 +1,6 @@
 // Answers a ready ComfyUI: the running one when it fits the request, a reloaded or new one when it may be started.
 import { resolve } from 'node:path';
-import { codedError } from '../../config/contracts/coded-error.ts';
+import { failure } from '../../config/contracts/failure.ts';
 import type {
   ComfyAccelerator,
   ComfyAccess,
@@ -65,12 +65,12 @@ export function createComfyLauncher(options: ComfyLauncherOptions): ComfyLaunche
 
   async function confirmedComfyReady(state: RuntimeState, port: number): Promise<ReadyComfy> {
     if (state.status !== 'ready' || state.port !== port) {
-      throw codedError(state.errorCode ?? 'COMFY_RUNTIME_NOT_READY', { runtimeStatus: state.status });
+      throw failure(state.errorCode ?? 'COMFY_RUNTIME_NOT_READY', { runtimeStatus: state.status });
     }
     const health = await healthProbe(port);
     const now = current();
     if (!health.ready || !isServing(now, port) || !isSame(state, now)) {
-      throw codedError('COMFY_RUNTIME_NOT_READY', { runtimeStatus: now.status });
+      throw failure('COMFY_RUNTIME_NOT_READY', { runtimeStatus: now.status });
     }
     return { ...now, health };
   }
@@ -79,7 +79,7 @@ export function createComfyLauncher(options: ComfyLauncherOptions): ComfyLaunche
     if (!prepareComfy) return undefined;
     const prepared = await prepareComfy(managedRoot);
     if (prepared?.skipped || !prepared?.signature) {
-      throw codedError(prepared?.skipped || 'COMFY_MODEL_PATHS_UNAVAILABLE');
+      throw failure(prepared?.skipped || 'COMFY_MODEL_PATHS_UNAVAILABLE');
     }
     return prepared.signature;
   }
@@ -121,7 +121,7 @@ export function createComfyLauncher(options: ComfyLauncherOptions): ComfyLaunche
     if (isServing(before, port)) {
       const isRootChanged = comfyPaths ? comfyPaths.root !== root : root !== '';
       if (!allowStart) {
-        if (isRootChanged) throw codedError('COMFY_MANAGED_START_FORBIDDEN');
+        if (isRootChanged) throw failure('COMFY_MANAGED_START_FORBIDDEN');
         return confirmedComfyReady(before, port);
       }
       const needsReset = isSame(faultedComfyDevice, before);
@@ -147,12 +147,12 @@ export function createComfyLauncher(options: ComfyLauncherOptions): ComfyLaunche
     // What another request is just starting may answer already, and is nobody else's.
     const isOurs = supervisor.owns('comfyui') && current().port === port;
     if (health.ready && !isOurs) {
-      if (request.enforceRoot === true) throw codedError('COMFY_MODEL_RUNTIME_EXTERNAL');
+      if (request.enforceRoot === true) throw failure('COMFY_MODEL_RUNTIME_EXTERNAL');
       const detail = `ComfyUI ${health.version}`;
       return { ...supervisor.observeExternal('comfyui', { port, ready: true, detail }), health };
     }
     if (port === COMFY_EXTERNAL_PORT) throw new Error('EXTERNAL_COMFY_UNAVAILABLE');
-    if (!allowStart) throw codedError('COMFY_MANAGED_START_FORBIDDEN');
+    if (!allowStart) throw failure('COMFY_MANAGED_START_FORBIDDEN');
     if (current().ownership === 'external') supervisor.forgetExternal('comfyui');
     const signature = await preparePaths(request.managedRoot);
     while (launching) await launching;
@@ -192,10 +192,10 @@ export function createComfyLauncher(options: ComfyLauncherOptions): ComfyLaunche
   /** Nobody else may lose a run by the reload. */
   function assertReloadable(health: ComfyHealth, before: RuntimeState, needsReset: boolean): void {
     if (health.busy === true || options.leaseCount() !== 1)
-      throw codedError('COMFY_MODEL_PATHS_REFRESH_PENDING');
+      throw failure('COMFY_MODEL_PATHS_REFRESH_PENDING');
     const isIdle = health.busy === false && (health.ready || needsReset);
     if (!isIdle || !supervisor.owns('comfyui') || !isSame(before, current())) {
-      throw codedError('COMFY_RUNTIME_NOT_READY');
+      throw failure('COMFY_RUNTIME_NOT_READY');
     }
     assertOpen();
   }

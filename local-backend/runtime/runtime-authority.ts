@@ -3,7 +3,7 @@
  * held for a while is ended, or asked to free its memory. Decisions that follow a wait look again whether the process
  * they were about is still the one that runs.
  */
-import { codedError } from '../../config/contracts/coded-error.ts';
+import { failure } from '../../config/contracts/failure.ts';
 import { unavailableService } from '../../config/contracts/unavailable-service.ts';
 import { type IdleVerdict, inspectAgentBridgeChildren, probeAgentBridgeIdle } from './agent-bridge-idle.ts';
 import { reusableManagedRuntime } from './agent-bridge-status.ts';
@@ -88,7 +88,7 @@ export function createRuntimeAuthority(options: RuntimeAuthorityOptions): Runtim
     if (kind !== 'agent-bridge' && kind !== 'comfyui') throw new Error('RUNTIME_KIND_INVALID');
   };
   const assertOpen = () => {
-    if (isClosed) throw codedError('COMFY_RUNTIME_NOT_READY');
+    if (isClosed) throw failure('COMFY_RUNTIME_NOT_READY');
   };
   /** Known as in flight until it settles. */
   const whileStopping = (kind: HelperKind, work: Promise<RuntimeState>) => {

@@ -3,7 +3,7 @@
  * lends and ends is ComfyUI.
  */
 import { join } from 'node:path';
-import { codedError } from '../../config/contracts/coded-error.ts';
+import { failure } from '../../config/contracts/failure.ts';
 import { startChild } from '../processes/child-process.ts';
 import { COMFY_MANAGED_PORT } from './comfy-launch.ts';
 import { inspectPort } from './loopback-port.ts';
@@ -99,7 +99,7 @@ export function createWebRuntimeService(
     supervisor,
     hostPid: process.pid,
     async ensureAgentBridge() {
-      throw codedError('WEB_BACKEND_IS_AGENT_BRIDGE');
+      throw failure('WEB_BACKEND_IS_AGENT_BRIDGE');
     },
     keepComfyReady,
     idleMs: firstInterval(...generalIdle, IDLE_MS),
@@ -126,7 +126,7 @@ export function createWebRuntimeService(
   }
 
   const assertOpen = () => {
-    if (isClosed) throw codedError('RUNTIME_SERVICE_CLOSED');
+    if (isClosed) throw failure('RUNTIME_SERVICE_CLOSED');
   };
   const ownState = (): RuntimeState => ({
     name: 'agent-bridge',

@@ -1,4 +1,6 @@
 // Requests to the local server: time-outs that say what they waited for, and answers read the same way everywhere.
+import { failure, thrown } from '../../config/contracts/failure.ts';
+import { objectOf, textOf } from '../../config/contracts/json-values.ts';
 import { bridgeFetch } from './bridge-session.ts';
 import { query, routeFor } from './local-backend-routes.ts';
 
@@ -30,7 +32,7 @@ export function createLocalBackendHttpRequest(base: string) {
       return await send(url, { ...options, signal });
     } catch (error) {
       if (!timeout.aborted || options.signal?.aborted) throw error;
-      throw new Error(`local_backend_timeout:${timeoutMs}:${url.slice(base.length)}`);
+      throw failure('local_backend_timeout', { timeoutMs, path: url.slice(base.length) });
     }
   };
 }
@@ -40,13 +42,10 @@ export function createLocalBackendHttpRequest(base: string) {
  * fails too: it says nothing about what the server did.
  */
 export async function readJsonAnswer(answer: Response): Promise<unknown> {
-  const failure = `local_backend_http_${answer.status}`;
-  const value = parsed(await answer.text(), { error: failure });
+  const refused = `local_backend_http_${answer.status}`;
+  const value = parsed(await answer.text(), { error: refused });
   if (answer.ok) return value;
-  const text = (value as { error?: unknown } | null)?.error;
-  throw Object.assign(new Error(typeof text === 'string' && text ? text : failure), {
-    status: answer.status,
-  });
+  throw Object.assign(thrown(textOf(objectOf(value).error) ? value : refused), { status: answer.status });
 }
 
 function parsed(text: string, otherwise: unknown): unknown {

@@ -1,4 +1,5 @@
 // The backend of a page without a host: every method becomes an authenticated request to the local server.
+import { failure } from '../../config/contracts/failure.ts';
 import type { LocalBackend } from '../../config/contracts/local-backend-api.ts';
 import { bridgeRequestTimeoutMs } from '../../config/contracts/media-operation-timeouts.ts';
 import type { ProjectSnapshot } from '../../config/contracts/project-answers.ts';
@@ -66,7 +67,7 @@ export async function createLocalBackendClient(
     maxBytes?: number,
   ): Promise<Blob> {
     const answer = await request.send(path, { ...(signal && { signal }) }, DEFAULT_HTTP_TIMEOUT_MS);
-    if (!answer.ok) throw new Error(`local_backend_binary_${answer.status}`);
+    if (!answer.ok) throw failure('local_backend_binary_failed', { status: answer.status });
     return readBounded(answer, maxBytes);
   }
 

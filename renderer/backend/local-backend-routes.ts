@@ -1,4 +1,5 @@
 // Which server route answers which backend method.
+import { failure } from '../../config/contracts/failure.ts';
 
 export interface LocalBackendRequest {
   method: 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE';
@@ -121,7 +122,7 @@ export function routeFor(method: string, payload: Payload = {}): LocalBackendReq
   const path = Object.hasOwn(LOCAL_BACKEND_ROUTES, method) ? LOCAL_BACKEND_ROUTES[method] : undefined;
   if (path) return post(path, payload);
   const route = Object.hasOwn(PATH_ROUTES, method) ? PATH_ROUTES[method] : undefined;
-  if (!route) throw new Error(`local_backend_method_unknown:${method}`);
+  if (!route) throw failure('local_backend_method_unknown', { method });
   return route(payload);
 }
 

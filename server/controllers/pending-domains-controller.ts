@@ -1,5 +1,5 @@
 // Routes whose controllers are still to come. They exist already, and fail with the code of the service that they need.
-import { codedError } from '../../config/contracts/coded-error.ts';
+import { failure } from '../../config/contracts/failure.ts';
 import { unavailableCode } from '../../config/contracts/unavailable-service.ts';
 import type { Controller } from './controller.ts';
 
@@ -45,7 +45,7 @@ export function createPendingDomainsController(): Controller {
   return Object.freeze({
     async route(_method: string, { pathname }: URL) {
       const found = SERVICE_OF_PATH.find(([path]) => pathname === path || pathname.startsWith(`${path}/`));
-      if (found) throw codedError(unavailableCode(found[1]));
+      if (found) throw failure(unavailableCode(found[1]));
       return null;
     },
   });

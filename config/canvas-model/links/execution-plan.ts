@@ -1,7 +1,7 @@
 // The workflow nodes of a group as levels: what a node needs from the others is done one level earlier, so the
 // tasks of a level can run side by side.
 import type { CanvasDocument, CanvasEdge, CanvasNode } from '../../contracts/canvas-document.ts';
-import { codedError } from '../../contracts/coded-error.ts';
+import { failure } from '../../contracts/failure.ts';
 import { isNonBlank, type JsonObject, objectOf, textOf } from '../../contracts/json-values.ts';
 import type { ProjectAsset } from '../../contracts/project-asset.ts';
 import { type MaterializedLoreAnchor, materializeLoreAnchor } from '../story/lore-anchors.ts';
@@ -256,7 +256,7 @@ export async function executeByLevel<Result>(
 }
 
 function requireNotCancelled(signal: AbortSignal | undefined) {
-  if (signal?.aborted) throw codedError('canvas_execution_cancelled');
+  if (signal?.aborted) throw failure('canvas_execution_cancelled');
 }
 
 function semanticKeyOf(

@@ -1,5 +1,5 @@
 // An operation on the project store: the same check and the same arguments in the host and in the server.
-import { codedError } from '../coded-error.ts';
+import { failure } from '../failure.ts';
 import { projectIdFrom } from '../identifiers.ts';
 import type { Call, Operation } from './operation.ts';
 
@@ -18,7 +18,7 @@ export function carryOut<Input>(
 ): unknown {
   const { method, with: own = usual, answer } = typeof call === 'string' ? { method: call } : call;
   const member = (carrier as Readonly<Record<string, unknown>>)[method];
-  if (typeof member !== 'function') throw codedError('PROJECT_OPERATION_UNAVAILABLE');
+  if (typeof member !== 'function') throw failure('PROJECT_OPERATION_UNAVAILABLE');
   const result = member.apply(carrier, own(input));
   return answer ? Promise.resolve(result).then(answer) : result;
 }

@@ -1,5 +1,6 @@
 import { requireDocument } from '../../../config/canvas-model/document/document-validator.ts';
 import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
+import { failure } from '../../../config/contracts/failure.ts';
 import { isObject, type JsonObject } from '../../../config/contracts/json-values.ts';
 import type { StoreWriteResult } from '../../../config/contracts/project-answers.ts';
 import { readMeta, writeMeta } from '../database/meta-table.ts';
@@ -156,9 +157,7 @@ export function assertCanvasIdle(
         : nodeIds.has(task.sourceNodeId ?? task.nodeId);
       return isRunning(task) && isOnCanvas;
     });
-  if (isBusy) {
-    throw new Error('canvas_has_active_tasks：画布仍有任务进行中，请完成或手动停止后再删除或移动。');
-  }
+  if (isBusy) throw failure('canvas_has_active_tasks');
 }
 
 const EMPTY: Pick<CanvasDocument, 'nodes'> = Object.freeze({ nodes: [] });

@@ -7,6 +7,7 @@ import type {
   LegacyScriptConflict,
   LegacyScriptEvidence,
 } from '../../../config/canvas-model/document/legacy-script.ts';
+import { failure } from '../../../config/contracts/failure.ts';
 import { discardFile, renameSyncWithSharingRetry, writeFlushedFileSync } from '../../files/atomic-file.ts';
 import { sha256 } from '../../files/catalog-files.ts';
 import { snapshotPayload } from '../canvases/stored-snapshot.ts';
@@ -21,7 +22,11 @@ const UNREADABLE_BACKUP = 'project_legacy_script_migration_backup_unreadable';
 export function legacyScriptConflictError(conflicts: readonly LegacyScriptConflict[]): Error {
   const [first] = conflicts;
   const count = conflicts.length > 1 ? `:count=${conflicts.length}` : '';
-  return new Error(`legacy_script_node_conflict:${first?.nodeId}:${first?.reason}${count}`);
+  return failure('legacy_script_node_conflict', {
+    nodeId: `${first?.nodeId}`,
+    reason: `${first?.reason}`,
+    count,
+  });
 }
 
 /** The text document that stands behind a script node; the caller compares its owner with the node. */
@@ -134,7 +139,7 @@ export function assertOrWriteLegacyScriptMigrationBackup(
     }
     if (holds(path, image)) return { reused: true, path };
   }
-  throw Object.assign(new Error(`${INVALID_BACKUP}:source_image_mismatch`), { code: INVALID_BACKUP });
+  throw failure(INVALID_BACKUP, { reason: 'source_image_mismatch' });
 }
 
 function holds(path: string, image: Uint8Array): boolean {
@@ -154,5 +159,5 @@ function writeBackup(path: string, image: Uint8Array): void {
     discardFile(temporary);
     throw error;
   }
-  if (!holds(path, image)) throw Object.assign(new Error(UNREADABLE_BACKUP), { code: UNREADABLE_BACKUP });
+  if (!holds(path, image)) throw failure(UNREADABLE_BACKUP);
 }

@@ -1,6 +1,7 @@
 // What each operation on a project runs, on which view of it, and which change it announces. Every way into the
 // program (command table, IPC channels, routes) leads to one of these rows.
 import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
+import { failure } from '../../../config/contracts/failure.ts';
 import { DEFAULT_PROJECT_ID } from '../../../config/contracts/identifiers.ts';
 import { isObject } from '../../../config/contracts/json-values.ts';
 import type { CanvasTransaction, ProjectChangeEvent } from '../../../config/contracts/project-answers.ts';
@@ -259,7 +260,7 @@ export function createProjectStoreManagerFacade({ access, listeners }: ProjectMe
 /** Stands for an operation whose service is not part of the program yet. */
 export function notBuilt(method: ProjectMethodName) {
   return async (..._args: unknown[]): Promise<unknown> => {
-    throw new Error(`PROJECT_METHOD_NOT_BUILT:${method}`);
+    throw failure('PROJECT_METHOD_NOT_BUILT', { method });
   };
 }
 

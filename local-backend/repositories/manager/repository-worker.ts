@@ -1,6 +1,7 @@
 // One worker thread seen from the thread that started it: calls in, answers out, and nothing left behind at its end.
 import { randomUUID } from 'node:crypto';
 import { Worker } from 'node:worker_threads';
+import { failure, thrown } from '../../../config/contracts/failure.ts';
 import { isObject } from '../../../config/contracts/json-values.ts';
 import { withDocumentText } from '../../../config/contracts/lazy-document.ts';
 import type { ProjectChangeEvent } from '../../../config/contracts/project-answers.ts';
@@ -54,8 +55,8 @@ export function startRepositoryWorker(options: RepositoryWorkerOptions): Reposit
     const call = pending.get(answer.id);
     if (!call) return;
     pending.delete(answer.id);
-    if ('error' in answer) {
-      call.reject(Object.assign(new Error(answer.error.message), { stack: answer.error.stack }));
+    if ('failure' in answer) {
+      call.reject(Object.assign(thrown(answer.failure), { stack: answer.stack }));
     } else {
       // The call that came after the last release may have loaded a project again.
       if (answer.memory && Object.values(answer.memory).some((count) => count > 0)) isIdle = false;
@@ -85,7 +86,7 @@ export function startRepositoryWorker(options: RepositoryWorkerOptions): Reposit
     // The markers carry the id of this process, so no one would ever take their owner for dead.
     releaseWorkerLocks(projectsRoot, workerToken);
     onEnd();
-    failPending(new Error(`project_repository_worker_exited:${code}`));
+    failPending(failure('project_repository_worker_exited', { exitCode: code }));
   });
 
   return Object.freeze({

@@ -1,6 +1,7 @@
 // Runs in the worker thread that holds a process's projects, and serves the calls of its proxy.
 import { randomUUID } from 'node:crypto';
 import { parentPort, workerData } from 'node:worker_threads';
+import { failureOf } from '../../../config/contracts/failure.ts';
 import { isObject, type JsonObject } from '../../../config/contracts/json-values.ts';
 import type { ProjectChangeEvent } from '../../../config/contracts/project-answers.ts';
 import { handOver, storedTextOf } from '../canvases/stored-documents.ts';
@@ -41,8 +42,7 @@ async function answer({ id }: WorkerCall, work: () => Promise<object>): Promise<
   try {
     post({ id, result: undefined, ...(await work()) });
   } catch (error) {
-    const { message, stack } = error instanceof Error ? error : { message: String(error), stack: undefined };
-    post({ id, error: { message, stack } });
+    post({ id, failure: failureOf(error), ...(error instanceof Error && { stack: error.stack }) });
   }
 }
 

@@ -126,6 +126,12 @@ test('one event for each write, in order and before its answer, with the documen
   assert.equal(events.length, 3);
 });
 
+test('what fails in the worker fails outside with its code', async (context) => {
+  const { root, manager } = openManager(context);
+  writeFileSync(join(root, '.locks'), '');
+  await assert.rejects(manager.openProject('film'), { code: 'ENOTDIR', message: /^ENOTDIR: / });
+});
+
 test('a manager that was closed for a moment goes on, with its listeners', async (context) => {
   const { manager } = openManager(context);
   await manager.createProject('film', canvas());

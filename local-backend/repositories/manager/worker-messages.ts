@@ -1,6 +1,7 @@
 // What passes between the thread that serves the program and the worker that holds its projects: copies of plain data.
 // A canvas document goes as text, which costs a fraction of a copy, and which the store holds anyway.
 import type { DocumentVersion } from '../../../config/contracts/document-parcel.ts';
+import type { Failure } from '../../../config/contracts/failure.ts';
 import type { ProjectChangeEvent } from '../../../config/contracts/project-answers.ts';
 import type { AuditCapability } from '../writes/host-write-guards.ts';
 import type { ProjectMemoryState } from './memory-lifecycle.ts';
@@ -29,7 +30,7 @@ export interface DocumentApart {
 
 export type WorkerAnswer =
   | ({ id: number; result: unknown; memory?: ProjectMemoryState } & DocumentApart)
-  | { id: number; error: { message: string; stack?: string } };
+  | { id: number; failure: Failure; stack?: string };
 
 export type WorkerNotice =
   | ({ type: 'changed'; event: ProjectChangeEvent } & DocumentApart)
