@@ -8,6 +8,7 @@ import {
 } from '../config/canvas-model/document/canonical-document.ts';
 import { moveCanvasNodes } from '../config/canvas-model/edits/change-lists.ts';
 import type { CanvasDocument } from '../config/contracts/canvas-document.ts';
+import { thrown } from '../config/contracts/failure.ts';
 import type { LocalBackend } from '../config/contracts/local-backend-api.ts';
 import type { CanonicalPatchRequest, ProjectChangeEvent } from '../config/contracts/project-answers.ts';
 import { createCanvasStore } from '../renderer/model/canvas-store.ts';
@@ -91,7 +92,7 @@ async function measure(count: number) {
   }
   store.dispose();
   const { status, failure } = store.getState();
-  if (status !== 'ready') throw new Error(failure?.message);
+  if (status !== 'ready') throw thrown(failure?.reason);
   return { ...mapped(times), sentBytes: service.sentBytes };
 }
 

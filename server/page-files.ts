@@ -1,8 +1,10 @@
 // The built page for a plain browser. It is public: a page has to load before it can hold a token.
+
 import { createReadStream, type Stats, statSync } from 'node:fs';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { extname, join, relative, resolve, sep } from 'node:path';
 import { pipeline } from 'node:stream';
+import { refusal } from '../config/contracts/failure.ts';
 import { isInside } from '../local-backend/files/contained-path.ts';
 import { json } from './json-answer.ts';
 
@@ -56,9 +58,9 @@ const PAGE_POLICY = [
 
 export function sendPageFile(req: IncomingMessage, res: ServerResponse, distDir: string, path: string): void {
   const found = findPageFile(distDir, path);
-  if (found === 'outside') json(res, 403, { ok: false, error: '路径越界' });
+  if (found === 'outside') json(res, 403, refusal('page_path_outside'));
   else if (found === 'not-built') {
-    json(res, 503, { ok: false, error: '未找到界面构建（index.html），请先构建界面再打开。' });
+    json(res, 503, refusal('page_not_built'));
   } else sendFile(req, res, found);
 }
 

@@ -61,12 +61,12 @@ export function createRequestPipeline(services: PipelineServices): readonly Stag
     {
       name: 'host',
       claims: ({ req }) => !boundary.hostAllowed(req),
-      answer: refuse(403, '本地 Agent bridge Host 无效'),
+      answer: refuse(403, 'bridge_host_invalid'),
     },
     {
       name: 'origin',
       claims: ({ req, res }) => !boundary.applyLoopbackCors(req, res),
-      answer: refuse(403, 'Origin 不在本地 Web 客户端白名单中'),
+      answer: refuse(403, 'bridge_origin_refused'),
     },
     {
       name: 'preflight',
@@ -76,7 +76,7 @@ export function createRequestPipeline(services: PipelineServices): readonly Stag
     {
       name: 'unreadable-target',
       claims: ({ path }) => path === '',
-      answer: refuse(400, '请求地址无效'),
+      answer: refuse(400, 'request_address_invalid'),
     },
     {
       name: 'project-media-streams',
@@ -121,7 +121,7 @@ export function createRequestPipeline(services: PipelineServices): readonly Stag
     {
       name: 'session-token',
       claims: ({ req }) => !boundary.validBridgeToken(req),
-      answer: refuse(401, '本地 Agent bridge 会话令牌无效'),
+      answer: refuse(401, 'bridge_token_invalid'),
     },
     {
       name: 'web-search',
@@ -151,12 +151,12 @@ export function createRequestPipeline(services: PipelineServices): readonly Stag
     {
       name: 'event-socket-path',
       claims: ({ path }) => path.startsWith('/api/events'),
-      answer: refuse(426, '该端点要求 WebSocket upgrade'),
+      answer: refuse(426, 'event_socket_upgrade_required'),
     },
     {
       name: 'router-content-type',
       claims: (request) => isRouterPath(request) && isWrite(request) && !bringsJson(request),
-      answer: refuse(415, '写请求只接受 application/json'),
+      answer: refuse(415, 'write_json_required'),
     },
     {
       name: 'router',
@@ -166,7 +166,7 @@ export function createRequestPipeline(services: PipelineServices): readonly Stag
     {
       name: 'post-content-type',
       claims: (request) => request.method === 'POST' && !bringsJson(request),
-      answer: refuse(415, 'POST 只接受 application/json'),
+      answer: refuse(415, 'post_json_required'),
     },
     {
       name: 'workspace',
@@ -200,8 +200,9 @@ export function createRequestHandler(stages: readonly Stage[]) {
   };
 }
 
-function refuse(status: number, error: string): Stage['answer'] {
-  return ({ res }) => json(res, status, { ok: false, error });
+function refuse(status: number, reason: string): Stage['answer'] {
+  const body = refusal(reason);
+  return ({ res }) => json(res, status, body);
 }
 
 function answerHealth(res: ServerResponse, { host, port, agentProviders, backend }: PipelineServices): void {

@@ -54,6 +54,15 @@ export function failureOf(given: unknown): Failure {
   return withCode(given.code ?? given.errorCode, textOf(given.error));
 }
 
+/**
+ * The failure by the name that one place has for it, since there is more to say: a full disk means for a canvas that its
+ * edits are only on the screen.
+ */
+export function renamed(given: unknown, names: Readonly<Record<string, string>>): Failure {
+  const { code, values } = failureOf(given);
+  return { code: (Object.hasOwn(names, code) && names[code]) || code, values };
+}
+
 /** The text for a program that calls: the code, or what it has relied on since before there were values. */
 export function callerText({ code, values }: Failure): string {
   if (typeof values.text === 'string') return values.text;

@@ -2,6 +2,7 @@
  * The channels through which a workspace page reaches what agents may do on this machine. Whatever gives them more room
  * is asked in a window of the host's own, out of reach of the page that asks for it.
  */
+import { failure, thrown } from '../../config/contracts/failure.ts';
 import { CHANNELS } from '../../config/contracts/ipc-channels.ts';
 import { isObject, type JsonObject, objectOf } from '../../config/contracts/json-values.ts';
 import { workspaceCommandApproval } from '../../config/contracts/workspace-command-approval.ts';
@@ -57,7 +58,7 @@ export function registerDesktopAgentBridgeIpc(collaborators: AgentBridgeIpcColla
       params: body,
     };
     const { effect, reason } = objectOf(await requests.inspectWorkspacePermission(target));
-    if (effect === 'deny') throw new Error(String(reason || '该操作被权限规则拒绝。'));
+    if (effect === 'deny') throw failure('WORKSPACE_COMMAND_DENIED', reason ? { text: String(reason) } : {});
     if (effect !== 'allow') {
       const texts = {
         title: 'Agent 本机命令',
@@ -66,7 +67,7 @@ export function registerDesktopAgentBridgeIpc(collaborators: AgentBridgeIpcColla
       };
       if (!(await isConfirmed(sender.window, '批准', texts))) {
         await requests.rejectDesktopWorkspacePermission(target);
-        throw new Error('本机操作未获批准');
+        throw failure('WORKSPACE_COMMAND_NOT_APPROVED');
       }
     }
     assertWorkspace(sender);
@@ -80,13 +81,13 @@ export function registerDesktopAgentBridgeIpc(collaborators: AgentBridgeIpcColla
     const current = objectOf(objectOf(await requests.invoke('/workspace/authorization')).authorization);
     const widening = wideningOf(current, change);
     if (widening && !(await isConfirmed(sender.window, '允许', { title: 'Fabrio本机访问', ...widening }))) {
-      throw new Error('已取消更改本机访问设置');
+      throw failure('WORKSPACE_ACCESS_UNCHANGED');
     }
     assertWorkspace(sender);
     const expectedPolicyDigest = change.expectedPolicyDigest ?? current.policyDigest;
     const answer = objectOf(await requests.applyWorkspaceGrant({ ...change, expectedPolicyDigest }));
     if (!answer.ok || !answer.authorization) {
-      throw new Error(String(answer.error || 'WORKSPACE_AUTHORIZATION_WRITE_FAILED'));
+      throw thrown(answer.error ? answer : 'WORKSPACE_AUTHORIZATION_WRITE_FAILED');
     }
     return answer.authorization;
   }

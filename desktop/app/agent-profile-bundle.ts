@@ -2,7 +2,7 @@
 import { readdirSync, readFileSync, statSync } from 'node:fs';
 import { extname, join } from 'node:path';
 import type { AgentProfileBundle } from '../../config/contracts/agent-profile-bundle.ts';
-import { errorText } from '../../config/contracts/human-message.ts';
+import { callerText, failureOf } from '../../config/contracts/failure.ts';
 
 const ROOT_NAME = 'agent-profiles/v0.1';
 const GROUPS = ['agents', 'contracts', 'knowledge', 'workflows', 'sharedPipelines'];
@@ -29,7 +29,7 @@ export function loadAgentProfileBundle(resourceRoot: string): AgentProfileBundle
       rootName: ROOT_NAME,
       manifest: null,
       documents: Object.freeze({}),
-      error: errorText(error),
+      error: callerText(failureOf(error)),
     });
   }
 }

@@ -1,5 +1,5 @@
 // The copy of an asset into another project, shaped like a row of the command table. Every failure is an answer.
-import { errorText } from '../../config/contracts/human-message.ts';
+import { refusal } from '../../config/contracts/failure.ts';
 import { copyProjectAssetToProject } from './copy-project-asset.ts';
 
 export const copyAssetToProjectCommand = Object.freeze({
@@ -14,7 +14,7 @@ export const copyAssetToProjectCommand = Object.freeze({
       const answer = await copyProjectAssetToProject(manager, projectsRoot, payload);
       return answer.ok === false ? answer : { ...answer, ok: true };
     } catch (error) {
-      return { ok: false, error: errorText(error) };
+      return refusal(error);
     }
   },
 });

@@ -1,5 +1,6 @@
 // The session token of the local server: where it comes from, how long it is kept, and requests that carry it.
 import type { LocalBackend } from '../../config/contracts/local-backend-api.ts';
+import { serverFetch } from './server-fetch.ts';
 import { forget, recall, remember } from './stored-text.ts';
 
 const TAB_KEY = 'fabrio-web-bridge-session';
@@ -72,7 +73,7 @@ export function ensureBridgeSessionToken(): Promise<string> {
 async function findToken(): Promise<string> {
   const fromHost = hostBackend()?.getAgentBridgeSessionToken;
   const token = accepted(fromHost ? await fromHost() : readBridgeSessionToken());
-  if (!token) throw new Error('请从 Fabrio 启动入口重新打开本地 Web 会话');
+  if (!token) throw new Error('bridge_session_missing');
   cachedToken = token;
   return token;
 }
@@ -90,7 +91,7 @@ function sendWithToken(path: string, options: RequestInit, token: string): Promi
   const headers = new Headers(options.headers);
   headers.set('X-Quillion-Token', token);
   if (options.body && !headers.has('Content-Type')) headers.set('Content-Type', 'application/json');
-  return fetch(bridgeUrl(path), { ...options, headers });
+  return serverFetch(bridgeUrl(path), { ...options, headers });
 }
 
 const hostBackend = (): LocalBackend | undefined =>

@@ -3,6 +3,7 @@ import { failure, thrown } from '../../config/contracts/failure.ts';
 import { objectOf, textOf } from '../../config/contracts/json-values.ts';
 import { bridgeFetch } from './bridge-session.ts';
 import { query, routeFor } from './local-backend-routes.ts';
+import { serverFetch } from './server-fetch.ts';
 
 export const DEFAULT_HTTP_TIMEOUT_MS = 120_000;
 
@@ -24,7 +25,7 @@ export function createLocalBackendHttpRequest(base: string) {
     url: string,
     options: RequestInit,
     timeoutMs: number,
-    send: HttpSender = fetch,
+    send: HttpSender = serverFetch,
   ): Promise<Response> => {
     const timeout = AbortSignal.timeout(timeoutMs);
     const signal = options.signal ? AbortSignal.any([options.signal, timeout]) : timeout;

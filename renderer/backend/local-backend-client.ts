@@ -16,6 +16,7 @@ import {
 import { type LocalBackendRequest, query, ROUTED_METHODS, routeFor } from './local-backend-routes.ts';
 import { onPageLeaving } from './page-leaving.ts';
 import { createProjectEventStreams, type ProjectNotice } from './project-event-streams.ts';
+import { serverFetch } from './server-fetch.ts';
 import { importWebFiles, type WebFileImport } from './web-file-import.ts';
 
 type Fields = Record<string, unknown>;
@@ -176,7 +177,7 @@ function createAuthenticatedRequest(origin: string) {
     const headers = new Headers(options.headers);
     headers.set('X-Quillion-Token', token);
     const sent: RequestInit = { ...options, headers, cache: 'no-store' };
-    return timeoutMs ? bounded(origin + path, sent, timeoutMs) : fetch(origin + path, sent);
+    return timeoutMs ? bounded(origin + path, sent, timeoutMs) : serverFetch(origin + path, sent);
   }
 
   return {

@@ -15,11 +15,11 @@ export interface ProjectMediaStreamDescriptor {
 }
 
 export function parseProjectAssetKey(projectId: string, key: string): { projectId: string; assetId: string } {
-  if (!PROJECT_ID.test(projectId)) throw new Error('请先打开文件所在的工程');
+  if (!PROJECT_ID.test(projectId)) throw new Error('file_project_required');
   const split = key.indexOf(':asset:');
-  if (split > 0 && key.slice(0, split) !== projectId) throw new Error('文件不属于当前工程');
+  if (split > 0 && key.slice(0, split) !== projectId) throw new Error('file_of_other_project');
   const assetId = split > 0 ? key.slice(projectId.length + 1) : key;
-  if (!ASSET_ID.test(assetId)) throw new Error('文件标识无效');
+  if (!ASSET_ID.test(assetId)) throw new Error('file_id_invalid');
   return { projectId, assetId };
 }
 
@@ -36,7 +36,7 @@ export function validateProjectMediaStream(
     stream.size >= 1 &&
     Number.isFinite(stream.expiresAt) &&
     isStreamAddress(stream.url, stream.streamId);
-  if (!valid) throw new Error('文件播放地址无效');
+  if (!valid) throw new Error('file_stream_invalid');
   return stream;
 }
 

@@ -1,4 +1,5 @@
 // Reads of the workspace file area, through the local server.
+import { failureOf } from '../../config/contracts/failure.ts';
 import { bridgeFetch } from './bridge-session.ts';
 
 export interface WorkspaceTextFile {
@@ -56,7 +57,7 @@ export async function postWorkspaceRequest(path: string, body: unknown): Promise
   try {
     return await send();
   } catch (error) {
-    if (!isNetworkFailure(error)) throw error;
+    if (failureOf(error).code !== 'local_backend_unreachable') throw error;
     await new Promise((resolve) => setTimeout(resolve, 120));
     return send();
   }
@@ -68,8 +69,4 @@ export function workspaceRequestError(reply: Reply, fallback: string): Error & {
   );
   if (typeof reply.code === 'string' && /^WORKSPACE_[A-Z0-9_]+$/.test(reply.code)) error.code = reply.code;
   return error;
-}
-
-function isNetworkFailure(error: unknown): boolean {
-  return error instanceof TypeError || /failed to fetch|networkerror|connection refused/i.test(String(error));
 }

@@ -3,7 +3,6 @@ import { test } from 'node:test';
 import { tidyNodes } from '../../config/canvas-model/edits/tidy-layout.ts';
 import { canConnectNodes } from '../../config/canvas-model/links/edge-validity.ts';
 import type { CanvasDocument, CanvasEdge, CanvasNode } from '../../config/contracts/canvas-document.ts';
-import { humanizeErrorMessage, looksLikeErrorCode } from '../messages/error-messages.ts';
 import { addMenuNodeTypes, normalizeWheelDelta } from './gestures/canvas-interaction.ts';
 import { type ConnectionCallbacks, connectNodes } from './gestures/connect-nodes.ts';
 import {
@@ -138,21 +137,6 @@ test('Two ComfyUI cards with one fitting pair of ports are joined there, with se
   assert.deepEqual(run(canvas([comfy('a', [], ['IMAGE']), comfy('b', ['IMAGE', 'IMAGE'], [])])), [
     'select b',
   ]);
-});
-
-test('Codes never reach the user, sentences do', () => {
-  const cases: [unknown, string][] = [
-    ['文件已打开', '文件已打开'],
-    ['MEDIA_ROUTE_REQUIRED', '操作未能完成，请重试。'],
-    ['', '操作未能完成，请重试。'],
-    [
-      new Error("Error invoking remote method 'x': Error: comfy_source_asset_missing"),
-      '工作流所需的素材已丢失，请重新选择。',
-    ],
-    ['media_provider_http_401', '密钥无效或已过期，请在设置中更新。'],
-  ];
-  for (const [error, expected] of cases) assert.equal(humanizeErrorMessage(error), expected);
-  assert.equal(looksLikeErrorCode('HTTP 404'), false);
 });
 
 test('A layout keeps the reading order, and takes members along with their group', () => {

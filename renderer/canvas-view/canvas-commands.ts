@@ -3,7 +3,7 @@
 import { nodesById } from '../../config/canvas-model/document/document-index.ts';
 import { canvasModeOf, nodeBoxSize, nodePosition } from '../../config/canvas-model/geometry/node-geometry.ts';
 import type { CanvasNode, Point } from '../../config/contracts/canvas-document.ts';
-import { humanMessage } from '../../config/contracts/human-message.ts';
+import { failureOf } from '../../config/contracts/failure.ts';
 import type { CanvasEngine } from '../canvas-engine/canvas-engine.ts';
 import {
   canvasScreenSize,
@@ -84,7 +84,7 @@ export function createCanvasCommands(host: CanvasCommandHost): CanvasCommands {
     try {
       if (!(await move())) showToast(nothing);
     } catch (error) {
-      showToast(humanMessage(error, '操作未能完成，请重试。'), { tone: 'error' });
+      showToast(failureOf(error), { tone: 'error' });
     }
   }
 

@@ -1,6 +1,8 @@
 // Other parts of the page hand words and files to the chat's composer. The event is answered at once: the sender reads
 // what the receivers wrote into it.
 
+import type { Failure } from '../../config/contracts/failure.ts';
+
 export const COMPOSER_REQUEST_EVENT = 'quillion:composer-request';
 
 export type ComposerTarget =
@@ -14,7 +16,7 @@ export interface ComposerRequest {
   nodeType?: string;
   attachmentFiles?: readonly File[];
   accepted?: boolean;
-  deliveryError?: string;
+  deliveryError?: Failure;
 }
 
 export function sendComposerRequest(request: ComposerRequest): ComposerRequest {

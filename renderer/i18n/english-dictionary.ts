@@ -1,6 +1,5 @@
 import { CANVAS_ENGLISH } from './english/canvas.ts';
 import { CHECKS_ENGLISH } from './english/checks.ts';
-import { FAILURES_ENGLISH } from './english/failures.ts';
 import { NODES_ENGLISH } from './english/nodes.ts';
 import { SAVING_ENGLISH } from './english/saving.ts';
 import { SETTINGS_ENGLISH } from './english/settings.ts';
@@ -20,7 +19,6 @@ export const ENGLISH_DICTIONARY: ReadonlyMap<string, string> = new Map(
     WORKSPACE_ENGLISH,
     CANVAS_ENGLISH,
     NODES_ENGLISH,
-    FAILURES_ENGLISH,
     SAVING_ENGLISH,
     CHECKS_ENGLISH,
   ].flatMap((area) => Object.entries(area)),

@@ -1,5 +1,6 @@
 import { createContext, type ReactNode, useCallback, useContext } from 'react';
-import { availabilityReasonLabel, type Language, type Translate, translateShown } from './translate.ts';
+import type { Language } from '../../config/contracts/messages/message-table.ts';
+import { availabilityReasonLabel, type Translate, translateText } from './translate.ts';
 
 const LanguageContext = createContext<Language>('zh');
 
@@ -14,7 +15,7 @@ export function useLanguage(): Language {
 /** Stable while the language stays, so that it may stand among an effect's dependencies. */
 export function useTranslate(): Translate {
   const language = useLanguage();
-  return useCallback((text) => translateShown(language, text), [language]);
+  return useCallback((said, values) => translateText(language, said, values), [language]);
 }
 
 export function useAvailabilityReasonLabel(): (reason: unknown, fallback?: string) => string {

@@ -2,8 +2,12 @@ import assert from 'node:assert/strict';
 import { globSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import type { CanvasDocument } from '../../config/contracts/canvas-document.ts';
+import { failure } from '../../config/contracts/failure.ts';
+import { canvasConflict } from '../model/saving/canvas-conflict.ts';
+import { canvasSaveFailure } from '../model/saving/canvas-save-failure.ts';
 import { ENGLISH_DICTIONARY } from './english-dictionary.ts';
-import { availabilityReasonLabel, translateShown, translateText } from './translate.ts';
+import { availabilityReasonLabel, translateText } from './translate.ts';
 
 /** Tests, the page of pieces, the dictionary itself, what is said to agents, and how the ledger names edits. */
 const NOT_SHOWN =
@@ -35,20 +39,24 @@ test('every text that the page shows has an English one', () => {
   assert.deepEqual(missing, []);
 });
 
-test('a sentence with a name in it is English around the name', () => {
-  const cases = [
-    [
-      '节点「开场」的位置有两份不同修改。当前修改仍保留。',
-      'The node “开场” was changed here and elsewhere (Position). Your changes are kept.',
-    ],
-    [
-      '画布更改尚未保存。项目目录无法写入，画布修改仍保留。恢复写入权限后可再次保存。',
-      /^The canvas is not saved yet\. [^\u4e00-\u9fff]+$/,
-    ],
-  ] as const;
-  for (const [chinese, english] of cases) {
-    const shown = translateShown('en', chinese);
-    if (typeof english === 'string') assert.equal(shown, english);
-    else assert.match(shown, english);
-  }
+test('a text gets its values, and a failure its sentence, in the language', () => {
+  assert.equal(
+    translateText('en', '从版本 {number} 创建新文本节点', { number: 3 }),
+    'New text node from version 3',
+  );
+  assert.equal(
+    translateText('zh', '从版本 {number} 创建新文本节点', { number: 3 }),
+    '从版本 3 创建新文本节点',
+  );
+  const node = { id: 'a', type: 'text', data: { title: '{开场}' } };
+  const film = { nodes: [node], edges: [] } as unknown as CanvasDocument;
+  const conflict = canvasConflict({ collection: 'nodes', id: 'a', field: 'position.x' }, film);
+  const told = [translateText('zh', conflict), translateText('en', conflict)];
+  assert.deepEqual(told, [
+    '节点「{开场}」的位置有两份不同修改。当前修改仍保留。',
+    'The node “{开场}” was changed here and elsewhere (Position). Your changes are kept.',
+  ]);
+  const denied = canvasSaveFailure(new Error('SQLITE_READONLY: attempt to write'));
+  const unsaved = failure('canvas_still_unsaved', { reason: denied });
+  assert.match(translateText('en', unsaved), /^The canvas is not saved yet\. [^\u4e00-\u9fff]+$/);
 });

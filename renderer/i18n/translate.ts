@@ -1,19 +1,17 @@
-import { composedInEnglish } from './english/composed.ts';
+import { type FailureValues, filledText } from '../../config/contracts/failure.ts';
+import { messageFor } from '../../config/contracts/messages/message-for.ts';
+import type { Language, Said } from '../../config/contracts/messages/message-table.ts';
 import { ENGLISH_DICTIONARY } from './english-dictionary.ts';
 
-export type Language = 'zh' | 'en';
-export type Translate = (text: string) => string;
+/** Texts with places such as `{number}` get the values for them. */
+export type Translate = (said: Said, values?: FailureValues) => string;
 
-/** User texts are written in Chinese everywhere; English is looked up by the whole text. */
-export function translateText(language: Language, text: string): string {
-  return (language === 'en' && ENGLISH_DICTIONARY.get(text)) || text;
-}
-
-/** The same for what is shown, which may also be a sentence with a name or a reason in it. */
-export function translateShown(language: Language, text: string): string {
-  const translated = translateText(language, text);
-  if (language !== 'en' || translated !== text) return translated;
-  return composedInEnglish(text, (part) => translateShown('en', part)) ?? text;
+/** Texts of the interface are written in Chinese everywhere; English is looked up by the whole text. */
+export function translateText(language: Language, said: Said, values?: FailureValues): string {
+  const reasonFor = (reason: Said) => translateText(language, reason);
+  if (typeof said !== 'string') return messageFor(said, language);
+  const text = (language === 'en' && ENGLISH_DICTIONARY.get(said)) || said;
+  return values ? filledText(text, values, reasonFor) : text;
 }
 
 export const AVAILABILITY_REASON_LABELS: ReadonlyMap<string, string> = new Map([

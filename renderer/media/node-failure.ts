@@ -11,17 +11,6 @@ const MAX_ISSUES = 8;
 const RETAINED = /^MEDIA_OUTPUT_RECOVERABLE:[A-Z_]+；生成结果已保留：([^\r\n\0]+?)；恢复导入该文件，/;
 const MAX_PATH_LENGTH = 4096;
 
-const CODE_MESSAGES: ReadonlyMap<string, string> = new Map([
-  ['MEDIA_GRAPH_INPUT_UNSUPPORTED', '当前模型不能使用已连接的素材，请更换模型或断开连线。'],
-  ['MEDIA_GRAPH_ADAPTER_CONDITION_LIMIT', '连接的参考素材过多，请断开一部分后重试。'],
-  ['MODEL_PRODUCT_UNAVAILABLE', '所选模型当前不可用，请重新选择。'],
-  ['MODEL_PARAMETER_BINDING_MISSING', '所选模型不支持当前参数，请调整后重试。'],
-  ['MEDIA_SERVICE_REQUEST_TIMEOUT', '服务没有及时响应，请稍后重试。'],
-  ['VIDEO_REPAIR_CURRENT_SOURCE_CHANGED', '原视频已发生变化，请重新选择要修复的片段。'],
-]);
-
-export const nodeFailureMessage = (code: unknown): string | undefined => CODE_MESSAGES.get(textOf(code));
-
 function validModelNodeFailure(value: unknown): boolean {
   if (!isObject(value)) return false;
   const { nodeId, operation, phase, code, issues } = value;

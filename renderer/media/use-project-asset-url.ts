@@ -8,7 +8,7 @@ const RETENTION_MS = 10_000;
 
 export const projectAssetUrls = createAssetUrls(async ({ projectId, assetId }) => {
   const read = getLocalBackend()?.projectReadWebFile;
-  if (!read) throw new Error('文件读取服务不可用');
+  if (!read) throw new Error('file_reader_unavailable');
   return (await read({ projectId, assetKey: assetId })) as Blob;
 });
 

@@ -2,6 +2,7 @@
 import { createStore, type StoreApi } from 'zustand/vanilla';
 import { createDefaultCanvasDocument } from '../../config/canvas-model/document/default-canvas-document.ts';
 import type { CanvasDocument } from '../../config/contracts/canvas-document.ts';
+import type { Failure } from '../../config/contracts/failure.ts';
 import type { CanvasEditIntent } from './canvas-editing.ts';
 
 /** "unavailable": the canvas can be looked at, but nothing is saved. */
@@ -9,7 +10,7 @@ export type CanvasPersistenceStatus = 'booting' | 'ready' | 'unavailable' | 'con
 
 /** An edit that could not be stored. It stays on the screen. */
 export interface CanvasSaveFailure {
-  message: string;
+  reason: Failure;
   /** The stored document that the edits of a conflict were made on. */
   conflictBase?: CanvasDocument;
   /** The canvas was opened, but the store does not know that yet. */
@@ -29,7 +30,7 @@ export interface CanvasState {
   status: CanvasPersistenceStatus;
   failure: CanvasSaveFailure | null;
   /** Why the canvas could not be read the last time. */
-  openFailure: string | null;
+  openFailure: Failure | null;
   selection: readonly string[];
 }
 

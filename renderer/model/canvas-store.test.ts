@@ -7,7 +7,9 @@ import { type TestContext, test } from 'node:test';
 import { sameCanvasDocument } from '../../config/canvas-model/document/canvas-values.ts';
 import { applyNodeChanges, moveCanvasNodes } from '../../config/canvas-model/edits/change-lists.ts';
 import type { CanvasDocument, CanvasNode } from '../../config/contracts/canvas-document.ts';
+import type { Failure } from '../../config/contracts/failure.ts';
 import type { LocalBackend } from '../../config/contracts/local-backend-api.ts';
+import { messageFor } from '../../config/contracts/messages/message-for.ts';
 import type { ProjectChangeEvent } from '../../config/contracts/project-answers.ts';
 import { attachProjectCanvasStore } from '../../local-backend/repositories/canvases/canvas-collection.ts';
 import { canvas, textNode } from '../../local-backend/repositories/database/test-project.ts';
@@ -103,7 +105,7 @@ function windowOf(manager: () => Manager): Window_ {
     },
   } as unknown as LocalBackend;
   const lost: string[] = [];
-  const onEditsLost = (reason: string) => void lost.push(reason);
+  const onEditsLost = (reason: Failure) => void lost.push(messageFor(reason, 'zh'));
   const store = createCanvasStore({ projectId: PROJECT, backend, retryAfterMs: 20, onEditsLost });
   return { store, feed, calls, fault, lost };
 }
@@ -142,6 +144,9 @@ async function until(holds: () => boolean): Promise<void> {
   }
 }
 
+/** What a person reads of the failure. */
+const tells = (sentence: RegExp) => (error: unknown) => sentence.test(messageFor(error, 'zh'));
+
 test('edits made right before a window closes are there after a restart, named in the history', async (context) => {
   const film = await project(context, canvas(textNode('a')));
   const { store } = await film.open();
@@ -166,7 +171,7 @@ test('a drag of 200 positions is one write and one step back', async (context) =
   const { store, calls } = await film.open();
   store.beginGesture();
   for (let index = 0; index < 200; index += 1) move(store, 'a', 1);
-  await assert.rejects(store.flushPendingChanges(), /画布仍在编辑，请结束拖拽后重试保存。/);
+  await assert.rejects(store.flushPendingChanges(), tells(/^画布仍在编辑，请结束拖拽后重试保存。$/));
   store.endGesture();
   await store.flushPendingChanges();
   assert.deepEqual(calls, ['open', 'write']);
@@ -185,7 +190,7 @@ test('a step back that fails is no empty history', async (context) => {
   fault.error = new Error('ENOSPC');
   await assert.rejects(store.undo(), /ENOSPC/);
   move(store, 'a', 10);
-  await assert.rejects(store.undo(), /磁盘空间不足/);
+  await assert.rejects(store.undo(), tells(/磁盘空间不足/));
   fault.error = undefined;
   await store.flushPendingChanges();
   assert.equal(await store.undo(), true);
@@ -216,7 +221,10 @@ test('a node moved in two windows is named, kept, and settled by saving again', 
   setData(other.store, 'b', { title: '他人' });
   await other.store.flushPendingChanges();
   move(one.store, 'a', 10);
-  await assert.rejects(one.store.flushPendingChanges(), /节点「开场」的位置有两份不同修改。当前修改仍保留。/);
+  await assert.rejects(
+    one.store.flushPendingChanges(),
+    tells(/^节点「开场」的位置有两份不同修改。当前修改仍保留。$/),
+  );
   assert.equal(one.store.getState().status, 'conflict');
   assert.equal(xOf(one.store.getDocument(), 'a'), 10);
   assert.equal(xOf((await film.manager.openProject(PROJECT)).document, 'a'), 50);
@@ -284,7 +292,7 @@ test('an edit that could not be written stays, is told, and is stored once that 
   await assert.rejects(store.flushPendingChanges());
   const { status, failure } = store.getState();
   assert.deepEqual(
-    [status, failure?.message, xOf(store.getDocument(), 'a')],
+    [status, messageFor(failure?.reason, 'zh'), xOf(store.getDocument(), 'a')],
     ['error', '项目目录无法写入，画布修改仍保留。恢复写入权限后可再次保存。', 10],
   );
   fault.error = undefined;

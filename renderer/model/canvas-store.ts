@@ -11,7 +11,8 @@ import {
   validateCanvasDocument,
 } from '../../config/canvas-model/validity/canvas-validation.ts';
 import type { CanvasDocument } from '../../config/contracts/canvas-document.ts';
-import { errorText } from '../../config/contracts/human-message.ts';
+import { type Failure, failure as failed, failureOf, thrown } from '../../config/contracts/failure.ts';
+import { equalJson } from '../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../config/contracts/local-backend-api.ts';
 import { randomUUID } from '../../config/contracts/random-uuid.ts';
 import { onPageLeaving } from '../backend/page-leaving.ts';
@@ -25,6 +26,7 @@ import {
 } from './canvas-state.ts';
 import { createIncomingChanges, type IncomingChange } from './project/incoming-changes.ts';
 import { watchProjectMemory } from './project/project-memory.ts';
+import { reasonOf } from './saving/canvas-save-failure.ts';
 import { createCanvasSaveParticipant } from './saving/canvas-save-participant.ts';
 import { createCanvasWrites } from './saving/canvas-writes.ts';
 import { BLANK_VIEWPORT } from './viewport/canvas-camera.ts';
@@ -39,7 +41,7 @@ export interface CanvasStoreOptions {
   /** How long a failed write rests before it is tried again. */
   retryAfterMs?: number;
   /** The canvas was left before all was stored, and the last try to store the rest has failed. */
-  onEditsLost?(reason: string): void;
+  onEditsLost?(reason: Failure): void;
 }
 
 export interface CanvasStore extends CanvasEditing {
@@ -164,9 +166,10 @@ export function createCanvasStore(
         const { document, revision, currentCanvasId } = snapshot;
         show(canvasId ?? document.canonicalCanvasId ?? currentCanvasId ?? projectId, document, revision);
       } catch (error) {
-        const openFailure = errorText(error);
+        const openFailure = failureOf(error);
         // The window tries again every few seconds.
-        if (openFailure !== state.getState().openFailure) console.error('PROJECT_OPEN_FAILED', error);
+        if (!equalJson(openFailure, state.getState().openFailure))
+          console.error('PROJECT_OPEN_FAILED', error);
         if (state.getState().epoch === epoch) state.setState({ status: 'unavailable', openFailure });
         throw error;
       }
@@ -244,7 +247,7 @@ export function createCanvasStore(
   async function retryCanvasSave(overwrite = false): Promise<void> {
     const { status } = state.getState();
     if (isDisposed || status === 'booting' || !copies.stored || gesture) {
-      throw new Error('工程仍在加载或编辑，请稍后重试保存。');
+      throw new Error('canvas_not_ready');
     }
     retrying ??= saveAgain(overwrite).finally(() => {
       retrying = null;
@@ -260,8 +263,8 @@ export function createCanvasStore(
       state.setState({ failure: null, status: 'ready' });
       return;
     }
-    if (!failure) throw new Error('工程状态未确认，请稍后重试保存。');
-    if (!retryableSaveError(state.getState())) throw new Error('工程状态已变化，请重新确认保存。');
+    if (!failure) throw new Error('canvas_state_unconfirmed');
+    if (!retryableSaveError(state.getState())) throw new Error('canvas_state_changed');
     const { conflictBase, activation, ...rest } = failure;
     if (conflictBase) {
       const settled = overwrite ? document : mergeKeepingLocal(conflictBase, document, stored.document);
@@ -276,10 +279,9 @@ export function createCanvasStore(
     if (activation) await writes.activate(activation).catch(() => {});
     if (!isSaved()) await persistLatest().catch(() => {});
     const after = state.getState();
-    if (after.epoch !== epoch) throw new Error('当前工程已切换，请重新保存。');
+    if (after.epoch !== epoch) throw new Error('canvas_was_left');
     if (!after.failure) return;
-    const reason = after.failure.message || '请通过「文件 → 保存当前工程」再次保存。';
-    throw new Error(`画布更改尚未保存。${reason}`);
+    throw failed('canvas_still_unsaved', { reason: after.failure.reason });
   }
 
   const step = (action: 'undo' | 'redo') => async (): Promise<boolean> =>
@@ -317,7 +319,7 @@ export function createCanvasStore(
       const next = inStoredForm(document, state.getState().document);
       const written = edit(next, intent);
       const { failure } = state.getState();
-      if (!written && failure) throw new Error(failure.message);
+      if (!written && failure) throw thrown(failure.reason);
       await written;
       return true;
     },
@@ -375,7 +377,10 @@ async function saveLeftEdits(options: CanvasStoreOptions, left: CanvasCopies): P
     flush: () => store.flushPendingChanges(),
   });
   // The edits of a deleted project went with it.
-  const isProjectGone = () => store.getState().failure?.message.includes('project_not_found');
+  const isProjectGone = () => {
+    const { failure } = store.getState();
+    return failure !== null && reasonOf(failure.reason).code === 'project_not_found';
+  };
   for (let rest = retryAfterMs; rest <= LONGEST_REST * retryAfterMs; rest *= 2) {
     try {
       await store.flushPendingChanges();
@@ -390,8 +395,8 @@ async function saveLeftEdits(options: CanvasStoreOptions, left: CanvasCopies): P
   copies.stored = null;
   store.dispose();
   if (!failure || isProjectGone()) return;
-  console.error('PROJECT_LEFT_EDITS_LOST', failure.message);
-  options.onEditsLost?.(failure.message);
+  console.error('PROJECT_LEFT_EDITS_LOST', failure.reason);
+  options.onEditsLost?.(failure.reason);
 }
 
 /** As the store keeps it, with nothing that refers to a node that is gone. */

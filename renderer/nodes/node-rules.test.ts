@@ -48,7 +48,7 @@ test('A failed generation is told by what can still be done about it', () => {
     runId: 'r',
     failure: { exceptionMessage: 'AIMDO Memory Compile Error' },
   };
-  assert.match(generationFailurePresentation({ generationFailure: memory }).description, /显存/);
+  assert.match(String(generationFailurePresentation({ generationFailure: memory }).description), /显存/);
 
   const actionsOf = (data: Record<string, unknown>) =>
     failureActions(data, generationFailurePresentation(data));

@@ -1,5 +1,6 @@
 // The window's side of closing: save everything until nothing changes any more, then say so to the host.
 import { humanMessage } from '../../config/contracts/human-message.ts';
+import { messageFor } from '../../config/contracts/messages/message-for.ts';
 import type {
   WorkspacePersistenceComplete,
   WorkspacePersistencePrepare,
@@ -33,7 +34,7 @@ export interface WorkspacePersistenceHost {
 }
 
 const SETTLE_LIMIT = 8000;
-const UNCONFIRMED = '未能确认工作区更改已保存。';
+const UNCONFIRMED = ['未能确认工作区更改已保存。', 'It is not certain that your changes are saved.'] as const;
 const QUEUE = '工作区保存队列';
 
 export function createWorkspacePersistenceCoordinator(host: WorkspacePersistenceHost) {
@@ -49,7 +50,7 @@ export function createWorkspacePersistenceCoordinator(host: WorkspacePersistence
     const active = currentPersistenceToken();
     if (active === token && running?.token === token) return running.work;
     if (active !== null) {
-      await host.reply({ token, ok: false, error: '已有退出保存正在进行，请稍后重试。' });
+      await host.reply({ token, ok: false, error: messageFor('window_saving_already', 'zh') });
       return;
     }
     const work = run(token);
@@ -72,7 +73,7 @@ export function createWorkspacePersistenceCoordinator(host: WorkspacePersistence
 
   async function fail(token: string, error: unknown): Promise<void> {
     console.error('[workspace-persistence] preparation failed', error);
-    const text = humanMessage(error, UNCONFIRMED);
+    const text = humanMessage(messageFor(error, 'zh', UNCONFIRMED), UNCONFIRMED[0]);
     // Not awaited: the window takes input again whether or not the host answers.
     void abandonDrain(token);
     setPreparationToken(null);
@@ -81,7 +82,7 @@ export function createWorkspacePersistenceCoordinator(host: WorkspacePersistence
       await host.reply({ token, ok: false, error: text });
     } catch (undelivered) {
       console.error('[workspace-persistence] reply failed', undelivered);
-      if (!host.hostHandlesFailure) host.notify(UNCONFIRMED);
+      if (!host.hostHandlesFailure) host.notify(UNCONFIRMED[0]);
     }
   }
 
@@ -105,7 +106,7 @@ export function createWorkspacePersistenceCoordinator(host: WorkspacePersistence
     complete(message: WorkspacePersistenceComplete): void {
       if (message.token !== currentPersistenceToken() || message.committed) return;
       end();
-      if (!host.hostHandlesFailure && message.error) host.notify(humanMessage(message.error, UNCONFIRMED));
+      if (!host.hostHandlesFailure && message.error) host.notify(humanMessage(message.error, UNCONFIRMED[0]));
     },
     dispose: end,
   });
@@ -191,11 +192,11 @@ function createSteps(host: WorkspacePersistenceHost, token: string) {
     const deadline = Date.now() + SETTLE_LIMIT;
     while (await savePass()) {
       const left = deadline - Date.now();
-      if (left <= 0) throw new Error('界面保存状态仍在变化，请稍后重试退出。');
+      if (left <= 0) throw new Error('window_save_unsettled');
       await new Promise((resolve) => setTimeout(resolve, Math.min(80, left)));
       check();
     }
-    if (host.pendingInvocations?.()) throw new Error('仍有保存或导入操作尚未完成，请稍后重试退出。');
+    if (host.pendingInvocations?.()) throw new Error('window_calls_pending');
   }
 
   return { settle, progress, check };

@@ -63,7 +63,7 @@ function attempt(work: () => void, failure: string): void {
 }
 
 export function registerExitGuard(message: string, signal?: AbortSignal): () => void {
-  if (isPersistencePreparing()) throw new Error('正在保存退出，请稍后重试。');
+  if (isPersistencePreparing()) throw new Error('window_saving');
   signal?.throwIfAborted();
   const guard = {};
   exitGuards.set(guard, message);
@@ -104,7 +104,7 @@ export function guardPersistenceMethods(target: object, names: readonly string[]
   }
 }
 
-/** Fails with the sentence that says why nothing can be saved at this moment. */
+/** Fails with the code that says why nothing can be saved at this moment. */
 export function requireUnblocked(among: readonly PersistenceParticipant[], withGuards = true): void {
   const guard = withGuards ? exitGuards.values().next().value : undefined;
   const blocker = guard ?? among.map((participant) => participant.blocker?.()).find(Boolean);

@@ -1,4 +1,4 @@
-import type { Language } from '../i18n/translate.ts';
+import type { Language } from '../../config/contracts/messages/message-table.ts';
 import type { MotionPreference } from '../ui/surfaces/motion.ts';
 import { accentOppositeColor, isHexColor, readableForeground } from './colors.ts';
 

@@ -1,4 +1,5 @@
 // Lets code outside the settings screens change a setting through whoever owns them.
+import { refusal } from '../../config/contracts/failure.ts';
 
 export interface SettingsAuthority {
   applyPatch(patch: Record<string, unknown>): Promise<SettingsPatchResult>;
@@ -19,7 +20,7 @@ export async function applySettingsAuthorityPatch(
   try {
     return await authority.applyPatch(patch);
   } catch (error) {
-    return { ok: false, error: error instanceof Error ? error.message : String(error) };
+    return refusal(error);
   }
 }
 

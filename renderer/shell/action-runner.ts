@@ -1,6 +1,6 @@
 import type { Translate } from '../i18n/translate.ts';
 import { showToast } from '../ui/notices/toasts.ts';
-import { isCancelled, shellErrorMessage } from './shell-error-message.ts';
+import { isCancelled, projectFailure } from './projects/project-failure.ts';
 
 /** Runs a command of the user and reports its failure under its label. Answers whether it succeeded. */
 export type ActionRunner = (label: string, action: () => Promise<unknown>) => Promise<boolean>;
@@ -12,7 +12,7 @@ export function createActionRunner(t: Translate): ActionRunner {
       return true;
     } catch (error) {
       if (!isCancelled(error))
-        showToast(`${t(label)}${t('：')}${t(shellErrorMessage(error))}`, { tone: 'error' });
+        showToast(`${t(label)}${t('：')}${t(projectFailure(error))}`, { tone: 'error' });
       return false;
     }
   };

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 import { getLocalBackend } from '../backend/local-backend.ts';
-import { translateText } from '../i18n/translate.ts';
+import { type Translate, translateText } from '../i18n/translate.ts';
 import { useWorkspacePersistenceHandshake } from '../persistence/use-workspace-persistence-handshake.ts';
 import { AppearanceRoot } from '../settings/appearance-root.tsx';
 import { type AppearanceStore, createAppearanceStore } from '../settings/appearance-store.ts';
@@ -9,7 +9,7 @@ import { showToast } from '../ui/notices/toasts.ts';
 import { createActionRunner } from './action-runner.ts';
 import { AppShell } from './app-shell.tsx';
 import { watchApplicationStartup } from './application-readiness.ts';
-import { isCancelled, shellErrorMessage } from './shell-error-message.ts';
+import { isCancelled, projectFailure } from './projects/project-failure.ts';
 import { createSidebarOperations } from './sidebar/sidebar-operations.ts';
 import { guardUnsavedWork } from './unsaved-work.ts';
 import { createWorkspace } from './workspace.ts';
@@ -33,20 +33,20 @@ const isHosted = (): boolean => getLocalBackend()?.authorityDescriptor?.desktopA
 /** The project is on its way while the page is drawn for the first time. */
 function startApplication() {
   const appearance: AppearanceStore = createAppearanceStore(window);
-  const text = (chinese: string) => translateText(appearance.current().language, chinese);
+  const text: Translate = (...said) => translateText(appearance.current().language, ...said);
   const workspace = createWorkspace({
     page: window,
     backend: getLocalBackend,
     text,
     notifyError(error) {
-      if (!isCancelled(error)) showToast(shellErrorMessage(error), { tone: 'error' });
+      if (!isCancelled(error)) showToast(projectFailure(error), { tone: 'error' });
     },
     confirmLeavingEditor: () =>
       confirmAction({ title: '切换项目', text: '当前插件编辑器有未保存更改，仍要切换项目吗？' }),
     confirmLeavingUnsaved: (error) =>
       confirmAction({
         title: '更改尚未保存',
-        text: `${text(shellErrorMessage(error))}\n\n${text('仍要离开吗？离开后会在后台继续尝试保存；若不成功，这些更改会丢失。')}`,
+        text: `${text(projectFailure(error))}\n\n${text('仍要离开吗？离开后会在后台继续尝试保存；若不成功，这些更改会丢失。')}`,
         confirmLabel: '仍然离开',
         cancelLabel: '留下',
         danger: true,

@@ -2,6 +2,7 @@
 // only read it and call it.
 import { createStore, type StoreApi } from 'zustand/vanilla';
 import { createDefaultCanvasDocument } from '../../config/canvas-model/document/default-canvas-document.ts';
+import { failureOf } from '../../config/contracts/failure.ts';
 import { DEFAULT_PROJECT_ID, PROJECT_ID } from '../../config/contracts/identifiers.ts';
 import type { LocalBackend } from '../../config/contracts/local-backend-api.ts';
 import { readBridgeSessionToken } from '../backend/bridge-session.ts';
@@ -15,6 +16,7 @@ import {
 } from './projects/canvas-directory.ts';
 import { createCanvasOpenRequests } from './projects/canvas-open-requests.ts';
 import { createProjectCatalog, type ProjectCatalog } from './projects/project-catalog.ts';
+import { projectFailure } from './projects/project-failure.ts';
 import { type ActiveProject, createActiveProject, readWorkspaceQuery } from './projects/project-switch.ts';
 import { createSaveBeforeLeaving } from './projects/save-before-leaving.ts';
 
@@ -45,7 +47,6 @@ export interface Workspace {
 
 const ACTIVE_PROJECT_KEY = 'quillion:active-project';
 const RECONNECT_MS = 3000;
-const EDITS_LOST = '刚才离开的画布有更改未能保存，这些更改已丢失。';
 
 export function createWorkspace(host: WorkspaceHost): Workspace {
   const { page, backend, notifyError } = host;
@@ -57,7 +58,7 @@ export function createWorkspace(host: WorkspaceHost): Workspace {
       projectId,
       backend: withDefaultProject(backend(), () => host.text('我的项目')),
       isActive: () => activeId() === projectId,
-      onEditsLost: () => notifyError(new Error(EDITS_LOST)),
+      onEditsLost: () => notifyError(new Error('canvas_edits_lost')),
     });
   const open = createStore<{ canvas: CanvasStore }>(() => ({ canvas: createCanvas(activeId()) }));
   const canvas = () => open.getState().canvas;
@@ -96,7 +97,7 @@ export function createWorkspace(host: WorkspaceHost): Workspace {
       else await flushPendingChanges();
       page.dispatchEvent(new CustomEvent(SAVE_RECEIPT_EVENT, { detail: { projectId, canvasId } }));
     } catch (error) {
-      announceSaveFailure({ projectId, canvasId, message: (error as Error).message });
+      announceSaveFailure({ projectId, canvasId, message: projectFailure(error) });
     }
   }
 
@@ -214,7 +215,7 @@ function withDefaultProject(
     projectOpen: (payload) =>
       open(payload).catch(async (error: Error) => {
         const { projectId } = payload;
-        if (projectId !== DEFAULT_PROJECT_ID || !error.message.includes('project_not_found')) throw error;
+        if (projectId !== DEFAULT_PROJECT_ID || failureOf(error).code !== 'project_not_found') throw error;
         await bootstrap({ projectId, initialDocument: createDefaultCanvasDocument(title()) });
         return open(payload);
       }),

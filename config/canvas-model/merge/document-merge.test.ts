@@ -4,8 +4,9 @@ import {
   type ProjectChangeInput,
   resolveProjectChange,
 } from '../../../renderer/model/project/project-change-policy.ts';
-import { canvasConflictMessage } from '../../../renderer/model/saving/canvas-conflict-message.ts';
+import { canvasConflict } from '../../../renderer/model/saving/canvas-conflict.ts';
 import type { CanvasDocument, CanvasNode } from '../../contracts/canvas-document.ts';
+import { messageFor } from '../../contracts/messages/message-for.ts';
 import { applyCanonicalPatch } from '../document/canonical-patch.ts';
 import { canvasValuesEqual } from '../document/canvas-values.ts';
 import { canvasPatch } from './canvas-patch.ts';
@@ -97,7 +98,8 @@ test('contradictions are named', () => {
     const resolution = resolve(stored, local, incoming);
     assert.equal(resolution.strategy, 'canonical-conflict');
     assert.equal(
-      resolution.strategy === 'canonical-conflict' && canvasConflictMessage(resolution.conflict, local),
+      resolution.strategy === 'canonical-conflict' &&
+        messageFor(canvasConflict(resolution.conflict, local), 'zh'),
       message,
     );
     const settled = mergeKeepingLocal(stored, local, incoming);

@@ -1,8 +1,13 @@
 // What a locked canvas says.
+import type { Failure } from '../../../config/contracts/failure.ts';
+
 export const CANVAS_LOCKED_LABEL = '画布已锁定';
 
-/** The action is a verb phrase, such as 保存文本. */
-export const canvasLockedMessage = (action: string): string => `画布编辑已锁定；未${action}。`;
+/** The action is one of the table of messages, such as `save-text`. */
+export const canvasLockedMessage = (action: string): Failure => ({
+  code: 'canvas_locked',
+  values: { action: { code: `action.${action}`, values: {} } },
+});
 
 export const isCanvasLocked = (flag: unknown): boolean => flag === true;
 

@@ -18,11 +18,4 @@ export const CHECKS_ENGLISH: Readonly<Record<string, string>> = {
     'Three parts or more stay above 75. Without a release, the climax after them stands out less.',
   高潮后缺少释放: 'No release after the climax',
   升压缺少铺垫: 'A rise without a setup',
-
-  '请从 Fabrio 启动入口重新打开本地 Web 会话': 'Open this page from Fabrio again',
-  会话令牌无效: 'The session is over',
-  请先打开文件所在的工程: 'Open the project of this file first',
-  文件不属于当前工程: 'This file belongs to another project',
-  文件标识无效: 'This file is not known',
-  文件播放地址无效: 'This file can’t be played',
 };

@@ -52,9 +52,6 @@ export const UI_ENGLISH: Readonly<Record<string, string>> = {
 
   已连接的节点输入: 'Connected inputs',
   '名称未保存，请点击名称重试。': 'The name was not saved. Click it to try again.',
-  '当前环境不支持提示音。': 'Sounds are not available here.',
-  '提示音尚未获得播放权限，请点击试听重试。':
-    'The browser does not allow sounds yet. Click to listen and try again.',
 
   已停用: 'Disabled',
   运行驱动不可用: 'Driver not available',

@@ -99,17 +99,6 @@ export const WORKSPACE_ENGLISH: Readonly<Record<string, string>> = {
   当前画布已同步生成任务的更新: 'Updated with new results',
   当前画布已同步素材更新: 'Updated with new media',
   当前画布已同步内容更新: 'Updated with changes from elsewhere',
-  '当前磁盘空间不足，画布修改仍保留。释放空间后可保存当前工程。':
-    'The disk is full. Your changes stay on the screen; free some space and save again.',
-  '项目目录无法写入，画布修改仍保留。恢复写入权限后可再次保存。':
-    'The project folder can’t be written. Your changes stay on the screen; allow writing and save again.',
-  '项目服务未能写入当前画布，画布修改仍保留。':
-    'This canvas could not be written. Your changes stay on the screen.',
-  '画布写入基线已变化，当前修改仍保留。':
-    'The canvas changed elsewhere. Your changes stay on the screen; save again.',
-  '画布更改尚未保存成功，请稍后重试。': 'Your changes are not saved yet. Try again in a moment.',
-  '画布仍在编辑，请结束拖拽后重试保存。': 'Finish moving first, then save again.',
-  '工程仍在加载或编辑，请稍后重试保存。': 'The project is still loading. Try again in a moment.',
 
   '当前插件编辑器有未保存更改，仍要切换项目吗？':
     'The open editor has unsaved changes. Switch projects all the same?',
@@ -119,39 +108,9 @@ export const WORKSPACE_ENGLISH: Readonly<Record<string, string>> = {
     'Leave all the same? Saving goes on in the background; if it does not succeed, these changes are lost.',
   仍然离开: 'Leave',
   留下: 'Stay',
-  '项目刚刚有新的改动，请再试一次。': 'The project has just changed. Try once more.',
-  '项目服务暂不可用，请稍后重试。': 'Projects can’t be reached now. Try again in a moment.',
-  '项目没有新建，请重试。': 'No project was created. Try again.',
-  '项目没有删除，请重试。': 'The project was not deleted. Try again.',
-  '项目仍在保存，请稍后重试删除。': 'The project is still being saved. Delete it in a moment.',
-  '项目删除服务不可用，请重试。': 'Projects can’t be deleted now. Try again.',
-  '名称不能为空，最多 120 个字符。': 'A name has 1 to 120 characters.',
-  '分组名称最多 80 个字符。': 'The name of a group has at most 80 characters.',
-  '项目已不存在。': 'The project is gone.',
-  '项目正在整理，请稍后重试。': 'The project is being tidied. Try again in a moment.',
-  '项目标识过长，无法在其中新建创作页。': 'The id of this project is too long for another canvas.',
-  '创作页已不存在。': 'The canvas is gone.',
-  '项目的第一张创作页不能删除。': 'The first canvas of a project can’t be deleted.',
-  '画布列表不可用，请重试。': 'The canvases can’t be listed now. Try again.',
-  '画布未新建：项目服务不可用': 'No canvas was created: projects can’t be reached',
-  '画布未删除：项目服务不可用': 'The canvas was not deleted: projects can’t be reached',
-  '画布名称未保存：项目服务不可用': 'The name was not saved: projects can’t be reached',
-  '画布名称未保存，请重试': 'The name was not saved. Try again.',
-  '这张画布仍有任务进行中，请完成或取消后再删除。':
-    'Something still runs on this canvas. Finish or cancel it first.',
-  分组变更未返回结果: 'The group was not changed',
-  后端拒绝分组变更: 'The group was not changed',
-  后端未返回项目目录: 'The folder is not known',
-  当前环境不支持打开文件夹: 'Folders can’t be opened from here',
-  无法打开文件夹: 'The folder can’t be opened',
-  '本页的会话已过期，内容仍保留。请从 Fabrio 启动入口再次打开本页。':
-    'The session of this page is over. Your changes stay here; open the page again from Fabrio’s start.',
-  '操作未能完成，请重试。': 'That did not work. Try again.',
 
   文件分页: 'Files',
   预览分页: 'Previews',
-  '画布正在恢复，原草稿未改动；请稍后重试。':
-    'The canvas is still opening. Your draft is unchanged; try again.',
   '当前项目画布为空。可从下方开始添加内容。': 'This canvas is empty. Start adding below.',
 
   功能建议: 'Suggestion',

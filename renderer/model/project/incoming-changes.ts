@@ -5,9 +5,9 @@ import { threeWayMergeCanvasDocument } from '../../../config/canvas-model/merge/
 import { keepIdentities } from '../../../config/canvas-model/merge/kept-identities.ts';
 import { isSoundSuccessor } from '../../../config/canvas-model/validity/canvas-validation.ts';
 import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
-import { isObject } from '../../../config/contracts/json-values.ts';
+import { equalJson, isObject } from '../../../config/contracts/json-values.ts';
 import type { CanvasCopies } from '../canvas-state.ts';
-import { canvasConflictMessage } from '../saving/canvas-conflict-message.ts';
+import { canvasConflict } from '../saving/canvas-conflict.ts';
 import { announceCanvasSync, announceSaveFailure } from '../saving/save-notices.ts';
 import { resolveProjectChange } from './project-change-policy.ts';
 
@@ -102,13 +102,15 @@ export function createIncomingChanges(copies: CanvasCopies, readAgain: () => voi
         state.setState({ failure: null, status: 'ready' });
         break;
       case 'canonical-conflict': {
-        const message = canvasConflictMessage(resolution.conflict, local);
+        const reason = canvasConflict(resolution.conflict, local);
         copies.steps = [];
         state.setState({
-          failure: { ...failure, message, conflictBase: base },
+          failure: { ...failure, reason, conflictBase: base },
           status: 'conflict',
         });
-        if (message !== failure?.message) announceSaveFailure({ projectId, canvasId, message });
+        if (!equalJson(reason, failure?.reason)) {
+          announceSaveFailure({ projectId, canvasId, message: reason });
+        }
         return;
       }
       default:

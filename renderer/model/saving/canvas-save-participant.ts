@@ -26,7 +26,7 @@ export function createCanvasSaveParticipant(options: CanvasSaveParticipantOption
 
   async function flushPendingChanges(persist = true): Promise<void> {
     const { epoch } = state.getState();
-    if (isInGesture()) throw new Error('画布仍在编辑，请结束拖拽后重试保存。');
+    if (isInGesture()) throw new Error('canvas_in_gesture');
     if (persist && retryableSaveError(state.getState())) await options.retryFailedWrite();
     await settleCanvasSaves({
       readPending: writes.readPending,
@@ -42,10 +42,10 @@ export function createCanvasSaveParticipant(options: CanvasSaveParticipantOption
     scope: { projectId, resource: 'canvas' },
     dirty: () => isActive() && (retryableSaveError(state.getState()) || !isSaved()),
     blocker() {
-      if (isInGesture()) return '画布仍在编辑，请结束拖拽后重试退出。';
+      if (isInGesture()) return 'window_canvas_in_gesture';
       const current = state.getState();
       const isBusy = isActive() && current.status !== 'ready' && !retryableSaveError(current);
-      return isBusy ? '工程尚未完成加载或保存，请稍后重试退出。' : undefined;
+      return isBusy ? 'window_canvas_busy' : undefined;
     },
     flush: () => (isActive() && copies.stored ? flushPendingChanges() : Promise.resolve()),
   };

@@ -58,7 +58,7 @@ test('a state that never settles is not called saved', async () => {
   const saves = { wakePending() {}, isCurrent: () => true, isSaved: () => false };
   await assert.rejects(
     settleCanvasSaves({ ...saves, readPending: () => Promise.resolve() }),
-    /画布更改尚未保存成功，请稍后重试。/,
+    /canvas_writes_unsettled/,
   );
   const pending = Promise.resolve();
   let isSaved = false;
@@ -68,6 +68,6 @@ test('a state that never settles is not called saved', async () => {
   await settleCanvasSaves({ ...saves, readPending: () => pending, isSaved: () => isSaved, persistLatest });
   await assert.rejects(
     settleCanvasSaves({ ...saves, readPending: () => pending, isCurrent: () => false }),
-    /当前工程已切换，请重新保存。/,
+    /canvas_was_left/,
   );
 });

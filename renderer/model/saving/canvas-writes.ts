@@ -6,12 +6,13 @@ import { canvasPatch } from '../../../config/canvas-model/merge/canvas-patch.ts'
 import { mergeKeepingLocal } from '../../../config/canvas-model/merge/document-merge.ts';
 import { keepIdentities } from '../../../config/canvas-model/merge/kept-identities.ts';
 import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
+import { failure, thrown } from '../../../config/contracts/failure.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
 import type { ProjectSnapshot, StoreWriteResult } from '../../../config/contracts/project-answers.ts';
 import type { CanvasEditIntent } from '../canvas-editing.ts';
 import type { CanvasCopies, CanvasSaveFailure, PendingStep } from '../canvas-state.ts';
 import type { IncomingChanges } from '../project/incoming-changes.ts';
-import { canvasSaveErrorMessage } from './canvas-save-error-message.ts';
+import { canvasSaveFailure } from './canvas-save-failure.ts';
 import { createCanvasSyncQueue } from './canvas-sync-queue.ts';
 
 export interface CanvasWritesOptions {
@@ -42,7 +43,7 @@ const EDIT_WINDOW_MS = 400;
 /** Time for the change to be drawn first. */
 const HASH_AFTER_MS = 200;
 const MAX_ATTEMPTS = 6;
-const UNSETTLED = '画布写入基线已变化，当前修改仍保留。';
+const UNSETTLED = 'canvas_basis_changed';
 
 export function createCanvasWrites(options: CanvasWritesOptions): CanvasWrites {
   const { copies, incoming, backend } = options;
@@ -91,13 +92,13 @@ export function createCanvasWrites(options: CanvasWritesOptions): CanvasWrites {
   const isCurrent = (epoch: number): boolean => state.getState().epoch === epoch;
 
   function fail(error: unknown, detail: Partial<CanvasSaveFailure> = {}): never {
-    const message = canvasSaveErrorMessage(error);
+    const reason = canvasSaveFailure(error);
     state.setState(({ failure }) => ({
       status: 'error',
-      failure: { ...failure, ...detail, message },
+      failure: { ...failure, ...detail, reason },
     }));
     options.onFailure();
-    throw new Error(message, { cause: error });
+    throw failure(reason.code, reason.values, { cause: error });
   }
 
   async function write(step: PendingStep): Promise<void> {
@@ -123,7 +124,7 @@ export function createCanvasWrites(options: CanvasWritesOptions): CanvasWrites {
       const { failure } = state.getState();
       if (failure?.conflictBase) {
         failedIntent = step.intent;
-        throw new Error(failure.message);
+        throw thrown(failure.reason);
       }
     }
     failedIntent = step.intent;
@@ -141,7 +142,7 @@ export function createCanvasWrites(options: CanvasWritesOptions): CanvasWrites {
       patch: canvasPatch(basis, step.after),
       ...step.intent,
     });
-    if (!answer.ok && !answer.current) throw new Error(answer.error);
+    if (!answer.ok && !answer.current) throw thrown(answer);
     return answer;
   }
 
@@ -203,7 +204,7 @@ export function createCanvasWrites(options: CanvasWritesOptions): CanvasWrites {
     for (let attempt = 1; attempt <= MAX_ATTEMPTS; attempt += 1) {
       const { failure, projectRevision: expectedRevision } = state.getState();
       // The history ends before the edits that are not stored: a step would undo another one.
-      if (failure) throw new Error(failure.message);
+      if (failure) throw thrown(failure.reason);
       const answer = await backend.projectCanvasHistoryStep!({
         projectId,
         canvasId,
@@ -216,7 +217,7 @@ export function createCanvasWrites(options: CanvasWritesOptions): CanvasWrites {
         return true;
       }
       if (answer.error === 'history_empty') return false;
-      if (answer.error !== 'revision_conflict') throw new Error(answer.error);
+      if (answer.error !== 'revision_conflict') throw thrown(answer);
       incoming.take(answer.current, 'others');
     }
     throw new Error(UNSETTLED);

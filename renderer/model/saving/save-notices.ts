@@ -1,4 +1,5 @@
 // What the canvas store tells the person through the window: the shell shows these events.
+import type { Said } from '../../../config/contracts/messages/message-table.ts';
 import { changeOf } from '../project/project-change-policy.ts';
 
 /** Something was stored or brought up to date. */
@@ -9,7 +10,7 @@ export interface SaveNotice {
   projectId: string;
   canvasId?: string;
   revision?: number;
-  message: string;
+  message: Said;
 }
 
 export function announceCanvasSync(change: Required<Omit<SaveNotice, 'message'>> & { kind?: string }): void {

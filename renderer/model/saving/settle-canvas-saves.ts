@@ -18,14 +18,14 @@ export async function settleCanvasSaves(saves: CanvasSaves): Promise<void> {
     saves.wakePending();
     const pending = saves.readPending();
     await pending;
-    if (!saves.isCurrent()) throw new Error('当前工程已切换，请重新保存。');
+    if (!saves.isCurrent()) throw new Error('canvas_was_left');
     if (saves.readPending() !== pending) continue;
     if (isSaved(saves)) return;
     if (pass === PASSES) break;
     await saves.persistLatest?.();
     await nextTask();
   }
-  throw new Error('画布更改尚未保存成功，请稍后重试。');
+  throw new Error('canvas_writes_unsettled');
 }
 
 function isSaved({ isSaved, getSignatures }: CanvasSaves): boolean {

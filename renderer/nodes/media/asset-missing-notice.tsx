@@ -1,29 +1,30 @@
 import { useRef, useState } from 'react';
+import type { Failure } from '../../../config/contracts/failure.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
 import { lockedLabelOr } from '../../canvas-engine/edits/canvas-lock.ts';
 import type { NodeCardProps } from '../../canvas-view/card-props.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { Button } from '../../ui/controls/button.tsx';
-import { assetRecoveryMessage, recoverNodeAssetFromFile } from './asset-recovery.ts';
+import { assetRecoveryFailure, recoverNodeAssetFromFile } from './asset-recovery.ts';
 
 /** Stands in the place of media that can't be read, and offers the ways back. */
 export function AssetMissingNotice({ card, onRetry }: { card: NodeCardProps; onRetry?: () => void }) {
   const t = useTranslate();
   const input = useRef<HTMLInputElement>(null);
   const [busy, setBusy] = useState(false);
-  const [message, setMessage] = useState('');
+  const [message, setMessage] = useState<Failure | null>(null);
   const { projectId, canvasId, node, readOnly } = card;
 
   const recover = async (file: File | undefined) => {
     if (!file) return;
     setBusy(true);
-    setMessage('');
+    setMessage(null);
     try {
       const authority = getLocalBackend({ projectId, canvasId });
       await recoverNodeAssetFromFile({ authority, projectId, node, file });
       onRetry?.();
     } catch (error) {
-      setMessage(assetRecoveryMessage(error));
+      setMessage(assetRecoveryFailure(error));
     } finally {
       setBusy(false);
     }

@@ -2,8 +2,10 @@
 
 import { currentProjectMediaAssetId } from '../../../config/canvas-model/kinds/media-references.ts';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
+import { type Failure, failureOf, renamed, thrown } from '../../../config/contracts/failure.ts';
 import { listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
+import { ASSET_RECOVERY_MESSAGES } from '../../../config/contracts/messages/asset-recovery.ts';
 
 export type RecoverableKind = 'image' | 'video' | 'audio' | 'file';
 
@@ -35,26 +37,13 @@ const KINDS: Readonly<Record<string, RecoverableKind>> = {
   voice_change: 'audio',
 };
 
-const MESSAGES: ReadonlyMap<string, string> = new Map([
-  ['ASSET_RECOVERY_UNAVAILABLE', '当前无法找回资产，请稍后重试。'],
-  ['ASSET_RECOVERY_ID_MISSING', '此节点没有可找回的资产记录，请重新导入工程。'],
-  ['ASSET_RECOVERY_FILE_EMPTY', '所选文件为空，请选择完整的原始文件。'],
-  ['ASSET_RECOVERY_DECODE_FAILED', '所选文件无法预览，请选择可正常打开的素材。'],
-  ['ASSET_RECOVERY_READ_FAILED', '文件已保存，但暂时无法读回，请再次找回资产。'],
-  ['ASSET_RECOVERY_READ_MISMATCH', '读回的文件与所选素材不一致，请再次找回资产。'],
-  ['ASSET_RECOVERY_NODE_MISSING', '节点已被删除，请重新选择要找回资产的节点。'],
-  ['revision_conflict', '项目刚刚发生变化，请再次找回资产。'],
-  ['ASSET_RELINK_EXTENSION_INVALID', '文件类型不匹配，请选择与原资产同类的文件。'],
-  ['asset_relink_extension_invalid', '文件类型不匹配，请选择与原资产同类的文件。'],
-  ['ASSET_RELINK_SIZE_INVALID', '文件为空或过大，请选择不超过 100 MB 的完整文件。'],
-  ['ASSET_RELINK_NOT_FOUND', '找不到原资产记录，请重新导入工程。'],
-  ['asset_not_found', '找不到原资产记录，请重新导入工程。'],
-  ['ASSET_RELINK_SOURCE_MISSING', '无法读取所选文件，请重新选择。'],
-]);
-
-export function assetRecoveryMessage(error: unknown): string {
-  const code = error instanceof Error ? error.message : '';
-  return MESSAGES.get(code) ?? '找回资产失败，请检查所选文件后重试。';
+/** What a person is told when missing media could not be put back. */
+export function assetRecoveryFailure(error: unknown): Failure {
+  const failed = renamed(error, {
+    revision_conflict: 'ASSET_RECOVERY_CONFLICT',
+    asset_not_found: 'ASSET_RELINK_NOT_FOUND',
+  });
+  return Object.hasOwn(ASSET_RECOVERY_MESSAGES, failed.code) ? failed : failureOf('ASSET_RECOVERY_FAILED');
 }
 
 export async function recoverNodeAssetFromFile({
@@ -78,7 +67,7 @@ export async function recoverNodeAssetFromFile({
   const result = await relink(authority, { projectId, assetId, expectedRevision: revision }, file);
   if (!result) throw new Error('ASSET_RECOVERY_UNAVAILABLE');
   const answer = objectOf(result);
-  if (answer.ok === false) throw new Error(textOf(answer.error) || 'revision_conflict');
+  if (answer.ok === false) throw thrown(answer.error ? answer : 'revision_conflict');
 
   const blob = await readBack(authority, projectId, assetId);
   if (!(await sameBytes(file, blob))) throw new Error('ASSET_RECOVERY_READ_MISMATCH');

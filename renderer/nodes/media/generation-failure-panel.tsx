@@ -1,9 +1,9 @@
 import { CircleAlert, CircleHelp, CircleSlash, Hourglass, type LucideIcon, RotateCcw } from 'lucide-react';
 import { useState } from 'react';
+import { type Failure, failureOf } from '../../../config/contracts/failure.ts';
 import { textOf } from '../../../config/contracts/json-values.ts';
 import { CANVAS_LOCKED_LABEL } from '../../canvas-engine/edits/canvas-lock.ts';
 import { useTranslate } from '../../i18n/language.tsx';
-import { humanizeErrorMessage } from '../../messages/error-messages.ts';
 import { Button, type ButtonProps } from '../../ui/controls/button.tsx';
 import { Icon } from '../../ui/controls/icon.tsx';
 import {
@@ -36,7 +36,7 @@ export function GenerationFailurePanel(props: GenerationFailurePanelProps) {
   const { data, readOnly = false, onDelete, onUpdate, onDismissUnknown, onRetry, onCancel } = props;
   const t = useTranslate();
   const [running, setRunning] = useState<'cancel' | 'retry' | null>(null);
-  const [failure, setFailure] = useState('');
+  const [failure, setFailure] = useState<Failure | null>(null);
   const told = generationFailurePresentation(data);
   const offered = failureActions(data, told);
   const isReported = typeof data.errorReportedAt === 'number';
@@ -44,11 +44,11 @@ export function GenerationFailurePanel(props: GenerationFailurePanelProps) {
   const run = async (action: 'cancel' | 'retry', work: () => Promise<unknown> | unknown) => {
     if (running) return;
     setRunning(action);
-    setFailure('');
+    setFailure(null);
     try {
       await work();
     } catch (error) {
-      if (action === 'cancel') setFailure(humanizeErrorMessage(error));
+      if (action === 'cancel') setFailure(failureOf(error));
     } finally {
       setRunning(null);
     }

@@ -1,21 +1,22 @@
 // How a failed generation is told, and what the user may do about it.
+import { failureOf } from '../../../config/contracts/failure.ts';
 import { objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import { hasMessage } from '../../../config/contracts/messages/message-for.ts';
+import type { Said } from '../../../config/contracts/messages/message-table.ts';
 import {
   canReturnToModelPreparationEditing,
   hasPendingCloudTask,
   isOutcomeUnknown,
   isTerminalEngineFailure,
-  nodeFailureMessage,
   retainedOutputPath,
 } from '../../media/node-failure.ts';
-import { humanizeErrorMessage } from '../../messages/error-messages.ts';
 
 type Data = Record<string, unknown>;
 
 export interface GenerationFailurePresentation {
   variant: 'cancelled' | 'failed' | 'recoverable' | 'uncertain' | 'concurrency';
   title: string;
-  description: string;
+  description: Said;
 }
 
 const MEMORY_COMPILE_ERROR = /aimdo memory compile error/i;
@@ -45,18 +46,18 @@ export function generationFailurePresentation(data: Data): GenerationFailurePres
     return told('uncertain', '生成结果待确认', description);
   }
   if (failure.nodeFailure) {
-    const known = nodeFailureMessage(objectOf(failure.nodeFailure).code);
-    return told('recoverable', '任务待处理', known ?? humanizeErrorMessage(message));
+    const reason = failureOf(textOf(objectOf(failure.nodeFailure).code));
+    return told('recoverable', '任务待处理', hasMessage(reason) ? reason : failureOf(message));
   }
   if (status === 'recoverable_error') {
     return told('recoverable', '生成暂时中断', '任务凭据仍然保留，可以等待恢复或取消本次生成。');
   }
   if (data.errorReason === 'concurrency_limit') {
     const reason = textOf(data.errorMessage);
-    const description = reason ? humanizeErrorMessage(reason) : '请稍后使用原参数重试。';
+    const description = reason ? failureOf(reason) : '请稍后使用原参数重试。';
     return told('concurrency', '同时生成数量已达上限', description);
   }
-  const description = message ? humanizeErrorMessage(message) : '生成没有完成，请检查设置后重试。';
+  const description = message ? failureOf(message) : '生成没有完成，请检查设置后重试。';
   return told('failed', '生成失败', description);
 }
 
@@ -90,5 +91,5 @@ export function failureActions(data: Data, { variant }: GenerationFailurePresent
 const told = (
   variant: GenerationFailurePresentation['variant'],
   title: string,
-  description: string,
+  description: Said,
 ): GenerationFailurePresentation => ({ variant, title, description });

@@ -1,5 +1,6 @@
 import { Clapperboard, Download } from 'lucide-react';
 import { autoNodeSize, mediaDimensionsPatch } from '../../../config/canvas-model/kinds/auto-node-size.ts';
+import { failureOf } from '../../../config/contracts/failure.ts';
 import { textOf } from '../../../config/contracts/json-values.ts';
 import { lockedLabelOr } from '../../canvas-engine/edits/canvas-lock.ts';
 import type { NodeCardProps } from '../../canvas-view/card-props.ts';
@@ -7,7 +8,6 @@ import { TaskProgressBar } from '../../canvas-view/download-import-progress.tsx'
 import { useAddToChat } from '../../chat/add-to-chat.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { useProjectAssetObjectUrl } from '../../media/use-project-asset-url.ts';
-import { humanizeErrorMessage } from '../../messages/error-messages.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { Icon } from '../../ui/controls/icon.tsx';
 import { SettingsSelect } from '../../ui/controls/select.tsx';
@@ -177,11 +177,7 @@ function OutputPhaseNotice({ phase, data }: { phase: OutputPhase; data: Record<s
   }
   const failure = textOf(data.errorMessage);
   const text =
-    phase === 'failed'
-      ? failure
-        ? humanizeErrorMessage(failure)
-        : '母带渲染失败或完成资产缺失'
-      : '等待母带渲染';
+    phase === 'failed' ? (failure ? failureOf(failure) : '母带渲染失败或完成资产缺失') : '等待母带渲染';
   return (
     <p className="output-node-notice" data-tone={phase} role={phase === 'failed' ? 'alert' : undefined}>
       {t(text)}

@@ -4,7 +4,6 @@ import { CANVAS_LOCKED_LABEL } from '../../canvas-engine/edits/canvas-lock.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { Button } from '../../ui/controls/button.tsx';
 import { Dialog } from '../../ui/surfaces/dialog.tsx';
-import { textDocumentMessage } from './text-document-messages.ts';
 import type { TextNodeEditor } from './text-node-editor.ts';
 import { TextVersionRow } from './text-version-row.tsx';
 
@@ -34,7 +33,7 @@ export function TextDocumentDialog({ editor, title, readOnly }: TextDocumentDial
         <>
           {message && (
             <p className="text-document-message" role="alert">
-              {t(textDocumentMessage(message))}
+              {t(message)}
             </p>
           )}
           <Button onClick={close}>{t('关闭')}</Button>

@@ -1,5 +1,6 @@
 import { type RefObject, useState } from 'react';
 import { textOf } from '../../../config/contracts/json-values.ts';
+import type { Said } from '../../../config/contracts/messages/message-table.ts';
 import { canvasLockedMessage } from '../../canvas-engine/edits/canvas-lock.ts';
 import type { NodeCardProps } from '../../canvas-view/card-props.ts';
 import { useTranslate } from '../../i18n/language.tsx';
@@ -26,13 +27,13 @@ export function TextGenerationPanel({ open, anchor, card, onClose }: TextGenerat
     textOf(node.data.generationMode) || TEXT_GENERATION_MODES[0]!.mode,
   );
   const [generating, setGenerating] = useState(false);
-  const [message, setMessage] = useState('');
+  const [message, setMessage] = useState<Said>('');
 
   const requestTextNodeGeneration = () => {
     const wanted = prompt.trim();
     if (wanted === '' || mode === '' || generating) return;
     if (readOnly) {
-      setMessage(canvasLockedMessage('生成文本'));
+      setMessage(canvasLockedMessage('write-text'));
       return;
     }
     setMessage('');

@@ -30,7 +30,6 @@ import { NodeActionBar } from '../toolbar/node-action-bar.tsx';
 import { NodeToolbarTools } from '../toolbar/node-toolbar-tools.tsx';
 import type { NodeToolbarTool } from '../toolbar/node-tools.ts';
 import { TextDocumentDialog } from './text-document-dialog.tsx';
-import { textDocumentMessage } from './text-document-messages.ts';
 import { TextDraftOffer } from './text-draft-offer.tsx';
 import { TextGenerationPanel } from './text-generation-panel.tsx';
 import { getTextNodeDocuments } from './text-node-documents.ts';
@@ -118,7 +117,7 @@ export function TextNodeCard(props: NodeCardProps) {
       )}
       {message && (
         <div className="text-card-message" role="alert">
-          <p>{t(textDocumentMessage(message))}</p>
+          <p>{t(message)}</p>
           {isDirty && !readOnly && (
             <button type="button" disabled={isBusy} onClick={() => void editor.saveTextNode()}>
               {t('重试')}

@@ -69,7 +69,7 @@ test('A failed save keeps the draft, and annotations beyond the text are dropped
   console.error = error;
   const { draft, isDirty, message, isBusy } = failing.editor.state.getState();
   assert.deepEqual(
-    [draft, isDirty, message, isBusy],
+    [draft, isDirty, message?.code, isBusy],
     ['draft', true, 'TEXT_DOCUMENT_WRITE_NOT_CONFIRMED', false],
   );
   assert.deepEqual(failing.updates, []);

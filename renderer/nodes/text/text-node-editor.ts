@@ -3,6 +3,7 @@
 import { createStore, type StoreApi } from 'zustand/vanilla';
 import { TEXT_BACKING_DOCUMENT_PREFIX } from '../../../config/canvas-model/document/legacy-script.ts';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
+import { type Failure, renamed, thrown } from '../../../config/contracts/failure.ts';
 import { listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
 import { canvasLockedMessage, isCanvasLocked } from '../../canvas-engine/edits/canvas-lock.ts';
@@ -26,8 +27,8 @@ export interface TextNodeState {
   savedText: string;
   isDirty: boolean;
   isBusy: boolean;
-  /** A code or a sentence; make it human where it is shown. */
-  message: string;
+  /** What went wrong last. */
+  message: Failure | null;
   versions: readonly TextVersion[];
   isDocumentOpen: boolean;
 }
@@ -70,7 +71,7 @@ export function createTextNodeEditor(card: () => TextNodeCard): TextNodeEditor {
     savedText: text,
     isDirty: false,
     isBusy: false,
-    message: '',
+    message: null,
     versions: [],
     isDocumentOpen: false,
   }));
@@ -98,12 +99,12 @@ export function createTextNodeEditor(card: () => TextNodeCard): TextNodeEditor {
 
   async function save(body: string, annotations: readonly TextAnnotation[]): Promise<boolean> {
     if (isCanvasLocked(card().readOnly)) {
-      state.setState({ message: canvasLockedMessage('保存文本') });
+      state.setState({ message: canvasLockedMessage('save-text') });
       return false;
     }
     const id = documentId();
     const kept = annotations.filter(({ from, to }) => from >= 0 && to > from && to <= body.length);
-    state.setState({ isBusy: true, message: '' });
+    state.setState({ isBusy: true, message: null });
     try {
       await writeTextNodeDocument(id, body);
       written = body;
@@ -126,7 +127,7 @@ export function createTextNodeEditor(card: () => TextNodeCard): TextNodeEditor {
       return true;
     } catch (error) {
       console.error('[text-document] save failed', error);
-      state.setState({ message: messageOf(error) });
+      state.setState({ message: textFailure(error) });
       return false;
     } finally {
       state.setState({ isBusy: false });
@@ -143,11 +144,11 @@ export function createTextNodeEditor(card: () => TextNodeCard): TextNodeEditor {
   /** One operation on the document at a time; what fails is told on the card. */
   async function run(work: () => Promise<void>): Promise<void> {
     if (state.getState().isBusy) return;
-    state.setState({ isBusy: true, message: '' });
+    state.setState({ isBusy: true, message: null });
     try {
       await work();
     } catch (error) {
-      state.setState({ message: messageOf(error) });
+      state.setState({ message: textFailure(error) });
     } finally {
       state.setState({ isBusy: false });
     }
@@ -180,7 +181,7 @@ export function createTextNodeEditor(card: () => TextNodeCard): TextNodeEditor {
     state,
     follow,
     write: (draft) =>
-      state.setState(({ savedText }) => ({ draft, isDirty: draft !== savedText, message: '' })),
+      state.setState(({ savedText }) => ({ draft, isDirty: draft !== savedText, message: null })),
     saveTextNode,
     openTextNodeVersions: (shown = state.getState().draft) =>
       run(async () => {
@@ -207,7 +208,7 @@ export function createTextNodeEditor(card: () => TextNodeCard): TextNodeEditor {
           await versionMethod('projectTextDocumentVersionRestore')({ ...target(), version }),
         );
         if (typeof answer.text !== 'string')
-          throw new Error(textOf(answer.error) || 'TEXT_DOCUMENT_WRITE_NOT_CONFIRMED');
+          throw thrown(answer.error ? answer : 'TEXT_DOCUMENT_WRITE_NOT_CONFIRMED');
         const body = answer.text;
         written = body;
         state.setState({ draft: body, savedText: body, isDirty: false });
@@ -225,7 +226,7 @@ export function createTextNodeEditor(card: () => TextNodeCard): TextNodeEditor {
           await versionMethod('projectTextDocumentVersionMaterialize')({ ...target(), version }),
         );
         if (answer.ok !== true) {
-          throw new Error(textOf(answer.error) || 'TEXT_DOCUMENT_VERSION_MATERIALIZE_FAILED');
+          throw thrown(answer.error ? answer : 'TEXT_DOCUMENT_VERSION_MATERIALIZE_FAILED');
         }
       }),
     removeTextNodeVersion: (version) =>
@@ -236,7 +237,7 @@ export function createTextNodeEditor(card: () => TextNodeCard): TextNodeEditor {
     async settle() {
       await lastSave;
       if (state.getState().isDirty && !card().readOnly && !(await saveTextNode())) {
-        throw new Error(state.getState().message);
+        throw thrown(state.getState().message);
       }
       const update = pendingUpdate;
       pendingUpdate = null;
@@ -256,4 +257,5 @@ function readVersion(value: unknown): TextVersion {
   };
 }
 
-const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error));
+const textFailure = (error: unknown): Failure =>
+  renamed(error, { local_backend_unreachable: 'TEXT_DOCUMENT_AUTHORITY_UNAVAILABLE' });

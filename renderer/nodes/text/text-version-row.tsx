@@ -19,7 +19,7 @@ export function TextVersionRow({ version, isNewest, isBusy, editor }: TextVersio
   const language = useLanguage();
   const [draft, setDraft] = useState<string | null>(null);
   const number = version.version;
-  const name = t(`版本 ${number}`);
+  const name = t('版本 {number}', { number });
 
   if (draft !== null) {
     const rename = (event: FormEvent) => {
@@ -33,7 +33,7 @@ export function TextVersionRow({ version, isNewest, isBusy, editor }: TextVersio
           <input
             // biome-ignore lint/a11y/noAutofocus: the user asked for this field
             autoFocus
-            aria-label={t(`版本 ${number} 标题`)}
+            aria-label={t('版本 {number} 标题', { number })}
             maxLength={MAX_TITLE_LENGTH}
             value={draft}
             onChange={(event) => setDraft(event.target.value)}
@@ -69,26 +69,26 @@ export function TextVersionRow({ version, isNewest, isBusy, editor }: TextVersio
       </button>
       <IconButton
         icon={version.pinned ? PinOff : Pin}
-        label={`${version.pinned ? '取消置顶' : '置顶'}版本 ${number}`}
+        label={t(version.pinned ? '取消置顶版本 {number}' : '置顶版本 {number}', { number })}
         pressed={version.pinned}
         disabled={isBusy}
         onClick={() => void editor.updateTextNodeVersion(number, { pinned: !version.pinned })}
       />
       <IconButton
         icon={Pencil}
-        label={`重命名版本 ${number}`}
+        label={t('重命名版本 {number}', { number })}
         disabled={isBusy}
         onClick={() => setDraft(version.title)}
       />
       <IconButton
         icon={FilePlus2}
-        label={`从版本 ${number} 创建新文本节点`}
+        label={t('从版本 {number} 创建新文本节点', { number })}
         disabled={isBusy}
         onClick={() => void editor.materializeTextNodeVersion(number)}
       />
       <IconButton
         icon={Trash2}
-        label={`删除版本 ${number}`}
+        label={t('删除版本 {number}', { number })}
         disabled={isBusy || isNewest}
         onClick={() => void editor.removeTextNodeVersion(number)}
       />

@@ -1,8 +1,9 @@
 import { Box, ExternalLink, FolderSearch, type LucideIcon, UserRound } from 'lucide-react';
 import { useEffect, useState } from 'react';
+import { failureOf } from '../../../config/contracts/failure.ts';
+import type { Said } from '../../../config/contracts/messages/message-table.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
 import { useTranslate } from '../../i18n/language.tsx';
-import { humanizeErrorMessage } from '../../messages/error-messages.ts';
 import { flushPersistenceScope } from '../../persistence/persistence-registry.ts';
 import { Icon } from '../../ui/controls/icon.tsx';
 
@@ -11,7 +12,7 @@ export interface ExternalToolsProps {
   source: { assetId: string } | undefined;
   target: { projectId: string; canvasId: string; nodeId: string } | undefined;
   onCreateModelFromImage?: () => void;
-  onToolError?: (message: string) => void;
+  onToolError?: (message: Said) => void;
 }
 
 /** Pages on the web that do something with media of a kind. */
@@ -27,7 +28,7 @@ export function NodeExternalToolsMenu(props: ExternalToolsProps) {
   const { kind, source, target, onCreateModelFromImage, onToolError } = props;
   const t = useTranslate();
   const [busy, setBusy] = useState(false);
-  const [message, setMessage] = useState('');
+  const [message, setMessage] = useState<Said>('');
   const backend = getLocalBackend();
   const assetId = source?.assetId;
   // biome-ignore lint/correctness/useExhaustiveDependencies: another source starts afresh
@@ -41,7 +42,7 @@ export function NodeExternalToolsMenu(props: ExternalToolsProps) {
     try {
       await work();
     } catch (error) {
-      tell(failure ?? humanizeErrorMessage(error));
+      tell(failure ?? failureOf(error));
     } finally {
       setBusy(false);
     }

@@ -5,8 +5,8 @@ import { Button } from '../../ui/controls/button.tsx';
 import { SettingsCheckbox } from '../../ui/controls/switch.tsx';
 import { Dialog } from '../../ui/surfaces/dialog.tsx';
 import './batch-project-delete-dialog.css';
-import { shellErrorMessage } from '../shell-error-message.ts';
 import type { ProjectDeletions } from './project-catalog.ts';
+import { projectFailure } from './project-failure.ts';
 
 export interface BatchProjectDeleteDialogProps {
   open: boolean;
@@ -114,11 +114,11 @@ export function BatchProjectDeleteDialog(props: BatchProjectDeleteDialogProps) {
       {failed.length > 0 && (
         <div className="batch-delete-failures" role="alert">
           <p>{t('以下项目没有删除：')}</p>
-          {failed.map(({ projectId, message }) => (
+          {failed.map(({ projectId, reason }) => (
             <p key={projectId}>
               {nameOf(projects.find((project) => project.projectId === projectId) ?? { projectId })}
               {t('：')}
-              {t(shellErrorMessage(message))}
+              {t(projectFailure(reason))}
             </p>
           ))}
         </div>

@@ -31,7 +31,7 @@ export function createCanvasDirectory(host: CanvasDirectoryHost): CanvasDirector
   const state = createStore<{ lists: Record<string, CanvasList> }>(() => ({ lists: {} }));
   const readList = (projectId: string): Promise<CanvasList> => {
     const read = host.backend()?.projectCanvasList;
-    return read ? read({ projectId }) : Promise.reject(new Error('画布列表不可用，请重试。'));
+    return read ? read({ projectId }) : Promise.reject(new Error('canvas_list_unavailable'));
   };
   const loader = createKeyedLoader(readList, (projectId, list) =>
     state.setState(({ lists }) => ({ lists: { ...lists, [projectId]: list } })),
@@ -54,7 +54,7 @@ export function createCanvasDirectory(host: CanvasDirectoryHost): CanvasDirector
     },
     async createCanvas(projectId) {
       const create = host.backend()?.projectCanvasCreate;
-      if (!create) throw new Error('画布未新建：项目服务不可用');
+      if (!create) throw new Error('canvas_create_unavailable');
       const list = await readList(projectId).catch(() => state.getState().lists[projectId]);
       const names = (list?.canvases ?? []).map((canvas) => canvas.displayName);
       const canvasId = newCanvasId(projectId);
@@ -64,9 +64,9 @@ export function createCanvasDirectory(host: CanvasDirectoryHost): CanvasDirector
     },
     async renameCanvas(projectId, canvasId, displayName) {
       const rename = host.backend()?.projectCanvasRename;
-      if (!rename) throw new Error('画布名称未保存：项目服务不可用');
+      if (!rename) throw new Error('canvas_rename_unavailable');
       const answer = await rename({ projectId, canvasId, displayName });
-      if (!answer?.canvas) throw new Error('画布名称未保存，请重试');
+      if (!answer?.canvas) throw new Error('canvas_rename_unanswered');
       await refresh(projectId, canvasId);
       if (answer.renamed !== false) host.onRenamed?.(projectId, canvasId);
     },
@@ -76,10 +76,10 @@ export function createCanvasDirectory(host: CanvasDirectoryHost): CanvasDirector
     },
     async deleteCanvas(projectId, canvasId) {
       if (host.hasTaskInProgress?.(projectId, canvasId)) {
-        throw new Error('这张画布仍有任务进行中，请完成或取消后再删除。');
+        throw new Error('canvas_has_active_tasks');
       }
       const remove = host.backend()?.projectCanvasDelete;
-      if (!remove) throw new Error('画布未删除：项目服务不可用');
+      if (!remove) throw new Error('canvas_delete_unavailable');
       await remove({ projectId, canvasId });
       await refresh(projectId, canvasId);
     },

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
-import { isCancelled } from '../shell-error-message.ts';
 import { createCanvasOpenRequests } from './canvas-open-requests.ts';
+import { isCancelled } from './project-failure.ts';
 import { createSaveBeforeLeaving } from './save-before-leaving.ts';
 
 const settle = () => new Promise((resolve) => setTimeout(resolve));

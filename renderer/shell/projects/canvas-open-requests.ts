@@ -104,7 +104,7 @@ export function createCanvasOpenRequests(host: CanvasOpenHost): CanvasOpenReques
   window.addEventListener(CANVAS_OPEN_EVENT, onRequest);
   const unregister = registerPersistenceParticipant({
     scope: { projectId: '' },
-    blocker: () => (waiting ? '画布正在切换，请稍后重试退出。' : undefined),
+    blocker: () => (waiting ? 'window_canvas_changing' : undefined),
     async flush() {
       for (let last: Promise<void> | undefined; last !== chain; ) {
         last = chain;

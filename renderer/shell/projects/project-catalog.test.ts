@@ -100,7 +100,7 @@ test('some of several projects may refuse to go', async (t) => {
   const answer = await catalog.deleteProjects(['b', 'c']);
   assert.deepEqual(answer, {
     deleted: ['c'],
-    failed: [{ projectId: 'b', message: 'project_maintenance_in_progress' }],
+    failed: [{ projectId: 'b', reason: { code: 'project_maintenance_in_progress', values: {} } }],
   });
   assert.deepEqual(titles().sort(), ['a', 'b']);
 });

@@ -1,6 +1,8 @@
 // The list of projects, and what can be done to whole projects. Its views turn failures into words.
+
 import { createStore, type StoreApi } from 'zustand/vanilla';
 import { createDefaultCanvasDocument } from '../../../config/canvas-model/document/default-canvas-document.ts';
+import { type Failure, failureOf } from '../../../config/contracts/failure.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
 import type { ProjectSnapshot, ProjectSummary } from '../../../config/contracts/project-answers.ts';
 import type { CanvasPersistenceStatus } from '../../model/canvas-state.ts';
@@ -12,7 +14,7 @@ export type ProjectCatalogState = 'loading' | 'ready' | 'error';
 
 export interface ProjectDeletions {
   deleted: string[];
-  failed: { projectId: string; message: string }[];
+  failed: { projectId: string; reason: Failure }[];
 }
 
 export interface ProjectArchiveAnswer {
@@ -60,8 +62,8 @@ export interface ProjectCatalog {
   restoreProjectArchive(archivePath: string): Promise<void>;
 }
 
-const BUSY = '工程操作仍在进行，请完成后重试退出。';
-const DELETE_UNAVAILABLE = '项目删除服务不可用，请重试。';
+const BUSY = 'window_project_busy';
+const DELETE_UNAVAILABLE = 'PROJECT_DELETE_UNAVAILABLE';
 /** Holds the canvases that belong to no project, and is none itself. */
 const UNGROUPED = 'ungrouped';
 
@@ -166,7 +168,7 @@ export function createProjectCatalog(host: ProjectCatalogHost): ProjectCatalog {
     }
     if (answer?.ok) return;
     throw new Error(
-      answer?.error === 'revision_conflict' ? '项目仍在保存，请稍后重试删除。' : '项目没有删除，请重试。',
+      answer?.error === 'revision_conflict' ? 'PROJECT_DELETE_CONFLICT' : 'PROJECT_DELETE_FAILED',
     );
   }
 
@@ -248,7 +250,7 @@ export function createProjectCatalog(host: ProjectCatalogHost): ProjectCatalog {
           await deleteOnBackend(projectId);
           answer.deleted.push(projectId);
         } catch (error) {
-          answer.failed.push({ projectId, message: (error as Error).message });
+          answer.failed.push({ projectId, reason: failureOf(error) });
         }
       }
       await forget(new Set(answer.deleted));

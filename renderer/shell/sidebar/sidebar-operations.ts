@@ -1,4 +1,5 @@
 // What the sidebar does with projects and canvases. Each failure is reported under the label of its command.
+import { thrown } from '../../../config/contracts/failure.ts';
 import type { ProjectSummary } from '../../../config/contracts/project-answers.ts';
 import { showToast } from '../../ui/notices/toasts.ts';
 import type { ActionRunner } from '../action-runner.ts';
@@ -51,19 +52,19 @@ export function createSidebarOperations(workspace: Workspace, run: ActionRunner)
         async () => {
           const { revision: expectedRevision } = (await backend()?.projectDiagnostics?.({ projectId })) ?? {};
           const answer = await backend()?.projectSetGroup?.({ projectId, groupName, expectedRevision });
-          if (!answer) throw new Error('分组变更未返回结果');
-          if (answer.ok === false) throw new Error('后端拒绝分组变更');
+          if (!answer) throw new Error('project_group_unanswered');
+          if (answer.ok === false) throw new Error('project_group_refused');
           catalog.reloadProjectCatalog();
         },
       ),
     handleRevealProjectFolder: (projectId) =>
       runWithNotice('打开所在文件夹', '已在文件资源管理器中打开。', async () => {
         const { projectDirectory } = { ...(await backend()?.projectDiagnostics?.({ projectId })) };
-        if (!projectDirectory) throw new Error('后端未返回项目目录');
+        if (!projectDirectory) throw new Error('project_folder_unknown');
         const reveal = backend()?.revealPath;
-        if (!reveal) throw new Error('当前环境不支持打开文件夹');
+        if (!reveal) throw new Error('folder_opening_unsupported');
         const answer = await reveal(projectDirectory);
-        if (answer?.ok === false) throw new Error(answer.error || '无法打开文件夹');
+        if (answer?.ok === false) throw thrown(answer.error ? answer : 'folder_opening_failed');
       }),
     handleOpenCanvas: ({ projectId }, canvasId) =>
       run('打开创作页', () => workspace.openCanvas(projectId, canvasId)),

@@ -1,4 +1,5 @@
 import { useEffect, useRef } from 'react';
+import { failureOf } from '../../../config/contracts/failure.ts';
 import {
   COMPOSER_REQUEST_EVENT,
   type ComposerRequest,
@@ -13,8 +14,6 @@ export interface CurrentSurface {
   homeVisible: boolean;
   openHome(): void;
 }
-
-const RESTORING = '画布正在恢复，原草稿未改动；请稍后重试。';
 
 /** Leads composer requests for "where the user is" to the canvas or to the home page. */
 export function useCurrentSurfaceDelivery(surface: CurrentSurface): void {
@@ -39,7 +38,7 @@ export function deliverToCurrentSurface(
   send: (request: ComposerRequest) => ComposerRequest,
 ): void {
   if (canvasOpen && !(canvasReady && projectId && canvasId)) {
-    request.deliveryError = RESTORING;
+    request.deliveryError = failureOf('canvas_opening');
     return;
   }
   try {
@@ -52,6 +51,6 @@ export function deliverToCurrentSurface(
     if (accepted !== undefined) request.accepted = accepted;
     if (deliveryError) request.deliveryError = deliveryError;
   } catch (error) {
-    request.deliveryError = (error as Error).message;
+    request.deliveryError = failureOf(error);
   }
 }

@@ -1,4 +1,5 @@
 // Which notice about saving a canvas shows: news give way to a failure, until one could read it.
+import type { Said } from '../../../config/contracts/messages/message-table.ts';
 import { SAVE_FAILURE_EVENT, SAVE_RECEIPT_EVENT } from '../../model/saving/save-notices.ts';
 
 /** A receipt that stays long enough to be read, such as the place of a backup. */
@@ -8,7 +9,7 @@ export const SAVE_NOTICE_EVENTS = [SAVE_RECEIPT_EVENT, HELD_SAVE_RECEIPT_EVENT, 
 export interface SaveToast {
   /** Grows with each notice; none has been shown while it is 0. */
   receipt: number;
-  message: string;
+  message: Said;
   failed: boolean;
   holdMs: number;
   /** Until then receipts without words of their own are ignored. */
@@ -29,7 +30,7 @@ const LONG_MS = 6000;
 interface Notice {
   projectId?: string;
   canvasId?: string;
-  message?: string;
+  message?: Said;
 }
 
 /** The toast after an event, or the one before when the event concerns another canvas or says nothing new. */

@@ -1,15 +1,18 @@
 import type { ReactNode } from 'react';
+import type { Failure } from '../../../config/contracts/failure.ts';
+import { hasMessage } from '../../../config/contracts/messages/message-for.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import type { CanvasPersistenceStatus } from '../../model/canvas-state.ts';
+import { reasonOf } from '../../model/saving/canvas-save-failure.ts';
 import { Spinner } from '../../ui/controls/spinner.tsx';
 import { projectAuthorityPresentation } from '../projects/project-authority.ts';
-import { knownMessage, openingTrouble } from '../shell-error-message.ts';
+import { openingTrouble, projectFailure } from '../projects/project-failure.ts';
 import './workspace-authority-surface.css';
 
 export interface WorkspaceAuthoritySurfaceProps {
   status: CanvasPersistenceStatus;
-  saveFailure?: string;
-  openFailure?: string | null;
+  saveFailure?: Failure;
+  openFailure?: Failure | null;
   nodeCount: number;
   children: ReactNode;
 }
@@ -21,7 +24,7 @@ export function WorkspaceAuthoritySurface(props: WorkspaceAuthoritySurfaceProps)
   const { kind, message, showCanvas } = projectAuthorityPresentation(status, nodeCount);
   const isSourcePreview = kind === 'unavailable' && nodeCount > 0;
   const isTrouble = kind === 'conflict' || kind === 'error';
-  const text = t((isTrouble && (knownMessage(saveFailure) ?? saveFailure)) || message);
+  const text = t((isTrouble && saveFailure && toldOf(saveFailure)) || message);
   const reason = openFailure && openingTrouble(openFailure);
   return (
     <div className="authority-surface" data-authority-kind={isSourcePreview ? 'source-preview' : kind}>
@@ -50,4 +53,10 @@ export function WorkspaceAuthoritySurface(props: WorkspaceAuthoritySurfaceProps)
       )}
     </div>
   );
+}
+
+/** There is room for one sentence: the reason by itself, where there are words for it. */
+function toldOf(saveFailure: Failure): Failure {
+  const reason = projectFailure(reasonOf(saveFailure));
+  return hasMessage(reason) ? reason : saveFailure;
 }

@@ -33,7 +33,7 @@ export function WorkspaceStage(props: WorkspaceStageProps) {
   const { workspace, operations, navigationControl, onOpenSettings, canvasLook } = props;
   const { canvas, projectId, canvasId } = useOpenCanvas(workspace);
   const status = useCanvasStore(canvas, (state) => state.status);
-  const saveFailure = useCanvasStore(canvas, (state) => state.failure?.message);
+  const saveFailure = useCanvasStore(canvas, (state) => state.failure?.reason);
   const openFailure = useCanvasStore(canvas, (state) => state.openFailure);
   const nodeCount = useCanvasStore(canvas, ({ document }) => document.nodes.length);
   const viewport = useCanvasStore(canvas, ({ document }) => document.viewport ?? BLANK_VIEWPORT);

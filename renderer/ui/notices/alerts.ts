@@ -1,7 +1,9 @@
+import type { Said } from '../../../config/contracts/messages/message-table.ts';
+
 export type AlertRequest = {
   id: number;
   title: string;
-  text: string;
+  text: Said;
   confirmLabel: string;
   /** Absent for a plain message. */
   cancelLabel?: string;
@@ -11,7 +13,7 @@ export type AlertRequest = {
 
 export type ConfirmOptions = {
   title: string;
-  text: string;
+  text: Said;
   confirmLabel?: string;
   cancelLabel?: string;
   /** The action can't be undone. */
@@ -19,7 +21,7 @@ export type ConfirmOptions = {
 };
 
 export type Alerts = {
-  showAlert: (text: string, title?: string) => Promise<void>;
+  showAlert: (text: Said, title?: string) => Promise<void>;
   confirmAction: (options: ConfirmOptions) => Promise<boolean>;
   current: () => AlertRequest | null;
   subscribe: (listener: () => void) => () => void;

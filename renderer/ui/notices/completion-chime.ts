@@ -20,7 +20,7 @@ export function createCompletionChime(
 
   const sharedContext = (): AudioContext => {
     if (!context || context.state === 'closed') context = createContext();
-    if (!context) throw new Error('当前环境不支持提示音。');
+    if (!context) throw new Error('sound_unsupported');
     return context;
   };
   const rest = async (audio: AudioContext) => {
@@ -34,7 +34,7 @@ export function createCompletionChime(
       try {
         // Without a gesture the browser leaves this waiting for ever.
         await Promise.race([audio.resume(), new Promise((resolve) => setTimeout(resolve, 250))]);
-        if (audio.state !== 'running') throw new Error('提示音尚未获得播放权限，请点击试听重试。');
+        if (audio.state !== 'running') throw new Error('sound_not_allowed');
         const start = audio.currentTime;
         await Promise.all(TONES.map((tone) => sound(audio, start + tone.at, tone.frequency)));
       } finally {

@@ -1,8 +1,10 @@
+import type { Said } from '../../../config/contracts/messages/message-table.ts';
+
 export type ToastTone = 'default' | 'success' | 'error';
 
 export type Toast = {
   key: string;
-  text: string;
+  text: Said;
   tone: ToastTone;
   action?: { label: string; run: () => void };
 };
@@ -16,7 +18,7 @@ export type ToastOptions = {
 
 export type Toasts = {
   /** Answers the key, for `dismiss`. */
-  show: (text: string, options?: ToastOptions) => string;
+  show: (text: Said, options?: ToastOptions) => string;
   dismiss: (key: string) => void;
   list: () => readonly Toast[];
   subscribe: (listener: () => void) => () => void;

@@ -1,0 +1,50 @@
+import type { MessageTable } from './message-table.ts';
+
+/** The same thing changed in two places, and the names of what can be changed: `field.<its path>`. */
+export const CANVAS_CHANGE_MESSAGES: MessageTable = {
+  canvas_basis_changed: [
+    '画布写入基线已变化，当前修改仍保留。',
+    'The canvas changed elsewhere. Your changes stay on the screen; save again.',
+  ],
+  canvas_conflict: [
+    '{subject}的变更有冲突。当前修改仍保留。',
+    '{subject} was changed here and elsewhere. Your changes are kept.',
+  ],
+  canvas_field_conflict: [
+    '{subject}的{field}有两份不同修改。当前修改仍保留。',
+    '{subject} was changed here and elsewhere ({field}). Your changes are kept.',
+  ],
+  conflict_in_node: ['节点「{name}」', 'The node “{name}”'],
+  conflict_in_edge: ['连线「{name}」', 'The link “{name}”'],
+  conflict_in_canvas: ['画布', 'The canvas'],
+
+  'field.title': ['标题', 'Title'],
+  'field.canvasMode': ['画布模式', 'Canvas mode'],
+  'field.canvasLocked': ['锁定状态', 'Lock'],
+  'field.hiddenAssetIds': ['隐藏素材', 'Hidden media'],
+  'field.stickers': ['贴纸', 'Stickers'],
+  'field.storyReview': ['故事审阅', 'Story review'],
+  'field.assetFolders': ['素材文件夹', 'Media folders'],
+  'field.assetFolderAssignments': ['素材归类', 'Places of media in folders'],
+  'field.parentId': ['所属分组', 'Group'],
+  'field.zIndex': ['层级', 'Layer'],
+  'field.rotation': ['旋转角度', 'Rotation'],
+  'field.position': ['位置', 'Position'],
+  'field.size': ['尺寸', 'Size'],
+  'field.assetId': ['素材', 'Media'],
+  'field.data.title': ['标题', 'Title'],
+  'field.data.name': ['名称', 'Name'],
+  'field.data.text': ['文本', 'Text'],
+  'field.data.prompt': ['提示词', 'Prompt'],
+  'field.data.status': ['状态', 'State'],
+  'field.data.color': ['颜色', 'Colour'],
+  'field.data.collapsed': ['折叠状态', 'Folded or not'],
+  'field.data.locked': ['锁定状态', 'Lock'],
+  'field.data.assetId': ['素材', 'Media'],
+  'field.data.slots': ['生成结果', 'Results'],
+  'field.data.currentSlotIndex': ['当前结果', 'Shown result'],
+  'field.data.annotations': ['批注', 'Notes'],
+  'field.data.columns': ['表格列', 'Columns'],
+  'field.data.rows': ['表格内容', 'Cells'],
+  'field.data.popoverDraft': ['生成设置', 'Generation settings'],
+};

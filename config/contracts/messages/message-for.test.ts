@@ -1,0 +1,40 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { failure, refusal } from '../failure.ts';
+import { MESSAGE_TABLES, messageFor } from './message-for.ts';
+
+test('a failure is told in either language, however it came, and codes never reach the screen', () => {
+  const system = Object.assign(new Error('ENOSPC: no space left on device, write'), { code: 'ENOSPC' });
+  const notMade = '操作未能完成，请重试。';
+  const cases: [given: unknown, zh: string, en?: string][] = [
+    [new Error('project_not_found'), '项目已不存在。', 'The project is gone.'],
+    [{ ok: false, error: 'MEDIA_PROVIDER_HTTP_401' }, '密钥无效或已过期，请在设置中更新。'],
+    [refusal(system), '磁盘空间不足，请释放空间后重试。', 'The disk is full. Make room and try again.'],
+    ["Error invoking remote method 'x': Error: comfy_output_missing", 'ComfyUI 没有产生结果，请检查工作流。'],
+    [
+      failure('canvas_write_failed_because', { reason: failure('project_not_found') }),
+      '当前画布写入失败，修改仍保留。原因：项目已不存在。',
+      'The canvas could not be saved. Your changes are kept. The reason: The project is gone.',
+    ],
+    // What a service said itself is shown, unless it holds a code.
+    [{ ok: false, error: '素材 my_clip.mp4 无法读取', code: 'X_1' }, '素材 my_clip.mp4 无法读取'],
+    ['MEDIA_ROUTE_REQUIRED', notMade, 'That did not work. Try again.'],
+    ['任务失败（unheard_of_code）', notMade],
+    ['', notMade],
+    [null, notMade],
+  ];
+  for (const [given, zh, en] of cases) {
+    assert.equal(messageFor(given, 'zh'), zh);
+    if (en) assert.equal(messageFor(given, 'en'), en);
+  }
+});
+
+test('a code has one sentence, with the same values in both languages', () => {
+  const places = (text: string) => text.match(/\{\w+\}/g)?.toSorted();
+  const codes = MESSAGE_TABLES.flatMap(Object.keys);
+  assert.deepEqual(codes, [...new Set(codes)]);
+  for (const [zh, en] of MESSAGE_TABLES.flatMap((table) => Object.values(table))) {
+    assert.deepEqual(places(zh), places(en), zh);
+    assert.doesNotMatch(en, /[\u4e00-\u9fff]/);
+  }
+});

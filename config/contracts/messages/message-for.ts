@@ -1,0 +1,59 @@
+// The one place where a failure becomes a sentence. Each subject has a table of its own beside this file.
+import { type Failure, failureOf, filledText } from '../failure.ts';
+import { ASSET_RECOVERY_MESSAGES } from './asset-recovery.ts';
+import { CANVAS_CHANGE_MESSAGES } from './canvas-changes.ts';
+import { CANVAS_SAVING_MESSAGES } from './canvas-saving.ts';
+import { COMFY_MESSAGES } from './comfy.ts';
+import { FILE_MESSAGES } from './files.ts';
+import { MEDIA_MESSAGES } from './media.ts';
+import type { Language, MessageTable, Sentence } from './message-table.ts';
+import { MODEL_MESSAGES } from './models.ts';
+import { PROJECT_MESSAGES } from './projects.ts';
+import { PROVIDER_MESSAGES } from './providers.ts';
+import { SYSTEM_MESSAGES } from './system.ts';
+import { TEXT_MESSAGES } from './texts.ts';
+import { WINDOW_SAVING_MESSAGES } from './window-saving.ts';
+
+/** A code stands in one of them only. */
+export const MESSAGE_TABLES: readonly MessageTable[] = [
+  ASSET_RECOVERY_MESSAGES,
+  CANVAS_CHANGE_MESSAGES,
+  CANVAS_SAVING_MESSAGES,
+  COMFY_MESSAGES,
+  FILE_MESSAGES,
+  MEDIA_MESSAGES,
+  MODEL_MESSAGES,
+  PROJECT_MESSAGES,
+  PROVIDER_MESSAGES,
+  SYSTEM_MESSAGES,
+  TEXT_MESSAGES,
+  WINDOW_SAVING_MESSAGES,
+];
+
+const SENTENCES: ReadonlyMap<string, Sentence> = new Map(MESSAGE_TABLES.flatMap(Object.entries));
+const OTHERWISE: Sentence = ['操作未能完成，请重试。', 'That did not work. Try again.'];
+/** A code in a text; the name of a file is none. */
+const CODE_WORD = /\b(?:[A-Z][A-Z0-9_]{4,}|[a-z]+(?:_[a-z0-9]+)+\b(?!\.))/;
+
+/** What a person reads of anything that was thrown or answered. Codes never reach the screen. */
+export function messageFor(given: unknown, language: Language, otherwise = OTHERWISE): string {
+  const failed = failureOf(given);
+  const sentence = sentenceFor(failed);
+  if (!sentence) return ownWords(failed) || inLanguage(otherwise, language);
+  return filledText(inLanguage(sentence, language), failed.values, (reason) => messageFor(reason, language));
+}
+
+/** Whether there is more to say than that it failed. */
+export const hasMessage = (failed: Failure): boolean => sentenceFor(failed) !== undefined;
+
+function sentenceFor({ code }: Failure): Sentence | undefined {
+  return SENTENCES.get(code) ?? SENTENCES.get(code.toLowerCase());
+}
+
+/** Services outside answer finished sentences, and older projects hold some. */
+function ownWords({ values }: Failure): string {
+  const text = typeof values.text === 'string' ? values.text.trim() : '';
+  return CODE_WORD.test(text) ? '' : text;
+}
+
+const inLanguage = ([zh, en]: Sentence, language: Language): string => (language === 'en' ? en : zh);

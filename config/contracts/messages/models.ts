@@ -1,0 +1,54 @@
+import type { MessageTable, Sentence } from './message-table.ts';
+
+const PARAMETERS: Sentence = [
+  '所选模型不支持当前参数，请调整后重试。',
+  'The model does not take these settings. Change them and try again.',
+];
+
+/** Models, what they take, and where they are kept. */
+export const MODEL_MESSAGES: MessageTable = {
+  model_input_count_invalid: [
+    '所选模型需要的输入素材数量不符，请调整连接的素材后重试。',
+    'The model takes another number of inputs. Change what is linked and try again.',
+  ],
+  model_parameter_configuration_only: [
+    '此参数只能在模型设置中修改。',
+    'This can only be changed in the model settings.',
+  ],
+  MODEL_PARAMETER_BINDING_MISSING: PARAMETERS,
+  media_provider_parameters_unsupported: PARAMETERS,
+  MODEL_PRODUCT_UNAVAILABLE: [
+    '所选模型当前不可用，请重新选择。',
+    'The model is not available now. Choose another one.',
+  ],
+  MEDIA_GRAPH_INPUT_UNSUPPORTED: [
+    '当前模型不能使用已连接的素材，请更换模型或断开连线。',
+    'The model can’t use the linked media. Change the model or remove the link.',
+  ],
+  MEDIA_GRAPH_ADAPTER_CONDITION_LIMIT: [
+    '连接的参考素材过多，请断开一部分后重试。',
+    'Too much is linked. Remove some links and try again.',
+  ],
+  invalid_model_roots: [
+    '模型目录无效，请在设置中重新选择。',
+    'The model folder is not valid. Choose it again in the settings.',
+  ],
+  model_root_must_be_absolute: ['请选择模型目录的完整路径。', 'Choose the full path of the model folder.'],
+  model_root_not_found: ['找不到模型目录，请重新选择。', 'The model folder is gone. Choose it again.'],
+  model_root_not_directory: ['所选位置不是目录，请重新选择。', 'This is not a folder. Choose another one.'],
+  model_root_unreadable: [
+    '无法读取模型目录，请检查权限。',
+    'The model folder can’t be read. Check its rights.',
+  ],
+  audio_stem_runtime_unavailable: ['人声分离组件尚未安装。', 'The voice separator is not installed.'],
+  video_super_resolution_runtime_unavailable: [
+    '视频超分组件尚未安装。',
+    'The video enhancer is not installed.',
+  ],
+  cosyvoice_local_model_required: ['请先下载语音模型。', 'Download the speech model first.'],
+  cosyvoice_reference_text_required: [
+    '请填写参考录音的文字内容。',
+    'Write down what the reference recording says.',
+  ],
+  cosyvoice_text_too_long: ['文字过长，请缩短后重试。', 'The text is too long. Shorten it and try again.'],
+};

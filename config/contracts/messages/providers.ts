@@ -1,0 +1,65 @@
+import type { MessageTable, Sentence } from './message-table.ts';
+
+const KEY_REQUIRED: Sentence = [
+  '此服务需要密钥，请先在设置中填写。',
+  'This service needs a key. Enter it in the settings.',
+];
+const KEY_INVALID: Sentence = [
+  '密钥无效或已过期，请在设置中更新。',
+  'The key is not valid any more. Renew it in the settings.',
+];
+const KEY_DENIED: Sentence = [
+  '此密钥没有使用该模型的权限，请检查服务账户。',
+  'The key does not allow this model. Check your account.',
+];
+
+/** Services that make media, and their keys. */
+export const PROVIDER_MESSAGES: MessageTable = {
+  provider_not_configured: [
+    '所选服务尚未配置，请先在设置中完成配置。',
+    'This service is not set up yet. Do that in the settings.',
+  ],
+  unknown_provider: ['找不到所选服务，请重新选择模型。', 'The service is gone. Choose a model again.'],
+  credential_required: KEY_REQUIRED,
+  media_provider_credential_required: KEY_REQUIRED,
+  media_provider_credential_invalid: KEY_INVALID,
+  media_provider_http_401: KEY_INVALID,
+  media_provider_access_denied: KEY_DENIED,
+  media_provider_http_403: KEY_DENIED,
+  media_provider_secure_storage_unavailable: [
+    '无法安全保存密钥，请检查系统的密钥服务。',
+    'Keys can’t be kept safely. Check the system’s key service.',
+  ],
+  media_provider_rejected: [
+    '服务拒绝了本次请求，请调整内容或设置后重试。',
+    'The service refused this. Change the content or the settings and try again.',
+  ],
+  media_provider_task_failed: [
+    '云端任务失败，请修改设置后重新生成。',
+    'The cloud task failed. Change the settings and generate again.',
+  ],
+  media_provider_upload_failed: [
+    '素材上传失败，请检查网络后重试。',
+    'The media was not sent. Check the network and try again.',
+  ],
+  media_provider_prompt_too_long: [
+    '提示词过长，请缩短后重试。',
+    'The prompt is too long. Shorten it and try again.',
+  ],
+  media_provider_resolution_unsupported: [
+    '所选模型不支持此分辨率，请重新选择。',
+    'The model does not offer this resolution. Choose another one.',
+  ],
+  media_provider_ratio_unsupported: [
+    '所选模型不支持此画面比例，请重新选择。',
+    'The model does not offer this format. Choose another one.',
+  ],
+  media_provider_reference_unsupported: [
+    '所选模型不支持已连接的参考素材，请更换模型或断开连线。',
+    'The model can’t use the linked media. Change the model or remove the link.',
+  ],
+  MEDIA_SERVICE_REQUEST_TIMEOUT: [
+    '服务没有及时响应，请稍后重试。',
+    'The service did not answer in time. Try again in a moment.',
+  ],
+};

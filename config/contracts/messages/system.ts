@@ -1,0 +1,33 @@
+import type { MessageTable, Sentence } from './message-table.ts';
+
+const SESSION_OVER: Sentence = [
+  '本页的会话已过期，内容仍保留。请从 Fabrio 启动入口再次打开本页。',
+  'The session of this page is over. Your changes stay here; open the page again from Fabrio’s start.',
+];
+
+/** The application, its host and its server. */
+export const SYSTEM_MESSAGES: MessageTable = {
+  bridge_token_invalid: SESSION_OVER,
+  local_backend_token_missing: SESSION_OVER,
+  bridge_session_missing: ['请从 Fabrio 启动入口重新打开本地 Web 会话', 'Open this page from Fabrio again'],
+  DESKTOP_CONFIGURATION_CHANGED: [
+    '通用配置已更改，请读取最新内容后重试。',
+    'The settings have changed meanwhile. Read them again and try once more.',
+  ],
+  DESKTOP_CONFIGURATION_INVALID: [
+    '通用配置 JSON 无法读取，请更正文件内容后重试。',
+    'The settings file is no valid JSON. Correct it and try again.',
+  ],
+  WORKSPACE_ACCESS_UNCHANGED: ['已取消更改本机访问设置', 'Access to this machine stays as it was'],
+  WORKSPACE_COMMAND_DENIED: ['该操作被权限规则拒绝。', 'A permission rule forbids this.'],
+  WORKSPACE_COMMAND_NOT_APPROVED: ['本机操作未获批准', 'This was not approved'],
+  WORKSPACE_PERMISSION_POLICY_INVALID: [
+    '授权 JSON 包含无效的权限规则。',
+    'The permissions hold a rule that is not valid.',
+  ],
+  sound_unsupported: ['当前环境不支持提示音。', 'Sounds are not available here.'],
+  sound_not_allowed: [
+    '提示音尚未获得播放权限，请点击试听重试。',
+    'The browser does not allow sounds yet. Click to listen and try again.',
+  ],
+};

@@ -1,0 +1,34 @@
+import type { MessageTable } from './message-table.ts';
+
+/** What keeps a window from closing. */
+export const WINDOW_SAVING_MESSAGES: MessageTable = {
+  window_saving: ['正在保存退出，请稍后重试。', 'The window is saving to close. Try again in a moment.'],
+  window_saving_already: [
+    '已有退出保存正在进行，请稍后重试。',
+    'The window is saving already. Try again in a moment.',
+  ],
+  window_save_unsettled: [
+    '界面保存状态仍在变化，请稍后重试退出。',
+    'There is still something changing. Try again in a moment.',
+  ],
+  window_calls_pending: [
+    '仍有保存或导入操作尚未完成，请稍后重试退出。',
+    'Something is still being saved or imported. Try again in a moment.',
+  ],
+  window_project_busy: [
+    '工程操作仍在进行，请完成后重试退出。',
+    'A project is still being changed. Try again when that is done.',
+  ],
+  window_canvas_changing: [
+    '画布正在切换，请稍后重试退出。',
+    'The canvas is being changed. Try again in a moment.',
+  ],
+  window_canvas_in_gesture: [
+    '画布仍在编辑，请结束拖拽后重试退出。',
+    'Something is being dragged. Let go of it and try again.',
+  ],
+  window_canvas_busy: [
+    '工程尚未完成加载或保存，请稍后重试退出。',
+    'The project is still loading or saving. Try again in a moment.',
+  ],
+};
