@@ -68,8 +68,8 @@ test('no line is too deep or too odd to be read', () => {
   assert.equal(buildMarkdownNormalizeMap(deep).normalized, 'x');
   for (const unit of ['[', '![', '*', '\\', '<br', '> ', '- ', ' |-', '_ ']) {
     const line = unit.repeat(100_000);
-    const started = performance.now();
+    const started = process.cpuUsage();
     buildMarkdownNormalizeMap(`${line}x`);
-    assert.ok(performance.now() - started < 1000, `slow on "${unit}"`);
+    assert.ok(process.cpuUsage(started).user < 1_000_000, `slow on "${unit}"`);
   }
 });

@@ -29,9 +29,9 @@ test('links are recognised with straight and Chinese quotes around their title',
 });
 
 test('a long text without a link is looked through quickly', () => {
-  const started = performance.now();
+  const started = process.cpuUsage();
   MARKDOWN_LINK_AT_END.test(`[a](${'b(c)'.repeat(5000)}`);
-  assert.ok(performance.now() - started < 500);
+  assert.ok(process.cpuUsage(started).user < 500_000);
 });
 
 test('backticks open and close code spans of their own length', () => {
