@@ -39,6 +39,9 @@ export function failure(code: string, values: FailureValues = {}, options?: Erro
   return new FailureError({ code, values }, options);
 }
 
+/** A failure as data: what a check found, or the reason within another one. */
+export const finding = (code: string, values: FailureValues = {}): Failure => ({ code, values });
+
 /** A failure that came as data, to be thrown again. */
 export function thrown(given: unknown): Error & Failure {
   return new FailureError(failureOf(given));
@@ -49,8 +52,8 @@ export function failureOf(given: unknown): Failure {
   if (typeof given === 'string') return failureInText(given);
   if (given instanceof Error) return failureInError(given);
   if (!isObject(given)) return failureInText('');
-  if (isFailure(given)) return asData(given);
-  if (isFailure(given.failure)) return asData(given.failure);
+  if (isFailure(given)) return finding(given.code, given.values);
+  if (isFailure(given.failure)) return finding(given.failure.code, given.failure.values);
   return withCode(given.code ?? given.errorCode, textOf(given.error));
 }
 
@@ -102,10 +105,8 @@ export function isFailure(given: unknown): given is Failure {
   );
 }
 
-const asData = ({ code, values }: Failure): Failure => ({ code, values });
-
 function failureInError(error: Error): Failure {
-  if (isFailure(error)) return asData(error);
+  if (isFailure(error)) return finding(error.code, error.values);
   const { code, errcode } = error as Error & { code?: unknown; errcode?: unknown };
   return withCode(SYSTEM_CODES[Number(errcode)] ?? code, error.message);
 }

@@ -1,9 +1,10 @@
 // What the desktop host has written reaches those who follow a project through this server: a browser, and a phone.
 import type { IncomingMessage, ServerResponse } from 'node:http';
+import { refusal } from '../../config/contracts/failure.ts';
 import { PROJECT_ID } from '../../config/contracts/identifiers.ts';
 import { isWholeNumber, objectOf } from '../../config/contracts/json-values.ts';
 import type { ProjectEventBus } from '../../local-backend/services/projects/project-event-bus.ts';
-import { failure, json } from '../json-answer.ts';
+import { json } from '../json-answer.ts';
 import { readBody } from '../read-body.ts';
 
 const NOTICE_BYTES = 256 * 1024;
@@ -26,7 +27,7 @@ export function createRemoteMobileHttpController(
         if (notice) eventBus.publish(notice.projectId, notice.kind, notice.change);
         json(res, 200, { ok: true });
       } catch (error) {
-        json(res, 400, failure(error));
+        json(res, 400, refusal(error));
       }
     },
   } satisfies RemoteMobileController);

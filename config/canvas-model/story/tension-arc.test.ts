@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { finding } from '../../contracts/failure.ts';
 import type { TensionPoint } from '../../contracts/story-vocabulary.ts';
 import { storyReviewIssues } from './story-review-issues.ts';
 import { acceptTensionSuggestions, buildTensionArc } from './tension-arc.ts';
@@ -96,5 +97,5 @@ test('an accepted suggestion becomes the user’s own, and the stored analysis f
   });
   assert.deepEqual(storyReviewIssues(review(accepted)), []);
   const stale = { ...accepted, warnings: accepted.warnings.slice(1) };
-  assert.deepEqual(storyReviewIssues(review(stale)), ['storyReview 派生分析结果已过期']);
+  assert.deepEqual(storyReviewIssues(review(stale)), [finding('story_review_out_of_date')]);
 });

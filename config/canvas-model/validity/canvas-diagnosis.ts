@@ -1,5 +1,6 @@
 // The deep check that an agent or a person asks for: ports of every edge, cards that overlap or leave their group.
 import type { CanvasDocument, CanvasEdge, CanvasNode } from '../../contracts/canvas-document.ts';
+import { type Failure, finding } from '../../contracts/failure.ts';
 import { ancestorsOf, nodesById } from '../document/document-index.ts';
 import { PADDING } from '../geometry/group-frame.ts';
 import { canvasModeOf, isCollapsedGroup, nodePosition } from '../geometry/node-geometry.ts';
@@ -37,11 +38,11 @@ export function diagnoseCanvasDocument(document: CanvasDocument): CanvasDiagnosi
   const errors = [...report.errors];
   const warnings = [...report.warnings];
   const nodes = nodesById(document);
-  if (nodes.size < document.nodes.length) errors.push('存在重复节点 id');
+  if (nodes.size < document.nodes.length) errors.push(finding('node_ids_repeated'));
   for (const edge of document.edges) {
     const source = nodes.get(edge.sourceNodeId);
     const target = nodes.get(edge.targetNodeId);
-    if (!source || !target) errors.push(`边 ${edge.id} 引用了不存在的节点`);
+    if (!source || !target) errors.push(finding('edge_end_missing', { id: edge.id }));
     else if (!isGenericLink(edge)) checkPorts(edge, source, target, errors, warnings);
   }
   return { ...report, ok: errors.length === 0, errors, warnings, layout: inspectCanvasLayout(document) };
@@ -70,19 +71,19 @@ function checkPorts(
   edge: CanvasEdge,
   source: CanvasNode,
   target: CanvasNode,
-  errors: string[],
-  warnings: string[],
+  errors: Failure[],
+  warnings: Failure[],
 ): void {
   const isCustom = isCustomNode(source) || isCustomNode(target);
   const findings = isCustom ? errors : warnings;
   try {
     const { output, input } = linkPorts(edge, source, target);
-    if (!output) findings.push(`边 ${edge.id} 的源端口未在 ${source.type} 定义`);
-    if (!input) findings.push(`边 ${edge.id} 的目标端口未在 ${target.type} 定义`);
+    if (!output) findings.push(finding('edge_source_port_unknown', { id: edge.id, type: source.type }));
+    if (!input) findings.push(finding('edge_target_port_unknown', { id: edge.id, type: target.type }));
     const fits = output?.dataType === input?.dataType && output?.dataType === edge.dataType;
-    if (isCustom && output && input && !fits) errors.push(`边 ${edge.id} 的端口数据类型不匹配`);
+    if (isCustom && output && input && !fits) errors.push(finding('edge_port_types_differ', { id: edge.id }));
   } catch (error) {
-    errors.push(`边 ${edge.id} 的端口声明无效：${error}`);
+    errors.push(finding('edge_port_declaration_failed', { id: edge.id, reason: String(error) }));
   }
 }
 

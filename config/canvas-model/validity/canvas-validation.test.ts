@@ -1,6 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { CanvasDocument, CanvasNode } from '../../contracts/canvas-document.ts';
+import type { Failure } from '../../contracts/failure.ts';
+import { messageFor } from '../../contracts/messages/message-for.ts';
 import { diagnoseCanvasDocument, inspectCanvasLayout } from './canvas-diagnosis.ts';
 import { isSoundSuccessor, validateCanvasDocument } from './canvas-validation.ts';
 
@@ -22,6 +24,8 @@ const edge = (id: string, sourceNodeId: string, targetNodeId: string, more: obje
   targetPortId: 'canvas-target',
   ...more,
 });
+
+const inChinese = (findings: readonly Failure[]) => findings.map((found) => messageFor(found, 'zh'));
 
 test('every fault of a document is named, and none breaks the check', () => {
   const custom = node('c', { type: 'file', data: { status: 'missing', customNodeTypeId: 't' } });
@@ -60,12 +64,14 @@ test('every fault of a document is named, and none breaks the check', () => {
       ['边 e 的端口不存在或数据类型不匹配'],
     ],
   ];
-  for (const [document, errors] of cases) assert.deepEqual(validateCanvasDocument(document).errors, errors);
+  for (const [document, errors] of cases) {
+    assert.deepEqual(inChinese(validateCanvasDocument(document).errors), errors);
+  }
   const twice = {
     nodes: [node('a'), node('b')],
     edges: [edge('e', 'a', 'b'), edge('f', 'a', 'b', { purpose: 'input' })],
   };
-  assert.deepEqual(validateCanvasDocument(twice).warnings, ['存在重复 derivation 边：f']);
+  assert.deepEqual(inChinese(validateCanvasDocument(twice).warnings), ['存在重复 derivation 边：f']);
 });
 
 test('an old fault stops no edit; a new one does', () => {

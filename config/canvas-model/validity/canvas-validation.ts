@@ -1,5 +1,6 @@
-// The page's own check of a whole document. It answers sentences, changes nothing and never throws.
+// The page's own check of a whole document. It answers findings, changes nothing and never throws.
 import type { CanvasDocument, CanvasEdge, CanvasNode } from '../../contracts/canvas-document.ts';
+import { type Failure, finding } from '../../contracts/failure.ts';
 import {
   isFiniteNumber,
   isNonBlank,
@@ -20,8 +21,8 @@ export interface CanvasValidationReport {
   ok: boolean;
   nodeCount: number;
   edgeCount: number;
-  errors: string[];
-  warnings: string[];
+  errors: Failure[];
+  warnings: Failure[];
 }
 
 type NodesById = ReadonlyMap<string, CanvasNode>;
@@ -45,15 +46,15 @@ const NODE_TYPES: ReadonlySet<unknown> = new Set([...BASIC_NODE_TYPES, ...OTHER_
 const EDGE_PURPOSES: readonly unknown[] = ['input', 'provenance', 'association'];
 
 // A document differs from the one before it in few nodes: the others keep their findings.
-const findingsOfNodes = new WeakMap<object, readonly string[]>();
+const findingsOfNodes = new WeakMap<object, readonly Failure[]>();
 
 export function validateCanvasDocument(value: unknown): CanvasValidationReport {
-  if (!isObject(value)) return refused('工程文件必须是 JSON 对象');
+  if (!isObject(value)) return refused('canvas_file_not_object');
   if (!Array.isArray(value.nodes) || !Array.isArray(value.edges)) {
-    return refused('工程文件缺少 nodes 或 edges 数组');
+    return refused('canvas_lists_missing');
   }
-  const errors: string[] = [];
-  const warnings: string[] = [];
+  const errors: Failure[] = [];
+  const warnings: Failure[] = [];
   checkHiddenAssets(value.hiddenAssetIds, errors, warnings);
   const nodes = checkNodes(value.nodes, errors);
   checkParents(value.nodes, nodes, errors);
@@ -72,16 +73,17 @@ export function isSoundSuccessor(next: CanvasDocument, before: CanvasDocument): 
   const changed = contentChanges(next, before);
   if (changed) {
     return changed.every(([node, old]) => {
-      const known = findingsOf(old);
-      return findingsOf(node).every((finding) => known.includes(finding));
+      const known = new Set(findingsOf(old).map(keyOf));
+      return findingsOf(node).every((found) => known.has(keyOf(found)));
     });
   }
   const { ok, errors } = validateCanvasDocument(next);
   if (ok) return true;
-  const known = new Set(remembered(errorsOf, before, () => validateCanvasDocument(before).errors));
-  return errors.every((error) => known.has(error));
+  const known = remembered(errorsOf, before, () => new Set(validateCanvasDocument(before).errors.map(keyOf)));
+  return errors.every((error) => known.has(keyOf(error)));
 }
-const errorsOf = new WeakMap<CanvasDocument, readonly string[]>();
+const errorsOf = new WeakMap<CanvasDocument, ReadonlySet<string>>();
+const keyOf = (found: Failure): string => JSON.stringify(found);
 
 /** The nodes that changed, when nothing did on which edges, groups and the story review depend; else null. */
 function contentChanges(next: CanvasDocument, before: CanvasDocument): [CanvasNode, CanvasNode][] | null {
@@ -101,71 +103,72 @@ function contentChanges(next: CanvasDocument, before: CanvasDocument): [CanvasNo
   return changed;
 }
 
-const refused = (error: string): CanvasValidationReport => ({
+const refused = (code: string): CanvasValidationReport => ({
   ok: false,
   nodeCount: 0,
   edgeCount: 0,
-  errors: [error],
+  errors: [finding(code)],
   warnings: [],
 });
 
-function checkHiddenAssets(ids: unknown, errors: string[], warnings: string[]): void {
+function checkHiddenAssets(ids: unknown, errors: Failure[], warnings: Failure[]): void {
   if (ids === undefined) return;
-  if (!Array.isArray(ids) || !ids.every(isNonBlank)) errors.push('hiddenAssetIds 必须是非空字符串数组');
-  else if (new Set(ids).size < ids.length) warnings.push('hiddenAssetIds 包含重复资产 id');
+  if (!Array.isArray(ids) || !ids.every(isNonBlank)) errors.push(finding('hidden_assets_invalid'));
+  else if (new Set(ids).size < ids.length) warnings.push(finding('hidden_assets_repeated'));
 }
 
 /** Answers the nodes that have an id, the first of each. */
-function checkNodes(list: unknown[], errors: string[]): NodesById {
+function checkNodes(list: unknown[], errors: Failure[]): NodesById {
   const nodes = new Map<string, CanvasNode>();
   for (const [index, node] of list.entries()) {
     if (!isObject(node) || !isNonBlank(node.id)) {
-      errors.push(`nodes[${index}] 缺少有效 id`);
+      errors.push(finding('node_id_missing', { index }));
       continue;
     }
-    if (nodes.has(node.id)) errors.push(`存在重复节点 id: ${node.id}`);
+    if (nodes.has(node.id)) errors.push(finding('node_id_repeated', { id: node.id }));
     else nodes.set(node.id, node as unknown as CanvasNode);
     errors.push(...findingsOf(node as unknown as CanvasNode));
   }
   return nodes;
 }
 
-const findingsOf = (node: CanvasNode): readonly string[] =>
+const findingsOf = (node: CanvasNode): readonly Failure[] =>
   remembered(findingsOfNodes, node, () => nodeFindings(node));
 
-function nodeFindings(node: CanvasNode): string[] {
+function nodeFindings(node: CanvasNode): Failure[] {
   const { id } = node;
-  const findings: string[] = [];
-  if (!NODE_TYPES.has(node.type)) findings.push(`节点 ${id} 类型无效`);
+  const findings: Failure[] = [];
+  if (!NODE_TYPES.has(node.type)) findings.push(finding('node_type_invalid', { id }));
   const { x, y } = objectOf(node.position);
-  if (!isFiniteNumber(x) || !isFiniteNumber(y)) findings.push(`节点 ${id} 坐标无效`);
+  if (!isFiniteNumber(x) || !isFiniteNumber(y)) findings.push(finding('node_position_invalid', { id }));
   if (node.positionsByMode !== undefined && repairPositionsByMode(node.positionsByMode).changed) {
-    findings.push(`节点 ${id} 分模式坐标无效`);
+    findings.push(finding('node_mode_positions_invalid', { id }));
   }
   const { width, height } = objectOf(node.size ?? defaultNodeSize(node.type));
   const isSide = (side: unknown) => isFiniteNumber(side) && side >= MIN_NODE_SIDE;
-  if (!isSide(width) || !isSide(height)) findings.push(`节点 ${id} 尺寸无效`);
+  if (!isSide(width) || !isSide(height)) findings.push(finding('node_size_invalid', { id }));
   try {
     requireNodeData(node);
   } catch {
-    findings.push(`节点 ${id} 内容无效`);
+    findings.push(finding('node_data_invalid', { id }));
   }
   try {
     resolveNodePorts(node);
   } catch {
-    findings.push(`节点 ${id} 的自定义端口声明无效`);
+    findings.push(finding('node_ports_invalid', { id }));
   }
   return findings;
 }
 
-function checkParents(list: unknown[], nodes: NodesById, errors: string[]): void {
+function checkParents(list: unknown[], nodes: NodesById, errors: Failure[]): void {
   for (const node of list) {
     if (!isObject(node) || !isNonBlank(node.id) || !node.parentId) continue;
     const { id, parentId } = node;
     const parent = nodes.get(parentId as string);
-    if (!parent) errors.push(`节点 ${id} 引用了不存在的父分组 ${parentId}`);
-    if (parent?.type !== 'group') errors.push(`节点 ${id} 的父节点 ${parentId} 不是分组`);
-    if (endsInCircle(node as unknown as CanvasNode, nodes)) errors.push(`分组层级存在循环：${id}`);
+    if (!parent) errors.push(finding('node_parent_missing', { id, parentId: `${parentId}` }));
+    if (parent?.type !== 'group')
+      errors.push(finding('node_parent_no_group', { id, parentId: `${parentId}` }));
+    if (endsInCircle(node as unknown as CanvasNode, nodes)) errors.push(finding('groups_in_circle', { id }));
   }
 }
 
@@ -174,36 +177,37 @@ function endsInCircle(node: CanvasNode, nodes: NodesById): boolean {
   return Boolean(last.parentId) && nodes.has(last.parentId!);
 }
 
-function checkEdges(list: unknown[], nodes: NodesById, errors: string[], warnings: string[]): void {
+function checkEdges(list: unknown[], nodes: NodesById, errors: Failure[], warnings: Failure[]): void {
   const ids = new Set<string>();
   const derivations = new Set<string>();
   for (const [index, value] of list.entries()) {
     if (!isObject(value) || !isNonEmptyText(value.id)) {
-      errors.push(`edges[${index}] 缺少有效 id`);
+      errors.push(finding('edge_id_missing', { index }));
       continue;
     }
     const edge = value as unknown as CanvasEdge;
     const { id, purpose, sourceNodeId, targetNodeId } = edge;
-    if (ids.has(id)) errors.push(`存在重复边 id: ${id}`);
+    if (ids.has(id)) errors.push(finding('edge_id_repeated', { id }));
     ids.add(id);
-    if (purpose !== undefined && !EDGE_PURPOSES.includes(purpose)) errors.push(`边 ${id} 的用途无效`);
+    if (purpose !== undefined && !EDGE_PURPOSES.includes(purpose))
+      errors.push(finding('edge_purpose_invalid', { id }));
     const source = nodes.get(sourceNodeId);
     const target = nodes.get(targetNodeId);
-    if (!source || !target) errors.push(`边 ${id} 引用了不存在的节点`);
+    if (!source || !target) errors.push(finding('edge_end_missing', { id }));
     else {
       const fault = customPortFault(edge, source, target);
       if (fault) errors.push(fault);
-      if (joinsOwnGroup(source, target, nodes)) errors.push(`边 ${id} 不可连接分组的自身成员`);
+      if (joinsOwnGroup(source, target, nodes)) errors.push(finding('edge_into_own_group', { id }));
     }
     const key = `${sourceNodeId}>${targetNodeId}:${purpose ?? 'input'}`;
-    if (derivations.has(key)) warnings.push(`存在重复 derivation 边：${id}`);
+    if (derivations.has(key)) warnings.push(finding('edge_repeated', { id }));
     derivations.add(key);
   }
 }
 
-function customPortFault(edge: CanvasEdge, source: CanvasNode, target: CanvasNode): string | undefined {
+function customPortFault(edge: CanvasEdge, source: CanvasNode, target: CanvasNode): Failure | undefined {
   if (!isCustomNode(source) && !isCustomNode(target)) return undefined;
   const fault = portFault(edge, source, target);
-  if (fault === 'declaration') return `边 ${edge.id} 的端口声明无效`;
-  return fault && `边 ${edge.id} 的端口不存在或数据类型不匹配`;
+  if (fault === 'declaration') return finding('edge_port_declaration_invalid', { id: edge.id });
+  return fault && finding('edge_ports_invalid', { id: edge.id });
 }

@@ -2,6 +2,7 @@
 import { type Failure, failureOf, filledText } from '../failure.ts';
 import { ASSET_RECOVERY_MESSAGES } from './asset-recovery.ts';
 import { CANVAS_CHANGE_MESSAGES } from './canvas-changes.ts';
+import { CANVAS_CHECK_MESSAGES } from './canvas-checks.ts';
 import { CANVAS_SAVING_MESSAGES } from './canvas-saving.ts';
 import { COMFY_MESSAGES } from './comfy.ts';
 import { FILE_MESSAGES } from './files.ts';
@@ -18,6 +19,7 @@ import { WINDOW_SAVING_MESSAGES } from './window-saving.ts';
 export const MESSAGE_TABLES: readonly MessageTable[] = [
   ASSET_RECOVERY_MESSAGES,
   CANVAS_CHANGE_MESSAGES,
+  CANVAS_CHECK_MESSAGES,
   CANVAS_SAVING_MESSAGES,
   COMFY_MESSAGES,
   FILE_MESSAGES,

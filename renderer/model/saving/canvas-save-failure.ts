@@ -1,4 +1,4 @@
-import { type Failure, failureOf, renamed } from '../../../config/contracts/failure.ts';
+import { type Failure, failureOf, finding, renamed } from '../../../config/contracts/failure.ts';
 import { hasMessage } from '../../../config/contracts/messages/message-for.ts';
 
 const MAX_REASON_LENGTH = 220;
@@ -25,7 +25,7 @@ export function canvasSaveFailure(error: unknown): Failure {
   const short = typeof text === 'string' && { text: text.slice(0, MAX_REASON_LENGTH) };
   const reason = { ...given, values: { ...given.values, ...short } };
   const isTold = hasMessage(reason) || Boolean(text);
-  return { code: isTold ? 'canvas_write_failed_because' : 'canvas_write_failed', values: { reason } };
+  return finding(isTold ? 'canvas_write_failed_because' : 'canvas_write_failed', { reason });
 }
 
 /** What lies behind a failure to save. */

@@ -5,6 +5,7 @@ import { useTranslate } from '../../i18n/language.tsx';
 import { Icon } from '../../ui/controls/icon.tsx';
 import { IconButton } from '../../ui/controls/icon-button.tsx';
 import { type MenuEntry, pointAnchor } from '../../ui/surfaces/menu.tsx';
+import { openingTrouble } from '../projects/project-failure.ts';
 import { shownCanvasName } from '../projects/project-names.ts';
 import { RenameField } from './rename-field.tsx';
 import { type RenameTarget, SidebarContext } from './sidebar-context.ts';
@@ -72,7 +73,7 @@ function ProjectRow({ project, inPinned }: { project: ProjectSummary; inPinned: 
         type="button"
         className="sidebar-row-name"
         disabled={unavailable}
-        title={unavailable ? error || t('项目不可用') : title}
+        title={unavailable ? t((error && openingTrouble(error)) || '项目不可用') : title}
         onClick={() => sidebar.toggle(projectId)}
       >
         {title}
