@@ -54,7 +54,7 @@ async function open(visitor: Browser, opener: Page, projectId: string): Promise<
   const known = new Set(await visitor.pages());
   await opener.evaluate((id) => {
     localStorage.setItem('quillion:active-project', id);
-    void window.localBackend!.newWorkspaceWindow();
+    void window.localBackend!.newWorkspaceWindow!();
   }, projectId);
   const page = await until(
     async () => (await visitor.pages()).find((each) => !known.has(each) && each.url().includes('index.html')),

@@ -47,7 +47,7 @@ registerPersistenceParticipant({
 connectPersistenceHandshake({
   ...backend,
   onWorkspacePersistencePrepare: (listener: (message: WorkspacePersistencePrepare) => void) =>
-    backend.onWorkspacePersistencePrepare((message: WorkspacePersistencePrepare) => {
+    backend.onWorkspacePersistencePrepare!((message: WorkspacePersistencePrepare) => {
       if (!workspace.silent) listener(message);
     }),
 });

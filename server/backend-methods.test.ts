@@ -1,9 +1,12 @@
 // Every method of the page's own client, against the real server.
 import assert from 'node:assert/strict';
+import { randomUUID } from 'node:crypto';
 import { after, before, test } from 'node:test';
 import type { LocalBackend } from '../config/contracts/local-backend-api.ts';
+import { CANVAS_ROUTES } from '../config/contracts/operations/canvas-edits.ts';
+import { requestFor } from '../config/contracts/operations/routes.ts';
 import { createLocalBackendClient } from '../renderer/backend/local-backend-client.ts';
-import { ROUTED_METHODS } from '../renderer/backend/local-backend-routes.ts';
+import { WEB_OPERATIONS } from '../renderer/backend/local-backend-routes.ts';
 import { startTestServer, type TestServer } from './test-server.ts';
 
 // biome-ignore lint/suspicious/noExplicitAny: answers of every shape, each checked by its own row
@@ -12,6 +15,8 @@ type Row = [method: string, payload: object, check: (answer: Answer) => unknown]
 
 let server: TestServer;
 let backend: LocalBackend;
+const call = (method: string, payload: object): Promise<Answer> =>
+  (backend as Record<string, (payload: object) => Promise<Answer>>)[method]!(payload);
 
 before(async () => {
   server = await startTestServer();
@@ -39,6 +44,9 @@ const hasNodes =
   ({ document }: Answer) =>
     document.nodes.map(({ id }: Answer) => id).join() === ids.join();
 
+/** What paths name. */
+const named = { id: 'x', name: 'x', assetId: 'x', requestId: 'x', pluginId: 'x', runId: randomUUID() };
+
 /** Called in this order on one project; `expectedRevision` is always the current one. */
 const ROWS: Row[] = [
   ['projectCreate', { initialDocument: graph(text('a')) }, hasNodes('a')],
@@ -62,6 +70,14 @@ const ROWS: Row[] = [
   ['projectCoverAssets', {}, (assets) => assets.length === 0],
   ['projectMemoryPresence', { token: 'window-1', active: true }, isOk],
   ['projectFlush', {}, isOk],
+
+  ['canvasUpdateNode', { nodeId: 'a', patch: { data: { title: '', text: '雨夜' } } }, isOk],
+  ['canvasTextGrep', { keyword: '雨' }, ({ matches }) => matches.length === 1],
+  ['canvasTextRead', { nodeId: 'a' }, (slice) => JSON.stringify(slice).includes('雨夜')],
+  ['canvasTextApplyEdits', { nodeId: 'a', edits: [], expectedRevision: 0 }, ({ ok }) => ok === false],
+  ['runtimeStatus', {}, ({ helpers }) => helpers.length > 0],
+  ['runtimeEnsure', { kind: 'comfyui', prepareProductIds: [] }, ({ skipped }) => skipped !== undefined],
+  ['runtimeRelease', { kind: 'comfyui' }, ({ name }) => name === 'comfyui'],
 
   ['projectTextDocumentRead', script, (document) => document === null],
   ['projectTextDocumentWrite', { ...script, text: 'one' }, isOk],
@@ -105,15 +121,37 @@ test('each method does its work, and one whose service is still to come says so'
   for (const [method, payload, check] of ROWS) {
     const isNew = method === 'projectCreate';
     const expectedRevision = isNew ? 0 : (await backend.projectOpen!({ projectId: 'film' }))!.revision;
-    const answer = await backend[method]({ projectId: 'film', expectedRevision, ...payload });
+    const answer = await call(method, { projectId: 'film', expectedRevision, ...payload });
     assert.ok(check(answer), `${method}: ${JSON.stringify(answer)}`);
   }
   const tested = new Set(ROWS.map(([method]) => method));
   const clone = { sourceNodeId: 'a', cloneNodeId: 'b' };
   const ids = { projectId: 'film', nextProjectId: 'next', canvasId: 'film', ...clone };
-  const payload = { ...ids, expectedRevision: 1, clones: [clone] };
-  for (const method of ROUTED_METHODS.filter((name) => !tested.has(name))) {
-    const call = async () => backend[method](payload);
-    await assert.rejects(call, /_UNAVAILABLE$|_NOT_BUILT:/, `${method} is built: it needs a row above.`);
+  const payload = { ...ids, ...named, expectedRevision: 1, clones: [clone] };
+  for (const method of Object.keys(WEB_OPERATIONS).filter((name) => !tested.has(name))) {
+    const asked = async () => call(method, payload);
+    await assert.rejects(asked, /_UNAVAILABLE$|_NOT_BUILT:/, `${method} is built: it needs a row above.`);
   }
+});
+
+test('a body that is missing, empty or no record is refused with a code', async () => {
+  const { origin, token } = server;
+  const headers = { 'X-Quillion-Token': token, 'Content-Type': 'application/json' };
+  const faults: string[] = [];
+  for (const [name, operation] of Object.entries({ ...WEB_OPERATIONS, ...CANVAS_ROUTES })) {
+    const { method, path } = requestFor(operation, { projectId: 'empty', canvasId: 'x', ...named });
+    if (method === 'GET') continue;
+    for (const body of [undefined, '{}', '[]', 'null', '"text"']) {
+      const answer = await fetch(origin + path, { method, headers, ...(body && { body }) });
+      const { error = '' } = { ...((await answer.json()) as { error?: string } | null) };
+      if (!/^(?:[A-Za-z][A-Za-z_]*(?::\w+)?)?$/.test(error)) faults.push(`${name} ${body}: ${error}`);
+    }
+  }
+  assert.deepEqual(faults, []);
+  const created = await fetch(`${origin}/api/projects`, {
+    method: 'POST',
+    headers,
+    body: '{"projectId":"new"}',
+  });
+  assert.deepEqual(await created.json(), { ok: false, error: 'project_document_invalid' });
 });

@@ -1,36 +1,56 @@
-// Finds the controller that owns a path. Several share a prefix, so each answers null for what isn't exactly its own.
+// Answers the requests to operations: finds the one that a verb and a path mean, and has the backend carry it out. Who
+// reads requests and writes answers is the pipeline.
+import { failureOf, refusal } from '../config/contracts/failure.ts';
+import type { Operation } from '../config/contracts/operations/operation.ts';
+import { ROUTES, type RouteTable } from '../config/contracts/operations/route-table.ts';
+import { payloadOf } from '../config/contracts/operations/routes.ts';
+import type { BinaryFile } from './binary-response.ts';
 import type { LocalBackendFacade } from './composition/local-backend-facade.ts';
-import { createCanvasHttpController } from './controllers/canvas-controller.ts';
-import { createComfyRunHttpController } from './controllers/comfy-run-controller.ts';
-import { answered, type Controller } from './controllers/controller.ts';
-import { createPendingDomainsController } from './controllers/pending-domains-controller.ts';
-import { createProjectHttpController } from './controllers/project-controller.ts';
-import { createRuntimeHttpController } from './controllers/runtime-controller.ts';
-import { createTransitionalDomainHttpController } from './controllers/transitional-domain-controller.ts';
 
-export function createLocalBackendHttpRouter(localBackend: LocalBackendFacade): Controller {
-  const { projectService, canvasService, canvasComfyExecutionService, invokeCommand } = localBackend;
-  /** Asked in this order. */
-  const controllers: readonly Controller[] = Object.freeze([
-    createProjectHttpController(projectService),
-    createCanvasHttpController(canvasService, invokeCommand),
-    createRuntimeHttpController(localBackend.runtimeService, localBackend.prewarmComfy),
-    createComfyRunHttpController(canvasComfyExecutionService),
-    createTransitionalDomainHttpController(invokeCommand),
-    createPendingDomainsController(),
-  ]);
+export type RouteResult =
+  | { status: number; body: unknown }
+  | { status: 200; binary: BinaryFile }
+  | { status: number; html: string; headers: Readonly<Record<string, string>> };
 
+export interface LocalBackendRouter {
+  /** Answers null for what is no route. Errors pass to the caller, unless their operation gives them a status. */
+  route(method: string, url: URL, body: unknown): Promise<RouteResult | null>;
+}
+
+type Backend = Pick<LocalBackendFacade, 'answer' | 'descriptor' | 'domains' | 'methods' | 'capabilities'>;
+
+export function createLocalBackendHttpRouter(
+  backend: Backend,
+  routes: RouteTable = ROUTES,
+): LocalBackendRouter {
   return Object.freeze({
-    async route(method: string, url: URL, body: unknown = {}) {
-      if (method === 'GET' && url.pathname === '/api/local-backend/status') {
-        const { descriptor, domains, methods, capabilities } = localBackend;
-        return answered({ ok: true, descriptor, domains, methods, capabilities });
+    async route(method: string, url: URL, body: unknown = {}): Promise<RouteResult | null> {
+      const { pathname, searchParams } = url;
+      if (method === 'GET' && pathname === '/api/local-backend/status') {
+        const { descriptor, domains, methods, capabilities } = backend;
+        return { status: 200, body: { ok: true, descriptor, domains, methods, capabilities } };
       }
-      for (const controller of controllers) {
-        const result = await controller.route(method, url, body);
-        if (result) return result;
+      const found = routes.find(method, pathname);
+      if (!found) {
+        const isRefused = routes.refusesOtherVerbs(pathname);
+        return isRefused ? { status: 405, body: refusal('method_not_allowed') } : null;
       }
-      return null;
+      const { operation } = found;
+      try {
+        return sent(operation, await backend.answer(operation, payloadOf(found, searchParams, body)));
+      } catch (error) {
+        const status = operation.statuses?.[failureOf(error).code] ?? operation.statuses?.['*'];
+        if (status === undefined) throw error;
+        return { status, body: refusal(error) };
+      }
     },
   });
+}
+
+/** A result as it came from its service: conflicts are results like any other. */
+function sent({ sends }: Operation, result: unknown): RouteResult {
+  if (sends === 'file') return { status: 200, binary: result as BinaryFile };
+  if (sends !== 'html') return { status: 200, body: result };
+  const { html, headers } = result as { html: string; headers: Record<string, string> };
+  return { status: html ? 200 : 404, html, headers };
 }

@@ -7,7 +7,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { unavailableService } from '../config/contracts/unavailable-service.ts';
+import { callService } from '../config/contracts/operations/carry-out.ts';
 import { createAbsentAgentProviders } from './agent-providers.ts';
 import { createBridgeRequestBoundary } from './bridgeBrowserOrigins.ts';
 import { createRemoteMobileHttpController } from './controllers/remote-mobile-controller.ts';
@@ -17,13 +17,13 @@ import { createRequestHandler, createRequestPipeline, type PipelineServices } fr
 
 const TOKEN = 'a'.repeat(43);
 const FRAME = `/api/web-pages/frame/${'0f'.repeat(32)}`;
+const BYTES = { 'content-type': 'application/octet-stream' };
 const JSON_BODY = { 'content-type': 'application/json; charset=utf-8' };
 
-const unbuilt: PipelineServices['backend'] = {
-  pluginService: unavailableService('PLUGIN_SERVICE_UNAVAILABLE'),
-  webPageService: unavailableService('WEB_PAGE_SERVICE_UNAVAILABLE'),
+const backendOf = (services: Record<string, object> = {}): PipelineServices['backend'] => ({
+  answer: async (operation, payload) => callService(operation, services, payload),
   runtimeService: { status: () => ({ helpers: [], leases: {} }) },
-};
+});
 
 let port = 0;
 const server = createServer();
@@ -43,9 +43,9 @@ function pipeline(services: Partial<PipelineServices> = {}) {
       token: TOKEN,
       isMediaRead: () => false,
     }),
-    backend: unbuilt,
+    backend: backendOf(),
     router: {
-      route: async (_method, url) => ({ matched: true, status: 200, body: { secret: url.pathname } }),
+      route: async (_method, url) => ({ status: 200, body: { secret: url.pathname } }),
     },
     remoteMobile: createRemoteMobileHttpController({ publish: (...told) => told as never }),
     agentProviders: createAbsentAgentProviders(),
@@ -93,10 +93,9 @@ test('each request is answered by one row of the table', async () => {
     ['session-token', 'GET', '/api/projects', { 'x-quillion-token': 'b'.repeat(43) }],
     ['session-token', 'GET', '/api/projects', { 'x-quillion-token': 'a'.repeat(42) }],
     ['session-token', 'POST', '/anything'],
-    ['web-search', 'GET', '/api/web/search?q=x', token],
-    ['web-fetch', 'GET', '/api/web/fetch', token],
-    ['rendered-finalize', 'POST', '/api/clip/finalize-rendered?projectId=p', token],
     ['desktop-changes', 'POST', '/api/remote-mobile/canvas-changed', token],
+    ['stream-content-type', 'POST', '/api/clip/finalize-rendered?projectId=p', { ...token, ...JSON_BODY }],
+    ['stream', 'POST', '/api/director/finalize-rendered?projectId=p', { ...token, ...BYTES }],
     ['remote-mobile', 'GET', '/api/remote-mobile/status', token],
     ['event-socket-path', 'GET', '/api/events?projectId=p', token],
     ['router-content-type', 'DELETE', '/api/assets', token],
@@ -179,7 +178,7 @@ test('the pages of a plug-in are public, and their delivery can be timed', async
   };
   const env = { QL_PLUGIN_STATIC_DIAGNOSTIC: '1', QL_PLUGIN_STATIC_DIAGNOSTIC_PATH: log };
   const pluginStaticDiagnostic = createPluginStaticDiagnostic(env);
-  const stages = pipeline({ backend: { ...unbuilt, pluginService }, pluginStaticDiagnostic });
+  const stages = pipeline({ backend: backendOf({ pluginService }), pluginStaticDiagnostic });
   server.removeAllListeners('request').on('request', createRequestHandler(stages));
   assert.equal((await send('GET', '/api/plugins/clip/static/a%20b/index.html?v=1')).text, 'editor');
   assert.deepEqual(asked, [['clip', 'a b/index.html']]);
@@ -203,7 +202,7 @@ test('bodies are read up to their limit, and errors of a route are its answer', 
     async route(_method, { pathname }, body) {
       received.push(body);
       if (pathname === '/api/broken') throw new Error('canvas_node_invalid');
-      return pathname === '/api/nothing' ? null : { matched: true, status: 200, body: null };
+      return pathname === '/api/nothing' ? null : { status: 200, body: null };
     },
   };
   server.removeAllListeners('request').on('request', createRequestHandler(pipeline({ router })));

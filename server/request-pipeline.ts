@@ -1,6 +1,9 @@
 // Who answers a request: the first row of this table that claims it.
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { refusal } from '../config/contracts/failure.ts';
+import { PLUGIN_FILE_ROUTES } from '../config/contracts/operations/plugins.ts';
+import { ROUTES, type RouteTable } from '../config/contracts/operations/route-table.ts';
+import { WEB_PAGE_ROUTES } from '../config/contracts/operations/web-pages.ts';
 import {
   createAgentBridgeStatus,
   readRuntimeActivity,
@@ -9,9 +12,9 @@ import type { AgentProviders } from './agent-providers.ts';
 import { isBinaryFile, sendLocalBinary } from './binary-response.ts';
 import type { BridgeRequestBoundary } from './bridgeBrowserOrigins.ts';
 import type { LocalBackendFacade } from './composition/local-backend-facade.ts';
-import type { Controller, ControllerRouteResult } from './controllers/controller.ts';
 import type { RemoteMobileController } from './controllers/remote-mobile-controller.ts';
 import { json } from './json-answer.ts';
+import type { LocalBackendRouter, RouteResult } from './local-backend-router.ts';
 import { sendPageFile } from './page-files.ts';
 import type { PluginStaticDiagnostic } from './plugin-static-diagnostic.ts';
 import { readBody } from './read-body.ts';
@@ -21,11 +24,11 @@ export interface PipelineServices {
   host: string;
   port: number;
   boundary: BridgeRequestBoundary;
-  backend: Pick<LocalBackendFacade, 'pluginService' | 'webPageService'> & {
-    runtimeService: { status(): unknown };
-  };
-  router: Controller;
+  backend: Pick<LocalBackendFacade, 'answer'> & { runtimeService: { status(): unknown } };
+  router: LocalBackendRouter;
   remoteMobile: RemoteMobileController;
+  /** The routes that the router serves, to know how a body is read. */
+  routes?: RouteTable;
   agentProviders: AgentProviders;
   /** The folder of the built page. */
   pageRoot: string;
@@ -45,18 +48,18 @@ export interface Stage {
 }
 
 const ROUTER_BODY_BYTES = 50 * 1024 * 1024;
-const IMPORT_BODY_BYTES = 66 * 1024 * 1024;
 
 const NO_PLUGIN_FILE = 'Plugin static file not found';
 const PLUGIN_STATIC_PATH = /^\/api\/plugins\/([^/]+)\/static\/(.+)$/;
 const WEB_PAGE_FRAME_PATH = /^\/api\/web-pages\/frame\/[0-9a-f]{64}$/;
 const BACKEND_PATH = /^\/(?:api|files|agent|workspace)\//;
-const FINALIZE_PATH = /^\/api\/(?:clip|director)\/finalize-rendered/;
 const AGENT_PATH = /^\/agent\/(?:tool-result|run|run-stream|cancel|context-usage|compact)$/;
 
 /** Everything below the row "session-token" needs the token; what stands above it is public or has checks of its own. */
 export function createRequestPipeline(services: PipelineServices): readonly Stage[] {
-  const { boundary } = services;
+  const { boundary, routes = ROUTES } = services;
+  const takesStream = ({ method, path }: BridgeRequest) =>
+    routes.find(method, path)?.operation.takes === 'stream';
   return Object.freeze([
     {
       name: 'host',
@@ -124,21 +127,6 @@ export function createRequestPipeline(services: PipelineServices): readonly Stag
       answer: refuse(401, 'bridge_token_invalid'),
     },
     {
-      name: 'web-search',
-      claims: ({ method, path }) => method === 'GET' && path.startsWith('/api/web/search'),
-      answer: refuse(502, 'WEB_SEARCH_UNAVAILABLE'),
-    },
-    {
-      name: 'web-fetch',
-      claims: ({ method, path }) => method === 'GET' && path.startsWith('/api/web/fetch'),
-      answer: refuse(502, 'WEB_FETCH_UNAVAILABLE'),
-    },
-    {
-      name: 'rendered-finalize',
-      claims: ({ method, path }) => method === 'POST' && FINALIZE_PATH.test(path),
-      answer: refuse(503, 'RENDERED_FINALIZE_UNAVAILABLE'),
-    },
-    {
       name: 'desktop-changes',
       claims: ({ method, path }) => services.remoteMobile.claims(method, path),
       answer: ({ req, res, path }) => services.remoteMobile.answer(req, res, path),
@@ -154,6 +142,16 @@ export function createRequestPipeline(services: PipelineServices): readonly Stag
       answer: refuse(426, 'event_socket_upgrade_required'),
     },
     {
+      name: 'stream-content-type',
+      claims: (request) => takesStream(request) && !brings(request, 'application/octet-stream'),
+      answer: refuse(415, 'rendered_stream_required'),
+    },
+    {
+      name: 'stream',
+      claims: takesStream,
+      answer: (request) => answerFromRouter(request, services.router, () => streamOf(request)),
+    },
+    {
       name: 'router-content-type',
       claims: (request) => isRouterPath(request) && isWrite(request) && !bringsJson(request),
       answer: refuse(415, 'write_json_required'),
@@ -161,7 +159,7 @@ export function createRequestPipeline(services: PipelineServices): readonly Stag
     {
       name: 'router',
       claims: isRouterPath,
-      answer: (request) => answerFromRouter(request, services.router),
+      answer: (request) => answerFromRouter(request, services.router, () => readJsonBody(request, routes)),
     },
     {
       name: 'post-content-type',
@@ -234,13 +232,13 @@ function configurationErrorOf({ configurationError }: { configurationError?: str
 
 /** Asks the one operation that reads such files: no other route can be reached without a token. */
 async function answerPluginFile(
-  { req, res, path }: BridgeRequest,
+  { req, res, path: address }: BridgeRequest,
   { backend, pluginStaticDiagnostic }: PipelineServices,
 ): Promise<void> {
-  const mark = pluginStaticDiagnostic?.(path, res);
+  const mark = pluginStaticDiagnostic?.(address, res);
   try {
-    const names = PLUGIN_STATIC_PATH.exec(path)!.slice(1).map(decodeURIComponent);
-    const file = await backend.pluginService.staticDescriptor!(...names);
+    const [pluginId, path] = PLUGIN_STATIC_PATH.exec(address)!.slice(1).map(decodeURIComponent);
+    const file = await backend.answer(PLUGIN_FILE_ROUTES.pluginStaticFile, { pluginId, path });
     if (isBinaryFile(file)) sendLocalBinary(req, res, file, mark);
     else json(res, 404, refusal(NO_PLUGIN_FILE));
   } catch (error) {
@@ -253,7 +251,8 @@ async function answerWebPageFrame(
   { backend }: PipelineServices,
 ): Promise<void> {
   try {
-    const frame = await backend.webPageService.readFrame!(path.slice(path.lastIndexOf('/') + 1));
+    const key = path.slice(path.lastIndexOf('/') + 1);
+    const frame = await backend.answer(WEB_PAGE_ROUTES.webPageFrame, { key });
     const { html, headers } = frame as { html: string; headers: Record<string, string> };
     res.writeHead(html ? 200 : 404, headers).end(html);
   } catch (error) {
@@ -261,11 +260,14 @@ async function answerWebPageFrame(
   }
 }
 
-async function answerFromRouter(request: BridgeRequest, router: Controller): Promise<void> {
-  const { req, res, method, url } = request;
-  let result: ControllerRouteResult | null;
+async function answerFromRouter(
+  { req, res, method, url }: BridgeRequest,
+  router: LocalBackendRouter,
+  readBody: () => unknown,
+): Promise<void> {
+  let result: RouteResult | null;
   try {
-    result = await router.route(method, url, isWrite(request) ? await readJsonBody(request) : {});
+    result = await router.route(method, url, await readBody());
   } catch (error) {
     return json(res, 400, refusal(error));
   }
@@ -275,10 +277,20 @@ async function answerFromRouter(request: BridgeRequest, router: Controller): Pro
   else json(res, result.status, result.body);
 }
 
-async function readJsonBody({ req, path }: BridgeRequest): Promise<unknown> {
-  const limit = path === '/api/projects/import-file' ? IMPORT_BODY_BYTES : ROUTER_BODY_BYTES;
-  const text = await readBody(req, limit);
+async function readJsonBody(request: BridgeRequest, routes: RouteTable): Promise<unknown> {
+  if (!isWrite(request)) return {};
+  const { req, method, path } = request;
+  const text = await readBody(req, routes.find(method, path)?.operation.maxBodyBytes ?? ROUTER_BODY_BYTES);
   return text.trim() === '' ? {} : JSON.parse(text);
+}
+
+/** The signal ends the work for a client that has gone. */
+function streamOf({ req, res }: BridgeRequest): { body: IncomingMessage; signal: AbortSignal } {
+  const gone = new AbortController();
+  res.once('close', () => {
+    if (!res.writableFinished) gone.abort();
+  });
+  return { body: req, signal: gone.signal };
 }
 
 function isRouterPath({ path }: BridgeRequest): boolean {
@@ -289,6 +301,10 @@ function isWrite({ method }: BridgeRequest): boolean {
   return ['POST', 'PUT', 'PATCH', 'DELETE'].includes(method);
 }
 
-function bringsJson({ req }: BridgeRequest): boolean {
-  return req.headers['content-type']?.split(';')[0]?.trim().toLowerCase() === 'application/json';
+function bringsJson(request: BridgeRequest): boolean {
+  return brings(request, 'application/json');
+}
+
+function brings({ req }: BridgeRequest, mediaType: string): boolean {
+  return req.headers['content-type']?.split(';')[0]?.trim().toLowerCase() === mediaType;
 }

@@ -1,27 +1,22 @@
 // Counts the calls that must have settled before the window may close, and carries the messages of that closing.
 import { EXIT_CONTROL_CHANNELS, participatesInExitSave } from '../config/contracts/exit-persistence.ts';
 import { CHANNELS } from '../config/contracts/ipc-channels.ts';
+import type { AcceptedDrain, OwnMembers } from '../config/contracts/local-backend-api.ts';
 import type {
   WorkspacePersistenceComplete,
   WorkspacePersistencePrepare,
-  WorkspacePersistenceReply,
 } from '../config/contracts/window-persistence.ts';
 import type { Messaging } from './messaging.ts';
 
-export interface AcceptedDrain {
-  /** Grows with every counted call: a later, greater one means that new calls came. */
-  acceptedRevision: number;
-  waitedFor: number;
-}
-
-export interface PersistenceMembers {
-  workspacePersistencePendingCount(): number;
-  workspacePersistenceDrainAccepted(request: { token: string }): Promise<AcceptedDrain>;
-  workspacePersistenceCancelDrain(request: { token: string }): void;
-  onWorkspacePersistencePrepare(listener: (message: WorkspacePersistencePrepare) => void): () => void;
-  completeWorkspacePersistencePreparation(reply: WorkspacePersistenceReply): Promise<{ accepted: boolean }>;
-  onWorkspacePersistenceComplete(listener: (message: WorkspacePersistenceComplete) => void): () => void;
-}
+export type PersistenceMembers = Pick<
+  OwnMembers,
+  | 'workspacePersistencePendingCount'
+  | 'workspacePersistenceDrainAccepted'
+  | 'workspacePersistenceCancelDrain'
+  | 'onWorkspacePersistencePrepare'
+  | 'completeWorkspacePersistencePreparation'
+  | 'onWorkspacePersistenceComplete'
+>;
 
 export interface PersistenceBridgeOptions {
   timeoutMs?: number;

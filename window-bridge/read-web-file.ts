@@ -1,14 +1,7 @@
 // Reads a whole asset in chunks, one after the other, so that no single message has to carry it.
 import { CHANNELS } from '../config/contracts/ipc-channels.ts';
+import type { WebFileRequest } from '../config/contracts/local-backend-api.ts';
 import type { Messaging } from './messaging.ts';
-
-export interface WebFileRequest {
-  projectId: string;
-  assetKey: string;
-  previewOnly?: boolean;
-  maxBytes?: number;
-  signal?: AbortSignal;
-}
 
 interface AssetInfo {
   size: number;

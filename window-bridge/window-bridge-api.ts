@@ -1,48 +1,39 @@
 // The members of `localBackend` behind which a call to the host stands.
-import {
-  BARE_CALL_CHANNELS,
-  CALL_CHANNELS,
-  type CHANNEL_BY_METHOD,
-  CHANNELS,
-  EVENT_CHANNELS,
-  type HOST_PROJECT_CHANNELS,
-} from '../config/contracts/ipc-channels.ts';
-import {
-  DESKTOP_AUTHORITY_DESCRIPTOR,
-  PROJECT_AUTHORITY_CHANNELS,
-} from '../config/contracts/project-authority.ts';
+import { CHANNELS, EVENT_CHANNELS } from '../config/contracts/ipc-channels.ts';
+import type { RelinkRequest, WebFileRequest } from '../config/contracts/local-backend-api.ts';
+import { OPERATIONS, type PageOperations } from '../config/contracts/operations/index.ts';
+import { nothing } from '../config/contracts/operations/inputs.ts';
+import { DESKTOP_AUTHORITY_DESCRIPTOR } from '../config/contracts/project-authority.ts';
 import type { Messaging } from './messaging.ts';
-import { createProjectDocuments } from './project-documents.ts';
-import { readWebFile, type WebFileRequest } from './read-web-file.ts';
+import { createProjectDocuments, type ProjectDocuments } from './project-documents.ts';
+import { readWebFile } from './read-web-file.ts';
 
 type Call = (payload?: unknown) => Promise<unknown>;
 type Listener = (payload: unknown) => void;
-type ProjectMethod = keyof typeof CHANNEL_BY_METHOD | keyof typeof HOST_PROJECT_CHANNELS;
 
-/** The project operations, each handing its one argument to the host. */
-export function createProjectAuthorityBridge(messaging: Messaging) {
-  const { withDocument, onProjectChanged } = createProjectDocuments(messaging);
-  const calls = PROJECT_AUTHORITY_CHANNELS.map(({ method, channel }): [string, Call] => [
-    method,
-    async (payload) => withDocument(await messaging.invoke(channel, payload)),
-  ]);
-  return {
-    authorityDescriptor: DESKTOP_AUTHORITY_DESCRIPTOR,
-    onProjectChanged,
-    ...(Object.fromEntries(calls) as Record<ProjectMethod, Call>),
-  };
+/** Each hands its one argument to the host, or nothing where the operation takes nothing. */
+export function createOperationCalls<Operations extends PageOperations>(
+  { invoke }: Pick<Messaging, 'invoke'>,
+  withDocument: ProjectDocuments['withDocument'],
+  operations: Operations,
+): Record<keyof Operations, Call> {
+  const calls = Object.entries(operations).map(([method, { channel, input, store }]): [string, Call] => {
+    if (input === nothing) return [method, () => invoke(channel)];
+    const call: Call = (payload) => invoke(channel, payload);
+    return [method, store ? async (payload) => withDocument(await call(payload)) : call];
+  });
+  return Object.fromEntries(calls) as Record<keyof Operations, Call>;
 }
 
 export function createWindowBridgeApi(messaging: Messaging) {
   const { invoke, send, on, filePath } = messaging;
+  const { withDocument, onProjectChanged } = createProjectDocuments(messaging);
 
   return {
-    ...fromTable(CALL_CHANNELS, (channel): Call => {
-      return (payload) => invoke(channel, payload);
-    }),
-    ...fromTable(BARE_CALL_CHANNELS, (channel) => () => invoke(channel)),
     ...fromTable(EVENT_CHANNELS, (channel) => (listener: Listener) => on(channel, listener)),
-    ...createProjectAuthorityBridge(messaging),
+    ...createOperationCalls(messaging, withDocument, OPERATIONS),
+    authorityDescriptor: DESKTOP_AUTHORITY_DESCRIPTOR,
+    onProjectChanged,
 
     approveAgentWorkspaceCommand: (pathname: string, body: unknown) =>
       invoke(CHANNELS.approveWorkspaceCommand, { pathname, body }),
@@ -75,13 +66,6 @@ export function createWindowBridgeApi(messaging: Messaging) {
       };
     },
   };
-}
-
-interface RelinkRequest {
-  projectId: string;
-  assetId: string;
-  expectedRevision: number;
-  file: File;
 }
 
 function fromTable<Name extends string, Member>(

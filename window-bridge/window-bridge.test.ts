@@ -1,10 +1,8 @@
 // The members that a page gets, over a recording way to the host.
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { LOCAL_BACKEND_COMMANDS } from '../config/contracts/commands.ts';
 import { participatesInExitSave } from '../config/contracts/exit-persistence.ts';
 import { CHANNELS } from '../config/contracts/ipc-channels.ts';
-import { authorityChannels } from '../config/contracts/project-authority.ts';
 import type { Messaging } from './messaging.ts';
 import { createRendererPersistenceBridge } from './persistence-bridge.ts';
 import { createWindowBridgeApi } from './window-bridge-api.ts';
@@ -40,8 +38,6 @@ test('every operation has its member, and each channel serves one kind of call',
   const channels = Object.values(CHANNELS);
   const twice = channels.filter((channel, index) => channels.indexOf(channel) !== index);
   assert.deepEqual(twice, ['project:asset-reveal']);
-  const added = { method: 'projectNew', invoke: () => {} };
-  assert.throws(() => authorityChannels([...LOCAL_BACKEND_COMMANDS, added]), /projectNew/);
 });
 
 test('members send what their channel expects', async () => {

@@ -31,4 +31,5 @@ export const CALLER_TEXTS: Readonly<Record<string, string>> = {
   request_address_invalid: '请求地址无效',
   voice_name_invalid: '音色名称需为 1–80 个字，不能包含控制字符。',
   write_json_required: '写请求只接受 application/json',
+  rendered_stream_required: '渲染提交只接受 application/octet-stream',
 };

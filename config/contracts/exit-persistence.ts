@@ -1,11 +1,11 @@
 // Which calls of a page count when its window closes: page and host count the same ones.
 import { CHANNELS } from './ipc-channels.ts';
-import { PROJECT_AUTHORITY_CHANNELS } from './project-authority.ts';
+import { OPERATIONS, type PageOperations } from './operations/index.ts';
 
 export const PROJECT_EXIT_OPTIONAL_SNAPSHOT_CHANNELS: readonly string[] = Object.freeze(
-  PROJECT_AUTHORITY_CHANNELS.filter((row) => row.exitPersistence === 'optional-snapshot').map(
-    (row) => row.channel,
-  ),
+  Object.values<PageOperations[string]>(OPERATIONS)
+    .filter(({ exitPersistence }) => exitPersistence === 'optional-snapshot')
+    .map(({ channel }) => channel),
 );
 
 /**

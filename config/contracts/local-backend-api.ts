@@ -1,75 +1,108 @@
 // The backend object `window.localBackend`, as the page sees it: the host's bridge in the desktop, the HTTP
-// client in a plain browser. Methods take one record and answer a promise.
-import type { CanvasDocument } from './canvas-document.ts';
+// client in a plain browser. Its operations take one record and answer a promise; which of them are there depends on
+// the backend.
+import type { OPERATIONS, SERVER_OPERATIONS } from './operations/index.ts';
+import type { Operation } from './operations/operation.ts';
+import type { HostAppearance } from './operations/settings.ts';
+import type { ProjectChangeEvent } from './project-answers.ts';
 import type {
-  CanonicalPatchAnswer,
-  CanonicalPatchRequest,
-  CanvasDirectoryEntry,
-  CanvasHistoryState,
-  CanvasList,
-  CanvasTransaction,
-  LedgerEntry,
-  OpenedCanvas,
-  ProjectChangeEvent,
-  ProjectDeletion,
-  ProjectSnapshot,
-  ProjectSummary,
-  RevisionConflict,
-  StoreWriteResult,
-  WriteRefusal,
-} from './project-answers.ts';
+  WorkspacePersistenceComplete,
+  WorkspacePersistencePrepare,
+  WorkspacePersistenceReply,
+} from './window-persistence.ts';
 
-interface InProject {
-  projectId?: string;
-}
+/** A record of which nothing is required may be left out. */
+type Method<Input, Answer> =
+  Record<never, never> extends Input
+    ? (payload?: Input) => Promise<Answer>
+    : (payload: Input) => Promise<Answer>;
 
-interface OnCanvas extends InProject {
-  canvasId?: string;
-}
+type MethodsOf<Operations> = {
+  -readonly [Name in keyof Operations]: Operations[Name] extends Operation<infer Input, infer Answer>
+    ? Method<Input, Answer>
+    : never;
+};
 
-/** The methods whose records are settled; every other one takes and answers what its service says. */
-export interface ProjectMethods {
-  projectList(): Promise<ProjectSummary[]>;
-  projectOpen(payload: { projectId: string; canvasId?: string }): Promise<ProjectSnapshot>;
-  projectCreate(payload: { projectId: string; initialDocument: CanvasDocument }): Promise<ProjectSnapshot>;
-  projectBootstrap(payload: InProject & { initialDocument: CanvasDocument }): Promise<ProjectSnapshot>;
-  projectRename(payload: {
-    projectId: string;
-    displayName: string;
-    expectedRevision: number;
-  }): Promise<StoreWriteResult | RevisionConflict>;
-  projectCoverAssets(payload: { projectId: string }): Promise<{ assetId: string }[]>;
-  projectDelete(payload: { projectId: string; expectedRevision?: number }): Promise<ProjectDeletion>;
-  projectDiagnostics(payload?: InProject): Promise<Record<string, unknown> & { revision: number }>;
-  projectLedger(payload?: InProject & { limit?: number }): Promise<LedgerEntry[]>;
-  projectTransact(payload: OnCanvas & CanvasTransaction): Promise<StoreWriteResult | RevisionConflict>;
-  projectCanonicalPatch(payload: OnCanvas & CanonicalPatchRequest): Promise<CanonicalPatchAnswer>;
-  projectCanvasHistoryState(payload: OnCanvas): Promise<CanvasHistoryState>;
-  projectCanvasHistoryStep(
-    payload: OnCanvas & { action: 'undo' | 'redo'; expectedRevision: number },
-  ): Promise<(StoreWriteResult & { history: CanvasHistoryState }) | WriteRefusal>;
-  projectCanvasList(payload: InProject): Promise<CanvasList>;
-  projectCanvasCreate(
-    payload: InProject & { canvasId: string; displayName?: string },
-  ): Promise<{ projectId: string; canvas: CanvasDirectoryEntry }>;
-  projectCanvasRename(
-    payload: OnCanvas & { displayName: string },
-  ): Promise<{ projectId: string; canvas: CanvasDirectoryEntry; renamed: boolean }>;
-  projectCanvasDelete(payload: OnCanvas): Promise<{ projectId: string; canvasId: string; deleted: true }>;
-  projectCanvasPin(
-    payload: OnCanvas & { pinned?: boolean },
-  ): Promise<{ projectId: string; canvas: CanvasDirectoryEntry }>;
-  projectCanvasOpen(payload: OnCanvas & { activate?: boolean }): Promise<OpenedCanvas>;
-  projectTextDocumentRead(payload: OnCanvas & Record<string, unknown>): Promise<Record<string, unknown>>;
-  projectTextDocumentWrite(payload: OnCanvas & Record<string, unknown>): Promise<Record<string, unknown>>;
+export type OperationMethods = MethodsOf<typeof OPERATIONS & typeof SERVER_OPERATIONS>;
+
+type Unsubscribe = () => void;
+type Fields = Record<string, unknown>;
+
+/** What is more than an operation: news, and calls that the bridge or the client puts together itself. */
+export interface OwnMembers {
+  readonly authorityDescriptor?: { desktopAuthority?: boolean; [detail: string]: unknown };
+  readonly runtimeKind?: string;
+  readonly agentBridgeOrigin?: string;
+  readonly agentProfileBundle?: unknown;
+
   /** A client that asks for each project's changes by itself needs to know which one is meant. */
-  onProjectChanged(listener: (event: ProjectChangeEvent) => void, projectId?: string): () => void;
+  onProjectChanged(listener: (event: ProjectChangeEvent) => void, projectId?: string): Unsubscribe;
+  onSystemAppearanceChanged(listener: (appearance: HostAppearance) => void): Unsubscribe;
+  onBrowserImportPending(listener: (pending: unknown) => void): Unsubscribe;
+  onModelProductConfigurationChanged(listener: (notice: unknown) => void): Unsubscribe;
+
+  modelCatalog(
+    category?: string,
+    selection?: Fields,
+  ): Promise<{ models: unknown[]; [part: string]: unknown }>;
+  approveAgentWorkspaceCommand(pathname: string, body: unknown): Promise<unknown>;
+  revealPath(path: string): Promise<{ ok: boolean; error?: string }>;
+  checkMediaReadability(inputs: unknown, projectId?: string): Promise<unknown>;
+  resolveSelectedFilePath(file: File): Promise<string>;
+
+  projectReadWebFile(request: WebFileRequest): Promise<Blob>;
+  readonly projectReadWebFileSupportsAbort?: boolean;
+  projectImportWebFiles(request: Fields): Promise<unknown>;
+  projectRelinkAssetFromFile(request: RelinkRequest): Promise<unknown>;
+  clipFinalizeRendered(clip: RenderedClip): Promise<unknown>;
+  directorFinalizeRendered(video: Omit<RenderedClip, 'format'>): Promise<unknown>;
+
+  workspacePersistencePendingCount(): number;
+  workspacePersistenceDrainAccepted(request: { token: string }): Promise<AcceptedDrain>;
+  workspacePersistenceCancelDrain(request: { token: string }): void;
+  onWorkspacePersistencePrepare(listener: (message: WorkspacePersistencePrepare) => void): Unsubscribe;
+  completeWorkspacePersistencePreparation(reply: WorkspacePersistenceReply): Promise<{ accepted: boolean }>;
+  onWorkspacePersistenceComplete(listener: (message: WorkspacePersistenceComplete) => void): Unsubscribe;
 }
 
-export interface LocalBackend extends Partial<ProjectMethods> {
-  authorityDescriptor?: { desktopAuthority?: boolean; [detail: string]: unknown };
-  runtimeKind?: string;
-  agentBridgeOrigin?: string;
-  // biome-ignore lint/suspicious/noExplicitAny: some 300 methods, each with records of its own service
-  [member: string]: any;
+export interface WebFileRequest {
+  projectId: string;
+  assetKey: string;
+  previewOnly?: boolean;
+  maxBytes?: number;
+  signal?: AbortSignal;
 }
+
+export interface RenderedClip {
+  projectId: string;
+  canvasId?: string;
+  nodeId: string;
+  requestId: string;
+  format: string;
+  blob: Blob;
+  signal?: AbortSignal;
+}
+
+export interface RelinkRequest {
+  projectId: string;
+  assetId: string;
+  expectedRevision: number;
+  file: File;
+}
+
+export interface AcceptedDrain {
+  /** Grows with every counted call: a later, greater one means that new calls came. */
+  acceptedRevision: number;
+  waitedFor: number;
+}
+
+/** What only some backends offer, the phone's among them. */
+interface RareMembers {
+  canvasFocus(request: { projectId: string; canvasId?: string; nodeIds: string[] }): Promise<unknown>;
+  /** Has the desktop do it. */
+  remoteDesktopNodeAction(action: Fields): Promise<unknown>;
+  projectRelinkAsset(request: RelinkRequest): Promise<unknown>;
+  projectRelinkAssetPath(request: Omit<RelinkRequest, 'file'> & { sourcePath: string }): Promise<unknown>;
+}
+
+export interface LocalBackend extends Partial<OperationMethods>, Partial<OwnMembers>, Partial<RareMembers> {}

@@ -1,11 +1,10 @@
 // How long the requests of one process to the local server may take.
+import { ROUTES } from './operations/route-table.ts';
 
 export const ORDINARY_BRIDGE_TIMEOUT_MS = 900_000;
 
 const LONG_MEDIA = { fallback: 3_600_000, minimum: 300_000, maximum: 14_400_000 };
 const BRIDGE_GRACE_MS = 120_000;
-const UNBOUNDED = ['/api/models/download', '/api/media/vexlo-video'];
-const LONG = ['/api/models/products/inspect', '/api/model-adapters/generate', '/api/clip/export'];
 
 type Environment = Readonly<Record<string, string | undefined>>;
 
@@ -22,10 +21,8 @@ export function bridgeRequestTimeoutMs(
   method = 'GET',
   environment?: Environment,
 ): number | undefined {
-  const path = pathname.split('?', 1)[0] as string;
-  if (method.toUpperCase() !== 'POST') return ORDINARY_BRIDGE_TIMEOUT_MS;
-  if (UNBOUNDED.includes(path)) return undefined;
-  if (path === '/api/model-adapters/preflight') return 180_000;
-  const isLong = LONG.includes(path) || /^\/api\/comfyui\/runs\/[^/]+\/wait$/.test(path);
-  return isLong ? longMediaTimeoutMs(environment) + BRIDGE_GRACE_MS : ORDINARY_BRIDGE_TIMEOUT_MS;
+  const [path = ''] = pathname.split('?', 1);
+  const timeout = ROUTES.find(method.toUpperCase(), path)?.operation.timeout ?? ORDINARY_BRIDGE_TIMEOUT_MS;
+  if (timeout === 'none') return undefined;
+  return timeout === 'long-media' ? longMediaTimeoutMs(environment) + BRIDGE_GRACE_MS : timeout;
 }

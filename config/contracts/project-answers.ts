@@ -109,6 +109,14 @@ export interface ProjectSummary {
   error?: string;
 }
 
+export interface ProjectArchiveAnswer {
+  ok: true;
+  projectId: string;
+  archivePath: string;
+  fileCount: number;
+  bytes: number;
+}
+
 export interface CanvasDirectoryEntry {
   canvasId: string;
   displayName: string;

@@ -2,11 +2,12 @@
 import { pathToFileURL } from 'node:url';
 import { failure } from '../../config/contracts/failure.ts';
 import { CHANNELS } from '../../config/contracts/ipc-channels.ts';
-import { unavailableCode, unavailableService } from '../../config/contracts/unavailable-service.ts';
+import { unavailableCode } from '../../config/contracts/unavailable-service.ts';
 import { followProjects } from '../projects/document-delivery.ts';
 import { registerProjectAuthorityIpc } from '../projects/project-authority-ipc.ts';
 import type { DesktopRuntime, IpcRegistry } from '../runtime/desktop-runtime.ts';
 import type { DesktopApplicationServices } from './application-services.ts';
+import { registerForwardedIpc } from './forwarded-ipc.ts';
 import { type RuntimeIpcCollaborators, registerDesktopRuntimeIpc } from './runtime-ipc.ts';
 import { registerSettingsIpc, type SettingsIpcCollaborators } from './settings-ipc.ts';
 import { registerWindowIpc, type WindowIpcCollaborators } from './window-ipc.ts';
@@ -30,7 +31,7 @@ export function registerDesktopApplicationIpc(collaborators: ApplicationIpcColla
   const { runtime, ipc, services, env } = collaborators;
   registerProjectAuthorityIpc({
     ipc,
-    manager: unavailableService('PROJECT_OPERATION_UNAVAILABLE', services.projectStore),
+    manager: services.projectStore,
     projectsRoot: services.projectsRoot,
     workspacePage: pathToFileURL(desktopRendererSource(runtime.app, env).file).href,
   });
@@ -38,6 +39,7 @@ export function registerDesktopApplicationIpc(collaborators: ApplicationIpcColla
   registerWindowIpc(collaborators);
   registerSettingsIpc(collaborators);
   registerDesktopRuntimeIpc(collaborators);
+  registerForwardedIpc(collaborators);
   refuseTheRest(ipc);
 }
 

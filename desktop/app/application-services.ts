@@ -95,15 +95,7 @@ export async function initializeDesktopApplicationServices(
   options.onRuntimeInitialized();
 
   const manager = createWorkerProjectStoreManager(projectsRoot);
-  services.projectStore = Object.freeze({
-    ...attachProjectCanvasStore(projectsRoot, manager),
-    // The connection belongs to the server, whichever project asks.
-    readConnection: () => requests.invoke('/api/comfyui/connection'),
-    writeConnection: (_projectId: string, payload: unknown) =>
-      requests.invoke('/api/comfyui/connection', 'PUT', payload),
-    comfyProxyRequest: (_projectId: string, payload: unknown) =>
-      requests.invoke('/api/comfyui/proxy', 'POST', payload),
-  });
+  services.projectStore = attachProjectCanvasStore(projectsRoot, manager);
   await cleanupLegacyAutomatedProjects(manager, projectsRoot);
   // The store's thread takes its time to start: it does so while the window opens, not when the page first asks.
   manager.listProjects().catch(() => {});

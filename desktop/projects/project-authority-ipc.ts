@@ -1,6 +1,7 @@
 // Every project operation of the page, answered by the host's own store manager.
 import { failure, failureOf } from '../../config/contracts/failure.ts';
-import { PROJECT_AUTHORITY_CHANNELS } from '../../config/contracts/project-authority.ts';
+import { callStore } from '../../config/contracts/operations/carry-out.ts';
+import { OPERATIONS, type PageOperations } from '../../config/contracts/operations/index.ts';
 import type { IpcRegistry, Sender } from '../runtime/desktop-runtime.ts';
 import { forPages } from './document-delivery.ts';
 import { authorizeVerifierSupplementFromInput } from './verifier-supplement.ts';
@@ -8,7 +9,7 @@ import { authorizeVerifierSupplementFromInput } from './verifier-supplement.ts';
 export interface ProjectAuthorityCollaborators {
   /** The persistence-aware one. */
   ipc: Pick<IpcRegistry, 'handle'>;
-  /** The project store manager, with the operations of other services that the command table names. */
+  /** The project store manager. */
   manager: object;
   /** The folder that directly holds the host's project folders. */
   projectsRoot: string;
@@ -21,15 +22,18 @@ type HostOperation = (host: ProjectAuthorityCollaborators, sender: Sender, paylo
 /** Answers each operation's method and channel, in the order of the table. */
 export function registerProjectAuthorityIpc(
   host: ProjectAuthorityCollaborators,
+  operations: PageOperations = OPERATIONS,
 ): { method: string; channel: string }[] {
-  return PROJECT_AUTHORITY_CHANNELS.map(({ method, channel, invoke }) => {
-    host.ipc.handle(channel, async (sender, payload) => {
-      if (invoke) return forPages(await invoke(host.manager, payload), 'answer');
-      const operation = HOST_OPERATIONS[method];
-      if (!operation) throw failure('project_authority_invoke_missing', { method });
-      return operation(host, sender, payload);
-    });
-    return { method, channel };
+  return Object.entries(operations).flatMap(([method, operation]) => {
+    const { channel } = operation;
+    const own = HOST_OPERATIONS[method];
+    if (!operation.store && !own) return [];
+    host.ipc.handle(channel, async (sender, payload) =>
+      own
+        ? own(host, sender, payload)
+        : forPages(await callStore(operation, host.manager, payload), 'answer'),
+    );
+    return [{ method, channel }];
   });
 }
 

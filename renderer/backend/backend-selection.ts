@@ -20,15 +20,17 @@ export async function selectLocalBackend(
     return { ...(existing && { backend: existing }), source: 'existing-fallback' };
   }
   if (!existing) return { backend: client, source: 'client' };
-  const missing = Object.keys(client).filter(
-    (name) => typeof client[name] === 'function' && !(name in existing),
+  const missing = Object.entries(client).filter(
+    ([name, member]) => typeof member === 'function' && !(name in existing),
   );
   if (!missing.length) return { backend: existing, source: 'existing' };
-  const merged: LocalBackend = Object.assign(Object.create(Object.getPrototypeOf(existing)), existing);
-  for (const name of missing) merged[name] = client[name];
-  if (missing.includes('projectReadWebFile')) {
-    merged.projectReadWebFileSupportsAbort = client.projectReadWebFileSupportsAbort === true;
-  }
+  const { projectReadWebFileSupportsAbort = false } = client;
+  const merged: LocalBackend = Object.assign(
+    Object.create(Object.getPrototypeOf(existing)),
+    existing,
+    Object.fromEntries(missing),
+    missing.some(([name]) => name === 'projectReadWebFile') && { projectReadWebFileSupportsAbort },
+  );
   return { backend: merged, source: 'merged' };
 }
 

@@ -35,15 +35,15 @@ test('a view of one canvas fills it in, and refuses another canvas of the same p
     projectTransact: record,
     projectCloneNodes: record,
     canvasTextRead: record,
-    projectExport: record,
+    projectExportFile: record,
   });
   const view = scopedToCanvas(backend as unknown as LocalBackend, { projectId: 'p', canvasId: 'c' });
   for (const method of ['projectTransact', 'projectCloneNodes', 'canvasTextRead']) {
-    await view[method]({ projectId: 'p' });
+    await (view as Record<string, (payload: object) => Promise<unknown>>)[method]!({ projectId: 'p' });
     assert.deepEqual(sent.pop(), { projectId: 'p', canvasId: 'c' }, method);
   }
   await view.projectTransact?.({ projectId: 'q' } as never);
-  await view.projectExport({ projectId: 'p' });
+  await view.projectExportFile!({ projectId: 'p' });
   assert.deepEqual(sent, [{ projectId: 'q' }, { projectId: 'p' }]);
   assert.throws(() => view.projectTransact?.({ projectId: 'p', canvasId: 'd' } as never), {
     message: 'CANVAS_SCOPE_MISMATCH',

@@ -1,6 +1,7 @@
 // A view of the backend bound to one canvas: calls of that project that leave the canvas open get it filled in,
 // so that they never act on whatever canvas another window made current.
 import type { LocalBackend } from '../../config/contracts/local-backend-api.ts';
+import { OPERATIONS, type PageOperations } from '../../config/contracts/operations/index.ts';
 
 export interface CanvasScope {
   projectId: string;
@@ -8,48 +9,13 @@ export interface CanvasScope {
 }
 
 export const CANVAS_SCOPED_METHODS: ReadonlySet<string> = new Set([
-  'projectOpen',
-  'projectCanonicalPatch',
-  'projectTransact',
-  'projectCanvasHistoryState',
-  'projectCanvasHistoryStep',
-  'projectImportAsset',
-  'projectImportAssets',
-  'projectImportAssetsBytes',
-  'projectImportOwnedFile',
-  'projectMaterializeGeneratedBytes',
-  'projectGenerationCreate',
-  'projectGenerationTransition',
-  'projectGenerationFinalize',
-  'projectGenerationStart',
-  'projectGenerationFail',
-  'projectUpsertGenerationTask',
-  'projectWriteDirectorCapture',
-  'projectWriteTimelinePreview',
-  'projectPromoteAsset',
-  'projectPurgeAsset',
-  'projectAssetPromote',
-  'projectAssetPurge',
-  'codexImageGenerate',
-  'codexImageRecover',
-  'comfyRunPreflight',
-  'comfyRunQueue',
-  'comfyOutputPromote',
-  'modelAdapterGenerate',
-  'mediaTransform',
-  'mediaTransformStart',
-  'pluginInstantiate',
-  'pluginCommitState',
-  'pluginStateBaseline',
-  'projectPluginDraftRead',
-  'projectPluginDraftWrite',
-  'projectCloneNode',
-  'projectCloneNodes',
-  'clipExport',
+  ...Object.entries<PageOperations[string]>(OPERATIONS)
+    .filter(([, { scope }]) => scope === 'canvas')
+    .map(([method]) => method),
+  'canvasFocus',
   'clipFinalizeRendered',
   'directorFinalizeRendered',
   'projectImportWebFiles',
-  'projectFileContentWrite',
 ]);
 
 export function scopedToCanvas(backend: LocalBackend, scope: CanvasScope): LocalBackend {
@@ -59,7 +25,7 @@ export function scopedToCanvas(backend: LocalBackend, scope: CanvasScope): Local
     get(_, name) {
       const value = Reflect.get(backend, name);
       if (typeof value !== 'function' || typeof name !== 'string') return value;
-      if (!CANVAS_SCOPED_METHODS.has(name) && !name.startsWith('canvas')) return value;
+      if (!CANVAS_SCOPED_METHODS.has(name)) return value;
       return (first: unknown, ...rest: unknown[]) => value.call(backend, withCanvas(first, scope), ...rest);
     },
   });

@@ -1,23 +1,15 @@
 // Requests to the local server: time-outs that say what they waited for, and answers read the same way everywhere.
 import { failure, thrown } from '../../config/contracts/failure.ts';
 import { objectOf, textOf } from '../../config/contracts/json-values.ts';
+import type { RenderedClip } from '../../config/contracts/local-backend-api.ts';
+import { queryOf } from '../../config/contracts/operations/routes.ts';
 import { bridgeFetch } from './bridge-session.ts';
-import { query, routeFor } from './local-backend-routes.ts';
+import { routeFor } from './local-backend-routes.ts';
 import { serverFetch } from './server-fetch.ts';
 
 export const DEFAULT_HTTP_TIMEOUT_MS = 120_000;
 
 export type HttpSender = (url: string, options: RequestInit) => Promise<Response>;
-
-export interface RenderedClip {
-  projectId: string;
-  canvasId?: string;
-  nodeId: string;
-  requestId: string;
-  format: string;
-  blob: Blob;
-  signal?: AbortSignal;
-}
 
 /** A sender that ends with the caller's signal or after `timeoutMs`, whichever comes first. */
 export function createLocalBackendHttpRequest(base: string) {
@@ -60,7 +52,7 @@ function parsed(text: string, otherwise: unknown): unknown {
 export function createClipRenderedFinalizer(send: HttpSender) {
   return async ({ blob, signal, ...clip }: RenderedClip): Promise<unknown> => {
     const { projectId, nodeId, requestId, format, canvasId } = clip;
-    const url = `/api/clip/finalize-rendered${query({ projectId, nodeId, requestId, format, canvasId })}`;
+    const url = `/api/clip/finalize-rendered${queryOf({ projectId, nodeId, requestId, format, canvasId })}`;
     const headers = { 'Content-Type': 'application/octet-stream' };
     return readJsonAnswer(
       await send(url, { method: 'POST', body: blob, cache: 'no-store', headers, ...(signal && { signal }) }),

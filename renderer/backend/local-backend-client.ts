@@ -1,7 +1,10 @@
 // The backend of a page without a host: every method becomes an authenticated request to the local server.
 import { failure } from '../../config/contracts/failure.ts';
+import { objectOf } from '../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../config/contracts/local-backend-api.ts';
 import { bridgeRequestTimeoutMs } from '../../config/contracts/media-operation-timeouts.ts';
+import type { Operations } from '../../config/contracts/operations/index.ts';
+import { queryOf } from '../../config/contracts/operations/routes.ts';
 import type { ProjectSnapshot } from '../../config/contracts/project-answers.ts';
 import { backendOrigin } from './backend-origin.ts';
 import { readBounded, toBase64 } from './binary-read.ts';
@@ -13,7 +16,7 @@ import {
   DEFAULT_HTTP_TIMEOUT_MS,
   readJsonAnswer,
 } from './http-transport.ts';
-import { type LocalBackendRequest, query, ROUTED_METHODS, routeFor } from './local-backend-routes.ts';
+import { type LocalBackendRequest, routeFor, WEB_OPERATIONS } from './local-backend-routes.ts';
 import { onPageLeaving } from './page-leaving.ts';
 import { createProjectEventStreams, type ProjectNotice } from './project-event-streams.ts';
 import { serverFetch } from './server-fetch.ts';
@@ -28,9 +31,15 @@ const OPENS_PROJECT: ReadonlySet<string> = new Set(['projectBootstrap', 'project
 /** In characters. Browsers let at most 64 KiB outlive their page. */
 const MOST_KEPT_ALIVE = 20_000;
 
+export interface LocalBackendClientOptions {
+  remoteNodePicker?: boolean;
+  operations?: Operations;
+}
+
 export async function createLocalBackendClient(
-  options: { remoteNodePicker?: boolean } = {},
+  options: LocalBackendClientOptions = {},
 ): Promise<LocalBackend> {
+  const { operations = WEB_OPERATIONS } = options;
   const origin = backendOrigin(location.origin, import.meta.env?.VITE_LOCAL_BACKEND_ORIGIN);
   const request = createAuthenticatedRequest(origin);
   const fromPhone = options.remoteNodePicker === true;
@@ -52,9 +61,10 @@ export async function createLocalBackendClient(
     return readJsonAnswer(await request.send(path, { method, ...carried }, timeoutMs));
   }
 
-  async function invokeRoutedMethod(method: string, payload: Fields = {}): Promise<unknown> {
-    const sent = method === 'projectPluginDraftWrite' ? draftAsDelta(payload, heldDraft) : payload;
-    const answer = await requestLocalBackendJson(routeFor(method, sent));
+  async function invokeRoutedMethod(method: string, given?: unknown): Promise<unknown> {
+    const payload = objectOf(given);
+    const sent = method === 'projectPluginDraftWrite' ? draftAsDelta(payload, heldDraft) : given;
+    const answer = await requestLocalBackendJson(routeFor(method, sent, operations));
     if (OPENS_PROJECT.has(method) || (method === 'projectCanvasOpen' && payload.activate === true)) {
       const projectId = payload.projectId ?? (answer as Fields | null)?.projectId;
       if (typeof projectId === 'string') activeProjectId = projectId;
@@ -74,23 +84,22 @@ export async function createLocalBackendClient(
 
   function readFile(payload: Fields, assetId: string): Promise<Blob> {
     const { projectId = 'default', previewOnly, signal, maxBytes } = payload;
-    const search = query({ projectId, previewOnly: previewOnly || null });
+    const search = queryOf({ projectId, previewOnly: previewOnly || null });
     const path = `/files/id/${encodeURIComponent(assetId)}${search}`;
     return fetchLocalBackendBinary(path, signal as AbortSignal | undefined, maxBytes as number | undefined);
   }
 
   /** A change that this page made itself is told at once, not only when the socket reports it. */
-  async function noting(sent: LocalBackendRequest): Promise<unknown> {
-    const answer = (await requestLocalBackendJson({ ...sent, timeoutMs: PAGE_TIMEOUT_MS })) as Fields;
+  const noting = (method: string) => async (payload?: unknown) => {
+    const sent = { ...routeFor(method, payload), timeoutMs: PAGE_TIMEOUT_MS };
+    const answer = (await requestLocalBackendJson(sent)) as Fields;
     const snapshot = (answer.snapshot ?? answer) as Fields;
     if (answer.ok && snapshot.document && Number.isInteger(snapshot.revision)) {
       changes.tell({ kind: 'asset.web-page', ...snapshot } as unknown as ProjectNotice);
     }
     return answer;
-  }
+  };
 
-  const post = (path: string) => (payload: Fields) =>
-    requestLocalBackendJson({ method: 'POST', path, body: payload });
   const finalizeClip = createClipRenderedFinalizer((url, sent) =>
     request.send(url, sent, DEFAULT_HTTP_TIMEOUT_MS),
   );
@@ -99,7 +108,10 @@ export async function createLocalBackendClient(
     runtimeKind: 'web-local-backend',
     projectReadWebFileSupportsAbort: true,
     ...Object.fromEntries(
-      ROUTED_METHODS.map((method) => [method, (payload?: Fields) => invokeRoutedMethod(method, payload)]),
+      Object.keys(operations).map((method) => [
+        method,
+        (payload?: unknown) => invokeRoutedMethod(method, payload),
+      ]),
     ),
     onProjectChanged: (listener: Listener, projectId = activeProjectId) =>
       changes.subscribe(listener, projectId),
@@ -113,7 +125,8 @@ export async function createLocalBackendClient(
     projectImportWebFiles: (payload: WebFileImport) =>
       importWebFiles(requestLocalBackendJson, payload, fromPhone),
     async pluginCommitState(payload: Fields) {
-      const answer = (await post('/api/plugins/clip-studio/commit-state')(payload)) as Fields;
+      const path = '/api/plugins/clip-studio/commit-state';
+      const answer = (await requestLocalBackendJson({ method: 'POST', path, body: payload })) as Fields;
       if (answer.ok) heldDraft = committedBaseline(payload, answer);
       return answer;
     },
@@ -128,7 +141,7 @@ export async function createLocalBackendClient(
       ...payload
     }: Fields & { blob: Blob; signal?: AbortSignal }) {
       const { projectId, nodeId, requestId, canvasId } = payload;
-      const path = `/api/director/finalize-rendered${query({ projectId, nodeId, requestId, canvasId })}`;
+      const path = `/api/director/finalize-rendered${queryOf({ projectId, nodeId, requestId, canvasId })}`;
       const headers = { 'Content-Type': 'application/octet-stream' };
       return readJsonAnswer(
         await request.send(
@@ -140,21 +153,15 @@ export async function createLocalBackendClient(
     },
     clipFinalizeRendered: finalizeClip,
     async webPagePrepareFrame(payload: Fields) {
-      const { framePath } = (await post('/api/web-pages/frame')(payload)) as Fields;
+      const { framePath } = (await invokeRoutedMethod('webPagePrepareFrame', payload)) as Fields;
       if (typeof framePath !== 'string' || !/^\/api\/web-pages\/frame\/[0-9a-f]{64}$/.test(framePath)) {
         throw new Error('WEB_PAGE_FRAME_INVALID');
       }
       return { url: new URL(framePath, origin).href };
     },
-    webPageReleaseFrame: post('/api/web-pages/frame-release'),
-    webPageCreate: (body: Fields) => noting({ method: 'POST', path: '/api/web-pages/create', body }),
-    webPagePrepareSelection: post('/api/web-pages/selection'),
-    webPageExtractSelection: (body: Fields) =>
-      noting({ method: 'POST', path: '/api/web-pages/extract', body }),
-    webPageCancelSelection: post('/api/web-pages/cancel'),
-    projectFileContentRead: ({ projectId, assetId }: Fields) =>
-      requestLocalBackendJson({ method: 'GET', path: `/api/files/content${query({ projectId, assetId })}` }),
-    projectFileContentWrite: (body: Fields) => noting({ method: 'PUT', path: '/api/files/content', body }),
+    webPageCreate: noting('webPageCreate'),
+    webPageExtractSelection: noting('webPageExtractSelection'),
+    projectFileContentWrite: noting('projectFileContentWrite'),
   }) as unknown as LocalBackend;
 }
 
@@ -228,9 +235,9 @@ function createProjectChanges(
 function modelQuery(fromPhone: boolean, category?: string, wanted?: Fields): string {
   if (fromPhone) {
     const known = category === 'audio-tools' || category === 'image';
-    return query({ view: 'node-picker', category: known ? category : undefined });
+    return queryOf({ view: 'node-picker', category: known ? category : undefined });
   }
-  return query({
+  return queryOf({
     category,
     productId: wanted?.productId,
     modelId: wanted?.modelId,

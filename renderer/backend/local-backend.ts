@@ -1,8 +1,8 @@
 // The one accessor through which the whole page reaches its backend.
-import type { LocalBackend } from '../../config/contracts/local-backend-api.ts';
+import type { LocalBackend, RenderedClip } from '../../config/contracts/local-backend-api.ts';
+import { SERVER_OPERATIONS } from '../../config/contracts/operations/index.ts';
 import { hasDesktopAuthority, selectLocalBackend } from './backend-selection.ts';
 import { type CanvasScope, scopedToCanvas } from './canvas-scope.ts';
-import type { RenderedClip } from './http-transport.ts';
 
 declare global {
   interface Window {
@@ -13,13 +13,7 @@ declare global {
 export type { CanvasScope, LocalBackend };
 
 /** The host's bridge has no versions of texts, and carries no video bytes: the server does that work over HTTP. */
-const SERVER_METHODS = [
-  'projectTextDocumentVersions',
-  'projectTextDocumentVersionRestore',
-  'projectTextDocumentVersionUpdate',
-  'projectTextDocumentVersionMaterialize',
-  'projectTextDocumentVersionRemove',
-];
+const SERVER_METHODS = Object.keys(SERVER_OPERATIONS);
 const completed = new WeakMap<LocalBackend, LocalBackend>();
 
 /** The backend object, or a view of it that fills in the scope's canvas. Nothing where there is no page. */

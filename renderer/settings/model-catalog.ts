@@ -12,7 +12,7 @@ export function createModelCatalogRefresh(collaborators: {
     before?: () => void,
     after?: (models: unknown[]) => void,
   ): Promise<void> {
-    const { models } = await backend.modelCatalog();
+    const { models } = await backend.modelCatalog!();
     before?.();
     after?.(models);
     collaborators.replaceModels(models);

@@ -1,15 +1,10 @@
 import { useEffect, useState } from 'react';
+import type { HostAppearance } from '../../config/contracts/operations/settings.ts';
 import { getLocalBackend } from '../backend/local-backend.ts';
 
 export interface SystemAppearance {
   systemDark: boolean;
   systemHighContrast: boolean;
-}
-
-interface HostAppearance {
-  dark?: boolean;
-  forcedColors?: boolean;
-  highContrast?: boolean;
 }
 
 const DARK = '(prefers-color-scheme: dark)';

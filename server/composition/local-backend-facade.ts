@@ -1,6 +1,7 @@
 // The one object through which requests reach the services.
-import { LOCAL_BACKEND_COMMANDS, LOCAL_BACKEND_COMMANDS_BY_METHOD } from '../../config/contracts/commands.ts';
-import { unavailableCode, unavailableService } from '../../config/contracts/unavailable-service.ts';
+import { LOCAL_BACKEND_COMMANDS } from '../../config/contracts/commands.ts';
+import { callService, callStore } from '../../config/contracts/operations/carry-out.ts';
+import type { Operation } from '../../config/contracts/operations/operation.ts';
 import { BACKEND_CAPABILITIES } from './backend-capabilities.ts';
 import type { LocalBackendServices } from './local-backend-services.ts';
 
@@ -10,52 +11,10 @@ interface Disposable {
   dispose?(): unknown;
 }
 
-/** An operation of a service that is still to come. */
-type PendingOperation = (...args: unknown[]) => Promise<unknown>;
-type PendingService = Record<string, PendingOperation> & Disposable;
-
-/** Services that are still to come; each takes its own place in the service table when it is built. */
-const PENDING_SERVICES = [
-  'browserImportService',
-  'webPageService',
-  'fileService',
-  'assetService',
-  'mediaService',
-  'mediaInspectionService',
-  'vexloVideoAnalysis',
-  'codexImageGenerationService',
-  'dependencyService',
-  'pluginService',
-  'modelCatalogService',
-  'modelSourceService',
-  'modelAdapterService',
-  'modelPackages',
-  'cosyVoiceService',
-  'skillCatalogService',
-  'skillMarketService',
-  'workflowCatalogService',
-  'comfyOutputService',
-  'agentSessionService',
-  'snapshotStagingService',
-  'artifactService',
-  'directorModelCompareService',
-  'clipExportService',
-  'mediaTransformService',
-  'mcpConnectorService',
-  'hostApplicationService',
-  'applicationMemoryService',
-  'agentProviderSettingsService',
-  'goalService',
-] as const;
-
 export function createLocalBackendFacade(services: LocalBackendServices) {
   const { projectRepository, resourceRoot, ...exposed } = services;
-  const pending = Object.fromEntries(
-    PENDING_SERVICES.map((member) => [member, unavailableService(unavailableCode(member))]),
-  ) as Record<(typeof PENDING_SERVICES)[number], PendingService>;
 
   return Object.freeze({
-    ...pending,
     ...exposed,
     descriptor: Object.freeze({
       kind: 'web-local-backend',
@@ -76,10 +35,11 @@ export function createLocalBackendFacade(services: LocalBackendServices) {
       ...[projectId, payload]: Parameters<typeof projectRepository.isManagedWorkspaceTarget>
     ) => projectRepository.isManagedWorkspaceTarget(projectId, payload),
 
-    async invokeCommand(method: string, payload?: unknown): Promise<unknown> {
-      const command = LOCAL_BACKEND_COMMANDS_BY_METHOD.get(method);
-      if (!command) throw new Error('project_method_not_allowed');
-      return command.invoke(projectRepository, payload);
+    /** Carries out an operation: by its service where it names one, otherwise by the project store. */
+    async answer(operation: Operation, payload?: unknown): Promise<unknown> {
+      return operation.service
+        ? callService(operation, services, payload)
+        : callStore(operation, projectRepository, payload);
     },
 
     close: () => closeServices(services),

@@ -10,6 +10,7 @@ import {
   createWorkerProjectStoreManager,
   type WorkerProjectStoreManager,
 } from '../../local-backend/repositories/manager/worker-manager.ts';
+import { createRuntimeRequests } from '../../local-backend/runtime/runtime-requests.ts';
 import { createWebRuntimeService } from '../../local-backend/runtime/web-runtime-service.ts';
 import {
   type ComfyRunPort,
@@ -17,7 +18,6 @@ import {
 } from '../../local-backend/services/projects/canvas-comfy-execution-service.ts';
 import { createCanvasService } from '../../local-backend/services/projects/canvas-service.ts';
 import { createProjectEventBus } from '../../local-backend/services/projects/project-event-bus.ts';
-import { createProjectService } from '../../local-backend/services/projects/project-service.ts';
 import { createLocalBackendFacade, type LocalBackendFacade } from './local-backend-facade.ts';
 import { unavailableComfyPolicy } from './unavailable-comfy-policy.ts';
 
@@ -60,12 +60,13 @@ export function createLocalBackendServices(
   const eventBus = createProjectEventBus();
   const comfyRunService = unavailableService<ComfyRunPort>('COMFY_RUN_SERVICE_UNAVAILABLE');
   const frozenComfyPolicy = unavailableComfyPolicy();
+  const runtimeService = createWebRuntimeService(projectRoot, { keepComfyReady: isDesktopServer() });
+  // Operations name their services by these members; one that isn't here is still to come.
   const services = Object.freeze({
     projectRepository,
     projectsRoot,
     resourceRoot: resolve(resourceRoot || projectRoot),
     eventBus,
-    projectService: createProjectService(projectRepository),
     canvasService: createCanvasService(projectRepository, eventBus),
     comfyRunService,
     frozenComfyPolicy,
@@ -74,8 +75,8 @@ export function createLocalBackendServices(
       comfyRunService,
       frozenPolicy: frozenComfyPolicy,
     }),
-    runtimeService: createWebRuntimeService(projectRoot, { keepComfyReady: isDesktopServer() }),
-    prewarmComfy,
+    runtimeService,
+    runtimeRequests: createRuntimeRequests(runtimeService, prewarmComfy),
     prepareStartupRuntimes: async (_signal: AbortSignal) => {},
   });
   projectRepository.onChanged((event) => eventBus.publish(event.projectId, event.kind, event));

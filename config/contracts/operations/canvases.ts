@@ -14,6 +14,10 @@ import type {
 import { inProject, type OnCanvas } from './inputs.ts';
 import { answers, operation } from './operation.ts';
 
+interface OneCanvas {
+  canvasId: string;
+}
+
 interface JpegArtifact extends OnCanvas {
   assetId: string;
   dataUrl: string;
@@ -30,13 +34,13 @@ export const CANVASES = {
   projectCanvasMove: operation({
     channel: 'project:canvas-move',
     route: 'POST /api/projects/:projectId/canvases/:canvasId/move',
-    input: inProject<OnCanvas & { targetProjectId: string }>(),
+    input: inProject<OneCanvas & { targetProjectId: string }>(),
     store: 'moveCanvas',
   }),
   projectCanvasPreviewSet: operation({
     channel: 'project:canvas-preview-set',
     route: 'POST /api/projects/:projectId/canvases/:canvasId/preview',
-    input: inProject<OnCanvas & { preview: Record<string, unknown> }>(),
+    input: inProject<OneCanvas & { preview: Record<string, unknown> }>(),
     answer: answers<{ ok: true; projectId: string; canvasId: string; updatedAt: number; blank: boolean }>(),
     store: 'setCanvasPreview',
   }),
@@ -50,7 +54,7 @@ export const CANVASES = {
   projectCanvasPreviewGet: operation({
     channel: 'project:canvas-preview-get',
     route: 'GET /api/projects/:projectId/canvas-previews/:canvasId',
-    input: inProject<OnCanvas>(),
+    input: inProject<OneCanvas>(),
     answer: answers<Record<string, unknown> | null>(),
     store: 'getCanvasPreview',
   }),
@@ -135,21 +139,21 @@ export const CANVASES = {
   projectCanvasRename: operation({
     channel: 'project:canvas-rename',
     route: 'POST /api/projects/:projectId/canvases/:canvasId/rename',
-    input: inProject<OnCanvas & { displayName: string }>(),
+    input: inProject<OneCanvas & { displayName: string }>(),
     answer: answers<{ projectId: string; canvas: CanvasDirectoryEntry; renamed: boolean }>(),
     store: 'renameCanvas',
   }),
   projectCanvasDelete: operation({
     channel: 'project:canvas-delete',
     route: 'POST /api/projects/:projectId/canvases/:canvasId/delete',
-    input: inProject<OnCanvas>(),
+    input: inProject<OneCanvas>(),
     answer: answers<{ projectId: string; canvasId: string; deleted: true }>(),
     store: 'deleteCanvas',
   }),
   projectCanvasPin: operation({
     channel: 'project:canvas-pin',
     route: 'POST /api/projects/:projectId/canvases/:canvasId/pin',
-    input: inProject<OnCanvas & { pinned?: boolean }>(),
+    input: inProject<OneCanvas & { pinned?: boolean }>(),
     answer: answers<{ projectId: string; canvas: CanvasDirectoryEntry }>(),
     store: 'pinCanvas',
   }),
@@ -159,7 +163,7 @@ export const CANVASES = {
       'POST /api/projects/:projectId/canvases/:canvasId',
       'GET /api/projects/:projectId/canvases/:canvasId',
     ],
-    input: inProject<OnCanvas & { activate?: boolean }>(),
+    input: inProject<OneCanvas & { activate?: boolean }>(),
     answer: answers<OpenedCanvas>(),
     store: 'openCanvas',
   }),

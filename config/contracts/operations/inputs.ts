@@ -26,19 +26,19 @@ export const nothing = (): void => undefined;
 
 /** A record. */
 export const record =
-  <Payload extends object>(): Input<Payload> =>
+  <Payload extends object>(): Input<NoInfer<Payload>> =>
   (value) =>
     requirePayload(value) as Payload;
 
 /** A record that names its project, or means the default one. */
 export const inProject =
-  <Payload extends object = JsonObject>(): Input<InProject & Payload> =>
+  <Payload extends object = JsonObject>(): Input<InProject & NoInfer<Payload>> =>
   (value) =>
     requireProjectPayload(value) as InProject & Payload;
 
 /** A record that must name its project. */
 export const inNamedProject =
-  <Payload extends object = object>(): Input<{ projectId: string } & Payload> =>
+  <Payload extends object = object>(): Input<{ projectId: string } & NoInfer<Payload>> =>
   (value) => {
     const payload = requirePayload(value);
     requireProjectId(payload.projectId);
@@ -47,14 +47,14 @@ export const inNamedProject =
 
 /** No record at all counts as an empty one. */
 export const perhapsInProject =
-  <Payload extends object = JsonObject>(): Input<InProject & Payload> =>
+  <Payload extends object = JsonObject>(): Input<InProject & NoInfer<Payload>> =>
   (value) => {
     projectIdFrom(value);
     return (value ?? {}) as InProject & Payload;
   };
 
 export const ofPlugin =
-  <Payload extends object = JsonObject>(): Input<InProject & { pluginId: string } & Payload> =>
+  <Payload extends object = JsonObject>(): Input<InProject & { pluginId: string } & NoInfer<Payload>> =>
   (value) => {
     const payload = requireProjectPayload(value);
     requirePluginId(payload.pluginId);

@@ -21,8 +21,8 @@ export type Verb = 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE';
 
 /**
  * "GET /api/projects/:projectId/ledger?limit": `:name` stands for one segment and `*name` for the rest of the path. Of
- * a query only the members named here are read. All of them end in the one record that the operation takes; a body is
- * that record, and what the path names wins over it.
+ * a query only the members named here are read; `?agent_only=agentOnly` has another name there. All of them end in the
+ * one record that the operation takes; a body is that record, and what query and path name wins over it.
  */
 export type Route = `${Verb} /${string}`;
 
@@ -61,6 +61,12 @@ export interface Operation<Input = unknown, Answer = unknown> {
   readonly maxBodyBytes?: number;
   /** Of the request, in milliseconds, when it isn't the usual one. */
   readonly timeout?: 'none' | 'long-media' | number;
+  /** The status of an error by its code, "*" for any other; 400 without one. */
+  readonly statuses?: Readonly<Record<string, number>>;
+  /** Whether a path with a verb of no operation answers 405, not 404. */
+  readonly refusesOtherVerbs?: true;
+  /** The member of the record that callers give alone, in place of a record. */
+  readonly argument?: string;
   /** The operation may be left out when its window closes. */
   readonly exitPersistence?: 'optional-snapshot';
 }

@@ -6,6 +6,7 @@ import {
 import { requireDocument } from '../../../config/canvas-model/document/document-validator.ts';
 import { settledCanvas } from '../../../config/canvas-model/document/settled-canvas.ts';
 import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
+import { isObject } from '../../../config/contracts/json-values.ts';
 import { isLasting, storedTextOf } from '../canvases/stored-documents.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
 import { legacyScriptConflictError, readLegacyScriptBackingText } from './legacy-script-migration.ts';
@@ -27,6 +28,7 @@ export function requireCanonicalForm(
   given: unknown,
   before?: CanvasDocument,
 ): CanvasDocument {
+  if (!isObject(given)) throw new Error('project_document_invalid');
   const { document, scriptMigration } = canonicalForm(store, given, before);
   if (scriptMigration.conflicts.length > 0) throw legacyScriptConflictError(scriptMigration.conflicts);
   if (storedTextOf(document) === undefined) store.documents.keep(document, requireDocument(document));

@@ -4,7 +4,7 @@ import { currentProjectMediaAssetId } from '../../../config/canvas-model/kinds/m
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { type Failure, failureOf, renamed, thrown } from '../../../config/contracts/failure.ts';
 import { listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
-import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
+import type { LocalBackend, RelinkRequest } from '../../../config/contracts/local-backend-api.ts';
 import { ASSET_RECOVERY_MESSAGES } from '../../../config/contracts/messages/asset-recovery.ts';
 
 export type RecoverableKind = 'image' | 'video' | 'audio' | 'file';
@@ -53,8 +53,12 @@ export async function recoverNodeAssetFromFile({
   file,
   verify = verifyRecoveredFile,
 }: AssetRecoveryRequest): Promise<AssetRecoveryResult> {
-  const relinks = ['FromFile', '', 'Path', 'Bytes'].map((how) => authority?.[`projectRelinkAsset${how}`]);
-  if (!projectId || !authority?.projectOpen || !authority.projectReadWebFile || !relinks.some(Boolean)) {
+  const canRelink =
+    authority?.projectRelinkAssetFromFile ??
+    authority?.projectRelinkAsset ??
+    authority?.projectRelinkAssetPath ??
+    authority?.projectRelinkAssetBytes;
+  if (!projectId || !authority?.projectOpen || !authority.projectReadWebFile || !canRelink) {
     throw new Error('ASSET_RECOVERY_UNAVAILABLE');
   }
   const assetId = missingAssetId(node, projectId);
@@ -146,7 +150,7 @@ async function assetKind(
 
 async function relink(
   authority: LocalBackend,
-  target: Record<string, unknown>,
+  target: Omit<RelinkRequest, 'file'>,
   file: File,
 ): Promise<unknown> {
   const direct = authority.projectRelinkAssetFromFile ?? authority.projectRelinkAsset;

@@ -21,7 +21,7 @@ test('the phone sends every method to the desktop', async () => {
   const backend = { remoteDesktopNodeAction: async (action: unknown) => action };
   const documents = getTextNodeDocuments(scope, 'n', backend)!;
   assert.deepEqual(Object.keys(documents), [...nodeTextDocumentMethods]);
-  assert.deepEqual(await documents.projectTextDocumentVersions({ documentId: 'd' }), {
+  assert.deepEqual(await documents.projectTextDocumentVersions!({ documentId: 'd' }), {
     ...scope,
     nodeId: 'n',
     action: 'text-document',

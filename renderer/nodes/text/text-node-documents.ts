@@ -1,6 +1,19 @@
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
 
+type Fields = Record<string, unknown>;
+
+/** Project and canvas may be left out: they are the node's. */
+export interface NodeTextDocuments {
+  projectTextDocumentRead?(fields: Fields): Promise<unknown>;
+  projectTextDocumentWrite?(fields: Fields): Promise<unknown>;
+  projectTextDocumentVersions?(fields: Fields): Promise<unknown>;
+  projectTextDocumentVersionRestore?(fields: Fields): Promise<unknown>;
+  projectTextDocumentVersionUpdate?(fields: Fields): Promise<unknown>;
+  projectTextDocumentVersionMaterialize?(fields: Fields): Promise<unknown>;
+  projectTextDocumentVersionRemove?(fields: Fields): Promise<unknown>;
+}
+
 export const nodeTextDocumentMethods = [
   'projectTextDocumentRead',
   'projectTextDocumentWrite',
@@ -9,7 +22,7 @@ export const nodeTextDocumentMethods = [
   'projectTextDocumentVersionUpdate',
   'projectTextDocumentVersionMaterialize',
   'projectTextDocumentVersionRemove',
-] as const;
+] as const satisfies readonly (keyof NodeTextDocuments)[];
 
 /** The text documents of one node. On the phone the desktop does the work. */
 export function getTextNodeDocuments(
@@ -18,24 +31,25 @@ export function getTextNodeDocuments(
   backend: LocalBackend | undefined = getLocalBackend(
     scope.projectId ? { ...scope, projectId: scope.projectId } : undefined,
   ),
-): LocalBackend | undefined {
+): NodeTextDocuments | undefined {
   const { projectId, canvasId } = scope;
-  const onPhone = typeof backend?.remoteDesktopNodeAction === 'function';
-  if (!backend || !projectId || (!onPhone && !canvasId)) return backend;
+  const askDesktop = backend?.remoteDesktopNodeAction;
+  const documents: NodeTextDocuments | undefined = backend;
+  if (!documents || !projectId || (!askDesktop && !canvasId)) return documents;
   const methods = nodeTextDocumentMethods
-    .filter((method) => onPhone || typeof backend[method] === 'function')
+    .filter((method) => askDesktop || typeof documents[method] === 'function')
     .map((method) => [
       method,
-      (fields?: Record<string, unknown>) =>
-        onPhone
-          ? backend.remoteDesktopNodeAction({
+      (fields: Fields) =>
+        askDesktop
+          ? askDesktop({
               projectId,
               canvasId,
               nodeId,
               action: 'text-document',
               payload: { method, fields },
             })
-          : backend[method]?.({ ...fields, projectId, canvasId }),
+          : documents[method]?.({ ...fields, projectId, canvasId }),
     ]);
   return Object.fromEntries(methods);
 }

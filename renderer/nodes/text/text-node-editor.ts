@@ -5,9 +5,9 @@ import { TEXT_BACKING_DOCUMENT_PREFIX } from '../../../config/canvas-model/docum
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { type Failure, renamed, thrown } from '../../../config/contracts/failure.ts';
 import { listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
-import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
 import { canvasLockedMessage, isCanvasLocked } from '../../canvas-engine/edits/canvas-lock.ts';
 import { flushPersistenceScope, isPersistencePreparing } from '../../persistence/persistence-registry.ts';
+import type { NodeTextDocuments } from './text-node-documents.ts';
 
 export interface TextAnnotation {
   from: number;
@@ -39,7 +39,7 @@ export interface TextNodeCard {
   node: CanvasNode;
   readOnly: boolean;
   onUpdate(patch: Record<string, unknown>): void;
-  documents(): LocalBackend | undefined;
+  documents(): NodeTextDocuments | undefined;
 }
 
 export interface TextNodeEditor {
@@ -154,7 +154,7 @@ export function createTextNodeEditor(card: () => TextNodeCard): TextNodeEditor {
     }
   }
 
-  function versionMethod(name: string): NonNullable<LocalBackend[string]> {
+  function versionMethod(name: keyof NodeTextDocuments) {
     const method = card().documents()?.[name];
     if (!method) throw new Error(NO_VERSIONS);
     return method;

@@ -4,8 +4,9 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
-import { LOCAL_BACKEND_COMMANDS } from '../../../config/contracts/commands.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
+import { callStore } from '../../../config/contracts/operations/carry-out.ts';
+import { PROJECTS } from '../../../config/contracts/operations/projects.ts';
 import { canvas, textNode } from '../../../local-backend/repositories/database/test-project.ts';
 import { createProjectStoreManager } from '../../../local-backend/repositories/manager/manager.ts';
 import type { CanvasPersistenceStatus } from '../../model/canvas-state.ts';
@@ -20,9 +21,9 @@ async function openCatalog(context: TestContext, ...projectIds: string[]) {
     rmSync(root, { recursive: true, force: true });
   });
   const backend: LocalBackend = Object.fromEntries(
-    LOCAL_BACKEND_COMMANDS.map(({ method, invoke }) => [
+    Object.entries(PROJECTS).map(([method, operation]) => [
       method,
-      async (payload: unknown) => invoke(manager, payload),
+      async (payload: unknown) => callStore(operation, manager, payload),
     ]),
   );
   for (const projectId of projectIds) {

@@ -3,8 +3,8 @@
 import { createStore, type StoreApi } from 'zustand/vanilla';
 import { createDefaultCanvasDocument } from '../../../config/canvas-model/document/default-canvas-document.ts';
 import { type Failure, failureOf } from '../../../config/contracts/failure.ts';
-import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
-import type { ProjectSnapshot, ProjectSummary } from '../../../config/contracts/project-answers.ts';
+import type { LocalBackend, OperationMethods } from '../../../config/contracts/local-backend-api.ts';
+import type { ProjectArchiveAnswer, ProjectSummary } from '../../../config/contracts/project-answers.ts';
 import type { CanvasPersistenceStatus } from '../../model/canvas-state.ts';
 import { withExitGuard } from '../../persistence/persistence-registry.ts';
 import { newProjectId, nextFreeName, titleFromPrompt } from './project-names.ts';
@@ -15,14 +15,6 @@ export type ProjectCatalogState = 'loading' | 'ready' | 'error';
 export interface ProjectDeletions {
   deleted: string[];
   failed: { projectId: string; reason: Failure }[];
-}
-
-export interface ProjectArchiveAnswer {
-  ok: true;
-  projectId: string;
-  archivePath: string;
-  fileCount: number;
-  bytes: number;
 }
 
 export interface ProjectCatalogHost {
@@ -90,9 +82,12 @@ export function createProjectCatalog(host: ProjectCatalogHost): ProjectCatalog {
   const reloadProjectCatalog = () => state.setState(({ reloads }) => ({ reloads: reloads + 1 }));
 
   /** The backend's operation, or the failure that says that there is none. */
-  function operation(name: string, absent: string): (payload: object) => Promise<Record<string, unknown>> {
+  function operation<Name extends keyof OperationMethods>(
+    name: Name,
+    absent: string,
+  ): NonNullable<LocalBackend[Name]> {
     const call = host.backend()?.[name];
-    if (typeof call !== 'function') throw new Error(absent);
+    if (!call) throw new Error(absent);
     return call;
   }
 
@@ -146,7 +141,7 @@ export function createProjectCatalog(host: ProjectCatalogHost): ProjectCatalog {
     const projectId = newProjectId(title);
     const { agentProviderId } = options;
     const initialDocument = createDefaultCanvasDocument(title, agentProviderId ? { agentProviderId } : {});
-    const created = (await create({ projectId, initialDocument })) as unknown as ProjectSnapshot;
+    const created = await create({ projectId, initialDocument });
     if (created?.projectId !== projectId || !(created.revision >= 1)) {
       throw new Error('PROJECT_CREATE_RESULT_INVALID');
     }
@@ -159,13 +154,11 @@ export function createProjectCatalog(host: ProjectCatalogHost): ProjectCatalog {
 
   async function deleteOnBackend(projectId: string): Promise<void> {
     const remove = operation('projectDelete', DELETE_UNAVAILABLE);
-    const send = (revision: unknown) =>
+    const send = (revision?: number) =>
       remove({ projectId, ...(Number.isInteger(revision) && { expectedRevision: revision }) });
     let answer = await send(revisionOf(projectId));
-    const newer = (answer?.current as ProjectSnapshot | undefined)?.revision;
-    if (!answer?.ok && answer?.error === 'revision_conflict' && Number.isInteger(newer)) {
-      answer = await send(newer);
-    }
+    const newer = answer?.ok === false ? answer.current?.revision : undefined;
+    if (newer !== undefined) answer = await send(newer);
     if (answer?.ok) return;
     throw new Error(
       answer?.error === 'revision_conflict' ? 'PROJECT_DELETE_CONFLICT' : 'PROJECT_DELETE_FAILED',
@@ -181,10 +174,13 @@ export function createProjectCatalog(host: ProjectCatalogHost): ProjectCatalog {
     reloadProjectCatalog();
   }
 
-  async function writeMetadata(name: string, code: string, payload: Record<string, unknown>): Promise<void> {
-    const write = operation(name, `${code}_UNAVAILABLE`);
-    if (!Number.isInteger(payload.expectedRevision)) throw new Error(`${code}_UNAVAILABLE`);
-    const answer = await write(payload);
+  async function writeMetadata(
+    code: string,
+    expectedRevision: number | undefined,
+    write: (expectedRevision: number) => Promise<{ ok: boolean }>,
+  ): Promise<void> {
+    if (expectedRevision === undefined) throw new Error(`${code}_UNAVAILABLE`);
+    const answer = await write(expectedRevision);
     // After a conflict too: the next try needs the revision of now.
     reloadProjectCatalog();
     if (!answer?.ok) throw new Error(`${code}_CONFLICT`);
@@ -223,11 +219,16 @@ export function createProjectCatalog(host: ProjectCatalogHost): ProjectCatalog {
         const fresh = (await host.backend()?.projectList?.()) ?? [];
         expectedRevision = fresh.find((project) => project.projectId === projectId)?.revision;
       }
-      await writeMetadata('projectRename', 'PROJECT_RENAME', { projectId, displayName, expectedRevision });
+      const rename = operation('projectRename', 'PROJECT_RENAME_UNAVAILABLE');
+      await writeMetadata('PROJECT_RENAME', expectedRevision, (revision) =>
+        rename({ projectId, displayName, expectedRevision: revision }),
+      );
     }),
     setProjectGroup: guarded(async (projectId, groupName) => {
-      const expectedRevision = revisionOf(projectId);
-      await writeMetadata('projectSetGroup', 'PROJECT_GROUP', { projectId, groupName, expectedRevision });
+      const setGroup = operation('projectSetGroup', 'PROJECT_GROUP_UNAVAILABLE');
+      await writeMetadata('PROJECT_GROUP', revisionOf(projectId), (revision) =>
+        setGroup({ projectId, groupName, expectedRevision: revision }),
+      );
     }),
     deleteProject: guarded(async (projectId) => {
       operation('projectDelete', DELETE_UNAVAILABLE);
@@ -267,7 +268,7 @@ export function createProjectCatalog(host: ProjectCatalogHost): ProjectCatalog {
       if (!answer?.ok || answer.projectId !== projectId || !answer.archivePath) {
         throw new Error('PROJECT_ARCHIVE_RESULT_INVALID');
       }
-      return answer as unknown as ProjectArchiveAnswer;
+      return answer;
     }),
     restoreProjectArchive: guarded(async (archivePath) => {
       const restore = operation('projectRestoreArchive', 'PROJECT_RESTORE_AUTHORITY_UNAVAILABLE');

@@ -50,8 +50,11 @@ export function createSidebarOperations(workspace: Workspace, run: ActionRunner)
         groupName ? '移入项目' : '移出项目',
         groupName ? '已移入该项目。' : '已移出项目。',
         async () => {
-          const { revision: expectedRevision } = (await backend()?.projectDiagnostics?.({ projectId })) ?? {};
-          const answer = await backend()?.projectSetGroup?.({ projectId, groupName, expectedRevision });
+          const project = await backend()?.projectDiagnostics?.({ projectId });
+          const expectedRevision = project?.revision;
+          const answer =
+            expectedRevision !== undefined &&
+            (await backend()?.projectSetGroup?.({ projectId, groupName, expectedRevision }));
           if (!answer) throw new Error('project_group_unanswered');
           if (answer.ok === false) throw new Error('project_group_refused');
           catalog.reloadProjectCatalog();

@@ -1,0 +1,165 @@
+// What agents leave in a project, which providers they use, and what they may do on this machine.
+import { projectIdFrom } from '../identifiers.ts';
+import type { JsonObject } from '../json-values.ts';
+import { type InProject, inProject, nothing, perhapsInProject, projectAlone } from './inputs.ts';
+import { answers, operation, serverOperation } from './operation.ts';
+
+export const AGENTS = {
+  projectUpdateAgentConversationView: operation({
+    channel: 'project:agent-conversation-view',
+    route: 'POST /api/agent/conversations/view',
+    input: inProject(),
+    store: 'updateAgentConversationView',
+    service: 'agentSessionService.updateConversationView',
+  }),
+  projectAgentSessionIndex: operation({
+    channel: 'project:agent-session-index',
+    route: 'GET /api/agent/session-index?projectId',
+    input: perhapsInProject(),
+    store: { method: 'agentSessionIndex', with: projectAlone },
+    service: 'agentSessionService.sessionIndex',
+  }),
+  projectAgentConversation: operation({
+    channel: 'project:agent-conversation',
+    route: 'GET /api/agent/conversation?projectId&conversationId&includeMetadata',
+    input: inProject<{ conversationId: string; includeMetadata?: boolean }>(),
+    store: {
+      method: 'getAgentConversation',
+      with: (payload) => withArgument(payload, payload.includeMetadata ? payload : payload.conversationId),
+    },
+    service: 'agentSessionService.getConversation',
+  }),
+  projectDeleteAgentConversation: operation({
+    channel: 'project:agent-conversation-delete',
+    route: 'POST /api/agent/conversations/delete',
+    input: inProject(),
+    store: 'deleteAgentConversation',
+    service: 'agentSessionService.deleteConversation',
+  }),
+  projectUpsertAgentConversation: operation({
+    channel: 'project:agent-conversation-upsert',
+    route: 'POST /api/agent/conversations/upsert',
+    input: inProject(),
+    store: 'upsertAgentConversation',
+    service: 'agentSessionService.upsertConversation',
+  }),
+  projectUpsertAgentRun: operation({
+    channel: 'project:agent-run-upsert',
+    route: 'POST /api/agent/runs/upsert',
+    input: inProject(),
+    store: 'upsertAgentRun',
+    service: 'agentSessionService.upsertRun',
+  }),
+  projectCheckpointAgentController: operation({
+    channel: 'project:agent-controller-checkpoint',
+    route: 'POST /api/agent/sessions/checkpoint',
+    input: inProject(),
+    store: 'checkpointAgentController',
+    service: 'agentSessionService.checkpoint',
+  }),
+  projectAgentRuns: operation({
+    channel: 'project:agent-runs',
+    route: 'GET /api/agent/runs?projectId&limit&kind&threadKey&actionThreadKey&callIds&summary',
+    input: perhapsInProject<JsonObject>(),
+    store: { method: 'listAgentRuns', with: (payload) => withArgument(payload, runQuery(payload)) },
+    service: 'agentSessionService.listRuns',
+  }),
+  projectAgentRun: operation({
+    channel: 'project:agent-run',
+    route: 'GET /api/agent/runs/:requestId?projectId',
+    input: inProject<{ requestId: string }>(),
+    store: { method: 'getAgentRun', with: (payload) => withArgument(payload, payload.requestId) },
+    service: 'agentSessionService.getRun',
+  }),
+  projectAgentConversations: operation({
+    channel: 'project:agent-conversations',
+    route: 'GET /api/agent/conversations?projectId&limit',
+    input: perhapsInProject<{ limit?: number }>(),
+    store: { method: 'listAgentConversations', with: (payload) => withArgument(payload, payload.limit) },
+    service: 'agentSessionService.listConversations',
+  }),
+};
+
+export const AGENT_SETTINGS = {
+  projectAuthorizeAgentVerifierSupplement: operation({
+    channel: 'project:agent-verifier-supplement-authorize',
+  }),
+  getAgentBridgeSessionToken: operation({
+    channel: 'agent-bridge:session-token',
+    input: nothing,
+    answer: answers<string>(),
+  }),
+  updateAgentWorkspaceAuthorization: operation({ channel: 'agent-bridge:workspace-authorization' }),
+  replyAgentWorkspacePermission: operation({ channel: 'agent-bridge:workspace-permission-reply' }),
+  selectAgentAttachmentFiles: operation({ channel: 'agent:select-attachment-files', input: nothing }),
+
+  agentProviderSettings: operation({
+    channel: 'agent-provider-settings:get',
+    route: 'GET /api/agent/providers?discoverCli',
+    service: 'agentProviderSettingsService.publicStateAsync',
+    refusesOtherVerbs: true,
+  }),
+  saveAgentProviderSettings: operation({
+    channel: 'agent-provider-settings:save',
+    route: 'POST /api/agent/providers',
+    service: 'agentProviderSettingsService.save',
+  }),
+  removeAgentProviderSettings: operation({
+    channel: 'agent-provider-settings:remove',
+    route: 'DELETE /api/agent/providers',
+    service: 'agentProviderSettingsService.remove',
+  }),
+  probeAgentProvider: operation({
+    channel: 'agent-provider-settings:probe',
+    route: 'POST /api/agent/providers/probe',
+    service: 'agentProviderSettingsService.probe',
+    refusesOtherVerbs: true,
+  }),
+  probeAgentProviderModel: operation({
+    channel: 'agent-provider-settings:probe-model',
+    route: 'POST /api/agent/providers/probe-model',
+    service: 'agentProviderSettingsService.probeModel',
+    refusesOtherVerbs: true,
+  }),
+  agentUserMemoryGet: operation({
+    channel: 'agent-user-memory:get',
+    route: 'GET /api/agent/user-memory',
+    input: nothing,
+    service: 'applicationMemoryService.read',
+    refusesOtherVerbs: true,
+  }),
+  agentUserMemorySave: operation({
+    channel: 'agent-user-memory:save',
+    route: 'PUT /api/agent/user-memory',
+    service: 'applicationMemoryService.save',
+  }),
+};
+
+export const AGENT_SESSION_ROUTES = {
+  agentSessions: serverOperation({
+    route: 'GET /api/agent/sessions?projectId&limit',
+    service: 'agentSessionService.listSessions',
+  }),
+  agentSessionEvents: serverOperation({
+    route: 'GET /api/agent/sessions/:requestId/events?projectId&after_seq&event_epoch',
+    service: 'agentSessionService.resume',
+  }),
+  agentSession: serverOperation({
+    route: 'GET /api/agent/sessions/:requestId?projectId',
+    service: 'agentSessionService.getSession',
+  }),
+};
+
+function withArgument(payload: InProject, argument: unknown): unknown[] {
+  return argument === undefined ? projectAlone(payload) : [projectIdFrom(payload), argument];
+}
+
+/** Runs are listed by a query object as soon as the payload asks for more than a number of them. */
+function runQuery(payload: JsonObject): unknown {
+  const has = (member: string) => payload[member] !== undefined;
+  const isFiltered =
+    payload.kind || payload.summary || has('threadKey') || has('actionThreadKey') || has('callIds');
+  if (!isFiltered) return payload.limit;
+  const members = ['limit', 'kind', 'summary', 'threadKey', 'actionThreadKey', 'callIds'].filter(has);
+  return Object.fromEntries(members.map((member) => [member, payload[member]]));
+}

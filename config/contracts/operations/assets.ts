@@ -1,0 +1,221 @@
+// The assets of a project and their files: records, folders, imports, bytes and streams.
+import { assetMetadataUpdateFrom } from '../asset-metadata-patch.ts';
+import type { JsonObject } from '../json-values.ts';
+import { inProject, type OnCanvas } from './inputs.ts';
+import { operation, serverOperation } from './operation.ts';
+
+const asset = inProject<OnCanvas & JsonObject>();
+
+export const ASSETS = {
+  projectUpsertAsset: operation({
+    channel: 'project:asset-upsert',
+    route: 'POST /api/assets/upsert',
+    input: asset,
+    store: 'upsertAsset',
+    service: 'assetService.upsert',
+  }),
+  projectAssetCreate: operation({
+    channel: 'project:asset-create',
+    route: 'POST /api/assets/create',
+    input: asset,
+    store: 'assetCreate',
+    service: 'assetService.create',
+  }),
+  projectAssetTransition: operation({
+    channel: 'project:asset-transition',
+    route: 'POST /api/assets/transition',
+    input: asset,
+    store: 'assetTransition',
+    service: 'assetService.transition',
+  }),
+  projectAssetSetHidden: operation({
+    channel: 'project:asset-hidden',
+    route: 'POST /api/assets/visibility',
+    input: asset,
+    store: 'setAssetHidden',
+    service: 'assetService.setHidden',
+  }),
+  projectAssetPurge: operation({
+    channel: 'project:asset-purge',
+    route: 'POST /api/assets/purge',
+    scope: 'canvas',
+    input: asset,
+    store: 'purgeAsset',
+    service: 'assetService.purge',
+  }),
+  projectAssetFolderCreate: operation({
+    channel: 'project:asset-folder-create',
+    route: 'POST /api/assets/folders/create',
+    input: asset,
+    store: 'createAssetFolder',
+    service: 'assetService.createFolder',
+  }),
+  projectAssetFolderRename: operation({
+    channel: 'project:asset-folder-rename',
+    route: 'POST /api/assets/folders/rename',
+    input: asset,
+    store: 'renameAssetFolder',
+    service: 'assetService.renameFolder',
+  }),
+  projectAssetFolderDelete: operation({
+    channel: 'project:asset-folder-delete',
+    route: 'POST /api/assets/folders/delete',
+    input: asset,
+    store: 'deleteAssetFolder',
+    service: 'assetService.deleteFolder',
+  }),
+  projectAssetSetFolder: operation({
+    channel: 'project:asset-set-folder',
+    route: 'POST /api/assets/folders/assign',
+    input: asset,
+    store: 'setAssetFolder',
+    service: 'assetService.setFolder',
+  }),
+  projectAssetUpdateMetadata: operation({
+    channel: 'project:asset-metadata-update',
+    route: 'PATCH /api/assets/:assetId/metadata',
+    input: assetMetadataUpdateFrom,
+    store: {
+      method: 'updateManagedAsset',
+      with: ({ projectId, ...update }) => [projectId, { ...update, action: 'asset.metadata.update' }],
+    },
+    service: 'assetService.updateMetadata',
+  }),
+  projectAssetPromote: operation({
+    channel: 'project:asset-promote',
+    route: 'POST /api/assets/promote',
+    scope: 'canvas',
+    input: asset,
+    store: 'promoteAsset',
+    service: 'assetService.promote',
+  }),
+  projectImportAsset: operation({
+    channel: 'project:asset-import',
+    route: 'POST /api/assets/import',
+    scope: 'canvas',
+    input: asset,
+    store: 'importAsset',
+    service: 'fileService.importExternal',
+  }),
+  projectImportOwnedFile: operation({
+    channel: 'project:asset-import-owned-file',
+    route: 'POST /api/assets/import-owned-file',
+    scope: 'canvas',
+    input: asset,
+    store: 'importOwnedFile',
+    service: 'assetService.importOwnedFile',
+  }),
+  projectImportAssets: operation({
+    channel: 'project:asset-import-batch',
+    route: 'POST /api/assets/import-batch',
+    scope: 'canvas',
+    input: asset,
+    store: 'importAssets',
+    service: 'fileService.importExternalBatch',
+  }),
+};
+
+export const ASSET_FILES = {
+  projectCopyAssetToProject: operation({ channel: 'project:asset-copy-to-project' }),
+  projectRevealAsset: operation({ channel: 'project:asset-reveal' }),
+  revealProjectAsset: operation({ channel: 'project:asset-reveal' }),
+  projectRelinkAssetBytes: operation({
+    channel: 'project:asset-relink-bytes',
+    route: 'POST /api/assets/relink',
+    service: 'fileService.relink',
+  }),
+  projectImportAssetsBytes: operation({ channel: 'project:asset-import-bytes', scope: 'canvas' }),
+  projectMaterializeGeneratedBytes: operation({
+    channel: 'project:materialize-generated-bytes',
+    route: 'POST /api/media/materialize-generated-bytes',
+    scope: 'canvas',
+    service: 'artifactService.materializeGeneratedBytes',
+  }),
+  projectAcquireMediaStream: operation({ channel: 'project:media-stream-acquire' }),
+  projectReleaseMediaStream: operation({ channel: 'project:media-stream-release' }),
+  projectReadAssetBytes: operation({ channel: 'project:asset-bytes' }),
+  projectFileContentRead: operation({
+    channel: 'web-page:content-read',
+    route: 'GET /api/files/content?projectId&assetId',
+    service: 'fileService.readContent',
+  }),
+  projectFileContentWrite: operation({
+    channel: 'web-page:content-write',
+    route: 'PUT /api/files/content',
+    scope: 'canvas',
+    service: 'fileService.writeContent',
+  }),
+};
+
+/** What the page's own members, agents and the phone ask the server for. */
+export const ASSET_ROUTES = {
+  assetList: serverOperation({
+    route: 'GET /api/assets?projectId&path&include',
+    service: 'assetService.list',
+  }),
+  assetGcPlan: serverOperation({
+    route: 'GET /api/assets/blobs/gc-plan?projectId',
+    service: 'assetService.planBlobGc',
+  }),
+  assetChanges: serverOperation({
+    route: 'GET /api/assets/changes?projectId&workspace_id&after_seq&event_epoch',
+    service: 'assetService.changes',
+  }),
+  assetGet: serverOperation({
+    route: [
+      'GET /api/assets/:assetId?projectId&includeMetadata',
+      'GET /api/assets/:assetId/metadata?projectId&includeMetadata',
+    ],
+    service: 'assetService.get',
+  }),
+  assetReconcile: serverOperation({
+    route: 'POST /api/assets/reconcile',
+    service: 'assetService.reconcile',
+  }),
+  assetGc: serverOperation({ route: 'POST /api/assets/blobs/gc', service: 'assetService.purgeBlobs' }),
+  assetTextPreview: serverOperation({
+    route: 'GET /api/asset/text-preview?projectId&assetId&chars',
+    service: 'mediaService.textPreview',
+  }),
+  assetFile: serverOperation({
+    route: 'GET /files/id/:assetId?projectId&previewOnly',
+    service: 'mediaService.descriptor',
+    sends: 'file',
+  }),
+  assetThumbnail: serverOperation({
+    route: 'GET /api/thumbnail/id/:assetId?projectId',
+    service: 'mediaService.thumbnail',
+    sends: 'file',
+  }),
+  dependencyUpstream: serverOperation({
+    route: 'GET /api/dependencies/:assetId/upstream?projectId&depth',
+    service: 'dependencyService.upstream',
+  }),
+  dependencyDownstream: serverOperation({
+    route: 'GET /api/dependencies/:assetId/downstream?projectId&depth',
+    service: 'dependencyService.downstream',
+  }),
+  dependencyInputs: serverOperation({
+    route: 'GET /api/dependencies/:assetId/inputs?projectId',
+    service: 'dependencyService.inputs',
+  }),
+  dependencyAdd: serverOperation({ route: 'POST /api/dependencies', service: 'dependencyService.add' }),
+  dependencyRemove: serverOperation({
+    route: 'DELETE /api/dependencies/:dependencyId?projectId&expectedRevision',
+    service: 'dependencyService.remove',
+  }),
+  fileList: serverOperation({ route: 'GET /api/files?projectId&type', service: 'fileService.list' }),
+  fileRename: serverOperation({ route: 'POST /api/files/rename', service: 'fileService.rename' }),
+  fileDelete: serverOperation({ route: 'POST /api/files/delete', service: 'fileService.delete' }),
+  fileRestore: serverOperation({ route: 'POST /api/files/restore', service: 'fileService.restore' }),
+  upload: serverOperation({ route: 'POST /api/upload?view', service: 'fileService.upload' }),
+  uploadCommit: serverOperation({ route: 'POST /api/upload/commit', service: 'fileService.commit' }),
+  uploadFinalize: serverOperation({
+    route: 'POST /api/upload/commit/finalize',
+    service: 'fileService.finalize',
+  }),
+  uploadAbort: serverOperation({
+    route: ['POST /api/upload/commit/abort', 'POST /api/upload/staging/delete'],
+    service: 'fileService.abort',
+  }),
+};

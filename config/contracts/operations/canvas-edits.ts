@@ -1,0 +1,84 @@
+// A canvas as everyone but the workspace page reaches it: agents, integrations, plug-ins and the phone.
+import { record } from './inputs.ts';
+import { operation, serverOperation } from './operation.ts';
+
+export const CANVAS_TEXTS = {
+  canvasUpdateNode: operation({
+    channel: 'canvas:update-node',
+    route: 'POST /api/canvas/update-node',
+    scope: 'canvas',
+    service: 'canvasService.updateNode',
+  }),
+  canvasTextGrep: operation({
+    channel: 'canvas:text-grep',
+    route: 'POST /api/canvas/text/grep',
+    scope: 'canvas',
+    service: 'canvasService.grepText',
+  }),
+  canvasTextRead: operation({
+    channel: 'canvas:text-read',
+    route: 'POST /api/canvas/text/read',
+    scope: 'canvas',
+    service: 'canvasService.readText',
+  }),
+  canvasTextApplyEdits: operation({
+    channel: 'canvas:text-apply-edits',
+    route: 'POST /api/canvas/text/apply-edits',
+    scope: 'canvas',
+    service: 'canvasService.applyTextEdits',
+  }),
+};
+
+export const CANVAS_ROUTES = {
+  canvasGet: serverOperation({
+    route: 'GET /api/canvas?projectId&canvasId',
+    input: record<{ projectId?: string; canvasId?: string }>(),
+    service: { method: 'canvasService.get', with: ({ projectId, canvasId }) => [projectId, { canvasId }] },
+  }),
+  canvasSelectionGet: serverOperation({
+    route: 'GET /api/canvas/selection?projectId',
+    input: record<{ projectId?: string }>(),
+    service: { method: 'canvasService.getSelection', with: ({ projectId }) => [projectId] },
+  }),
+  canvasNodes: serverOperation({
+    route: 'GET /api/canvas/nodes?projectId&canvasId&type&offset&limit',
+    service: 'canvasService.listNodes',
+  }),
+  canvasSearch: serverOperation({
+    route: 'GET /api/canvas/search?projectId&canvasId&query',
+    service: 'canvasService.search',
+  }),
+  canvasNodeDetails: serverOperation({
+    route: 'POST /api/canvas/nodes/details',
+    service: 'canvasService.nodeDetails',
+  }),
+  canvasAddNode: serverOperation({ route: 'POST /api/canvas/add-node', service: 'canvasService.addNode' }),
+  canvasDeleteNodes: serverOperation({
+    route: 'POST /api/canvas/delete-nodes',
+    service: 'canvasService.deleteNodes',
+  }),
+  canvasAddEdge: serverOperation({ route: 'POST /api/canvas/add-edge', service: 'canvasService.addEdge' }),
+  canvasDeleteEdges: serverOperation({
+    route: 'POST /api/canvas/delete-edges',
+    service: 'canvasService.deleteEdges',
+  }),
+  canvasGroup: serverOperation({ route: 'POST /api/canvas/group', service: 'canvasService.group' }),
+  canvasUngroup: serverOperation({ route: 'POST /api/canvas/ungroup', service: 'canvasService.ungroup' }),
+  canvasRecoveryResult: serverOperation({
+    route: 'POST /api/canvas/recovery-result',
+    service: 'canvasService.reportRecovery',
+  }),
+  canvasExecutionPlan: serverOperation({
+    route: 'POST /api/canvas/execution-plan',
+    service: 'canvasService.executionPlan',
+  }),
+  canvasLoreAnchor: serverOperation({
+    route: 'POST /api/canvas/lore-anchor',
+    service: 'canvasService.setLoreAnchor',
+  }),
+  canvasFocus: serverOperation({ route: 'POST /api/canvas/focus', service: 'canvasService.focus' }),
+  canvasSelection: serverOperation({
+    route: 'POST /api/canvas/selection',
+    service: 'canvasService.selection',
+  }),
+};

@@ -1,0 +1,155 @@
+// ComfyUI: the connection, the runs of canvases, and the workflows.
+import { nothing } from './inputs.ts';
+import { operation, serverOperation } from './operation.ts';
+
+export const COMFY_CONNECTION = {
+  comfyConnectionRead: operation({
+    channel: 'comfy:connection-read',
+    route: 'GET /api/comfyui/connection',
+    service: 'comfyConnectionService.readConnection',
+  }),
+  comfyConnectionWrite: operation({
+    channel: 'comfy:connection-write',
+    route: 'PUT /api/comfyui/connection',
+    service: 'comfyConnectionService.writeConnection',
+  }),
+  comfyProxyRequest: operation({
+    channel: 'comfy:proxy-request',
+    route: 'POST /api/comfyui/proxy',
+    service: 'comfyConnectionService.proxyRequest',
+  }),
+  comfyLaunchArgsRead: operation({
+    channel: 'comfy:launch-args-read',
+    route: 'GET /api/comfyui/launch-args',
+    service: 'comfyConnectionService.readLaunchArgs',
+  }),
+  comfyLaunchArgsWrite: operation({
+    channel: 'comfy:launch-args-write',
+    route: ['PUT /api/comfyui/launch-args', 'POST /api/comfyui/launch-args'],
+    service: 'comfyConnectionService.writeLaunchArgs',
+  }),
+  comfyManagedRootRead: operation({
+    channel: 'comfy:managed-root-read',
+    route: 'GET /api/comfyui/managed-root',
+    service: 'comfyConnectionService.readManagedRoot',
+  }),
+  comfyManagedRootWrite: operation({
+    channel: 'comfy:managed-root-write',
+    route: ['PUT /api/comfyui/managed-root', 'POST /api/comfyui/managed-root'],
+    service: 'comfyConnectionService.writeManagedRoot',
+  }),
+};
+
+export const COMFY = {
+  comfyRunPreflight: operation({
+    channel: 'comfy-run:preflight',
+    route: 'POST /api/comfyui/runs/preflight',
+    scope: 'canvas',
+    service: 'comfyRunService.preflight',
+  }),
+  comfyRunQueue: operation({
+    channel: 'comfy-run:queue',
+    route: 'POST /api/comfyui/runs',
+    scope: 'canvas',
+    service: 'comfyRunService.queue',
+  }),
+  comfyRunWait: operation({
+    channel: 'comfy-run:wait',
+    route: 'POST /api/comfyui/runs/:runId/wait',
+    service: 'comfyRunService.wait',
+    timeout: 'long-media',
+  }),
+  comfyRunStatus: operation({
+    channel: 'comfy-run:status',
+    route: 'GET /api/comfyui/runs/:runId?projectId',
+    service: 'comfyRunService.status',
+  }),
+  comfyRunList: operation({
+    channel: 'comfy-run:list',
+    route: 'GET /api/comfyui/runs?projectId',
+    service: 'comfyRunService.list',
+  }),
+  comfyRunRecover: operation({
+    channel: 'comfy-run:recover',
+    route: 'POST /api/comfyui/runs/recover',
+    service: 'comfyRunService.recover',
+  }),
+  comfyRunCancel: operation({
+    channel: 'comfy-run:cancel',
+    route: 'POST /api/comfyui/runs/:runId/cancel',
+    service: 'comfyRunService.cancel',
+  }),
+  comfyOutputPromote: operation({
+    channel: 'comfy-output:promote',
+    route: 'POST /api/comfyui/outputs/promote',
+    scope: 'canvas',
+    service: 'comfyOutputService.promote',
+  }),
+
+  workflowCatalog: operation({
+    channel: 'workflow-catalog:get',
+    route: 'GET /api/comfyui/workflows?agent_only=agentOnly',
+    argument: 'agentOnly',
+    service: 'workflowCatalogService.list',
+  }),
+  workflowDetail: operation({
+    channel: 'workflow-catalog:detail',
+    route: 'GET /api/comfyui/workflows/*id?include_graph=includeGraph',
+    service: 'workflowCatalogService.detail',
+  }),
+  workflowUpdateGraph: operation({
+    channel: 'workflow-catalog:update-graph',
+    route: 'PUT /api/comfyui/workflows/*id/graph',
+    service: 'workflowCatalogService.updateGraph',
+  }),
+  workflowImport: operation({
+    channel: 'workflow-catalog:import',
+    route: 'POST /api/comfyui/workflows/import',
+    service: 'workflowCatalogService.importWorkflow',
+  }),
+  workflowDirectories: operation({
+    channel: 'workflow-catalog:directories',
+    route: 'GET /api/comfyui/workflows/directories',
+    input: nothing,
+    service: 'workflowCatalogService.directories',
+  }),
+  workflowDirectoryAdd: operation({
+    channel: 'workflow-catalog:directory-add',
+    route: 'POST /api/comfyui/workflows/directories/add',
+    service: 'workflowCatalogService.addDirectory',
+  }),
+  workflowDirectoryRemove: operation({
+    channel: 'workflow-catalog:directory-remove',
+    route: 'POST /api/comfyui/workflows/directories/remove',
+    service: 'workflowCatalogService.removeDirectory',
+  }),
+  workflowSetAgentEnabled: operation({
+    channel: 'workflow-catalog:set-agent-enabled',
+    route: 'PATCH /api/comfyui/workflows/*id/agent-access',
+    service: 'workflowCatalogService.setAgentEnabled',
+  }),
+  workflowRemove: operation({
+    channel: 'workflow-catalog:remove',
+    route: 'DELETE /api/comfyui/workflows/*id',
+    service: 'workflowCatalogService.remove',
+  }),
+};
+
+export const COMFY_ROUTES = {
+  workflowUpdateMetadata: serverOperation({
+    route: 'PATCH /api/comfyui/workflows/*id/metadata',
+    service: 'workflowCatalogService.updateMetadata',
+  }),
+  canvasExecutionRun: serverOperation({
+    route: 'POST /api/canvas/execution-run',
+    service: 'canvasComfyExecutionService.run',
+  }),
+  canvasExecutionCancel: serverOperation({
+    route: 'POST /api/canvas/execution-cancel',
+    service: 'canvasComfyExecutionService.cancel',
+  }),
+  canvasExecutionRecover: serverOperation({
+    route: 'POST /api/canvas/execution-recover',
+    service: 'canvasComfyExecutionService.recover',
+  }),
+};

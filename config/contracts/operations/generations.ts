@@ -1,0 +1,51 @@
+// The records of generation tasks.
+import type { JsonObject } from '../json-values.ts';
+import { inProject, type OnCanvas } from './inputs.ts';
+import { operation } from './operation.ts';
+
+const task = inProject<OnCanvas & JsonObject>();
+
+export const GENERATIONS = {
+  projectUpsertGenerationTask: operation({
+    channel: 'project:generation-upsert',
+    route: 'POST /api/assets/generation-task',
+    scope: 'canvas',
+    input: task,
+    store: 'upsertGenerationTask',
+  }),
+  projectGenerationCreate: operation({
+    channel: 'project:generation-create',
+    route: 'POST /api/generation/create',
+    scope: 'canvas',
+    input: task,
+    store: 'generationCreate',
+  }),
+  projectGenerationTransition: operation({
+    channel: 'project:generation-transition',
+    route: 'POST /api/generation/transition',
+    scope: 'canvas',
+    input: task,
+    store: 'generationTransition',
+  }),
+  projectGenerationFinalize: operation({
+    channel: 'project:generation-finalize',
+    route: 'POST /api/generation/finalize',
+    scope: 'canvas',
+    input: task,
+    store: 'generationFinalize',
+  }),
+  projectGenerationStart: operation({
+    channel: 'project:generation-start',
+    route: 'POST /api/generation/start',
+    scope: 'canvas',
+    input: task,
+    store: 'generationStart',
+  }),
+  projectGenerationFail: operation({
+    channel: 'project:generation-fail',
+    route: 'POST /api/generation/fail',
+    scope: 'canvas',
+    input: task,
+    store: 'generationFail',
+  }),
+};

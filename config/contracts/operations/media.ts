@@ -1,0 +1,166 @@
+// Images, sound and video: looked into, changed, generated and exported.
+import { nothing } from './inputs.ts';
+import { operation, serverOperation } from './operation.ts';
+
+export const MEDIA = {
+  mediaInspect: operation({
+    channel: 'media:inspect',
+    route: 'POST /api/media/inspect?view',
+    service: 'mediaInspectionService.inspect',
+    refusesOtherVerbs: true,
+  }),
+  mediaAnalyzeVideo: operation({
+    channel: 'media:vexlo-video',
+    route: 'POST /api/media/vexlo-video',
+    service: 'vexloVideoAnalysis.analyze',
+    timeout: 'none',
+    refusesOtherVerbs: true,
+  }),
+  mediaDeriveLastFrame: operation({
+    channel: 'media:derive-last-frame',
+    route: 'POST /api/media/frame-asset',
+    service: 'mediaInspectionService.deriveLastFrame',
+    refusesOtherVerbs: true,
+  }),
+
+  audioVoiceCatalog: operation({
+    channel: 'media:voices',
+    route: ['POST /api/media/voices', 'GET /api/media/voices?view&modelId'],
+    service: 'cosyVoiceService.voiceCatalog',
+    refusesOtherVerbs: true,
+  }),
+  projectSaveVoiceRecording: operation({
+    channel: 'media:voice-recordings',
+    route: 'POST /api/media/voice-recordings',
+    service: 'fileService.saveVoiceRecording',
+  }),
+  voiceLibraryList: operation({
+    channel: 'media:voice-library-list',
+    route: 'GET /api/media/voice-library',
+    input: nothing,
+    service: 'fileService.voiceLibraryList',
+  }),
+  voiceLibraryUpdate: operation({
+    channel: 'media:voice-library-update',
+    route: 'POST /api/media/voice-library',
+    service: 'fileService.voiceLibraryUpdate',
+  }),
+  scanVoiceDirectory: operation({ channel: 'voice:scan-directory' }),
+  selectVoiceFiles: operation({ channel: 'voice:select-files', input: nothing }),
+  selectVoiceDirectory: operation({ channel: 'voice:select-directory', input: nothing }),
+  soundLibraryRead: operation({ channel: 'sound-library:read' }),
+  soundLibraryAcquire: operation({ channel: 'sound-library:acquire' }),
+  soundLibraryDirectory: operation({ channel: 'sound-library:directory', input: nothing }),
+  soundLibrarySelectDirectory: operation({ channel: 'sound-library:select-directory', input: nothing }),
+
+  mediaProviderSettings: operation({ channel: 'media-provider-settings:get', input: nothing }),
+  saveMediaProviderCredential: operation({ channel: 'media-provider-settings:save' }),
+  submitMediaGeneration: operation({ channel: 'media-provider-request:submit' }),
+  queryMediaGeneration: operation({ channel: 'media-provider-request:status' }),
+  codexImageCatalog: operation({
+    channel: 'media:codex-image-catalog',
+    route: 'POST /api/media/codex-image/catalog',
+    input: nothing,
+    service: 'codexImageGenerationService.catalog',
+  }),
+  codexImageGenerate: operation({
+    channel: 'media:codex-image-generate',
+    route: 'POST /api/media/codex-image/generate',
+    scope: 'canvas',
+    service: 'codexImageGenerationService.generate',
+  }),
+  codexImageRecover: operation({
+    channel: 'media:codex-image-recover',
+    route: 'POST /api/media/codex-image/recover',
+    scope: 'canvas',
+    service: 'codexImageGenerationService.recover',
+  }),
+
+  mediaTransform: operation({
+    channel: 'media:transform',
+    route: 'POST /api/media/transform',
+    scope: 'canvas',
+    service: 'mediaTransformService.transform',
+  }),
+  mediaTransformStart: operation({
+    channel: 'media:transform-start',
+    route: 'POST /api/media/transform/start',
+    scope: 'canvas',
+    service: 'mediaTransformService.start',
+  }),
+  mediaTransformStatus: operation({
+    channel: 'media:transform-status',
+    route: 'POST /api/media/transform/status',
+    service: 'mediaTransformService.status',
+  }),
+  mediaTransformCancel: operation({
+    channel: 'media:transform-cancel',
+    route: 'POST /api/media/transform/cancel',
+    service: 'mediaTransformService.cancel',
+  }),
+
+  stageDirectorSnapshotBatch: operation({
+    channel: 'director:snapshot-stage',
+    route: 'POST /api/snapshots/director',
+    service: 'snapshotStagingService.stage',
+  }),
+  stagePreviewSnapshotBatch: operation({
+    channel: 'preview:snapshot-stage',
+    route: 'POST /api/snapshots/preview',
+    service: 'snapshotStagingService.stage',
+  }),
+  directorModelCompare: operation({
+    channel: 'director:model-compare',
+    route: 'POST /api/director/model-compare',
+    service: 'directorModelCompareService.compare',
+  }),
+  cancelDirectorModelCompare: operation({ channel: 'director:model-compare-cancel' }),
+  selectDirectorModel: operation({ channel: 'director:select-model', input: nothing }),
+
+  clipExport: operation({
+    channel: 'clip:export',
+    route: 'POST /api/clip/export',
+    scope: 'canvas',
+    service: 'clipExportService.export',
+    timeout: 'long-media',
+  }),
+  openAvatarWorkbench: operation({ channel: 'avatar-workbench:open' }),
+  probeMedia: operation({ channel: 'media:probe' }),
+  readMediaBytes: operation({ channel: 'media:read-bytes' }),
+  selectMediaFiles: operation({ channel: 'media:select-files', input: nothing }),
+  analyzeSilences: operation({ channel: 'media:analyze-silences' }),
+  renderWaveform: operation({ channel: 'media:render-waveform' }),
+  captureFrame: operation({ channel: 'media:capture-frame' }),
+  renderMaster: operation({ channel: 'media:render-master' }),
+  renderTimeline: operation({ channel: 'media:render-timeline' }),
+  renderMotionScript: operation({ channel: 'media:render-motion-script' }),
+};
+
+export const MEDIA_ROUTES = {
+  clipFinalizeRendered: serverOperation({
+    route: 'POST /api/clip/finalize-rendered?projectId&canvasId&nodeId&requestId&format',
+    service: 'renderedFinalize.clip',
+    takes: 'stream',
+  }),
+  directorFinalizeRendered: serverOperation({
+    route: 'POST /api/director/finalize-rendered?projectId&canvasId&nodeId&requestId',
+    service: 'renderedFinalize.director',
+    takes: 'stream',
+  }),
+  mediaReadability: serverOperation({
+    route: 'POST /api/media/readability',
+    service: 'mediaService.readability',
+  }),
+  waveformWrite: serverOperation({
+    route: 'POST /api/media/waveform',
+    service: 'artifactService.writeWaveform',
+  }),
+  voiceFiles: serverOperation({
+    route: 'POST /api/media/voice-files',
+    service: 'fileService.describeVoiceFiles',
+  }),
+  voiceDirectories: serverOperation({
+    route: 'POST /api/media/voice-directories',
+    service: 'fileService.scanVoiceDirectory',
+  }),
+};

@@ -1,0 +1,133 @@
+// Models on this machine: the catalogue, products, sources and adapters.
+import { nothing } from './inputs.ts';
+import { operation, serverOperation } from './operation.ts';
+
+export const MODELS = {
+  qwenAudioRuntimeRegister: operation({
+    channel: 'model-adapter:qwen-voice-clone-register',
+    route: 'POST /api/model-adapters/qwen-voice-clone/register',
+    service: 'modelAdapterService.registerQwenRuntime',
+  }),
+  modelCatalogConfigure: operation({
+    channel: 'model-catalog:configure',
+    route: 'PUT /api/models/config',
+    service: 'modelCatalogService.configure',
+  }),
+  modelProductConfiguration: operation({
+    channel: 'model-products:configuration',
+    route: 'GET /api/models/products/config',
+    input: nothing,
+    service: 'modelCatalogService.productConfiguration',
+  }),
+  modelProductCompile: operation({
+    channel: 'model-products:compile',
+    route: 'POST /api/models/products/compile',
+    service: 'modelCatalogService.compileProduct',
+  }),
+  modelProductInspect: operation({
+    channel: 'model-products:inspect',
+    route: 'POST /api/models/products/inspect',
+    service: 'modelCatalogService.inspectProduct',
+    timeout: 'long-media',
+  }),
+  modelProductConfigure: operation({
+    channel: 'model-products:configure',
+    route: 'PUT /api/models/products/config',
+    service: 'modelCatalogService.configureProducts',
+  }),
+  modelSourceSearch: operation({
+    channel: 'model-source:search',
+    route: 'GET /api/models/search?q=query',
+    service: 'modelSourceService.search',
+  }),
+  modelSourceDownload: operation({
+    channel: 'model-source:download',
+    route: 'POST /api/models/download',
+    service: 'modelSourceService.download',
+    timeout: 'none',
+  }),
+  modelSourceDownloadStatus: operation({
+    channel: 'model-source:download-status',
+    route: 'POST /api/models/download/status',
+    service: 'modelSourceService.downloadStatus',
+  }),
+  modelReadText: operation({
+    channel: 'model-read:text',
+    route: 'POST /api/models/read-text',
+    service: 'modelCatalogService.readText',
+  }),
+  modelRuntimeCandidates: operation({
+    channel: 'model-read:runtime-candidates',
+    route: 'GET /api/models/runtime-candidates',
+    input: nothing,
+    service: 'modelCatalogService.runtimeCandidates',
+  }),
+  modelAdapterCatalog: operation({
+    channel: 'model-adapter:catalog',
+    route: 'GET /api/model-adapters',
+    input: nothing,
+    service: 'modelAdapterService.catalog',
+  }),
+  modelAdapterInspect: operation({
+    channel: 'model-adapter:inspect',
+    route: 'POST /api/model-adapters/inspect',
+    service: 'modelAdapterService.inspect',
+  }),
+  modelAdapterRegister: operation({
+    channel: 'model-adapter:register',
+    route: 'POST /api/model-adapters/register',
+    service: 'modelAdapterService.register',
+  }),
+  modelAdapterPreflight: operation({
+    channel: 'model-adapter:preflight',
+    route: 'POST /api/model-adapters/preflight',
+    service: 'modelAdapterService.preflight',
+    timeout: 180_000,
+  }),
+  modelAdapterGenerate: operation({
+    channel: 'model-adapter:generate',
+    route: 'POST /api/model-adapters/generate',
+    scope: 'canvas',
+    service: 'modelAdapterService.generate',
+    timeout: 'long-media',
+  }),
+
+  scanModelDirectory: operation({ channel: 'model:scan-directory' }),
+  selectModelDirectory: operation({ channel: 'model:select-directory', input: nothing }),
+  selectModelFiles: operation({ channel: 'model:select-files', input: nothing }),
+};
+
+export const MODEL_ROUTES = {
+  modelCatalog: serverOperation({
+    route: 'GET /api/models?view&category&productId&modelId&retryRuntime&indexOnly',
+    service: 'modelCatalogService.getCatalog',
+  }),
+  modelPackages: serverOperation({
+    route: 'GET /api/models/preparations',
+    service: 'modelPackages.list',
+  }),
+  modelPackagePrepare: serverOperation({
+    route: 'POST /api/models/preparations/prepare',
+    service: 'modelPackages.prepare',
+  }),
+  modelPackagePrepareRemote: serverOperation({
+    route: 'POST /api/models/preparations/prepare-remote',
+    service: 'modelPackages.prepareRemote',
+  }),
+  modelPackagePreflight: serverOperation({
+    route: 'POST /api/models/preparations/preflight',
+    service: 'modelPackages.preflight',
+  }),
+  modelPackageRemove: serverOperation({
+    route: 'POST /api/models/preparations/remove',
+    service: 'modelPackages.remove',
+  }),
+  comfySchemaStatus: serverOperation({
+    route: 'GET /api/models/comfy-schema',
+    service: 'modelPackages.schemaStatus',
+  }),
+  comfySchemaCapture: serverOperation({
+    route: 'POST /api/models/comfy-schema/capture',
+    service: 'modelPackages.captureSchema',
+  }),
+};

@@ -1,0 +1,218 @@
+// Projects as a whole: listed, opened, named, moved, kept and thrown away.
+import type { CanvasDocument } from '../canvas-document.ts';
+import { projectIdFrom, requireProjectId } from '../identifiers.ts';
+import type { JsonObject } from '../json-values.ts';
+import type {
+  LedgerEntry,
+  ProjectArchiveAnswer,
+  ProjectDeletion,
+  ProjectSnapshot,
+  ProjectSummary,
+  RevisionConflict,
+  StoreWriteResult,
+} from '../project-answers.ts';
+import { inNamedProject, inProject, nothing, perhapsInProject, projectAlone, record } from './inputs.ts';
+import { answers, operation } from './operation.ts';
+
+type MetadataWrite = StoreWriteResult | RevisionConflict;
+
+export const PROJECTS = {
+  projectList: operation({
+    channel: 'project:list',
+    route: 'GET /api/projects',
+    input: nothing,
+    answer: answers<ProjectSummary[]>(),
+    store: { method: 'listProjects', with: () => [] },
+  }),
+  projectCoverAssets: operation({
+    channel: 'project:cover-assets',
+    route: 'GET /api/projects/:projectId/cover-assets',
+    input: inNamedProject(),
+    answer: answers<{ assetId: string }[]>(),
+    store: {
+      method: 'readProjectCoverAssets',
+      with: projectAlone,
+      // Their files are nobody's business.
+      answer: (assets) => (assets as { assetId: string }[]).map(({ assetId }) => ({ assetId })),
+    },
+  }),
+  projectOpen: operation({
+    channel: 'project:open',
+    route: ['GET /api/projects/:projectId?canvasId', 'GET /api/projects/:projectId/open?canvasId'],
+    scope: 'canvas',
+    input: inNamedProject<{ canvasId?: string }>(),
+    answer: answers<ProjectSnapshot>(),
+    store: {
+      method: 'openProject',
+      with: ({ projectId, canvasId }) => (canvasId === undefined ? [projectId] : [projectId, { canvasId }]),
+    },
+  }),
+  projectMemoryPresence: operation({
+    channel: 'project:memory-presence',
+    route: 'POST /api/projects/:projectId/memory-presence',
+    input: inNamedProject<{ token: string; active: boolean; probe?: boolean }>(),
+    answer: answers<{ ok?: boolean; canRelease?: boolean }>(),
+    store: {
+      method: 'setProjectPresence',
+      with: ({ projectId, token, active, probe }) => [{ projectId, token, active, probe: probe === true }],
+    },
+  }),
+  projectCreate: operation({
+    channel: 'project:create',
+    route: 'POST /api/projects',
+    input: inNamedProject<{ initialDocument: CanvasDocument }>(),
+    answer: answers<ProjectSnapshot>(),
+    store: {
+      method: 'createProject',
+      with: ({ projectId, initialDocument }) => [projectId, initialDocument],
+    },
+  }),
+  projectRename: operation({
+    channel: 'project:rename',
+    route: 'POST /api/projects/:projectId/rename',
+    input: inNamedProject<{ displayName: string; expectedRevision: number }>(),
+    answer: answers<MetadataWrite>(),
+    store: {
+      method: 'updateProjectMetadata',
+      with: ({ projectId, displayName, expectedRevision }) => [projectId, { displayName, expectedRevision }],
+    },
+  }),
+  projectSetGroup: operation({
+    channel: 'project:set-group',
+    route: 'POST /api/projects/:projectId/group',
+    input: inNamedProject<{ groupName: string | null; expectedRevision: number }>(),
+    answer: answers<MetadataWrite>(),
+    store: {
+      method: 'updateProjectMetadata',
+      with: ({ projectId, groupName, expectedRevision }) => [projectId, { groupName, expectedRevision }],
+    },
+  }),
+  projectListDeleted: operation({
+    channel: 'project:list-deleted',
+    route: 'GET /api/projects/deleted',
+    input: nothing,
+    store: { method: 'listDeletedProjects', with: () => [] },
+  }),
+  projectDelete: operation({
+    channel: 'project:delete',
+    route: 'POST /api/projects/:projectId/delete',
+    input: inNamedProject<{ expectedRevision?: number }>(),
+    answer: answers<ProjectDeletion>(),
+    store: {
+      method: 'deleteProject',
+      with: ({ projectId, expectedRevision }) => [projectId, expectedRevision],
+    },
+  }),
+  projectRestoreDeleted: operation({
+    channel: 'project:restore-deleted',
+    route: 'POST /api/projects/restore-deleted',
+    input: record<{ deletionId: string }>(),
+    store: { method: 'restoreDeletedProject', with: ({ deletionId }) => [deletionId] },
+  }),
+  projectMove: operation({
+    channel: 'project:move',
+    route: 'POST /api/projects/:projectId/move',
+    input: inNamedProject<{ nextProjectId: string }>(),
+    answer: answers<{ ok: boolean; projectId: string }>(),
+    store: {
+      method: 'moveProject',
+      with: ({ projectId, nextProjectId }) => [projectId, requireProjectId(nextProjectId)],
+    },
+  }),
+  projectArchive: operation({
+    channel: 'project:archive',
+    route: 'POST /api/projects/:projectId/archive',
+    input: inNamedProject(),
+    answer: answers<ProjectArchiveAnswer>(),
+    store: { method: 'archiveProject', with: projectAlone },
+  }),
+  projectRestoreArchive: operation({
+    channel: 'project:restore-archive',
+    route: 'POST /api/projects/restore',
+    input: record<{ archivePath: string }>(),
+    answer: answers<{ ok: boolean; projectId: string }>(),
+    store: { method: 'restoreArchive', with: ({ archivePath }) => [archivePath] },
+  }),
+  projectExportFile: operation({
+    channel: 'project:export-file',
+    route: 'POST /api/projects/:projectId/export-file',
+    input: inNamedProject<JsonObject>(),
+    store: 'exportProjectFile',
+  }),
+  projectSaveBackup: operation({
+    channel: 'project:save-backup',
+    route: 'POST /api/projects/:projectId/save-backup',
+    input: inNamedProject<JsonObject>(),
+    store: 'saveProjectBackup',
+    exitPersistence: 'optional-snapshot',
+  }),
+  projectValidateBackupDirectory: operation({
+    channel: 'project:validate-backup-directory',
+    route: 'POST /api/projects/backup/validate-directory',
+    input: record<JsonObject>(),
+    store: { method: 'validateProjectBackupDirectory', with: (payload) => [payload] },
+  }),
+  projectImportFile: operation({
+    channel: 'project:import-file',
+    route: 'POST /api/projects/import-file',
+    input: record<JsonObject>(),
+    store: { method: 'importProjectFile', with: (payload) => [payload] },
+    maxBodyBytes: 66 * 1024 * 1024,
+  }),
+  projectQuarantine: operation({
+    channel: 'project:quarantine',
+    route: 'POST /api/projects/:projectId/quarantine',
+    input: inNamedProject(),
+    store: { method: 'quarantineProject', with: projectAlone },
+  }),
+  projectBootstrap: operation({
+    channel: 'project:bootstrap',
+    route: 'POST /api/projects/bootstrap',
+    input: inProject<{ initialDocument: CanvasDocument }>(),
+    answer: answers<ProjectSnapshot>(),
+    store: { method: 'bootstrap', with: (payload) => [projectIdFrom(payload), payload.initialDocument] },
+  }),
+  projectFlush: operation({
+    channel: 'project:flush',
+    route: 'POST /api/projects/:projectId/flush',
+    input: perhapsInProject(),
+    store: { method: 'flush', with: projectAlone },
+  }),
+  projectExportDocument: operation({
+    channel: 'project:export-document',
+    route: 'GET /api/projects/:projectId/export',
+    input: perhapsInProject(),
+    answer: answers<string>(),
+    store: { method: 'exportDocument', with: projectAlone },
+  }),
+  projectDiagnostics: operation({
+    channel: 'project:diagnostics',
+    route: 'GET /api/projects/:projectId/diagnostics',
+    input: perhapsInProject(),
+    answer: answers<JsonObject & { revision: number; projectDirectory: string }>(),
+    store: { method: 'diagnostics', with: projectAlone },
+  }),
+  projectReadModels: operation({
+    channel: 'project:read-models',
+    route: 'GET /api/projects/:projectId/read-models',
+    input: perhapsInProject(),
+    answer: answers<JsonObject>(),
+    store: { method: 'readModels', with: projectAlone },
+  }),
+  projectLedger: operation({
+    channel: 'project:ledger',
+    route: 'GET /api/projects/:projectId/ledger?limit',
+    input: perhapsInProject<{ limit?: number }>(),
+    answer: answers<LedgerEntry[]>(),
+    store: {
+      method: 'listLedger',
+      // A query brings a text.
+      with: (payload) => [...projectAlone(payload), ...limitOf(payload)],
+    },
+  }),
+};
+
+/** Nothing where none is given: the store has its own. */
+function limitOf({ limit }: { limit?: unknown }): number[] {
+  return Number(limit) ? [Number(limit)] : [];
+}

@@ -1,0 +1,73 @@
+// Skills of agents, and the market that offers more.
+import { nothing } from './inputs.ts';
+import { operation, serverOperation } from './operation.ts';
+
+export const SKILL_OPERATIONS = {
+  skillCatalogOperations: operation({
+    channel: 'skill-catalog:operations',
+    route: 'GET /api/skills/operations',
+    service: 'skillCatalogService.operations',
+  }),
+  skillCatalogSaveOperations: operation({
+    channel: 'skill-catalog:save-operations',
+    route: 'PUT /api/skills/operations',
+    service: 'skillCatalogService.saveOperations',
+  }),
+};
+
+export const SKILLS = {
+  skillCatalog: operation({
+    channel: 'skill-catalog:get',
+    route: 'GET /api/skills',
+    input: nothing,
+    service: 'skillCatalogService.list',
+  }),
+  skillToggle: operation({
+    channel: 'skill-catalog:toggle',
+    route: 'POST /api/skills/:name/toggle',
+    service: 'skillCatalogService.toggle',
+  }),
+  skillFiles: operation({
+    channel: 'skill-catalog:files',
+    route: 'GET /api/skills/:name/files',
+    service: 'skillCatalogService.files',
+  }),
+  skillFileContent: operation({
+    channel: 'skill-catalog:file-content',
+    route: 'GET /api/skills/:name/file-content?path',
+    service: 'skillCatalogService.content',
+  }),
+  skillImport: operation({
+    channel: 'skill-catalog:import',
+    route: 'POST /api/skills/import',
+    service: 'skillCatalogService.importPackage',
+  }),
+  skillRemove: operation({
+    channel: 'skill-catalog:remove',
+    route: 'DELETE /api/skills/:name',
+    service: 'skillCatalogService.remove',
+  }),
+  skillMarketCatalog: operation({
+    channel: 'skill-market:get',
+    route: 'GET /api/skill-market',
+    input: nothing,
+    service: 'skillMarketService.list',
+  }),
+  skillMarketConfigure: operation({
+    channel: 'skill-market:configure',
+    route: 'PUT /api/skill-market/config',
+    service: 'skillMarketService.configure',
+  }),
+  skillMarketInstall: operation({
+    channel: 'skill-market:install',
+    route: 'POST /api/skill-market/install',
+    service: 'skillMarketService.install',
+  }),
+};
+
+export const SKILL_ROUTES = {
+  skillMarketConfiguration: serverOperation({
+    route: 'GET /api/skill-market/config',
+    service: 'skillMarketService.getConfig',
+  }),
+};
