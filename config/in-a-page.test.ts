@@ -1,6 +1,5 @@
 import assert from 'node:assert/strict';
 import { globSync } from 'node:fs';
-import { basename } from 'node:path';
 import { test } from 'node:test';
 import puppeteer from 'puppeteer-core';
 import { build, type Rolldown } from 'vite';
@@ -9,16 +8,21 @@ import * as documentValidator from './canvas-model/document/document-validator.t
 import * as pluginStateJson from './contracts/plugin-state-json.ts';
 import * as sha256 from './contracts/sha256.ts';
 
-const USED = { 'document-validator': documentValidator, 'plugin-state-json': pluginStateJson, sha256 };
+/** By their paths: files of two rooms may have one name. */
+const USED = {
+  'canvas-model/document/document-validator': documentValidator,
+  'contracts/plugin-state-json': pluginStateJson,
+  'contracts/sha256': sha256,
+};
 
 /** Runs in Node and, as text, in the page. */
 async function digests(contracts: typeof USED) {
   const document = { title: '画布 😀 \ud800', nodes: [], edges: [] };
   const state = { b: 1, 10: [{ z: null, a: 2 }], a: 'é', 9: 0 };
-  const { sha256Hex, sha256BytesHex } = contracts.sha256;
+  const { sha256Hex, sha256BytesHex } = contracts['contracts/sha256'];
   return {
-    document: sha256Hex(contracts['document-validator'].requireDocument(document)),
-    state: contracts['plugin-state-json'].canonicalPluginStateJSON(state),
+    document: sha256Hex(contracts['canvas-model/document/document-validator'].requireDocument(document)),
+    state: contracts['contracts/plugin-state-json'].canonicalPluginStateJSON(state),
     bytes: await sha256BytesHex(new Uint8Array([0, 128, 255])),
     nothing: sha256Hex(''),
   };
@@ -53,7 +57,8 @@ async function bundleContracts(): Promise<string> {
     (file) => !file.endsWith('.test.ts'),
   );
   const entry = files
-    .map((file) => `export * as '${basename(file, '.ts')}' from './${file.replaceAll('\\', '/')}';`)
+    .map((file) => file.replaceAll('\\', '/').slice(0, -'.ts'.length))
+    .map((path) => `export * as '${path}' from './${path}.ts';`)
     .join('\n');
   const everything = `${import.meta.dirname}/everything.js`;
   const built = await build({
