@@ -199,7 +199,8 @@ test('while the list of canvases is damaged none is made or deleted, and the def
 
 test('a creation and a deletion that were cut short can be completed', async (context) => {
   const { root, manager } = await openFilm(context);
-  const steps = { ...manager, canvasDirectoryWrite: () => Promise.reject(new Error('killed')) };
+  const canvasDirectoryWrite = { value: () => Promise.reject(new Error('killed')) };
+  const steps: typeof manager = Object.create(manager, { canvasDirectoryWrite });
   const interrupted = attachProjectCanvasStore(root, steps);
   await assert.rejects(interrupted.createCanvas('film', { canvasId: 'b' }), /killed/);
   await manager.createCanvas('film', { canvasId: 'b' });

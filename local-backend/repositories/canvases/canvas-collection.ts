@@ -33,7 +33,8 @@ export function attachProjectCanvasStore<Manager extends ProjectStoreManager>(
   projectsRoot: string,
   manager: Manager,
 ): Manager & ProjectCanvasStore {
-  return Object.freeze({ ...manager, ...createProjectCanvasStore(projectsRoot, manager) });
+  const canvases = createProjectCanvasStore(projectsRoot, manager);
+  return Object.freeze(Object.create(manager, Object.getOwnPropertyDescriptors(canvases)));
 }
 
 export function createProjectCanvasStore(projectsRoot: string, manager: ProjectStoreManager) {

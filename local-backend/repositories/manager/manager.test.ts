@@ -13,10 +13,12 @@ import { syncBuiltinESMExports } from 'node:module';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
+import { OPERATIONS, SERVER_OPERATIONS } from '../../../config/contracts/operations/index.ts';
+import type { Operation } from '../../../config/contracts/operations/operation.ts';
+import { attachProjectCanvasStore } from '../canvases/canvas-collection.ts';
 import { ProjectDatabase } from '../database/engine.ts';
 import { canvas, openTestProject, textNode } from '../database/test-project.ts';
 import { assertProjectDisplayNameSafe, createProjectStoreManager } from './manager.ts';
-import { PROJECT_METHODS } from './method-names.ts';
 import { openProject } from './open-project.ts';
 import { validateStoredProject } from './stored-project.ts';
 
@@ -30,10 +32,16 @@ function openManager(context: TestContext) {
   return { root, manager };
 }
 
-test('the manager offers every operation by its name', (context) => {
-  const { manager } = openManager(context);
-  const extra = ['quarantineProject', 'setProjectPresence', 'collectIdleProjects', 'memoryState', 'close'];
-  assert.deepEqual(Object.keys(manager).sort(), [...PROJECT_METHODS, ...extra].sort());
+test('the store has every method that an operation names', (context) => {
+  const { root, manager } = openManager(context);
+  const store: object = attachProjectCanvasStore(root, manager);
+  const named = Object.values<Operation>({ ...OPERATIONS, ...SERVER_OPERATIONS }).flatMap(
+    ({ store: call }) => (call ? [typeof call === 'string' ? call : call.method] : []),
+  );
+  assert.deepEqual(
+    named.filter((method) => !(method in store)),
+    [],
+  );
 });
 
 test('only the default project comes into being by being used', async (context) => {

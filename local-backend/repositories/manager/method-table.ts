@@ -34,7 +34,6 @@ import * as texts from '../texts/text-documents.ts';
 import { changeEvent } from '../writes/change-events.ts';
 import { canonicalPatch, transact } from '../writes/transact.ts';
 import { deleteProject } from './delete-project.ts';
-import type { ProjectMethodName } from './method-names.ts';
 import { bootstrappedProject, createProject, openProject } from './open-project.ts';
 import type { ProjectAccess } from './project-access.ts';
 
@@ -253,12 +252,12 @@ export function createProjectStoreManagerFacade({ access, listeners }: ProjectMe
       return () => listeners.delete(listener);
     },
     quarantine: notBuilt('quarantine'),
-  } satisfies Record<ProjectMethodName, unknown>;
+  };
   return Object.freeze(table);
 }
 
 /** Stands for an operation whose service is not part of the program yet. */
-export function notBuilt(method: ProjectMethodName) {
+export function notBuilt(method: string) {
   return async (..._args: unknown[]): Promise<unknown> => {
     throw failure('PROJECT_METHOD_NOT_BUILT', { method });
   };

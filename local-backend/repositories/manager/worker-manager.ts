@@ -2,7 +2,6 @@
 // project nor a slow disk ever holds up a window or a request.
 import { resolve } from 'node:path';
 import type { ProjectStoreManager } from './manager.ts';
-import { PROJECT_METHODS } from './method-names.ts';
 import type { ProjectChangeListener } from './method-table.ts';
 import { type RepositoryWorker, startRepositoryWorker } from './repository-worker.ts';
 
@@ -78,11 +77,7 @@ export function createWorkerProjectStoreManager(
     }
   };
 
-  const forwarded = Object.fromEntries(
-    FORWARDED_METHODS.map((method) => [method, (...args: unknown[]) => call(method, args)]),
-  ) as unknown as ProjectStoreManager;
-  return Object.freeze({
-    ...forwarded,
+  const own = Object.freeze({
     ...withBasisTokens(call, () => current),
 
     onChanged(listener: ProjectChangeListener) {
@@ -128,15 +123,15 @@ export function createWorkerProjectStoreManager(
       return { stopped: true as const };
     },
   });
-}
 
-const FORWARDED_METHODS = [
-  ...PROJECT_METHODS.filter((method) => method !== 'onChanged'),
-  'quarantineProject',
-  'setProjectPresence',
-  'collectIdleProjects',
-  'memoryState',
-];
+  // Every other operation is the worker's. It finds them by name, so that this thread loads no store.
+  return new Proxy(own, {
+    get(members, name) {
+      const isOwn = name in members || typeof name === 'symbol' || name === 'then';
+      return isOwn ? Reflect.get(members, name) : (...args: unknown[]) => call(name, args);
+    },
+  }) as unknown as WorkerProjectStoreManager;
+}
 
 type Call = (method: string, args: readonly unknown[]) => Promise<unknown>;
 
