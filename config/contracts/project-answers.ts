@@ -157,3 +157,11 @@ export interface OpenedCanvas {
 export type ProjectDeletion =
   | { ok: true; projectId: string; deletedAt: number; permanent: true; revision?: number }
   | { ok: false; error: 'revision_conflict'; current: { projectId: string; revision: number } };
+
+export interface ProjectReadModels {
+  revision: number;
+  assets: Record<string, Record<string, unknown> & { referenceCount: number }>;
+  generation: Record<string, Record<string, unknown>>;
+  assetFolders: unknown[];
+  assetFolderAssignments: Record<string, unknown>;
+}

@@ -1,8 +1,9 @@
 // The assets of a project and their files: records, folders, imports, bytes and streams.
 import { assetMetadataUpdateFrom } from '../asset-metadata-patch.ts';
 import type { JsonObject } from '../json-values.ts';
+import type { RecordedWrite, RevisionConflict } from '../project-answers.ts';
 import { inProject, type OnCanvas } from './inputs.ts';
-import { operation, serverOperation } from './operation.ts';
+import { answers, operation, serverOperation } from './operation.ts';
 
 const asset = inProject<OnCanvas & JsonObject>();
 
@@ -11,6 +12,7 @@ export const ASSETS = {
     channel: 'project:asset-upsert',
     route: 'POST /api/assets/upsert',
     input: asset,
+    answer: answers<RecordedWrite | RevisionConflict>(),
     store: 'upsertAsset',
     service: 'assetService.upsert',
   }),
@@ -18,6 +20,7 @@ export const ASSETS = {
     channel: 'project:asset-create',
     route: 'POST /api/assets/create',
     input: asset,
+    answer: answers<RecordedWrite | RevisionConflict>(),
     store: 'assetCreate',
     service: 'assetService.create',
   }),
@@ -25,6 +28,7 @@ export const ASSETS = {
     channel: 'project:asset-transition',
     route: 'POST /api/assets/transition',
     input: asset,
+    answer: answers<RecordedWrite | RevisionConflict>(),
     store: 'assetTransition',
     service: 'assetService.transition',
   }),

@@ -1,4 +1,5 @@
 // The canvases of a project: their directory, their documents, their pictures and their history.
+import type { CanvasPreview, CanvasPreviewSummary, StoredCanvasPreview } from '../canvas-preview.ts';
 import type {
   CanonicalPatchAnswer,
   CanonicalPatchRequest,
@@ -40,7 +41,7 @@ export const CANVASES = {
   projectCanvasPreviewSet: operation({
     channel: 'project:canvas-preview-set',
     route: 'POST /api/projects/:projectId/canvases/:canvasId/preview',
-    input: inProject<OneCanvas & { preview: Record<string, unknown> }>(),
+    input: inProject<OneCanvas & { preview: CanvasPreview }>(),
     answer: answers<{ ok: true; projectId: string; canvasId: string; updatedAt: number; blank: boolean }>(),
     store: 'setCanvasPreview',
   }),
@@ -48,14 +49,14 @@ export const CANVASES = {
     channel: 'project:canvas-preview-list',
     route: 'GET /api/projects/:projectId/canvas-previews',
     input: inProject(),
-    answer: answers<Record<string, Record<string, unknown>>>(),
+    answer: answers<Record<string, CanvasPreviewSummary>>(),
     store: 'listCanvasPreviews',
   }),
   projectCanvasPreviewGet: operation({
     channel: 'project:canvas-preview-get',
     route: 'GET /api/projects/:projectId/canvas-previews/:canvasId',
     input: inProject<OneCanvas>(),
-    answer: answers<Record<string, unknown> | null>(),
+    answer: answers<StoredCanvasPreview | null>(),
     store: 'getCanvasPreview',
   }),
   projectTransact: operation({

@@ -1,7 +1,8 @@
 // The records of generation tasks.
 import type { JsonObject } from '../json-values.ts';
+import type { RecordedWrite, RevisionConflict } from '../project-answers.ts';
 import { inProject, type OnCanvas } from './inputs.ts';
-import { operation } from './operation.ts';
+import { answers, operation } from './operation.ts';
 
 const task = inProject<OnCanvas & JsonObject>();
 
@@ -11,6 +12,7 @@ export const GENERATIONS = {
     route: 'POST /api/assets/generation-task',
     scope: 'canvas',
     input: task,
+    answer: answers<RecordedWrite | RevisionConflict>(),
     store: 'upsertGenerationTask',
   }),
   projectGenerationCreate: operation({
@@ -18,6 +20,7 @@ export const GENERATIONS = {
     route: 'POST /api/generation/create',
     scope: 'canvas',
     input: task,
+    answer: answers<RecordedWrite | RevisionConflict>(),
     store: 'generationCreate',
   }),
   projectGenerationTransition: operation({
@@ -25,6 +28,7 @@ export const GENERATIONS = {
     route: 'POST /api/generation/transition',
     scope: 'canvas',
     input: task,
+    answer: answers<RecordedWrite | RevisionConflict>(),
     store: 'generationTransition',
   }),
   projectGenerationFinalize: operation({
@@ -32,6 +36,7 @@ export const GENERATIONS = {
     route: 'POST /api/generation/finalize',
     scope: 'canvas',
     input: task,
+    answer: answers<RecordedWrite | RevisionConflict>(),
     store: 'generationFinalize',
   }),
   projectGenerationStart: operation({
@@ -39,6 +44,7 @@ export const GENERATIONS = {
     route: 'POST /api/generation/start',
     scope: 'canvas',
     input: task,
+    answer: answers<RecordedWrite | RevisionConflict>(),
     store: 'generationStart',
   }),
   projectGenerationFail: operation({
@@ -46,6 +52,7 @@ export const GENERATIONS = {
     route: 'POST /api/generation/fail',
     scope: 'canvas',
     input: task,
+    answer: answers<RecordedWrite | RevisionConflict>(),
     store: 'generationFail',
   }),
 };

@@ -1,8 +1,18 @@
 // Plug-ins: their state in a project, the packages, and their nodes.
 import { projectIdFrom } from '../identifiers.ts';
 import type { JsonObject } from '../json-values.ts';
+import type {
+  InPluginProject,
+  PluginDraftAnswer,
+  PluginDraftRecord,
+  PluginEnabledAnswer,
+  PluginEnabledState,
+  PluginStorageAnswer,
+  PluginStorageRecord,
+} from '../plugin-answers.ts';
+import type { RevisionConflict } from '../project-answers.ts';
 import { nothing, type OnCanvas, ofPlugin, record } from './inputs.ts';
-import { operation, serverOperation } from './operation.ts';
+import { answers, operation, serverOperation } from './operation.ts';
 
 const plugin = ofPlugin<OnCanvas & JsonObject>();
 
@@ -11,6 +21,7 @@ export const PROJECT_PLUGINS = {
     channel: 'project:plugin-state',
     route: 'POST /api/plugins/state',
     input: ofPlugin<JsonObject>(),
+    answer: answers<PluginEnabledState>(),
     store: { method: 'pluginState', with: (payload) => [projectIdFrom(payload), payload.pluginId] },
     service: 'pluginService.state',
   }),
@@ -18,6 +29,7 @@ export const PROJECT_PLUGINS = {
     channel: 'project:plugin-enabled-set',
     route: 'POST /api/plugins/enabled',
     input: plugin,
+    answer: answers<PluginEnabledAnswer | RevisionConflict>(),
     store: 'setPluginEnabled',
     service: 'pluginService.setEnabled',
   }),
@@ -25,6 +37,7 @@ export const PROJECT_PLUGINS = {
     channel: 'project:plugin-storage-read',
     route: 'POST /api/plugins/storage/read',
     input: plugin,
+    answer: answers<PluginStorageRecord & InPluginProject>(),
     store: 'readPluginStorage',
     service: 'pluginService.storageRead',
   }),
@@ -32,6 +45,7 @@ export const PROJECT_PLUGINS = {
     channel: 'project:plugin-storage-write',
     route: 'POST /api/plugins/storage/write',
     input: plugin,
+    answer: answers<PluginStorageAnswer>(),
     store: 'writePluginStorage',
     service: 'pluginService.storageWrite',
   }),
@@ -40,6 +54,7 @@ export const PROJECT_PLUGINS = {
     route: 'POST /api/plugins/draft/read',
     scope: 'canvas',
     input: plugin,
+    answer: answers<PluginDraftRecord | null>(),
     store: 'readPluginDraft',
     service: 'pluginService.draftRead',
   }),
@@ -48,6 +63,7 @@ export const PROJECT_PLUGINS = {
     route: 'POST /api/plugins/draft/write',
     scope: 'canvas',
     input: plugin,
+    answer: answers<PluginDraftAnswer>(),
     store: 'writePluginDraft',
     service: 'pluginService.draftWrite',
   }),

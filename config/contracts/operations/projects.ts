@@ -6,6 +6,7 @@ import type {
   LedgerEntry,
   ProjectArchiveAnswer,
   ProjectDeletion,
+  ProjectReadModels,
   ProjectSnapshot,
   ProjectSummary,
   RevisionConflict,
@@ -196,7 +197,7 @@ export const PROJECTS = {
     channel: 'project:read-models',
     route: 'GET /api/projects/:projectId/read-models',
     input: perhapsInProject(),
-    answer: answers<JsonObject>(),
+    answer: answers<ProjectReadModels>(),
     store: { method: 'readModels', with: projectAlone },
   }),
   projectLedger: operation({

@@ -1,6 +1,7 @@
 // The texts of text nodes, and their versions.
-import type { JsonObject } from '../json-values.ts';
-import { inNamedProject, inProject, type OnCanvas } from './inputs.ts';
+import type { RevisionConflict, StoreWriteResult } from '../project-answers.ts';
+import type { TextDocument, TextDocumentVersion, TextDocumentVersionRecord } from '../text-answers.ts';
+import { type InProject, inNamedProject, inProject, type OnCanvas } from './inputs.ts';
 import { answers, operation, serverOperation } from './operation.ts';
 
 interface TextDocumentRequest extends OnCanvas {
@@ -13,14 +14,14 @@ export const TEXT_DOCUMENTS = {
     channel: 'project:text-document-read',
     route: 'POST /api/projects/text-document/read',
     input: inProject<TextDocumentRequest>(),
-    answer: answers<JsonObject | null>(),
+    answer: answers<(InProject & TextDocument) | null>(),
     store: 'readTextDocument',
   }),
   projectTextDocumentWrite: operation({
     channel: 'project:text-document-write',
     route: 'POST /api/projects/text-document/write',
     input: inProject<TextDocumentRequest>(),
-    answer: answers<JsonObject>(),
+    answer: answers<{ ok: boolean; projectId: string } & TextDocument>(),
     store: 'writeTextDocument',
   }),
 };
@@ -32,49 +33,49 @@ export const TEXT_DOCUMENT_VERSIONS = {
   projectTextDocumentVersions: serverOperation({
     route: 'POST /api/projects/text-document/versions',
     input: version,
-    answer: answers<JsonObject & { versions: JsonObject[] }>(),
+    answer: answers<{ projectId: string; documentId: string; versions: TextDocumentVersion[] }>(),
     store: 'listTextDocumentVersions',
   }),
   projectTextDocumentVersionRead: serverOperation({
     route: 'POST /api/projects/text-document/version/read',
     input: version,
-    answer: answers<JsonObject | null>(),
+    answer: answers<(InProject & TextDocumentVersionRecord) | null>(),
     store: 'readTextDocumentVersion',
   }),
   projectTextDocumentVersionContent: serverOperation({
     route: 'POST /api/projects/text-document/version/content',
     input: version,
-    answer: answers<JsonObject | null>(),
+    answer: answers<{ content: string; offset: number; length: number; eof: boolean } | null>(),
     store: 'readTextDocumentVersionContent',
   }),
   projectTextDocumentVersionDiff: serverOperation({
     route: 'POST /api/projects/text-document/version/diff',
     input: version,
-    answer: answers<JsonObject | null>(),
+    answer: answers<{ hunks: unknown[]; anchoredEdits: unknown[] } | null>(),
     store: 'diffTextDocumentVersions',
   }),
   projectTextDocumentVersionUpdate: serverOperation({
     route: 'PATCH /api/projects/text-document/version',
     input: version,
-    answer: answers<JsonObject>(),
+    answer: answers<({ ok: boolean; projectId: string } & TextDocumentVersion) | null>(),
     store: 'updateTextDocumentVersion',
   }),
   projectTextDocumentVersionRemove: serverOperation({
     route: 'DELETE /api/projects/text-document/version',
     input: version,
-    answer: answers<JsonObject>(),
+    answer: answers<{ ok: boolean; projectId: string; idempotent?: boolean }>(),
     store: 'removeTextDocumentVersion',
   }),
   projectTextDocumentVersionMaterialize: serverOperation({
     route: 'POST /api/projects/text-document/version/materialize',
     input: version,
-    answer: answers<JsonObject>(),
+    answer: answers<(StoreWriteResult & { nodeId: string }) | RevisionConflict>(),
     store: 'materializeTextDocumentVersion',
   }),
   projectTextDocumentVersionRestore: serverOperation({
     route: 'POST /api/projects/text-document/version/restore',
     input: version,
-    answer: answers<JsonObject>(),
+    answer: answers<{ ok: boolean; projectId: string } & TextDocument>(),
     store: 'restoreTextDocumentVersion',
   }),
 };

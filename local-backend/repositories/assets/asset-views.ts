@@ -1,21 +1,15 @@
 // Asset records as readers see them: with the file behind each one looked up on disk. The stored rows stay as they are.
+
 import { lstatSync } from 'node:fs';
 import { resolve } from 'node:path';
 import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
 import { isObject, type JsonObject } from '../../../config/contracts/json-values.ts';
+import type { ProjectReadModels } from '../../../config/contracts/project-answers.ts';
 import { isInside } from '../../files/contained-path.ts';
 import { requireSnapshot } from '../canvases/snapshots.ts';
 import { GENERATION_NODE_TYPES } from '../generations/node-tasks.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
 import { nodeAssetId } from './asset-rows.ts';
-
-export interface ProjectReadModels {
-  revision: number;
-  assets: Record<string, JsonObject & { referenceCount: number }>;
-  generation: Record<string, JsonObject>;
-  assetFolders: unknown[];
-  assetFolderAssignments: JsonObject;
-}
 
 /** What the asset panel shows of the current canvas. */
 export function readModels(store: ProjectStore): ProjectReadModels {

@@ -1,4 +1,10 @@
 // One small picture of each canvas for the gallery, kept beside the canvas documents: storing one raises no revision.
+import type {
+  CanvasPicture,
+  CanvasPreview,
+  CanvasPreviewSummary,
+  StoredCanvasPreview,
+} from '../../../config/contracts/canvas-preview.ts';
 import { PROJECT_ID } from '../../../config/contracts/identifiers.ts';
 import { isFiniteNumber, isObject, type JsonObject } from '../../../config/contracts/json-values.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
@@ -6,35 +12,6 @@ import { savedWrite } from '../writes/revisioned-write.ts';
 
 export const MAX_PREVIEW_BASE64 = 360 * 1024;
 export const MAX_PREVIEW_BYTES = 256 * 1024;
-
-interface PreviewOrigin {
-  /** The project revision that the preview shows. */
-  revision: number;
-  capturedAt: number;
-}
-
-export interface BlankCanvasPreview extends PreviewOrigin {
-  blank: true;
-}
-
-export interface CanvasPicture extends PreviewOrigin {
-  format: 'png' | 'jpeg';
-  /** The image's bytes in base64. */
-  data: string;
-  width: number;
-  height: number;
-  fit: 'cover' | 'contain';
-  /** The part of the canvas that the picture shows, in canvas coordinates. */
-  crop: { x: number; y: number; width: number; height: number };
-  sourceNodeId: string | null;
-}
-
-export type CanvasPreview = CanvasPicture | BlankCanvasPreview;
-export type StoredCanvasPreview = CanvasPreview & { updatedAt: number };
-export type CanvasPreviewSummary = (Omit<CanvasPicture, 'data'> | BlankCanvasPreview) & {
-  hasData: boolean;
-  updatedAt: number;
-};
 
 export function setCanvasPreview(store: ProjectStore, canvasId: unknown, preview: unknown) {
   if (!isCanvasId(canvasId)) throw new Error('canvas_preview_invalid');

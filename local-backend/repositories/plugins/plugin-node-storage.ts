@@ -1,6 +1,12 @@
 // Values that plug-ins keep with their nodes: one scope for each node, keyed by node id across all canvases. Runs
 // inside the caller's transaction, which is rolled back on every failure.
+
 import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
+import type {
+  PluginStorageConflict,
+  PluginStorageRecord,
+  PluginStorageWritten,
+} from '../../../config/contracts/plugin-answers.ts';
 import { sha256 } from '../../files/catalog-files.ts';
 import type { ProjectDatabase } from '../database/engine.ts';
 
@@ -18,18 +24,6 @@ const PLUGIN_STORAGE_MAX_TOTAL_BYTES = MIB;
 const PLUGIN_DRAFT_MAX_TOTAL_BYTES = PLUGIN_EDITOR_DRAFT_MAX_BYTES + MIB;
 const PLUGIN_STORAGE_MAX_KEYS = 256;
 
-export interface PluginStorageRecord {
-  nodeId: string;
-  pluginId: string;
-  keys: string[];
-  /** Rises by one with every change of the node's values; 0 before the first. */
-  revision: number;
-  totalBytes: number;
-  updatedAt?: number;
-  /** Present when one key was asked for and exists. */
-  value?: unknown;
-}
-
 export interface PluginStorageTarget {
   nodeId: string;
   /** Without "plugin:". */
@@ -43,19 +37,6 @@ export interface PluginStorageChange {
   expectedStorageRevision: unknown;
   /** The digest of the key's JSON text, for a writer who replaces exactly that value. */
   expectedValueSha256?: unknown;
-}
-
-export interface PluginStorageWritten extends PluginStorageRecord {
-  ok: true;
-  key: string;
-  changed: boolean;
-  idempotent?: true;
-}
-
-export interface PluginStorageConflict {
-  ok: false;
-  error: 'storage_revision_conflict' | 'storage_value_conflict';
-  current: PluginStorageRecord;
 }
 
 export type PluginStorageWriteResult = PluginStorageWritten | PluginStorageConflict;

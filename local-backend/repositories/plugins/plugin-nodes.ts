@@ -1,7 +1,14 @@
 // The values and the editor draft that a plug-in keeps with one of its nodes. Every change is a project revision.
+
 import { NODE_ID, PLUGIN_ID } from '../../../config/contracts/identifiers.ts';
 import { isObject } from '../../../config/contracts/json-values.ts';
-import type { RevisionConflict } from '../../../config/contracts/project-answers.ts';
+import type {
+  InPluginProject,
+  PluginDraftAnswer,
+  PluginDraftRecord,
+  PluginStorageAnswer,
+  PluginStorageRecord,
+} from '../../../config/contracts/plugin-answers.ts';
 import { requireSnapshot, type StoredSnapshot } from '../canvases/snapshots.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
 import { revisionedWrite, Unchanged } from '../writes/revisioned-write.ts';
@@ -10,9 +17,6 @@ import {
   isSha256,
   PLUGIN_EDITOR_DRAFT_STORAGE_KEY,
   type PluginStorageChange,
-  type PluginStorageConflict,
-  type PluginStorageRecord,
-  type PluginStorageWritten,
   readPluginStorage as readScope,
   writePluginStorage as writeScope,
 } from './plugin-node-storage.ts';
@@ -26,36 +30,12 @@ interface PluginNodeRequest {
   pluginId: unknown;
 }
 
-interface InProject {
-  projectId: string;
-  projectRevision: number;
-}
-
-export type PluginStorageAnswer =
-  | (PluginStorageWritten & InProject & { ledgerId?: number })
-  | (PluginStorageConflict & { current: PluginStorageRecord & InProject })
-  | RevisionConflict;
-
-export interface PluginDraftRecord extends InProject {
-  nodeId: string;
-  pluginId: string;
-  draftRevision: number;
-  baseSourceSha256?: string;
-  draft: unknown;
-  updatedAt?: number;
-}
-
 export interface PluginDraftWrite extends PluginNodeRequest {
   draft?: unknown;
   baseSourceSha256?: unknown;
   expectedRevision: unknown;
   expectedDraftRevision: unknown;
 }
-
-export type PluginDraftAnswer =
-  | (PluginDraftRecord & { ok: true; revision: number; ledgerId?: number; idempotent?: true })
-  | { ok: false; error: 'draft_revision_conflict'; current: PluginDraftRecord | null }
-  | Extract<PluginStorageAnswer, { ok: false }>;
 
 /** The node on the addressed canvas, if it belongs to the plug-in; the id it answers has no "plugin:". */
 export function requirePluginNode(
@@ -81,7 +61,7 @@ export function requirePluginNode(
 export function readPluginStorage(
   store: ProjectStore,
   { key, ...request }: PluginNodeRequest & { key?: unknown },
-): PluginStorageRecord & InProject {
+): PluginStorageRecord & InPluginProject {
   const { snapshot, nodeId, pluginId } = requirePluginNode(store, request.nodeId, request.pluginId);
   return {
     ...readScope(store.image.db, { nodeId, pluginId, key }),

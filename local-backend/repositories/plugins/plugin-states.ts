@@ -1,19 +1,11 @@
 // Which plug-ins are enabled in a project. One that was never switched is.
+
 import { PLUGIN_ID, requirePluginId } from '../../../config/contracts/identifiers.ts';
-import type { RevisionConflict, StoreWriteResult } from '../../../config/contracts/project-answers.ts';
+import type { PluginEnabledAnswer, PluginEnabledState } from '../../../config/contracts/plugin-answers.ts';
+import type { RevisionConflict } from '../../../config/contracts/project-answers.ts';
 import { requireSnapshot } from '../canvases/snapshots.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
 import { revisionedWrite, Unchanged } from '../writes/revisioned-write.ts';
-
-export interface PluginEnabledState {
-  projectId: string;
-  pluginId: string;
-  enabled: boolean;
-  revision: number;
-  updatedAt: number;
-}
-
-type EnabledAnswer = StoreWriteResult & Pick<PluginEnabledState, 'pluginId' | 'enabled'>;
 
 export function pluginState(store: ProjectStore, pluginId: unknown): PluginEnabledState {
   const id = requirePluginId(pluginId);
@@ -31,7 +23,7 @@ export function pluginState(store: ProjectStore, pluginId: unknown): PluginEnabl
 export function setPluginEnabled(
   store: ProjectStore,
   { pluginId, enabled, expectedRevision }: Record<'pluginId' | 'enabled' | 'expectedRevision', unknown>,
-): EnabledAnswer | RevisionConflict {
+): PluginEnabledAnswer | RevisionConflict {
   if (typeof pluginId !== 'string' || !PLUGIN_ID.test(pluginId) || typeof enabled !== 'boolean') {
     throw new Error('plugin_lifecycle_invalid');
   }
@@ -39,7 +31,13 @@ export function setPluginEnabled(
     const detail = { pluginId, enabled };
     if (isPluginEnabled(store, pluginId) === enabled) {
       const { projectId } = store;
-      return new Unchanged<EnabledAnswer>({ ok: true, idempotent: true, projectId, ...current, ...detail });
+      return new Unchanged<PluginEnabledAnswer>({
+        ok: true,
+        idempotent: true,
+        projectId,
+        ...current,
+        ...detail,
+      });
     }
     store.image.db.run(
       `INSERT INTO plugin_states (plugin_id, enabled, updated_at) VALUES (?, ?, ?)

@@ -1,6 +1,14 @@
 // The texts of text nodes and the history of each. Runs inside the caller's transaction and raises no revision.
+
 import { gunzipSync, gzipSync } from 'node:zlib';
 import { IDENTIFIER } from '../../../config/contracts/identifiers.ts';
+import type {
+  TextDocument,
+  TextDocumentVersion,
+  TextDocumentVersionRecord,
+  TextVersionOrigin,
+  VersionLabels,
+} from '../../../config/contracts/text-answers.ts';
 import { sha256 } from '../../files/catalog-files.ts';
 import {
   TEXT_VERSION_MAX_PER_DOCUMENT,
@@ -12,42 +20,6 @@ import type { ProjectDatabase } from '../database/engine.ts';
 
 const MAX_TEXT_BYTES = 4 * 1024 * 1024;
 const ORIGINS = ['manual', 'agent', 'initial', 'restore'] as const;
-
-export type TextVersionOrigin = (typeof ORIGINS)[number];
-
-export interface TextDocument {
-  documentId: string;
-  nodeId: string;
-  /** The newest version. */
-  version: number;
-  contentHash: string;
-  text: string;
-  updatedAt: number;
-}
-
-interface VersionLabels {
-  title: string;
-  note: string;
-  noteSource: 'manual' | 'ai';
-  pinned: boolean;
-  origin: TextVersionOrigin;
-  /** Absent unless the version came from a restore. */
-  restoredFromVersion?: number;
-}
-
-export interface TextDocumentVersion extends VersionLabels {
-  version: number;
-  contentHash: string;
-  createdAt: number;
-}
-
-export interface TextDocumentVersionRecord {
-  documentId: string;
-  version: number;
-  contentHash: string;
-  text: string;
-  createdAt: number;
-}
 
 /** What a caller sends; every member is checked or brought into its form here. */
 export type TextDocumentWrite = Partial<

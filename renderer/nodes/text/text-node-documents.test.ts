@@ -6,7 +6,7 @@ import { getTextNodeDocuments, nodeTextDocumentMethods } from './text-node-docum
 const scope = { projectId: 'p', canvasId: 'c' };
 
 test('the desktop writes into the canvas that is shown, whatever the caller names', async () => {
-  const backend: LocalBackend = { projectTextDocumentRead: async (fields) => fields };
+  const backend: LocalBackend = { projectTextDocumentRead: async (fields) => fields as never };
   const documents = getTextNodeDocuments(scope, 'n', backend)!;
   assert.deepEqual(Object.keys(documents), ['projectTextDocumentRead']);
   assert.deepEqual(await documents.projectTextDocumentRead!({ documentId: 'd', canvasId: 'x' }), {
