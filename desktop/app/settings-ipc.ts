@@ -2,7 +2,7 @@
 import { CHANNELS } from '../../config/contracts/ipc-channels.ts';
 import { objectOf } from '../../config/contracts/json-values.ts';
 import type { DesktopRuntime, IpcRegistry } from '../runtime/desktop-runtime.ts';
-import type { Network } from '../runtime/network.ts';
+import type { Network } from '../runtime/system/network.ts';
 import { type DesktopPreferences, syncDesktopProxyMode } from '../shared/desktop-preferences.ts';
 import { probeThroughDesktop } from '../shared/network-probe.ts';
 

@@ -2,8 +2,8 @@
 import { spawn } from 'node:child_process';
 import { tmpdir } from 'node:os';
 import { allowed, createEvents, type Events, type Preventable } from './events.ts';
-import { type Claim, createSingleInstance } from './single-instance.ts';
-import { userFolder } from './user-folders.ts';
+import { type Claim, createSingleInstance } from './system/single-instance.ts';
+import { userFolder } from './system/user-folders.ts';
 import type { WindowsHost } from './windows.ts';
 
 export interface ChildGone {

@@ -21,21 +21,26 @@ import { join } from 'node:path';
 import { type Application, createApp, type DesktopApp } from './app.ts';
 import type { AppWindow, Rect } from './app-window.ts';
 import { startBrowser } from './browser.ts';
-import { askInWindow, type DialogLook, type DialogRequest, type WaitingWindows } from './dialog-window.ts';
+import {
+  askInWindow,
+  type DialogLook,
+  type DialogRequest,
+  type WaitingWindows,
+} from './dialogs/dialog-window.ts';
+import { fileRequest, type OpenFilesOptions } from './dialogs/file-dialog.ts';
+import type { FileDialogOptions } from './dialogs/file-dialog-page.ts';
+import { type MessageOptions, messageRequest } from './dialogs/message-box.ts';
 import type { Off } from './events.ts';
-import { fileRequest, type OpenFilesOptions } from './file-dialog.ts';
-import type { FileDialogOptions } from './file-dialog-page.ts';
 import { installedBrowser } from './installed-browser.mjs';
 import { createIpcRegistry, type IpcRegistry } from './ipc.ts';
-import { type MessageOptions, messageRequest } from './message-box.ts';
-import { createShell, type Shell } from './shell.ts';
+import { createShell, type Shell } from './system/shell.ts';
 import { createWindows, type SystemTheme, type Windows } from './windows.ts';
 
 export type { AppWindow, Placement, Rect } from './app-window.ts';
-export type { DialogTexts } from './dialog-texts.ts';
+export type { DialogTexts } from './dialogs/dialog-texts.ts';
+export type { MessageOptions } from './dialogs/message-box.ts';
 export type { Preventable } from './events.ts';
 export type { IpcRegistry, Sender } from './ipc.ts';
-export type { MessageOptions } from './message-box.ts';
 export type { Page } from './page.ts';
 export type { ConsoleEntry } from './page-console.ts';
 export type { PageBridge } from './page-script.ts';

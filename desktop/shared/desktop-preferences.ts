@@ -5,7 +5,7 @@ import {
   readDesktopConfiguration,
   updateDesktopConfiguration,
 } from '../../local-backend/files/desktop-configuration.ts';
-import type { Network, ProxyMode } from '../runtime/network.ts';
+import type { Network, ProxyMode } from '../runtime/system/network.ts';
 
 export interface PreferenceSet {
   runOnStartup: boolean;

@@ -1,5 +1,5 @@
 // Bounded requests on the desktop's own way to the network, and whether given services answer on it.
-import type { Network } from '../runtime/network.ts';
+import type { Network } from '../runtime/system/network.ts';
 
 export interface NetworkResource {
   status: number;

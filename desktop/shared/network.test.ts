@@ -3,7 +3,7 @@ import { once } from 'node:events';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { after, before, test } from 'node:test';
-import { createNetwork } from '../runtime/network.ts';
+import { createNetwork } from '../runtime/system/network.ts';
 import { getDesktopNetworkResource, probeNetworkServices } from './network-probe.ts';
 import { createDesktopProxyResolver } from './proxy-resolver.ts';
 

@@ -1,11 +1,11 @@
 // A dialog is a small window of the host's own beside the window that it belongs to, where no page script reaches it.
 import { readFileSync } from 'node:fs';
 import { setTimeout as sleep } from 'node:timers/promises';
-import type { AppWindow, Rect } from './app-window.ts';
+import type { AppWindow, Rect } from '../app-window.ts';
+import { createIpcRegistry, type IpcCalls } from '../ipc.ts';
+import type { WindowsHost } from '../windows.ts';
 import { dialogParts } from './dialog-parts.ts';
 import type { DialogTexts } from './dialog-texts.ts';
-import { createIpcRegistry, type IpcCalls } from './ipc.ts';
-import type { WindowsHost } from './windows.ts';
 
 export interface DialogLook {
   /** Style sheet text with the application's tokens, each with its values under `[data-theme]`. */

@@ -3,7 +3,7 @@ import { constants } from 'node:fs';
 import { access, mkdir, readdir, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { basename, dirname, extname, join, parse, resolve } from 'node:path';
-import { type UserFolder, userFolder } from './user-folders.ts';
+import { type UserFolder, userFolder } from '../system/user-folders.ts';
 
 export interface FileFilter {
   name: string;

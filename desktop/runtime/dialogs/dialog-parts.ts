@@ -1,5 +1,5 @@
 // What the pages of all dialogs share.
-import type { PageBridge } from './page-script.ts';
+import type { PageBridge } from '../page-script.ts';
 
 export interface DialogParts {
   element<Tag extends keyof HTMLElementTagNameMap>(

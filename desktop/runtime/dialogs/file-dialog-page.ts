@@ -1,8 +1,9 @@
 // The page of the file dialogs: places at the left, the folder in the middle, the answer below.
+
+import type { PageBridge } from '../page-script.ts';
 import type { DialogParts } from './dialog-parts.ts';
 import type { DialogTexts } from './dialog-texts.ts';
 import type { FileFilter, ListedFile, ListedFolder, Place } from './file-listing.ts';
-import type { PageBridge } from './page-script.ts';
 
 export interface FileDialogOptions {
   title: string;

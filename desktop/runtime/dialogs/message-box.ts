@@ -1,8 +1,8 @@
 // A question or a notice with plain buttons.
-import type { AppWindow } from './app-window.ts';
+import type { AppWindow } from '../app-window.ts';
+import type { PageBridge } from '../page-script.ts';
 import type { DialogParts } from './dialog-parts.ts';
 import type { DialogRequest } from './dialog-window.ts';
-import type { PageBridge } from './page-script.ts';
 
 export interface MessageOptions {
   type: 'question' | 'warning' | 'error';
