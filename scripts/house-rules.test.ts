@@ -54,6 +54,7 @@ const forbidden: [file: string, from: string][] = [
   ['renderer/canvas-engine/cards/a.ts', '../../ui/thing.ts'],
   ['renderer/canvas-engine/cards/a.ts', '../../canvas-view/thing.ts'],
   ['renderer/canvas-view/a.ts', '../shell/thing.ts'],
+  ['renderer/canvas-view/a.ts', '../nodes/thing.ts'],
   ['renderer/nodes/text/a.ts', '../../shell/thing.ts'],
 ];
 

@@ -7,6 +7,8 @@ import { CanvasView } from '../../renderer/canvas-view/canvas-view.tsx';
 import { BLANK_VIEWPORT } from '../../renderer/model/viewport/canvas-camera.ts';
 import { createCanvasViewportControls } from '../../renderer/model/viewport/canvas-viewport-controls.ts';
 import { setCanvasViewport } from '../../renderer/model/viewport/viewport-registry.ts';
+import { renderNodeCard } from '../../renderer/nodes/node-card.tsx';
+import { nodeKindView } from '../../renderer/nodes/node-kinds.ts';
 import { AppearanceRoot } from '../../renderer/settings/appearance-root.tsx';
 import { createAppearanceStore } from '../../renderer/settings/appearance-store.ts';
 import { createViewportNavigation } from '../../renderer/shell/stage/viewport-navigation.ts';
@@ -54,6 +56,8 @@ createRoot(document.getElementById('root')!).render(
     <CanvasView
       editing={window.editing}
       navigation={navigation}
+      nodeKindView={nodeKindView}
+      renderCard={renderNodeCard}
       onOpenCanvasHelp={() => {}}
       rasterBackend={(wanted.get('backend') ?? 'auto') as RasterBackend}
       zoomLimits={zoomLimits}

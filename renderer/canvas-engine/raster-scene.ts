@@ -1,7 +1,7 @@
 // The frame loop: at most once for each displayed frame it paints the edges and the cards that are not mounted, and
 // decides which cards are.
 
-import { KIND_BY_TYPE } from '../../config/canvas-model/kinds/media-references.ts';
+import { mediaKindOf } from '../../config/canvas-model/kinds/kinds.ts';
 import type { CanvasViewport } from '../../config/contracts/canvas-document.ts';
 import type { ThumbnailService } from '../media/thumbnails/thumbnail-service.ts';
 import type { CanvasCamera } from '../model/viewport/canvas-camera.ts';
@@ -65,7 +65,6 @@ const MOUNTS = { moving: 2, settled: 8 };
 const MAX_SELECTED_MOUNTS = 12;
 const RELEASE_MS = 5000;
 const LONG_PAINT_MS = 3;
-const MEDIA_TYPES: ReadonlySet<string> = new Set([...KIND_BY_TYPE.keys(), 'file']);
 
 export function createRasterScene(options: RasterSceneOptions): RasterScene {
   const { elements, camera, state, scene, drag, selected, translate } = options;
@@ -184,7 +183,7 @@ export function createRasterScene(options: RasterSceneOptions): RasterScene {
     seen = view;
     const near = current.query(visibleRect(surface, viewport, RASTER_MARGIN));
     thumbnails.update(
-      near.filter((card) => MEDIA_TYPES.has(card.node.type) && !isSpeck(card, viewport.zoom)),
+      near.filter((card) => mediaKindOf(card.node.type) && !isSpeck(card, viewport.zoom)),
       shown,
     );
   }

@@ -2,6 +2,7 @@
 
 import { nodesById } from '../../config/canvas-model/document/document-index.ts';
 import { canvasModeOf, nodeBoxSize, nodePosition } from '../../config/canvas-model/geometry/node-geometry.ts';
+import { nodeKind } from '../../config/canvas-model/kinds/kinds.ts';
 import type { CanvasNode, Point } from '../../config/contracts/canvas-document.ts';
 import { failureOf } from '../../config/contracts/failure.ts';
 import type { CanvasEngine } from '../canvas-engine/canvas-engine.ts';
@@ -26,9 +27,11 @@ import { clientToCanvasPoint } from '../model/viewport/viewport-math.ts';
 import { showToast } from '../ui/notices/toasts.ts';
 import { addMenuEntries, connectMenuEntries } from './add-menu.ts';
 import type { OpenCanvasMenu } from './canvas-menu.tsx';
+import type { FindKindView } from './node-kind-view.ts';
 
 export interface CanvasCommandHost {
   editing: CanvasEditing;
+  viewOf: FindKindView;
   edits: CanvasEdits;
   isLocked(): boolean;
   engine(): CanvasEngine | null;
@@ -54,7 +57,7 @@ export interface CanvasCommands {
 const DRAWING_GAP = 80;
 
 export function createCanvasCommands(host: CanvasCommandHost): CanvasCommands {
-  const { editing, edits, isLocked, engine } = host;
+  const { editing, viewOf, edits, isLocked, engine } = host;
   let clipboard: CanvasClipboard | null = null;
 
   const viewport = () => engine()?.camera.live ?? editing.getDocument().viewport ?? BLANK_VIEWPORT;
@@ -67,7 +70,7 @@ export function createCanvasCommands(host: CanvasCommandHost): CanvasCommands {
   function add(node: CanvasNode, linkFrom?: string): void {
     const edges = linkFrom ? [wholeNodeLink(editing.getDocument(), linkFrom, node.id)] : [];
     if (!edits.addNodes([node], edges)) return;
-    const isWritten = node.type === 'text' && !node.data.text;
+    const isWritten = nodeKind(node.type)?.isWrittenInPlace === true && !node.data.text;
     if (isWritten) engine()?.state.setState({ editing: node.id });
     // The scene has the node once the page has taken the edit in.
     requestAnimationFrame(() => (isWritten ? engine()?.approach(node.id) : engine()?.reveal(node.id)));
@@ -123,7 +126,7 @@ export function createCanvasCommands(host: CanvasCommandHost): CanvasCommands {
       const source = nodesById(editing.getDocument()).get(sourceId);
       if (!source || isLocked()) return;
       const droppedAt = how === 'drop' ? toCanvas(client) : undefined;
-      const entries = connectMenuEntries(source.type, (type) =>
+      const entries = connectMenuEntries(viewOf, source.type, (type) =>
         add(nodeAfterLink(editing.getDocument(), sourceId, type, droppedAt), sourceId),
       );
       if (entries.length === 0) return;
@@ -166,7 +169,7 @@ export function createCanvasCommands(host: CanvasCommandHost): CanvasCommands {
   function canvasEntries(client: Point) {
     const disabled = isLocked();
     const all = editing.getDocument().nodes.map(({ id }) => id);
-    const added = addMenuEntries((type) => add(newNodeGeometry(type, toCanvas(client))));
+    const added = addMenuEntries(viewOf, (type) => add(newNodeGeometry(type, toCanvas(client))));
     return [
       ...(disabled ? [] : [...added, '-' as const]),
       {

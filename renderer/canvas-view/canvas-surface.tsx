@@ -1,6 +1,6 @@
 import { type ReactNode, useLayoutEffect, useRef, useState } from 'react';
 import { canvasModeOf } from '../../config/canvas-model/geometry/node-geometry.ts';
-import { isOrdinaryCardType } from '../../config/canvas-model/kinds/ordinary-cards.ts';
+import { isOrdinaryCardType } from '../../config/canvas-model/kinds/kinds.ts';
 import type { CanvasMode, Point } from '../../config/contracts/canvas-document.ts';
 import {
   type CanvasEngine,
@@ -12,9 +12,9 @@ import { useTranslate } from '../i18n/language.tsx';
 import { thumbnailsOf } from '../media/thumbnails/page-thumbnails.ts';
 import { CanvasGestureOverlay, EdgeDisconnectButton } from './gesture-overlay.tsx';
 import { NativeNodeCard } from './native-node-card.tsx';
+import type { RenderCard } from './node-kind-view.ts';
 import { NodePortButton } from './node-port-button.tsx';
 import { OverviewZoomContext } from './overview-zoom-context.ts';
-import type { RenderCard } from './render-card.ts';
 import { CanvasSurfaceContext, useSurfaceScope, useSurfaceState } from './surface-context.ts';
 import './canvas.css';
 

@@ -9,18 +9,17 @@ import { useTranslate } from '../i18n/language.tsx';
 import { createConnectedInputIndex } from '../media/connected-input-index.ts';
 import type { CanvasEditing, CanvasNavigation } from '../model/canvas-editing.ts';
 import { BLANK_VIEWPORT } from '../model/viewport/canvas-camera.ts';
-import { renderNodeCard } from '../nodes/frame/node-card.tsx';
 import { Button } from '../ui/controls/button.tsx';
 import { EmptyState } from '../ui/controls/empty-state.tsx';
 import { addMenuEntries } from './add-menu.ts';
-import { CanvasCardsContext } from './canvas-cards-context.ts';
+import { CanvasCardsContext, type CardHostOperations } from './canvas-cards.ts';
 import { createCanvasCommands } from './canvas-commands.ts';
 import { CanvasMenu, type OpenCanvasMenu } from './canvas-menu.tsx';
 import { CanvasMinimap, type CanvasMinimapProps } from './canvas-minimap.tsx';
 import { CanvasSurface } from './canvas-surface.tsx';
 import { type CanvasTool, CanvasToolbar } from './canvas-toolbar.tsx';
-import type { CardHostOperations } from './card-props.ts';
 import { DirectSurface } from './direct-surface.tsx';
+import type { FindKindView, RenderCard } from './node-kind-view.ts';
 import { SelectionToolbar } from './selection-toolbar.tsx';
 import { useSurfaceState } from './surface-context.ts';
 import { useCanvasDocument, useCanvasSelection } from './use-canvas-document.ts';
@@ -30,6 +29,9 @@ import { ViewportControls } from './viewport-controls.tsx';
 export interface CanvasViewProps {
   editing: CanvasEditing;
   navigation: CanvasNavigation;
+  /** How each kind of node shows here. Keep them the same functions. */
+  nodeKindView: FindKindView;
+  renderCard: RenderCard;
   backdrop?: 'dots' | 'grid' | 'none';
   backdropTone?: string;
   connectionsShown?: boolean;
@@ -44,7 +46,7 @@ const NO_HOST: CardHostOperations = {};
 
 /** The open canvas: its surface, and around it the tools, menus and the small map. */
 export function CanvasView(props: CanvasViewProps) {
-  const { editing, navigation, cardHost = NO_HOST, onOpenCanvasHelp } = props;
+  const { editing, navigation, nodeKindView, renderCard, cardHost = NO_HOST, onOpenCanvasHelp } = props;
   const t = useTranslate();
   const document = useCanvasDocument(editing);
   const selected = useCanvasSelection(editing);
@@ -63,6 +65,7 @@ export function CanvasView(props: CanvasViewProps) {
     const edits = createCanvasEdits(editing, isLocked);
     const commands = createCanvasCommands({
       editing,
+      viewOf: nodeKindView,
       edits,
       isLocked,
       engine: () => newest.current.engine,
@@ -71,7 +74,7 @@ export function CanvasView(props: CanvasViewProps) {
       fitToAll: () => newest.current.navigation.handleFitToAll(),
     });
     return { edits, commands, inputs: createConnectedInputIndex(editing.getDocument()) };
-  }, [editing]);
+  }, [editing, nodeKindView]);
   const cards = useMemo(
     () => ({
       editing,
@@ -135,7 +138,7 @@ export function CanvasView(props: CanvasViewProps) {
             selectedNodeIds={selected}
             locked={locked}
             tool={tool}
-            renderCard={renderNodeCard}
+            renderCard={renderCard}
             pattern={props.backdrop}
             connectionsShown={props.connectionsShown}
             zoomLimits={props.zoomLimits}
@@ -155,7 +158,7 @@ export function CanvasView(props: CanvasViewProps) {
             onKeyboardLink={(source, point) => commands.offerConnectedNode(source, point, 'click')}
             onContextMenu={commands.openContextMenu}
           >
-            <SelectionToolbar container={container} />
+            <SelectionToolbar container={container} viewOf={nodeKindView} />
           </CanvasSurface>
         ) : (
           <DirectSurface
@@ -165,6 +168,7 @@ export function CanvasView(props: CanvasViewProps) {
             selected={selected}
             locked={locked}
             tool={tool}
+            renderCard={renderCard}
             pattern={props.backdrop}
             initialViewport={document.viewport ?? BLANK_VIEWPORT}
             onQuickConnect={(source, point) => commands.offerConnectedNode(source, point, 'drop')}
@@ -190,7 +194,7 @@ export function CanvasView(props: CanvasViewProps) {
           tool={tool}
           locked={locked}
           nodeCount={document.nodes.length}
-          addEntries={addMenuEntries((type) => commands.addNode(type))}
+          addEntries={addMenuEntries(nodeKindView, (type) => commands.addNode(type))}
           onTool={setTool}
           onTidy={(strategy) =>
             void edits.tidy(

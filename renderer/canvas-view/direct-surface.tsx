@@ -22,10 +22,11 @@ import {
 import { attachDirectGestures } from '../canvas-engine/gestures/direct-gestures.ts';
 import { buildCanvasCardNodes, type CanvasCardEntry } from '../canvas-engine/scene/card-entries.ts';
 import type { CanvasEditing } from '../model/canvas-editing.ts';
-import { nodeCardComponentForType } from '../nodes/card-components.ts';
 import { CanvasGridBackground, type CanvasGridBackgroundProps } from './canvas-grid-background.tsx';
+import { DirectCardsContext } from './direct-cards.ts';
 import { EdgeRenderer } from './edge-renderer.tsx';
 import { CanvasGestureOverlay } from './gesture-overlay.tsx';
+import type { RenderCard } from './node-kind-view.ts';
 
 export interface DirectSurfaceProps {
   editing: CanvasEditing;
@@ -34,17 +35,16 @@ export interface DirectSurfaceProps {
   selected: readonly string[];
   locked: boolean;
   tool: 'select' | 'pan';
+  renderCard: RenderCard;
   pattern?: CanvasGridBackgroundProps['pattern'];
   initialViewport: CanvasViewport;
   onQuickConnect: (sourceId: string, client: Point) => void;
   onBackground: () => void;
 }
 
-const nothing = () => {};
-
 /** The canvas for hosts that keep no viewport of their own: all cards mounted, ports linked one by one. */
 export function DirectSurface(props: DirectSurfaceProps) {
-  const { editing, edits, document, selected, locked } = props;
+  const { editing, edits, document, selected, locked, renderCard } = props;
   const container = useRef<HTMLDivElement>(null);
   const [viewport, setViewport] = useState(props.initialViewport);
   const [marquee, setMarquee] = useState<Box | null>(null);
@@ -72,7 +72,7 @@ export function DirectSurface(props: DirectSurfaceProps) {
     if (locked) setConnection(null);
   }, [locked]);
 
-  const entries = useMemo(() => buildCanvasCardNodes(document, nodeCardComponentForType), [document]);
+  const entries = useMemo(() => buildCanvasCardNodes(document, renderCard), [document, renderCard]);
   const start = (
     nodeId: string,
     portId: string,
@@ -94,7 +94,6 @@ export function DirectSurface(props: DirectSurfaceProps) {
   const card = ({ id, hidden, data, zIndex }: CanvasCardEntry) => {
     if (hidden) return null;
     const { node } = data as { node: CanvasNode };
-    const Card = nodeCardComponentForType(node.type);
     return (
       <div
         key={id}
@@ -102,25 +101,7 @@ export function DirectSurface(props: DirectSurfaceProps) {
         style={{ position: 'relative', zIndex }}
         onPointerDown={(event: ReactPointerEvent) => event.preventDefault()}
       >
-        <Card
-          canvasId={editing.canvasId}
-          projectId={editing.projectId}
-          node={node}
-          viewport={viewport}
-          isSelected={selected.includes(id)}
-          suppressNodeToolbar
-          readOnly={locked}
-          activeConnectionDataType={connection?.dataType ?? null}
-          onSelect={() => editing.setSelection([id])}
-          onDelete={() => void edits.deleteNodes([id])}
-          onUpdate={(patch) => void edits.updateNodeData(id, patch)}
-          onResize={locked ? undefined : (nodeId, size, mode) => void edits.sizeNode(nodeId, size, mode)}
-          onStartConnection={(nodeId, portId, dataType, _fromOutput, at) =>
-            start(nodeId, portId, dataType, at)
-          }
-          onCompleteConnection={(nodeId, portId, dataType) => complete(nodeId, portId, dataType)}
-          onDisconnectPort={nothing}
-        />
+        {renderCard(node, selected.includes(id), false)}
       </div>
     );
   };
@@ -134,7 +115,16 @@ export function DirectSurface(props: DirectSurfaceProps) {
         activeConnection={connection}
         onDeleteEdge={edits.deleteEdge}
       />
-      {entries.map(card)}
+      <DirectCardsContext
+        value={{
+          viewport,
+          activeDataType: connection?.dataType ?? null,
+          startConnection: start,
+          completeConnection: complete,
+        }}
+      >
+        {entries.map(card)}
+      </DirectCardsContext>
       <CanvasGestureOverlay marquee={marquee} link={null} zoom={viewport.zoom} />
     </div>
   );

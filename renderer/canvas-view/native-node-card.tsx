@@ -15,9 +15,8 @@ import type { CanvasEngine } from '../canvas-engine/canvas-engine.ts';
 import { placeNodePort, restNodePort } from '../canvas-engine/gestures/port-lean.ts';
 import type { SceneCard } from '../canvas-engine/scene/canvas-scene.ts';
 import { useTranslate } from '../i18n/language.tsx';
-import type { ProjectedNode } from './card-props.ts';
+import type { ProjectedNode, RenderCard } from './node-kind-view.ts';
 import { centreOf, NodePortButton } from './node-port-button.tsx';
-import type { RenderCard } from './render-card.ts';
 import { ResizeHandles } from './resize-handles.tsx';
 import { CardWrapperContext, useSurfaceState } from './surface-context.ts';
 

@@ -1,5 +1,6 @@
 import { useContext, useEffect, useRef } from 'react';
 import { nodeBoxSize } from '../../config/canvas-model/geometry/node-geometry.ts';
+import type { ReadableContent } from '../../config/canvas-model/kinds/node-kind.ts';
 import type { CanvasNode } from '../../config/contracts/canvas-document.ts';
 import { listOf, textOf } from '../../config/contracts/json-values.ts';
 import { previewContent, previewPlace } from '../canvas-engine/cards/card-overview.ts';
@@ -43,7 +44,7 @@ export function NodeOverview({ node }: { node: CanvasNode }) {
     };
   }, [node, zoom]);
 
-  const title = textOf(node.data.title) || t(node.type === 'table' ? '表格' : '文本');
+  const title = textOf(node.data.title) || t(isTable(previewContent(node)) ? '表格' : '文本');
   return (
     <canvas
       ref={canvas}
@@ -54,6 +55,9 @@ export function NodeOverview({ node }: { node: CanvasNode }) {
     />
   );
 }
+
+const isTable = (content: ReadableContent | undefined): boolean =>
+  content !== undefined && 'columns' in content;
 
 function spokenContent(node: CanvasNode): string {
   const content = previewContent(node);
@@ -76,7 +80,7 @@ function paintOverview(
   const size = nodeBoxSize(node);
   const place = previewPlace({ width: Math.max(1, size.width), height: Math.max(36, size.height) });
   const { width, height } = place;
-  const ratio = overviewRatio(size, devicePixelRatio || 1, zoom, node.type === 'table');
+  const ratio = overviewRatio(size, devicePixelRatio || 1, zoom, isTable(content));
   const read = ([name, fallback]: readonly [string, string]) => colors[name] || fallback;
   const colours = {
     background: read(OVERVIEW_COLOURS.background),

@@ -1,25 +1,31 @@
 import { CopyPlus, Group, Trash2 } from 'lucide-react';
-import { type RefObject, useContext } from 'react';
+import type { RefObject } from 'react';
 import { useTranslate } from '../i18n/language.tsx';
-import { GroupTools } from '../nodes/group/group-tools.tsx';
-import '../nodes/toolbar/node-toolbar.css';
+import './node-toolbar.css';
 import { nodesById } from '../../config/canvas-model/document/document-index.ts';
 import { Icon } from '../ui/controls/icon.tsx';
 import { IconButton } from '../ui/controls/icon-button.tsx';
-import { CanvasCardsContext } from './canvas-cards-context.ts';
+import { useCanvasCards } from './canvas-cards.ts';
 import { CanvasTidyControls } from './canvas-tidy-controls.tsx';
+import type { FindKindView } from './node-kind-view.ts';
 import { useSelectionToolbarPlacement } from './selection-toolbar-placement.ts';
 import { useCanvasDocument, useCanvasSelection } from './use-canvas-document.ts';
 
-/** The actions for several selected nodes, or for one group, above them. */
-export function SelectionToolbar({ container }: { container: RefObject<HTMLElement | null> }) {
+export interface SelectionToolbarProps {
+  container: RefObject<HTMLElement | null>;
+  viewOf: FindKindView;
+}
+
+/** The actions for several selected nodes, or for one whose kind has its tools here, above them. */
+export function SelectionToolbar({ container, viewOf }: SelectionToolbarProps) {
   const t = useTranslate();
-  const { editing, edits, locked, cloneNodes } = useContext(CanvasCardsContext)!;
+  const { editing, edits, locked, cloneNodes } = useCanvasCards();
   const document = useCanvasDocument(editing);
   const selected = useCanvasSelection(editing);
   const only = selected.length === 1 ? nodesById(document).get(selected[0]!) : undefined;
   const group = only?.type === 'group' ? only : undefined;
-  const isShown = selected.length > 1 || group !== undefined;
+  const Tools = only && viewOf(only.type)?.SelectionTools;
+  const isShown = selected.length > 1 || Tools !== undefined;
   const toolbar = useSelectionToolbarPlacement(
     container,
     editing.projectId,
@@ -37,14 +43,8 @@ export function SelectionToolbar({ container }: { container: RefObject<HTMLEleme
       aria-label={t(group ? '分组工具' : '所选节点')}
       data-canvas-control=""
     >
-      {group ? (
-        <GroupTools
-          node={group}
-          readOnly={locked}
-          onUpdate={(patch) => void edits.updateNodeData(group.id, patch)}
-          onDelete={() => void edits.deleteNodes([group.id])}
-          onUngroup={() => void edits.ungroup(group.id)}
-        />
+      {only && Tools ? (
+        <Tools node={only} />
       ) : (
         <>
           <button

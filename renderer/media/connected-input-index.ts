@@ -1,5 +1,6 @@
 // What reaches each node through its edges, kept while nothing behind it changed. Cards ask on every render.
 import { nodesById } from '../../config/canvas-model/document/document-index.ts';
+import { emptyMediaUploadKind } from '../../config/canvas-model/kinds/media-references.ts';
 import { canvasEdgePurpose } from '../../config/canvas-model/links/connected-inputs.ts';
 import type { CanvasDocument, CanvasNode } from '../../config/contracts/canvas-document.ts';
 import { isFiniteNumber, listOf, objectOf, textOf } from '../../config/contracts/json-values.ts';
@@ -24,8 +25,6 @@ export interface ConnectedInputIndex {
   readonly version: number;
   readonly stats: { resolutions: number; entries: number; version: number };
 }
-
-const PICTURE_TYPES = ['image', 'image_edit', 'video', 'file', 'model', 'asset'];
 
 export function createConnectedInputIndex(first: CanvasDocument): ConnectedInputIndex {
   let document = first;
@@ -53,7 +52,7 @@ export function createConnectedInputIndex(first: CanvasDocument): ConnectedInput
       if (old && originChanged(old, node)) provenanceChanged = true;
       if (old && old.data === node.data && old.assetId === node.assetId) return;
       changed.add(node.id);
-      if (PICTURE_TYPES.includes(node.type) || PICTURE_TYPES.includes(old?.type ?? '')) images = null;
+      if (images && (imageSource(node).length > 0 || (old && imageSource(old).length > 0))) images = null;
     });
     if (!isStructural && provenanceChanged) isStructural = !samePurposes(before, next);
 
@@ -133,8 +132,8 @@ function isStale(nodeId: string, inputs: ConnectedMediaInputs, changed: Readonly
 
 function imageSource(node: CanvasNode): ImageSourceOption[] {
   const media = nodeMediaReference(node);
-  const isPicture = ['image', 'image_edit', 'video'].includes(node.type);
-  if (!isPicture && media?.kind !== 'image' && media?.kind !== 'video') return [];
+  const shown = media?.kind ?? emptyMediaUploadKind(node);
+  if (shown !== 'image' && shown !== 'video') return [];
   const data = objectOf(node.data);
   const index = isFiniteNumber(data.currentSlotIndex) ? data.currentSlotIndex : 0;
   const slot = objectOf(listOf(data.slots)[index]);
@@ -145,7 +144,7 @@ function imageSource(node: CanvasNode): ImageSourceOption[] {
       id: node.id,
       label: media?.title || textOf(data.clipTitle) || textOf(data.title) || node.id,
       url,
-      kind: media?.kind === 'video' || node.type === 'video' ? 'video' : 'image',
+      kind: shown,
       ...(media ? { assetId: media.assetId } : {}),
     },
   ];

@@ -1,9 +1,7 @@
 // What reaches a node through its input edges: the text and the media of the nodes before it.
 
-import {
-  currentProjectMediaAssetId,
-  KIND_BY_TYPE,
-} from '../../config/canvas-model/kinds/media-references.ts';
+import { mediaKindOf } from '../../config/canvas-model/kinds/kinds.ts';
+import { currentProjectMediaAssetId } from '../../config/canvas-model/kinds/media-references.ts';
 import {
   readCanvasNodeText,
   readCanvasNodeTitle,
@@ -95,7 +93,7 @@ export function collectConnectedMediaInputs(
 }
 
 function referenceKind(node: CanvasNode): NodeMediaReference['kind'] {
-  const known = KIND_BY_TYPE.get(node.type);
+  const known = mediaKindOf(node.type);
   if (known && known !== 'file') return known;
   const data = objectOf(node.data);
   const index = typeof data.currentSlotIndex === 'number' ? data.currentSlotIndex : 0;
@@ -165,8 +163,7 @@ function withRole(
   edge: CanvasEdge,
 ): ConnectedMediaReference {
   const role = ROLES.get(edge.targetPortId);
-  const isLastFrame =
-    edge.sourcePortId === 'out_last_frame' && (source.type === 'video' || source.type === 'clip');
+  const isLastFrame = edge.sourcePortId === 'out_last_frame' && mediaKindOf(source.type) === 'video';
   return {
     ...reference,
     ...(isLastFrame ? { kind: 'image', derivedFrame: 'last-frame' } : {}),

@@ -10,7 +10,7 @@ import {
   objectOf,
   textOf,
 } from '../../contracts/json-values.ts';
-import { MAX_TEXT_LENGTH } from '../kinds/node-kind-rules.ts';
+import { MAX_TEXT_LENGTH } from '../kinds/text.ts';
 import { MAX_EMOJI_LENGTH } from '../story/stickers.ts';
 import {
   type LegacyScriptMigrationResult,

@@ -4,7 +4,7 @@ import type { CanvasDocument, CanvasNode } from '../../contracts/canvas-document
 import { NODE_ID } from '../../contracts/identifiers.ts';
 import { isObject, type JsonObject } from '../../contracts/json-values.ts';
 import { utf8LengthExceeds } from '../../contracts/utf8-length.ts';
-import { requireNodeData } from '../kinds/node-kind-rules.ts';
+import { requireNodeData } from '../kinds/kinds.ts';
 import { requireCustomNodePorts } from '../links/custom-node-ports.ts';
 import { requireStickers } from '../story/stickers.ts';
 import { requireStoryReview } from '../story/story-review.ts';

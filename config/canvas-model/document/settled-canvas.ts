@@ -5,7 +5,7 @@ import { isObject } from '../../contracts/json-values.ts';
 import { canvasModeOf } from '../geometry/node-geometry.ts';
 import { withPlaceInStep } from '../geometry/node-place.ts';
 import { besideAllNodes, isPoint } from '../geometry/node-placement.ts';
-import { defaultNodeSize } from '../kinds/node-default-sizes.ts';
+import { defaultNodeSize } from '../kinds/kinds.ts';
 import { withGenericPorts } from '../links/node-ports.ts';
 import { nodesById } from './document-index.ts';
 

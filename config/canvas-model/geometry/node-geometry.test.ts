@@ -2,7 +2,8 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { placeNodeInViewport } from '../../../renderer/canvas-engine/edits/add-node.ts';
 import type { CanvasDocument, CanvasNode } from '../../contracts/canvas-document.ts';
-import { autoNodeSize, isReplaceableNodeSize, mediaDimensionsPatch } from '../kinds/auto-node-size.ts';
+import { autoNodeSize, isReplaceableNodeSize } from '../kinds/auto-node-size.ts';
+import { mediaDimensionsPatch } from '../kinds/media-size.ts';
 import { fitGroupsToChildren, resizeCanvasNode } from './node-geometry.ts';
 import { placeNodeNear } from './node-placement.ts';
 

@@ -11,15 +11,9 @@ import type {
 } from '../../contracts/canvas-document.ts';
 import { isFiniteNumber, isObject, objectOf } from '../../contracts/json-values.ts';
 import { nodeInteractionPolicy } from '../edits/node-interaction-policy.ts';
-import { drawingAnimationSize, sizeModeOf } from '../kinds/auto-node-size.ts';
-import {
-  COLLAPSED_GROUP_HEIGHT,
-  DEFAULT_GROUP_SIZE,
-  defaultNodeSize,
-  EMPTY_GROUP_SIZE,
-  placeholderSize,
-  sameSize,
-} from '../kinds/node-default-sizes.ts';
+import { sameSize, sizeModeOf } from '../kinds/auto-node-size.ts';
+import { COLLAPSED_GROUP_HEIGHT, DEFAULT_GROUP_SIZE, EMPTY_GROUP_SIZE } from '../kinds/group.ts';
+import { defaultNodeSize, nodeKind } from '../kinds/kinds.ts';
 import { frameAround } from './group-frame.ts';
 import { placedNode, samePoint } from './node-place.ts';
 
@@ -37,8 +31,7 @@ export const isCollapsedGroup = (node: CanvasNode): boolean =>
 export function nodeSizeForMode(node: CanvasNode, mode: CanvasMode, fallback?: Size): Size {
   const stored = node.sizesByMode?.[mode] ?? node.size ?? fallback ?? defaultNodeSize(node.type);
   if (sizeModeOf(node, mode) === 'manual') return stored;
-  if (node.type === 'placeholder') return placeholderSize(node);
-  return drawingAnimationSize(node) ?? stored;
+  return nodeKind(node.type)?.sizeByData?.(objectOf(node.data)) ?? stored;
 }
 
 /** The box that the canvas draws. */

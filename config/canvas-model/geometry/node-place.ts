@@ -1,7 +1,7 @@
 // A node stands twice in its record: in `position` and `size`, which every reader knows, and once for each canvas mode,
 // which is what the screen shows. Whoever moves or resizes a node does it here, so that the two stay the same.
 import type { CanvasMode, CanvasNode, Point, Size } from '../../contracts/canvas-document.ts';
-import { sameSize } from '../kinds/node-default-sizes.ts';
+import { sameSize } from '../kinds/auto-node-size.ts';
 
 export interface NodePlace {
   position?: Point;

@@ -1,6 +1,14 @@
 // Native ComfyUI node cards: file nodes that stand for one ComfyUI node class, with typed ports that the user
 // wires together.
-import { isNonBlank, isObject, type JsonObject } from '../../contracts/json-values.ts';
+import {
+  isNonBlank,
+  isObject,
+  type JsonObject,
+  listOf,
+  objectOf,
+  textOf,
+} from '../../contracts/json-values.ts';
+import type { NodePortDefinition, NodePorts } from './node-kind.ts';
 
 /** What these rules read of a canvas node. */
 export interface CardNode {
@@ -37,6 +45,18 @@ export function isComfyNativePortId(portId: unknown): boolean {
 
 export function isComfyNativeLink(edge: PortLink): boolean {
   return isComfyNativePortId(edge.sourcePortId) || isComfyNativePortId(edge.targetPortId);
+}
+
+/** The ports that the card declares; nothing where it declares none. */
+export function comfyNativePorts(data: JsonObject): NodePorts | undefined {
+  if (!data.comfyNativeNode || !data.comfyNativePorts) return undefined;
+  const { inputs, outputs } = objectOf(data.comfyNativePorts);
+  return { inputs: listOf(inputs).map(declaredPort), outputs: listOf(outputs).map(declaredPort) };
+}
+
+function declaredPort(value: unknown): NodePortDefinition {
+  const { id, name, kind } = objectOf(value);
+  return { id: textOf(id), name: textOf(name), dataType: 'asset', description: textOf(kind) };
 }
 
 /** The port as the card stores it. */

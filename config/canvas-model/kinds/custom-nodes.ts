@@ -1,5 +1,6 @@
 // Custom nodes: what a definition may declare, and when two definitions are the same registered function.
-import { isTextUpTo } from '../../contracts/json-values.ts';
+import { isNonBlank, isTextUpTo, type JsonObject, textOf } from '../../contracts/json-values.ts';
+import type { NodePortDefinition, NodePorts } from './node-kind.ts';
 
 /** The limits of custom nodes; every process reads this one table. */
 export const customNodeContract = {
@@ -71,6 +72,39 @@ export function customNodeRegistrationKey(definition: CustomNodeDefinition): str
     inputTypes: definition.inputTypes ?? ['asset'],
     outputTypes: definition.outputTypes ?? ['asset'],
   });
+}
+
+const DATA_TYPES: readonly unknown[] = customNodeContract.dataTypes;
+
+export const isPortList = (types: unknown): types is string[] =>
+  Array.isArray(types) &&
+  types.length <= customNodeContract.maxPorts &&
+  types.every((type) => DATA_TYPES.includes(type));
+
+/** The typed ports that the definition declared; a side that it left open has the common ones. */
+export function customNodePorts(data: JsonObject, common: NodePorts): NodePorts | undefined {
+  if (!isNonBlank(data.customNodeTypeId)) return undefined;
+  const description = textOf(data.customNodeInstruction);
+  return {
+    inputs: declaredPorts(data.customNodeInputTypes, 'in', description) ?? common.inputs,
+    outputs: declaredPorts(data.customNodeOutputTypes, 'out', description) ?? common.outputs,
+  };
+}
+
+function declaredPorts(
+  types: unknown,
+  side: 'in' | 'out',
+  description: string,
+): NodePortDefinition[] | undefined {
+  if (types === undefined) return undefined;
+  if (!isPortList(types)) throw new Error('CUSTOM_NODE_PORT_TYPES_INVALID');
+  const label = side === 'in' ? '输入' : '输出';
+  return types.map((type, index) => ({
+    id: `custom-${side}-${index}`,
+    name: `${type} ${label}`,
+    dataType: type,
+    description,
+  }));
 }
 
 function trimmed(value: unknown): string {

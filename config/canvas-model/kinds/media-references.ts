@@ -1,9 +1,10 @@
 // Which project media a canvas node refers to, and of what kind. Nodes hold asset ids in many places: of their
 // own, in their data, in generation slots and views, and buried in editing recipes and drafts.
-import { IDENTIFIER } from '../../contracts/identifiers.ts';
 import { isNonBlank, isObject, listOf, objectOf, textOf } from '../../contracts/json-values.ts';
-
-export type MediaKind = 'image' | 'video' | 'audio' | 'file';
+import { ASSET_ID_LISTS, FIXED_KIND_FIELDS, MEDIA_ASSET_ID_FIELDS, validAssetId } from './asset-fields.ts';
+import { isModelFile } from './file.ts';
+import { mediaKindOf, nodeKind } from './kinds.ts';
+import type { MediaKind } from './node-kind.ts';
 
 export interface MediaReference {
   assetId: string;
@@ -20,46 +21,6 @@ export interface MediaNode {
   meta?: unknown;
 }
 
-export const ASSET_ID = IDENTIFIER;
-
-export const KIND_BY_TYPE: ReadonlyMap<string, MediaKind> = new Map([
-  ['image', 'image'],
-  ['image_edit', 'image'],
-  ['asset', 'image'],
-  ['video', 'video'],
-  ['clip', 'video'],
-  ['output', 'video'],
-  ['audio', 'audio'],
-  ['audio_edit', 'audio'],
-  ['voice_change', 'audio'],
-  ['file', 'file'],
-]);
-
-/** Members that hold one asset id wherever they appear in a node's data. */
-export const MEDIA_ASSET_ID_FIELDS: ReadonlySet<string> = new Set([
-  'assetId',
-  'assetSourceId',
-  'sourceAssetId',
-  'referenceAssetId',
-  'replacementAssetId',
-  'canvasAssetId',
-  'baseMaskAssetId',
-  'lutAssetId',
-]);
-
-/** Recipes hold typed identities, not addresses: references are found in them, but nothing is written there. */
-export const OPAQUE_MEDIA_RECIPE_FIELDS: ReadonlySet<string> = new Set([
-  'editorSettings',
-  'mediaProductSelection',
-  'modelParameterIntent',
-  'generationRecipe',
-  'foregroundContinuation',
-  'imageLayer',
-  'motionProject',
-  'audioDialogueDraft',
-  'audioDialogueTake',
-]);
-
 const MAX_DEPTH = 48;
 const TYPE_HINTS = ['kind', 'mediaType', 'mimeType', 'type', 'assetMediaKind'];
 const NAME_HINTS = ['name', 'label', 'title', 'url', 'src', 'filePath', 'path', 'artifactPath'];
@@ -68,13 +29,6 @@ const MEDIA_EXTENSION =
   /\.(?:(png|jpe?g|webp|gif|avif|bmp)|(mp4|mov|mkv|webm)|(wav|mp3|m4a|aac|ogg|flac))(?:$|[?#])/i;
 const SUBTITLE_TYPES = new Set(['application/x-subrip', 'text/vtt']);
 
-const FIXED_KIND_FIELDS: ReadonlyMap<string, MediaKind> = new Map([
-  ['lutAssetId', 'file'],
-  ['recipeAssetId', 'file'],
-  ['audioAssetId', 'audio'],
-  ['avatarAssetId', 'image'],
-]);
-const ASSET_ID_LISTS = new Set(['assetIds', 'referenceAssetIds', 'assetMissingIds']);
 const FOREGROUND_RECIPES = new Set([
   'foregroundSelection',
   'foregroundContinuation',
@@ -92,10 +46,6 @@ const MATERIAL_ADDRESSES = [
   'path',
   'artifactPath',
 ];
-
-export function validAssetId(value: unknown): value is string {
-  return typeof value === 'string' && ASSET_ID.test(value);
-}
 
 export function mediaKind(value: unknown): MediaKind;
 export function mediaKind<Fallback extends string>(value: unknown, fallback: Fallback): MediaKind | Fallback;
@@ -118,9 +68,9 @@ export function mediaKind(value: unknown, fallback = 'file'): string {
 
 /** Every asset the node refers to, each once, in the order found. */
 export function collectProjectMediaReferences(node: MediaNode): MediaReference[] {
-  if (node.type === 'text' || node.type === 'table') return [];
+  if (nodeKind(node.type)?.isFreeOfMedia) return [];
   const references = new Map<string, MediaReference>();
-  const nodeKind = KIND_BY_TYPE.get(node.type ?? '') ?? 'file';
+  const ownKind = mediaKindOf(node.type) ?? 'file';
 
   function add(assetId: unknown, owner: unknown, kind: MediaKind) {
     if (!validAssetId(assetId) || references.has(assetId)) return;
@@ -145,8 +95,8 @@ export function collectProjectMediaReferences(node: MediaNode): MediaReference[]
     }
   }
 
-  add(node.assetId, node.data, nodeKind);
-  walk(node.data, 0, nodeKind);
+  add(node.assetId, node.data, ownKind);
+  walk(node.data, 0, ownKind);
   return [...references.values()];
 }
 
@@ -169,26 +119,20 @@ export function cloneProjectMediaAssetSourceId(
   declaredAssetId?: unknown,
 ): string | undefined {
   if (typeof declaredAssetId === 'string' && declaredAssetId !== '') return declaredAssetId;
-  const kind = KIND_BY_TYPE.get(node.type ?? '');
+  const kind = mediaKindOf(node.type);
   const isMedia = kind === 'image' || kind === 'video' || kind === 'audio';
   return isMedia && !hasLegacyMaterial(node) ? undefined : `node:${node.id}`;
 }
 
+/** What a person may upload into the node while it is empty. */
 export function emptyMediaUploadKind(node: MediaNode): MediaKind | undefined {
   if (isModelFileNode(node)) return 'file';
-  const type = node.type ?? '';
-  return ['asset', 'clip', 'output', 'file'].includes(type) ? undefined : KIND_BY_TYPE.get(type);
+  const { catalog, media } = nodeKind(node.type) ?? {};
+  return catalog?.acceptsFiles && media?.kind !== 'file' ? media?.kind : undefined;
 }
 
-export function isModelFileNode(node: MediaNode): boolean {
-  const data = objectOf(node.data);
-  if (node.type !== 'file' || data.model === 'plugin' || data.pluginId) return false;
-  return (
-    data.customNodePreviewKind === 'model' ||
-    /^model\//i.test(textOf(data.mimeType)) ||
-    /\.(glb|gltf)$/i.test(textOf(data.name) || textOf(data.title))
-  );
-}
+export const isModelFileNode = (node: MediaNode): boolean =>
+  node.type === 'file' && isModelFile(objectOf(node.data));
 
 function kindByName(name: string): MediaKind | undefined {
   const dataUrl = DATA_URL.exec(name);

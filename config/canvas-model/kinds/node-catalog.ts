@@ -1,7 +1,7 @@
 // The kinds of node that a user can put on a canvas.
 import { BUILTIN_PLUGIN_MANIFESTS } from './builtin-plugins.ts';
-
-export type NodeMenuCategory = 'content' | 'structure' | 'modeling' | 'plugin';
+import { NODE_KINDS } from './kinds.ts';
+import type { NodeKind, NodeMenuCategory } from './node-kind.ts';
 
 export interface NodeCatalogEntry {
   id: string;
@@ -17,26 +17,8 @@ export interface NodeCatalogEntry {
   pluginId?: string;
 }
 
-const MEDIA = { acceptsFiles: true, createsAsset: true } as const;
-const ASSET = { createsAsset: true } as const;
-const NOT_OFFERED = { showInAddMenu: false } as const;
-
 export const NODE_CATALOG: readonly NodeCatalogEntry[] = Object.freeze([
-  base('text', '文本', 'content', ASSET),
-  base('image', '图像', 'content', MEDIA),
-  base('image_edit', '图像编辑', 'content', { ...MEDIA, ...NOT_OFFERED }),
-  base('video', '视频片段', 'content', MEDIA),
-  base('audio', '音频', 'content', MEDIA),
-  base('audio_edit', '音频编辑', 'content', { ...MEDIA, ...NOT_OFFERED }),
-  base('voice_change', '换音色', 'content', { ...MEDIA, ...NOT_OFFERED }),
-  base('file', '文件', 'content', MEDIA),
-  base('placeholder', '生成占位', 'structure'),
-  base('table', '表格', 'structure', NOT_OFFERED),
-  base('group', '分组', 'structure'),
-  base('story_timeline', '故事时间线', 'structure', NOT_OFFERED),
-  base('story_tension', '戏剧张力', 'structure'),
-  base('asset', '资产锚点', 'modeling', { ...ASSET, ...NOT_OFFERED }),
-  base('output', '母带输出', 'modeling', { ...ASSET, ...NOT_OFFERED }),
+  ...NODE_KINDS.flatMap(base),
   ...Object.values(BUILTIN_PLUGIN_MANIFESTS).map((manifest) =>
     plugin(`plugin:${manifest.pluginId}`, manifest.name, `plugin:${manifest.pluginId}`),
   ),
@@ -74,13 +56,19 @@ export const nodeTypeLabel = (type: string): string => LABELS.get(type) ?? type;
 export const shownNodeTitle = (title: string, type: string, translate: (text: string) => string): string =>
   title === nodeTypeLabel(type) ? translate(title) : title;
 
-function base(
-  id: string,
-  label: string,
-  menuCategory: NodeMenuCategory,
-  flags: Partial<NodeCatalogEntry> = {},
-): NodeCatalogEntry {
-  return { id, label, sourceType: 'base', nodeType: id, menuGroup: 'base', menuCategory, ...flags };
+function base({ id, catalog }: NodeKind): NodeCatalogEntry[] {
+  if (!catalog) return [];
+  const { label, category, acceptsFiles, createsAsset, showInAddMenu } = catalog;
+  const entry = { id, label, sourceType: 'base', nodeType: id, menuGroup: 'base' } as const;
+  return [
+    {
+      ...entry,
+      menuCategory: category,
+      ...(acceptsFiles && { acceptsFiles }),
+      ...(createsAsset && { createsAsset }),
+      ...(showInAddMenu === false && { showInAddMenu }),
+    },
+  ];
 }
 
 function plugin(id: string, label: string, pluginId: string): NodeCatalogEntry {

@@ -1,7 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { CanvasNode } from '../../contracts/canvas-document.ts';
-import { projectCanvasNodeDetail, tableDocumentToLlmContent } from './node-detail.ts';
+import { projectCanvasNodeDetail } from './node-detail.ts';
+import { tableDocumentToLlmContent } from './table-llm-content.ts';
 
 function node(id: string, type: string, more: Partial<CanvasNode> = {}): CanvasNode {
   return { id, type, position: { x: 0, y: 0 }, size: { width: 1, height: 1 }, data: {}, ...more };

@@ -1,27 +1,6 @@
-// What language models and agent tools are told of a canvas node: tables in a compact form without ids, groups
-// with their children.
 import type { CanvasNode } from '../../contracts/canvas-document.ts';
-import { listOf, objectOf } from '../../contracts/json-values.ts';
-import {
-  defaultColumnWidth,
-  TABLE_DOCUMENT_VERSION,
-  type TableAttachment,
-  type TableCell,
-  type TableDocument,
-  type TableFilter,
-  type TableRowHeight,
-} from './table-document.ts';
-
-export interface TableLlmContent {
-  columns: { title: string; type: string; visible?: false; width?: number }[];
-  /** Cells in the order of the columns. */
-  rows: { cells: unknown[] }[];
-  filter?: {
-    match: TableFilter['match'];
-    conditions: { columnIndex: number; op: string; value: unknown }[];
-  };
-  rowHeight?: TableRowHeight;
-}
+import { nodeKind } from './kinds.ts';
+import type { TableLlmContent } from './table-llm-content.ts';
 
 export type CanvasNodeDetail = CanvasNode & {
   tableContent?: TableLlmContent;
@@ -30,81 +9,11 @@ export type CanvasNodeDetail = CanvasNode & {
   childIdsTotal?: number;
 };
 
-export const NODE_DETAIL_CHILD_IDS_LIMIT = 50;
-
-export function tableDocumentToLlmContent(document: TableDocument): TableLlmContent {
-  const { columns, rowHeight } = document;
-  const filter = compactFilter(document);
-  return {
-    columns: columns.map(({ title, type, visible, width }) => ({
-      title,
-      type,
-      ...(visible === false && { visible }),
-      ...(width !== undefined && { width }),
-    })),
-    rows: document.rows.map((row) => {
-      const cells = objectOf(row.cells);
-      return { cells: columns.map(({ id }) => compactCell(Object.hasOwn(cells, id) ? cells[id] : null)) };
-    }),
-    ...(filter && { filter }),
-    ...(rowHeight && { rowHeight }),
-  };
-}
-
-/** The table that a table node holds in itself. */
-export function inlineTableNodeToDocument(node: Pick<CanvasNode, 'data'>): TableDocument {
-  const data = objectOf(node.data);
-  const type = 'text';
-  const columns = listOf(data.columns).map((title, index) => ({
-    id: `col_${index}`,
-    title: String(title),
-    type,
-    visible: true,
-    width: defaultColumnWidth(type),
-  }));
-  const rows = listOf(data.rows).map((cells, index) => ({
-    id: `row_${index}`,
-    cells: Object.fromEntries(
-      columns.map(({ id }, column) => [id, (listOf(cells)[column] ?? null) as TableCell]),
-    ),
-  }));
-  return { version: TABLE_DOCUMENT_VERSION, columns, rows };
-}
-
+/** What language models and agent tools are told of a canvas node. */
 export function projectCanvasNodeDetail(
   node: CanvasNode | undefined,
   nodes: readonly CanvasNode[],
 ): CanvasNodeDetail | undefined {
-  if (node?.type === 'table') {
-    return { ...node, tableContent: tableDocumentToLlmContent(inlineTableNodeToDocument(node)) };
-  }
-  if (node?.type !== 'group') return node;
-  const childIds = nodes
-    .filter((child) => child.parentId === node.id)
-    .map(({ id }) => id)
-    .sort();
-  if (childIds.length <= NODE_DETAIL_CHILD_IDS_LIMIT) return { ...node, childIds };
-  return {
-    ...node,
-    childIds: childIds.slice(0, NODE_DETAIL_CHILD_IDS_LIMIT),
-    childIdsTotal: childIds.length,
-  };
-}
-
-function compactCell(cell: unknown): unknown {
-  if (!Array.isArray(cell)) return cell ?? null;
-  return cell.map(({ assetId, name, kind }: TableAttachment) => ({ assetId, name, kind }));
-}
-
-/** Conditions on columns that are gone say nothing any more. */
-function compactFilter({ filter, columns }: TableDocument): TableLlmContent['filter'] {
-  if (!filter) return undefined;
-  const conditions = filter.conditions
-    .map(({ columnId, op, value }) => ({
-      columnIndex: columns.findIndex(({ id }) => id === columnId),
-      op,
-      value,
-    }))
-    .filter(({ columnIndex }) => columnIndex >= 0);
-  return conditions.length > 0 ? { match: filter.match, conditions } : undefined;
+  const detail = node && nodeKind(node.type)?.detail?.(node, nodes);
+  return detail ? { ...node, ...detail } : node;
 }

@@ -4,6 +4,7 @@ import type { CanvasDocument, CanvasEdge, CanvasNode } from '../../contracts/can
 import { isObject, type JsonObject, listOf, objectOf, textOf } from '../../contracts/json-values.ts';
 import { joinsOwnGroup } from '../document/document-index.ts';
 import { isScriptSemanticNode } from '../document/legacy-script.ts';
+import { nodeKind } from '../kinds/kinds.ts';
 import { currentProjectMediaAssetId } from '../kinds/media-references.ts';
 import { isGenericLink } from './node-ports.ts';
 
@@ -32,13 +33,6 @@ const PRODUCERS: ReadonlyMap<unknown, { byNode: boolean; byAsset: boolean }> = n
 ]);
 
 const TEXT_FIELDS = ['text', 'prompt', 'cameraMotion', 'description', 'customNodeInstruction'];
-const TEXT_FIELDS_BY_TYPE: ReadonlyMap<string, readonly string[]> = new Map([
-  ['script', ['rawScript', 'sceneSummary']],
-  ['asset', ['promptDescription']],
-  ['story_timeline', ['outputText']],
-  ['story_tension', ['outputText']],
-]);
-
 export function canvasEdgePurpose(edge: CanvasEdge, nodes: NodesById): EdgePurpose {
   const { purpose } = edge;
   if (purpose === 'input' || purpose === 'provenance' || purpose === 'association') return purpose;
@@ -109,16 +103,10 @@ export function expandCanvasSourceNodes(
 
 export function readCanvasNodeText(node: CanvasNode): string {
   const data = objectOf(node.data);
-  if (node.type === 'director_stage') {
-    const { compiledDsl, camPaths, customMotions, camTimeline } = data;
-    const text = JSON.stringify({ compiledDsl, camPaths, customMotions, camTimeline });
-    return text === '{}' ? '' : text;
-  }
+  const own = nodeKind(node.type)?.text;
+  if (typeof own === 'function') return own(data);
   const isScript = node.type === 'text' && isScriptSemanticNode(node);
-  const fields = TEXT_FIELDS_BY_TYPE.get(node.type) ?? [
-    ...TEXT_FIELDS,
-    ...(isScript ? ['sceneSummary'] : []),
-  ];
+  const fields = own ?? [...TEXT_FIELDS, ...(isScript ? ['sceneSummary'] : [])];
   const texts = fields.map((field) => textOf(data[field]).trim()).filter((text) => text !== '');
   return [...new Set(texts)].join('\n');
 }

@@ -1,8 +1,9 @@
 // Which links may end in the typed ports of custom nodes and of native ComfyUI cards.
 import type { CanvasDocument, CanvasNode } from '../../contracts/canvas-document.ts';
 import { isComfyNativeLink } from '../kinds/comfy-native-node.ts';
+import { isPortList } from '../kinds/custom-nodes.ts';
 import { portFault } from './edge-validity.ts';
-import { isCustomNode, isGenericLink, isPortList } from './node-ports.ts';
+import { isCustomNode, isGenericLink } from './node-ports.ts';
 
 /** Expects nodes and edges that are well formed in themselves. */
 export function requireCustomNodePorts(

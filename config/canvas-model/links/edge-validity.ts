@@ -4,14 +4,10 @@ import { NODE_ID } from '../../contracts/identifiers.ts';
 import { isFiniteNumber, isNonEmptyText, isObject } from '../../contracts/json-values.ts';
 import { joinsOwnGroup, nodesById } from '../document/document-index.ts';
 import { compatibleComfyNativeLink, isComfyNativeLink } from '../kinds/comfy-native-node.ts';
+import { mayBeLinked } from '../kinds/kinds.ts';
+import type { NodePortDefinition } from '../kinds/node-kind.ts';
 import { canvasEdgePurpose } from './connected-inputs.ts';
-import {
-  isCustomNode,
-  isGenericLink,
-  type NodePortDefinition,
-  resolveNodePorts,
-  withGenericPorts,
-} from './node-ports.ts';
+import { isCustomNode, isGenericLink, resolveNodePorts, withGenericPorts } from './node-ports.ts';
 
 export type Graph = Pick<CanvasDocument, 'nodes' | 'edges'>;
 type NodesById = ReadonlyMap<string, CanvasNode>;
@@ -86,8 +82,8 @@ export function edgeFault(edge: CanvasEdge, nodes: NodesById): EdgeFault | undef
   const target = nodes.get(edge.targetNodeId);
   if (!source || !target) return 'end';
   if (joinsOwnGroup(source, target, nodes)) return 'own-group';
-  const isStory = source.type === 'story_timeline' || target.type === 'story_timeline';
-  return isStory && isGenericLink(edge) ? 'story' : portFault(edge, source, target);
+  const isFree = mayBeLinked(source.type) && mayBeLinked(target.type);
+  return !isFree && isGenericLink(edge) ? 'story' : portFault(edge, source, target);
 }
 
 export const isValidCanvasEdge = (

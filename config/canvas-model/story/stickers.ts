@@ -1,6 +1,6 @@
 // Emoji marks on the canvas, each free or bound to a node.
 import { isAbsentOr, isFiniteNumber, isNonBlank, isObject } from '../../contracts/json-values.ts';
-import { validAssetId } from '../kinds/media-references.ts';
+import { validAssetId } from '../kinds/asset-fields.ts';
 
 export const STICKER_ID = /^[a-zA-Z0-9][a-zA-Z0-9_-]{0,119}$/;
 export const MAX_STICKERS = 500;

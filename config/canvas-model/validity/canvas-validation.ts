@@ -11,8 +11,7 @@ import {
 import { ancestorsOf, joinsOwnGroup, remembered } from '../document/document-index.ts';
 import { MIN_NODE_SIDE } from '../geometry/node-geometry.ts';
 import { repairPositionsByMode } from '../geometry/positions-by-mode.ts';
-import { defaultNodeSize } from '../kinds/node-default-sizes.ts';
-import { BASIC_NODE_TYPES, requireNodeData } from '../kinds/node-kind-rules.ts';
+import { defaultNodeSize, nodeKind, requireNodeData } from '../kinds/kinds.ts';
 import { portFault } from '../links/edge-validity.ts';
 import { isCustomNode, resolveNodePorts } from '../links/node-ports.ts';
 import { storyReviewIssues } from '../story/story-review-issues.ts';
@@ -27,22 +26,6 @@ export interface CanvasValidationReport {
 
 type NodesById = ReadonlyMap<string, CanvasNode>;
 
-/** Kinds that the store keeps as they are, some of them from earlier versions. */
-const OTHER_NODE_TYPES = [
-  'asset',
-  'audio_edit',
-  'clip',
-  'clip_studio',
-  'comfyui',
-  'director_stage',
-  'image_edit',
-  'lora',
-  'model',
-  'output',
-  'script',
-  'voice_change',
-];
-const NODE_TYPES: ReadonlySet<unknown> = new Set([...BASIC_NODE_TYPES, ...OTHER_NODE_TYPES]);
 const EDGE_PURPOSES: readonly unknown[] = ['input', 'provenance', 'association'];
 
 // A document differs from the one before it in few nodes: the others keep their findings.
@@ -138,7 +121,7 @@ const findingsOf = (node: CanvasNode): readonly Failure[] =>
 function nodeFindings(node: CanvasNode): Failure[] {
   const { id } = node;
   const findings: Failure[] = [];
-  if (!NODE_TYPES.has(node.type)) findings.push(finding('node_type_invalid', { id }));
+  if (!nodeKind(node.type)) findings.push(finding('node_type_invalid', { id }));
   const { x, y } = objectOf(node.position);
   if (!isFiniteNumber(x) || !isFiniteNumber(y)) findings.push(finding('node_position_invalid', { id }));
   if (node.positionsByMode !== undefined && repairPositionsByMode(node.positionsByMode).changed) {

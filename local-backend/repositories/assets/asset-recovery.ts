@@ -2,10 +2,12 @@
 // asset's current record. They read and write no storage and change none of their inputs.
 
 import {
-  collectProjectMediaReferences,
   MEDIA_ASSET_ID_FIELDS,
   OPAQUE_MEDIA_RECIPE_FIELDS,
-} from '../../../config/canvas-model/kinds/media-references.ts';
+} from '../../../config/canvas-model/kinds/asset-fields.ts';
+import { isPluginFile } from '../../../config/canvas-model/kinds/file.ts';
+import { nodeKind } from '../../../config/canvas-model/kinds/kinds.ts';
+import { collectProjectMediaReferences } from '../../../config/canvas-model/kinds/media-references.ts';
 import { recoverStoredNativeImageActionSettings } from '../../../config/canvas-model/kinds/stored-image-settings.ts';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import {
@@ -25,23 +27,6 @@ const VIEW_ADDRESS_FIELDS: ReadonlyMap<unknown, string> = new Map([
   ['side', 'sideViewUrl'],
   ['back', 'backViewUrl'],
 ]);
-const STATUS_WITH_MISSING_MEDIA: ReadonlyMap<string, string> = new Map([
-  ['file', 'missing'],
-  ['asset', 'missing'],
-  ['audio', 'idle'],
-  ['output', 'failed'],
-]);
-/** The field in which a node of this kind shows its own media. */
-const OWN_ADDRESS_FIELDS: ReadonlyMap<string, string> = new Map([
-  ['video', 'videoUrl'],
-  ['clip', 'videoUrl'],
-  ['audio', 'audioUrl'],
-  ['audio_edit', 'audioUrl'],
-  ['voice_change', 'audioUrl'],
-  ['file', 'fileUrl'],
-  ['output', 'finalVideoUrl'],
-]);
-
 /** A copy of a value in which every record that names the asset shows where it is now. */
 export function recoverReferencedValue(value: unknown, assetId: string, asset: AssetRecord): unknown {
   return recoverValue(value, assetId, asset, 0, true);
@@ -66,7 +51,7 @@ export function recoverAssetNode(
   const missing = referenced.filter((id) => isMissing(id === assetId ? asset : assets.get(id)));
   if (wasMissing(former) || !isAvailable(asset)) showMissing(node, data, missing);
   else if (primaryId === assetId && !Object.hasOwn(former, 'status')) {
-    const status = isFinishedKind(node) ? 'completed' : asset.status;
+    const status = readyStatusOf(node) ?? asset.status;
     if (status !== undefined) data.status = status;
   }
   if (primaryId === assetId) showAsset(node, data, asset, replaceLabel);
@@ -154,10 +139,10 @@ function showMissing(node: CanvasNode, data: JsonObject, missing: string[]): voi
   data.assetMissingIds = [...new Set(missing)];
   data.available = missing.length === 0;
   if (missing.length > 0) {
-    data.status = STATUS_WITH_MISSING_MEDIA.get(node.type) ?? 'error';
+    data.status = nodeKind(node.type)?.media?.missingStatus ?? 'error';
     return;
   }
-  data.status = isFinishedKind(node) ? 'completed' : 'ready';
+  data.status = readyStatusOf(node) ?? 'ready';
   delete data.errorMessage;
   delete data.errorReason;
 }
@@ -177,9 +162,8 @@ function showAsset(node: CanvasNode, data: JsonObject, asset: AssetRecord, repla
   const url = urlOf(asset);
   if (!url) return;
   data.url = url;
-  const ownField = OWN_ADDRESS_FIELDS.get(node.type);
-  const isPlugin = node.type === 'file' && data.model === 'plugin';
-  if (ownField && !isPlugin) data[ownField] = url;
+  const ownField = nodeKind(node.type)?.media?.addressField;
+  if (ownField && !isPluginFile(node)) data[ownField] = url;
 }
 
 function showViews(data: JsonObject, assetId: string, asset: AssetRecord): void {
@@ -209,9 +193,7 @@ function isMissing(asset: AssetRecord | undefined): boolean {
   return !asset || !isAvailable(asset) || asset.status === 'missing';
 }
 
-function isFinishedKind({ type }: CanvasNode): boolean {
-  return type === 'output' || type === 'clip';
-}
+const readyStatusOf = ({ type }: CanvasNode) => nodeKind(type)?.media?.readyStatus;
 
 function urlOf(asset: AssetRecord): string | undefined {
   return typeof asset.url === 'string' && asset.url !== '' ? asset.url : undefined;

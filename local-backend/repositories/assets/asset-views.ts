@@ -7,7 +7,7 @@ import { isObject, type JsonObject } from '../../../config/contracts/json-values
 import type { ProjectReadModels } from '../../../config/contracts/project-answers.ts';
 import { isInside } from '../../files/contained-path.ts';
 import { requireSnapshot } from '../canvases/snapshots.ts';
-import { GENERATION_NODE_TYPES } from '../generations/node-tasks.ts';
+import { showsGenerations } from '../generations/node-tasks.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
 import { nodeAssetId } from './asset-rows.ts';
 
@@ -19,9 +19,7 @@ export function readModels(store: ProjectStore): ProjectReadModels {
     key,
     { ...asset, referenceCount: references.get(asset.assetId) ?? 0 },
   ]);
-  const generating = new Set(
-    document.nodes.filter(({ type }) => GENERATION_NODE_TYPES.has(type)).map(({ id }) => id),
-  );
+  const generating = new Set(document.nodes.filter(showsGenerations).map(({ id }) => id));
   const tasks = store.image.db
     .all<{ task_id: string; state_json: string }>('SELECT task_id, state_json FROM generation_tasks')
     .map(({ task_id, state_json }) => [task_id, JSON.parse(state_json) as JsonObject] as const)

@@ -1,17 +1,10 @@
 // Nodes that show the progress of a generation have a row among the tasks, so that lists of tasks name them too.
+import { nodeKind } from '../../../config/canvas-model/kinds/kinds.ts';
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import type { ProjectDatabase } from '../database/engine.ts';
 import { writeTask } from './task-rows.ts';
 
-export const GENERATION_NODE_TYPES: ReadonlySet<string> = new Set([
-  'image',
-  'clip',
-  'audio',
-  'video',
-  'output',
-  'placeholder',
-  'comfyui',
-]);
+export const showsGenerations = (node: CanvasNode): boolean => nodeKind(node.type)?.showsGenerations === true;
 
 const member = (name: string) => `CASE WHEN json_valid(state_json) THEN state_json ->> '$.${name}' END`;
 
@@ -46,17 +39,17 @@ export function syncNodeTasks(
   }
   for (const node of document.nodes) {
     const taskId = `node:${node.id}`;
-    const showsGenerations = GENERATION_NODE_TYPES.has(node.type);
-    if (showsGenerations && independentIds.has(taskId)) adoptTask(db, taskId, node.id, now);
-    else if (showsGenerations && !generatedNodes.has(node.id)) {
+    const isShown = showsGenerations(node);
+    if (isShown && independentIds.has(taskId)) adoptTask(db, taskId, node.id, now);
+    else if (isShown && !generatedNodes.has(node.id)) {
       writeProjection(db, projectionOf(node, taskId), stored.get(taskId), now);
-    } else if (showsGenerations ? stored.has(taskId) : projections.has(taskId)) deleteTask(taskId);
+    } else if (isShown ? stored.has(taskId) : projections.has(taskId)) deleteTask(taskId);
   }
 }
 
 /** What of a node the rows depend on. */
 export function mirroredTask(node: CanvasNode): unknown {
-  return GENERATION_NODE_TYPES.has(node.type) && projectionOf(node, '');
+  return showsGenerations(node) && projectionOf(node, '');
 }
 
 /** A real generation that has the id of a node's own row keeps what it says and belongs to the node. */

@@ -1,6 +1,6 @@
 // Values that plug-ins keep with their nodes: one scope for each node, keyed by node id across all canvases. Runs
 // inside the caller's transaction, which is rolled back on every failure.
-
+import { isPluginFile } from '../../../config/canvas-model/kinds/file.ts';
 import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
 import type {
   PluginStorageConflict,
@@ -120,9 +120,7 @@ export function reconcilePluginStorageScopes(
   );
   if (scopes.length === 0) return 0;
   const pluginOfNode = new Map(
-    document.nodes
-      .filter((node) => node.type === 'file' && node.data?.model === 'plugin')
-      .map((node) => [node.id, node.data.pluginId]),
+    document.nodes.filter(isPluginFile).map((node) => [node.id, node.data.pluginId]),
   );
   const dropped = scopes.filter(
     ({ nodeId, pluginId }) => !retainedNodeIds.has(nodeId) && pluginOfNode.get(nodeId) !== pluginId,

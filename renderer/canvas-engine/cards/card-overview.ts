@@ -1,11 +1,13 @@
 // A card drawn as a picture, with the measures of the live one.
 
+import { nodeKind } from '../../../config/canvas-model/kinds/kinds.ts';
 import { shownNodeTitle } from '../../../config/canvas-model/kinds/node-catalog.ts';
+import type { ReadableContent } from '../../../config/canvas-model/kinds/node-kind.ts';
 import type { CanvasNode, Size } from '../../../config/contracts/canvas-document.ts';
-import { listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import { objectOf } from '../../../config/contracts/json-values.ts';
 import { contextPainter, type ShapePainter } from '../raster/shape-painter.ts';
 import type { SceneCard } from '../scene/canvas-scene.ts';
-import { layoutTextPreview, type PreviewContent } from '../text/text-preview-layout.ts';
+import { layoutTextPreview } from '../text/text-preview-layout.ts';
 import { type CardTheme, groupColour } from './card-theme.ts';
 
 const CARD_RADIUS = 16;
@@ -74,12 +76,8 @@ export function fittedImage(image: Size, { width, height }: Size): Size & { x: n
 }
 
 /** What of a node's data can be read on its picture. */
-export function previewContent({ type, data }: CanvasNode): PreviewContent | undefined {
-  if (type === 'text' || type === 'script') return { text: textOf(data.text) || textOf(data.rawScript) };
-  if (type !== 'table') return undefined;
-  const { columns, rows } = objectOf(data);
-  return { columns: listOf(columns), rows: listOf(rows) };
-}
+export const previewContent = ({ type, data }: CanvasNode): ReadableContent | undefined =>
+  nodeKind(type)?.readable?.(objectOf(data));
 
 /**
  * Where the content of a text or table lies on its card: laid out in a box as wide as the card, then fitted below the
@@ -99,7 +97,7 @@ export function previewPlace({ width, height }: Size) {
 function paintPreview(
   context: CanvasRenderingContext2D,
   painter: ShapePainter,
-  content: PreviewContent,
+  content: ReadableContent,
   size: Size,
   theme: CardTheme,
   scale: number,

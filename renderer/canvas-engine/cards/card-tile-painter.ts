@@ -1,7 +1,8 @@
 // Cards in the tiles of the GPU.
 
+import { shallow } from 'zustand/vanilla/shallow';
 import { shownNodeTitle } from '../../../config/canvas-model/kinds/node-catalog.ts';
-import { listOf, objectOf } from '../../../config/contracts/json-values.ts';
+import type { ReadableContent } from '../../../config/canvas-model/kinds/node-kind.ts';
 import type { ShapePainter } from '../raster/shape-painter.ts';
 import type { SceneCard } from '../scene/canvas-scene.ts';
 import { layoutTextPreview } from '../text/text-preview-layout.ts';
@@ -36,12 +37,11 @@ export function createCardTilePainter() {
   function previewOf(
     painter: ShapePainter,
     { card, compact }: CardPaintItem,
+    content: ReadableContent,
     theme: CardTheme,
     above: number,
-  ): Preview | undefined {
+  ): Preview {
     const { node, width, height } = card;
-    const content = previewContent(node);
-    if (!content) return undefined;
     const key = `${width} ${height} ${node.type} ${above}`;
     const known = previews.get(node.data);
     if (known?.key === key && known.theme === theme) return known;
@@ -63,7 +63,12 @@ export function createCardTilePainter() {
     return preview;
   }
 
-  function paintBody(painter: ShapePainter, item: CardPaintItem, theme: CardTheme): void {
+  function paintBody(
+    painter: ShapePainter,
+    item: CardPaintItem,
+    content: ReadableContent | undefined,
+    theme: CardTheme,
+  ): void {
     const { card, compact, image, missing } = item;
     const { node, left, top, width, height, right } = card;
     if (node.type === 'group' || height < 46 || width <= 12) return;
@@ -73,8 +78,9 @@ export function createCardTilePainter() {
       painter.image(image, left + box.x, top + box.y, box.width, box.height);
       return;
     }
-    const above = !compact ? 32 : node.type === 'table' ? 0 : 17;
-    const preview = previewOf(painter, item, theme, above);
+    // Above a text its notes are counted.
+    const above = !compact ? 32 : content && 'columns' in content ? 0 : 17;
+    const preview = content && previewOf(painter, item, content, theme, above);
     if (!preview) {
       if (missing)
         painter.text(
@@ -122,9 +128,10 @@ export function createCardTilePainter() {
         }
         paintCardFrame(painter, node, card, theme, left, top);
         const title = shownNodeTitle(card.title, node.type, theme.translate).slice(0, MAX_TITLE_LENGTH);
-        if (compact) paintCompactTitle(painter, item, title, theme);
+        const content = previewContent(node);
+        if (compact) paintCompactTitle(painter, item, content, title, theme);
         else painter.text(title, left + 13, top + 20, width - 26, `600 13px ${theme.font}`, theme.foreground);
-        paintBody(painter, item, theme);
+        paintBody(painter, item, content, theme);
         if (!selected) continue;
         const line = Math.min(2 / zoom, width / 2, height / 2);
         painter.rect(left, top, width, height, 'transparent', radius, theme.foreground, line);
@@ -163,27 +170,31 @@ export function sameCardItem(one: CardPaintItem, other: CardPaintItem): boolean 
 
 function sameShownData({ node: one }: SceneCard, { node: other }: SceneCard): boolean {
   if (one.data === other.data) return true;
-  const [a, b] = [objectOf(one.data), objectOf(other.data)];
-  if (one.type === 'text')
-    return a.text === b.text && listOf(a.annotations).length === listOf(b.annotations).length;
-  if (one.type === 'table') return a.columns === b.columns && a.rows === b.rows;
-  return one.type !== 'group' || a.color === b.color;
+  if (one.data?.color !== other.data?.color) return false;
+  return shallow(previewContent(one), previewContent(other));
 }
 
 /** A small sheet and the title above the card; over a text, how much of it is annotated. */
 function paintCompactTitle(
   painter: ShapePainter,
   { card }: CardPaintItem,
+  content: ReadableContent | undefined,
   title: string,
   theme: CardTheme,
 ): void {
-  const { left, top, width, node } = card;
+  const { left, top, width } = card;
   painter.rect(left + 1, top - 23, 11, 14, 'transparent', 2, theme.muted, 1);
   painter.line(left + 4, top - 18, left + 9, top - 18, 1, theme.muted);
   painter.line(left + 4, top - 14, left + 9, top - 14, 1, theme.muted);
   painter.text(title, left + 18, top - 10, width - 32, `12px ${theme.font}`, theme.muted);
-  if (node.type !== 'text') return;
-  const count = listOf(node.data.annotations).length;
+  if (!content || !('notes' in content)) return;
   painter.rect(left + 10, top + 8, width - 20, 24, theme.accent, 5);
-  painter.text(`已保存 · ${count} 条批注`, left + 18, top + 23, width - 36, `8px ${theme.font}`, theme.muted);
+  painter.text(
+    `已保存 · ${content.notes} 条批注`,
+    left + 18,
+    top + 23,
+    width - 36,
+    `8px ${theme.font}`,
+    theme.muted,
+  );
 }

@@ -10,6 +10,7 @@ import {
   findNearestFreePosition,
   placeNodeNear,
 } from '../../../config/canvas-model/geometry/node-placement.ts';
+import { nodeKind } from '../../../config/canvas-model/kinds/kinds.ts';
 import type {
   CanvasDocument,
   CanvasNode,
@@ -42,7 +43,7 @@ export function createAddNode(host: AddNodeHost): HandleAddNode {
     const viewport = host.viewport();
     const centre = screenToCanvasPoint(screen.width / 2, screen.height / 2, viewport);
     const data = {
-      ...(text && (kind === 'text' || kind === 'script') ? { title: text, text } : {}),
+      ...(text && nodeKind(kind)?.isWrittenInPlace ? { title: text, text } : {}),
       ...(clipTitle?.trim() ? { clipTitle: clipTitle.trim() } : {}),
       ...(isObject(extra) ? extra : {}),
     };

@@ -1,6 +1,6 @@
 // The fixed numbers of canvas interaction, and what may be connected, offered and merged.
 
-import { listNodeCatalogEntries } from '../../../config/canvas-model/kinds/node-catalog.ts';
+import { isOrdinaryCardType, NODE_KINDS } from '../../../config/canvas-model/kinds/kinds.ts';
 import { MAX_ZOOM, MIN_ZOOM } from '../../model/viewport/viewport-math.ts';
 
 export const CANVAS_INTERACTION = Object.freeze({
@@ -39,9 +39,8 @@ export function toggleListItem<Item>(list: readonly Item[], item: Item): Item[] 
 
 /** The kinds of node that may be made at the end of a link from a node of this kind. */
 export function addMenuNodeTypes(sourceType: string): string[] {
-  if (sourceType === 'table' || sourceType === 'story_timeline') return [];
-  return listNodeCatalogEntries()
-    .filter((entry) => entry.sourceType === 'base' && entry.showInAddMenu !== false)
-    .map((entry) => entry.nodeType)
-    .filter((type) => type !== 'group' && type !== 'placeholder');
+  if (!isOrdinaryCardType(sourceType)) return [];
+  return NODE_KINDS.filter(
+    ({ catalog }) => catalog && catalog.showInAddMenu !== false && catalog.continuesLinks !== false,
+  ).map(({ id }) => id);
 }

@@ -1,6 +1,7 @@
 // Links from port to port, in a view that handles the pointer itself.
 
-import { type NodePortDefinition, resolveNodePorts } from '../../../config/canvas-model/links/node-ports.ts';
+import type { NodePortDefinition } from '../../../config/canvas-model/kinds/node-kind.ts';
+import { resolveNodePorts } from '../../../config/canvas-model/links/node-ports.ts';
 import type {
   CanvasDocument,
   CanvasEdge,

@@ -6,9 +6,10 @@ import {
   nodeBoxSize,
   nodePosition,
 } from '../../../config/canvas-model/geometry/node-geometry.ts';
+import { isPluginFile } from '../../../config/canvas-model/kinds/file.ts';
+import { mayBeLinked } from '../../../config/canvas-model/kinds/kinds.ts';
 import { canConnectNodes } from '../../../config/canvas-model/links/edge-validity.ts';
 import type { CanvasDocument, CanvasNode, Point } from '../../../config/contracts/canvas-document.ts';
-import { objectOf } from '../../../config/contracts/json-values.ts';
 import { collapsedGroupIds, isHiddenInCollapsedGroup } from '../scene/card-entries.ts';
 
 /** The innermost group there, for dropping nodes into it. */
@@ -40,7 +41,7 @@ export function findConnectionTargetAt(
   const candidates = nodesAtPoint(
     document,
     point,
-    ({ id, type }) => id !== sourceId && type !== 'story_timeline' && !fed.has(id),
+    ({ id, type }) => id !== sourceId && mayBeLinked(type) && !fed.has(id),
   ).filter(({ id }) => canConnectNodes(document, sourceId, id));
   return topmost(candidates)?.id;
 }
@@ -58,7 +59,7 @@ export function orientPluginConnection(
   secondId: string,
 ): { sourceNodeId: string; targetNodeId: string } {
   const nodes = nodesById(document);
-  return isPluginNode(nodes.get(firstId)) && !isPluginNode(nodes.get(secondId))
+  return isPluginFile(nodes.get(firstId)) && !isPluginFile(nodes.get(secondId))
     ? { sourceNodeId: secondId, targetNodeId: firstId }
     : { sourceNodeId: firstId, targetNodeId: secondId };
 }
@@ -85,9 +86,4 @@ function topmost(candidates: readonly CanvasNode[]): CanvasNode | undefined {
   let found: CanvasNode | undefined;
   for (const node of candidates) if (!found || (node.zIndex ?? 0) >= (found.zIndex ?? 0)) found = node;
   return found;
-}
-
-function isPluginNode(node: CanvasNode | undefined): boolean {
-  const data = objectOf(node?.data);
-  return node?.type === 'file' && data.model === 'plugin' && Boolean(data.pluginId);
 }

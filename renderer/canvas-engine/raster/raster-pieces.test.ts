@@ -1,11 +1,12 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import type { ReadableContent } from '../../../config/canvas-model/kinds/node-kind.ts';
 import { toolbarPosition } from '../../canvas-view/selection-toolbar-placement.ts';
 import { viewportRevealing, zoomViewportAt } from '../../model/viewport/viewport-math.ts';
 import { createEdgeTilePainter, curvePoints } from '../edges/edge-tile-painter.ts';
 import { edgeGeometry } from '../scene/edge-geometry.ts';
 import { markdownPlainText } from '../text/markdown-plain-text.ts';
-import { layoutTextPreview, type PreviewContent } from '../text/text-preview-layout.ts';
+import { layoutTextPreview } from '../text/text-preview-layout.ts';
 import { minimapBounds, minimapNodePaths } from './minimap-paths.ts';
 import { nextOverviewZoom } from './overview-ratio.ts';
 import { createPaintQueue } from './paint-queue.ts';
@@ -40,7 +41,7 @@ test('Curves have as many pieces as their size asks, and dashes run on between t
 });
 
 test('Previews wrap by character and stop before the foot of the card', () => {
-  const laidOut = (content: PreviewContent, height: number) => {
+  const laidOut = (content: ReadableContent, height: number) => {
     const texts: string[] = [];
     const rects: number[] = [];
     const painter = {

@@ -1,10 +1,9 @@
 // How a text or a table looks on its card, laid out once for every painter.
 
+import type { ReadableContent } from '../../../config/canvas-model/kinds/node-kind.ts';
 import { TEXT_INSET, TEXT_LINE } from '../../../config/canvas-model/kinds/text-measure.ts';
 import { listOf, textOf } from '../../../config/contracts/json-values.ts';
 import type { ShapePainter } from '../raster/shape-painter.ts';
-
-export type PreviewContent = { text: string } | { columns: readonly unknown[]; rows: readonly unknown[] };
 
 export interface PreviewColours {
   background: string;
@@ -28,7 +27,7 @@ export function previewTextEnd(height: number): number {
 
 export function layoutTextPreview(
   painter: PreviewPainter,
-  content: PreviewContent,
+  content: ReadableContent,
   width: number,
   height: number,
   font: string,

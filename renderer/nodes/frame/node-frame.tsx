@@ -1,10 +1,18 @@
 import type { LucideIcon } from 'lucide-react';
 import { LoaderCircle } from 'lucide-react';
-import type { CSSProperties, MouseEvent, ReactNode, RefObject } from 'react';
+import {
+  type CSSProperties,
+  type MouseEvent,
+  type ReactNode,
+  type RefObject,
+  useContext,
+  useSyncExternalStore,
+} from 'react';
 import { nodeBoxSize } from '../../../config/canvas-model/geometry/node-geometry.ts';
 import { shownNodeTitle } from '../../../config/canvas-model/kinds/node-catalog.ts';
-import type { CanvasViewport } from '../../../config/contracts/canvas-document.ts';
-import type { NodeCardProps, ProjectedNode } from '../../canvas-view/card-props.ts';
+import { useCanvasCards } from '../../canvas-view/canvas-cards.ts';
+import { DirectCardsContext } from '../../canvas-view/direct-cards.ts';
+import type { NodeCardProps, ProjectedNode } from '../../canvas-view/node-kind-view.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { Icon } from '../../ui/controls/icon.tsx';
 import { AssetMissingNotice } from '../media/asset-missing-notice.tsx';
@@ -16,7 +24,6 @@ import './node-frame.css';
 export interface NodeFrameOptions {
   assetMissing?: boolean;
   onRetryAssetRead?: () => void;
-  readOnly?: boolean;
   onDoubleClick?: (event: MouseEvent<HTMLElement>) => void;
   renderToolbarTools?: (toolbar: RefObject<HTMLDivElement | null>) => ReactNode;
   /** False where the card shows no toolbar. */
@@ -50,13 +57,15 @@ export function renderNodeFrame(
 /** What most cards share: the title row, the body, ports, toolbar and status. */
 export function NodeFrame({ card, title, icon, nodeType, children, ...options }: NodeFrameProps) {
   const t = useTranslate();
-  const { node, viewport, isSelected, projectId } = card;
+  const { node, isSelected } = card;
   const shownTitle = shownNodeTitle(title, node.type, t);
   const status = nodeStatusState(node.data.status, node);
+  const isAlone = useIsSelectedAlone(isSelected);
+  const directCards = useContext(DirectCardsContext);
+  const placement = useDirectPlacement(node, isSelected);
   const hasToolbar =
-    isSelected &&
-    !card.suppressNodeToolbar &&
-    card.showNodeToolbar !== false &&
+    isAlone &&
+    !directCards &&
     options.showNodeHoverToolbar !== false &&
     options.renderToolbarTools !== undefined;
   return (
@@ -66,7 +75,7 @@ export function NodeFrame({ card, title, icon, nodeType, children, ...options }:
       data-status={status.state}
       data-selected={isSelected || undefined}
       data-action-ui-id={options.actionId}
-      style={directPlacement(node, viewport, isSelected)}
+      style={placement}
       onDoubleClick={(event) => {
         // Dialogs of the card are its children here, but not on the page.
         if (event.currentTarget.contains(event.target as Node)) options.onDoubleClick?.(event);
@@ -86,11 +95,11 @@ export function NodeFrame({ card, title, icon, nodeType, children, ...options }:
       </header>
       <div className="node-card-body">
         {children}
-        {options.assetMissing && <AssetMissingNotice card={card} onRetry={options.onRetryAssetRead} />}
+        {options.assetMissing && <AssetMissingNotice node={node} onRetry={options.onRetryAssetRead} />}
       </div>
-      {!node.__flowNative && <NodePorts card={card} />}
+      {directCards && <NodePorts node={node} cards={directCards} />}
       {hasToolbar && (
-        <NodeToolbar projectId={projectId} node={node} label={shownTitle}>
+        <NodeToolbar node={node} label={shownTitle}>
           {options.renderToolbarTools!}
         </NodeToolbar>
       )}
@@ -98,14 +107,17 @@ export function NodeFrame({ card, title, icon, nodeType, children, ...options }:
   );
 }
 
-/** Where no engine places the card, it stands by the viewport it is given. */
-export function directPlacement(
-  node: ProjectedNode,
-  viewport: CanvasViewport,
-  isSelected: boolean,
-): CSSProperties | undefined {
-  if (node.__flowNative) return undefined;
-  const { x, y, zoom } = viewport;
+/** Several selected nodes have one toolbar together. */
+function useIsSelectedAlone(isSelected: boolean): boolean {
+  const { editing } = useCanvasCards();
+  return useSyncExternalStore(editing.subscribe, () => isSelected && editing.getSelection().length <= 1);
+}
+
+/** Where no engine places the card, it stands by the viewport. */
+export function useDirectPlacement(node: ProjectedNode, isSelected: boolean): CSSProperties | undefined {
+  const cards = useContext(DirectCardsContext);
+  if (!cards) return undefined;
+  const { x, y, zoom } = cards.viewport;
   const { width, height } = nodeBoxSize(node, node.__canvasMode);
   return {
     position: 'absolute',

@@ -1,42 +1,46 @@
 import type { CSSProperties, KeyboardEvent } from 'react';
-import { type NodePortDefinition, resolveNodePorts } from '../../../config/canvas-model/links/node-ports.ts';
+import type { NodePortDefinition } from '../../../config/canvas-model/kinds/node-kind.ts';
+import { resolveNodePorts } from '../../../config/canvas-model/links/node-ports.ts';
+import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { portTop } from '../../canvas-engine/edges/port-points.ts';
-import type { NodeCardProps } from '../../canvas-view/card-props.ts';
+import type { DirectCards } from '../../canvas-view/direct-cards.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 
 /** The typed ports along the sides of a card, for views that link port to port. */
-export function NodePorts({ card }: { card: NodeCardProps }) {
-  const { inputs, outputs } = resolveNodePorts(card.node);
+export function NodePorts({ node, cards }: { node: CanvasNode; cards: DirectCards }) {
+  const { inputs, outputs } = resolveNodePorts(node);
   return (
     <>
       {inputs.map((port, index) => (
-        <Port key={port.id} card={card} port={port} index={index} side="input" />
+        <Port key={port.id} node={node} cards={cards} port={port} index={index} side="input" />
       ))}
       {outputs.map((port, index) => (
-        <Port key={port.id} card={card} port={port} index={index} side="output" />
+        <Port key={port.id} node={node} cards={cards} port={port} index={index} side="output" />
       ))}
     </>
   );
 }
 
 function Port({
-  card,
+  node,
+  cards,
   port,
   index,
   side,
 }: {
-  card: NodeCardProps;
+  node: CanvasNode;
+  cards: DirectCards;
   port: NodePortDefinition;
   index: number;
   side: 'input' | 'output';
 }) {
   const t = useTranslate();
-  const { node, activeConnectionDataType: active } = card;
+  const active = cards.activeDataType;
   const isInput = side === 'input';
   const name = `${t(port.name)} (${port.dataType})`;
-  const complete = () => card.onCompleteConnection(node.id, port.id, port.dataType, false);
+  const complete = () => cards.completeConnection(node.id, port.id, port.dataType);
   const start = (at: { clientX: number; clientY: number }) =>
-    card.onStartConnection(node.id, port.id, port.dataType, true, at);
+    cards.startConnection(node.id, port.id, port.dataType, at);
   const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
     if (event.key !== 'Enter' && event.key !== ' ') return;
     event.preventDefault();
@@ -66,8 +70,7 @@ function Port({
       }
       onPointerDown={(event) => {
         event.stopPropagation();
-        if (isInput) card.onDisconnectPort?.(node.id, port.id, event);
-        else start(event);
+        if (!isInput) start(event);
       }}
       onPointerUp={(event) => {
         if (!isInput) return;

@@ -1,8 +1,8 @@
 import { useEffect, useRef } from 'react';
-import { autoNodeSize, sizeModeOf } from '../../../config/canvas-model/kinds/auto-node-size.ts';
-import { sameSize } from '../../../config/canvas-model/kinds/node-default-sizes.ts';
+import { autoNodeSize, sameSize, sizeModeOf } from '../../../config/canvas-model/kinds/auto-node-size.ts';
 import type { CanvasMode, Size } from '../../../config/contracts/canvas-document.ts';
-import type { NodeCardProps, ProjectedNode } from '../../canvas-view/card-props.ts';
+import { useCanvasCards, useNodeEdits } from '../../canvas-view/canvas-cards.ts';
+import type { ProjectedNode } from '../../canvas-view/node-kind-view.ts';
 
 export interface AutoNodeSizeOptions {
   mode?: CanvasMode;
@@ -13,13 +13,12 @@ export interface AutoNodeSizeOptions {
 /** Keeps an automatically sized node as large as its content. Each situation asks for one resize at most. */
 export function useAutoNodeSize(
   node: ProjectedNode,
-  onResize: NodeCardProps['onResize'],
   { mode = node.__canvasMode, contentHeight, disabled = false }: AutoNodeSizeOptions = {},
 ): void {
   const applied = useRef('');
-  const newest = useRef(onResize);
-  newest.current = onResize;
-  const target = disabled || !onResize ? undefined : autoNodeSize(node, { mode, contentHeight });
+  const { locked } = useCanvasCards();
+  const { resize } = useNodeEdits(node.id);
+  const target = disabled || locked ? undefined : autoNodeSize(node, { mode, contentHeight });
   const key = target ? resizeKey(node, mode, target) : '';
 
   useEffect(() => {
@@ -32,10 +31,10 @@ export function useAutoNodeSize(
     const timer = setTimeout(() => {
       if (key === applied.current) return;
       applied.current = key;
-      newest.current?.(node.id, { width: target.width, height: target.height }, 'auto');
+      resize({ width: target.width, height: target.height }, 'auto');
     });
     return () => clearTimeout(timer);
-  }, [key, target, node.id]);
+  }, [key, target, resize]);
 }
 
 /** Empty once the node has the size in every mode that follows it. */

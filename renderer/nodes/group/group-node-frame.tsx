@@ -1,52 +1,34 @@
 import { ChevronDown, ChevronRight } from 'lucide-react';
-import type { CSSProperties } from 'react';
+import { type CSSProperties, useCallback } from 'react';
 import { groupColourValue } from '../../../config/canvas-model/groups/group-colours.ts';
 import { shownNodeTitle } from '../../../config/canvas-model/kinds/node-catalog.ts';
 import { textOf } from '../../../config/contracts/json-values.ts';
 import { lockedLabelOr } from '../../canvas-engine/edits/canvas-lock.ts';
-import type { NodeCardProps } from '../../canvas-view/card-props.ts';
+import { useCanvasCards, useNodeEdits } from '../../canvas-view/canvas-cards.ts';
+import type { NodeCardProps } from '../../canvas-view/node-kind-view.ts';
+import { useFromCanvas } from '../../canvas-view/use-canvas-document.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { EditableTitle } from '../../ui/controls/editable-title.tsx';
 import { Icon } from '../../ui/controls/icon.tsx';
-import { directPlacement } from '../frame/node-frame.tsx';
-import { NodeToolbar } from '../toolbar/node-toolbar.tsx';
-import { GroupTools } from './group-tools.tsx';
+import { useDirectPlacement } from '../frame/node-frame.tsx';
+import { groupPresentation } from './group-presentation.ts';
 import './group-node-frame.css';
-
-export interface GroupNodeFrameProps
-  extends Pick<
-    NodeCardProps,
-    'node' | 'viewport' | 'isSelected' | 'onSelect' | 'onDelete' | 'onUpdate' | 'onHeaderMouseDown'
-  > {
-  projectId: string;
-  readOnly?: boolean;
-  /** Here the group draws its own. */
-  showNodeToolbar?: boolean;
-  suppressNodeToolbar?: boolean;
-  groupPresentation?: NodeCardProps['groupPresentation'];
-  onUngroup?: () => void;
-}
 
 const PREFIX = 'canvas.group-node';
 const MAX_TITLE_LENGTH = 256;
 
 /** A frame around the nodes that belong together. */
-export function GroupNodeFrame(props: GroupNodeFrameProps) {
-  const {
-    node,
-    viewport,
-    isSelected,
-    onSelect,
-    onDelete,
-    onUpdate,
-    onHeaderMouseDown,
-    readOnly = false,
-  } = props;
+export function GroupNodeFrame({ node, isSelected }: NodeCardProps) {
   const t = useTranslate();
-  const { data, __flowNative: isNative } = node;
+  const { editing, locked } = useCanvasCards();
+  const { update } = useNodeEdits(node.id);
+  const placement = useDirectPlacement(node, isSelected);
+  const presentation = useFromCanvas(
+    editing,
+    useCallback((document) => groupPresentation(document, node.id), [node.id]),
+  );
+  const { data } = node;
   const isCollapsed = data.collapsed === true;
-  const toggle = () => onUpdate({ collapsed: !isCollapsed });
-  const members = props.groupPresentation?.directMembers ?? 0;
 
   return (
     // biome-ignore lint/a11y/useKeyWithClickEvents: the card around it is selected with Enter
@@ -62,35 +44,26 @@ export function GroupNodeFrame(props: GroupNodeFrameProps) {
       data-selected={isSelected || undefined}
       style={
         {
-          ...directPlacement(node, viewport, isSelected),
+          ...placement,
           '--group': groupColourValue(data.color),
         } as CSSProperties
       }
       onClick={(event) => {
-        if (!isNative && event.button === 0) onSelect();
+        if (placement && event.button === 0) editing.setSelection([node.id]);
       }}
     >
-      {/* biome-ignore lint/a11y/noStaticElementInteractions: the handle to drag the group by */}
-      <div
-        className="group-node-label"
-        data-action-ui-id={`${PREFIX}.label`}
-        onMouseDown={(event) => {
-          if (isNative || event.button !== 0) return;
-          event.stopPropagation();
-          onHeaderMouseDown?.(event);
-        }}
-      >
+      <div className="group-node-label" data-action-ui-id={`${PREFIX}.label`}>
         <button
           type="button"
           className="group-node-toggle"
           data-action-ui-id="canvas.group-collapse-toggle"
-          title={readOnly ? t(lockedLabelOr(readOnly, '')) : undefined}
+          title={locked ? t(lockedLabelOr(locked, '')) : undefined}
           aria-label={t(isCollapsed ? '展开分组' : '折叠分组')}
           aria-expanded={!isCollapsed}
-          aria-disabled={readOnly || undefined}
+          aria-disabled={locked || undefined}
           onClick={(event) => {
             event.stopPropagation();
-            if (!readOnly) toggle();
+            update({ collapsed: !isCollapsed });
           }}
         >
           <Icon icon={isCollapsed ? ChevronRight : ChevronDown} size="menu" />
@@ -101,27 +74,14 @@ export function GroupNodeFrame(props: GroupNodeFrameProps) {
           editLabel="分组名称"
           renameLabel="重命名分组"
           maxLength={MAX_TITLE_LENGTH}
-          disabled={readOnly}
+          disabled={locked}
           activation="double-click"
           actionId="canvas.group-label"
           inputActionId="canvas.group-rename-input"
-          onTitleChange={(title) => onUpdate({ title })}
+          onTitleChange={(title) => update({ title })}
         />
-        {isCollapsed && <span className="group-node-count">{members}</span>}
+        {isCollapsed && <span className="group-node-count">{presentation.directMembers}</span>}
       </div>
-      {isSelected && props.showNodeToolbar !== false && !props.suppressNodeToolbar && (
-        <NodeToolbar projectId={props.projectId} node={node} label="分组工具" actionId={`${PREFIX}.toolbar`}>
-          {() => (
-            <GroupTools
-              node={node}
-              readOnly={readOnly}
-              onUpdate={onUpdate}
-              onDelete={onDelete}
-              onUngroup={props.onUngroup}
-            />
-          )}
-        </NodeToolbar>
-      )}
     </div>
   );
 }

@@ -7,7 +7,16 @@ import {
 } from '../../../config/canvas-model/document/document-index.ts';
 import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
 import { objectOf, textOf } from '../../../config/contracts/json-values.ts';
-import type { GroupPresentation } from '../../canvas-view/card-props.ts';
+
+export interface GroupPresentation {
+  phase: string;
+  directMembers: number;
+  descendantMembers: number;
+  nestedGroups: number;
+  /** A run holds the group's content as it is. */
+  frozen: boolean;
+  message: string;
+}
 
 export interface GroupRun {
   phase: string;

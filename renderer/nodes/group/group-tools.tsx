@@ -1,6 +1,7 @@
 import { FoldVertical, Palette, UnfoldVertical, Ungroup } from 'lucide-react';
 import { GROUP_COLOURS } from '../../../config/canvas-model/groups/group-colours.ts';
-import type { NodeCardProps } from '../../canvas-view/card-props.ts';
+import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
+import { useCanvasCards, useNodeEdits } from '../../canvas-view/canvas-cards.ts';
 import { useAddToChat } from '../../chat/add-to-chat.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { Icon } from '../../ui/controls/icon.tsx';
@@ -8,22 +9,19 @@ import { IconButton } from '../../ui/controls/icon-button.tsx';
 import { MenuButton, type MenuEntry } from '../../ui/surfaces/menu.tsx';
 import { NodeActionBar } from '../toolbar/node-action-bar.tsx';
 
-export interface GroupToolsProps extends Pick<NodeCardProps, 'node' | 'onUpdate' | 'onDelete'> {
-  readOnly: boolean;
-  onUngroup?: () => void;
-}
-
 /** The tools of one group, for whichever toolbar shows them. */
-export function GroupTools({ node, readOnly, onUpdate, onDelete, onUngroup }: GroupToolsProps) {
+export function GroupTools({ node }: { node: CanvasNode }) {
   const t = useTranslate();
+  const { edits, locked } = useCanvasCards();
+  const { update, remove } = useNodeEdits(node.id);
   const onAddToChat = useAddToChat(node.id);
   const isCollapsed = node.data.collapsed === true;
   const colours: MenuEntry[] = GROUP_COLOURS.map(({ name, label }) => ({
     id: name,
     label,
     checked: node.data.color === name,
-    disabled: readOnly,
-    onSelect: () => onUpdate({ color: name }),
+    disabled: locked,
+    onSelect: () => update({ color: name }),
   }));
   return (
     <>
@@ -31,24 +29,22 @@ export function GroupTools({ node, readOnly, onUpdate, onDelete, onUngroup }: Gr
         type="button"
         className="node-toolbar-tool"
         aria-label={t(isCollapsed ? '展开分组' : '折叠分组')}
-        disabled={readOnly}
-        onClick={() => onUpdate({ collapsed: !isCollapsed })}
+        disabled={locked}
+        onClick={() => update({ collapsed: !isCollapsed })}
       >
         <Icon icon={isCollapsed ? UnfoldVertical : FoldVertical} />
         {t(isCollapsed ? '展开' : '折叠')}
       </button>
-      <MenuButton
-        label="更多分组操作"
-        icon={Palette}
-        iconOnly
-        size="s"
-        entries={colours}
-        disabled={readOnly}
+      <MenuButton label="更多分组操作" icon={Palette} iconOnly size="s" entries={colours} disabled={locked} />
+      <IconButton
+        icon={Ungroup}
+        label="解散分组"
+        disabled={locked}
+        onClick={() => void edits.ungroup(node.id)}
       />
-      <IconButton icon={Ungroup} label="解散分组" disabled={readOnly || !onUngroup} onClick={onUngroup} />
       <NodeActionBar
         actionPrefix="canvas.group-node"
-        disabled={readOnly}
+        disabled={locked}
         promoteAvailable={false}
         clipAvailable={false}
         clipUnavailableReason="分组不能直接添加到剪辑节点，请选择组内素材"
@@ -56,7 +52,7 @@ export function GroupTools({ node, readOnly, onUpdate, onDelete, onUngroup }: Gr
         showPromoteLabel={false}
         onAddToChat={onAddToChat}
         onFullscreen={() => showCanvasFullscreen(node.id)}
-        onDelete={onDelete}
+        onDelete={remove}
         deleteLabel="删除分组"
       />
     </>

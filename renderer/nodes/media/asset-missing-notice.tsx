@@ -1,19 +1,21 @@
 import { useRef, useState } from 'react';
+import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import type { Failure } from '../../../config/contracts/failure.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
 import { lockedLabelOr } from '../../canvas-engine/edits/canvas-lock.ts';
-import type { NodeCardProps } from '../../canvas-view/card-props.ts';
+import { useCanvasCards } from '../../canvas-view/canvas-cards.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { Button } from '../../ui/controls/button.tsx';
 import { assetRecoveryFailure, recoverNodeAssetFromFile } from './asset-recovery.ts';
 
 /** Stands in the place of media that can't be read, and offers the ways back. */
-export function AssetMissingNotice({ card, onRetry }: { card: NodeCardProps; onRetry?: () => void }) {
+export function AssetMissingNotice({ node, onRetry }: { node: CanvasNode; onRetry?: () => void }) {
   const t = useTranslate();
   const input = useRef<HTMLInputElement>(null);
   const [busy, setBusy] = useState(false);
   const [message, setMessage] = useState<Failure | null>(null);
-  const { projectId, canvasId, node, readOnly } = card;
+  const { editing, locked } = useCanvasCards();
+  const { projectId, canvasId } = editing;
 
   const recover = async (file: File | undefined) => {
     if (!file) return;
@@ -42,8 +44,8 @@ export function AssetMissingNotice({ card, onRetry }: { card: NodeCardProps; onR
         <Button
           size="s"
           look="secondary"
-          disabled={busy || readOnly}
-          title={t(lockedLabelOr(readOnly, '选择原始文件'))}
+          disabled={busy || locked}
+          title={t(lockedLabelOr(locked, '选择原始文件'))}
           onClick={() => input.current?.click()}
         >
           {t('找回资产')}

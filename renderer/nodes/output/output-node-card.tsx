@@ -1,10 +1,12 @@
 import { Clapperboard, Download } from 'lucide-react';
-import { autoNodeSize, mediaDimensionsPatch } from '../../../config/canvas-model/kinds/auto-node-size.ts';
+import { autoNodeSize } from '../../../config/canvas-model/kinds/auto-node-size.ts';
+import { mediaDimensionsPatch } from '../../../config/canvas-model/kinds/media-size.ts';
 import { failureOf } from '../../../config/contracts/failure.ts';
 import { textOf } from '../../../config/contracts/json-values.ts';
 import { lockedLabelOr } from '../../canvas-engine/edits/canvas-lock.ts';
-import type { NodeCardProps } from '../../canvas-view/card-props.ts';
+import { useCanvasCards, useNodeEdits } from '../../canvas-view/canvas-cards.ts';
 import { TaskProgressBar } from '../../canvas-view/download-import-progress.tsx';
+import type { NodeCardProps } from '../../canvas-view/node-kind-view.ts';
 import { useAddToChat } from '../../chat/add-to-chat.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { useProjectAssetObjectUrl } from '../../media/use-project-asset-url.ts';
@@ -39,24 +41,27 @@ const AGENT_LABELS: Readonly<Record<Exclude<OutputPhase, 'completed'>, string>> 
 
 /** The master of a project: its settings, its rendering and the finished film. */
 export function OutputNodeCard(props: NodeCardProps) {
-  const { node, projectId, readOnly = false, onUpdate, onResize } = props;
+  const { node } = props;
+  const { editing, locked } = useCanvasCards();
+  const { projectId } = editing;
+  const { update, resize, remove } = useNodeEdits(node.id);
   const { data } = node;
   const onAddToChat = useAddToChat(node.id);
   const t = useTranslate();
   const master = useProjectAssetObjectUrl(projectId, node);
   const phase = outputPhase(data, master.url !== undefined);
-  useAutoNodeSize(node, onResize);
+  useAutoNodeSize(node);
 
   const fit = (video: HTMLVideoElement) => {
-    if (readOnly) return;
+    if (locked) return;
     const patch = mediaDimensionsPatch(node, video.videoWidth, video.videoHeight);
-    if (patch) onUpdate(patch);
+    if (patch) update(patch);
     const size = autoNodeSize(node, {
       mode: node.__canvasMode,
       mediaWidth: video.videoWidth,
       mediaHeight: video.videoHeight,
     });
-    if (size) onResize?.(node.id, size, 'auto');
+    if (size) resize(size, 'auto');
   };
   const render = () => {
     const request = { projectId, nodeId: node.id, nodeType: 'output', prompt: masterRenderPrompt(data) };
@@ -90,9 +95,9 @@ export function OutputNodeCard(props: NodeCardProps) {
               label={name}
               value={String(data[key] ?? options[0].value)}
               options={options}
-              disabled={readOnly}
+              disabled={locked}
               compact
-              onChange={(value) => onUpdate(outputSettingPatch(key, value))}
+              onChange={(value) => update(outputSettingPatch(key, value))}
             />
           </div>
         ))}
@@ -102,9 +107,9 @@ export function OutputNodeCard(props: NodeCardProps) {
             className="output-node-bitrate"
             aria-label={t('母带码率')}
             value={textOf(data.bitrate)}
-            disabled={readOnly}
+            disabled={locked}
             onKeyDown={(event) => event.stopPropagation()}
-            onChange={(event) => onUpdate({ bitrate: event.target.value.slice(0, MAX_BITRATE_LENGTH) })}
+            onChange={(event) => update({ bitrate: event.target.value.slice(0, MAX_BITRATE_LENGTH) })}
           />
         </label>
       </div>
@@ -128,8 +133,8 @@ export function OutputNodeCard(props: NodeCardProps) {
             <Button
               size="s"
               look="primary"
-              title={t(lockedLabelOr(readOnly, '交给 Agent 渲染母带'))}
-              disabled={readOnly || phase === 'rendering'}
+              title={t(lockedLabelOr(locked, '交给 Agent 渲染母带'))}
+              disabled={locked || phase === 'rendering'}
               onClick={render}
             >
               {t(AGENT_LABELS[phase])}
@@ -142,11 +147,10 @@ export function OutputNodeCard(props: NodeCardProps) {
   return renderNodeFrame(props, textOf(data.title) || t('母带输出'), Clapperboard, body, 'output', {
     assetMissing: master.state === 'failed',
     onRetryAssetRead: master.retry,
-    readOnly,
     renderToolbarTools: () => (
       <NodeActionBar
         actionPrefix={PREFIX}
-        disabled={readOnly}
+        disabled={locked}
         materialAvailable={phase === 'completed'}
         promoteAvailable={false}
         clipActionVisible={false}
@@ -155,7 +159,7 @@ export function OutputNodeCard(props: NodeCardProps) {
         onFullscreen={() =>
           void document.querySelector(`[data-node-id="${CSS.escape(node.id)}"] video`)?.requestFullscreen()
         }
-        onDelete={props.onDelete}
+        onDelete={remove}
       />
     ),
   });

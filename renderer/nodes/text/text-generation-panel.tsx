@@ -1,8 +1,9 @@
 import { type RefObject, useState } from 'react';
+import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { textOf } from '../../../config/contracts/json-values.ts';
 import type { Said } from '../../../config/contracts/messages/message-table.ts';
 import { canvasLockedMessage } from '../../canvas-engine/edits/canvas-lock.ts';
-import type { NodeCardProps } from '../../canvas-view/card-props.ts';
+import { useCanvasCards, useConnectedInputs, useNodeEdits } from '../../canvas-view/canvas-cards.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { Button } from '../../ui/controls/button.tsx';
 import { TextArea } from '../../ui/controls/field.tsx';
@@ -13,15 +14,17 @@ import { dispatchTextGeneration, TEXT_GENERATION_MODES, textGenerationPrompt } f
 export interface TextGenerationPanelProps {
   open: boolean;
   anchor: RefObject<HTMLElement | null>;
-  card: NodeCardProps;
+  node: CanvasNode;
   onClose: () => void;
 }
 
 const WIDTH = 320;
 
-export function TextGenerationPanel({ open, anchor, card, onClose }: TextGenerationPanelProps) {
+export function TextGenerationPanel({ open, anchor, node, onClose }: TextGenerationPanelProps) {
   const t = useTranslate();
-  const { node, projectId, readOnly, onUpdate, connectedInputs } = card;
+  const { editing, locked } = useCanvasCards();
+  const { update } = useNodeEdits(node.id);
+  const inputs = useConnectedInputs(node.id);
   const [prompt, setPrompt] = useState(textOf(node.data.generationPrompt));
   const [mode, setMode] = useState<string>(
     textOf(node.data.generationMode) || TEXT_GENERATION_MODES[0]!.mode,
@@ -32,16 +35,16 @@ export function TextGenerationPanel({ open, anchor, card, onClose }: TextGenerat
   const requestTextNodeGeneration = () => {
     const wanted = prompt.trim();
     if (wanted === '' || mode === '' || generating) return;
-    if (readOnly) {
+    if (locked) {
       setMessage(canvasLockedMessage('write-text'));
       return;
     }
     setMessage('');
-    onUpdate({ generationPrompt: wanted, generationMode: mode });
+    update({ generationPrompt: wanted, generationMode: mode });
     dispatchTextGeneration({
-      projectId: projectId || 'default',
+      projectId: editing.projectId || 'default',
       nodeId: node.id,
-      inputNodeIds: connectedInputs?.nodeIds ?? [],
+      inputNodeIds: inputs.nodeIds,
       prompt: textGenerationPrompt(mode, wanted),
       onAccepted: () => setGenerating(true),
       onRejected(reason) {

@@ -16,7 +16,8 @@ import type { Size } from '../../../config/contracts/canvas-document.ts';
 import { textOf } from '../../../config/contracts/json-values.ts';
 import { previewPlace } from '../../canvas-engine/cards/card-overview.ts';
 import { previewTextEnd } from '../../canvas-engine/text/text-preview-layout.ts';
-import type { NodeCardProps } from '../../canvas-view/card-props.ts';
+import { useCanvasCards, useNodeEdits } from '../../canvas-view/canvas-cards.ts';
+import type { NodeCardProps } from '../../canvas-view/node-kind-view.ts';
 import { NodeOverview } from '../../canvas-view/node-overview.tsx';
 import { useNodeToolbarToolPreference } from '../../canvas-view/node-toolbar-scope.ts';
 import { useAddToChat } from '../../chat/add-to-chat.ts';
@@ -33,7 +34,12 @@ import { TextDocumentDialog } from './text-document-dialog.tsx';
 import { TextDraftOffer } from './text-draft-offer.tsx';
 import { TextGenerationPanel } from './text-generation-panel.tsx';
 import { getTextNodeDocuments } from './text-node-documents.ts';
-import { createTextNodeEditor, type TextNodeEditor, textDocumentId } from './text-node-editor.ts';
+import {
+  createTextNodeEditor,
+  type TextNodeCard as EditedCard,
+  type TextNodeEditor,
+  textDocumentId,
+} from './text-node-editor.ts';
 import './text-node-card.css';
 
 const ACTION_PREFIX = 'canvas.text-node';
@@ -41,16 +47,19 @@ const PINNED = ['edit', 'versions', 'generate'];
 
 /** A text that is written in place, with its versions and the agent at hand. */
 export function TextNodeCard(props: NodeCardProps) {
-  const { node, projectId, readOnly = false, isSelected, onResize } = props;
+  const { node, isSelected } = props;
   const t = useTranslate();
-  const newest = useRef(props);
-  newest.current = props;
+  const { editing, locked } = useCanvasCards();
+  const { projectId, canvasId } = editing;
+  const { update, remove } = useNodeEdits(node.id);
+  const newest = useRef<EditedText>(null!);
+  newest.current = { projectId, canvasId, node, readOnly: locked, onUpdate: update };
   const [editor] = useState(() => textNodeEditor(newest));
   const { draft, isBusy, isDirty, message } = useStore(editor.state);
   const [isEditing, setEditing] = useNodeEditing(node.id);
   const [activeTool, setActiveTool] = useState<string | null>(null);
   const onAddToChat = useAddToChat(node.id);
-  useAutoNodeSize(node, onResize, { disabled: isEditing || isDirty });
+  useAutoNodeSize(node, { disabled: isEditing || isDirty });
 
   const text = textOf(node.data.text);
   useEffect(() => editor.follow(text), [editor, text]);
@@ -93,7 +102,7 @@ export function TextNodeCard(props: NodeCardProps) {
   const place = useMemo(() => previewStyle(node.size), [node.size]);
   const body = (
     <>
-      {isEditing && !readOnly ? (
+      {isEditing && !locked ? (
         <TextDraft
           style={place}
           draft={draft}
@@ -110,15 +119,15 @@ export function TextNodeCard(props: NodeCardProps) {
         <TextPreview
           style={{ ...place, height: previewTextEnd(previewPlace(node.size).height) }}
           text={draft}
-          placeholder={readOnly ? '暂无内容' : '双击开始输入'}
-          canEdit={isSelected && !readOnly}
+          placeholder={locked ? '暂无内容' : '双击开始输入'}
+          canEdit={isSelected && !locked}
           onEdit={edit}
         />
       )}
       {message && (
         <div className="text-card-message" role="alert">
           <p>{t(message)}</p>
-          {isDirty && !readOnly && (
+          {isDirty && !locked && (
             <button type="button" disabled={isBusy} onClick={() => void editor.saveTextNode()}>
               {t('重试')}
             </button>
@@ -129,9 +138,9 @@ export function TextNodeCard(props: NodeCardProps) {
         editor={editor}
         projectId={projectId}
         documentId={textDocumentId(node)}
-        readOnly={readOnly}
+        readOnly={locked}
       />
-      <TextDocumentDialog editor={editor} title={title} readOnly={readOnly} />
+      <TextDocumentDialog editor={editor} title={title} readOnly={locked} />
     </>
   );
   const toolbar = (anchor: RefObject<HTMLDivElement | null>) => (
@@ -139,47 +148,43 @@ export function TextNodeCard(props: NodeCardProps) {
       <TextTools
         tools={tools}
         toolbarRef={anchor}
-        disabled={readOnly || isBusy}
+        disabled={locked || isBusy}
         activeTool={activeTool}
         onPick={pick}
       />
       <NodeActionBar
         actionPrefix={ACTION_PREFIX}
-        disabled={readOnly}
+        disabled={locked}
         materialAvailable={draft !== ''}
         promoteAvailable={false}
         clipActionVisible={false}
         showPromoteLabel={false}
         onAddToChat={onAddToChat}
         onFullscreen={() => void editor.openTextNodeVersions()}
-        onDelete={props.onDelete}
+        onDelete={remove}
       />
       <TextGenerationPanel
         open={activeTool === 'generate'}
         anchor={anchor}
-        card={props}
+        node={node}
         onClose={() => setActiveTool(null)}
       />
     </>
   );
   return renderNodeFrame(props, title, Type, body, 'text', {
-    readOnly,
     actionId: ACTION_PREFIX,
-    onDoubleClick: () => !readOnly && !isEditing && edit(),
+    onDoubleClick: () => !locked && !isEditing && edit(),
     renderToolbarTools: toolbar,
   });
 }
 
-function textNodeEditor(card: RefObject<NodeCardProps>): TextNodeEditor {
+type EditedText = Omit<EditedCard, 'documents'> & { canvasId: string };
+
+function textNodeEditor(card: RefObject<EditedText>): TextNodeEditor {
   return createTextNodeEditor(() => {
-    const { projectId, canvasId, node, readOnly = false, onUpdate } = card.current;
-    return {
-      projectId,
-      node,
-      readOnly,
-      onUpdate,
-      documents: () => getTextNodeDocuments({ projectId, canvasId }, node.id),
-    };
+    const { canvasId, ...text } = card.current;
+    const { projectId, node } = text;
+    return { ...text, documents: () => getTextNodeDocuments({ projectId, canvasId }, node.id) };
   });
 }
 

@@ -1,14 +1,14 @@
 import { type ReactNode, type RefObject, useContext, useMemo, useRef } from 'react';
 import { createPortal } from 'react-dom';
-import type { ProjectedNode } from '../../canvas-view/card-props.ts';
+import { useCanvasCards } from '../../canvas-view/canvas-cards.ts';
+import type { ProjectedNode } from '../../canvas-view/node-kind-view.ts';
 import { NodeToolbarContext, NodeToolbarScopeContexts } from '../../canvas-view/node-toolbar-scope.ts';
 import { useSelectionToolbarPlacement } from '../../canvas-view/selection-toolbar-placement.ts';
 import { useCanvasSurface } from '../../canvas-view/surface-context.ts';
 import { useTranslate } from '../../i18n/language.tsx';
-import './node-toolbar.css';
+import '../../canvas-view/node-toolbar.css';
 
 export interface NodeToolbarProps {
-  projectId: string;
   node: ProjectedNode;
   label: string;
   actionId?: string;
@@ -16,8 +16,9 @@ export interface NodeToolbarProps {
 }
 
 /** The toolbar of a selected node, above its card and as large at every zoom. */
-export function NodeToolbar({ projectId, node, label, actionId, children }: NodeToolbarProps) {
+export function NodeToolbar({ node, label, actionId, children }: NodeToolbarProps) {
   const t = useTranslate();
+  const { projectId } = useCanvasCards().editing;
   const surface = useCanvasSurface();
   const layer = useRef<HTMLElement | null>(null);
   layer.current = surface?.toolbarLayer.parentElement ?? null;

@@ -2,6 +2,8 @@ import { type ReactNode, useCallback } from 'react';
 import { CanvasView } from '../../canvas-view/canvas-view.tsx';
 import { useCanvasStore } from '../../canvas-view/use-canvas-store.ts';
 import { BLANK_VIEWPORT } from '../../model/viewport/canvas-camera.ts';
+import { renderNodeCard } from '../../nodes/node-card.tsx';
+import { nodeKindView } from '../../nodes/node-kinds.ts';
 import type { CanvasLook } from '../appearance/canvas-appearance-settings.tsx';
 import type { SidebarOperations } from '../sidebar/sidebar-operations.ts';
 import {
@@ -77,6 +79,8 @@ export function WorkspaceStage(props: WorkspaceStageProps) {
           key={projectId}
           editing={canvas}
           navigation={navigation}
+          nodeKindView={nodeKindView}
+          renderCard={renderNodeCard}
           backdrop={canvasLook.canvasBackdrop}
           backdropTone={canvasLook.canvasBackdropTone}
           connectionsShown={canvasLook.connectionsShown}

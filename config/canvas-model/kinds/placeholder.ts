@@ -1,0 +1,44 @@
+// Stands where the result of a generation will be.
+import type { Size } from '../../contracts/canvas-document.ts';
+import { isAbsentOr, isObject, type JsonObject, textOf } from '../../contracts/json-values.ts';
+import { generationFailureInvalid, isOneOf, isProgress, isText } from './data-rules.ts';
+import { NODE_WIDTH, type NodeKind } from './node-kind.ts';
+
+const STATUS = ['generating', 'ready', 'error', 'recoverable_error', 'status_unknown'];
+const HEIGHTS = { sound: 160, wide: 260, tall: 460 };
+
+export const placeholderKind: NodeKind = {
+  id: 'placeholder',
+  catalog: { label: '生成占位', category: 'structure', continuesLinks: false },
+  newData: () => ({ status: 'generating', progress: 0 }),
+  isValidData: validPlaceholder,
+  size: { width: NODE_WIDTH, height: HEIGHTS.wide },
+  sizeByData: shapeToCome,
+  isReplaceableSize: ({ width, height }) =>
+    width === NODE_WIDTH && Object.values(HEIGHTS).some((known) => known === height),
+  showsGenerations: true,
+};
+
+function validPlaceholder(data: JsonObject): boolean {
+  const { targetType, targetData } = data;
+  return (
+    isOneOf(STATUS, data.status) &&
+    !generationFailureInvalid(data) &&
+    isProgress(data.progress) &&
+    isAbsentOr(data.errorMessage, isText) &&
+    isAbsentOr(targetType, isText) &&
+    targetType !== 'placeholder' &&
+    isAbsentOr(targetData, isObject) &&
+    (data.status !== 'ready' || (Boolean(targetType) && targetData !== undefined))
+  );
+}
+
+/** It takes the shape of what will stand in its place. */
+function shapeToCome(data: JsonObject): Size {
+  if (data.mediaType === 'audio') return { width: NODE_WIDTH, height: HEIGHTS.sound };
+  const [across, down] = textOf(data.aspectRatio || data.ratio)
+    .split(':')
+    .map(Number);
+  const ratio = across && down && across > 0 && down > 0 ? down / across : 0;
+  return { width: NODE_WIDTH, height: ratio > 1.2 ? HEIGHTS.tall : HEIGHTS.wide };
+}

@@ -1,0 +1,18 @@
+// The kinds of node that have a card of their own, one folder each.
+import type { ComponentType } from 'react';
+import type { FindKindView, NodeCardProps, NodeKindView } from '../canvas-view/node-kind-view.ts';
+import { PlainNodeCard } from './frame/plain-node-card.tsx';
+import { groupKindView } from './group/group-kind.ts';
+import { modelKindView } from './model/model-kind.ts';
+import { outputKindView } from './output/output-kind.ts';
+import { textKindView } from './text/text-kind.ts';
+
+const VIEWS: readonly NodeKindView[] = [textKindView, groupKindView, outputKindView, modelKindView];
+
+const BY_KIND = new Map(VIEWS.flatMap((view) => view.kinds.map((kind) => [kind, view])));
+
+export const nodeKindView: FindKindView = (type) => BY_KIND.get(type);
+
+/** Any other node shows what it is called. */
+export const nodeCardComponentForType = (type: string): ComponentType<NodeCardProps> =>
+  nodeKindView(type)?.Card ?? PlainNodeCard;
