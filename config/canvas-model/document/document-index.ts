@@ -56,6 +56,27 @@ export function ancestorsOf(node: CanvasNode, nodes: ReadonlyMap<string, CanvasN
   return ancestors;
 }
 
+/** The two nodes that an edge joins; nothing when one of them isn't there. */
+export function endsOf(
+  { sourceNodeId, targetNodeId }: Pick<CanvasEdge, 'sourceNodeId' | 'targetNodeId'>,
+  nodes: ReadonlyMap<string, CanvasNode>,
+): [source: CanvasNode, target: CanvasNode] | undefined {
+  const source = nodes.get(sourceNodeId);
+  const target = nodes.get(targetNodeId);
+  return source && target && [source, target];
+}
+
+/** A node lies in a group or in nothing. */
+export function parentFault(
+  { parentId }: CanvasNode,
+  nodes: ReadonlyMap<string, CanvasNode>,
+): 'missing' | 'no-group' | undefined {
+  if (!parentId) return undefined;
+  const parent = nodes.get(parentId);
+  if (!parent) return 'missing';
+  return parent.type === 'group' ? undefined : 'no-group';
+}
+
 /** A group can be no source and no target of what lies in it. */
 export function joinsOwnGroup(
   source: CanvasNode,

@@ -1,13 +1,14 @@
 // The one gate through which every canvas passes before it is stored and after it is read back. It repairs
 // nothing: older shapes are brought up to date by the canonical projection, which writers run first.
-import type { CanvasDocument, CanvasNode } from '../../contracts/canvas-document.ts';
+import type { CanvasDocument, CanvasEdge, CanvasNode } from '../../contracts/canvas-document.ts';
 import { NODE_ID } from '../../contracts/identifiers.ts';
-import { isObject, type JsonObject } from '../../contracts/json-values.ts';
+import { isNonEmptyText, isObject, type JsonObject } from '../../contracts/json-values.ts';
 import { utf8LengthExceeds } from '../../contracts/utf8-length.ts';
 import { requireNodeData } from '../kinds/kinds.ts';
 import { requireCustomNodePorts } from '../links/custom-node-ports.ts';
 import { requireStickers } from '../story/stickers.ts';
 import { requireStoryReview } from '../story/story-review.ts';
+import { endsOf, parentFault } from './document-index.ts';
 
 export const MAX_JSON_BYTES = 50 * 1024 * 1024;
 
@@ -51,10 +52,8 @@ function requireNodes(list: CanvasNode[]): Map<string, CanvasNode> {
 }
 
 function requireParents(nodes: Map<string, CanvasNode>) {
-  for (const { parentId } of nodes.values()) {
-    if (parentId && nodes.get(parentId)?.type !== 'group') {
-      throw new Error('project_document_parent_invalid');
-    }
+  for (const node of nodes.values()) {
+    if (parentFault(node, nodes)) throw new Error('project_document_parent_invalid');
   }
   // A cycle consists of groups alone. A walk ends where an earlier one passed, so deep nesting costs no more than flat.
   const passedBy = new Map<string, string>();
@@ -68,13 +67,7 @@ function requireParents(nodes: Map<string, CanvasNode>) {
 
 function requireEdges(edges: unknown[], nodes: Map<string, CanvasNode>) {
   for (const edge of edges) {
-    if (
-      !isObject(edge) ||
-      typeof edge.id !== 'string' ||
-      edge.id === '' ||
-      !nodes.has(edge.sourceNodeId as string) ||
-      !nodes.has(edge.targetNodeId as string)
-    ) {
+    if (!isObject(edge) || !isNonEmptyText(edge.id) || !endsOf(edge as unknown as CanvasEdge, nodes)) {
       throw new Error('project_document_edge_invalid');
     }
   }

@@ -2,7 +2,7 @@
 import type { CanvasDocument, CanvasEdge, CanvasNode } from '../../contracts/canvas-document.ts';
 import { NODE_ID } from '../../contracts/identifiers.ts';
 import { isFiniteNumber, isNonEmptyText, isObject } from '../../contracts/json-values.ts';
-import { joinsOwnGroup, nodesById } from '../document/document-index.ts';
+import { endsOf, joinsOwnGroup, nodesById } from '../document/document-index.ts';
 import { compatibleComfyNativeLink, isComfyNativeLink } from '../kinds/comfy-native-node.ts';
 import { mayBeLinked } from '../kinds/kinds.ts';
 import type { NodePortDefinition } from '../kinds/node-kind.ts';
@@ -77,10 +77,10 @@ export function isValidCanvasNode(node: unknown): node is CanvasNode {
 /** What speaks against a link, the first of it. Its ends must be there before anything else can be told. */
 export function edgeFault(edge: CanvasEdge, nodes: NodesById): EdgeFault | undefined {
   if (!isNonEmptyText(edge?.id)) return 'form';
-  if (edge.sourceNodeId === edge.targetNodeId) return 'loop';
-  const source = nodes.get(edge.sourceNodeId);
-  const target = nodes.get(edge.targetNodeId);
-  if (!source || !target) return 'end';
+  const ends = endsOf(edge, nodes);
+  if (!ends) return 'end';
+  const [source, target] = ends;
+  if (source === target) return 'loop';
   if (joinsOwnGroup(source, target, nodes)) return 'own-group';
   const isFree = mayBeLinked(source.type) && mayBeLinked(target.type);
   return !isFree && isGenericLink(edge) ? 'story' : portFault(edge, source, target);

@@ -1,7 +1,7 @@
 // The deep check that an agent or a person asks for: ports of every edge, cards that overlap or leave their group.
 import type { CanvasDocument, CanvasEdge, CanvasNode } from '../../contracts/canvas-document.ts';
 import { type Failure, finding } from '../../contracts/failure.ts';
-import { ancestorsOf, nodesById } from '../document/document-index.ts';
+import { ancestorsOf, endsOf, nodesById } from '../document/document-index.ts';
 import { PADDING } from '../geometry/group-frame.ts';
 import { canvasModeOf, isCollapsedGroup, nodePosition } from '../geometry/node-geometry.ts';
 import { linkPorts } from '../links/edge-validity.ts';
@@ -40,10 +40,9 @@ export function diagnoseCanvasDocument(document: CanvasDocument): CanvasDiagnosi
   const nodes = nodesById(document);
   if (nodes.size < document.nodes.length) errors.push(finding('node_ids_repeated'));
   for (const edge of document.edges) {
-    const source = nodes.get(edge.sourceNodeId);
-    const target = nodes.get(edge.targetNodeId);
-    if (!source || !target) errors.push(finding('edge_end_missing', { id: edge.id }));
-    else if (!isGenericLink(edge)) checkPorts(edge, source, target, errors, warnings);
+    const ends = endsOf(edge, nodes);
+    if (!ends) errors.push(finding('edge_end_missing', { id: edge.id }));
+    else if (!isGenericLink(edge)) checkPorts(edge, ...ends, errors, warnings);
   }
   return { ...report, ok: errors.length === 0, errors, warnings, layout: inspectCanvasLayout(document) };
 }

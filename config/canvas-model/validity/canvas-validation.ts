@@ -8,7 +8,7 @@ import {
   isObject,
   objectOf,
 } from '../../contracts/json-values.ts';
-import { ancestorsOf, joinsOwnGroup, remembered } from '../document/document-index.ts';
+import { ancestorsOf, endsOf, joinsOwnGroup, parentFault, remembered } from '../document/document-index.ts';
 import { MIN_NODE_SIDE } from '../geometry/node-geometry.ts';
 import { repairPositionsByMode } from '../geometry/positions-by-mode.ts';
 import { defaultNodeSize, nodeKind, requireNodeData } from '../kinds/kinds.ts';
@@ -147,10 +147,9 @@ function checkParents(list: unknown[], nodes: NodesById, errors: Failure[]): voi
   for (const node of list) {
     if (!isObject(node) || !isNonBlank(node.id) || !node.parentId) continue;
     const { id, parentId } = node;
-    const parent = nodes.get(parentId as string);
-    if (!parent) errors.push(finding('node_parent_missing', { id, parentId: `${parentId}` }));
-    if (parent?.type !== 'group')
-      errors.push(finding('node_parent_no_group', { id, parentId: `${parentId}` }));
+    const fault = parentFault(node as unknown as CanvasNode, nodes);
+    if (fault === 'missing') errors.push(finding('node_parent_missing', { id, parentId: `${parentId}` }));
+    if (fault) errors.push(finding('node_parent_no_group', { id, parentId: `${parentId}` }));
     if (endsInCircle(node as unknown as CanvasNode, nodes)) errors.push(finding('groups_in_circle', { id }));
   }
 }
@@ -174,13 +173,12 @@ function checkEdges(list: unknown[], nodes: NodesById, errors: Failure[], warnin
     ids.add(id);
     if (purpose !== undefined && !EDGE_PURPOSES.includes(purpose))
       errors.push(finding('edge_purpose_invalid', { id }));
-    const source = nodes.get(sourceNodeId);
-    const target = nodes.get(targetNodeId);
-    if (!source || !target) errors.push(finding('edge_end_missing', { id }));
+    const ends = endsOf(edge, nodes);
+    if (!ends) errors.push(finding('edge_end_missing', { id }));
     else {
-      const fault = customPortFault(edge, source, target);
+      const fault = customPortFault(edge, ...ends);
       if (fault) errors.push(fault);
-      if (joinsOwnGroup(source, target, nodes)) errors.push(finding('edge_into_own_group', { id }));
+      if (joinsOwnGroup(...ends, nodes)) errors.push(finding('edge_into_own_group', { id }));
     }
     const key = `${sourceNodeId}>${targetNodeId}:${purpose ?? 'input'}`;
     if (derivations.has(key)) warnings.push(finding('edge_repeated', { id }));
