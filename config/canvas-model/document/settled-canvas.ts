@@ -1,6 +1,6 @@
 // The last touch that every canvas gets before it is stored: what its writer left open is filled in, so that any
 // window can show and edit it.
-import type { CanvasDocument, CanvasEdge, CanvasNode, Point } from '../../contracts/canvas-document.ts';
+import type { CanvasDocument, CanvasMode, CanvasNode, Point } from '../../contracts/canvas-document.ts';
 import { isObject } from '../../contracts/json-values.ts';
 import { canvasModeOf } from '../geometry/node-geometry.ts';
 import { withPlaceInStep } from '../geometry/node-place.ts';
@@ -14,49 +14,53 @@ import { nodesById } from './document-index.ts';
  * node in one of the two ways only, the other one follows. Entries that are no nodes or edges are left to the validator.
  */
 export function settledCanvas(document: CanvasDocument, before?: CanvasDocument): CanvasDocument {
-  if (!isObject(document) || !isListOfObjects(document.nodes) || !isListOfObjects(document.edges)) {
+  if (!isObject(document) || !Array.isArray(document.nodes) || !Array.isArray(document.edges))
     return document;
-  }
-  const edges = changedItems<CanvasEdge>(document.edges, withGenericPorts);
-  const stepped = before ? inStepWith(before, document) : document.nodes;
-  const linked = { ...document, nodes: stepped, edges };
-  const nodes = stepped.every(hasPlace) ? stepped : withPlaces(linked);
-  return edges === document.edges && nodes === document.nodes ? document : { ...linked, nodes };
+  const edges = changedEntries(document.edges, before?.edges, withGenericPorts);
+  const nodes = settledNodes(document, before);
+  return edges === document.edges && nodes === document.nodes ? document : { ...document, nodes, edges };
 }
 
-function inStepWith(before: CanvasDocument, { nodes, canvasMode }: CanvasDocument): CanvasNode[] {
-  const mode = canvasModeOf({ canvasMode });
-  return changedItems(nodes, (node, index) => {
-    const there = before.nodes[index];
-    if (there === node) return node;
-    const old = there?.id === node.id ? there : nodesById(before).get(node.id);
-    return old ? withPlaceInStep(node, old, mode) : node;
+function settledNodes(document: CanvasDocument, before: CanvasDocument | undefined): CanvasNode[] {
+  const mode = canvasModeOf(document);
+  const placeless: number[] = [];
+  const nodes = changedEntries(document.nodes, before?.nodes, (node, index) => {
+    const there = before?.nodes[index];
+    const old = there?.id === node.id ? there : before && nodesById(before).get(node.id);
+    const stepped = old ? withPlaceInStep(node, old, mode) : node;
+    if (!isPoint(stepped.position)) placeless.push(index);
+    return isObject(stepped.positionsByMode) ? stepped : { ...stepped, positionsByMode: {} };
   });
-}
-
-const hasPlace = ({ position, positionsByMode }: CanvasNode): boolean =>
-  isPoint(position) && isObject(positionsByMode);
-
-/** One after the other, so that each finds the ones before it in their places. */
-function withPlaces(document: CanvasDocument): CanvasNode[] {
-  const nodes = [...document.nodes];
-  for (const [index, node] of nodes.entries()) {
-    if (hasPlace(node)) continue;
-    const { positionsByMode = {} } = node;
-    nodes[index] = { ...node, position: placeOf(node, { ...document, nodes }), positionsByMode };
+  if (placeless.length === 0) return nodes;
+  // One after the other, so that each finds the ones before it in their places.
+  const placed = [...nodes];
+  for (const index of placeless) {
+    const node = placed[index]!;
+    placed[index] = { ...node, position: placeOf(node, { ...document, nodes: placed }, mode) };
   }
-  return nodes;
+  return placed;
 }
 
-function placeOf(node: CanvasNode, document: CanvasDocument): Point {
-  if (isPoint(node.position)) return node.position;
-  const shown = node.positionsByMode?.[canvasModeOf(document)];
+function placeOf(node: CanvasNode, document: CanvasDocument, mode: CanvasMode): Point {
+  const shown = node.positionsByMode?.[mode];
   return isPoint(shown) ? { ...shown } : besideAllNodes(document, node.size ?? defaultNodeSize(node.type));
 }
 
-const isListOfObjects = (value: unknown): boolean => Array.isArray(value) && value.every(isObject);
-
-function changedItems<Item>(list: Item[], change: (item: Item, index: number) => Item): Item[] {
-  const changed = list.map(change);
-  return changed.every((item, index) => item === list[index]) ? list : changed;
+/** Looks only at what is new: most edits change a few of thousands of entries. */
+function changedEntries<Entry>(
+  entries: Entry[],
+  before: readonly Entry[] | undefined,
+  change: (entry: Entry, index: number) => Entry,
+): Entry[] {
+  if (entries === before) return entries;
+  let changed = entries;
+  for (let index = 0; index < entries.length; index += 1) {
+    const entry = entries[index]!;
+    if (entry === before?.[index] || !isObject(entry)) continue;
+    const next = change(entry, index);
+    if (next === entry) continue;
+    if (changed === entries) changed = [...entries];
+    changed[index] = next;
+  }
+  return changed;
 }
