@@ -5,13 +5,13 @@ import { after, before, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
 import { CHANNELS } from '../config/contracts/ipc-channels.ts';
-import { createSaveDialogs } from '../desktop/app/save-dialogs.ts';
+import { createSaveDialogs } from '../desktop/app/save-handshake/save-dialogs.ts';
 import {
   attachPersistenceWindow,
   createDesktopProjectPersistenceLifecycle,
   createPersistenceAwareIpc,
   type DesktopPersistenceLifecycle,
-} from '../desktop/app/save-handshake.ts';
+} from '../desktop/app/save-handshake/save-handshake.ts';
 import { registerWindowIpc } from '../desktop/app/window-ipc.ts';
 import {
   createDesktopWorkspaceWindows,

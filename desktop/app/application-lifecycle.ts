@@ -2,13 +2,13 @@
 import { CHANNELS } from '../../config/contracts/ipc-channels.ts';
 import type { DesktopRuntime, IpcRegistry } from '../runtime/desktop-runtime.ts';
 import type { DesktopApplicationServices } from './application-services.ts';
-import { createSaveDialogs } from './save-dialogs.ts';
+import { createSaveDialogs } from './save-handshake/save-dialogs.ts';
 import {
   createDesktopPersistenceLifecycle,
   type DesktopPersistenceLifecycle,
   installPersistenceQuit,
   type SavingWindow,
-} from './save-handshake.ts';
+} from './save-handshake/save-handshake.ts';
 
 export interface DesktopApplicationLifecycle {
   /** Completes when the first window opens. A second call answers the same start. */

@@ -23,7 +23,7 @@ import {
   ownArguments,
 } from './application-services.ts';
 import { createFabrioRuntime } from './fabrio-runtime.ts';
-import { attachPersistenceWindow, createPersistenceAwareIpc } from './save-handshake.ts';
+import { attachPersistenceWindow, createPersistenceAwareIpc } from './save-handshake/save-handshake.ts';
 import { createDesktopAgentBridgeLifecycle } from './server-child.ts';
 import { initialBridgePort } from './server-readiness.ts';
 import { createAgentBridgeRequestAuthority } from './server-requests.ts';

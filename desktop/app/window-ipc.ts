@@ -1,7 +1,7 @@
 // The channels by which a page acts on its own window and on the application.
 import { CHANNELS } from '../../config/contracts/ipc-channels.ts';
 import type { AppWindow, DesktopRuntime, IpcRegistry, Sender } from '../runtime/desktop-runtime.ts';
-import type { DesktopPersistenceLifecycle } from './save-handshake-types.ts';
+import type { DesktopPersistenceLifecycle } from './save-handshake/save-handshake-types.ts';
 
 export interface WindowIpcCollaborators {
   /** The persistence-aware one. */

@@ -1,5 +1,5 @@
 // The questions before a window closes or reloads, and what is said when it could not save.
-import type { AppWindow, Dialogs } from '../runtime/desktop-runtime.ts';
+import type { AppWindow, Dialogs } from '../../runtime/desktop-runtime.ts';
 import type { SaveDialogs, SavePurpose, SavingWindow } from './save-handshake-types.ts';
 
 type Options = Parameters<Dialogs['message']>[1];

@@ -3,8 +3,8 @@ import {
   EXIT_CONTROL_CHANNELS,
   PROJECT_EXIT_OPTIONAL_SNAPSHOT_CHANNELS,
   participatesInExitSave,
-} from '../../config/contracts/exit-persistence.ts';
-import { CHANNELS } from '../../config/contracts/ipc-channels.ts';
+} from '../../../config/contracts/exit-persistence.ts';
+import { CHANNELS } from '../../../config/contracts/ipc-channels.ts';
 import type { SavingPage } from './save-handshake-types.ts';
 
 /** The pages whose windows are closing; all of them when the application exits. */

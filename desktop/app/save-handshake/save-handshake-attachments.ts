@@ -1,5 +1,5 @@
 // Where the save before closing takes part in the host: its IPC, its windows and its quit.
-import type { AppWindow, DesktopRuntime, IpcRegistry } from '../runtime/desktop-runtime.ts';
+import type { AppWindow, DesktopRuntime, IpcRegistry } from '../../runtime/desktop-runtime.ts';
 import type { DesktopPersistenceLifecycle } from './save-handshake-types.ts';
 
 /** Nothing until the host's services exist: until then calls run and windows close by themselves. */

@@ -1,11 +1,11 @@
 // The whole handshake over stand-ins for windows, store and dialogs, on a clock that the tests turn.
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { CHANNELS } from '../../config/contracts/ipc-channels.ts';
+import { CHANNELS } from '../../../config/contracts/ipc-channels.ts';
 import type {
   WorkspacePersistenceComplete,
   WorkspacePersistencePrepare,
-} from '../../config/contracts/window-persistence.ts';
+} from '../../../config/contracts/window-persistence.ts';
 import {
   createDesktopPersistenceLifecycle,
   type DesktopPersistenceLifecycle,

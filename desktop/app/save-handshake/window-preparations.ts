@@ -1,10 +1,10 @@
 // Asks the pages of closing windows to save, and hears their answers.
-import { humanMessage } from '../../config/contracts/human-message.ts';
-import { CHANNELS } from '../../config/contracts/ipc-channels.ts';
+import { humanMessage } from '../../../config/contracts/human-message.ts';
+import { CHANNELS } from '../../../config/contracts/ipc-channels.ts';
 import type {
   WorkspacePersistenceComplete,
   WorkspacePersistencePrepare,
-} from '../../config/contracts/window-persistence.ts';
+} from '../../../config/contracts/window-persistence.ts';
 import type { Clock, SavingPage, SavingWindow } from './save-handshake-types.ts';
 
 export const SAVE_FAILED = '未能确认窗口中的更改已保存。';
@@ -17,7 +17,7 @@ export interface Preparation {
   token: string;
 }
 
-type Reason = WorkspacePersistencePrepare['reason'];
+export type Reason = WorkspacePersistencePrepare['reason'];
 
 interface OpenRequest {
   window: SavingWindow;
