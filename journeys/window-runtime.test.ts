@@ -55,6 +55,13 @@ after(async () => {
   await setup.close();
 });
 
+const recordSizes = ({ page }: AppWindow) =>
+  page.evaluate(`{
+    const size = () => innerWidth + ' ' + innerHeight;
+    sizes = [size()];
+    addEventListener('resize', () => sizes.push(size()));
+  }`);
+
 test('a page calls the host, its frames and other pages do not', async () => {
   const { page } = window;
   assert.deepEqual(await page.evaluate('[atStart, reachable]'), ['object', []]);
@@ -87,13 +94,9 @@ test('a page paints before it is shown, and does not leave what it shows', async
   assert.equal(await page.evaluate(permission), 'granted');
   const { width, height } = await page.capture();
   assert.deepEqual([width, height], [1000, 700]);
-  const visitor = await puppeteer.connect({ browserURL: `http://127.0.0.1:${port}`, defaultViewport: null });
-  const shown = (await visitor.pages()).find((each) => each.url() === page.address)!;
+  await recordSizes(window);
   await window.show();
-  // On a busy machine a page can miss the size that its window got while it came into sight.
-  await shown.setViewport({ width: 1, height: 41 });
-  await until(async () => (await page.evaluate('innerWidth')) === 1000, 'the right size');
-  await visitor.disconnect();
+  assert.deepEqual(await page.evaluate('sizes'), ['1000 700'], 'the page has its size all along');
   await page.setBackgroundThrottling(true);
   await until(() => setup.activeTitle() === 'Test page', 'the window');
 
@@ -107,6 +110,23 @@ test('a page paints before it is shown, and does not leave what it shows', async
   await sleep(200);
   assert.deepEqual(opened, ['https://example.test/a', 'https://example.test/b']);
   assert.equal(await page.evaluate('location.href + typeof atStart'), `${page.address}string`);
+});
+
+test('a window that takes no size while it is hidden has its page laid out all the same', async () => {
+  const { windows } = setup.runtime;
+  const small = await windows.create({ place: () => ({ width: 600, height: 400 }), show: false });
+  await small.page.load(pathToFileURL(setup.file('small.html', '<title>Small</title>')).href);
+  await small.page.evaluate('resizeTo = () => {}');
+  await small.setBounds({ width: 900, height: 650 });
+  await until(async () => (await small.page.evaluate('innerWidth')) === 900, 'the size');
+  await recordSizes(small);
+  await small.show();
+  const inSight = () => small.page.evaluate(`innerWidth + ' ' + innerHeight`);
+  await until(async () => (await inSight()) === '900 650', 'the size in sight');
+  const sizes = (await small.page.evaluate('sizes')) as string[];
+  assert.deepEqual([...new Set(sizes.map((size) => size.split(' ')[0]))], ['900']);
+  small.destroy();
+  await until(() => setup.activeTitle() === 'Test page', 'the first window again');
 });
 
 test('a message box is answered by keys, and keeps its owner from input', async () => {

@@ -61,10 +61,6 @@ type State = NonNullable<Protocol.Browser.Bounds['windowState']>;
 const SETTLE_MS = 1000;
 const STEADY_MS = 100;
 const STUBBORN_MS = 300;
-/** Title bar, borders and scroll bars. */
-const MOST_FRAME = 100;
-const FIT_LOOKS = 8;
-const FIT_PAUSE_MS = 250;
 
 export function createWindowFrame(
   id: number,
@@ -78,6 +74,7 @@ export function createWindowFrame(
   let wanted: Rect | null = null;
   let state: State = 'normal';
   let hidden = false;
+  let isSizeLent = false;
   let focused = false;
   let destroyed = false;
 
@@ -141,37 +138,27 @@ export function createWindowFrame(
     }
   }
 
-  /** A hidden window keeps its page in the size that it will have. */
-  async function layOut(bounds: Rect): Promise<void> {
-    wanted = bounds;
-    const { width, height } = bounds;
-    const metrics = { width, height, deviceScaleFactor: 0, mobile: false };
-    await target.session.send('Emulation.setDeviceMetricsOverride', metrics);
-  }
-
-  async function isPageFitting(): Promise<boolean> {
-    const { cssLayoutViewport, cssVisualViewport } = await target.session.send('Page.getLayoutMetrics');
-    await refresh();
-    const zoom = cssVisualViewport.zoom ?? 1;
-    return (
-      state === 'minimized' ||
-      (cssLayoutViewport.clientWidth * zoom > current.width - MOST_FRAME &&
-        cssLayoutViewport.clientHeight * zoom > current.height - MOST_FRAME)
-    );
-  }
-
   /**
-   * On a busy machine a page can miss the size that its window got while it came into sight, and stay white. It gets
-   * that size again, and then the window comes into sight once more.
+   * A hidden window already has the size in which it will be seen, so nothing moves in its page when it comes into sight.
+   * While it is minimised it takes that size from its page alone. A system that keeps it small lends the page a size.
    */
-  async function fitPage(): Promise<void> {
-    let wasCorrected = false;
-    for (let look = 0; look < FIT_LOOKS && !destroyed; look++) {
-      await new Promise((resolve) => setTimeout(resolve, FIT_PAUSE_MS));
-      const isFitting = await isPageFitting();
-      if (!isFitting) await correctPage(wasCorrected);
-      wasCorrected = !isFitting;
+  async function placeUnseen(bounds: Rect): Promise<void> {
+    wanted = bounds;
+    const { x, y, width, height } = bounds;
+    const deadline = performance.now() + STUBBORN_MS;
+    // Not waited for: a page that hangs must not hold up its window.
+    target.session.send('Runtime.evaluate', {
+      expression: `resizeTo(${width}, ${height}); moveTo(${x}, ${y})`,
+    });
+    while (performance.now() < deadline) {
+      await refresh();
+      if (current.width === width && current.height === height) return;
+      await new Promise((resolve) => setTimeout(resolve, 10));
     }
+    // Taking the loan back also takes back what the page had before it, unless the window has another size by then.
+    const metrics = { width, height: height + 1, deviceScaleFactor: 0, mobile: false };
+    await target.session.send('Emulation.setDeviceMetricsOverride', metrics);
+    isSizeLent = true;
   }
 
   async function keepMinimum(): Promise<void> {
@@ -199,16 +186,6 @@ export function createWindowFrame(
     };
 
   const settled = act(keepMinimum);
-  const correctPage = act(async (again: boolean) => {
-    const bounds = current;
-    await layOut(bounds);
-    wanted = null;
-    await target.session.send('Emulation.clearDeviceMetricsOverride');
-    if (!again || state !== 'normal') return;
-    await setState('minimized');
-    await setState('normal');
-    await move(bounds);
-  });
 
   async function takeFocus(): Promise<void> {
     if (state === 'minimized') await setState('normal');
@@ -249,19 +226,18 @@ export function createWindowFrame(
     bounds: () => ({ ...(wanted ?? current) }),
     setBounds: act(async (change) => {
       const next = { ...(wanted ?? current), ...change };
-      if (hidden) return layOut(next);
+      if (hidden) return placeUnseen(next);
       await setState('normal');
       await move(next);
     }),
     show: act(async ({ focus = true } = {}) => {
       if (hidden) {
-        hidden = false;
-        await target.session.send('Emulation.clearDeviceMetricsOverride');
         await settle({ windowState: 'normal' }, () => state === 'normal');
         if (wanted) await move(wanted);
+        if (isSizeLent) await target.session.send('Emulation.clearDeviceMetricsOverride');
         wanted = null;
-        // Not waited for: a busy page answers late.
-        fitPage().catch(() => {});
+        isSizeLent = false;
+        hidden = false;
       }
       if (focus) await takeFocus();
     }),
@@ -275,7 +251,7 @@ export function createWindowFrame(
     async place(bounds, isHidden) {
       hidden = isHidden;
       await refresh();
-      if (isHidden) return layOut(bounds);
+      if (isHidden) return placeUnseen(bounds);
       const { x: left, y: top, width, height } = bounds;
       await browser.send('Browser.setWindowBounds', { windowId, bounds: { left, top, width, height } });
     },

@@ -68,6 +68,8 @@ export interface PageHost extends Omit<MessagesHost, 'address' | 'open' | 'blank
 
 export interface HostedPage extends Page {
   sendEncoded(channel: string, payload: EncodedPayload): void;
+  /** Lets the first document run. */
+  attach(): Promise<void>;
   start(): Promise<void>;
   crash(gone: PageEvents['gone']): void;
   detached(): void;
@@ -261,7 +263,7 @@ export function createPage(
       backgroundThrottling = on;
       await session.send('Emulation.setFocusEmulationEnabled', { enabled: !on });
     }),
-    async start() {
+    async attach() {
       await Promise.all([
         session.send('Page.enable'),
         session.send('Runtime.enable'),
@@ -269,6 +271,8 @@ export function createPage(
         session.send('DOM.enable'),
       ]);
       await session.send('Runtime.runIfWaitingForDebugger');
+    },
+    async start() {
       if (host.usesBlankPage) await navigate(() => session.send('Page.navigate', { url: address }));
       await session.send('Fetch.enable', { patterns: [{ resourceType: 'Document' }] });
       hostLoads--;

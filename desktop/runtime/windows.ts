@@ -180,6 +180,7 @@ export function createWindows(start: () => Promise<Browser>, ipc: IpcCalls): Win
       }
     });
 
+    await page.attach();
     await frame.place(centred(options.place(primaryWorkArea()), primaryWorkArea()), hidden);
     if (hidden) await page.setBackgroundThrottling(false);
     await page.start();
