@@ -140,7 +140,7 @@ test('by keyboard, a long list of projects is one stop on the way to the canvas'
 });
 
 test('the page catches up with a server that went away, without being loaded again', async () => {
-  const page = await setup.open({ search: '' });
+  const page = await setup.open({ search: '', look: { theme: 'light', language: 'en' } });
   await switchTo(page, 'A');
   await until(async () => (await textOf(page, action('shell.project-switcher'))) === 'A', 'project A');
   await until(() => isSaved(page), 'A to be ready');
@@ -149,6 +149,8 @@ test('the page catches up with a server that went away, without being loaded aga
   await write(page, 'written alone');
   await save(page);
   await page.waitForSelector('[data-storage="error"]');
+  const notice = await textOf(page, '.authority-notice');
+  assert.equal(notice, 'Projects can’t be reached now. Try again in a moment.');
 
   await setup.startServer();
   const { revision, document: stored } = (await setup.request('/api/projects/A')) as ProjectSnapshot;

@@ -1,5 +1,7 @@
 // Counts the calls that must have settled before the window may close, and carries the messages of that closing.
+
 import { EXIT_CONTROL_CHANNELS, participatesInExitSave } from '../config/contracts/exit-persistence.ts';
+import { failure } from '../config/contracts/failure.ts';
 import { CHANNELS } from '../config/contracts/ipc-channels.ts';
 import type { AcceptedDrain, OwnMembers } from '../config/contracts/local-backend-api.ts';
 import type {
@@ -33,7 +35,7 @@ interface Waiter {
   token: string;
   entries: Set<Accepted>;
   resolve(): void;
-  reject(message: string): void;
+  reject(code: string): void;
 }
 
 export function createRendererPersistenceBridge(
@@ -77,7 +79,7 @@ export function createRendererPersistenceBridge(
 
   function drain(token: unknown): Promise<AcceptedDrain> {
     if (typeof token !== 'string' || token === '' || token.length > 256) {
-      return Promise.reject(new Error('退出保存请求无效，请重试。'));
+      return Promise.reject(failure('window_save_request_invalid'));
     }
     if (accepted.size === 0) return Promise.resolve({ acceptedRevision, waitedFor: 0 });
     return new Promise((resolve, reject) => {
@@ -94,27 +96,27 @@ export function createRendererPersistenceBridge(
           finish();
           resolve({ acceptedRevision, waitedFor });
         },
-        reject(message) {
+        reject(code) {
           finish();
-          reject(new Error(message));
+          reject(failure(code));
         },
       };
       const timer = setTimer(() => {
         const channels = [...new Set([...entries].map((entry) => entry.channel))].join(', ');
         console.warn(`[workspace-persistence] Accepted IPC pending at exit: ${channels}`);
-        waiter.reject('等待工作区操作写入超时。');
+        waiter.reject('window_calls_timeout');
       }, timeoutMs);
       waiters.add(waiter);
     });
   }
 
-  function rejectWaiters(message: string, token?: string): void {
+  function rejectWaiters(code: string, token?: string): void {
     for (const waiter of [...waiters]) {
-      if (token === undefined || waiter.token === token) waiter.reject(message);
+      if (token === undefined || waiter.token === token) waiter.reject(code);
     }
   }
 
-  const cancel = (token: string) => rejectWaiters('退出保存已取消，窗口已保留。', token);
+  const cancel = (token: string) => rejectWaiters('window_save_cancelled', token);
 
   function onComplete(listener: (message: WorkspacePersistenceComplete) => void): () => void {
     const off = messaging.on(CHANNELS.persistenceComplete, (payload) => {
@@ -129,7 +131,7 @@ export function createRendererPersistenceBridge(
       listening = false;
       off();
       completionListeners -= 1;
-      if (completionListeners === 0) rejectWaiters('退出保存观察已结束，窗口已保留。');
+      if (completionListeners === 0) rejectWaiters('window_save_unwatched');
     };
   }
 

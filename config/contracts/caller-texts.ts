@@ -30,6 +30,10 @@ export const CALLER_TEXTS: Readonly<Record<string, string>> = {
   project_repository_worker_exited: 'project_repository_worker_exited:{exitCode}',
   request_address_invalid: '请求地址无效',
   voice_name_invalid: '音色名称需为 1–80 个字，不能包含控制字符。',
+  window_calls_timeout: '等待工作区操作写入超时。',
+  window_save_cancelled: '退出保存已取消，窗口已保留。',
+  window_save_request_invalid: '退出保存请求无效，请重试。',
+  window_save_unwatched: '退出保存观察已结束，窗口已保留。',
   write_json_required: '写请求只接受 application/json',
   rendered_stream_required: '渲染提交只接受 application/octet-stream',
 };

@@ -14,7 +14,7 @@ export type FailureValues = Readonly<Record<string, FailureValue>>;
 export type FailureValue = string | number | Failure;
 
 /** The code of a failure that came without one. */
-export const UNNAMED = 'unnamed_failure';
+const UNNAMED = 'unnamed_failure';
 
 /** `project_not_found`, `AGENT_BRIDGE_TOKEN_MISSING`, `ENOSPC: no space left`, `file_changed:<id>`. */
 const CODE = /^(?:[A-Za-z][A-Za-z0-9]*(?:[_-][A-Za-z0-9]+)+|[A-Z][A-Z0-9]{3,})(?=$|[:：])/;

@@ -11,6 +11,16 @@ export const WINDOW_SAVING_MESSAGES: MessageTable = {
     '界面保存状态仍在变化，请稍后重试退出。',
     'There is still something changing. Try again in a moment.',
   ],
+  window_calls_timeout: ['等待工作区操作写入超时。', 'What was begun took too long to be stored.'],
+  window_save_cancelled: ['退出保存已取消，窗口已保留。', 'Saving was cancelled. The window stays open.'],
+  window_save_unwatched: [
+    '退出保存观察已结束，窗口已保留。',
+    'Nobody waits for the saving any more. The window stays open.',
+  ],
+  window_save_request_invalid: [
+    '退出保存请求无效，请重试。',
+    'The window was not asked to save as it should be. Try again.',
+  ],
   window_calls_pending: [
     '仍有保存或导入操作尚未完成，请稍后重试退出。',
     'Something is still being saved or imported. Try again in a moment.',
