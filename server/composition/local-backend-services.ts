@@ -1,6 +1,7 @@
 // Builds every service of the server exactly once. The one projects root feeds all that read or write a project.
 import { resolve } from 'node:path';
 import { unavailableService } from '../../config/contracts/unavailable-service.ts';
+import { createProjectFileStorage } from '../../local-backend/files/project-file-storage.ts';
 import { resolveProjectsRoot } from '../../local-backend/files/projects-root.ts';
 import {
   attachProjectCanvasStore,
@@ -65,6 +66,7 @@ export function createLocalBackendServices(
   const services = Object.freeze({
     projectRepository,
     projectsRoot,
+    projectFileStorage: createProjectFileStorage(projectRoot, { projectsRoot }),
     resourceRoot: resolve(resourceRoot || projectRoot),
     eventBus,
     canvasService: createCanvasService(projectRepository, eventBus),

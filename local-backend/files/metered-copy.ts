@@ -1,0 +1,54 @@
+// Writes a stream of bytes to a new file and learns on the way what it is: size, digest and first bytes.
+import { createHash } from 'node:crypto';
+import { createWriteStream } from 'node:fs';
+import { pipeline } from 'node:stream/promises';
+import { isObject } from '../../config/contracts/json-values.ts';
+import type { FileIdentity } from './file-identity.ts';
+
+/** Streams of Node and of the web are such sequences as well. */
+export type ByteSource = Iterable<Uint8Array> | AsyncIterable<Uint8Array>;
+
+export interface MeteredFile extends FileIdentity {
+  /** At most 32 bytes. */
+  header: Uint8Array;
+}
+
+export interface MeterLimit {
+  maxBytes: number;
+  /** The code of the failure when there are more bytes than that. */
+  tooLarge: string;
+  signal?: AbortSignal;
+}
+
+const HEADER_BYTES = 32;
+
+/** The target must not exist. What a failed copy leaves of it is the caller's to remove. */
+export async function copyMetered(
+  source: ByteSource,
+  target: string,
+  limit: MeterLimit,
+): Promise<MeteredFile> {
+  const hash = createHash('sha256');
+  let size = 0;
+  let header = Buffer.alloc(0);
+  async function* meter(chunks: AsyncIterable<Uint8Array>) {
+    for await (const chunk of chunks) {
+      if (!(chunk instanceof Uint8Array)) throw new Error('upload_source_invalid');
+      size += chunk.byteLength;
+      if (size > limit.maxBytes) throw new Error(limit.tooLarge);
+      if (header.length < HEADER_BYTES) header = Buffer.concat([header, chunk]).subarray(0, HEADER_BYTES);
+      hash.update(chunk);
+      yield chunk;
+    }
+  }
+  await pipeline(source, meter, createWriteStream(target, { flags: 'wx' }), { signal: limit.signal });
+  return { sha256: hash.digest('hex'), size, header: Uint8Array.from(header) };
+}
+
+export function isByteSource(value: unknown): value is ByteSource {
+  return (
+    (isObject(value) || Array.isArray(value)) &&
+    !ArrayBuffer.isView(value) &&
+    (Symbol.asyncIterator in value || Symbol.iterator in value)
+  );
+}
