@@ -1,4 +1,5 @@
 import { readFileSync } from 'node:fs';
+import { uptime } from 'node:os';
 import { errorCode } from '../files/error-code.ts';
 
 /** Whether a process still runs; one that this user may not signal does. */
@@ -9,6 +10,44 @@ export function isProcessAlive(pid: number): boolean {
     return errorCode(error) === 'EPERM';
   }
   return !isZombie(pid);
+}
+
+/**
+ * Tells a process from every other one that ever had its id, on this boot or an earlier one. Nothing where the system
+ * doesn't say.
+ */
+export function processIdentity(pid: number): string | undefined {
+  const ticks = startTicks(pid);
+  if (ticks === undefined) return undefined;
+  try {
+    return `${readFileSync('/proc/sys/kernel/random/boot_id', 'latin1').trim()}:${ticks}`;
+  } catch {
+    return undefined;
+  }
+}
+
+/** When a process started, in milliseconds of the clock as it goes now. Nothing where the system doesn't say. */
+export function processStartedAt(pid: number): number | undefined {
+  if (pid === process.pid) return Date.now() - process.uptime() * 1000;
+  const ticks = startTicks(pid);
+  if (ticks === undefined) return undefined;
+  const age = uptime() - ticks / TICKS_PER_SECOND;
+  return Date.now() - age * 1000;
+}
+
+const TICKS_PER_SECOND = 100;
+
+function startTicks(pid: number): number | undefined {
+  if (process.platform !== 'linux') return undefined;
+  try {
+    // Some containers show the processes of the machine, whose ids are others.
+    if (Number.parseInt(readFileSync('/proc/self/stat', 'latin1'), 10) !== process.pid) return undefined;
+    const stat = readFileSync(`/proc/${pid}/stat`, 'latin1');
+    const ticks = Number(stat.slice(stat.lastIndexOf(')') + 2).split(' ')[19]);
+    return Number.isFinite(ticks) ? ticks : undefined;
+  } catch {
+    return undefined;
+  }
 }
 
 /** A dead process whose parent never asked for its end still answers a probe, in a container possibly for ever. */

@@ -1,7 +1,8 @@
 import assert from 'node:assert/strict';
+import { readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { test } from 'node:test';
 import { savedWrite } from '../database/saved-write.ts';
-import { canvas, openTestProject, textNode } from '../database/test-project.ts';
+import { addCanvas, canvas, openAgain, openTestProject, textNode } from '../database/test-project.ts';
 import { canonicalPatch } from '../writes/transact.ts';
 import {
   canvasHistoryState,
@@ -9,6 +10,7 @@ import {
   readCanvasHistory,
   recordCanvasHistory,
 } from './canvas-history.ts';
+import { readCanvasRow, scopedCanvasStore } from './canvas-snapshots.ts';
 import { readSnapshot } from './snapshots.ts';
 
 test('every step back or forward is a new revision with the document as it was', (t) => {
@@ -47,6 +49,29 @@ test('every step back or forward is a new revision with the document as it was',
     [canvasHistoryState(store).canRedo, readCanvasHistory(store).past.at(-1)],
     [false, documents[2]],
   );
+});
+
+test('a step back to a canvas whose file was damaged meanwhile brings that canvas back for good', (t) => {
+  const project = openTestProject(t);
+  const store = addCanvas(project, 'scene');
+  const revision = () => readSnapshot(store)!.revision;
+  const edit = (title: string) =>
+    canonicalPatch(store, {
+      expectedRevision: revision(),
+      patch: [{ op: 'replace', path: '/title', value: title }],
+    });
+  edit('one');
+  const { filePayload } = JSON.parse(readCanvasRow(store, 'scene')!.document_json);
+  edit('two');
+  const file = store.payloadFiles.target(filePayload.path);
+  const text = readFileSync(file, 'utf8');
+  // The undo step may be a second name of this file, so the damaged one takes its place.
+  rmSync(file);
+  writeFileSync(file, text.replace('one', 'owe'));
+
+  assert.ok(canvasHistoryStep(store, { expectedRevision: revision(), action: 'undo' }).ok);
+  const other = scopedCanvasStore(openAgain(t, project), 'scene');
+  assert.equal(readSnapshot(other)?.document.title, 'one');
 });
 
 test('a canvas keeps its latest hundred steps', (t) => {

@@ -2,7 +2,7 @@
 // reference in place of the body. A body is on disk before the transaction that refers to it commits, and never
 // changes: older images of the database keep resolving theirs.
 import { hash } from 'node:crypto';
-import { existsSync, linkSync, lstatSync, mkdirSync, readFileSync } from 'node:fs';
+import { existsSync, linkSync, lstatSync, mkdirSync, readFileSync, statSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
 import { isObject, type JsonObject } from '../../../config/contracts/json-values.ts';
 import { flushFolder, replaceFileSync } from '../../files/atomic-file.ts';
@@ -93,12 +93,14 @@ export class PayloadFiles {
     const sha256 = hash('sha256', bytes);
     const path = `${folder}/${sha256}.json`;
     const target = this.target(path);
-    if (!existsSync(target)) {
+    if (!holds(target, bytes)) {
       check?.(text);
       mkdirSync(dirname(target), { recursive: true });
-      if (!this.#linkTwin(sha256, bytes, target)) replaceFileSync(target, bytes);
-      this.#changedFolders.add(dirname(target));
+      // A damaged file is replaced, so a second name for the content is made only where there is none.
+      if (existsSync(target) || !this.#linkTwin(sha256, bytes, target)) replaceFileSync(target, bytes);
     }
+    // Also for a file that was there: the process that wrote it may have ended before it came to this.
+    this.#changedFolders.add(dirname(target));
     const { filePayload: _, ...fields } = copiedFields;
     return JSON.stringify({ ...fields, filePayload: { format: FORMAT, path, sha256 } });
   }
@@ -110,7 +112,7 @@ export class PayloadFiles {
     try {
       const twin = this.target(path);
       // Both names show one content for ever: damage must not pass from the one to the other.
-      if (!readFileSync(twin).equals(bytes)) return false;
+      if (!holds(twin, bytes)) return false;
       linkSync(twin, target);
       return true;
     } catch {
@@ -206,6 +208,14 @@ export class PayloadFiles {
     if (existsSync(target) && readFileSync(target, 'utf8') === text) return;
     mkdirSync(dirname(target), { recursive: true });
     replaceFileSync(target, text);
+  }
+}
+
+function holds(path: string, bytes: Buffer): boolean {
+  try {
+    return statSync(path).size === bytes.length && readFileSync(path).equals(bytes);
+  } catch {
+    return false;
   }
 }
 

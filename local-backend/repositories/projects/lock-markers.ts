@@ -5,7 +5,7 @@ import { linkSync, lstatSync, readFileSync, unlinkSync, writeFileSync } from 'no
 import { isObject, isWholeNumber } from '../../../config/contracts/json-values.ts';
 import { withSharingRetrySync } from '../../files/atomic-file.ts';
 import { errorCode } from '../../files/error-code.ts';
-import { isProcessAlive } from '../../processes/process-alive.ts';
+import { isProcessAlive, processIdentity, processStartedAt } from '../../processes/process-alive.ts';
 
 export interface ProjectLockMarker {
   pid: number;
@@ -13,6 +13,8 @@ export interface ProjectLockMarker {
   /** Names one acquisition, so that its holder knows its own marker. */
   nonce: string;
   createdAt: number;
+  /** Where the system tells it: after a restart in a container, another process may have the same id. */
+  process?: string;
 }
 
 export interface MarkerSnapshot {
@@ -39,6 +41,12 @@ export interface RecoveryOptions {
 }
 
 const MAX_DEPTH = 32;
+/** File times may be two seconds coarse. */
+const CLOCK_TOLERANCE_MS = 3000;
+
+export function lockMarkerOf(owner: string, nonce: string, createdAt: number): ProjectLockMarker {
+  return { pid: process.pid, owner, nonce, createdAt, process: processIdentity(process.pid) };
+}
 
 /** Fails with EEXIST when the marker exists. */
 export function publishLockMarker(file: string, record: ProjectLockMarker): void {
@@ -87,10 +95,14 @@ export function removeMarker(file: string, nonce: string): void {
   if (isObject(record) && record.nonce === nonce) removeFile(file);
 }
 
-/** Whether the process that a marker names still runs. */
-export function ownerAlive(record: unknown): boolean {
+/** Whether the process that published a marker still runs; another one may have its id by now. */
+function ownerAlive({ record, modifiedAt }: MarkerSnapshot): boolean {
   const pid = ownerPid(record);
-  return pid !== undefined && isProcessAlive(pid);
+  if (pid === undefined || !isProcessAlive(pid)) return false;
+  const published = isObject(record) ? record.process : undefined;
+  const running = processIdentity(pid);
+  if (typeof published === 'string' && running !== undefined) return published === running;
+  return modifiedAt >= (processStartedAt(pid) ?? 0) - CLOCK_TOLERANCE_MS;
 }
 
 /** `base` is the lock marker after which the guards are named. */
@@ -101,15 +113,16 @@ export function createLockMarkerRecovery(
 ): LockMarkerRecovery {
   const { now = Date.now, corruptGraceMs = 1000 } = options;
 
-  function stale({ record, modifiedAt }: MarkerSnapshot): boolean {
-    if (ownerAlive(record)) return false;
-    return ownerPid(record) !== undefined || now() - modifiedAt >= corruptGraceMs;
+  function stale(seen: MarkerSnapshot): boolean {
+    if (ownerPid(seen.record) !== undefined) return !ownerAlive(seen);
+    // A time to come was written before the clock was set back: it says nothing of the marker's age.
+    return Math.abs(now() - seen.modifiedAt) >= corruptGraceMs;
   }
 
   function claim(file: string, depth = 0): (() => void) | undefined {
     const nonce = randomUUID();
     try {
-      publishLockMarker(file, { pid: process.pid, owner, nonce, createdAt: now() });
+      publishLockMarker(file, lockMarkerOf(owner, nonce, now()));
     } catch (error) {
       if (errorCode(error) !== 'EEXIST') throw error;
       return recover(file, depth) ? claim(file, depth + 1) : undefined;

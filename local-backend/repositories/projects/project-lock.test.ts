@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { type ChildProcess, spawn } from 'node:child_process';
+import { type ChildProcess, spawn, spawnSync } from 'node:child_process';
 import { createHash, randomUUID } from 'node:crypto';
 import { once } from 'node:events';
 import fs, {
@@ -88,6 +88,39 @@ test('when the holder is killed, the next process goes on', async (test) => {
   assert.ok(performance.now() - killedAt < 1000);
 });
 
+test('a process that got the id of the killed holder goes on', async (test) => {
+  const root = makeRoot(test);
+  // As in a container that starts anew: the numbering of its processes begins again each time.
+  const inContainer = (script: string) => {
+    const preamble = `
+      import { createProjectFileLock } from '${import.meta.resolve('./project-lock.ts')}';
+      const lock = createProjectFileLock(${JSON.stringify(root)}, undefined, { timeoutMs: 300 });
+      await lock.acquire(['film']);
+      console.log(process.pid);
+    `;
+    const shell = '"$0" --input-type=module -e "$1" & wait $!';
+    const args = ['--pid', '--fork', '--mount-proc', 'sh', '-c', shell, process.execPath, preamble + script];
+    return spawnSync('unshare', args, { encoding: 'utf8' });
+  };
+  const killed = inContainer("process.kill(process.pid, 'SIGKILL')");
+  if (killed.error || /^unshare: /.test(killed.stderr)) return test.skip('this machine makes no namespaces');
+  const next = inContainer('process.exit()');
+  assert.equal(next.stdout, killed.stdout, next.stderr);
+  assert.match(next.stdout, /^[0-9]+\n$/);
+});
+
+test('a marker that is older than the process with its id is stale', async (test) => {
+  const root = makeRoot(test);
+  const marker = markerOf(root, 'film');
+  // Earlier versions left no more than this.
+  writeMarker(marker, { pid: process.pid, owner: 'x', nonce: randomUUID(), createdAt: 1 });
+  const lock = createProjectFileLock(root, undefined, { timeoutMs: 30 });
+  await assert.rejects(lock.acquire(['film']), { message: 'project_write_lock_timeout' });
+  const earlier = Date.now() / 1000 - process.uptime() - 10;
+  utimesSync(marker, earlier, earlier);
+  (await lock.acquire(['film']))();
+});
+
 test('callers of one lock are served in the order in which they came', async (test) => {
   const lock = createProjectFileLock(makeRoot(test));
   const served: number[] = [];
@@ -122,9 +155,12 @@ test('a marker that says nothing is left alone for a second', async (test) => {
   writeMarker(marker, '{"pid":');
   const lock = createProjectFileLock(root, undefined, { timeoutMs: 30 });
   await assert.rejects(lock.acquire(['film']), { message: 'project_write_lock_timeout' });
-  const earlier = Date.now() / 1000 - 1;
-  utimesSync(marker, earlier, earlier);
-  (await lock.acquire(['film']))();
+  // The second time is one to come: the clock was set back since.
+  for (const time of [-1, 3600].map((seconds) => Date.now() / 1000 + seconds)) {
+    writeMarker(marker, '{"pid":');
+    utimesSync(marker, time, time);
+    (await lock.acquire(['film']))();
+  }
 });
 
 test('a key that stays taken fails in time, and gives back the keys taken before it', async (test) => {

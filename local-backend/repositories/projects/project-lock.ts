@@ -11,6 +11,7 @@ import { createTurns, type EndTurn } from '../../processes/turns.ts';
 import {
   createLockMarkerRecovery,
   type LockMarkerRecovery,
+  lockMarkerOf,
   markerExists,
   markerSnapshot,
   publishLockMarker,
@@ -103,7 +104,7 @@ export function createProjectFileLock(
       held.set(path, hold);
       if (markerExists(reaper) && !recovery.recover(reaper)) return 'wait';
       try {
-        publishLockMarker(path, { pid: process.pid, owner, nonce, createdAt: now() });
+        publishLockMarker(path, lockMarkerOf(owner, nonce, now()));
       } catch (error) {
         if (errorCode(error) !== 'EEXIST') throw error;
         reapStaleMarker(path, recovery);
