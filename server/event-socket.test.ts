@@ -5,7 +5,10 @@ import type { AddressInfo } from 'node:net';
 import { type TestContext, test } from 'node:test';
 import { WebSocket } from 'ws';
 import { applyJSONDelta, type JsonStateDeltaOperation } from '../config/contracts/json-delta.ts';
-import { createProjectEventBus } from '../local-backend/services/projects/project-event-bus.ts';
+import {
+  createProjectEventBus,
+  type ProjectEvent,
+} from '../local-backend/services/projects/project-event-bus.ts';
 import { attachLocalBackendWebSocket } from './event-socket.ts';
 
 interface Frame {
@@ -17,8 +20,7 @@ interface Frame {
   [member: string]: unknown;
 }
 
-async function open(context: TestContext) {
-  const bus = createProjectEventBus();
+async function open(context: TestContext, bus = createProjectEventBus()) {
   const server = createServer();
   await once(server.listen(0, '127.0.0.1'), 'listening');
   const { port } = server.address() as AddressInfo;
@@ -86,6 +88,57 @@ test('a client from before a restart is told to read the project again, and foll
   assert.equal((await frames(1))[0]?.resetRequired, true);
   bus.publish('film', 'document', { revision: 2, document: canvas('two') });
   assert.deepEqual((await frames(2))[1]?.document, canvas('two'));
+});
+
+test('a client that never reads is let go before it fills the memory, and catches up later', async (context) => {
+  const { bus, connect } = await open(context);
+  const deaf = connect('/api/events?projectId=film');
+  await deaf.frames(1);
+  deaf.socket.pause();
+  // Nine megabytes each.
+  const text = '片'.repeat(3_000_000);
+  const memory = process.memoryUsage().arrayBuffers;
+  for (let revision = 1; revision <= 14; revision += 1) {
+    bus.publish('film', 'document', { revision, document: { ...canvas(text), revision } });
+    await new Promise(setImmediate);
+  }
+  const grown = process.memoryUsage().arrayBuffers - memory;
+  assert.ok(grown < 100_000_000, `${grown} bytes wait for a client that doesn't read`);
+  deaf.socket.resume();
+  const [code] = await once(deaf.socket, 'close');
+  assert.equal(code, 1006);
+
+  const resumed = (after: number) =>
+    connect(`/api/events?projectId=film&after=${after}&epoch=${bus.epoch}`).frames;
+  const [hello, missed] = await resumed(13)(2);
+  assert.deepEqual([hello?.resetRequired, missed?.revision], [false, 14]);
+  // All that it missed would be too much again; the canvas as it is now is not.
+  const frames = resumed(5);
+  assert.equal((await frames(1))[0]?.resetRequired, true);
+  bus.publish('film', 'document', { revision: 15, document: canvas('short') });
+  assert.equal((await frames(2))[1]?.revision, 15);
+});
+
+test('an event is written out once, however many listen', async (context) => {
+  const bus = createProjectEventBus();
+  let written = 0;
+  const counting = Object.freeze({
+    ...bus,
+    textOf(event: ProjectEvent) {
+      written += 1;
+      return bus.textOf(event);
+    },
+  });
+  const { connect } = await open(context, counting);
+  const clients = Array.from({ length: 30 }, () => connect('/api/events?projectId=film&documentDeltas=1'));
+  await Promise.all(clients.map(({ frames }) => frames(1)));
+  for (const revision of [1, 2, 3]) {
+    bus.publish('film', 'document', { revision, document: canvas(`${revision}`) });
+  }
+  const received = await Promise.all(clients.map(({ frames }) => frames(4)));
+  for (const frames of received) assert.deepEqual(frames.slice(1), received[0]!.slice(1));
+  assert.ok(received[0]![3]!.documentDelta);
+  assert.equal(written, 3);
 });
 
 test('who is not admitted is cut off without an answer', async (context) => {

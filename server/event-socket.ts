@@ -21,13 +21,10 @@ interface Subscription {
   documentDeltas: boolean;
 }
 
-interface Baseline {
-  revision: number;
-  document: unknown;
-}
-
 const TOKEN_PROTOCOL = 'ql-token.';
 const MAX_DELTA_BYTES = 65536;
+/** More than the largest canvas takes, so that a slow client gets any one whole. */
+const MAX_UNSENT_BYTES = 64 * 1024 * 1024;
 
 export function attachLocalBackendWebSocket(
   server: Server,
@@ -40,11 +37,15 @@ export function attachLocalBackendWebSocket(
     handleProtocols: (offered) => [...offered].find((name) => name.startsWith(TOKEN_PROTOCOL)) ?? false,
   });
 
+  const frames = createEventFrames(eventBus);
+
   server.on('upgrade', (req: IncomingMessage, connection: Duplex, head: Buffer) => {
     const subscription = admit(req, checks);
     // Closed without an answer: the reason is nobody's business.
     if (!subscription) connection.destroy();
-    else sockets.handleUpgrade(req, connection, head, (socket) => serve(socket, subscription, eventBus));
+    else {
+      sockets.handleUpgrade(req, connection, head, (socket) => serve(socket, subscription, eventBus, frames));
+    }
   });
 
   return Object.freeze({
@@ -83,51 +84,92 @@ function tokenOf({ headers }: IncomingMessage): unknown {
 }
 
 /** Nothing can happen between these steps, so that every event after the cursor arrives once, and in order. */
-function serve(socket: WebSocket, subscription: Subscription, eventBus: ProjectEventBus): void {
+function serve(
+  socket: WebSocket,
+  subscription: Subscription,
+  eventBus: ProjectEventBus,
+  frames: EventFrames,
+): void {
   const { projectId, after, epoch, documentDeltas } = subscription;
-  const frameOf = documentDeltas ? createDeltaWriter(eventBus) : eventBus.textOf;
-  const send = (event: ProjectEvent) => {
-    if (socket.readyState === socket.OPEN) socket.send(frameOf(event));
+  let baseline: ProjectEvent | undefined;
+  const frameOf = (event: ProjectEvent) => {
+    const frame = documentDeltas ? frames.since(baseline, event) : frames.whole(event);
+    if (carriesDocument(event)) baseline = event;
+    return frame;
+  };
+  const send = (frame: Buffer) => {
+    if (socket.readyState !== socket.OPEN) return;
+    // Whoever doesn't read must not fill this process's memory. Coming back, the client catches up.
+    if (socket.bufferedAmount > MAX_UNSENT_BYTES) socket.terminate();
+    else socket.send(frame, { binary: false });
   };
   const unsubscribe = eventBus.subscribe((event) => {
-    if (event.projectId === projectId) send(event);
+    if (event.projectId === projectId && socket.readyState === socket.OPEN) send(frameOf(event));
   });
   socket.on('close', unsubscribe);
   socket.on('error', () => {});
 
   const { events, ...stand } = eventBus.resume(projectId, after, epoch);
-  socket.send(
-    JSON.stringify({
-      type: 'project.hello',
-      projectId,
-      epoch: stand.epoch,
-      currentSequence: stand.currentSequence,
-      resetRequired: stand.resetRequired,
-      ...(documentDeltas && { documentDeltas: 1 }),
-    }),
-  );
-  if (!stand.resetRequired) for (const event of events) send(event);
+  const missed = stand.resetRequired ? [] : events.map(frameOf);
+  // A client that would have to fetch more than may wait for it reads the project anew: that is one canvas.
+  const isTooMuch = missed.reduce((sum, { length }) => sum + length, 0) > MAX_UNSENT_BYTES;
+  if (isTooMuch) baseline = undefined;
+  const hello = {
+    type: 'project.hello',
+    projectId,
+    epoch: stand.epoch,
+    currentSequence: stand.currentSequence,
+    resetRequired: stand.resetRequired || isTooMuch,
+    ...(documentDeltas && { documentDeltas: 1 }),
+  };
+  for (const frame of [Buffer.from(JSON.stringify(hello)), ...(isTooMuch ? [] : missed)]) send(frame);
 }
 
-/** Sends a document as its difference from the last one sent on the same socket, where that is shorter. */
-function createDeltaWriter(eventBus: ProjectEventBus): (event: ProjectEvent) => string {
-  let baseline: Baseline | undefined;
-  return (event) => {
-    const full = eventBus.textOf(event);
-    const { revision } = event;
-    if (!Object.hasOwn(event, 'document') || !isWholeNumber(revision) || revision < 0) return full;
-    const delta = baseline && deltaFrame(event, baseline);
-    baseline = { revision, document: event.document };
-    return delta !== undefined && Buffer.byteLength(delta) < Buffer.byteLength(full) ? delta : full;
+interface EventFrames {
+  whole(event: ProjectEvent): Buffer;
+  /** With the document as its difference from the one that an earlier event brought, where that is shorter. */
+  since(baseline: ProjectEvent | undefined, event: ProjectEvent): Buffer;
+}
+
+/** Writes out each event once, however many listen: nearly all of them got the same one before it. */
+function createEventFrames(eventBus: ProjectEventBus): EventFrames {
+  const wholes = new WeakMap<ProjectEvent, Buffer>();
+  const differences = new WeakMap<ProjectEvent, Map<number, Buffer>>();
+
+  const whole = (event: ProjectEvent) => {
+    let frame = wholes.get(event);
+    if (!frame) {
+      frame = Buffer.from(eventBus.textOf(event));
+      wholes.set(event, frame);
+    }
+    return frame;
+  };
+
+  return {
+    whole,
+    since(baseline, event) {
+      if (!baseline || !carriesDocument(event)) return whole(event);
+      const known = differences.get(event) ?? new Map<number, Buffer>();
+      differences.set(event, known);
+      let frame = known.get(baseline.sequence);
+      if (!frame) {
+        const delta = deltaFrame(event, baseline);
+        frame = delta && delta.length < whole(event).length ? delta : whole(event);
+        known.set(baseline.sequence, frame);
+      }
+      return frame;
+    },
   };
 }
 
-function deltaFrame(event: ProjectEvent, baseline: Baseline): string | undefined {
+function carriesDocument(event: ProjectEvent): boolean {
+  return Object.hasOwn(event, 'document') && isWholeNumber(event.revision) && event.revision >= 0;
+}
+
+function deltaFrame(event: ProjectEvent, baseline: ProjectEvent): Buffer | undefined {
   const { document, ...rest } = event;
   const operations = createJSONDelta(baseline.document, document);
   if (!operations || Buffer.byteLength(JSON.stringify(operations)) > MAX_DELTA_BYTES) return undefined;
-  return JSON.stringify({
-    ...rest,
-    documentDelta: { version: 1, baseRevision: baseline.revision, operations },
-  });
+  const documentDelta = { version: 1, baseRevision: baseline.revision, operations };
+  return Buffer.from(JSON.stringify({ ...rest, documentDelta }));
 }
