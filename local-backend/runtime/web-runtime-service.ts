@@ -4,22 +4,20 @@
  */
 import { join } from 'node:path';
 import { failure } from '../../config/contracts/failure.ts';
+import { COMFY_MANAGED_PORT, type ComfyRequest } from '../comfy/comfy-access.ts';
 import { startChild } from '../processes/child-process.ts';
-import { COMFY_MANAGED_PORT } from './comfy-launch.ts';
+import type { ProcessIdentity } from './helper-leases.ts';
 import { inspectPort } from './loopback-port.ts';
 import {
   createRuntimeAuthority,
+  type HelperKind,
+  type LeasedRuntime,
   type RuntimeAuthority,
   type RuntimeAuthorityOptions,
   type RuntimeAuthoritySnapshot,
+  type RuntimeLeaseRequest,
+  type RuntimeReleaseOptions,
 } from './runtime-authority.ts';
-import type {
-  HelperKind,
-  LeasedRuntime,
-  ProcessIdentity,
-  RuntimeLeaseRequest,
-  RuntimeReleaseOptions,
-} from './runtime-lease.ts';
 import {
   createRuntimeSupervisor,
   type RuntimeOutput,
@@ -48,7 +46,7 @@ export interface WebRuntimeService {
 }
 
 export type PrewarmRequest = Pick<
-  RuntimeLeaseRequest,
+  ComfyRequest,
   'managedRoot' | 'launchArgs' | 'disablePinnedMemoryOnWindowsRocm'
 >;
 
@@ -140,7 +138,7 @@ export function createWebRuntimeService(
     updatedAt: Date.now(),
   });
 
-  async function ensureLeased(payload: RuntimeLeaseRequest, execution?: { allowStart?: boolean }) {
+  async function ensureLeased(payload: ComfyRequest, execution?: { allowStart?: boolean }) {
     assertOpen();
     const request = { ...payload, managedRoot: payload.managedRoot || managedRoot };
     const pending = authority.ensure(request, execution);

@@ -1,17 +1,17 @@
 // Answers a ready ComfyUI: the running one when it fits the request, a reloaded or new one when it may be started.
 import { resolve } from 'node:path';
 import { failure } from '../../config/contracts/failure.ts';
-import type {
-  ComfyAccelerator,
-  ComfyAccess,
-  ComfyHealth,
-  ProcessIdentity,
-  RuntimeLeaseRequest,
-} from './runtime-lease.ts';
-import type { RuntimeState, RuntimeSupervisor } from './runtime-supervisor.ts';
-
-export const COMFY_MANAGED_PORT = 18188;
-export const COMFY_EXTERNAL_PORT = 8188;
+import type { HelperProcess, ProcessIdentity } from '../runtime/helper-leases.ts';
+import type { RuntimeState } from '../runtime/runtime-supervisor.ts';
+import {
+  COMFY_EXTERNAL_PORT,
+  COMFY_MANAGED_PORT,
+  type ComfyAccelerator,
+  type ComfyAccess,
+  type ComfyHealth,
+  type ComfyPreparation,
+  type ComfyRequest,
+} from './comfy-access.ts';
 
 /** With what a process was started. */
 interface ComfyLaunch extends ProcessIdentity {
@@ -24,7 +24,7 @@ interface ComfyLaunch extends ProcessIdentity {
 type ReadyComfy = RuntimeState & { health: ComfyHealth };
 
 export interface ComfyLauncher {
-  ensure(request: RuntimeLeaseRequest, allowStart: boolean): Promise<ReadyComfy>;
+  ensure(request: ComfyRequest, allowStart: boolean): Promise<ReadyComfy>;
   /** The process whose graphics device no longer works. */
   reportDeviceFault(fault: ProcessIdentity): void;
   hasDeviceFault(state: RuntimeState): boolean;
@@ -32,36 +32,27 @@ export interface ComfyLauncher {
 }
 
 export interface ComfyLauncherOptions extends Pick<ComfyAccess, 'healthProbe' | 'comfySpec'> {
-  supervisor: RuntimeSupervisor;
+  process: HelperProcess;
   hostPid: number;
   platform: string;
   prepareComfy?: (managedRoot: string | undefined) => Promise<ComfyPreparation | undefined>;
-  leaseCount(): number;
-  assertOpen(): void;
-  /** Keeps the reload known as the stop or reload in flight. */
-  reload(reload: Promise<RuntimeState>): Promise<RuntimeState>;
   /** Another process than the faulted one is ready. */
   onReplaced(): void;
 }
 
-export type ComfyPreparation = { signature?: string; skipped?: string };
-
 export function createComfyLauncher(options: ComfyLauncherOptions): ComfyLauncher {
-  const { supervisor, healthProbe, comfySpec, prepareComfy, assertOpen } = options;
+  const { process, healthProbe, comfySpec, prepareComfy } = options;
   /** Of the last process that was started here and confirmed. */
   let comfyPaths: ComfyLaunch | undefined;
   let faultedComfyDevice: ProcessIdentity | undefined;
   /** The start or reload that is not on record yet. */
   let launching: Promise<ReadyComfy> | undefined;
 
-  const current = () => supervisor.snapshot('comfyui');
+  const current = process.state;
   const isSame = (identity: Partial<ProcessIdentity> | undefined, state: RuntimeState) =>
     identity?.pid !== undefined && identity.pid === state.pid && identity.generation === state.generation;
   const isServing = (state: RuntimeState, port: number) =>
-    supervisor.owns('comfyui') &&
-    state.ownership === 'managed' &&
-    state.status === 'ready' &&
-    state.port === port;
+    process.isOwned() && state.ownership === 'managed' && state.status === 'ready' && state.port === port;
 
   async function confirmedComfyReady(state: RuntimeState, port: number): Promise<ReadyComfy> {
     if (state.status !== 'ready' || state.port !== port) {
@@ -92,7 +83,7 @@ export function createComfyLauncher(options: ComfyLauncherOptions): ComfyLaunche
     }
   }
 
-  async function ensure(request: RuntimeLeaseRequest, allowStart: boolean): Promise<ReadyComfy> {
+  async function ensure(request: ComfyRequest, allowStart: boolean): Promise<ReadyComfy> {
     const port = request.port || COMFY_MANAGED_PORT;
     if (port !== COMFY_MANAGED_PORT && port !== COMFY_EXTERNAL_PORT) throw new Error('COMFY_PORT_INVALID');
     const root = rootIdentity(request.managedRoot);
@@ -139,27 +130,27 @@ export function createComfyLauncher(options: ComfyLauncherOptions): ComfyLaunche
         health.ready &&
         ['amd-rocm', 'nvidia-cuda', 'directml'].includes(health.accelerator.backend);
       const spec = specFor(isKnown ? health.accelerator : undefined);
-      return recorded(options.reload(supervisor.restart('comfyui', spec)), port, { ...launch, signature });
+      return recorded(process.restart(spec), port, { ...launch, signature });
     }
 
     const health = await healthProbe(port);
     if (isServing(current(), port)) return ensure(request, allowStart);
     // What another request is just starting may answer already, and is nobody else's.
-    const isOurs = supervisor.owns('comfyui') && current().port === port;
+    const isOurs = process.isOwned() && current().port === port;
     if (health.ready && !isOurs) {
       if (request.enforceRoot === true) throw failure('COMFY_MODEL_RUNTIME_EXTERNAL');
       const detail = `ComfyUI ${health.version}`;
-      return { ...supervisor.observeExternal('comfyui', { port, ready: true, detail }), health };
+      return { ...process.observeExternal({ port, ready: true, detail }), health };
     }
     if (port === COMFY_EXTERNAL_PORT) throw new Error('EXTERNAL_COMFY_UNAVAILABLE');
     if (!allowStart) throw failure('COMFY_MANAGED_START_FORBIDDEN');
-    if (current().ownership === 'external') supervisor.forgetExternal('comfyui');
+    if (current().ownership === 'external') process.forgetExternal();
     const signature = await preparePaths(request.managedRoot);
     while (launching) await launching;
-    assertOpen();
+    process.assertOpen();
     // What another request has started meanwhile is judged like any running process.
     if (isServing(current(), port)) return ensure(request, allowStart);
-    return recorded(supervisor.start('comfyui', specFor()), port, { ...launch, signature });
+    return recorded(process.start(specFor()), port, { ...launch, signature });
   }
 
   function recorded(
@@ -191,13 +182,13 @@ export function createComfyLauncher(options: ComfyLauncherOptions): ComfyLaunche
 
   /** Nobody else may lose a run by the reload. */
   function assertReloadable(health: ComfyHealth, before: RuntimeState, needsReset: boolean): void {
-    if (health.busy === true || options.leaseCount() !== 1)
+    if (health.busy === true || process.leaseCount() !== 1)
       throw failure('COMFY_MODEL_PATHS_REFRESH_PENDING');
     const isIdle = health.busy === false && (health.ready || needsReset);
-    if (!isIdle || !supervisor.owns('comfyui') || !isSame(before, current())) {
+    if (!isIdle || !process.isOwned() || !isSame(before, current())) {
       throw failure('COMFY_RUNTIME_NOT_READY');
     }
-    assertOpen();
+    process.assertOpen();
   }
 
   return Object.freeze({

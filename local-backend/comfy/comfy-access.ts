@@ -1,11 +1,12 @@
-// What callers hand to the runtime authority, and what they get.
-import type { RuntimeSpec, RuntimeState } from './runtime-supervisor.ts';
+// How ComfyUI is reached and started, and what callers say when they take and return it.
+import type { ProcessIdentity } from '../runtime/helper-leases.ts';
+import type { RuntimeSpec } from '../runtime/runtime-supervisor.ts';
 
-/** The local server, and the ComfyUI that the application manages. */
-export type HelperKind = 'agent-bridge' | 'comfyui';
+export const COMFY_MANAGED_PORT = 18188;
+export const COMFY_EXTERNAL_PORT = 8188;
 
-export interface RuntimeLeaseRequest {
-  kind: HelperKind;
+export interface ComfyRequest {
+  kind: 'comfyui';
   /** 18188 for the managed ComfyUI, 8188 for one that the user has started. */
   port?: number;
   managedRoot?: string;
@@ -17,19 +18,12 @@ export interface RuntimeLeaseRequest {
   disablePinnedMemoryOnWindowsRocm?: boolean;
 }
 
-export interface ProcessIdentity {
-  pid: number;
-  generation: number;
-}
-
-export interface RuntimeReleaseOptions {
+export interface ComfyOutcome {
   failedRun?: boolean;
   /** The process whose graphics context the failed run left unusable. */
   deviceFault?: ProcessIdentity;
   releaseAfterRun?: boolean;
 }
-
-export type LeasedRuntime = RuntimeState & { leaseCount: number; health?: ComfyHealth };
 
 export type ComfyHealth =
   | { ready: false; busy?: boolean }
@@ -44,7 +38,6 @@ export interface ComfyAccelerator {
   vramFree?: number;
 }
 
-/** How the authority reaches and starts ComfyUI. */
 export interface ComfyAccess {
   /** A ComfyUI that doesn't answer is one that is not ready. */
   healthProbe(port: number): Promise<ComfyHealth>;
@@ -59,3 +52,6 @@ export interface ComfyAccess {
     options: { disablePinnedMemoryOnWindowsRocm: boolean },
   ): RuntimeSpec;
 }
+
+/** The signature of the paths of the models tells whether they have changed. */
+export type ComfyPreparation = { signature?: string; skipped?: string };

@@ -3,9 +3,14 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { objectOf } from '../../config/contracts/json-values.ts';
 import { startChild } from '../processes/child-process.ts';
 import { freePort } from '../processes/free-port.ts';
-import { COMFY_EXTERNAL_PORT, COMFY_MANAGED_PORT } from './comfy-launch.ts';
-import type { ComfyAccelerator, ComfyAccess, ComfyHealth } from './runtime-lease.ts';
-import type { RuntimeSpec } from './runtime-supervisor.ts';
+import type { RuntimeSpec } from '../runtime/runtime-supervisor.ts';
+import {
+  COMFY_EXTERNAL_PORT,
+  COMFY_MANAGED_PORT,
+  type ComfyAccelerator,
+  type ComfyAccess,
+  type ComfyHealth,
+} from './comfy-access.ts';
 
 export interface TestComfyState {
   busy?: boolean;
