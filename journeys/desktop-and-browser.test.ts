@@ -121,9 +121,11 @@ test('each edit in the window is in the browser within a second, and the other w
 
 test('a canvas stays live while another one is current, and new ones are listed', async () => {
   const canvases = (page: Page) => page.$$eval('[data-row="canvas"]', (all) => all.length);
+  const known = await canvases(desktop);
   const other = await openWeb();
   await press(other, '[data-row="project"] [aria-label="新建创作页"]');
   await other.waitForSelector('.canvas-empty');
+  await until(async () => (await canvases(desktop)) > known, 'the new canvas in the window');
   await append(desktop, ', noon');
   await assertSeen('Dawn, fog, gulls, rain, noon', desktop, web);
   await other.close();

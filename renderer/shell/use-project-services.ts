@@ -13,6 +13,7 @@ import {
 } from '../model/viewport/canvas-viewport-controls.ts';
 import { type LoadConversations, withoutConversations } from '../persistence/conversation-port.ts';
 import type { ApplicationSettings } from '../settings/application-settings.ts';
+import type { Workspace } from './workspace.ts';
 
 export const useCanvasViewportControls = (store: CanvasStore): CanvasViewportControls =>
   useMemo(() => createCanvasViewportControls(store, getLocalBackend()), [store]);
@@ -34,6 +35,7 @@ export function useCanvasFocusRequests(
 
 /** Follows the project once its canvas is there. */
 export function useProjectEventSubscription(
+  { refreshLists }: Pick<Workspace, 'refreshLists'>,
   store: CanvasStore,
   focusNodes: (nodeIds: readonly string[], notify?: boolean) => void,
   loadConversations: LoadConversations = withoutConversations,
@@ -47,11 +49,14 @@ export function useProjectEventSubscription(
       nodes: () => store.getDocument().nodes,
       // Whoever asked for it knows already.
       onFocusNodes: (nodeIds) => focusNodes(nodeIds, false),
-      onRemoteDocument: store.applyProjectChange,
+      onRemoteDocument(change) {
+        store.applyProjectChange(change);
+        refreshLists(change);
+      },
       refreshConversations: async (projectId) =>
         (await loadConversations()).refreshRemoteConversations(projectId),
     });
-  }, [store, isReady, focusNodes, loadConversations]);
+  }, [refreshLists, store, isReady, focusNodes, loadConversations]);
 }
 
 export function useProjectMemoryPresence(

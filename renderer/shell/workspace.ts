@@ -39,10 +39,18 @@ export interface Workspace {
   readonly open: StoreApi<{ canvas: CanvasStore }>;
   selectProject(projectId: string): void;
   openCanvas(projectId: string, canvasId: string): Promise<void>;
+  /** Reads the lists again that somebody else has changed. */
+  refreshLists(change: ListChange): void;
   /** Saves the open canvas, or connects it again, and tells the user how that went. */
   save(): Promise<void>;
   /** Follows everything until the answer is called. */
   start(): () => void;
+}
+
+/** The part of a project's news that its lists need. */
+interface ListChange {
+  kind?: string;
+  projectId?: string;
 }
 
 const ACTIVE_PROJECT_KEY = 'quillion:active-project';
@@ -101,6 +109,13 @@ export function createWorkspace(host: WorkspaceHost): Workspace {
     }
   }
 
+  function refreshLists({ kind, projectId = activeId() }: ListChange): void {
+    // After a break, nobody knows what was missed.
+    const isAnything = kind === 'resume-reset';
+    if (isAnything || kind === 'canvas-directory') void directory.request(projectId, true).catch(() => {});
+    if (isAnything || kind === 'project.metadata') catalog.reloadProjectCatalog();
+  }
+
   function start(): () => void {
     const requests = createCanvasOpenRequests({
       backend,
@@ -133,10 +148,7 @@ export function createWorkspace(host: WorkspaceHost): Workspace {
         if (status() !== 'booting') requests.resume();
       });
       const unsubscribe = canvas().subscribe(onStatus);
-      const news = backend()?.onProjectChanged?.(({ kind, projectId }) => {
-        if (kind === 'canvas-directory') void directory.request(projectId, true).catch(() => {});
-        if (kind === 'project.metadata') catalog.reloadProjectCatalog();
-      }, activeId());
+      const news = backend()?.onProjectChanged?.(refreshLists, activeId());
       unfollow = () => {
         unsubscribe();
         news?.();
@@ -197,6 +209,7 @@ export function createWorkspace(host: WorkspaceHost): Workspace {
       // The request waits for the project.
       if (projectId === activeId() && status() === 'unavailable') await save();
     },
+    refreshLists,
     save,
     start,
   });

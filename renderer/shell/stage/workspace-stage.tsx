@@ -49,7 +49,7 @@ export function WorkspaceStage(props: WorkspaceStageProps) {
     selectMany: canvas.setSelection,
     selectNode,
   });
-  useProjectEventSubscription(canvas, focusNodes);
+  useProjectEventSubscription(workspace, canvas, focusNodes);
   useProjectMemoryPresence(projectId, true);
   useCurrentSurfaceDelivery({
     canvasOpen: true,
