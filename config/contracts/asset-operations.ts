@@ -1,0 +1,242 @@
+// What the operations on a project's media take and answer.
+import type { CanvasDocument, Point, Size } from './canvas-document.ts';
+import type { RecordedWrite, RevisionConflict, StoreWriteResult } from './project-answers.ts';
+import type { ProjectAsset } from './project-asset.ts';
+
+export type ImportKind = 'image' | 'video' | 'audio' | 'file';
+
+/** One file on its way into the project, and the node that is to show it. */
+export interface AssetImportItem {
+  kind: ImportKind;
+  /** Of the node to create or to fill; items that only attach name one too. */
+  nodeId: string;
+  assetId?: string;
+  /** An absolute path of this machine. */
+  sourcePath: string;
+  label?: string;
+  position?: Point;
+  size?: Size;
+  /** The node that the media was made from: of the canvas, or of an earlier item. */
+  sourceNodeId?: string;
+  /** Laid over the asset's record and the node's data. */
+  metadata?: Record<string, unknown>;
+  mimeType?: string;
+  /** Of the content, when the caller has computed them: believed only inside the back end. */
+  sha256?: string;
+  byteSize?: number;
+  /** Stores the content again although the project has it. */
+  forceCopy?: boolean;
+  replaceEmptyNode?: true;
+  /** Registers the asset without a node. */
+  attachOnly?: boolean;
+  bindGeneratedClip?: true;
+}
+
+export interface ImportAudit {
+  runId?: string;
+  promptId?: string;
+  workflowId?: string;
+}
+
+export interface AssetImportBatch {
+  /** 1 to 100. */
+  items: AssetImportItem[];
+  expectedRevision: number;
+  /** A clip-studio node whose library takes the media in. */
+  attachToDezuDezuruNodeId?: string;
+  audit?: ImportAudit;
+}
+
+export type SingleAssetImport = AssetImportItem & { expectedRevision: number; audit?: ImportAudit };
+
+export interface AssetPlacement {
+  requestedAssetId?: string;
+  assetId: string;
+  nodeId: string;
+  sha256: string;
+  size: number;
+  /** No new content was stored. */
+  reused: boolean;
+}
+
+export interface ImportCounts {
+  assetsCreated: number;
+  assetsReused: number;
+  placements: AssetPlacement[];
+}
+
+export type AssetsImported = StoreWriteResult & ImportCounts & { batch: true; count: number };
+export type AssetImported = StoreWriteResult &
+  ImportCounts & { nodeId: string; assetId: string; artifactPath: string };
+
+export interface OwnedFileImport {
+  /** Relative to the project's folder, with "/" between its parts. */
+  path: string;
+  expectedRevision: number;
+  label?: string;
+  position?: Point;
+  actionId?: string;
+}
+
+export type OwnedFileImported =
+  | {
+      ok: true;
+      projectId: string;
+      path: string;
+      assetId: string;
+      nodeId: string;
+      kind: ImportKind;
+      sha256: string;
+      size: number;
+      metadata: Record<string, unknown>;
+      revision: number;
+      ledgerId?: number;
+      placements: AssetPlacement[];
+    }
+  | { ok: false; error: string; projectId: string; path: string; currentRevision?: number };
+
+export interface ChangeOfAsset {
+  assetId: string;
+  expectedRevision: number;
+}
+
+export interface AssetPromotion extends ChangeOfAsset {
+  nodeId: string;
+  nodeType?: string;
+  position?: Point;
+  size?: Size;
+}
+
+export interface ManagedAssetUpdate extends ChangeOfAsset {
+  patch: Partial<ProjectAsset>;
+  action?: string;
+  summary?: string;
+  /** With the next two: the proof that an agent's file write is the one it was allowed to make. */
+  actionId?: string;
+  previousSha256?: string;
+  fileWriteBasis?: unknown;
+}
+
+export type AssetUpdated = StoreWriteResult & { asset: ProjectAsset };
+export type AssetUpdateAnswer = AssetUpdated | RevisionConflict;
+export type CanvasWriteAnswer = StoreWriteResult | RevisionConflict;
+
+export interface ArtifactWrite {
+  assetId: string;
+  /** A data URL: JPEG for captures and previews, PNG for waveforms. */
+  dataUrl: string;
+  metadata?: { kind?: string; sourceNodeId?: string; sourceMediaId?: string; label?: string };
+  expectedRevision: number;
+}
+
+export type ArtifactWritten = RecordedWrite & { artifactPath: string; assetId: string };
+
+export interface AssetBlobGcPlan {
+  projectId: string;
+  candidates: { blobId: string; sha256: string; size: number; artifactPath: string; createdAt: number }[];
+  count: number;
+  bytes: number;
+  confirmationToken: string;
+}
+
+export interface StagedUpload {
+  ok: true;
+  projectId: string;
+  /** What a commit names. */
+  path: string;
+  relative: string;
+  staged: true;
+  size: number;
+  sha256: string;
+  mimeType: string;
+}
+
+/** A staged file and where it goes. */
+export type UploadCommitItem = Partial<Omit<AssetImportItem, 'sourcePath' | 'byteSize' | 'label'>> & {
+  stagingPath: string;
+  name?: string;
+};
+
+export interface UploadCommit {
+  /** A UUID chosen by the client: the same commit sent again is answered, not repeated. */
+  operationId: string;
+  /** 1 to 30. */
+  items: UploadCommitItem[];
+  expectedRevision: number;
+  attachToDezuDezuruNodeId?: string;
+  audit?: ImportAudit;
+}
+
+export interface UploadCommitReceipt {
+  ok: true;
+  projectId: string;
+  revision: number;
+  operationId: string;
+  committed: Omit<AssetPlacement, 'requestedAssetId'>[];
+  document: CanvasDocument;
+  updatedAt?: number;
+  ledgerId?: number;
+  count?: number;
+  assetsCreated?: number;
+  assetsReused?: number;
+  placements?: AssetPlacement[];
+  /** The commit had been done before. */
+  idempotent?: true;
+}
+
+export type UploadCommitAnswer = UploadCommitReceipt | RevisionConflict;
+
+export interface ProjectFileEntry {
+  id: string;
+  name: string;
+  path: string;
+  type: string;
+  mimeType?: string;
+  size?: number;
+  sha256?: string;
+  status?: string;
+  updatedAt?: number;
+}
+
+/** Nothing was left to do. */
+export interface AlreadyDone {
+  ok: true;
+  projectId: string;
+  revision: number;
+  idempotent: true;
+}
+
+export type FileChangeAnswer = AssetUpdateAnswer | AlreadyDone;
+
+export interface RelinkedBytes extends ChangeOfAsset {
+  dataBase64: string;
+  name?: string;
+  mimeType?: string;
+}
+
+export interface UploadReleased {
+  ok: true;
+  projectId: string;
+  operationId: string;
+}
+
+export interface AssetFolderChange {
+  /** "folder:" and 1 to 80 letters, digits, "_" or "-". */
+  folderId: string;
+  expectedRevision: number;
+}
+
+export interface FileContent {
+  projectId: string;
+  assetId: string;
+  content: string;
+  sha256: string;
+}
+
+export interface FileContentWrite extends ChangeOfAsset {
+  content: string;
+  /** Of the content that this one replaces. */
+  expectedSha256?: string;
+  actionId?: string;
+  fileWriteBasis?: unknown;
+}
