@@ -1,0 +1,29 @@
+// What every recipe has in common that writes a video anew: an MP4 that plays everywhere, with the sound it came with.
+import type { SourceMedia, TranscoderRun } from '../transform/media-action.ts';
+
+const QUIET = ['-hide_banner', '-loglevel', 'error'];
+const H264 = ['-c:v', 'libx264', '-pix_fmt', 'yuv420p', '-preset', 'veryfast', '-crf', '20'];
+const EVEN_SIDES = 'pad=ceil(iw/2)*2:ceil(ih/2)*2';
+
+/** MP4 has no place for the sound of some cameras. */
+const SOUND_REFUSED =
+  /could not find tag for codec|codec not currently supported in container|not supported in container/i;
+
+/** `picture` are the arguments between the choice of streams and the encoder: "-vf" and its filters, mostly. */
+export function h264Run(source: SourceMedia, picture: readonly string[], output: string): TranscoderRun {
+  const written = (sound: readonly string[]) => [
+    ...[...QUIET, '-y', '-i', source.file],
+    ...['-map', '0:v:0', '-map', '0:a:0?', ...picture],
+    ...[...H264, '-c:a', ...sound, '-movflags', '+faststart', output],
+  ];
+  return {
+    args: written(['copy']),
+    otherwise: (failure, attempts) =>
+      attempts === 1 && SOUND_REFUSED.test(failure) ? written(['aac', '-b:a', '192k']) : undefined,
+  };
+}
+
+/** H.264 in this form has no odd sides: a video that has one gets a line of pixels more. */
+export function withEvenSides({ width = 0, height = 0 }: SourceMedia, filters: string): string {
+  return width % 2 === 0 && height % 2 === 0 ? filters : `${filters},${EVEN_SIDES}`;
+}

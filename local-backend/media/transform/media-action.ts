@@ -1,0 +1,87 @@
+/*
+ * What an action on a picture, a sound or a video is made of. To add one:
+ * 1. Write its recipe in `media/recipes/`: settings and the measured source in, plans out. A plan is one file to come:
+ *    what it is, where it goes, and the arguments with which ffmpeg writes it (the output path is the last of them).
+ *    `recipes/video-resize.ts` is an example. What is pure (filters, argument lists) is a function of its own.
+ * 2. Give it a row in `action-table.ts`, under the name by which callers ask for it.
+ * The service runs the plans, checks the files, saves them beside the source node and cleans up. It knows no action by
+ * its name.
+ */
+import type { JsonObject } from '../../../config/contracts/json-values.ts';
+import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
+import type { MediaKind } from '../../files/file-identity.ts';
+
+/** One row of the table. */
+export interface MediaAction {
+  readonly source: MediaKind;
+  /** Checks what a caller set, and fills in the rest. Throws the code of what is wrong; runs before anything else. */
+  settings(given: unknown): JsonObject;
+  plan(run: ActionRun): readonly MediaTransformPlan[] | Promise<readonly MediaTransformPlan[]>;
+  /** One by one, keeping those that were saved when a later one fails; or all together or none. */
+  readonly saves: 'each' | 'batch';
+  /** Whether each result keeps a record of the settings and sizes that made it. */
+  readonly recordsTransform?: true;
+  /** Answers a short taste of the result to a caller who asks for one; nothing is saved. */
+  preview?(run: ActionRun): Promise<unknown>;
+}
+
+/** What a recipe is given. */
+export interface ActionRun {
+  readonly settings: JsonObject;
+  readonly source: SourceMedia;
+  /** A path in the folder of this run, which is removed with all that is in it once the results are saved. */
+  place(fileName: string): string;
+  /** Runs ffmpeg while planning, to measure something: it ends with the action. Plans are run by the service. */
+  readonly transcode: RunTranscoder;
+  /** Another asset of the project with its file; nothing when it is gone or has none. */
+  readAsset(assetId: string): Promise<{ asset: ProjectAsset; file: string } | undefined>;
+  readonly signal?: AbortSignal;
+  progress(stage: 'processing' | 'transcribing', percent: number): void;
+}
+
+/** What is absent could not be measured: a recipe that needs it throws its code. */
+export interface SourceMedia {
+  readonly asset: ProjectAsset;
+  readonly file: string;
+  /** Of a picture or a video, as people see it: a portrait photo is higher than wide, however it is stored. */
+  readonly width?: number;
+  readonly height?: number;
+  /** Of a video, in seconds. */
+  readonly duration?: number;
+}
+
+export type RunTranscoder = (
+  args: readonly string[],
+  options?: { timeout?: number },
+) => Promise<{ stdout: string; stderr: string }>;
+
+export type MediaTransformPlan = PlannedOutput & (TranscoderRun | { readonly prepared: true });
+
+export interface PlannedOutput {
+  readonly kind: MediaKind | 'file';
+  readonly mimeType: string;
+  /** With its leading dot. */
+  readonly extension: string;
+  /** From `place`. */
+  readonly output: string;
+  /** The part that this result has among those of the action; it ends the label. */
+  readonly suffix: string;
+  readonly provenance?: JsonObject;
+  readonly metadata?: JsonObject;
+  /** The picture must come out with exactly this size, or the action fails with the code. */
+  readonly exactly?: { width: number; height: number; otherwise: string };
+  /** Saved without a node of its own. Only with `saves: 'batch'`, as the next one. */
+  readonly attachOnly?: true;
+  /** Saved as an asset of its own, even when the project has the same bytes. */
+  readonly forceCopy?: true;
+}
+
+export interface TranscoderRun {
+  readonly args: readonly string[];
+  /**
+   * Asked after each failed attempt, with the text of its failure and the number of attempts so far: answers other
+   * arguments to try, nothing to let the failure stand, or throws a clearer one. An attempt that left no file fails with
+   * "MEDIA_TRANSFORM_OUTPUT_MISSING".
+   */
+  otherwise?(failure: string, attempts: number): readonly string[] | undefined;
+}
