@@ -60,6 +60,16 @@ export function writeFlushedFileSync(path: string, content: Content, flags: 'a' 
   }
 }
 
+/** Waits until the disk has what a file holds. */
+export function flushFileSync(path: string): void {
+  const file = openSync(path, 'r+');
+  try {
+    fsyncSync(file);
+  } finally {
+    closeSync(file);
+  }
+}
+
 /** Removes a temporary file; what stands in the way of that must not hide the failure that made it useless. */
 export function discardFile(path: string): void {
   try {

@@ -18,6 +18,8 @@ export interface MeterLimit {
   /** The code of the failure when there are more bytes than that. */
   tooLarge: string;
   signal?: AbortSignal;
+  /** Waits until the disk has the content. */
+  flush?: boolean;
 }
 
 const HEADER_BYTES = 32;
@@ -41,8 +43,21 @@ export async function copyMetered(
       yield chunk;
     }
   }
-  await pipeline(source, meter, createWriteStream(target, { flags: 'wx' }), { signal: limit.signal });
+  await pipeline(source, meter, createWriteStream(target, { flags: 'wx', flush: limit.flush }), {
+    signal: limit.signal,
+  });
   return { sha256: hash.digest('hex'), size, header: Uint8Array.from(header) };
+}
+
+/** As `hashFile`, for files so large that the thread has to do other work meanwhile. */
+export async function hashStream(source: AsyncIterable<Uint8Array>): Promise<FileIdentity> {
+  const hash = createHash('sha256');
+  let size = 0;
+  for await (const chunk of source) {
+    hash.update(chunk);
+    size += chunk.byteLength;
+  }
+  return { sha256: hash.digest('hex'), size };
 }
 
 export function isByteSource(value: unknown): value is ByteSource {

@@ -1,5 +1,5 @@
 // Where a new node goes on a canvas that others stand on already.
-import type { Box, CanvasDocument, Point, Size } from '../../contracts/canvas-document.ts';
+import type { Box, CanvasDocument, CanvasMode, Point, Size } from '../../contracts/canvas-document.ts';
 import { isFiniteNumber, isObject } from '../../contracts/json-values.ts';
 import {
   findFreePositionForRects,
@@ -57,14 +57,22 @@ export function findNearestFreePosition(document: CanvasDocument, anchor: Point,
 
 /** In the last row of the canvas, or below it. */
 export function besideAllNodes(document: CanvasDocument, size: Size, gap = GAP): Point {
-  const mode = canvasModeOf(document);
-  const rects = document.nodes
+  return findFreePositionForRects(rectsInMode(document, canvasModeOf(document)), size, { gap });
+}
+
+/** What stands on the canvas itself, not in a group, as one mode shows it. */
+export function rectsInMode(document: CanvasDocument, mode: CanvasMode): PlacementRect[] {
+  return document.nodes
     .filter((node) => !node.parentId && isPoint(node.position))
     .map((node) => {
       const { width: w, height: h } = nodeSizeForMode(node, mode);
       return { ...nodePosition(node, mode), w, h };
     });
-  return findFreePositionForRects(rects, size, { gap });
+}
+
+/** To the right of whatever stands at the anchor. */
+export function findPositionBeside(anchor: Point, size: Size, occupied: readonly PlacementRect[]): Point {
+  return findFreePositionFromAnchor(anchor, size, occupied, { maxIterations: occupied.length + 1 });
 }
 
 export const isPoint = (value: unknown): value is Point =>

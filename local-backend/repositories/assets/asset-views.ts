@@ -5,7 +5,7 @@ import { resolve } from 'node:path';
 import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
 import { isObject, type JsonObject } from '../../../config/contracts/json-values.ts';
 import type { ProjectReadModels } from '../../../config/contracts/project-answers.ts';
-import { isInside } from '../../files/contained-path.ts';
+import { isInside, passesLink } from '../../files/contained-path.ts';
 import { requireSnapshot } from '../canvases/snapshots.ts';
 import { showsGenerations } from '../generations/node-tasks.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
@@ -64,10 +64,15 @@ function readAssetRows(store: ProjectStore, wanted?: ReadonlySet<string>): [stri
 function withAvailability(store: ProjectStore, asset: JsonObject): JsonObject {
   const { artifactPath, tombstoned } = asset;
   if (tombstoned || typeof artifactPath !== 'string') return asset;
+  return usableArtifact(store, artifactPath) ? asset : { ...asset, available: false, status: 'missing' };
+}
+
+/** The file of a record, when it is one of the project's own and holds something. */
+export function usableArtifact(store: ProjectStore, artifactPath: unknown): string | undefined {
+  if (typeof artifactPath !== 'string') return undefined;
   const path = resolve(artifactPath);
-  const isReadable =
-    path !== store.assetDirectory && isInside(store.assetDirectory, path) && holdsContent(path);
-  return isReadable ? asset : { ...asset, available: false, status: 'missing' };
+  const isOwn = path !== store.assetDirectory && isInside(store.assetDirectory, path);
+  return isOwn && !passesLink(store.assetDirectory, path) && holdsContent(path) ? path : undefined;
 }
 
 /** Whether the path is a regular file, not a link, of at least one byte. */

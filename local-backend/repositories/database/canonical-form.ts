@@ -7,7 +7,7 @@ import { requireDocument } from '../../../config/canvas-model/document/document-
 import { settledCanvas } from '../../../config/canvas-model/document/settled-canvas.ts';
 import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
 import { isObject } from '../../../config/contracts/json-values.ts';
-import { isLasting, storedTextOf } from '../canvases/stored-documents.ts';
+import { handOver, isLasting, storedTextOf } from '../canvases/stored-documents.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
 import { legacyScriptConflictError, readLegacyScriptBackingText } from './legacy-script-migration.ts';
 
@@ -33,4 +33,14 @@ export function requireCanonicalForm(
   if (scriptMigration.conflicts.length > 0) throw legacyScriptConflictError(scriptMigration.conflicts);
   if (storedTextOf(document) === undefined) store.documents.keep(document, requireDocument(document));
   return document;
+}
+
+/** The same for a document that the store itself has just made from `before`, and keeps no hold of. */
+export function lastingForm(
+  store: ProjectStore,
+  document: CanvasDocument,
+  before: CanvasDocument,
+): CanvasDocument {
+  handOver(document);
+  return requireCanonicalForm(store, document, before);
 }

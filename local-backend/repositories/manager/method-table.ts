@@ -19,6 +19,7 @@ import {
 import { scopedCanvasStore } from '../canvases/canvas-snapshots.ts';
 import { flush } from '../database/database-image.ts';
 import * as generations from '../generations/generation-tasks.ts';
+import { importAsset, importAssets } from '../imports/asset-import.ts';
 import {
   readPluginDraft,
   readPluginStorage,
@@ -172,9 +173,9 @@ export function createProjectStoreManagerFacade({ access, listeners }: ProjectMe
     promoteAsset: notBuilt('promoteAsset'),
     cloneCanvasNode: notBuilt('cloneCanvasNode'),
     cloneCanvasNodes: notBuilt('cloneCanvasNodes'),
-    importAsset: notBuilt('importAsset'),
+    importAsset: writes('asset.imported', importAsset),
     importOwnedFile: notBuilt('importOwnedFile'),
-    importAssets: notBuilt('importAssets'),
+    importAssets: writes('asset.imported', importAssets),
     captureGeneratedOutputBasis: notBuilt('captureGeneratedOutputBasis'),
     captureGeneratedOutputState: notBuilt('captureGeneratedOutputState'),
     validateGeneratedOutputState: notBuilt('validateGeneratedOutputState'),

@@ -1,0 +1,66 @@
+// The settings from which an audio node's sound is made. A result that comes late may replace the node only while they
+// are still the ones it was made from.
+import { equalJson, isNonEmptyText, isObject, type JsonObject } from '../../contracts/json-values.ts';
+
+export interface AudioGenerationRecipe {
+  sourceNodeId: string;
+  data: JsonObject;
+}
+
+export const AUDIO_RECIPE_FIELDS = [
+  'text',
+  'prompt',
+  'speakerVoice',
+  'speakerVoicePath',
+  'speakerVoiceText',
+  'voiceGenerationMode',
+  'voiceReferenceSource',
+  'voiceFileReference',
+  'voiceRecordedReference',
+  'speed',
+  'pitch',
+  'voiceAdjustment',
+  'emotion',
+  'language',
+  'seed',
+  'audioControls',
+  'mediaRoute',
+  'mediaProductSelection',
+  'operation',
+  'audioDialogueDraft',
+] as const;
+
+const AUDIO_KINDS = new Set(['audio', 'audio_edit', 'voice_change']);
+
+interface AudioNode {
+  id?: unknown;
+  type?: unknown;
+  data?: unknown;
+}
+
+export function isAudioGenerationRecipe(value: unknown): value is AudioGenerationRecipe {
+  return isObject(value) && isNonEmptyText(value.sourceNodeId) && isObject(value.data);
+}
+
+/** The source node's id beside the recipe's fields; empty for what is no recipe. */
+export function audioGenerationRecipeData(recipe: unknown): JsonObject {
+  if (!isAudioGenerationRecipe(recipe)) return {};
+  return { sourceNodeId: recipe.sourceNodeId, ...recipeFields(recipe.data) };
+}
+
+export function audioGenerationRecipe(node: AudioNode | undefined): AudioGenerationRecipe | undefined {
+  if (!node || !AUDIO_KINDS.has(String(node.type)) || typeof node.id !== 'string') return undefined;
+  return { sourceNodeId: node.id, data: recipeFields(isObject(node.data) ? node.data : {}) };
+}
+
+export function audioGenerationRecipeMatches(recipe: unknown, node: AudioNode | undefined): boolean {
+  return (
+    isAudioGenerationRecipe(recipe) &&
+    equalJson(audioGenerationRecipeData(recipe), audioGenerationRecipeData(audioGenerationRecipe(node)))
+  );
+}
+
+function recipeFields(data: JsonObject): JsonObject {
+  const present = AUDIO_RECIPE_FIELDS.filter((field) => data[field] !== undefined);
+  return structuredClone(Object.fromEntries(present.map((field) => [field, data[field]])));
+}

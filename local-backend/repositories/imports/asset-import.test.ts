@@ -1,0 +1,184 @@
+import assert from 'node:assert/strict';
+import {
+  copyFileSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs';
+import { join } from 'node:path';
+import { type TestContext, test } from 'node:test';
+import type { AssetImportItem } from '../../../config/contracts/asset-operations.ts';
+import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
+import { readAssetRow } from '../assets/asset-rows.ts';
+import { readSnapshot } from '../canvases/snapshots.ts';
+import { canvas, contentsOf, openTestProject, textNode } from '../database/test-project.ts';
+import { createProjectStoreManager } from '../manager/manager.ts';
+import type { ProjectStore } from '../projects/project-store.ts';
+import { importAsset, importAssets } from './asset-import.ts';
+
+const PNG = Buffer.from(
+  'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==',
+  'base64',
+);
+
+function source(store: ProjectStore, name: string, content: string | Uint8Array = PNG): string {
+  const folder = join(store.projectsRoot, '_sources');
+  mkdirSync(folder, { recursive: true });
+  writeFileSync(join(folder, name), content);
+  return join(folder, name);
+}
+
+const image = (
+  store: ProjectStore,
+  nodeId: string,
+  more: Partial<AssetImportItem> = {},
+): AssetImportItem => ({
+  kind: 'image',
+  nodeId,
+  sourcePath: source(store, 'a.jpg'),
+  ...more,
+});
+
+const filesOf = (store: ProjectStore) => readdirSync(store.assetDirectory);
+
+function importing(store: ProjectStore, ...items: AssetImportItem[]) {
+  const answer = importAssets(store, { items, expectedRevision: readSnapshot(store)!.revision });
+  if (!answer.ok) throw new Error(answer.error);
+  return answer;
+}
+
+test('a file is stored once under what it really is, whoever shows it', (t) => {
+  const store = openTestProject(t);
+  const first = importing(store, image(store, 'one'), image(store, 'two', { sourceNodeId: 'one' }));
+  assert.deepEqual([first.revision, first.assetsCreated, first.assetsReused], [2, 1, 1]);
+  const [one, two] = first.document.nodes.slice(-2) as [CanvasNode, CanvasNode];
+  assert.equal(two.meta?.cloneOf, 'one');
+  assert.equal(one.assetId, two.assetId);
+  assert.ok(two.position.x >= one.position.x + one.size.width + 100);
+  assert.deepEqual(
+    first.document.edges.map(({ sourceNodeId, targetNodeId }) => [sourceNodeId, targetNodeId]),
+    [['one', 'two']],
+  );
+  const asset = readAssetRow(store.image.db, one.assetId!)!;
+  assert.deepEqual([asset.mimeType, asset.label, asset.status], ['image/png', 'a.jpg', 'ready']);
+  assert.match(String(asset.artifactPath), /\.png$/);
+  assert.deepEqual(readFileSync(String(asset.artifactPath)), PNG);
+
+  const again = importing(store, image(store, 'three'));
+  assert.deepEqual([again.assetsCreated, again.placements[0]?.assetId], [0, one.assetId]);
+  assert.equal(filesOf(store).length, 1);
+  const summary = store.image.db.get('SELECT summary FROM ledger ORDER BY id DESC LIMIT 1')?.summary;
+  assert.equal(summary, '批量放置 1 个节点，新建 0 个资产');
+
+  const copy = importing(store, image(store, 'four', { forceCopy: true, assetId: 'asset:own' }));
+  assert.equal(copy.placements[0]?.assetId, 'asset:own');
+
+  // The file of an asset may have been deleted by hand: the import brings it back instead of showing nothing.
+  for (const name of filesOf(store)) rmSync(join(store.assetDirectory, name));
+  assert.equal(importing(store, image(store, 'five')).assetsCreated, 1);
+});
+
+test('an empty node takes a file in and stays what it was otherwise', (t) => {
+  const empty: CanvasNode = {
+    id: 'empty',
+    type: 'image',
+    position: { x: 40, y: 50 },
+    size: { width: 300, height: 200 },
+    zIndex: 3,
+    data: { status: 'idle', slots: [], prompt: '雨夜' },
+  };
+  const store = openTestProject(t, canvas(empty, textNode('b')));
+  assert.throws(() => importing(store, image(store, 'empty')), { message: 'asset_import_identity_exists' });
+  const answer = importAsset(store, {
+    ...image(store, 'empty', { replaceEmptyNode: true }),
+    expectedRevision: 1,
+  });
+  assert.ok(answer.ok);
+  const node = answer.document.nodes.at(-1)!;
+  assert.deepEqual(
+    [node.id, node.position, node.size, node.zIndex, node.data.prompt, node.data.status],
+    ['empty', empty.position, empty.size, 3, '雨夜', 'ready'],
+  );
+  assert.deepEqual([answer.nodeId, answer.assetId], ['empty', node.assetId]);
+  assert.throws(() => importing(store, image(store, 'empty', { replaceEmptyNode: true })), {
+    message: 'asset_import_identity_exists',
+  });
+});
+
+test('what an import refuses leaves neither a file nor a row', (t) => {
+  const store = openTestProject(t);
+  const before = contentsOf(store);
+  const cases: [code: string, item: object][] = [
+    ['asset_import_invalid', { sourcePath: 'a.png' }],
+    ['asset_import_invalid', { position: { x: Number.NaN, y: 0 } }],
+    ['asset_import_invalid', { nodeId: '../x' }],
+    ['asset_import_attachment_invalid', { attachOnly: true, sourceNodeId: 'a' }],
+    ['asset_import_source_node_invalid', { sourceNodeId: 'later' }],
+    ['asset_import_source_missing', { sourcePath: '/nowhere/a.png' }],
+    ['asset_import_size_invalid', { sourcePath: source(store, 'empty.png', '') }],
+    ['asset_import_extension_invalid', { sourcePath: source(store, 'a.svg', '<svg/>') }],
+    ['asset_import_replace_target_missing', { replaceEmptyNode: true }],
+    ['asset_import_identity_exists', { nodeId: 'a' }],
+    ['asset_import_identity_invalid', { sha256: 'a'.repeat(64), byteSize: PNG.length }],
+  ];
+  for (const [code, item] of cases) {
+    const items = [image(store, 'first', { forceCopy: true }), image(store, 'new', item)];
+    assert.throws(() => importing(store, ...items), { message: code }, code);
+    assert.deepEqual(filesOf(store), [], code);
+  }
+  for (const items of [[], Array.from({ length: 101 }, () => image(store, 'x'))]) {
+    assert.throws(() => importing(store, ...items), { message: 'asset_import_batch_invalid' });
+  }
+  assert.deepEqual(contentsOf(store), before);
+});
+
+test('when the project cannot be saved, no file of the import stays', (t) => {
+  const store = openTestProject(t);
+  const before = contentsOf(store);
+  const away = `${store.databasePath}.away`;
+  renameSync(store.databasePath, away);
+  mkdirSync(join(store.databasePath, 'in-the-way'), { recursive: true });
+  assert.throws(() => importAssets(store, { items: [image(store, 'one')], expectedRevision: 1 }));
+  rmSync(store.databasePath, { recursive: true });
+  renameSync(away, store.databasePath);
+  assert.deepEqual(filesOf(store), []);
+  assert.deepEqual(contentsOf(store), before);
+});
+
+test('a digest that the caller knows spares the copy, but not the check of the size', async (t: TestContext) => {
+  const store = openTestProject(t);
+  const { sha256, size } = importing(store, image(store, 'one')).placements[0]!;
+  const known = { sha256, byteSize: size };
+  const unreadable = source(store, 'sparse.png', Buffer.alloc(size));
+  assert.equal(importing(store, image(store, 'two', { ...known, sourcePath: unreadable })).assetsCreated, 0);
+  const longer = source(store, 'longer.png', Buffer.concat([PNG, PNG]));
+  assert.throws(() => importing(store, image(store, 'three', { ...known, sourcePath: longer })), {
+    message: 'asset_import_identity_invalid',
+  });
+});
+
+test('files are copied before the project is locked, and what was not used goes', async (t: TestContext) => {
+  const store = openTestProject(t);
+  const manager = createProjectStoreManager(store.projectsRoot);
+  t.after(() => manager.close());
+  const path = source(store, 'large.mov', Buffer.alloc(8 * 1024 ** 2, 7));
+  const item = (nodeId: string): AssetImportItem => ({ kind: 'video', nodeId, sourcePath: path });
+  const order: string[] = [];
+  const batch = { items: [item('one')], expectedRevision: 1 };
+  const imported = manager.importAssets('film', batch).finally(() => order.push('imported'));
+  await manager.openProject('film').finally(() => order.push('opened'));
+  assert.ok((await imported).ok);
+  assert.deepEqual(order, ['opened', 'imported']);
+  const [name, ...others] = filesOf(store) as [string];
+  assert.deepEqual([statSync(join(store.assetDirectory, name)).size, others], [8 * 1024 ** 2, []]);
+
+  assert.equal((await manager.importAssets('film', { ...batch, items: [item('two')] })).ok, false);
+  await assert.rejects(manager.importAssets('film', { ...batch, expectedRevision: 2 }), {
+    message: 'asset_import_identity_exists',
+  });
+  assert.deepEqual(filesOf(store), [name]);
+});

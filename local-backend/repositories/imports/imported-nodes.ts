@@ -1,0 +1,167 @@
+// The nodes that an import puts on the canvas or fills, and the edges that say what their media was made from.
+import { randomUUID } from 'node:crypto';
+import { pathToFileURL } from 'node:url';
+import { canvasModeOf } from '../../../config/canvas-model/geometry/node-geometry.ts';
+import { findPositionBeside, rectsInMode } from '../../../config/canvas-model/geometry/node-placement.ts';
+import { computeNodeSize } from '../../../config/canvas-model/geometry/node-sizing.ts';
+import {
+  AUDIO_RECIPE_FIELDS,
+  audioGenerationRecipeData,
+} from '../../../config/canvas-model/kinds/audio-recipe.ts';
+import type {
+  CanvasDocument,
+  CanvasEdge,
+  CanvasNode,
+  Point,
+  Size,
+} from '../../../config/contracts/canvas-document.ts';
+import {
+  isFiniteNumber,
+  isObject,
+  type JsonObject,
+  objectOf,
+} from '../../../config/contracts/json-values.ts';
+import { inferAssetKind } from '../../assets/media-types.ts';
+import type { CheckedItem } from './import-items.ts';
+import { mediaNodeData } from './media-node-data.ts';
+import { isPreservedOutput } from './recovered-audio.ts';
+
+const AUDIO_SIZE: Size = { width: 360, height: 260 };
+const OTHER_SIZE: Size = { width: 340, height: 280 };
+
+/** In the order of the items; what only attaches has no node. */
+export function importedNodes(document: CanvasDocument, items: readonly CheckedItem[]): CanvasNode[] {
+  const occupied = rectsInMode(document, canvasModeOf(document));
+  return items
+    .filter(({ item }) => !item.attachOnly)
+    .map((checked) => {
+      if (checked.replaced) return filledNode(checked, checked.replaced);
+      const size = sizeOf(checked);
+      const { position: anchor = { x: 0, y: 0 }, sourceNodeId } = checked.item;
+      const position = sourceNodeId === undefined ? anchor : findPositionBeside(anchor, size, occupied);
+      occupied.push({ ...position, w: size.width, h: size.height });
+      return newNode(checked, position, size);
+    });
+}
+
+export function derivationEdges(items: readonly CheckedItem[]): CanvasEdge[] {
+  return items.flatMap(({ item: { attachOnly, sourceNodeId, nodeId } }) =>
+    attachOnly || sourceNodeId === undefined || sourceNodeId === nodeId
+      ? []
+      : {
+          id: randomUUID(),
+          sourceNodeId,
+          sourcePortId: 'canvas-source',
+          targetNodeId: nodeId,
+          targetPortId: 'canvas-target',
+          dataType: 'asset',
+          semanticType: 'derivation',
+          purpose: 'provenance' as const,
+          animated: false,
+        },
+  );
+}
+
+export const kindOfContent = ({ item, mimeType, target }: CheckedItem): string =>
+  inferAssetKind(item.kind, mimeType, target);
+
+function sizeOf({ item, metadata }: CheckedItem): Size {
+  if (isObject(item.size) && isFiniteNumber(item.size.width) && isFiniteNumber(item.size.height))
+    return item.size;
+  const isPicture = item.kind === 'image' || item.kind === 'video';
+  const ofMedia =
+    item.sourceNodeId !== undefined && isPicture && computeNodeSize(metadata.width, metadata.height);
+  return ofMedia || (item.kind === 'audio' ? AUDIO_SIZE : OTHER_SIZE);
+}
+
+function newNode(checked: CheckedItem, position: Point, size: Size): CanvasNode {
+  const { item, assetId } = checked;
+  return {
+    id: item.nodeId,
+    type: item.kind,
+    assetId,
+    isEmpty: false,
+    position: { x: position.x, y: position.y },
+    positionsByMode: {},
+    size: { width: size.width, height: size.height },
+    data: contentData(checked, {}),
+    meta: metaOf(checked, {}),
+  };
+}
+
+function filledNode(checked: CheckedItem, node: CanvasNode): CanvasNode {
+  const before = objectOf(node.data);
+  const data = checked.item.bindGeneratedClip
+    ? clipData(checked, before)
+    : { ...before, ...contentData(checked, before) };
+  return {
+    ...node,
+    assetId: checked.assetId,
+    isEmpty: false,
+    data,
+    meta: metaOf(checked, objectOf(node.meta)),
+  };
+}
+
+function metaOf({ assetId, cloneOf, isNew, metadata }: CheckedItem, before: JsonObject): JsonObject {
+  return {
+    ...before,
+    webAssetKey: assetId,
+    sourceAssetId: assetId,
+    ...(!isNew && cloneOf !== undefined && { cloneOf }),
+    ...(metadata.provenance !== undefined && { provenance: metadata.provenance }),
+  };
+}
+
+function contentData(checked: CheckedItem, before: JsonObject): JsonObject {
+  const { assetId, target, label } = checked;
+  const url = pathToFileURL(target).href;
+  const extra = structuredClone(checked.metadata);
+  if (checked.item.kind === 'audio' && isPreservedOutput(extra))
+    for (const field of AUDIO_RECIPE_FIELDS) delete extra[field];
+  const recipe = checked.item.kind === 'audio' ? audioGenerationRecipeData(extra.generationRecipe) : {};
+  const { width, height, duration } = extra;
+  const kind = kindOfContent(checked);
+  return {
+    title: label,
+    path: target,
+    artifactPath: target,
+    assetId,
+    assetSourceId: assetId,
+    url,
+    available: true,
+    ...extra,
+    ...recipe,
+    ...mediaNodeData(kind, { assetId, url, width, height, duration }, before),
+    ...(kind === 'audio' && spokenText(extra, recipe, before)),
+  };
+}
+
+function spokenText(extra: JsonObject, recipe: JsonObject, before: JsonObject): JsonObject {
+  const isVoiceUnknown = recipe.sourceNodeId || extra.generationParametersUnknown || before.speakerVoicePath;
+  return {
+    text: recipe.text ?? before.text ?? '',
+    speakerVoice: recipe.speakerVoice ?? before.speakerVoice ?? (isVoiceUnknown ? '' : 'female_narrator'),
+    speed: recipe.speed ?? before.speed ?? 1,
+    pitch: recipe.pitch ?? before.pitch ?? 0,
+  };
+}
+
+function clipData({ assetId, target, metadata }: CheckedItem, before: JsonObject): JsonObject {
+  const url = pathToFileURL(target).href;
+  return {
+    ...before,
+    assetId,
+    assetSourceId: assetId,
+    path: target,
+    artifactPath: target,
+    url,
+    videoUrl: url,
+    available: true,
+    generatedMediaMetadata: structuredClone(metadata),
+    lineage: metadata.lineage,
+    provenance: metadata.provenance,
+    status: 'completed',
+    progress: 100,
+  };
+}
