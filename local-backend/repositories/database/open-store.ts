@@ -4,7 +4,9 @@ import { join } from 'node:path';
 import { deletedSessionIds, reconcileDeletedSessions } from '../agents/deleted-sessions.ts';
 import { ProjectPayloadFiles } from '../agents/project-payload-files.ts';
 import { createStoredDocuments } from '../canvases/stored-documents.ts';
+import { removeAbandonedImports } from '../imports/staged-content.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
+import { deleteRemovedFiles } from '../removal/removed-files.ts';
 import { migrateCanvasSnapshots } from './canvas-migration.ts';
 import { openProjectDatabase, persist, readDatabaseWithRecovery, signatureOf } from './database-image.ts';
 import { migratePayloadFiles, normalizePortableDocuments } from './payload-migration.ts';
@@ -55,6 +57,8 @@ function bringUpToDate(store: ProjectStore, openingBytes: Uint8Array | undefined
   for (const id of deletedSessionIds(store.image.db)) store.payloadFiles.removeSession(id);
   mkdirSync(store.assetDirectory, { recursive: true });
   mkdirSync(store.exportDirectory, { recursive: true });
+  deleteRemovedFiles(store);
+  removeAbandonedImports(store.assetDirectory);
 }
 
 function markJournalsPending({ image, payloadFiles }: ProjectStore): void {

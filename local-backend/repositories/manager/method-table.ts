@@ -31,6 +31,7 @@ import { diagnostics, exportDocument, listAgentConversations, listLedger } from 
 import { listProjects, readProjectCoverAssets } from '../projects/project-list.ts';
 import { bootstrap, isManagedWorkspaceTarget, updateProjectMetadata } from '../projects/project-metadata.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
+import { purgeAsset } from '../removal/asset-purge.ts';
 import * as texts from '../texts/text-documents.ts';
 import { changeEvent } from '../writes/change-events.ts';
 import { canonicalPatch, transact } from '../writes/transact.ts';
@@ -168,7 +169,7 @@ export function createProjectStoreManagerFacade({ access, listeners }: ProjectMe
     upsertGenerationTask: writes('generation', generations.upsertGenerationTask),
     assetCreate: writes('asset', assets.assetCreate),
     assetTransition: writes('asset', assets.assetTransition),
-    purgeAsset: notBuilt('purgeAsset'),
+    purgeAsset: writes('asset', purgeAsset),
     setAssetHidden: notBuilt('setAssetHidden'),
     promoteAsset: notBuilt('promoteAsset'),
     cloneCanvasNode: notBuilt('cloneCanvasNode'),

@@ -1,0 +1,193 @@
+import assert from 'node:assert/strict';
+import { existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { pathToFileURL } from 'node:url';
+import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
+import { listAssets } from '../assets/asset-records.ts';
+import { canvasHistoryStep, readCanvasHistory } from '../canvases/canvas-history.ts';
+import { requireSnapshot } from '../canvases/snapshots.ts';
+import {
+  addCanvas,
+  canvas,
+  contentsOf,
+  openAgain,
+  openTestProject,
+  textNode,
+  withFailingDisk,
+} from '../database/test-project.ts';
+import { importAssets } from '../imports/asset-import.ts';
+import type { ProjectStore } from '../projects/project-store.ts';
+import { transact } from '../writes/transact.ts';
+import { purgeAsset } from './asset-purge.ts';
+import { removeAsset } from './remove-asset.ts';
+
+const revisionOf = (store: ProjectStore) => requireSnapshot(store).revision;
+const documentOf = (store: ProjectStore) => requireSnapshot(store).stored.document;
+
+function bringIn(store: ProjectStore, nodeId: string, content: string): { assetId: string; path: string } {
+  const sourcePath = join(store.projectsRoot, `${nodeId}.wav`);
+  writeFileSync(sourcePath, content);
+  const items = [{ kind: 'audio' as const, nodeId, sourcePath }];
+  const answer = importAssets(store, { items, expectedRevision: revisionOf(store) });
+  assert.ok(answer.ok);
+  const { assetId } = answer.placements[0]!;
+  return { assetId, path: String(answer.document.nodes.at(-1)?.data.artifactPath) };
+}
+
+function edit(store: ProjectStore, change: (document: CanvasDocument) => void): void {
+  const document = structuredClone(documentOf(store));
+  change(document);
+  assert.ok(transact(store, { expectedRevision: revisionOf(store), document }).ok);
+}
+
+/** One asset shown by a node here and one on another canvas, held by a slot, and by steps of undo. */
+function projectWithSharedAsset(t: Parameters<typeof openTestProject>[0]) {
+  const store = openTestProject(t);
+  const gone = bringIn(store, 'sound', 'one');
+  const kept = bringIn(store, 'other', 'two');
+  const elsewhere = addCanvas(store, 'second');
+  const shown = documentOf(store).nodes.find(({ id }) => id === 'sound')!;
+  edit(elsewhere, ({ nodes }) => nodes.push({ ...shown, id: 'same-sound' }, textNode('stays')));
+  edit(store, (document) => {
+    const slot = (id: string, { assetId, path }: typeof gone) => {
+      return { id, status: 'ready', assetId, url: pathToFileURL(path).href };
+    };
+    document.nodes.push({
+      ...textNode('film'),
+      type: 'video',
+      data: {
+        status: 'idle',
+        slots: [slot('1', gone), slot('2', kept)],
+        currentSlotIndex: 1,
+        lutAssetId: gone.assetId,
+      },
+    });
+    document.edges.push({ id: 'e', sourceNodeId: 'sound', targetNodeId: 'a' });
+  });
+  return { store, elsewhere, gone, kept };
+}
+
+test('an asset removed for good is gone from every canvas, from undo, from slots and from the disk', (t) => {
+  const { store, elsewhere, gone, kept } = projectWithSharedAsset(t);
+  const revision = revisionOf(store);
+  const answer = purgeAsset(store, { assetId: gone.assetId, expectedRevision: revision });
+  assert.ok(answer.ok);
+  assert.equal(answer.revision, revision + 1);
+  assert.deepEqual(answer.document.edges, []);
+  const film = answer.document.nodes.find(({ id }) => id === 'film')!;
+  assert.deepEqual(
+    [film.data.currentSlotIndex, (film.data.slots as { id: string }[]).map(({ id }) => id)],
+    [0, ['2']],
+  );
+  assert.deepEqual(
+    documentOf(elsewhere).nodes.map(({ id }) => id),
+    ['stays'],
+  );
+  const histories = [store, elsewhere].flatMap((view) => readCanvasHistory(view).past);
+  assert.ok(histories.length >= 2);
+  assert.ok(!JSON.stringify([histories, listAssets(store), documentOf(store)]).includes(gone.assetId));
+  assert.deepEqual([existsSync(gone.path), existsSync(kept.path)], [false, true]);
+  assert.ok(canvasHistoryStep(store, { action: 'undo', expectedRevision: revision + 1 }).ok);
+  assert.throws(() => purgeAsset(store, { assetId: gone.assetId, expectedRevision: revision + 2 }), {
+    message: 'asset_not_found',
+  });
+});
+
+test('when the removal cannot be saved, the project and its files are byte for byte as before', (t) => {
+  const { store, gone } = projectWithSharedAsset(t);
+  const saved = join(store.projectDirectory, 'canvases', 'old.json');
+  writeFileSync(saved, JSON.stringify(documentOf(store), null, 1));
+  const filesOf = () =>
+    ['assets', 'canvases'].map((folder) =>
+      readdirSync(join(store.projectDirectory, folder), { withFileTypes: true })
+        .filter((entry) => entry.isFile())
+        .map(({ name }) => [
+          name,
+          readFileSync(join(store.projectDirectory, folder, name)).toString('base64'),
+        ])
+        .sort(),
+    );
+  const before = [contentsOf(store), filesOf()];
+  let failures = 0;
+  for (let nth = 1; ; nth += 3) {
+    const request = { assetId: gone.assetId, expectedRevision: revisionOf(store) };
+    let isDone = false;
+    const failed = withFailingDisk(nth, () => {
+      try {
+        isDone = purgeAsset(store, request).ok;
+      } catch {
+        failures += 1;
+      }
+    });
+    if (isDone || !failed) break;
+    assert.deepEqual([contentsOf(store), filesOf()], before, `call ${nth}`);
+  }
+  assert.ok(failures > 2);
+  assert.ok(!readFileSync(saved, 'utf8').includes(gone.assetId));
+});
+
+test('files that others use, and those outside the project, stay', (t) => {
+  const { store, gone } = projectWithSharedAsset(t);
+  const outside = join(store.projectsRoot, 'mine.wav');
+  writeFileSync(outside, 'mine');
+  const record = {
+    assetId: 'asset:linked',
+    lifecycle: 'independent',
+    artifactPath: outside,
+    url: pathToFileURL(gone.path).href,
+  };
+  store.image.db.run('INSERT INTO assets VALUES (?, ?, 1)', record.assetId, JSON.stringify(record));
+  assert.ok(purgeAsset(store, { assetId: record.assetId, expectedRevision: revisionOf(store) }).ok);
+  assert.deepEqual([existsSync(outside), existsSync(gone.path)], [true, true]);
+
+  mkdirSync(join(store.projectDirectory, 'canvases'), { recursive: true });
+  symlinkSync(outside, join(store.projectDirectory, 'canvases', 'x.json'));
+  assert.throws(() => purgeAsset(store, { assetId: gone.assetId, expectedRevision: revisionOf(store) }), {
+    message: 'asset_purge_path_invalid',
+  });
+  assert.ok(existsSync(gone.path));
+});
+
+test('a removal that was cut off after its save is finished when the project opens again', (t) => {
+  const { store, gone } = projectWithSharedAsset(t);
+  const bytes = readFileSync(gone.path);
+  assert.ok(purgeAsset(store, { assetId: gone.assetId, expectedRevision: revisionOf(store) }).ok);
+  writeFileSync(gone.path, bytes);
+  openAgain(t, store);
+  assert.ok(!existsSync(gone.path));
+});
+
+test('a node that showed the asset goes on with its next slot', () => {
+  const slot = (assetId: string) => ({
+    id: assetId,
+    status: 'ready',
+    assetId,
+    url: `file:///p/${assetId}.png`,
+  });
+  const node = (currentSlotIndex: number, assetId: string): CanvasNode => ({
+    ...textNode('image'),
+    type: 'image',
+    assetId,
+    data: {
+      ...{ status: 'ready', slots: [slot('a'), slot('b'), slot('c')], currentSlotIndex },
+      ...{
+        assetId,
+        assetSourceId: assetId,
+        url: `file:///p/${assetId}.png`,
+        artifactPath: `/p/${assetId}.png`,
+      },
+    },
+  });
+  const [shown] = removeAsset(canvas(node(0, 'a')), 'a').nodes as [CanvasNode];
+  assert.deepEqual(
+    [shown.assetId, shown.data.currentSlotIndex, shown.data.assetId, shown.data.url, shown.data.artifactPath],
+    ['b', 0, 'b', 'file:///p/b.png', undefined],
+  );
+  const [other] = removeAsset(canvas(node(2, 'c')), 'a').nodes as [CanvasNode];
+  assert.deepEqual([other.data.currentSlotIndex, other.data.assetId], [1, 'c']);
+  const [same] = removeAsset(canvas(node(1, 'b')), 'a').nodes as [CanvasNode];
+  assert.deepEqual([same.data.currentSlotIndex, same.data.assetId], [0, 'b']);
+  const untouched = canvas(node(0, 'b'));
+  assert.equal(removeAsset(untouched, 'z'), untouched);
+});

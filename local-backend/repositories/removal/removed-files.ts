@@ -1,0 +1,41 @@
+// The files of an asset that was removed for good. They are noted in the same save that forgets the asset and deleted
+// after it: a process that dies in between has lost nothing that lives, and the next one finishes the work.
+import { lstatSync, rmSync } from 'node:fs';
+import { listOf } from '../../../config/contracts/json-values.ts';
+import { isInside, passesLink } from '../../files/contained-path.ts';
+import { readMeta, writeMeta } from '../database/meta-table.ts';
+import type { ProjectStore } from '../projects/project-store.ts';
+
+const KEY = 'removed_asset_files';
+
+export function noteRemovedFiles(store: ProjectStore, paths: readonly string[]): void {
+  if (paths.length > 0)
+    writeMeta(store.image.db, KEY, JSON.stringify([...new Set([...notedFiles(store), ...paths])]));
+}
+
+export function deleteRemovedFiles(store: ProjectStore): void {
+  const paths = notedFiles(store);
+  if (paths.length === 0) return;
+  const { db } = store.image;
+  for (const path of paths) {
+    // An import since then may have stored something under the same name.
+    const isUsed = db.get('SELECT 1 FROM asset_blobs WHERE artifact_path = ?', path) !== undefined;
+    if (!isUsed && isOwnFile(store, path)) rmSync(path, { force: true });
+  }
+  // Saved with the next write: until then the files are looked for in vain.
+  db.run('DELETE FROM meta WHERE key = ?', KEY);
+}
+
+/** Whether the path is a regular file of the project's asset folder, and no link leads there. */
+export function isOwnFile({ assetDirectory }: ProjectStore, path: string): boolean {
+  return (
+    path !== assetDirectory &&
+    isInside(assetDirectory, path) &&
+    !passesLink(assetDirectory, path) &&
+    lstatSync(path, { throwIfNoEntry: false })?.isFile() === true
+  );
+}
+
+function notedFiles(store: ProjectStore): string[] {
+  return listOf(JSON.parse(readMeta(store.image.db, KEY) ?? '[]')) as string[];
+}
