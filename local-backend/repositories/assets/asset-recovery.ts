@@ -20,6 +20,7 @@ import {
 export type AssetRecord = Record<string, unknown>;
 
 const MAX_DEPTH = 48;
+const MEDIA_FACTS = ['duration', 'width', 'height', 'codec'];
 const ADDRESS_FIELDS = ['videoUrl', 'audioUrl', 'fileUrl', 'previewImageUrl', 'sourceAudioUrl'];
 const ADDRESS_NAME = /(url|uri|href|path)$/i;
 const VIEW_ADDRESS_FIELDS: ReadonlyMap<unknown, string> = new Map([
@@ -159,6 +160,11 @@ function showAsset(node: CanvasNode, data: JsonObject, asset: AssetRecord, repla
   }
   if (asset.mimeType) data.mimeType = asset.mimeType;
   if (isFiniteNumber(asset.size)) data.size = asset.size;
+  // A timeline that goes by the length of an earlier file cuts wrongly; null says that it isn't known any more.
+  for (const fact of MEDIA_FACTS) {
+    if (asset[fact] === null) delete data[fact];
+    else if (asset[fact] !== undefined) data[fact] = asset[fact];
+  }
   const url = urlOf(asset);
   if (!url) return;
   data.url = url;

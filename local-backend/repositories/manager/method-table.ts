@@ -5,8 +5,13 @@ import { failure } from '../../../config/contracts/failure.ts';
 import { DEFAULT_PROJECT_ID } from '../../../config/contracts/identifiers.ts';
 import { isObject } from '../../../config/contracts/json-values.ts';
 import type { CanvasTransaction, ProjectChangeEvent } from '../../../config/contracts/project-answers.ts';
+import * as artifacts from '../assets/artifacts.ts';
+import * as dependencies from '../assets/asset-dependencies.ts';
+import * as folders from '../assets/asset-folders.ts';
+import { promoteAsset } from '../assets/asset-promotion.ts';
 import * as assets from '../assets/asset-records.ts';
 import { readCanvasAssets, readModels } from '../assets/asset-views.ts';
+import { updateManagedAsset } from '../assets/managed-assets.ts';
 import { canvasDirectoryWrite } from '../canvases/canvas-directory-writes.ts';
 import { canvasHistoryState, canvasHistoryStep } from '../canvases/canvas-history.ts';
 import { type CanvasLifecycleRequest, canvasSnapshotLifecycle } from '../canvases/canvas-lifecycle.ts';
@@ -17,6 +22,7 @@ import {
   setCanvasPreview,
 } from '../canvases/canvas-previews.ts';
 import { scopedCanvasStore } from '../canvases/canvas-snapshots.ts';
+import { cloneCanvasNode, cloneCanvasNodes } from '../canvases/node-clones.ts';
 import { flush } from '../database/database-image.ts';
 import * as generations from '../generations/generation-tasks.ts';
 import { importAsset, importAssets } from '../imports/asset-import.ts';
@@ -32,6 +38,7 @@ import { listProjects, readProjectCoverAssets } from '../projects/project-list.t
 import { bootstrap, isManagedWorkspaceTarget, updateProjectMetadata } from '../projects/project-metadata.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
 import { purgeAsset } from '../removal/asset-purge.ts';
+import { planAssetBlobGc, purgeAssetBlobs } from '../removal/blob-gc.ts';
 import * as texts from '../texts/text-documents.ts';
 import { changeEvent } from '../writes/change-events.ts';
 import { canonicalPatch, transact } from '../writes/transact.ts';
@@ -170,10 +177,10 @@ export function createProjectStoreManagerFacade({ access, listeners }: ProjectMe
     assetCreate: writes('asset', assets.assetCreate),
     assetTransition: writes('asset', assets.assetTransition),
     purgeAsset: writes('asset', purgeAsset),
-    setAssetHidden: notBuilt('setAssetHidden'),
-    promoteAsset: notBuilt('promoteAsset'),
-    cloneCanvasNode: notBuilt('cloneCanvasNode'),
-    cloneCanvasNodes: notBuilt('cloneCanvasNodes'),
+    setAssetHidden: writes('asset', folders.setAssetHidden, { whenIdempotent: false }),
+    promoteAsset: writes('document', promoteAsset, { whenIdempotent: false }),
+    cloneCanvasNode: writes('document', cloneCanvasNode),
+    cloneCanvasNodes: writes('document', cloneCanvasNodes),
     importAsset: writes('asset.imported', importAsset),
     importOwnedFile: notBuilt('importOwnedFile'),
     importAssets: writes('asset.imported', importAssets),
@@ -223,9 +230,9 @@ export function createProjectStoreManagerFacade({ access, listeners }: ProjectMe
     restoreTextDocumentVersion: onCanvas(texts.restoreTextDocumentVersion),
     writeTextDocument: onCanvas(texts.writeTextDocument),
 
-    writeDirectorCapture: notBuilt('writeDirectorCapture'),
-    writeTimelinePreview: notBuilt('writeTimelinePreview'),
-    writeWaveformArtifact: notBuilt('writeWaveformArtifact'),
+    writeDirectorCapture: writes('director-capture', artifacts.writeDirectorCapture),
+    writeTimelinePreview: writes('timeline-preview', artifacts.writeTimelinePreview),
+    writeWaveformArtifact: writes('waveform', artifacts.writeWaveformArtifact),
     diagnostics: onProject(diagnostics),
     readModels: onProject(readModels),
     readCanvasAssets: onProject(readCanvasAssets, 'requireExisting'),
@@ -234,16 +241,16 @@ export function createProjectStoreManagerFacade({ access, listeners }: ProjectMe
       coverAssets(projectId).find((asset) => asset.assetId === assetId) ?? null,
     getAsset: onProject(assets.getAsset),
     listAssets: onProject(assets.listAssets),
-    updateManagedAsset: notBuilt('updateManagedAsset'),
-    createAssetFolder: notBuilt('createAssetFolder'),
-    renameAssetFolder: notBuilt('renameAssetFolder'),
-    deleteAssetFolder: notBuilt('deleteAssetFolder'),
-    setAssetFolder: notBuilt('setAssetFolder'),
-    planAssetBlobGc: notBuilt('planAssetBlobGc'),
-    purgeAssetBlobs: notBuilt('purgeAssetBlobs'),
-    listAssetDependencies: notBuilt('listAssetDependencies'),
-    addAssetDependency: notBuilt('addAssetDependency'),
-    removeAssetDependency: notBuilt('removeAssetDependency'),
+    updateManagedAsset: writes('asset.updated', updateManagedAsset),
+    createAssetFolder: writes('asset', folders.createAssetFolder),
+    renameAssetFolder: writes('asset', folders.renameAssetFolder),
+    deleteAssetFolder: writes('asset', folders.deleteAssetFolder),
+    setAssetFolder: writes('asset', folders.setAssetFolder),
+    planAssetBlobGc: onProject(planAssetBlobGc, 'requireExisting'),
+    purgeAssetBlobs: onProject(purgeAssetBlobs, 'requireExisting'),
+    listAssetDependencies: onProject(dependencies.listAssetDependencies),
+    addAssetDependency: onProject(dependencies.addAssetDependency),
+    removeAssetDependency: onProject(dependencies.removeAssetDependency),
 
     exportDocument: onProject(exportDocument),
     listLedger: onProject(listLedger),

@@ -33,6 +33,7 @@ import {
 } from '../../../config/contracts/json-values.ts';
 import type { CanvasTransaction, ProjectSnapshot } from '../../../config/contracts/project-answers.ts';
 import { canvasDocumentRevisionMatches } from '../../repositories/canvases/canvas-snapshots.ts';
+import type { NodeClone } from '../../repositories/canvases/node-clones.ts';
 import type { ProjectStoreManager } from '../../repositories/manager/manager.ts';
 import { type ClipAuditGuard, withAuditAuthorization } from '../../repositories/writes/host-write-guards.ts';
 import { openCanvas } from './open-canvas.ts';
@@ -207,8 +208,11 @@ function requireGraph(value: unknown): CanvasDocument {
   return value as CanvasDocument;
 }
 
+/** Its members are checked by whoever reads them. */
+type CloneRequest = JsonObject & NodeClone & { clones: NodeClone[]; expectedRevision: number };
+
 function cloneRequestFrom(value: unknown) {
-  const request = requirePayload(value);
+  const request = requirePayload(value) as CloneRequest;
   const projectId = projectIdFrom(request);
   requireExpectedRevision(request.expectedRevision);
   return { request, projectId };

@@ -1,0 +1,95 @@
+// Changes an asset that exists, and carries the change to every node that shows it. New content is a file that the caller
+// has put into the asset folder before.
+import { pathToFileURL } from 'node:url';
+import type { AssetUpdateAnswer, ManagedAssetUpdate } from '../../../config/contracts/asset-operations.ts';
+import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
+import type { JsonObject } from '../../../config/contracts/json-values.ts';
+import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
+import { recordCanvasHistory } from '../canvases/canvas-history.ts';
+import { lastingForm } from '../database/canonical-form.ts';
+import type { ProjectDatabase } from '../database/engine.ts';
+import type { ProjectStore } from '../projects/project-store.ts';
+import { trackGeneratedAssetChange } from '../writes/generated-output-epochs.ts';
+import { syncReadModels } from '../writes/read-models.ts';
+import { revisionedWrite } from '../writes/revisioned-write.ts';
+import { type AssetRecord, recoverAssetNode, recoverReferencedValue } from './asset-recovery.ts';
+import { readAssetRow, registerAssetBlob, writeAssetRow } from './asset-rows.ts';
+
+const CONTENT_WRITE = 'file.content.write';
+const RELINK = 'asset.relink';
+
+export function updateManagedAsset(store: ProjectStore, update: ManagedAssetUpdate): AssetUpdateAnswer {
+  // The agent's action, which is the proof, can't be looked up yet: no write may claim to be one.
+  if (update.actionId !== undefined) throw new Error('file_content_action_identity_invalid');
+  const { assetId, patch, action = 'asset.metadata.update', summary } = update;
+  return revisionedWrite(store, update.expectedRevision, ({ current, now }) => {
+    const { db } = store.image;
+    const stored = readAssetRow(db, assetId);
+    if (!stored) throw new Error('asset_not_found');
+    const record = {
+      ...stored,
+      ...patch,
+      assetId,
+      createdAt: stored.createdAt,
+      updatedAt: now,
+    } as JsonObject;
+    if (typeof record.artifactPath === 'string') record.url = pathToFileURL(record.artifactPath).href;
+    const before = current.stored.document;
+    const document = lastingForm(
+      store,
+      withRecord(db, before, assetId, record, 'label' in patch, now),
+      before,
+    );
+
+    if (action === CONTENT_WRITE && stored.kind === 'file') recordCanvasHistory(store, before, [assetId]);
+    const asset = registerAssetBlob(db, record, now);
+    trackGeneratedAssetChange(store, assetId);
+    syncReadModels(store, document, now);
+    writeAssetRow(db, assetId, asset, now);
+    if (action === RELINK) relinkPluginValues(db, assetId, asset, now);
+    return {
+      document,
+      ledger: { action, summary: summary ?? `更新资产 ${assetId}`, payload: { assetId } },
+      detail: { asset: asset as ProjectAsset },
+    };
+  });
+}
+
+function withRecord(
+  db: ProjectDatabase,
+  document: CanvasDocument,
+  assetId: string,
+  record: AssetRecord,
+  replaceLabel: boolean,
+  now: number,
+): CanvasDocument {
+  const rows = db.all<{ id: string; text: string }>(
+    'SELECT asset_id AS id, metadata_json AS text FROM assets',
+  );
+  const assets = new Map(rows.map(({ id, text }) => [id, JSON.parse(text) as AssetRecord]));
+  assets.set(assetId, record);
+  const nodes = document.nodes.map((node) =>
+    recoverAssetNode(node, assetId, record, assets, { replaceLabel }),
+  );
+  return { ...document, nodes, lastModified: now };
+}
+
+function relinkPluginValues(db: ProjectDatabase, assetId: string, asset: AssetRecord, now: number): void {
+  const entries = db.all<{ nodeId: string; key: string; text: string }>(
+    'SELECT node_id AS nodeId, storage_key AS key, value_json AS text FROM plugin_node_storage_entries',
+  );
+  for (const { nodeId, key, text } of entries) {
+    if (!text.includes(assetId)) continue;
+    const next = JSON.stringify(recoverReferencedValue(JSON.parse(text), assetId, asset));
+    if (next === text) continue;
+    db.run(
+      `UPDATE plugin_node_storage_entries SET value_json = ?, value_bytes = ?, updated_at = ?
+       WHERE node_id = ? AND storage_key = ?`,
+      next,
+      Buffer.byteLength(next),
+      now,
+      nodeId,
+      key,
+    );
+  }
+}
