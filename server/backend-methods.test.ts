@@ -1,6 +1,9 @@
 // Every method of the page's own client, against the real server.
 import assert from 'node:assert/strict';
 import { randomUUID } from 'node:crypto';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import type { LocalBackend } from '../config/contracts/local-backend-api.ts';
 import { CANVAS_ROUTES } from '../config/contracts/operations/canvas-edits.ts';
@@ -20,11 +23,22 @@ const call = (method: string, payload: object): Promise<Answer> =>
 
 before(async () => {
   server = await startTestServer();
+  writeFileSync(note, '雨夜');
   const page = new URL(`${server.origin}/#fabrio-session=${server.token}`);
   Object.assign(globalThis, { location: page, history: { replaceState() {} }, addEventListener() {} });
   backend = await createLocalBackendClient();
 });
-after(() => server.remove());
+after(() => {
+  server.remove();
+  rmSync(folder, { recursive: true });
+});
+
+const folder = mkdtempSync(join(tmpdir(), 'fabrio-methods-'));
+const note = join(folder, 'note.txt');
+const imported = { kind: 'file', sourcePath: note, forceCopy: true };
+const noteAsset = { assetId: 'asset:note' };
+const base64 = (content: string | Uint8Array) => Buffer.from(content).toString('base64');
+const jpeg = `data:image/jpeg;base64,${base64(Uint8Array.of(0xff, 0xd8, ...Array(14).fill(0)))}`;
 
 const text = (id: string, parentId?: string) => ({
   id,
@@ -92,6 +106,36 @@ const ROWS: Row[] = [
   ['projectTextDocumentVersionRestore', { ...script, version: 1 }, isOk],
   ['projectTextDocumentVersionRemove', { ...script, version: 2 }, ({ idempotent }) => !idempotent],
 
+  ['projectImportAsset', { ...imported, ...noteAsset, nodeId: 'note' }, isOk],
+  [
+    'projectImportAssets',
+    { items: [{ ...imported, nodeId: 'more', assetId: 'asset:more', attachOnly: true }] },
+    ({ count }) => count === 1,
+  ],
+  ['projectAssetPromote', { assetId: 'asset:more', nodeId: 'more', nodeType: 'file' }, isOk],
+  ['projectFileContentRead', noteAsset, ({ content }) => content === '雨夜'],
+  ['projectFileContentWrite', { ...noteAsset, content: '晴' }, isOk],
+  ['projectRelinkAssetBytes', { ...noteAsset, dataBase64: base64('雪'), name: 'snow.txt' }, isOk],
+  [
+    'projectAssetUpdateMetadata',
+    { ...noteAsset, patch: { label: '雪' } },
+    ({ asset }) => asset.label === '雪',
+  ],
+  ['projectAssetSetHidden', { ...noteAsset, hidden: true }, isOk],
+  ['projectAssetFolderCreate', { folderId: 'folder:a', name: 'a' }, isOk],
+  ['projectAssetFolderRename', { folderId: 'folder:a', name: 'b' }, isOk],
+  ['projectAssetSetFolder', { ...noteAsset, folderId: 'folder:a' }, isOk],
+  ['projectAssetFolderDelete', { folderId: 'folder:a' }, isOk],
+  ['projectAssetPurge', noteAsset, ({ document }) => !JSON.stringify(document).includes('asset:note')],
+  ['projectImportAsset', { ...imported, nodeId: 'note' }, isOk],
+  ['projectCloneNode', { sourceNodeId: 'note', cloneNodeId: 'copy' }, isOk],
+  ['projectCloneNodes', { clones: [{ sourceNodeId: 'a', cloneNodeId: 'copy-a' }] }, isOk],
+  ['projectWriteDirectorCapture', { assetId: 'frame', dataUrl: jpeg }, isOk],
+  ['projectWriteTimelinePreview', { assetId: 'frame', dataUrl: jpeg }, isOk],
+  ['projectAssetCreate', { assetId: 'take0' }, isOk],
+  ['projectAssetTransition', { assetId: 'take0', status: 'ready' }, isOk],
+  ['projectUpsertAsset', { assetId: 'take0', metadata: {} }, isOk],
+
   ['projectUpsertGenerationTask', { taskId: 'old', state: { status: 'queued' } }, isOk],
   ['projectGenerationCreate', { taskId: 'new', state: {} }, isOk],
   ['projectGenerationTransition', { taskId: 'new', status: 'running' }, isOk],
@@ -102,6 +146,7 @@ const ROWS: Row[] = [
   ['projectGenerationFail', { taskId: 'take2', assetId: 'clip2', error: 'x' }, isOk],
 
   ['projectCanvasCreate', { canvasId: 'second', displayName: '第二幕' }, isSecond],
+  ['projectImportOwnedFile', { path: 'canvases/index.json' }, ({ kind }) => kind === 'file'],
   ['projectCanvasList', {}, ({ canvases }) => canvases.length === 2],
   ['projectCanvasOpen', { canvasId: 'second' }, hasNodes()],
   ['projectCanvasRename', { canvasId: 'second', displayName: '第三幕' }, ({ renamed }) => renamed],
@@ -130,7 +175,11 @@ test('each method does its work, and one whose service is still to come says so'
   const payload = { ...ids, ...named, expectedRevision: 1, clones: [clone] };
   for (const method of Object.keys(WEB_OPERATIONS).filter((name) => !tested.has(name))) {
     const asked = async () => call(method, payload);
-    await assert.rejects(asked, /_UNAVAILABLE$|_NOT_BUILT:/, `${method} is built: it needs a row above.`);
+    await assert.rejects(
+      asked,
+      /_UNAVAILABLE$|_NOT_BUILT:|服务未连接。$/,
+      `${method} is built: it needs a row above.`,
+    );
   }
 });
 
@@ -144,7 +193,8 @@ test('a body that is missing, empty or no record is refused with a code', async 
     for (const body of [undefined, '{}', '[]', 'null', '"text"']) {
       const answer = await fetch(origin + path, { method, headers, ...(body && { body }) });
       const { error = '' } = { ...((await answer.json()) as { error?: string } | null) };
-      if (!/^(?:[A-Za-z][A-Za-z_]*(?::\w+)?)?$/.test(error)) faults.push(`${name} ${body}: ${error}`);
+      if (!/^(?:[A-Za-z][A-Za-z_]*(?::\w+)?|.*服务未连接。)?$/.test(error))
+        faults.push(`${name} ${body}: ${error}`);
     }
   }
   assert.deepEqual(faults, []);

@@ -8,6 +8,7 @@ export const CALLER_TEXTS: Readonly<Record<string, string>> = {
   DESKTOP_CONFIGURATION_INVALID: '通用配置 JSON 无法读取，请更正文件内容后重试。',
   PROJECT_METHOD_NOT_BUILT: 'PROJECT_METHOD_NOT_BUILT:{method}',
   REQUEST_BODY_TOO_LARGE: '请求体超过 {maxBytes} 字节安全限制',
+  VOICE_LIBRARY_UNAVAILABLE: '音色库服务未连接。',
   WORKSPACE_PERMISSION_POLICY_INVALID: '授权 JSON 包含无效的权限规则。',
   WORKSPACE_ACCESS_UNCHANGED: '已取消更改本机访问设置',
   WORKSPACE_COMMAND_DENIED: '该操作被权限规则拒绝。',

@@ -13,6 +13,9 @@ import {
 } from '../../local-backend/repositories/manager/worker-manager.ts';
 import { createRuntimeRequests } from '../../local-backend/runtime/runtime-requests.ts';
 import { createWebRuntimeService } from '../../local-backend/runtime/web-runtime-service.ts';
+import { createAssetDependencyService } from '../../local-backend/services/assets/asset-dependency-service.ts';
+import { createAssetService } from '../../local-backend/services/assets/asset-service.ts';
+import { createFileService } from '../../local-backend/services/files/file-service.ts';
 import {
   type ComfyRunPort,
   createCanvasComfyExecutionService,
@@ -59,6 +62,7 @@ export function createLocalBackendServices(
 ) {
   if (!projectRepository) throw new Error('PROJECT_REPOSITORY_REQUIRED');
   const eventBus = createProjectEventBus();
+  const projectFileStorage = createProjectFileStorage(projectRoot, { projectsRoot });
   const comfyRunService = unavailableService<ComfyRunPort>('COMFY_RUN_SERVICE_UNAVAILABLE');
   const frozenComfyPolicy = unavailableComfyPolicy();
   const runtimeService = createWebRuntimeService(projectRoot, { keepComfyReady: isDesktopServer() });
@@ -66,9 +70,12 @@ export function createLocalBackendServices(
   const services = Object.freeze({
     projectRepository,
     projectsRoot,
-    projectFileStorage: createProjectFileStorage(projectRoot, { projectsRoot }),
+    projectFileStorage,
     resourceRoot: resolve(resourceRoot || projectRoot),
     eventBus,
+    fileService: createFileService(projectRepository, projectFileStorage),
+    assetService: createAssetService(projectRepository, projectFileStorage, eventBus),
+    dependencyService: createAssetDependencyService(projectRepository, eventBus),
     canvasService: createCanvasService(projectRepository, eventBus),
     comfyRunService,
     frozenComfyPolicy,

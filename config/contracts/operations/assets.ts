@@ -1,9 +1,10 @@
 // The assets of a project and their files: records, folders, imports, bytes and streams.
+
+import { assetImportBatchFrom } from '../asset-import-request.ts';
 import { assetMetadataUpdateFrom } from '../asset-metadata-patch.ts';
 import type {
   AssetBlobGcPlan,
   AssetFolderChange,
-  AssetImportBatch,
   AssetImported,
   AssetPromotion,
   AssetsImported,
@@ -146,7 +147,7 @@ export const ASSETS = {
     channel: 'project:asset-import-batch',
     route: 'POST /api/assets/import-batch',
     scope: 'canvas',
-    input: inProject<OnCanvas & AssetImportBatch>(),
+    input: assetImportBatchFrom,
     answer: answers<AssetsImported | RevisionConflict>(),
     store: 'importAssets',
     service: 'fileService.importExternalBatch',

@@ -1,5 +1,6 @@
 // What each operation on a project runs, on which view of it, and which change it announces. Every way into the
 // program (command table, IPC channels, routes) leads to one of these rows.
+import type { OwnedFileImport, SingleAssetImport } from '../../../config/contracts/asset-operations.ts';
 import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
 import { failure } from '../../../config/contracts/failure.ts';
 import { DEFAULT_PROJECT_ID } from '../../../config/contracts/identifiers.ts';
@@ -44,6 +45,7 @@ import { changeEvent } from '../writes/change-events.ts';
 import { canonicalPatch, transact } from '../writes/transact.ts';
 import { deleteProject } from './delete-project.ts';
 import { bootstrappedProject, createProject, openProject } from './open-project.ts';
+import { importKeptOutput, importOwnedFile, isKeptOutput } from './owned-imports.ts';
 import type { ProjectAccess } from './project-access.ts';
 
 export type ProjectChangeListener = (event: ProjectChangeEvent) => void;
@@ -108,6 +110,12 @@ export function createProjectStoreManagerFacade({ access, listeners }: ProjectMe
     access.assertNoMaintenance(projectId);
     if (!access.projectExists(projectId)) throw new Error('project_not_found');
     return readProjectCoverAssets(access.projectDirectory(projectId), projectId);
+  };
+
+  const importOne = writes('asset.imported', importAsset);
+  const owned = {
+    access,
+    announce: <Answer>(store: ProjectStore, answer: Answer) => announce(store, answer, 'asset.imported'),
   };
 
   const table = {
@@ -181,8 +189,10 @@ export function createProjectStoreManagerFacade({ access, listeners }: ProjectMe
     promoteAsset: writes('document', promoteAsset, { whenIdempotent: false }),
     cloneCanvasNode: writes('document', cloneCanvasNode),
     cloneCanvasNodes: writes('document', cloneCanvasNodes),
-    importAsset: writes('asset.imported', importAsset),
-    importOwnedFile: notBuilt('importOwnedFile'),
+    importAsset: async (projectId: string, payload: SingleAssetImport & OnCanvas) =>
+      isKeptOutput(payload) ? importKeptOutput(owned, projectId, payload) : importOne(projectId, payload),
+    importOwnedFile: async (projectId: string, payload: OwnedFileImport & OnCanvas) =>
+      importOwnedFile(owned, projectId, payload),
     importAssets: writes('asset.imported', importAssets),
     captureGeneratedOutputBasis: notBuilt('captureGeneratedOutputBasis'),
     captureGeneratedOutputState: notBuilt('captureGeneratedOutputState'),

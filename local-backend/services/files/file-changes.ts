@@ -1,0 +1,232 @@
+// The files behind a project's assets, as files: read, written, renamed, deleted into the project's trash and brought back.
+import { createHash, randomUUID } from 'node:crypto';
+import { existsSync, mkdirSync } from 'node:fs';
+import { basename, dirname, extname, join } from 'node:path';
+import type {
+  AlreadyDone,
+  AssetUpdateAnswer,
+  ChangeOfAsset,
+  FileChangeAnswer,
+  FileContent,
+  FileContentWrite,
+  ManagedAssetUpdate,
+  ProjectFileEntry,
+  RelinkedBytes,
+} from '../../../config/contracts/asset-operations.ts';
+import { projectIdFrom } from '../../../config/contracts/identifiers.ts';
+import { isNonEmptyText, isObject } from '../../../config/contracts/json-values.ts';
+import type { OnCanvas } from '../../../config/contracts/operations/inputs.ts';
+import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
+import { discardFile, renameSyncWithSharingRetry } from '../../files/atomic-file.ts';
+import { safeName } from '../../files/safe-file-name.ts';
+import { mimeFor, UNKNOWN_TYPE } from '../../media/delivery/mime-for.ts';
+import { canonicalAssetCatalog } from '../../repositories/assets/asset-rows.ts';
+import { bytesFromBase64 } from './base64.ts';
+import {
+  type FileServiceContext,
+  liveAsset,
+  type NamedAsset,
+  namedAsset,
+  nameOf,
+  nextVersion,
+  undoingUnlessTaken,
+} from './project-asset-access.ts';
+import { relinkAsset, relinkedName } from './relink-asset.ts';
+
+const ACTION_ID = /^[a-zA-Z0-9][a-zA-Z0-9:_-]{0,239}$/;
+const SHA256 = /^[0-9a-f]{64}$/i;
+const MEDIA_KINDS = ['image', 'video', 'audio'];
+
+type Request<Payload> = OnCanvas & Payload;
+
+export function createFileChanges(context: FileServiceContext) {
+  const { repository, storage } = context;
+
+  const update = (
+    { projectId, assetId }: NamedAsset,
+    change: Omit<ManagedAssetUpdate, 'assetId'> & { canvasId?: string },
+  ): Promise<AssetUpdateAnswer> => repository.updateManagedAsset(projectId, { assetId, ...change });
+
+  const alreadyDone = async (projectId: string): Promise<AlreadyDone> => {
+    const { revision } = await repository.openProject(projectId);
+    return { ok: true, projectId, revision, idempotent: true };
+  };
+
+  return {
+    async list(request: unknown): Promise<{ projectId: string; files: ProjectFileEntry[] }> {
+      const { projectId: named, type } = isObject(request) ? request : {};
+      const projectId = projectIdFrom({ projectId: named || undefined });
+      const assets = canonicalAssetCatalog(
+        await repository.listAssets(projectId),
+      ) as unknown as ProjectAsset[];
+      const files = assets
+        .filter(({ tombstoned, kind }) => !tombstoned && (!type || kind === type))
+        .map(fileEntry);
+      return { projectId, files };
+    },
+
+    async readContent(request: unknown): Promise<FileContent> {
+      const named = namedAsset(request);
+      const asset = await liveAsset(context, named);
+      const path = storage.resolveAsset(named.projectId, String(asset.artifactPath ?? ''));
+      return { ...named, content: storage.readText(path), sha256: storage.hashFile(path).sha256 };
+    },
+
+    async writeContent(request: Request<FileContentWrite>) {
+      const named = namedAsset(request);
+      const asset = await liveAsset(context, named);
+      const current = storage.resolveAsset(named.projectId, String(asset.artifactPath ?? ''));
+      const { actionId, expectedSha256, expectedRevision, canvasId, fileWriteBasis } = request;
+      if (actionId !== undefined && !(typeof actionId === 'string' && ACTION_ID.test(actionId))) {
+        throw new Error('action_id_invalid');
+      }
+      const isDigest = typeof expectedSha256 === 'string' && SHA256.test(expectedSha256);
+      if (actionId && (asset.kind !== 'file' || !isDigest))
+        throw new Error('file_content_action_identity_invalid');
+      const isCompared = Boolean(actionId) || expectedSha256 !== undefined;
+      const previousSha256 = isCompared ? storage.hashFile(current).sha256 : undefined;
+      if (isCompared && !(isDigest && expectedSha256.toLowerCase() === previousSha256)) {
+        throw new Error('file_content_changed');
+      }
+
+      const contentVersion = nextVersion(asset);
+      const stem = `asset_${createHash('sha256').update(named.assetId).digest('hex')}`;
+      const target = join(dirname(current), `${stem}.v${contentVersion}-${randomUUID()}${extname(current)}`);
+      const { temporary } = storage.replaceText(target, request.content);
+      const answer = await undoingUnlessTaken(
+        async () => {
+          renameSyncWithSharingRetry(temporary, target);
+          const { sha256, size } = storage.hashFile(target);
+          const patch = {
+            ...{ artifactPath: target, size, sha256, contentVersion, previousBlobId: asset.blobId },
+            mimeType: mimeFor(target, asset.mimeType),
+          };
+          return update(named, {
+            ...(canvasId !== undefined && { canvasId }),
+            ...(actionId && { actionId, previousSha256, fileWriteBasis }),
+            expectedRevision,
+            patch,
+            action: 'file.content.write',
+            summary: `修改文件 ${nameOf(asset)}`,
+          });
+        },
+        () => {
+          for (const path of [temporary, target]) discardFile(path);
+        },
+      );
+      return answer.ok && actionId ? { ...answer, assetId: named.assetId, actionId, previousSha256 } : answer;
+    },
+
+    async rename(request: Request<ChangeOfAsset & { newName: string }>): Promise<AssetUpdateAnswer> {
+      const named = namedAsset(request);
+      const asset = await liveAsset(context, named);
+      const label = safeName(request.newName);
+      storage.resolveAsset(named.projectId, String(asset.artifactPath ?? ''));
+      return update(named, {
+        expectedRevision: request.expectedRevision,
+        patch: { label, mimeType: renamedType(asset, label) },
+        action: 'file.rename',
+        summary: `重命名文件 ${nameOf(asset)}`,
+      });
+    },
+
+    async delete(request: Request<ChangeOfAsset>): Promise<FileChangeAnswer> {
+      const named = namedAsset(request);
+      const { projectId, assetId } = named;
+      const asset = await repository.getAsset(projectId, assetId);
+      if (!asset || asset.tombstoned) return alreadyDone(projectId);
+      const file = asset.artifactPath ? storage.assetFileState(projectId, asset.artifactPath) : undefined;
+      const trashPath = file?.present ? newTrashPath(storage.roots(projectId).trash, file.path) : null;
+      if (trashPath) renameSyncWithSharingRetry(file!.path, trashPath);
+      return undoingUnlessTaken(
+        () =>
+          update(named, {
+            expectedRevision: request.expectedRevision,
+            patch: { available: false, tombstoned: true, status: 'deleted', trashPath },
+            action: 'file.delete',
+            summary: `删除文件 ${nameOf(asset)}`,
+          }),
+        () => trashPath && moveBack(trashPath, file!.path),
+      );
+    },
+
+    async restore(request: Request<ChangeOfAsset>): Promise<FileChangeAnswer> {
+      const named = namedAsset(request);
+      const { projectId, assetId } = named;
+      const asset = await repository.getAsset(projectId, assetId);
+      if (!asset) throw new Error('asset_not_found');
+      if (!asset.tombstoned) return alreadyDone(projectId);
+      if (!isNonEmptyText(asset.trashPath)) throw new Error('asset_trash_file_unavailable');
+      const trashed = storage.resolveTrash(projectId, asset.trashPath);
+      const name = safeName(asset.artifactPath ? basename(asset.artifactPath) : asset.label);
+      const target = join(storage.roots(projectId).assets, name);
+      if (existsSync(target)) throw new Error('file_target_exists');
+      renameSyncWithSharingRetry(trashed, target);
+      return undoingUnlessTaken(
+        () =>
+          update(named, {
+            expectedRevision: request.expectedRevision,
+            patch: {
+              available: true,
+              tombstoned: false,
+              status: 'ready',
+              trashPath: null,
+              artifactPath: target,
+            },
+            action: 'file.restore',
+            summary: `恢复文件 ${nameOf(asset)}`,
+          }),
+        () => moveBack(target, trashed),
+      );
+    },
+
+    async relink(request: Request<RelinkedBytes>): Promise<AssetUpdateAnswer> {
+      const named = namedAsset(request);
+      const { name, mimeType, expectedRevision, canvasId } = request;
+      const fileName = relinkedName(await liveAsset(context, named), name);
+      const staged = storage.stage(named.projectId, fileName, bytesFromBase64(request.dataBase64));
+      try {
+        return await relinkAsset(context, {
+          ...named,
+          expectedRevision,
+          canvasId,
+          content: { sourcePath: staged.absolutePath, name: fileName, mimeType },
+          withoutFacts: 'refuse',
+        });
+      } finally {
+        storage.removeStaging(named.projectId, staged.path);
+      }
+    },
+  };
+}
+
+function fileEntry(asset: ProjectAsset): ProjectFileEntry {
+  const { assetId, label, kind, mimeType, size, sha256, status, updatedAt } = asset;
+  return {
+    id: assetId,
+    name: label ?? '',
+    path: assetId,
+    type: kind ?? '',
+    mimeType,
+    size,
+    sha256,
+    status,
+    updatedAt,
+  };
+}
+
+/** A new name doesn't change the bytes: it counts only where it tells a type that the asset can have. */
+function renamedType({ kind = '', mimeType }: ProjectAsset, name: string): string {
+  const named = mimeFor(name);
+  const isPossible = named !== UNKNOWN_TYPE && (!MEDIA_KINDS.includes(kind) || named.startsWith(`${kind}/`));
+  return isPossible ? named : (mimeType ?? named);
+}
+
+function newTrashPath(trash: string, path: string): string {
+  mkdirSync(trash, { recursive: true });
+  return join(trash, `${randomUUID()}-${basename(path)}`);
+}
+
+function moveBack(from: string, to: string): void {
+  if (existsSync(from) && !existsSync(to)) renameSyncWithSharingRetry(from, to);
+}

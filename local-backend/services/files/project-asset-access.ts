@@ -1,0 +1,59 @@
+// What the services that change project files share: the store, the files behind it, and how an asset is named.
+import type { AssetUpdateAnswer } from '../../../config/contracts/asset-operations.ts';
+import { projectIdFrom, requireIdentifier, requirePayload } from '../../../config/contracts/identifiers.ts';
+import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
+import type { ProjectFileStorage } from '../../files/project-file-storage.ts';
+import type { ProjectStoreManager } from '../../repositories/manager/manager.ts';
+
+/** What is asked of the media probe here. */
+export interface MediaFacts {
+  duration?: number;
+  width?: number;
+  height?: number;
+  codec?: string;
+}
+
+export interface FileServiceContext {
+  repository: ProjectStoreManager;
+  storage: ProjectFileStorage;
+  mediaProbe?: { probe(file: string): Promise<MediaFacts> };
+}
+
+export interface NamedAsset {
+  projectId: string;
+  assetId: string;
+}
+
+export function namedAsset(value: unknown): NamedAsset {
+  const request = requirePayload(value);
+  return { projectId: projectIdFrom(request), assetId: requireIdentifier(request.assetId, 'asset_id') };
+}
+
+export async function liveAsset(
+  { repository }: FileServiceContext,
+  { projectId, assetId }: NamedAsset,
+): Promise<ProjectAsset> {
+  const asset = await repository.getAsset(projectId, assetId);
+  if (!asset || asset.tombstoned) throw new Error('asset_not_found');
+  return asset;
+}
+
+/** Undoes what was done to files when the project did not take the change, because it refused or because it failed. */
+export async function undoingUnlessTaken(
+  change: () => Promise<AssetUpdateAnswer>,
+  undo: () => void,
+): Promise<AssetUpdateAnswer> {
+  let isTaken = false;
+  try {
+    const answer = await change();
+    isTaken = answer.ok;
+    return answer;
+  } finally {
+    if (!isTaken) undo();
+  }
+}
+
+export const nameOf = (asset: ProjectAsset): string => asset.label || asset.assetId;
+
+/** Counts from 1, also for assets of before there were versions. */
+export const nextVersion = (asset: ProjectAsset): number => (Number(asset.contentVersion) || 1) + 1;

@@ -1,0 +1,173 @@
+// Files on their way into a project over HTTP, against the real server.
+import assert from 'node:assert/strict';
+import { randomUUID } from 'node:crypto';
+import { existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { after, before, test } from 'node:test';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { startTestServer, type TestServer } from './test-server.ts';
+
+// biome-ignore lint/suspicious/noExplicitAny: answers of every shape
+type Answer = any;
+
+let server: TestServer;
+let project: string;
+
+async function ask(path: string, body?: object, method = body ? 'POST' : 'GET'): Promise<Answer> {
+  const headers = { 'X-Quillion-Token': server.token, 'Content-Type': 'application/json' };
+  const answer = await fetch(server.origin + path, {
+    method,
+    headers,
+    ...(body && { body: JSON.stringify(body) }),
+  });
+  return answer.json();
+}
+
+const projectId = 'film';
+const open = () => ask(`/api/projects/${projectId}`);
+const base64 = (content: string) => Buffer.from(content).toString('base64');
+const upload = (name: string, content: string) =>
+  ask('/api/upload', { projectId, name, dataBase64: base64(content) });
+const stagingFolders = () => readdirSync(join(project, 'staging'));
+
+before(async () => {
+  server = await startTestServer();
+  await ask('/api/projects', { projectId, initialDocument: { nodes: [], edges: [] } });
+  project = (await ask(`/api/projects/${projectId}/diagnostics`)).projectDirectory;
+  assert.ok(existsSync(project));
+});
+after(() => server.remove());
+
+async function stagedItems(...contents: string[]) {
+  return Promise.all(
+    contents.map(async (content, at) => {
+      const { path, sha256 } = await upload(`${at}.txt`, content);
+      const [nodeId, assetId] = [`node-${randomUUID()}`, `asset:${randomUUID()}`];
+      return { stagingPath: path, sha256, name: `${at}.txt`, kind: 'file', nodeId, assetId };
+    }),
+  );
+}
+
+test('a commit whose answer was lost is answered again, also after the server died', async () => {
+  // Two of the files are the same, so that one asset serves two nodes.
+  const items = await stagedItems('one', 'two', 'one');
+  const { revision } = await open();
+  const commit = { projectId, operationId: randomUUID(), items, expectedRevision: revision };
+  const staged = items.map(({ stagingPath }) => join(project, 'staging', stagingPath));
+  const bytes = staged.map((path) => readFileSync(path));
+  const first = await ask('/api/upload/commit', commit);
+  assert.deepEqual([first.ok, first.revision, first.committed.length], [true, revision + 1, 3]);
+  assert.deepEqual(stagingFolders(), []);
+  assert.equal((await ask('/api/upload/commit', commit)).idempotent, true);
+  const other = { ...commit, items: items.slice(1) };
+  assert.equal((await ask('/api/upload/commit', other)).error, 'upload_operation_reused');
+
+  // It died between the save and its answer: the staged files are still there.
+  const { pid } = server;
+  process.kill(pid, 'SIGKILL');
+  while (isRunning(pid)) await sleep(10);
+  for (const [at, path] of staged.entries()) {
+    mkdirSync(dirname(path), { recursive: true });
+    writeFileSync(path, bytes[at]!);
+  }
+  await server.start();
+  const again = await ask('/api/upload/commit', commit);
+  assert.deepEqual(
+    [again.ok, again.idempotent, again.revision],
+    [true, true, revision + 1],
+    JSON.stringify(again),
+  );
+  assert.equal((await open()).document.nodes.length, 3);
+  assert.deepEqual(stagingFolders(), []);
+});
+
+function isRunning(pid: number): boolean {
+  try {
+    return process.kill(pid, 0);
+  } catch {
+    return false;
+  }
+}
+
+test('a commit that cannot be done says why and keeps the files for another try', async () => {
+  const items = await stagedItems('three');
+  const { revision } = await open();
+  const commit = { projectId, operationId: randomUUID(), items, expectedRevision: revision - 1 };
+  assert.equal((await ask('/api/upload/commit', commit)).error, 'revision_conflict');
+  const many = { ...commit, items: Array.from({ length: 31 }, () => items[0]) };
+  assert.equal((await ask('/api/upload/commit', many)).error, 'upload_commit_items_invalid');
+  assert.equal((await ask('/api/upload/commit', { ...commit, expectedRevision: revision })).ok, true);
+  assert.equal((await upload('a.txt', '')).error, 'upload_size_invalid');
+  const odd = await ask('/api/upload', { projectId, name: 'a.txt', dataBase64: 'QUJD=' });
+  assert.equal(odd.error, 'upload_base64_invalid');
+});
+
+test('a file is deleted into the trash and comes back, and a new name leaves its type', async () => {
+  const [item] = await stagedItems('four');
+  const { assetId } = item!;
+  const commit = { projectId, operationId: randomUUID(), items: [item] };
+  const basis = async () => ({ projectId, assetId, expectedRevision: (await open()).revision });
+  assert.ok((await ask('/api/upload/commit', { ...commit, ...(await basis()) })).ok);
+  const renamed = await ask('/api/files/rename', { ...(await basis()), newName: 'final cut' });
+  assert.deepEqual([renamed.asset.label, renamed.asset.mimeType], ['final cut', 'text/plain; charset=utf-8']);
+  const path = renamed.asset.artifactPath;
+  const stale = await ask('/api/files/delete', { projectId, assetId, expectedRevision: 1 });
+  assert.deepEqual([stale.error, existsSync(path)], ['revision_conflict', true]);
+  const deleted = await ask('/api/files/delete', await basis());
+  assert.deepEqual([deleted.asset.status, existsSync(path)], ['deleted', false]);
+  assert.equal((await ask('/api/files/delete', await basis())).idempotent, true);
+  const { files } = await ask(`/api/files?projectId=${projectId}`);
+  assert.ok(!files.some(({ id }: Answer) => id === assetId));
+  assert.ok((await ask('/api/files/restore', await basis())).ok);
+  assert.equal(readFileSync(path, 'utf8'), 'four');
+});
+
+test('a record that names a private file, a link or "../x" gives nothing away', async () => {
+  const secret = join(project, '..', 'secret.txt');
+  writeFileSync(secret, 'secret');
+  symlinkSync(secret, join(project, 'assets', 'link.txt'));
+  for (const artifactPath of [
+    secret,
+    '../x',
+    join(project, 'assets', 'link.txt'),
+    join(project, 'project.sqlite'),
+  ]) {
+    const metadata = {
+      assetId: 'forged',
+      kind: 'file',
+      lifecycle: 'independent',
+      status: 'ready',
+      artifactPath,
+    };
+    const basis = async () => ({ projectId, assetId: 'forged', expectedRevision: (await open()).revision });
+    const written = await ask('/api/assets/upsert', { ...(await basis()), metadata });
+    assert.ok(written.ok, JSON.stringify(written));
+    for (const answer of [
+      await ask(`/api/files/content?projectId=${projectId}&assetId=forged`),
+      await ask('/api/files/content', { ...(await basis()), content: 'x' }, 'PUT'),
+      await ask('/api/files/rename', { ...(await basis()), newName: 'x' }),
+      await ask('/api/files/delete', await basis()),
+      await ask('/api/assets/promote', { ...(await basis()), nodeId: 'forged', nodeType: 'file' }),
+    ]) {
+      assert.equal(answer.ok, false, JSON.stringify(answer));
+      assert.ok(!JSON.stringify(answer).includes(project));
+    }
+    const { missingAssetIds } = await ask('/api/assets/reconcile', { projectId });
+    assert.deepEqual(missingAssetIds, ['forged']);
+  }
+  assert.equal(readFileSync(secret, 'utf8'), 'secret');
+});
+
+test('one call puts a file into an empty node, or leaves nothing behind', async () => {
+  const request = async (item: object) => ({
+    ...{ projectId, canvasId: projectId, expectedRevision: (await open()).revision },
+    item: { assetId: `asset:${randomUUID()}`, nodeId: 'x', kind: 'file', dataBase64: base64('v'), ...item },
+  });
+  const refused = await ask('/api/upload?view=empty-node', await request({ name: 'a.obj' }));
+  assert.equal(refused.error, 'EMPTY_MEDIA_REPLACEMENT_TARGET_INVALID');
+  const missing = await ask('/api/upload?view=empty-node', await request({ name: 'A.GLB' }));
+  assert.equal(missing.error, 'asset_import_replace_target_missing');
+  assert.deepEqual(stagingFolders(), []);
+  const attached = await ask('/api/upload?view=node-attachment', await request({ name: 'a.txt' }));
+  assert.deepEqual([attached.ok, attached.committed.length], [true, 1]);
+});
