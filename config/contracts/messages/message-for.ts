@@ -1,6 +1,7 @@
 // The one place where a failure becomes a sentence. Each subject has a table of its own beside this file.
 import { type Failure, failureOf, filledText } from '../failure.ts';
 import { ASSET_RECOVERY_MESSAGES } from './asset-recovery.ts';
+import { ASSET_MESSAGES } from './assets.ts';
 import { CANVAS_CHANGE_MESSAGES } from './canvas-changes.ts';
 import { CANVAS_CHECK_MESSAGES } from './canvas-checks.ts';
 import { CANVAS_SAVING_MESSAGES } from './canvas-saving.ts';
@@ -17,6 +18,7 @@ import { WINDOW_SAVING_MESSAGES } from './window-saving.ts';
 
 /** A code stands in one of them only. */
 export const MESSAGE_TABLES: readonly MessageTable[] = [
+  ASSET_MESSAGES,
   ASSET_RECOVERY_MESSAGES,
   CANVAS_CHANGE_MESSAGES,
   CANVAS_CHECK_MESSAGES,

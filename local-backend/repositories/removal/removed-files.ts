@@ -18,9 +18,14 @@ export function deleteRemovedFiles(store: ProjectStore): void {
   if (paths.length === 0) return;
   const { db } = store.image;
   for (const path of paths) {
-    // An import since then may have stored something under the same name.
-    const isUsed = db.get('SELECT 1 FROM asset_blobs WHERE artifact_path = ?', path) !== undefined;
-    if (!isUsed && isOwnFile(store, path)) rmSync(path, { force: true });
+    // Somebody may have stored something under the same name since then.
+    const owner = db.get(
+      `SELECT 1 FROM asset_blobs WHERE artifact_path = ?
+       UNION ALL SELECT 1 FROM assets WHERE json_valid(metadata_json) AND metadata_json ->> '$.artifactPath' = ?`,
+      path,
+      path,
+    );
+    if (!owner && isOwnFile(store, path)) rmSync(path, { force: true });
   }
   // Saved with the next write: until then the files are looked for in vain.
   db.run('DELETE FROM meta WHERE key = ?', KEY);

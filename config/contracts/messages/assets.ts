@@ -1,0 +1,65 @@
+import type { MessageTable, Sentence } from './message-table.ts';
+
+const FILE_GONE: Sentence = [
+  '找不到素材文件，请重新链接。',
+  'The file of this asset is gone. Link it to another one.',
+];
+const ASSET_GONE: Sentence = ['素材不存在或已删除。', 'This asset is gone.'];
+const MODEL_UNREADABLE: Sentence = ['无法识别这个 3D 模型文件。', 'This is no 3D model that can be shown.'];
+
+/** Files on their way into a project, and the assets that they become. */
+export const ASSET_MESSAGES: MessageTable = {
+  asset_import_source_missing: ['找不到要导入的文件。', 'The file to import is gone.'],
+  asset_import_size_invalid: [
+    '文件为空或超过 4 GB，无法导入。',
+    'The file is empty or larger than 4 GB and can’t be imported.',
+  ],
+  asset_import_extension_invalid: ['不支持这种文件格式。', 'This kind of file can’t be imported here.'],
+  asset_import_batch_invalid: ['一次最多导入 100 个文件。', 'Import up to 100 files at once.'],
+  asset_import_identity_exists: [
+    '目标节点已有内容，请选择空节点。',
+    'That node shows something already. Choose an empty one.',
+  ],
+  asset_import_replace_target_missing: ['目标节点已不在画布上。', 'That node is no longer on the canvas.'],
+  upload_size_invalid: ['文件为空或过大，无法上传。', 'The file is empty or too large to upload.'],
+  upload_commit_items_invalid: ['一次最多上传 30 个文件。', 'Upload up to 30 files at once.'],
+  upload_staging_file_invalid: [
+    '上传的文件已失效，请重新上传。',
+    'The upload is no longer there. Upload it again.',
+  ],
+  file_name_invalid: ['文件名无效，请换一个名称。', 'This can’t be a file name. Choose another one.'],
+  file_target_exists: ['已有同名文件，无法恢复。', 'Another file has this name now, so it can’t come back.'],
+  file_content_changed: [
+    '文件已被修改，请重新打开后再编辑。',
+    'The file has changed. Open it again before you edit it.',
+  ],
+  file_text_size_invalid: ['文本文件超过 2 MB，无法打开。', 'Texts of more than 2 MB can’t be opened.'],
+  file_path_outside_project: FILE_GONE,
+  file_reparse_point_denied: FILE_GONE,
+  asset_file_unavailable: FILE_GONE,
+  asset_artifact_unavailable: FILE_GONE,
+  asset_trash_file_unavailable: ['回收站中找不到该文件。', 'The file is no longer in the trash.'],
+  asset_not_found: ASSET_GONE,
+  asset_not_promotable: ['素材尚未就绪。', 'This asset is not ready yet.'],
+  asset_hidden: ['素材已隐藏，请先恢复显示。', 'This asset is hidden. Show it first.'],
+  asset_already_promoted: ['素材已在画布上。', 'This asset is on the canvas already.'],
+  asset_relink_probe_unavailable: [
+    '无法读取音视频信息，请检查 FFmpeg 与文件。',
+    'The length of the file can’t be read. Check FFmpeg and the file.',
+  ],
+  asset_folder_name_invalid: ['请输入 1 到 80 个字的名称。', 'Give a name of 1 to 80 characters.'],
+  asset_folder_not_found: ['素材文件夹已不存在。', 'This folder is gone.'],
+  asset_owned_import_file_unavailable: ['找不到要导入的文件。', 'The file to import is gone.'],
+  asset_owned_import_file_changed: [
+    '文件正在被修改，请稍后重试。',
+    'The file is being changed. Try again in a moment.',
+  ],
+  asset_owned_import_size_invalid: ['文件为空或超过 100 MB。', 'The file is empty or larger than 100 MB.'],
+  asset_owned_import_model_invalid: MODEL_UNREADABLE,
+  asset_owned_import_model_external: [
+    '模型引用了外部文件，请导出为单个文件。',
+    'The model needs other files. Export it as a single one.',
+  ],
+  asset_owned_import_canvas_locked: ['画布已锁定。', 'The canvas is locked.'],
+  voice_library_unavailable: ['音色库服务未连接。', 'The voice library is not there.'],
+};
