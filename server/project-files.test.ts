@@ -171,3 +171,37 @@ test('one call puts a file into an empty node, or leaves nothing behind', async 
   const attached = await ask('/api/upload?view=node-attachment', await request({ name: 'a.txt' }));
   assert.deepEqual([attached.ok, attached.committed.length], [true, 1]);
 });
+
+test('the lineage of assets is followed both ways, and a waveform belongs to its sound', async () => {
+  const basis = async () => ({ projectId, expectedRevision: (await open()).revision });
+  for (const assetId of ['a', 'b', 'c']) await ask('/api/assets/create', { ...(await basis()), assetId });
+  for (const [child_id, parent_id] of [
+    ['b', 'a'],
+    ['c', 'b'],
+    ['a', 'c'],
+  ]) {
+    assert.ok(
+      (await ask('/api/dependencies', { ...(await basis()), child_id, parent_id, role: 'source' })).ok,
+    );
+  }
+  const { nodes, depth } = await ask(`/api/dependencies/c/upstream?projectId=${projectId}`);
+  assert.deepEqual(
+    [depth, nodes.map(({ asset_id, depth }: Answer) => [asset_id, depth])],
+    [
+      5,
+      [
+        ['b', 1],
+        ['a', 2],
+      ],
+    ],
+  );
+  const { inputs } = await ask(`/api/dependencies/b/inputs?projectId=${projectId}`);
+  const removed = await ask(`/api/dependencies/${inputs[0].id}`, await basis(), 'DELETE');
+  assert.deepEqual([removed.ok, removed.deleted], [true, true]);
+
+  const png = Buffer.concat([Buffer.from('\x89PNG\r\n\x1a\n', 'latin1'), Buffer.alloc(24)]).toString(
+    'base64',
+  );
+  const wave = { assetId: 'wave', dataUrl: `data:image/png;base64,${png}`, metadata: { sourceNodeId: 'n' } };
+  assert.equal((await ask('/api/media/waveform', { ...(await basis()), ...wave })).assetId, 'waveform:wave');
+});

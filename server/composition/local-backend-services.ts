@@ -13,6 +13,7 @@ import {
 } from '../../local-backend/repositories/manager/worker-manager.ts';
 import { createRuntimeRequests } from '../../local-backend/runtime/runtime-requests.ts';
 import { createWebRuntimeService } from '../../local-backend/runtime/web-runtime-service.ts';
+import { createArtifactService } from '../../local-backend/services/assets/artifact-service.ts';
 import { createAssetDependencyService } from '../../local-backend/services/assets/asset-dependency-service.ts';
 import { createAssetService } from '../../local-backend/services/assets/asset-service.ts';
 import { createFileService } from '../../local-backend/services/files/file-service.ts';
@@ -75,6 +76,7 @@ export function createLocalBackendServices(
     eventBus,
     fileService: createFileService(projectRepository, projectFileStorage),
     assetService: createAssetService(projectRepository, projectFileStorage, eventBus),
+    artifactService: createArtifactService(projectRepository),
     dependencyService: createAssetDependencyService(projectRepository, eventBus),
     canvasService: createCanvasService(projectRepository, eventBus),
     comfyRunService,
