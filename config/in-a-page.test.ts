@@ -5,24 +5,24 @@ import puppeteer from 'puppeteer-core';
 import { build, type Rolldown } from 'vite';
 import { installedBrowser } from '../desktop/runtime/installed-browser.mjs';
 import * as documentValidator from './canvas-model/document/document-validator.ts';
-import * as pluginStateJson from './contracts/plugin-state-json.ts';
-import * as sha256 from './contracts/sha256.ts';
+import * as pluginStateJson from './contracts/values/plugin-state-json.ts';
+import * as sha256 from './contracts/values/sha256.ts';
 
 /** By their paths: files of two rooms may have one name. */
 const USED = {
   'canvas-model/document/document-validator': documentValidator,
-  'contracts/plugin-state-json': pluginStateJson,
-  'contracts/sha256': sha256,
+  'contracts/values/plugin-state-json': pluginStateJson,
+  'contracts/values/sha256': sha256,
 };
 
 /** Runs in Node and, as text, in the page. */
 async function digests(contracts: typeof USED) {
   const document = { title: '画布 😀 \ud800', nodes: [], edges: [] };
   const state = { b: 1, 10: [{ z: null, a: 2 }], a: 'é', 9: 0 };
-  const { sha256Hex, sha256BytesHex } = contracts['contracts/sha256'];
+  const { sha256Hex, sha256BytesHex } = contracts['contracts/values/sha256'];
   return {
     document: sha256Hex(contracts['canvas-model/document/document-validator'].requireDocument(document)),
-    state: contracts['contracts/plugin-state-json'].canonicalPluginStateJSON(state),
+    state: contracts['contracts/values/plugin-state-json'].canonicalPluginStateJSON(state),
     bytes: await sha256BytesHex(new Uint8Array([0, 128, 255])),
     nothing: sha256Hex(''),
   };

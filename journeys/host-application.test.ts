@@ -18,7 +18,7 @@ import { after, before, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
 import puppeteer, { type Browser, type Page } from 'puppeteer-core';
-import { selectAgentBridgePort } from '../desktop/app/server-readiness.ts';
+import { selectAgentBridgePort } from '../desktop/app/server-process/server-readiness.ts';
 import { createWorkerProjectStoreManager } from '../desktop/projects/project-repository.ts';
 import { buildBridge, buildScript } from '../scripts/build-bridge.ts';
 import { openVirtualDisplay } from '../scripts/virtual-display.ts';

@@ -15,7 +15,7 @@ import { registerForwardedIpc } from '../desktop/app/forwarded-ipc.ts';
 import {
   createAgentBridgeRequestAuthority,
   type RequestAuthorityOptions,
-} from '../desktop/app/server-requests.ts';
+} from '../desktop/app/server-process/server-requests.ts';
 import { createLocalBackendClient } from '../renderer/backend/local-backend-client.ts';
 import { createOperationCalls } from '../window-bridge/window-bridge-api.ts';
 import { createAbsentAgentProviders } from './agent-providers.ts';

@@ -5,7 +5,7 @@ import { join, resolve } from 'node:path';
 import { createAbsentAgentProviders } from './agent-providers.ts';
 import { startAgentBridgeServerLifecycle } from './agentBridgeServerLifecycle.ts';
 import { createBridgeRequestBoundary } from './bridgeBrowserOrigins.ts';
-import { createSqliteLocalBackendComposition } from './composition/local-backend-services.ts';
+import { createSqliteLocalBackendComposition } from './composition/local-backend-composition.ts';
 import { createRemoteMobileHttpController } from './controllers/remote-mobile-controller.ts';
 import { attachLocalBackendWebSocket } from './event-socket.ts';
 import { createLocalBackendHttpRouter } from './local-backend-router.ts';

@@ -4,7 +4,7 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { type TestContext, test } from 'node:test';
 import { WebSocket } from 'ws';
-import { applyJSONDelta, type JsonStateDeltaOperation } from '../config/contracts/json-delta.ts';
+import { applyJSONDelta, type JsonStateDeltaOperation } from '../config/contracts/transfer/json-delta.ts';
 import {
   createProjectEventBus,
   type ProjectEvent,

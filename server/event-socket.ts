@@ -3,8 +3,8 @@ import type { IncomingMessage, Server } from 'node:http';
 import type { Duplex } from 'node:stream';
 import { type WebSocket, WebSocketServer } from 'ws';
 import { requireProjectId } from '../config/contracts/identifiers.ts';
-import { createJSONDelta } from '../config/contracts/json-delta.ts';
 import { isWholeNumber } from '../config/contracts/json-values.ts';
+import { createJSONDelta } from '../config/contracts/transfer/json-delta.ts';
 import type { ProjectEvent, ProjectEventBus } from '../local-backend/services/projects/project-event-bus.ts';
 import { readTarget } from './request-target.ts';
 

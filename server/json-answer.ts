@@ -1,5 +1,5 @@
 import type { ServerResponse } from 'node:http';
-import { jsonTextOf } from '../config/contracts/lazy-document.ts';
+import { jsonTextOf } from '../config/contracts/transfer/lazy-document.ts';
 
 export type JsonWriter = typeof json;
 

@@ -1,10 +1,10 @@
 // The canvas documents that this window was sent last. The host only tells what changed in them.
 import type { CanvasDocument } from '../config/contracts/canvas-document.ts';
-import { applyDocumentDelta } from '../config/contracts/document-delta.ts';
-import type { DocumentParcel } from '../config/contracts/document-parcel.ts';
 import { CHANNELS } from '../config/contracts/ipc-channels.ts';
 import { isObject } from '../config/contracts/json-values.ts';
-import { withDocumentText } from '../config/contracts/lazy-document.ts';
+import { applyDocumentDelta } from '../config/contracts/transfer/document-delta.ts';
+import type { DocumentParcel } from '../config/contracts/transfer/document-parcel.ts';
+import { withDocumentText } from '../config/contracts/transfer/lazy-document.ts';
 import type { Messaging } from './messaging.ts';
 
 export interface ProjectDocuments {

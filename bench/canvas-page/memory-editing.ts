@@ -2,7 +2,7 @@
 
 import { groupSelection } from '../../config/canvas-model/groups/groups.ts';
 import type { CanvasDocument } from '../../config/contracts/canvas-document.ts';
-import { randomUUID } from '../../config/contracts/random-uuid.ts';
+import { randomUUID } from '../../config/contracts/values/random-uuid.ts';
 import type { CanvasEditIntent, CanvasEditing } from '../../renderer/model/canvas-editing.ts';
 
 export interface MemoryEditing extends CanvasEditing {

@@ -2,13 +2,14 @@
  * The channels through which a workspace page reaches what agents may do on this machine. Whatever gives them more room
  * is asked in a window of the host's own, out of reach of the page that asks for it.
  */
+
+import { workspaceCommandApproval } from '../../config/contracts/agents/workspace-command-approval.ts';
 import { failure, thrown } from '../../config/contracts/failure.ts';
 import { CHANNELS } from '../../config/contracts/ipc-channels.ts';
 import { isObject, type JsonObject, objectOf } from '../../config/contracts/json-values.ts';
-import { workspaceCommandApproval } from '../../config/contracts/workspace-command-approval.ts';
 import type { AppWindow, Dialogs, IpcRegistry, Sender } from '../runtime/desktop-runtime.ts';
 import { commandDetail, wideningOf } from './agent-consent-texts.ts';
-import type { AgentBridgeRequestAuthority } from './server-requests.ts';
+import type { AgentBridgeRequestAuthority } from './server-process/server-requests.ts';
 
 export interface AgentBridgeIpcCollaborators {
   /** The persistence-aware one. */

@@ -1,11 +1,12 @@
 // What the user reads before an agent gets to do something on this machine.
-import { isObject, type JsonObject, listOf, objectOf } from '../../config/contracts/json-values.ts';
+
 import {
   isLooserApproval,
   normalizeWorkspaceCommandPolicy,
   type WorkspacePermissionRule,
   widensRules,
-} from '../../config/contracts/workspace-command-policy.ts';
+} from '../../config/contracts/agents/workspace-command-policy.ts';
+import { isObject, type JsonObject, listOf, objectOf } from '../../config/contracts/json-values.ts';
 
 const SECRET_NAME = /secret|password|token|credential|key/i;
 const LINE_BREAK = /\r\n|[\n\r\v\f\u0085\u2028\u2029]/;

@@ -1,7 +1,7 @@
 // Reads the agents' packaged instructions; one that can't be trusted whole is not used at all.
 import { readdirSync, readFileSync, statSync } from 'node:fs';
 import { extname, join } from 'node:path';
-import type { AgentProfileBundle } from '../../config/contracts/agent-profile-bundle.ts';
+import type { AgentProfileBundle } from '../../config/contracts/agents/agent-profile-bundle.ts';
 import { callerText, failureOf } from '../../config/contracts/failure.ts';
 
 const ROOT_NAME = 'agent-profiles/v0.1';

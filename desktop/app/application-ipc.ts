@@ -5,9 +5,10 @@ import { CHANNELS } from '../../config/contracts/ipc-channels.ts';
 import { unavailableCode } from '../../config/contracts/unavailable-service.ts';
 import { followProjects } from '../projects/document-delivery.ts';
 import { registerProjectAuthorityIpc } from '../projects/project-authority-ipc.ts';
-import type { DesktopRuntime, IpcRegistry } from '../runtime/desktop-runtime.ts';
+import type { DesktopRuntime } from '../runtime/desktop-runtime.ts';
 import type { DesktopApplicationServices } from './application-services.ts';
 import { registerForwardedIpc } from './forwarded-ipc.ts';
+import type { KnowingIpc } from './knowing-ipc.ts';
 import { type RuntimeIpcCollaborators, registerDesktopRuntimeIpc } from './runtime-ipc.ts';
 import { registerSettingsIpc, type SettingsIpcCollaborators } from './settings-ipc.ts';
 import { registerWindowIpc, type WindowIpcCollaborators } from './window-ipc.ts';
@@ -21,10 +22,6 @@ export interface ApplicationIpcCollaborators
   ipc: KnowingIpc;
   services: Required<DesktopApplicationServices>;
   env: NodeJS.ProcessEnv;
-}
-
-export interface KnowingIpc extends IpcRegistry {
-  isHandled(channel: string): boolean;
 }
 
 export function registerDesktopApplicationIpc(collaborators: ApplicationIpcCollaborators): void {
@@ -41,19 +38,6 @@ export function registerDesktopApplicationIpc(collaborators: ApplicationIpcColla
   registerDesktopRuntimeIpc(collaborators);
   registerForwardedIpc(collaborators);
   refuseTheRest(ipc);
-}
-
-/** The registry, which then knows its channels. */
-export function createKnowingIpc(registry: IpcRegistry): KnowingIpc {
-  const handled = new Set<string>();
-  return Object.freeze({
-    ...registry,
-    handle(channel, handler) {
-      handled.add(channel);
-      return registry.handle(channel, handler);
-    },
-    isHandled: (channel) => handled.has(channel),
-  } satisfies KnowingIpc);
 }
 
 /** "media:probe" fails with "MEDIA_UNAVAILABLE". */

@@ -29,10 +29,10 @@ import {
   resourceLayout,
 } from './application-folders.ts';
 import { fanOutProjectChanges } from './change-fan-out.ts';
-import { AGENT_BRIDGE } from './server-child.ts';
-import { inspectLoopbackPort, selectAgentBridgePort } from './server-readiness.ts';
-import type { AgentBridgeRequestAuthority } from './server-requests.ts';
-import { createProcessSpawner, terminateManagedBridge } from './supervised-processes.ts';
+import { AGENT_BRIDGE } from './server-process/server-child.ts';
+import { inspectLoopbackPort, selectAgentBridgePort } from './server-process/server-readiness.ts';
+import type { AgentBridgeRequestAuthority } from './server-process/server-requests.ts';
+import { createProcessSpawner, terminateManagedBridge } from './server-process/supervised-processes.ts';
 
 /** Each member is there from its step on, and stays; only the runtime authority is made anew after a late cancel. */
 export interface DesktopApplicationServices {

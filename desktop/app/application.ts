@@ -11,7 +11,7 @@ import { createNetwork } from '../runtime/system/network.ts';
 import { createDesktopPreferences, syncDesktopProxyMode } from '../shared/desktop-preferences.ts';
 import { createDesktopProxyResolver } from '../shared/proxy-resolver.ts';
 import { registerDesktopAgentBridgeIpc } from './agent-bridge-ipc.ts';
-import { createKnowingIpc, registerDesktopApplicationIpc } from './application-ipc.ts';
+import { registerDesktopApplicationIpc } from './application-ipc.ts';
 import {
   createDesktopApplicationLifecycle,
   type DesktopApplicationLifecycle,
@@ -23,10 +23,11 @@ import {
   ownArguments,
 } from './application-services.ts';
 import { createFabrioRuntime } from './fabrio-runtime.ts';
+import { createKnowingIpc } from './knowing-ipc.ts';
 import { attachPersistenceWindow, createPersistenceAwareIpc } from './save-handshake/save-handshake.ts';
-import { createDesktopAgentBridgeLifecycle } from './server-child.ts';
-import { initialBridgePort } from './server-readiness.ts';
-import { createAgentBridgeRequestAuthority } from './server-requests.ts';
+import { createDesktopAgentBridgeLifecycle } from './server-process/server-child.ts';
+import { initialBridgePort } from './server-process/server-readiness.ts';
+import { createAgentBridgeRequestAuthority } from './server-process/server-requests.ts';
 import { createDesktopWorkspaceWindows } from './workspace-windows.ts';
 
 /** Answers nothing when the application runs already: it has this start's arguments. */

@@ -1,7 +1,7 @@
 // Tells all windows what has changed in a project, and the server, which tells browsers and a paired phone.
 import { CHANNELS } from '../../config/contracts/ipc-channels.ts';
-import { hasDocument } from '../../config/contracts/lazy-document.ts';
 import type { ProjectChangeEvent } from '../../config/contracts/project-answers.ts';
+import { hasDocument } from '../../config/contracts/transfer/lazy-document.ts';
 import { forPages } from '../projects/document-delivery.ts';
 
 export interface ChangeReceivers {

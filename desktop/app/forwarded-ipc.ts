@@ -2,8 +2,8 @@
 // descriptor names, and answers what the server answers.
 import { OPERATIONS, type PageOperations } from '../../config/contracts/operations/index.ts';
 import { requestFor } from '../../config/contracts/operations/routes.ts';
-import type { KnowingIpc } from './application-ipc.ts';
-import type { AgentBridgeRequestAuthority } from './server-requests.ts';
+import type { KnowingIpc } from './knowing-ipc.ts';
+import type { AgentBridgeRequestAuthority } from './server-process/server-requests.ts';
 
 export interface ForwardedIpcCollaborators {
   ipc: Pick<KnowingIpc, 'handle' | 'isHandled'>;

@@ -3,9 +3,9 @@ import { CHANNELS } from '../../config/contracts/ipc-channels.ts';
 import { objectOf } from '../../config/contracts/json-values.ts';
 import type { RuntimeAuthority } from '../../local-backend/runtime/runtime-authority.ts';
 import type { IpcRegistry } from '../runtime/desktop-runtime.ts';
-import { AGENT_BRIDGE } from './server-child.ts';
-import type { AgentBridgeRefreshAuthority } from './server-refresh.ts';
-import type { AgentBridgeRequestAuthority } from './server-requests.ts';
+import { AGENT_BRIDGE } from './server-process/server-child.ts';
+import type { AgentBridgeRefreshAuthority } from './server-process/server-refresh.ts';
+import type { AgentBridgeRequestAuthority } from './server-process/server-requests.ts';
 
 export interface RuntimeIpcCollaborators {
   ipc: Pick<IpcRegistry, 'handle'>;

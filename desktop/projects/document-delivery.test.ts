@@ -5,12 +5,12 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import type { CanvasNode } from '../../config/contracts/canvas-document.ts';
-import { splitDocument } from '../../config/contracts/lazy-document.ts';
 import type {
   CanonicalPatchOperation,
   ProjectChangeEvent,
   ProjectSnapshot,
 } from '../../config/contracts/project-answers.ts';
+import { splitDocument } from '../../config/contracts/transfer/lazy-document.ts';
 import { canvas, textNode } from '../../local-backend/repositories/database/test-project.ts';
 import { createProjectDocuments } from '../../window-bridge/project-documents.ts';
 import { followProjects, forPages } from './document-delivery.ts';

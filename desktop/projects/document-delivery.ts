@@ -1,8 +1,9 @@
 // Canvas documents on their way to the pages. A page that shows a canvas holds its document, and gets what changed in
 // it; parsing the whole of a large one would keep the page from answering its user.
-import type { DocumentParcel, DocumentVersion } from '../../config/contracts/document-parcel.ts';
+
 import { isObject } from '../../config/contracts/json-values.ts';
-import { splitDocument, versionOfDocument } from '../../config/contracts/lazy-document.ts';
+import type { DocumentParcel, DocumentVersion } from '../../config/contracts/transfer/document-parcel.ts';
+import { splitDocument, versionOfDocument } from '../../config/contracts/transfer/lazy-document.ts';
 
 interface Reader {
   /** The versions that the page holds, by canvas; the latest last. */

@@ -8,7 +8,7 @@ import {
   isObject,
   isWholeNumber,
 } from '../../config/contracts/json-values.ts';
-import { utf8LengthExceeds } from '../../config/contracts/utf8-length.ts';
+import { utf8LengthExceeds } from '../../config/contracts/values/utf8-length.ts';
 
 const KEYS = new Set(['projectId', 'path', 'expectedRevision', 'label', 'position', 'actionId']);
 const MAX_PATH_LENGTH = 1024;

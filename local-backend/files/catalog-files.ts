@@ -1,7 +1,7 @@
 // Readers of the back end's catalogue files, and the check that keeps an entry inside its catalogue.
 import { createHash } from 'node:crypto';
 import { join, resolve } from 'node:path';
-import { catalogName, catalogRelativePath } from '../../config/contracts/catalog-names.ts';
+import { catalogName, catalogRelativePath } from '../../config/contracts/values/catalog-names.ts';
 import { isInside } from './contained-path.ts';
 
 /** The catalogue rules under the names by which file services know them. */

@@ -1,5 +1,5 @@
 // Turns the name that a page, an upload or a model gives a file into one that every supported system can store.
-import { utf8LengthExceeds } from '../../config/contracts/utf8-length.ts';
+import { utf8LengthExceeds } from '../../config/contracts/values/utf8-length.ts';
 
 const MAX_NAME_BYTES = 240;
 // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what no name may hold.

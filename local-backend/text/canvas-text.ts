@@ -1,7 +1,7 @@
 // The texts in canvas nodes, read and changed in pieces. A change names the hash of the text that its writer read.
 import type { CanvasDocument, CanvasNode } from '../../config/contracts/canvas-document.ts';
 import { isObject, isWholeNumber } from '../../config/contracts/json-values.ts';
-import { canvasTextEditRanges } from '../../config/contracts/text-edit-ranges.ts';
+import { canvasTextEditRanges } from '../../config/contracts/values/text-edit-ranges.ts';
 import { sha256 } from '../files/catalog-files.ts';
 import type { AnchoredTextEdit, AppliedEdits, RefusedEdits } from './anchored-text-edits.ts';
 import { applyAnchoredDocumentTextEditsWithHints, type HintedEditResult } from './conflict-hints.ts';

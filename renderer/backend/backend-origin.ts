@@ -1,5 +1,5 @@
 // Where the local server is, for a page without a host.
-import { assertLoopbackUrl } from '../../config/contracts/loopback-url.ts';
+import { assertLoopbackUrl } from '../../config/contracts/values/loopback-url.ts';
 
 const DEFAULT_ORIGIN = 'http://127.0.0.1:17331';
 const LOOPBACK = new Set(['127.0.0.1', 'localhost', '[::1]']);

@@ -1,6 +1,6 @@
 // Drafts of the clip editor are large and change little: after a stored commit, a draft travels as the difference.
 import type { CanvasDocument } from '../../config/contracts/canvas-document.ts';
-import { createJSONDelta } from '../../config/contracts/json-delta.ts';
+import { createJSONDelta } from '../../config/contracts/transfer/json-delta.ts';
 
 type Fields = Record<string, unknown>;
 

@@ -2,8 +2,8 @@
 import { failure } from '../../config/contracts/failure.ts';
 import { objectOf } from '../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../config/contracts/local-backend-api.ts';
-import { bridgeRequestTimeoutMs } from '../../config/contracts/media-operation-timeouts.ts';
 import type { Operations } from '../../config/contracts/operations/index.ts';
+import { bridgeRequestTimeoutMs } from '../../config/contracts/operations/media-operation-timeouts.ts';
 import { queryOf } from '../../config/contracts/operations/routes.ts';
 import type { ProjectSnapshot } from '../../config/contracts/project-answers.ts';
 import { backendOrigin } from './backend-origin.ts';

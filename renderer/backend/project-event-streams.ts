@@ -1,8 +1,8 @@
 // Follows projects over the server's event socket: resumes after every break without a gap or a repeat, rebuilds
 // documents from deltas, and re-reads the project whenever it cannot go on exactly.
 import type { CanvasDocument } from '../../config/contracts/canvas-document.ts';
-import { applyJSONDelta, type JsonStateDeltaOperation } from '../../config/contracts/json-delta.ts';
 import type { ProjectSnapshot } from '../../config/contracts/project-answers.ts';
+import { applyJSONDelta, type JsonStateDeltaOperation } from '../../config/contracts/transfer/json-delta.ts';
 
 export interface ProjectEvent {
   type: 'project.event';

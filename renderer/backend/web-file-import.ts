@@ -1,5 +1,5 @@
 // Files picked in a browser: staged one by one, then committed together, so that an import is whole or not there.
-import { randomUUID } from '../../config/contracts/random-uuid.ts';
+import { randomUUID } from '../../config/contracts/values/random-uuid.ts';
 import { toBase64 } from './binary-read.ts';
 import type { LocalBackendRequest } from './local-backend-routes.ts';
 

@@ -25,9 +25,9 @@ import type { CanvasEditing } from '../model/canvas-editing.ts';
 import { BLANK_VIEWPORT } from '../model/viewport/canvas-camera.ts';
 import { clientToCanvasPoint } from '../model/viewport/viewport-math.ts';
 import { showToast } from '../ui/notices/toasts.ts';
-import { addMenuEntries, connectMenuEntries } from './add-menu.ts';
-import type { OpenCanvasMenu } from './canvas-menu.tsx';
-import type { FindKindView } from './node-kind-view.ts';
+import type { FindKindView } from './cards/node-kind-view.ts';
+import { addMenuEntries, connectMenuEntries } from './tools/add-menu.ts';
+import type { OpenCanvasMenu } from './tools/canvas-menu.tsx';
 
 export interface CanvasCommandHost {
   editing: CanvasEditing;

@@ -11,20 +11,20 @@ import type { CanvasEditing, CanvasNavigation } from '../model/canvas-editing.ts
 import { BLANK_VIEWPORT } from '../model/viewport/canvas-camera.ts';
 import { Button } from '../ui/controls/button.tsx';
 import { EmptyState } from '../ui/controls/empty-state.tsx';
-import { addMenuEntries } from './add-menu.ts';
-import { CanvasCardsContext, type CardHostOperations } from './canvas-cards.ts';
 import { createCanvasCommands } from './canvas-commands.ts';
-import { CanvasMenu, type OpenCanvasMenu } from './canvas-menu.tsx';
-import { CanvasMinimap, type CanvasMinimapProps } from './canvas-minimap.tsx';
-import { CanvasSurface } from './canvas-surface.tsx';
-import { type CanvasTool, CanvasToolbar } from './canvas-toolbar.tsx';
-import { DirectSurface } from './direct-surface.tsx';
-import type { FindKindView, RenderCard } from './node-kind-view.ts';
-import { SelectionToolbar } from './selection-toolbar.tsx';
-import { useSurfaceState } from './surface-context.ts';
-import { useCanvasDocument, useCanvasSelection } from './use-canvas-document.ts';
+import { CanvasCardsContext, type CardHostOperations } from './cards/canvas-cards.ts';
+import type { FindKindView, RenderCard } from './cards/node-kind-view.ts';
+import { useCanvasDocument, useCanvasSelection } from './cards/use-canvas-document.ts';
+import { CanvasSurface } from './surface/canvas-surface.tsx';
+import { DirectSurface } from './surface/direct-surface.tsx';
+import { useSurfaceState } from './surface/surface-context.ts';
+import { addMenuEntries } from './tools/add-menu.ts';
+import { CanvasMenu, type OpenCanvasMenu } from './tools/canvas-menu.tsx';
+import { CanvasMinimap, type CanvasMinimapProps } from './tools/canvas-minimap.tsx';
+import { type CanvasTool, CanvasToolbar } from './tools/canvas-toolbar.tsx';
+import { SelectionToolbar } from './tools/selection-toolbar.tsx';
+import { ViewportControls } from './tools/viewport-controls.tsx';
 import { useCanvasKeys } from './use-canvas-keys.ts';
-import { ViewportControls } from './viewport-controls.tsx';
 
 export interface CanvasViewProps {
   editing: CanvasEditing;

@@ -1,6 +1,6 @@
 import { ImageOff } from 'lucide-react';
 import { useRef, useState } from 'react';
-import { ConnectedInputAttachments } from '../canvas-view/connected-inputs.tsx';
+import { ConnectedInputAttachments } from '../canvas-view/cards/connected-inputs.tsx';
 import { Button } from '../ui/controls/button.tsx';
 import { CatalogPager } from '../ui/controls/catalog.tsx';
 import { MotionDisclosure } from '../ui/controls/disclosure.tsx';

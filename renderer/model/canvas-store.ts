@@ -14,7 +14,7 @@ import type { CanvasDocument } from '../../config/contracts/canvas-document.ts';
 import { type Failure, failure as failed, failureOf, thrown } from '../../config/contracts/failure.ts';
 import { equalJson } from '../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../config/contracts/local-backend-api.ts';
-import { randomUUID } from '../../config/contracts/random-uuid.ts';
+import { randomUUID } from '../../config/contracts/values/random-uuid.ts';
 import { onPageLeaving } from '../backend/page-leaving.ts';
 import { registerPersistenceParticipant } from '../persistence/persistence-registry.ts';
 import type { CanvasEditIntent, CanvasEditing } from './canvas-editing.ts';

@@ -1,5 +1,5 @@
-import { useCanvasCards } from '../canvas-view/canvas-cards.ts';
-import type { NodeCardProps, RenderCard } from '../canvas-view/node-kind-view.ts';
+import { useCanvasCards } from '../canvas-view/cards/canvas-cards.ts';
+import type { NodeCardProps, RenderCard } from '../canvas-view/cards/node-kind-view.ts';
 import { mayHaveThumbnail, nodeThumbnailRequest } from '../media/thumbnails/thumbnail-request.ts';
 import { CanvasMediaOverview } from './media/canvas-media-overview.tsx';
 import { nodeCardComponentForType } from './node-kinds.ts';

@@ -1,6 +1,6 @@
 // The kinds of node that have a card of their own, one folder each.
 import type { ComponentType } from 'react';
-import type { FindKindView, NodeCardProps, NodeKindView } from '../canvas-view/node-kind-view.ts';
+import type { FindKindView, NodeCardProps, NodeKindView } from '../canvas-view/cards/node-kind-view.ts';
 import { PlainNodeCard } from './frame/plain-node-card.tsx';
 import { groupKindView } from './group/group-kind.ts';
 import { modelKindView } from './model/model-kind.ts';

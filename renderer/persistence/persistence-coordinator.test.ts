@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { afterEach, test } from 'node:test';
-import { humanMessage } from '../../config/contracts/human-message.ts';
+import { humanMessage } from '../../config/contracts/messages/human-message.ts';
 import type { WorkspacePersistenceReply } from '../../config/contracts/window-persistence.ts';
 import { createWorkspacePersistenceCoordinator } from './persistence-coordinator.ts';
 import {

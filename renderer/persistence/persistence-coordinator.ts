@@ -1,5 +1,5 @@
 // The window's side of closing: save everything until nothing changes any more, then say so to the host.
-import { humanMessage } from '../../config/contracts/human-message.ts';
+import { humanMessage } from '../../config/contracts/messages/human-message.ts';
 import { messageFor } from '../../config/contracts/messages/message-for.ts';
 import type {
   WorkspacePersistenceComplete,

@@ -1,4 +1,4 @@
-import { isPlainObject as isRecord } from '../../config/contracts/plain-json.ts';
+import { isPlainObject as isRecord } from '../../config/contracts/values/plain-json.ts';
 import mediaKinds from '../../config/media-kinds.json' with { type: 'json' };
 import { isMediaRoutes, type MediaRoutes, type MediaRoutesAuthority } from './media-routes.ts';
 

@@ -1,4 +1,4 @@
-import { isPlainObject } from '../../config/contracts/plain-json.ts';
+import { isPlainObject } from '../../config/contracts/values/plain-json.ts';
 
 export type MediaRoute = {
   source: 'local' | 'cloud';

@@ -1,4 +1,4 @@
-import { randomUUID } from '../../config/contracts/random-uuid.ts';
+import { randomUUID } from '../../config/contracts/values/random-uuid.ts';
 
 export type MemoryEntryDraft = {
   id: string;

@@ -1,6 +1,7 @@
 // The one object through which requests reach the services.
-import { LOCAL_BACKEND_COMMANDS } from '../../config/contracts/commands.ts';
+
 import { callService, callStore } from '../../config/contracts/operations/carry-out.ts';
+import { LOCAL_BACKEND_COMMANDS } from '../../config/contracts/operations/commands.ts';
 import type { Operation } from '../../config/contracts/operations/operation.ts';
 import { BACKEND_CAPABILITIES } from './backend-capabilities.ts';
 import type { LocalBackendServices } from './local-backend-services.ts';

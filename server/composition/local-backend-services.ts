@@ -2,15 +2,8 @@
 import { resolve } from 'node:path';
 import { unavailableService } from '../../config/contracts/unavailable-service.ts';
 import { createProjectFileStorage } from '../../local-backend/files/project-file-storage.ts';
-import { resolveProjectsRoot } from '../../local-backend/files/projects-root.ts';
-import {
-  attachProjectCanvasStore,
-  type ProjectCanvasStore,
-} from '../../local-backend/repositories/canvases/canvas-collection.ts';
-import {
-  createWorkerProjectStoreManager,
-  type WorkerProjectStoreManager,
-} from '../../local-backend/repositories/manager/worker-manager.ts';
+import type { ProjectCanvasStore } from '../../local-backend/repositories/canvases/canvas-collection.ts';
+import type { WorkerProjectStoreManager } from '../../local-backend/repositories/manager/worker-manager.ts';
 import { createRuntimeRequests } from '../../local-backend/runtime/runtime-requests.ts';
 import { createWebRuntimeService } from '../../local-backend/runtime/web-runtime-service.ts';
 import { createArtifactService } from '../../local-backend/services/assets/artifact-service.ts';
@@ -23,7 +16,6 @@ import {
 } from '../../local-backend/services/projects/canvas-comfy-execution-service.ts';
 import { createCanvasService } from '../../local-backend/services/projects/canvas-service.ts';
 import { createProjectEventBus } from '../../local-backend/services/projects/project-event-bus.ts';
-import { createLocalBackendFacade, type LocalBackendFacade } from './local-backend-facade.ts';
 import { unavailableComfyPolicy } from './unavailable-comfy-policy.ts';
 
 export interface LocalBackendOptions {
@@ -39,23 +31,6 @@ export interface LocalBackendServiceOptions extends LocalBackendOptions {
 
 export type ProjectRepository = WorkerProjectStoreManager & ProjectCanvasStore;
 export type LocalBackendServices = ReturnType<typeof createLocalBackendServices>;
-
-export function createSqliteLocalBackendComposition(
-  projectRoot: string,
-  options: LocalBackendOptions = {},
-): LocalBackendFacade {
-  const projectsRoot = resolveProjectsRoot(projectRoot, options.projectsRoot);
-  const manager = createWorkerProjectStoreManager(projectsRoot);
-  const projectRepository = attachProjectCanvasStore(projectsRoot, manager);
-  return createLocalBackendComposition(projectRoot, { ...options, projectRepository, projectsRoot });
-}
-
-export function createLocalBackendComposition(
-  projectRoot: string,
-  options: LocalBackendServiceOptions,
-): LocalBackendFacade {
-  return createLocalBackendFacade(createLocalBackendServices(projectRoot, options));
-}
 
 export function createLocalBackendServices(
   projectRoot: string,

@@ -1,7 +1,7 @@
 // The digest by which page and store prove to each other that they mean the same canvas.
 
 import type { CanvasDocument } from '../../contracts/canvas-document.ts';
-import { sha256BytesHex } from '../../contracts/sha256.ts';
+import { sha256BytesHex } from '../../contracts/values/sha256.ts';
 import { remembered } from './document-index.ts';
 
 /** Members count in the order that each object has them: hash a document as it was received. */

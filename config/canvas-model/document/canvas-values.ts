@@ -1,7 +1,7 @@
 // When two values of a canvas count as the same. Documents come back from the store as new objects, often with
 // their members in another order.
 import type { CanvasDocument } from '../../contracts/canvas-document.ts';
-import { isPlainObject } from '../../contracts/plain-json.ts';
+import { isPlainObject } from '../../contracts/values/plain-json.ts';
 
 type JsonRecord = Record<string, unknown>;
 

@@ -3,7 +3,7 @@
 import type { CanvasDocument, CanvasEdge, CanvasNode } from '../../contracts/canvas-document.ts';
 import { NODE_ID } from '../../contracts/identifiers.ts';
 import { isNonEmptyText, isObject, type JsonObject } from '../../contracts/json-values.ts';
-import { utf8LengthExceeds } from '../../contracts/utf8-length.ts';
+import { utf8LengthExceeds } from '../../contracts/values/utf8-length.ts';
 import { requireNodeData } from '../kinds/kinds.ts';
 import { requireCustomNodePorts } from '../links/custom-node-ports.ts';
 import { requireStickers } from '../story/stickers.ts';

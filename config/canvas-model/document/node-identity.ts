@@ -1,7 +1,7 @@
 // Older canvases named a media node after its material: the node's id was its asset id, a clone was called
 // "<asset id>~<clone id>" and an empty placeholder "empty-…". These rules give such nodes an id of their own.
 import { isNonEmptyText, isObject, type JsonObject, objectOf } from '../../contracts/json-values.ts';
-import { randomUUID } from '../../contracts/random-uuid.ts';
+import { randomUUID } from '../../contracts/values/random-uuid.ts';
 
 export const ASSET_BACKED_NODE_TYPES: readonly string[] = ['image', 'video', 'audio', 'text', 'file'];
 export const DRAFT_PROTECTED_GENERATION_STATUSES: readonly string[] = [

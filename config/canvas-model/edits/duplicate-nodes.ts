@@ -1,6 +1,6 @@
 // Copies of nodes.
 import type { CanvasDocument, CanvasMode, CanvasNode } from '../../contracts/canvas-document.ts';
-import { randomUUID } from '../../contracts/random-uuid.ts';
+import { randomUUID } from '../../contracts/values/random-uuid.ts';
 import { movedNode, placedNode } from '../geometry/node-place.ts';
 import { cloneProjectMediaAssetSourceId } from '../kinds/media-references.ts';
 import { withoutParent } from './loose-ends.ts';

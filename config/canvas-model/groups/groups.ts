@@ -1,7 +1,7 @@
 // Groups are frames that own other nodes. All coordinates are absolute, so joining and leaving a group moves
 // nothing; only a layout does.
 import type { CanvasDocument, CanvasMode, CanvasNode, Point, Size } from '../../contracts/canvas-document.ts';
-import { randomUUID } from '../../contracts/random-uuid.ts';
+import { randomUUID } from '../../contracts/values/random-uuid.ts';
 import { ancestorsOf, nodesById } from '../document/document-index.ts';
 import { withoutLooseEnds, withoutNodes, withoutParent } from '../edits/loose-ends.ts';
 import { frameAround } from '../geometry/group-frame.ts';

@@ -1,7 +1,7 @@
 // Brings two changes of one document together. What neither side changed stays the same object.
 import type { CanvasDocument, CanvasEdge, CanvasNode } from '../../contracts/canvas-document.ts';
 import { isNonEmptyText } from '../../contracts/json-values.ts';
-import { isPlainObject } from '../../contracts/plain-json.ts';
+import { isPlainObject } from '../../contracts/values/plain-json.ts';
 import { canvasValuesEqual, sameCanvasValue, sameOrder } from '../document/canvas-values.ts';
 import { withoutLooseEnds } from '../edits/loose-ends.ts';
 

@@ -1,5 +1,5 @@
 // Closes a window, or ends the application with all of them: asks, saves, closes the store, stops what was started.
-import { humanMessage } from '../../../config/contracts/human-message.ts';
+import { humanMessage } from '../../../config/contracts/messages/human-message.ts';
 import type { Scope } from './page-operations.ts';
 import { alive, type SaveAttempts } from './save-attempt.ts';
 import type {

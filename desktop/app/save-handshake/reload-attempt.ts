@@ -1,5 +1,5 @@
 // Loads a window's page anew, once it has saved. The application and its store go on.
-import { humanMessage } from '../../../config/contracts/human-message.ts';
+import { humanMessage } from '../../../config/contracts/messages/human-message.ts';
 import type { Scope } from './page-operations.ts';
 import type { SaveAttempts } from './save-attempt.ts';
 import type { PersistenceLifecycleOptions, ReloadResult, SavingWindow } from './save-handshake-types.ts';

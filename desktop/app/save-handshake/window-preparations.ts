@@ -1,6 +1,7 @@
 // Asks the pages of closing windows to save, and hears their answers.
-import { humanMessage } from '../../../config/contracts/human-message.ts';
+
 import { CHANNELS } from '../../../config/contracts/ipc-channels.ts';
+import { humanMessage } from '../../../config/contracts/messages/human-message.ts';
 import type {
   WorkspacePersistenceComplete,
   WorkspacePersistencePrepare,

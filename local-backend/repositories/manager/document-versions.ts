@@ -2,8 +2,8 @@
 // are the same objects, so this costs little here and saves every window from reading the whole canvas anew.
 import { randomUUID } from 'node:crypto';
 import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
-import { documentDelta } from '../../../config/contracts/document-delta.ts';
-import type { DocumentVersion } from '../../../config/contracts/document-parcel.ts';
+import { documentDelta } from '../../../config/contracts/transfer/document-delta.ts';
+import type { DocumentVersion } from '../../../config/contracts/transfer/document-parcel.ts';
 import { storedTextOf } from '../canvases/stored-documents.ts';
 
 export function createDocumentVersions(): (projectId: string, document: CanvasDocument) => DocumentVersion {

@@ -3,8 +3,8 @@ import { randomUUID } from 'node:crypto';
 import { Worker } from 'node:worker_threads';
 import { failure, thrown } from '../../../config/contracts/failure.ts';
 import { isObject } from '../../../config/contracts/json-values.ts';
-import { withDocumentText } from '../../../config/contracts/lazy-document.ts';
 import type { ProjectChangeEvent } from '../../../config/contracts/project-answers.ts';
+import { withDocumentText } from '../../../config/contracts/transfer/lazy-document.ts';
 import { releaseWorkerLocks } from '../projects/project-lock.ts';
 import { encodeAuditCapability } from '../writes/host-write-guards.ts';
 import type {

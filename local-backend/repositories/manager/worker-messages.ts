@@ -1,8 +1,9 @@
 // What passes between the thread that serves the program and the worker that holds its projects: copies of plain data.
 // A canvas document goes as text, which costs a fraction of a copy, and which the store holds anyway.
-import type { DocumentVersion } from '../../../config/contracts/document-parcel.ts';
+
 import type { Failure } from '../../../config/contracts/failure.ts';
 import type { ProjectChangeEvent } from '../../../config/contracts/project-answers.ts';
+import type { DocumentVersion } from '../../../config/contracts/transfer/document-parcel.ts';
 import type { AuditCapability } from '../writes/host-write-guards.ts';
 import type { ProjectMemoryState } from './memory-lifecycle.ts';
 

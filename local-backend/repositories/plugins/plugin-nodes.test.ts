@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
-import { sha256Hex } from '../../../config/contracts/sha256.ts';
+import { sha256Hex } from '../../../config/contracts/values/sha256.ts';
 import { requireSnapshot } from '../canvases/snapshots.ts';
 import { canvas, contentsOf, openTestProject, textNode } from '../database/test-project.ts';
 import type { ProjectStore } from '../projects/project-store.ts';

@@ -1,6 +1,6 @@
 // Keeps the text documents of different canvases apart, also where their text nodes share ids.
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
-import { sha256Hex } from '../../../config/contracts/sha256.ts';
+import { sha256Hex } from '../../../config/contracts/values/sha256.ts';
 import type { ProjectDatabase } from '../database/engine.ts';
 import { pruneTextDocumentVersions } from './text-document-storage.ts';
 

@@ -4,7 +4,7 @@
 import { TEXT_BACKING_DOCUMENT_PREFIX } from '../../../config/canvas-model/document/legacy-script.ts';
 import { clone } from '../../../config/contracts/json-values.ts';
 import type { RevisionConflict, StoreWriteResult } from '../../../config/contracts/project-answers.ts';
-import { randomUUID } from '../../../config/contracts/random-uuid.ts';
+import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
 import { requireSnapshot } from '../canvases/snapshots.ts';
 import type { ProjectDatabase } from '../database/engine.ts';
 import { savedWrite, Unchanged } from '../database/saved-write.ts';

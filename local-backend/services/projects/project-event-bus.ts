@@ -2,7 +2,11 @@
 // shows as another epoch.
 import { randomUUID } from 'node:crypto';
 import { type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
-import { joinDocument, splitDocument, withDocumentText } from '../../../config/contracts/lazy-document.ts';
+import {
+  joinDocument,
+  splitDocument,
+  withDocumentText,
+} from '../../../config/contracts/transfer/lazy-document.ts';
 
 /** The publisher's fields, with these five in place of any of the same names. */
 export interface ProjectEvent extends JsonObject {

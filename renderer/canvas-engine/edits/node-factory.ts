@@ -4,7 +4,7 @@ import { autoNodeSize } from '../../../config/canvas-model/kinds/auto-node-size.
 import { defaultNodeSize, nodeKind } from '../../../config/canvas-model/kinds/kinds.ts';
 import type { AutoSizeOptions } from '../../../config/canvas-model/kinds/node-kind.ts';
 import type { CanvasNode, Point, Size } from '../../../config/contracts/canvas-document.ts';
-import { randomUUID } from '../../../config/contracts/random-uuid.ts';
+import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
 
 type Data = Record<string, unknown>;
 

@@ -17,7 +17,7 @@ import type {
   Point,
 } from '../../../config/contracts/canvas-document.ts';
 import { listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
-import { randomUUID } from '../../../config/contracts/random-uuid.ts';
+import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
 import { nodeDisplayTitle } from '../scene/card-entries.ts';
 import { orientPluginConnection } from './point-queries.ts';
 

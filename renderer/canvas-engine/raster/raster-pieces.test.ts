@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { ReadableContent } from '../../../config/canvas-model/kinds/node-kind.ts';
-import { toolbarPosition } from '../../canvas-view/selection-toolbar-placement.ts';
+import { toolbarPosition } from '../../canvas-view/tools/selection-toolbar-placement.ts';
 import { viewportRevealing, zoomViewportAt } from '../../model/viewport/viewport-math.ts';
 import { createEdgeTilePainter, curvePoints } from '../edges/edge-tile-painter.ts';
 import { edgeGeometry } from '../scene/edge-geometry.ts';

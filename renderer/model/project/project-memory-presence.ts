@@ -1,5 +1,5 @@
 // Keeps a project loaded in the backend while a window shows it, and lets go of it some time after.
-import { randomUUID } from '../../../config/contracts/random-uuid.ts';
+import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
 import { type LoadConversations, withoutConversations } from '../../persistence/conversation-port.ts';
 import {
   isProjectReleased,

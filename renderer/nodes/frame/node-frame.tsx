@@ -10,9 +10,9 @@ import {
 } from 'react';
 import { nodeBoxSize } from '../../../config/canvas-model/geometry/node-geometry.ts';
 import { shownNodeTitle } from '../../../config/canvas-model/kinds/node-catalog.ts';
-import { useCanvasCards } from '../../canvas-view/canvas-cards.ts';
-import { DirectCardsContext } from '../../canvas-view/direct-cards.ts';
-import type { NodeCardProps, ProjectedNode } from '../../canvas-view/node-kind-view.ts';
+import { useCanvasCards } from '../../canvas-view/cards/canvas-cards.ts';
+import type { NodeCardProps, ProjectedNode } from '../../canvas-view/cards/node-kind-view.ts';
+import { DirectCardsContext } from '../../canvas-view/surface/direct-cards.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { Icon } from '../../ui/controls/icon.tsx';
 import { AssetMissingNotice } from '../media/asset-missing-notice.tsx';

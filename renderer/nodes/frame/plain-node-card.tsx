@@ -1,8 +1,8 @@
 import { Shapes } from 'lucide-react';
 import { nodeTypeLabel } from '../../../config/canvas-model/kinds/node-catalog.ts';
 import { nodeDisplayTitle } from '../../canvas-engine/scene/card-entries.ts';
-import { useCanvasCards, useNodeEdits } from '../../canvas-view/canvas-cards.ts';
-import type { NodeCardProps } from '../../canvas-view/node-kind-view.ts';
+import { useCanvasCards, useNodeEdits } from '../../canvas-view/cards/canvas-cards.ts';
+import type { NodeCardProps } from '../../canvas-view/cards/node-kind-view.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { NodeDeleteButton } from '../toolbar/node-action-bar.tsx';
 import { renderNodeFrame } from './node-frame.tsx';

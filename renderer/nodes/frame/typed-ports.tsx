@@ -3,7 +3,7 @@ import type { NodePortDefinition } from '../../../config/canvas-model/kinds/node
 import { resolveNodePorts } from '../../../config/canvas-model/links/node-ports.ts';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { portTop } from '../../canvas-engine/edges/port-points.ts';
-import type { DirectCards } from '../../canvas-view/direct-cards.ts';
+import type { DirectCards } from '../../canvas-view/surface/direct-cards.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 
 /** The typed ports along the sides of a card, for views that link port to port. */

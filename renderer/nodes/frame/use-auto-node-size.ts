@@ -1,8 +1,8 @@
 import { useEffect, useRef } from 'react';
 import { autoNodeSize, sameSize, sizeModeOf } from '../../../config/canvas-model/kinds/auto-node-size.ts';
 import type { CanvasMode, Size } from '../../../config/contracts/canvas-document.ts';
-import { useCanvasCards, useNodeEdits } from '../../canvas-view/canvas-cards.ts';
-import type { ProjectedNode } from '../../canvas-view/node-kind-view.ts';
+import { useCanvasCards, useNodeEdits } from '../../canvas-view/cards/canvas-cards.ts';
+import type { ProjectedNode } from '../../canvas-view/cards/node-kind-view.ts';
 
 export interface AutoNodeSizeOptions {
   mode?: CanvasMode;

@@ -1,7 +1,7 @@
 import { useCallback, useState } from 'react';
 import { useStore } from 'zustand';
 import { createStore } from 'zustand/vanilla';
-import { useCanvasSurface } from '../../canvas-view/surface-context.ts';
+import { useCanvasSurface } from '../../canvas-view/surface/surface-context.ts';
 
 const noSurface = createStore<{ editing: string | null }>(() => ({ editing: null }));
 

@@ -1,5 +1,5 @@
 import { Group } from 'lucide-react';
-import type { NodeKindView } from '../../canvas-view/node-kind-view.ts';
+import type { NodeKindView } from '../../canvas-view/cards/node-kind-view.ts';
 import { GroupNodeFrame } from './group-node-frame.tsx';
 import { GroupTools } from './group-tools.tsx';
 

@@ -4,9 +4,9 @@ import { groupColourValue } from '../../../config/canvas-model/groups/group-colo
 import { shownNodeTitle } from '../../../config/canvas-model/kinds/node-catalog.ts';
 import { textOf } from '../../../config/contracts/json-values.ts';
 import { lockedLabelOr } from '../../canvas-engine/edits/canvas-lock.ts';
-import { useCanvasCards, useNodeEdits } from '../../canvas-view/canvas-cards.ts';
-import type { NodeCardProps } from '../../canvas-view/node-kind-view.ts';
-import { useFromCanvas } from '../../canvas-view/use-canvas-document.ts';
+import { useCanvasCards, useNodeEdits } from '../../canvas-view/cards/canvas-cards.ts';
+import type { NodeCardProps } from '../../canvas-view/cards/node-kind-view.ts';
+import { useFromCanvas } from '../../canvas-view/cards/use-canvas-document.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { EditableTitle } from '../../ui/controls/editable-title.tsx';
 import { Icon } from '../../ui/controls/icon.tsx';

@@ -1,7 +1,7 @@
 import { FoldVertical, Palette, UnfoldVertical, Ungroup } from 'lucide-react';
 import { GROUP_COLOURS } from '../../../config/canvas-model/groups/group-colours.ts';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
-import { useCanvasCards, useNodeEdits } from '../../canvas-view/canvas-cards.ts';
+import { useCanvasCards, useNodeEdits } from '../../canvas-view/cards/canvas-cards.ts';
 import { useAddToChat } from '../../chat/add-to-chat.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { Icon } from '../../ui/controls/icon.tsx';

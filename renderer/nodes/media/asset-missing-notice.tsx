@@ -3,7 +3,7 @@ import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import type { Failure } from '../../../config/contracts/failure.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
 import { lockedLabelOr } from '../../canvas-engine/edits/canvas-lock.ts';
-import { useCanvasCards } from '../../canvas-view/canvas-cards.ts';
+import { useCanvasCards } from '../../canvas-view/cards/canvas-cards.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { Button } from '../../ui/controls/button.tsx';
 import { assetRecoveryFailure, recoverNodeAssetFromFile } from './asset-recovery.ts';

@@ -1,7 +1,7 @@
 import { memo, useEffect, useState } from 'react';
 import { nodeTypeLabel, shownNodeTitle } from '../../../config/canvas-model/kinds/node-catalog.ts';
 import { nodeDisplayTitle } from '../../canvas-engine/scene/card-entries.ts';
-import type { ProjectedNode } from '../../canvas-view/node-kind-view.ts';
+import type { ProjectedNode } from '../../canvas-view/cards/node-kind-view.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { thumbnailsOf } from '../../media/thumbnails/page-thumbnails.ts';
 import type { ThumbnailRequest, ThumbnailResult } from '../../media/thumbnails/thumbnail-request.ts';

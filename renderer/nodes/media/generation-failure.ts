@@ -9,7 +9,7 @@ import {
   isOutcomeUnknown,
   isTerminalEngineFailure,
   retainedOutputPath,
-} from '../../media/node-failure.ts';
+} from './node-failure.ts';
 
 type Data = Record<string, unknown>;
 

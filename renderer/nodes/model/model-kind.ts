@@ -1,5 +1,5 @@
 import { Cpu } from 'lucide-react';
-import type { NodeKindView } from '../../canvas-view/node-kind-view.ts';
+import type { NodeKindView } from '../../canvas-view/cards/node-kind-view.ts';
 import { RetiredModelRouteNodeCard } from './retired-model-card.tsx';
 
 export const modelKindView: NodeKindView = {

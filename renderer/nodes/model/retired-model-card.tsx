@@ -1,5 +1,5 @@
 import { Cpu } from 'lucide-react';
-import type { NodeCardProps } from '../../canvas-view/node-kind-view.ts';
+import type { NodeCardProps } from '../../canvas-view/cards/node-kind-view.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { Button } from '../../ui/controls/button.tsx';
 import { renderNodeFrame } from '../frame/node-frame.tsx';

@@ -4,11 +4,11 @@ import { mediaDimensionsPatch } from '../../../config/canvas-model/kinds/media-s
 import { failureOf } from '../../../config/contracts/failure.ts';
 import { textOf } from '../../../config/contracts/json-values.ts';
 import { lockedLabelOr } from '../../canvas-engine/edits/canvas-lock.ts';
-import { useCanvasCards, useNodeEdits } from '../../canvas-view/canvas-cards.ts';
-import { TaskProgressBar } from '../../canvas-view/download-import-progress.tsx';
-import type { NodeCardProps } from '../../canvas-view/node-kind-view.ts';
+import { useCanvasCards, useNodeEdits } from '../../canvas-view/cards/canvas-cards.ts';
+import type { NodeCardProps } from '../../canvas-view/cards/node-kind-view.ts';
 import { useAddToChat } from '../../chat/add-to-chat.ts';
 import { useTranslate } from '../../i18n/language.tsx';
+import { TaskProgressBar } from '../../media/download-import-progress.tsx';
 import { useProjectAssetObjectUrl } from '../../media/use-project-asset-url.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { Icon } from '../../ui/controls/icon.tsx';

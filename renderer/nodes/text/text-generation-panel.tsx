@@ -3,7 +3,7 @@ import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { textOf } from '../../../config/contracts/json-values.ts';
 import type { Said } from '../../../config/contracts/messages/message-table.ts';
 import { canvasLockedMessage } from '../../canvas-engine/edits/canvas-lock.ts';
-import { useCanvasCards, useConnectedInputs, useNodeEdits } from '../../canvas-view/canvas-cards.ts';
+import { useCanvasCards, useConnectedInputs, useNodeEdits } from '../../canvas-view/cards/canvas-cards.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { Button } from '../../ui/controls/button.tsx';
 import { TextArea } from '../../ui/controls/field.tsx';

@@ -7,7 +7,7 @@ import {
   Trash2,
 } from 'lucide-react';
 import { type MouseEvent, useContext } from 'react';
-import { NodeToolbarScopeContexts } from '../../canvas-view/node-toolbar-scope.ts';
+import { NodeToolbarScopeContexts } from '../../canvas-view/cards/node-toolbar-scope.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { Icon } from '../../ui/controls/icon.tsx';
 

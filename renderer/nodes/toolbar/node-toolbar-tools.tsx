@@ -3,14 +3,14 @@ import { type RefObject, useContext, useState } from 'react';
 import {
   NodeToolbarPreferencesContext,
   NodeToolbarScopeContexts,
-} from '../../canvas-view/node-toolbar-scope.ts';
+} from '../../canvas-view/cards/node-toolbar-scope.ts';
 import { useTranslate } from '../../i18n/language.tsx';
-import { MediaToolbarCustomizationBody } from '../../media/toolbar-customization.tsx';
 import { Icon } from '../../ui/controls/icon.tsx';
 import { Popover } from '../../ui/surfaces/popover.tsx';
 import { type ExternalToolsProps, hasExternalTools, NodeExternalToolsMenu } from './node-external-tools.tsx';
 import { NodeToolbarDialog } from './node-toolbar-dialog.tsx';
 import { dockedTools, isToolDisabled, type NodeToolbarTool, splitPinnedTools } from './node-tools.ts';
+import { MediaToolbarCustomizationBody } from './toolbar-customization.tsx';
 
 export interface NodeToolbarToolsProps {
   actionPrefix: string;

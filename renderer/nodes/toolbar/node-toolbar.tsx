@@ -1,12 +1,12 @@
 import { type ReactNode, type RefObject, useContext, useMemo, useRef } from 'react';
 import { createPortal } from 'react-dom';
-import { useCanvasCards } from '../../canvas-view/canvas-cards.ts';
-import type { ProjectedNode } from '../../canvas-view/node-kind-view.ts';
-import { NodeToolbarContext, NodeToolbarScopeContexts } from '../../canvas-view/node-toolbar-scope.ts';
-import { useSelectionToolbarPlacement } from '../../canvas-view/selection-toolbar-placement.ts';
-import { useCanvasSurface } from '../../canvas-view/surface-context.ts';
+import { useCanvasCards } from '../../canvas-view/cards/canvas-cards.ts';
+import type { ProjectedNode } from '../../canvas-view/cards/node-kind-view.ts';
+import { NodeToolbarContext, NodeToolbarScopeContexts } from '../../canvas-view/cards/node-toolbar-scope.ts';
+import { useCanvasSurface } from '../../canvas-view/surface/surface-context.ts';
+import { useSelectionToolbarPlacement } from '../../canvas-view/tools/selection-toolbar-placement.ts';
 import { useTranslate } from '../../i18n/language.tsx';
-import '../../canvas-view/node-toolbar.css';
+import '../../canvas-view/cards/node-toolbar.css';
 
 export interface NodeToolbarProps {
   node: ProjectedNode;

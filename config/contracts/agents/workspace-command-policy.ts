@@ -1,0 +1,82 @@
+// How the commands of agents are approved, and whether a change gives them more room than they had.
+import { failure } from '../failure.ts';
+import { isObject, type JsonObject, objectOf } from '../json-values.ts';
+
+export interface WorkspaceCommandPolicy {
+  commandApproval: CommandApproval;
+  /** The last one that fits a command decides. */
+  rules: WorkspacePermissionRule[];
+}
+
+export interface WorkspacePermissionRule {
+  action: '*' | 'shell' | 'external_directory' | 'delete';
+  resource: string;
+  effect: 'allow' | 'ask' | 'deny';
+  projectId?: string;
+  /** Made by an "always" answer. */
+  saved?: true;
+}
+
+export type CommandApproval = (typeof APPROVALS)[number];
+
+/** Each gives more room than the one before it. */
+const APPROVALS = ['ask', 'workspace', 'allow'] as const;
+const ACTIONS: readonly unknown[] = ['*', 'shell', 'external_directory', 'delete'];
+const EFFECTS: readonly unknown[] = ['allow', 'ask', 'deny'];
+const MAX_RESOURCE = 8192;
+
+export function normalizeWorkspaceCommandPolicy(raw: unknown): WorkspaceCommandPolicy {
+  const { commandApproval, rules = [], fullAccess } = objectOf(raw);
+  if (!Array.isArray(rules) || !rules.every(isRule)) {
+    throw failure('WORKSPACE_PERMISSION_POLICY_INVALID');
+  }
+  const known = APPROVALS.find((mode) => mode === commandApproval) ?? 'ask';
+  return {
+    commandApproval: known === 'allow' && fullAccess !== true ? 'ask' : known,
+    rules: rules.map(({ action, resource, effect, projectId, saved }) => ({
+      action,
+      resource,
+      effect,
+      ...(projectId !== undefined && { projectId }),
+      ...(saved && { saved }),
+    })),
+  };
+}
+
+export function isLooserApproval(current: CommandApproval, next: CommandApproval): boolean {
+  return APPROVALS.indexOf(next) > APPROVALS.indexOf(current);
+}
+
+/**
+ * Whether the next rules may let anything through that the current ones did not. Only three changes surely don't:
+ * a removed "allow", an added "deny", and an added "ask" that comes before every "deny".
+ */
+export function widensRules(
+  current: readonly WorkspacePermissionRule[],
+  next: readonly WorkspacePermissionRule[],
+): boolean {
+  let rest = current.map((rule) => ({ text: JSON.stringify(rule), isAllow: rule.effect === 'allow' }));
+  let hasDeny = false;
+  for (const rule of next) {
+    const text = JSON.stringify(rule);
+    const kept = rest.findIndex((each) => each.text === text);
+    if (kept >= 0 && rest.slice(0, kept).every((removed) => removed.isAllow)) rest = rest.slice(kept + 1);
+    else if (rule.effect === 'allow' || (rule.effect === 'ask' && hasDeny)) return true;
+    hasDeny ||= rule.effect === 'deny';
+  }
+  return !rest.every((removed) => removed.isAllow);
+}
+
+function isRule(value: unknown): value is WorkspacePermissionRule {
+  if (!isObject(value)) return false;
+  const { action, resource, effect, projectId, saved }: JsonObject = value;
+  return (
+    ACTIONS.includes(action) &&
+    typeof resource === 'string' &&
+    resource.length >= 1 &&
+    resource.length <= MAX_RESOURCE &&
+    EFFECTS.includes(effect) &&
+    (projectId === undefined || (typeof projectId === 'string' && /^[\w.-]+$/.test(projectId))) &&
+    (saved === undefined || (saved === true && projectId !== undefined && effect === 'allow'))
+  );
+}

@@ -1,0 +1,97 @@
+// What the cards of one canvas share, and what each may take of it.
+import { createContext, useCallback, useContext, useMemo } from 'react';
+import type {
+  CanvasDocument,
+  CanvasNode,
+  Size,
+  SizeMode,
+} from '../../../config/contracts/canvas-document.ts';
+import type { CanvasEdits } from '../../canvas-engine/edits/canvas-edits.ts';
+import type { ConnectedInputIndex, ImageSourceOption } from '../../media/connected-input-index.ts';
+import type { ConnectedMediaInputs } from '../../media/connected-media-inputs.ts';
+import type { CanvasEditing } from '../../model/canvas-editing.ts';
+import { useFromCanvas } from './use-canvas-document.ts';
+
+export interface GenerationOptions {
+  signal?: AbortSignal;
+  audioBatch?: { id: string; last: boolean };
+}
+
+/** What the host of a canvas may do for cards beyond editing. What is absent, a card hides or disables. */
+export interface CardHostOperations {
+  onGenerateClip?: (...request: unknown[]) => unknown;
+  onGenerateMedia?: (
+    nodeId: string,
+    node?: CanvasNode,
+    document?: CanvasDocument,
+    options?: GenerationOptions,
+  ) => Promise<unknown>;
+  onRenderMaster?: (...request: unknown[]) => unknown;
+  onApproveTimelineOperations?: (...request: unknown[]) => unknown;
+  onOpenPluginSurface?: (...request: unknown[]) => unknown;
+}
+
+export interface CanvasCards {
+  editing: CanvasEditing;
+  /** They do nothing on a locked canvas. */
+  edits: CanvasEdits;
+  inputs: ConnectedInputIndex;
+  locked: boolean;
+  host: CardHostOperations;
+  cloneNodes(ids: readonly string[]): void;
+  /** Answers the new node's id. */
+  createDrawing(beside: CanvasNode): string;
+}
+
+export interface NodeEdits {
+  update(patch: Record<string, unknown>): void;
+  resize(size: Size, sizeMode?: SizeMode): void;
+  clone(): void;
+  remove(): void;
+}
+
+export const CanvasCardsContext = createContext<CanvasCards | null>(null);
+
+export function useCanvasCards(): CanvasCards {
+  const cards = useContext(CanvasCardsContext);
+  if (!cards) throw new Error('A node card stands on a canvas only.');
+  return cards;
+}
+
+/** The edits of one node; always the same ones. */
+export function useNodeEdits(nodeId: string): NodeEdits {
+  const { edits, cloneNodes } = useCanvasCards();
+  return useMemo(
+    () => ({
+      update: (patch) => void edits.updateNodeData(nodeId, patch),
+      resize: (size, sizeMode) => void edits.sizeNode(nodeId, size, sizeMode),
+      clone: () => cloneNodes([nodeId]),
+      remove: () => void edits.deleteNodes([nodeId]),
+    }),
+    [edits, cloneNodes, nodeId],
+  );
+}
+
+/** What reaches the node through its input edges. */
+export function useConnectedInputs(nodeId: string): ConnectedMediaInputs {
+  return useFromInputs(useCallback((inputs) => inputs.connected(nodeId), [nodeId]));
+}
+
+/** The pictures and films of the canvas that the node may show or use, itself left out. */
+export function useCanvasImages(nodeId: string): readonly ImageSourceOption[] {
+  return useFromInputs(useCallback((inputs) => inputs.images(nodeId), [nodeId]));
+}
+
+function useFromInputs<Value>(read: (inputs: ConnectedInputIndex) => Value): Value {
+  const { editing, inputs } = useCanvasCards();
+  return useFromCanvas(
+    editing,
+    useCallback(
+      (document) => {
+        inputs.update(document);
+        return read(inputs);
+      },
+      [inputs, read],
+    ),
+  );
+}

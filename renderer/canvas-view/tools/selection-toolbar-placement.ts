@@ -1,0 +1,98 @@
+import { type RefObject, useLayoutEffect, useRef } from 'react';
+import { subscribeCanvasViewport } from '../../model/viewport/viewport-registry.ts';
+
+interface Edges {
+  left: number;
+  top: number;
+  right: number;
+  bottom: number;
+}
+
+const MARGIN = 8;
+const GAP = 12;
+const UNMEASURED = { width: 240, height: 48 };
+
+/**
+ * Keeps a toolbar centred above the cards of the nodes while the view moves, or below them where there is no room.
+ * Answers the reference for the toolbar.
+ */
+export function useSelectionToolbarPlacement(
+  container: RefObject<HTMLElement | null>,
+  projectId: string,
+  nodeIds: readonly string[],
+  labelNodeId: string | undefined,
+  enabled: boolean,
+  refreshKey: unknown,
+): RefObject<HTMLDivElement | null> {
+  const toolbar = useRef<HTMLDivElement>(null);
+  const ids = nodeIds.join(' ');
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the key stands for whatever else moves the cards
+  useLayoutEffect(() => {
+    if (!enabled) return;
+    let pending = 0;
+    const place = () => {
+      pending = 0;
+      if (container.current && toolbar.current) {
+        placeToolbar(container.current, toolbar.current, ids.split(' '), labelNodeId);
+      }
+    };
+    const schedule = () => {
+      if (pending === 0) pending = requestAnimationFrame(place);
+    };
+    place();
+    // The engine puts the cards in their new places right after the components are drawn.
+    schedule();
+    const sizes = new ResizeObserver(schedule);
+    if (container.current) sizes.observe(container.current);
+    if (toolbar.current) sizes.observe(toolbar.current);
+    const unsubscribe = subscribeCanvasViewport(projectId, schedule);
+    return () => {
+      cancelAnimationFrame(pending);
+      sizes.disconnect();
+      unsubscribe();
+    };
+  }, [container, projectId, ids, labelNodeId, enabled, refreshKey]);
+  return toolbar;
+}
+
+function placeToolbar(
+  container: HTMLElement,
+  toolbar: HTMLElement,
+  nodeIds: readonly string[],
+  labelNodeId: string | undefined,
+): void {
+  const cards = nodeIds.flatMap((id) => {
+    const card = container.querySelector(`.native-canvas-active[data-node-id="${CSS.escape(id)}"]`);
+    const label = id === labelNodeId ? card?.querySelector('.group-node-label') : null;
+    return [card, label].filter((element) => element !== null && element !== undefined);
+  });
+  if (cards.length === 0) return;
+  const frame = container.getBoundingClientRect();
+  const boxes = cards.map((card) => card.getBoundingClientRect());
+  const union = {
+    left: Math.min(...boxes.map((box) => box.left)) - frame.left,
+    top: Math.min(...boxes.map((box) => box.top)) - frame.top,
+    right: Math.max(...boxes.map((box) => box.right)) - frame.left,
+    bottom: Math.max(...boxes.map((box) => box.bottom)) - frame.top,
+  };
+  const size = toolbar.offsetWidth
+    ? { width: toolbar.offsetWidth, height: toolbar.offsetHeight }
+    : UNMEASURED;
+  const { left, top } = toolbarPosition(union, size, frame);
+  Object.assign(toolbar.style, { left: `${left}px`, top: `${top}px`, transform: 'translateX(-50%)' });
+}
+
+/** The left is that of the toolbar's centre. */
+export function toolbarPosition(
+  cards: Edges,
+  toolbar: { width: number; height: number },
+  container: { width: number; height: number },
+): { left: number; top: number } {
+  const leastLeft = toolbar.width / 2 + MARGIN;
+  const mostLeft = Math.max(leastLeft, container.width - toolbar.width / 2 - MARGIN);
+  const left = Math.min(Math.max((cards.left + cards.right) / 2, leastLeft), mostLeft);
+  const above = cards.top - toolbar.height - GAP;
+  const lowest = Math.max(MARGIN, container.height - toolbar.height - MARGIN);
+  const top = above < MARGIN ? Math.min(cards.bottom + GAP, lowest) : above;
+  return { left, top: Math.max(MARGIN, top) };
+}

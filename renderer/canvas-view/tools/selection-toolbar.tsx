@@ -1,0 +1,85 @@
+import { CopyPlus, Group, Trash2 } from 'lucide-react';
+import type { RefObject } from 'react';
+import { useTranslate } from '../../i18n/language.tsx';
+import '../cards/node-toolbar.css';
+import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
+import { Icon } from '../../ui/controls/icon.tsx';
+import { IconButton } from '../../ui/controls/icon-button.tsx';
+import { useCanvasCards } from '../cards/canvas-cards.ts';
+import type { FindKindView } from '../cards/node-kind-view.ts';
+import { useCanvasDocument, useCanvasSelection } from '../cards/use-canvas-document.ts';
+import { CanvasTidyControls } from './canvas-tidy-controls.tsx';
+import { useSelectionToolbarPlacement } from './selection-toolbar-placement.ts';
+
+export interface SelectionToolbarProps {
+  container: RefObject<HTMLElement | null>;
+  viewOf: FindKindView;
+}
+
+/** The actions for several selected nodes, or for one whose kind has its tools here, above them. */
+export function SelectionToolbar({ container, viewOf }: SelectionToolbarProps) {
+  const t = useTranslate();
+  const { editing, edits, locked, cloneNodes } = useCanvasCards();
+  const document = useCanvasDocument(editing);
+  const selected = useCanvasSelection(editing);
+  const only = selected.length === 1 ? nodesById(document).get(selected[0]!) : undefined;
+  const group = only?.type === 'group' ? only : undefined;
+  const Tools = only && viewOf(only.type)?.SelectionTools;
+  const isShown = selected.length > 1 || Tools !== undefined;
+  const toolbar = useSelectionToolbarPlacement(
+    container,
+    editing.projectId,
+    selected,
+    group?.id,
+    isShown,
+    document.nodes,
+  );
+  if (!isShown) return null;
+  return (
+    <div
+      ref={toolbar}
+      className="node-toolbar canvas-selection-toolbar"
+      role="toolbar"
+      aria-label={t(group ? '分组工具' : '所选节点')}
+      data-canvas-control=""
+    >
+      {only && Tools ? (
+        <Tools node={only} />
+      ) : (
+        <>
+          <button
+            type="button"
+            className="node-toolbar-tool"
+            data-action-ui-id="canvas.selection.group"
+            data-hover-label={`${t('编组')} Ctrl+G`}
+            disabled={locked}
+            onClick={editing.groupSelectedNodes}
+          >
+            <Icon icon={Group} />
+            {t('编组')}
+          </button>
+          <CanvasTidyControls
+            count={selected.length}
+            scope="selection"
+            place="selection"
+            disabled={locked}
+            onTidy={(strategy) => void edits.tidy(selected, strategy)}
+          />
+          <IconButton
+            icon={CopyPlus}
+            label="创建副本"
+            disabled={locked}
+            onClick={() => cloneNodes(selected)}
+          />
+          <span className="node-toolbar-divider" />
+          <IconButton
+            icon={Trash2}
+            label="删除所选节点"
+            disabled={locked}
+            onClick={() => void edits.deleteNodes(selected)}
+          />
+        </>
+      )}
+    </div>
+  );
+}
