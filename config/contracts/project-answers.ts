@@ -10,6 +10,13 @@ export interface ProjectSnapshot {
   currentCanvasId?: string;
   canvasRevision?: number;
   healed?: boolean;
+  /** What is answered is an older state, since the newer one was damaged. */
+  restored?: RestoredState;
+}
+
+export interface RestoredState {
+  /** When this state was stored; null for an empty one, when nothing else could be read. */
+  from: number | null;
 }
 
 export interface StoreWriteResult {
@@ -152,6 +159,7 @@ export interface OpenedCanvas {
   revision: number;
   canvasRevision: number;
   currentCanvasId: string;
+  restored?: RestoredState;
 }
 
 export type ProjectDeletion =

@@ -35,10 +35,16 @@ export async function readJson<T = unknown>(path: string, fallback: T): Promise<
 }
 
 /**
- * Replaces a file in one step, on the calling thread, with content that has reached the disk. A failure leaves the
- * target as it was. `temporary` names where the content is written first; what a crash left there is overwritten.
+ * Replaces a file in one step, on the calling thread, for good: no power cut brings the old one back. A failure leaves
+ * the target as it was. `temporary` names where the content is written first; what a crash left there is overwritten.
  */
 export function replaceFileSync(target: string, content: Content, temporary?: string): void {
+  placeFileSync(target, content, temporary);
+  flushNames(dirname(target));
+}
+
+/** The same for a caller that flushes the folder itself, once for many files. */
+export function placeFileSync(target: string, content: Content, temporary?: string): void {
   const path = temporary ?? `${target}.tmp-${randomUUID()}`;
   try {
     writeFlushedFileSync(path, content, temporary === undefined ? 'wx' : 'w');
@@ -76,6 +82,15 @@ export function discardFile(path: string): void {
     rmSync(path, { force: true });
   } catch {
     // It stays behind under a name that nobody reads.
+  }
+}
+
+/** `flushFolder` after a change that counts already: it must not look failed because the folder can't be flushed. */
+export function flushNames(folder: string): void {
+  try {
+    flushFolder(folder);
+  } catch {
+    // The system writes the folder a little later.
   }
 }
 

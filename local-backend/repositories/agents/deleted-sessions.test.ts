@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { writeFileSync } from 'node:fs';
+import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { persist } from '../database/database-image.ts';
@@ -27,8 +27,11 @@ test('a chat that was deleted stays deleted when an older copy of the database c
   const next = db.get("SELECT value FROM meta WHERE key = 'default_session_id'")?.value;
   assert.match(String(next), /^chat_default_[0-9a-f-]{36}$/);
 
+  // A damaged list shuts nothing: the database knows the deletions too.
+  t.mock.method(console, 'error', () => {});
   for (const text of ['[{"id":"', JSON.stringify([{ id: 'x'.repeat(241), at: 5 }])]) {
     writeFileSync(list, text);
-    assert.throws(() => openAgain(t, store), { message: 'project_session_deletions_invalid' });
+    openAgain(t, store);
+    assert.deepEqual(JSON.parse(readFileSync(list, 'utf8')), [{ id: chat, at: 5 }]);
   }
 });

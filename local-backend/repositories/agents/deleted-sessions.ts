@@ -49,10 +49,12 @@ function readDeletionList(store: ProjectStore): Deletion[] {
   try {
     list = JSON.parse(text);
   } catch {
-    // Refused below, like any other text that is no list.
+    // Passed over below, like any other text that is no list.
   }
-  if (!Array.isArray(list) || !list.every(isDeletion)) throw new Error('project_session_deletions_invalid');
-  return list;
+  if (Array.isArray(list) && list.every(isDeletion)) return list;
+  // The database knows the deletions as well, and the next save writes them anew.
+  console.error('PROJECT_SESSION_DELETIONS_INVALID', store.projectId);
+  return Array.isArray(list) ? list.filter(isDeletion) : [];
 }
 
 function isDeletion(entry: unknown): entry is Deletion {

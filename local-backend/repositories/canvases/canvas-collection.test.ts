@@ -181,20 +181,27 @@ test('a canvas with a task in progress stays, an idle one goes and leaves the de
   );
 });
 
-test('while the list of canvases is damaged none is made or deleted, and the default one opens', async (context) => {
-  const { root, manager } = await openFilm(context, textNode('a'));
-  await manager.createCanvas('film', { canvasId: 'b' });
-  const { revision } = await manager.openProject('film');
-  writeFileSync(join(root, 'film/canvases/index.json'), '{"canvases":[');
-  for (const attempt of [
-    () => manager.createCanvas('film', { canvasId: 'c' }),
-    () => manager.deleteCanvas('film', { canvasId: 'b' }),
-    () => manager.openCanvas('film', { canvasId: 'b' }),
-  ]) {
-    await assert.rejects(attempt, new Error('canvas_directory_corrupt'));
-  }
-  const opened = await manager.openCanvas('film', { canvasId: 'film' });
-  assert.deepEqual([opened.revision, opened.document.nodes.length], [revision, 1]);
+test('a lost or damaged list of canvases is made anew from the database', async (context) => {
+  const { root, manager } = await openFilm(context);
+  for (const canvasId of ['b', 'c', 'd']) await manager.createCanvas('film', { canvasId });
+  await manager.renameCanvas('film', { canvasId: 'c', displayName: '终稿' });
+  await manager.pinCanvas('film', { canvasId: 'd' });
+  await manager.deleteCanvas('film', { canvasId: 'b' });
+  const list = join(root, 'film/canvases/index.json');
+  const { canvases } = await manager.listCanvases('film');
+  const whole = readFileSync(list, 'utf8');
+
+  writeFileSync(list, whole.slice(0, whole.length / 2));
+  assert.deepEqual((await manager.listCanvases('film')).canvases, canvases);
+  rmSync(list);
+  await manager.createCanvas('film', { canvasId: 'e' });
+  assert.equal((await manager.listCanvases('film')).canvases.length, 4);
+  // Without any copy of the names, the canvases still open.
+  rmSync(list);
+  rmSync(join(root, 'film/.recovery/canvases.json'));
+  assert.equal((await manager.openCanvas('film', { canvasId: 'c' })).displayName, 'c');
+  const listed = (await manager.listCanvases('film')).canvases.map(({ canvasId }) => canvasId);
+  assert.deepEqual(listed.sort(), ['c', 'd', 'e', 'film']);
 });
 
 test('a creation and a deletion that were cut short can be completed', async (context) => {

@@ -11,6 +11,7 @@ import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import type { CanvasList, OpenedCanvas } from '../../../config/contracts/project-answers.ts';
 import { replaceFileSync } from '../../files/atomic-file.ts';
 import { recoverAssetNode } from '../assets/asset-recovery.ts';
+import { databaseFile } from '../database/database-image.ts';
 import type { ProjectStoreManager } from '../manager/manager.ts';
 import { readProjectListMetadata } from '../projects/project-list.ts';
 import { namespaceCanvasTextDocuments } from '../texts/canvas-text-documents.ts';
@@ -19,10 +20,10 @@ import {
   canvasesDirectory,
   defaultCanvasRecord,
   emptyCanvasDocument,
+  hasIndex,
   readIndex,
   requireCanvasId,
   requireDisplayName,
-  requireIndex,
   resolveCanvasCreatedAt,
 } from './canvas-directory.ts';
 
@@ -48,12 +49,33 @@ export function createProjectCanvasStore(projectsRoot: string, manager: ProjectS
     replaceFileSync(canvasFile(projectId, canvasId), text);
   };
 
+  /** The list of canvases. One that was lost or damaged is made anew first, which only the store can do. */
+  const indexOf = async (projectId: string): Promise<CanvasDirectoryIndex> => {
+    if (!hasIndex(root, projectId) && databaseFile(join(root, projectId)) !== undefined) {
+      await manager.canvasDirectoryWrite(projectId, { operation: 'repair', canvasId: projectId });
+    }
+    return readIndex(root, projectId);
+  };
+
+  const findRecord = async (projectId: string, canvasId: string) => {
+    const index = await indexOf(projectId);
+    return canvasId === projectId
+      ? defaultCanvasRecord(root, projectId, index)
+      : index.canvases.find((entry) => entry.canvasId === canvasId);
+  };
+
+  const requireRecord = async (projectId: string, canvasId: string) => {
+    const record = await findRecord(projectId, canvasId);
+    if (!record) throw new Error('canvas_not_found');
+    return record;
+  };
+
   return Object.freeze({
     async listCanvases(projectId: string): Promise<CanvasList> {
       if (projectId === UNGROUPED && !existsSync(join(root, projectId))) {
         return { projectId, canvases: [], defaultCanvasId: projectId, currentCanvasId: projectId };
       }
-      const index = readIndex(root, projectId);
+      const index = await indexOf(projectId);
       const entries = index.canvases.map((entry) => ({
         ...entry,
         createdAt: resolveCanvasCreatedAt(root, projectId, entry),
@@ -74,7 +96,7 @@ export function createProjectCanvasStore(projectsRoot: string, manager: ProjectS
       const canvasId = requireNewCanvasId(requireCanvasId(payload.canvasId ?? payload.canvasName));
       if (canvasId === projectId) throw new Error('canvas_id_conflicts_with_project');
       const displayName = requireDisplayName(payload.displayName ?? canvasId);
-      if (findRecord(root, projectId, canvasId)) throw new Error('canvas_already_exists');
+      if (await findRecord(projectId, canvasId)) throw new Error('canvas_already_exists');
       const now = Date.now();
       const canvas = {
         canvasId,
@@ -104,7 +126,7 @@ export function createProjectCanvasStore(projectsRoot: string, manager: ProjectS
     async deleteCanvas(projectId: string, payload: JsonObject) {
       const canvasId = requireCanvasId(payload.canvasId);
       if (canvasId === projectId) throw new Error('canvas_default_delete_unsupported');
-      const metadataFingerprint = JSON.stringify(requireRecord(root, projectId, canvasId));
+      const metadataFingerprint = JSON.stringify(await requireRecord(projectId, canvasId));
       const inspection = await inspectUnlessRemoved(manager, projectId, canvasId, metadataFingerprint);
       if (inspection) {
         writeCanvasFile(projectId, canvasId, requireDocument(inspection.document));
@@ -128,10 +150,12 @@ export function createProjectCanvasStore(projectsRoot: string, manager: ProjectS
     async openCanvas(projectId: string, payload: JsonObject): Promise<OpenedCanvas> {
       const canvasId = requireCanvasId(payload.canvasId);
       const activate = payload.activate === true;
-      const { displayName } = requireRecord(root, projectId, canvasId);
+      const { displayName } = await requireRecord(projectId, canvasId);
       const active = await manager.openProject(projectId);
       const currentCanvasId = active.currentCanvasId!;
-      const { revision, canvasRevision, document } = await manager.openProject(projectId, { canvasId });
+      const { revision, canvasRevision, document, restored } = await manager.openProject(projectId, {
+        canvasId,
+      });
       const isSwitch = activate && canvasId !== currentCanvasId;
       if (
         isSwitch &&
@@ -153,6 +177,7 @@ export function createProjectCanvasStore(projectsRoot: string, manager: ProjectS
         revision,
         canvasRevision: canvasRevision!,
         currentCanvasId: activate ? canvasId : currentCanvasId,
+        ...(restored && { restored }),
       };
     },
 
@@ -171,23 +196,9 @@ export function createProjectCanvasStore(projectsRoot: string, manager: ProjectS
 /** The sidebar asks for the canvases of this collection always, also when no project has its name. */
 const UNGROUPED = 'ungrouped';
 
-/** The default canvas opens whatever became of the list; no other one is taken for missing while it is damaged. */
-function findRecord(root: string, projectId: string, canvasId: string) {
-  return canvasId === projectId
-    ? defaultCanvasRecord(root, projectId, readIndex(root, projectId))
-    : requireIndex(root, projectId).canvases.find((entry) => entry.canvasId === canvasId);
-}
-
-function requireRecord(root: string, projectId: string, canvasId: string) {
-  const record = findRecord(root, projectId, canvasId);
-  if (!record) throw new Error('canvas_not_found');
-  return record;
-}
-
 /** The active canvas, told from the list's metadata: looking at the list must not open the project. */
 function listedCurrentCanvas(root: string, projectId: string, index: CanvasDirectoryIndex): string {
   const directory = join(root, projectId);
-  if (!existsSync(join(directory, 'project.sqlite'))) throw new Error('project_not_found');
   const summary = readProjectListMetadata(directory, projectId);
   if (!summary) throw new Error('project_not_bootstrapped');
   // The directory forgets its last switch with either of the two canvases; the database doesn't.

@@ -8,9 +8,9 @@ import {
   pinCanvas,
   renameCanvas,
   requireCanvasId,
-  requireIndex,
   updateCanvasDirectoryIndex,
 } from './canvas-directory.ts';
+import { soundIndex } from './canvas-directory-repair.ts';
 import { ABSENT, canvasFingerprint, canvasTargetBasis, isRemoved } from './canvas-lifecycle.ts';
 import { assertCanvas, currentCanvasId } from './canvas-snapshots.ts';
 import { requireSnapshot } from './snapshots.ts';
@@ -22,7 +22,10 @@ export function canvasDirectoryWrite(store: ProjectStore, request: CanvasDirecto
   const { projectsRoot, projectId } = store;
   const entry = isObject(request.canvas) ? request.canvas : {};
   const canvasId = requireCanvasId(request.canvasId ?? entry.canvasId);
+  soundIndex(store);
   switch (request.operation) {
+    case 'repair':
+      return true;
     case 'renameCanvas':
       assertCanvas(store, canvasId);
       return renameCanvas(projectsRoot, projectId, request);
@@ -52,7 +55,7 @@ export function canvasDirectoryWrite(store: ProjectStore, request: CanvasDirecto
 function discardMoveTarget(store: ProjectStore, canvasId: string, request: JsonObject): boolean {
   const { projectsRoot, projectId } = store;
   const basis = canvasTargetBasis(store, canvasId);
-  const index = requireIndex(projectsRoot, projectId);
+  const index = soundIndex(store);
   const fingerprint = canvasFingerprint(store, canvasId);
   const file = join(canvasesDirectory(projectsRoot, projectId), `${canvasId}.json`);
   const isUntouched =

@@ -1,7 +1,7 @@
 // "canvases/index.json": the names, pins and dates of a project's canvases, and the last switch between them. Beside
 // it lies a file for each canvas with a copy of its document. Works on files alone; writers hold the project's lock.
-import { mkdirSync, readFileSync, statSync } from 'node:fs';
-import { join } from 'node:path';
+import { existsSync, mkdirSync, readFileSync, statSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
 import { PROJECT_ID } from '../../../config/contracts/identifiers.ts';
 import {
@@ -11,7 +11,8 @@ import {
   type JsonObject,
 } from '../../../config/contracts/json-values.ts';
 import { replaceFileSync } from '../../files/atomic-file.ts';
-import { errorCode } from '../../files/error-code.ts';
+import { ensureContained } from '../../files/contained-path.ts';
+import { errorCode, isAccessError } from '../../files/error-code.ts';
 
 export const MAX_DISPLAY_NAME = 120;
 const DEFAULT_DISPLAY_NAME = '画布1';
@@ -62,11 +63,36 @@ export function readIndex(projectsRoot: string, projectId: string): CanvasDirect
   }
 }
 
+/** Whether there is a list that can be read. One that is only out of reach for a moment fails. */
+export function hasIndex(projectsRoot: string, projectId: string): boolean {
+  if (!existsSync(indexPath(projectsRoot, projectId))) return false;
+  try {
+    requireIndex(projectsRoot, projectId);
+    return true;
+  } catch (error) {
+    if (isAccessError(error)) throw error;
+    return false;
+  }
+}
+
 /** For every decision and every change. Only a missing file is an empty one: a damaged one would lose its canvases. */
 export function requireIndex(projectsRoot: string, projectId: string): CanvasDirectoryIndex {
+  return readIndexFile(indexPath(projectsRoot, projectId));
+}
+
+/** The list as it was last written; empty when that can't be read either. */
+export function readIndexCopy(projectsRoot: string, projectId: string): CanvasDirectoryIndex {
+  try {
+    return readIndexFile(copyPath(projectsRoot, projectId));
+  } catch {
+    return { canvases: [] };
+  }
+}
+
+function readIndexFile(path: string): CanvasDirectoryIndex {
   let text: string;
   try {
-    text = readFileSync(indexPath(projectsRoot, projectId), 'utf8');
+    text = readFileSync(path, 'utf8');
   } catch (error) {
     if (errorCode(error) === 'ENOENT') return { canvases: [] };
     throw error;
@@ -256,14 +282,26 @@ function storeRecord(
   return changed;
 }
 
-function writeIndex(projectsRoot: string, projectId: string, index: CanvasDirectoryIndex): void {
+export function writeIndex(projectsRoot: string, projectId: string, index: CanvasDirectoryIndex): void {
   const path = indexPath(projectsRoot, projectId);
-  mkdirSync(canvasesDirectory(projectsRoot, projectId), { recursive: true });
-  replaceFileSync(path, JSON.stringify(index, null, 2), `${path}.tmp-${process.pid}`);
+  const text = JSON.stringify(index, null, 2);
+  mkdirSync(dirname(ensureContained(projectsRoot, path)), { recursive: true });
+  replaceFileSync(path, text, `${path}.tmp-${process.pid}`);
+  try {
+    const copy = copyPath(projectsRoot, projectId);
+    mkdirSync(dirname(ensureContained(projectsRoot, copy)), { recursive: true });
+    replaceFileSync(copy, text);
+  } catch {
+    // The list is written; without its copy it could only be made anew without names.
+  }
 }
 
-function indexPath(projectsRoot: string, projectId: string): string {
+export function indexPath(projectsRoot: string, projectId: string): string {
   return join(canvasesDirectory(projectsRoot, projectId), 'index.json');
+}
+
+function copyPath(projectsRoot: string, projectId: string): string {
+  return join(projectsRoot, projectId, '.recovery', 'canvases.json');
 }
 
 /** Nothing where the file system keeps no such time. */

@@ -8,7 +8,8 @@ import type { ProjectStore } from '../projects/project-store.ts';
 import { appendLedger } from '../writes/ledger.ts';
 import { syncReadModels } from '../writes/read-models.ts';
 import { savedWrite } from '../writes/revisioned-write.ts';
-import { requireCanvasId, requireIndex } from './canvas-directory.ts';
+import { requireCanvasId } from './canvas-directory.ts';
+import { soundIndex } from './canvas-directory-repair.ts';
 import {
   canvasLedgerRevision,
   canvasRevision,
@@ -302,7 +303,7 @@ export const ABSENT = 'null';
 
 /** The directory's entry as text: equal texts prove that nobody changed the entry in between. */
 export function canvasFingerprint(store: ProjectStore, canvasId: string): string {
-  const { canvases } = requireIndex(store.projectsRoot, store.projectId);
+  const { canvases } = soundIndex(store);
   return JSON.stringify(canvases.find((entry) => entry.canvasId === canvasId) ?? null);
 }
 

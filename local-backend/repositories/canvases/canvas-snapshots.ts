@@ -7,11 +7,13 @@ import { authorityText } from '../../../config/canvas-model/document/authority-h
 import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
 import { PROJECT_ID } from '../../../config/contracts/identifiers.ts';
 import { isObject } from '../../../config/contracts/json-values.ts';
+import { errorCode, isAccessError } from '../../files/error-code.ts';
 import type { ProjectDatabase } from '../database/engine.ts';
 import { readMeta, writeMeta } from '../database/meta-table.ts';
 import type { ProjectStore, StoreImage } from '../projects/project-store.ts';
 import { generatedOutputAuditActions } from '../writes/generated-output-audit.ts';
-import { canvasesDirectory, readCanvasDocument, requireIndex } from './canvas-directory.ts';
+import { canvasesDirectory, readCanvasDocument } from './canvas-directory.ts';
+import { soundIndex } from './canvas-directory-repair.ts';
 import type { StoredDocument } from './stored-documents.ts';
 import { type StoredSnapshot, snapshotPayload, storedSnapshot } from './stored-snapshot.ts';
 
@@ -59,9 +61,22 @@ export function assertCanvas(store: ProjectStore, canvasId: string): void {
   requireCanvasIdForm(canvasId);
   const isRemoved = readMeta(store.image.db, `deleted_canvas:${canvasId}`) !== undefined;
   const exists = () =>
-    canvasId === store.projectId ||
-    requireIndex(store.projectsRoot, store.projectId).canvases.some((entry) => entry.canvasId === canvasId);
+    canvasId === store.projectId || soundIndex(store).canvases.some((entry) => entry.canvasId === canvasId);
   if (isRemoved || !exists()) throw new Error('canvas_not_found');
+}
+
+/** The database is sound, but the file of a canvas in it is lost or damaged. */
+export class DamagedCanvas extends Error {}
+
+function readStored(store: ProjectStore, column: string): StoredDocument {
+  try {
+    return store.documents.read(column);
+  } catch (cause) {
+    // What is only out of reach for a moment is no damage.
+    if (isAccessError(cause)) throw cause;
+    const isMissing = errorCode(cause) === 'ENOENT';
+    throw new DamagedCanvas(isMissing ? 'project_payload_file_missing' : (cause as Error).message, { cause });
+  }
 }
 
 /** Nothing when there is no row, since the project has no first document yet. */
@@ -72,11 +87,11 @@ export function readCanvasSnapshot(
   if (!active) return undefined;
   const { canvasScopeId } = store;
   if (canvasScopeId === undefined) {
-    return storedSnapshot(active.revision, store.documents.read(active.document_json), active.updated_at);
+    return storedSnapshot(active.revision, readStored(store, active.document_json), active.updated_at);
   }
   assertCanvas(store, canvasScopeId);
   const row = canvasScopeId === currentCanvasId(store) ? active : readCanvasRow(store, canvasScopeId);
-  const stored = row ? store.documents.read(row.document_json) : readCanvasFile(store, canvasScopeId);
+  const stored = row ? readStored(store, row.document_json) : readCanvasFile(store, canvasScopeId);
   return storedSnapshot(
     active.revision,
     namedAfter(store, canvasScopeId, stored),

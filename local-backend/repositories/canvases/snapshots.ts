@@ -3,19 +3,29 @@ import type { CanvasDocument } from '../../../config/contracts/canvas-document.t
 import { reloadIfStale } from '../database/database-image.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
 import { trackGeneratedSourceChanges } from '../writes/generated-output-epochs.ts';
-import { readCanvasSnapshot, writeCanvasSnapshot } from './canvas-snapshots.ts';
+import { restoreCanvas } from './canvas-restore.ts';
+import {
+  DamagedCanvas,
+  readActiveSnapshotRow,
+  readCanvasSnapshot,
+  writeCanvasSnapshot,
+} from './canvas-snapshots.ts';
 import type { StoredSnapshot } from './stored-snapshot.ts';
 
 export { type StoredSnapshot, snapshotPayload } from './stored-snapshot.ts';
 
-/** Brings the image up to date with the file first. Nothing when the project has no first document yet. */
+/** Brings the image up to date with the file first, and puts a damaged canvas right. Nothing when the project has no first document yet. */
 export function readSnapshot(store: ProjectStore): StoredSnapshot | undefined {
   // A reload would pull the database out from under an open transaction.
   if (!store.image.db.inTransaction) reloadIfStale(store);
-  const row = store.image.db.get<{ revision: number; document_json: string; updated_at: number }>(
-    'SELECT revision, document_json, updated_at FROM snapshots WHERE id = 1',
-  );
-  return readCanvasSnapshot(store, row);
+  const row = readActiveSnapshotRow(store.image.db);
+  try {
+    return readCanvasSnapshot(store, row);
+  } catch (error) {
+    if (!row || store.image.db.inTransaction || !(error instanceof DamagedCanvas)) throw error;
+    restoreCanvas(store, row, error);
+    return readCanvasSnapshot(store, readActiveSnapshotRow(store.image.db));
+  }
 }
 
 export function requireSnapshot(store: ProjectStore): StoredSnapshot {

@@ -15,13 +15,14 @@ import {
 import { dirname, join } from 'node:path';
 import { requireDocument } from '../../../config/canvas-model/document/document-validator.ts';
 import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
+import { isObject } from '../../../config/contracts/json-values.ts';
 import {
   discardFile,
-  flushFolder,
+  flushNames,
   renameSyncWithSharingRetry,
   writeFlushedFileSync,
 } from '../../files/atomic-file.ts';
-import { errorCode } from '../../files/error-code.ts';
+import { errorCode, isAccessError } from '../../files/error-code.ts';
 import { ProjectPayloadFiles } from '../agents/project-payload-files.ts';
 import { buildProjectSidecar, SCHEMA_VERSION, writeProjectSidecar } from '../projects/project-sidecar.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
@@ -29,6 +30,7 @@ import { ProjectDatabase } from './engine.ts';
 import { readMeta } from './meta-table.ts';
 
 export const RECOVERY_BACKUP_LIMIT = 2;
+export const DATABASE_NAME = 'project.sqlite';
 export const RECOVERY_FOLDER = '.recovery';
 const LEFTOVER = /^project\.(?:json|sqlite)\.(?:tmp|recover)-/;
 
@@ -51,7 +53,10 @@ export function persist(store: ProjectStore): void {
   const bytes = image.db.serialize();
   withDatabase(bytes, (db) => {
     verifyStructure(db, projectId);
-    if (hasSnapshot) verifySnapshot(db, payloadFiles, true);
+    // A canvas that this store didn't write is no matter of this save, which may be one of another canvas.
+    if (hasSnapshot && (isInline(db) || payloadFiles.holdsValidDocument(activeColumn(db)))) {
+      verifySnapshot(db, payloadFiles, true);
+    }
   });
   if (hasSnapshot) writeVerifiedRecoveryBackup(store, bytes);
   replaceDatabaseFile(store, bytes);
@@ -126,6 +131,15 @@ export function flush(store: ProjectStore): FlushAnswer {
   };
 }
 
+/** The database of a project folder, or while that is missing the newest copy, which the next opening puts in place. */
+export function databaseFile(projectDirectory: string): string | undefined {
+  const file = join(projectDirectory, DATABASE_NAME);
+  if (isThere(file)) return file;
+  const folder = join(projectDirectory, RECOVERY_FOLDER);
+  const [newest] = recoveryImages(folder);
+  return newest && join(folder, newest);
+}
+
 /** Modification time and size of a file as one text; null when it can't be examined. */
 export function signatureOf(path: string): string | null {
   try {
@@ -179,21 +193,39 @@ export function readSnapshotRevision(bytes: Uint8Array, projectId: string): numb
 }
 
 /**
+ * Whether a project can be opened from these bytes. A canvas whose file is damaged is put right when it is read, and
+ * keeps nobody from the others; only a database of an older version must have its canvas for the way to the present one.
+ */
+function verifyForOpening(bytes: Uint8Array, projectId: string, projectDirectory: string): void {
+  withDatabase(bytes, (db) => {
+    verifyStructure(db, projectId);
+    const isCurrent = isCurrentVersion(db);
+    if (isCurrent && readSnapshotRow(db) && !isInline(db)) return;
+    verifySnapshot(db, new ProjectPayloadFiles(projectDirectory), isCurrent);
+  });
+}
+
+/**
  * The bytes to open: those of "project.sqlite", or when they are damaged those of the newest good copy, which then
  * takes the file's place. A file that can't be read at the moment is no damaged file: that error passes unchanged.
- * Nothing for a new project, which has neither file nor copy.
+ * Nothing for a new project, which has neither file nor copy. `onRecovered` learns why a copy was needed.
  */
 export function readDatabaseWithRecovery(
   projectDirectory: string,
   databasePath: string,
   projectId: string,
+  onRecovered: (reason: string) => void = () => {},
 ): Uint8Array | undefined {
   removeLeftovers(databasePath);
-  if (!isThere(databasePath)) return recoverDatabase(projectDirectory, databasePath, projectId);
+  if (!isThere(databasePath)) {
+    const copy = recoverDatabase(projectDirectory, databasePath, projectId);
+    if (copy) onRecovered('project_database_missing');
+    return copy;
+  }
   const bytes = readFileSync(databasePath);
   let failure: unknown;
   try {
-    verifyDatabaseBytes(bytes, projectId, true, projectDirectory);
+    verifyForOpening(bytes, projectId, projectDirectory);
     return bytes;
   } catch (error) {
     // What this version can't read of a later one's database is no damage either: opening it will say so.
@@ -201,9 +233,12 @@ export function readDatabaseWithRecovery(
     if (isOfLaterVersion(bytes)) return bytes;
     failure = error;
   }
-  const recovered = recoverDatabase(projectDirectory, databasePath, projectId);
-  if (recovered) return recovered;
   const code = failure instanceof Error ? failure.message : '';
+  const recovered = recoverDatabase(projectDirectory, databasePath, projectId);
+  if (recovered) {
+    onRecovered(code);
+    return recovered;
+  }
   // A project that has no first document yet opens as it is.
   if (code === 'project_not_bootstrapped') return bytes;
   if (code.startsWith('project_')) throw failure;
@@ -229,16 +264,7 @@ function replaceDatabaseFile({ databasePath, image, payloadFiles }: ProjectStore
   }
   image.persistedSignature = signatureOf(databasePath);
   image.persistenceFailed = false;
-  flushName(databasePath);
-}
-
-/** The file is in place and counts, so a folder that can't be flushed must not make the save look failed. */
-function flushName(path: string): void {
-  try {
-    flushFolder(dirname(path));
-  } catch {
-    // The system writes the folder a little later.
-  }
+  flushNames(dirname(databasePath));
 }
 
 /**
@@ -272,7 +298,7 @@ function readSoundCopy(path: string, projectId: string, projectDirectory: string
   try {
     if (lstatSync(path).isSymbolicLink()) return undefined;
     const bytes = readFileSync(path);
-    verifyDatabaseBytes(bytes, projectId, true, projectDirectory);
+    verifyForOpening(bytes, projectId, projectDirectory);
     return bytes;
   } catch {
     // The next older copy may do.
@@ -294,7 +320,7 @@ function replaceDamagedDatabase(databasePath: string, bytes: Uint8Array): void {
     discardFile(setAside);
     throw error;
   }
-  flushName(databasePath);
+  flushNames(dirname(databasePath));
 }
 
 /** The names of the recovery images in a folder, newest first. */
@@ -373,6 +399,16 @@ function isOfLaterVersion(bytes: Uint8Array): boolean {
   }
 }
 
+function activeColumn(db: ProjectDatabase): string {
+  return readSnapshotRow(db)?.document_json ?? 'null';
+}
+
+/** Whether the active canvas lies in the database itself, and not in a file beside it. */
+function isInline(db: ProjectDatabase): boolean {
+  const value: unknown = JSON.parse(activeColumn(db));
+  return !(isObject(value) && 'filePayload' in value);
+}
+
 function readSnapshotRow(db: ProjectDatabase) {
   if (!hasTable(db, 'snapshots')) return undefined;
   return db.get<{ revision: number; document_json: string; updated_at: number }>(
@@ -382,9 +418,4 @@ function readSnapshotRow(db: ProjectDatabase) {
 
 function hasTable(db: ProjectDatabase, name: string): boolean {
   return db.get("SELECT 1 FROM sqlite_master WHERE type = 'table' AND name = ?", name) !== undefined;
-}
-
-/** An error of the system, other than a file that is missing: it says nothing about what the file holds. */
-function isAccessError(error: unknown): boolean {
-  return error instanceof Error && 'syscall' in error && errorCode(error) !== 'ENOENT';
 }

@@ -5,11 +5,13 @@ import { deletedSessionIds, reconcileDeletedSessions } from '../agents/deleted-s
 import { ProjectPayloadFiles } from '../agents/project-payload-files.ts';
 import { createStoredDocuments } from '../canvases/stored-documents.ts';
 import { removeAbandonedImports } from '../imports/staged-content.ts';
+import { lastSavedRevision } from '../projects/project-sidecar.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
 import { deleteRemovedFiles } from '../removal/removed-files.ts';
 import { migrateCanvasSnapshots } from './canvas-migration.ts';
 import { openProjectDatabase, persist, readDatabaseWithRecovery, signatureOf } from './database-image.ts';
 import { migratePayloadFiles, normalizePortableDocuments } from './payload-migration.ts';
+import { continueFromCopy } from './restored-state.ts';
 import { createCanvasSnapshotSchema, createStoreSchema } from './schema.ts';
 import { migrateSchema, requireKnownVersion } from './schema-migrations.ts';
 
@@ -18,7 +20,10 @@ export function openProjectStore(projectsRoot: string, projectId: string): Proje
   const databasePath = join(projectDirectory, 'project.sqlite');
   const payloadFiles = new ProjectPayloadFiles(projectDirectory);
   mkdirSync(projectDirectory, { recursive: true });
-  const openingBytes = readDatabaseWithRecovery(projectDirectory, databasePath, projectId);
+  let damage: string | undefined;
+  const openingBytes = readDatabaseWithRecovery(projectDirectory, databasePath, projectId, (reason) => {
+    damage = reason;
+  });
   const persistedSignature = signatureOf(databasePath);
   const db = openProjectDatabase(openingBytes);
   db.payloadFiles = payloadFiles;
@@ -36,7 +41,7 @@ export function openProjectStore(projectsRoot: string, projectId: string): Proje
   try {
     if (openingBytes) requireKnownVersion(db);
     createStoreSchema(db);
-    bringUpToDate(store, openingBytes);
+    bringUpToDate(store, openingBytes, damage);
   } catch (error) {
     closeProjectStore(store);
     throw error;
@@ -45,12 +50,13 @@ export function openProjectStore(projectsRoot: string, projectId: string): Proje
 }
 
 /** The save stands last: nothing of a migration that failed reaches the file. */
-function bringUpToDate(store: ProjectStore, openingBytes: Uint8Array | undefined): void {
+function bringUpToDate(store: ProjectStore, openingBytes: Uint8Array | undefined, damage?: string): void {
   createCanvasSnapshotSchema(store.image.db);
   const { payloadMigrationNeeded } = migrateSchema(store);
   normalizePortableDocuments(store);
   migratePayloadFiles(store, openingBytes, payloadMigrationNeeded);
   migrateCanvasSnapshots(store, openingBytes);
+  if (damage !== undefined) continueFromCopy(store, lastSavedRevision(store.projectDirectory), damage);
   reconcileDeletedSessions(store);
   markJournalsPending(store);
   persist(store);

@@ -5,7 +5,7 @@ import { hash } from 'node:crypto';
 import { existsSync, linkSync, lstatSync, mkdirSync, readFileSync, statSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
 import { isObject, type JsonObject } from '../../../config/contracts/json-values.ts';
-import { flushFolder, replaceFileSync } from '../../files/atomic-file.ts';
+import { flushFolder, placeFileSync, replaceFileSync } from '../../files/atomic-file.ts';
 import { passesLink } from '../../files/contained-path.ts';
 
 export const FORMAT = 'fabrio-file-payload.v1';
@@ -97,7 +97,7 @@ export class PayloadFiles {
       check?.(text);
       mkdirSync(dirname(target), { recursive: true });
       // A damaged file is replaced, so a second name for the content is made only where there is none.
-      if (existsSync(target) || !this.#linkTwin(sha256, bytes, target)) replaceFileSync(target, bytes);
+      if (existsSync(target) || !this.#linkTwin(sha256, bytes, target)) placeFileSync(target, bytes);
     }
     // Also for a file that was there: the process that wrote it may have ended before it came to this.
     this.#changedFolders.add(dirname(target));
@@ -136,6 +136,13 @@ export class PayloadFiles {
   readText(column: string): string {
     const value: unknown = JSON.parse(column);
     return isReference(value) ? this.#readFile(value) : column;
+  }
+
+  /** When the file that a column refers to was written; null for an inline column. */
+  storedAt(column: string): number | null {
+    const value: unknown = JSON.parse(column);
+    const { path } = isReference(value) && isObject(value.filePayload) ? value.filePayload : {};
+    return typeof path === 'string' ? Math.round(statSync(this.#locate(path)).mtimeMs) : null;
   }
 
   read(column: string): unknown {

@@ -1,10 +1,10 @@
 // Removes a project for good. Its fence stays, so that a process which still has it in memory can't write it again.
 import { randomUUID } from 'node:crypto';
-import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, rmSync } from 'node:fs';
 import { readdir, rm } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
 import type { ProjectDeletion } from '../../../config/contracts/project-answers.ts';
-import { renameSyncWithSharingRetry } from '../../files/atomic-file.ts';
+import { flushNames, renameSyncWithSharingRetry, writeFlushedFileSync } from '../../files/atomic-file.ts';
 import { readSnapshotRevision } from '../database/database-image.ts';
 import type { ProjectAccess } from './project-access.ts';
 
@@ -33,10 +33,12 @@ export async function deleteProject(
     try {
       mkdirSync(dirname(fence), { recursive: true });
       // A fence that is there already stems from a deletion that was cut short: this one completes it.
-      writeFileSync(fence, projectId);
+      writeFlushedFileSync(fence, projectId, 'w');
+      flushNames(dirname(fence));
       access.discard(projectId);
       // In one step: while any file of the project can't be moved, all of it stays.
       renameSyncWithSharingRetry(directory, remains);
+      flushNames(projectsRoot);
     } catch (error) {
       if (access.projectExists(projectId)) rmSync(fence, { force: true });
       throw error;

@@ -130,6 +130,42 @@ test('what a deletion had to leave behind goes at the next start', async (contex
   while (existsSync(remains)) await new Promise((resolve) => setTimeout(resolve, 5));
 });
 
+test('a project whose database was lost or damaged comes back, and says from when it is', async (context) => {
+  const { root, manager } = openManager(context);
+  context.mock.method(console, 'error', () => {});
+  await manager.createProject('film', canvas());
+  const rename = async (title: string) => {
+    const { revision } = await manager.openProject('film');
+    const patch = [{ op: 'replace' as const, path: '/title', value: title }];
+    await manager.canonicalPatch('film', { expectedRevision: revision, patch });
+  };
+  for (const title of ['one', 'two', 'three']) await rename(title);
+  const database = join(root, 'film/project.sqlite');
+  const titles = async () => [
+    (await manager.listProjects()).map(({ projectId }) => projectId),
+    (await manager.openProject('film')).document.title,
+  ];
+  const { revision } = await manager.openProject('film');
+
+  // The newest copy is as new as the database was: nothing is lost, and there is nothing to tell.
+  rmSync(database);
+  assert.deepEqual(await titles(), [['film'], 'three']);
+  const { restored, ...same } = await manager.openProject('film');
+  assert.deepEqual([restored, same.revision], [undefined, revision]);
+
+  await rename('four');
+  const copies = readdirSync(join(root, 'film/.recovery')).filter((name) => name.startsWith('project-'));
+  for (const file of [database, join(root, 'film/.recovery', copies.sort().at(-1)!)])
+    writeFileSync(file, 'x');
+  const other = createProjectStoreManager(root);
+  context.after(() => other.close());
+  const older = await other.openProject('film');
+  assert.equal(older.document.title, 'three');
+  assert.equal(older.restored?.from, older.updatedAt);
+  // A window that knows the lost revision must not take the older state for it.
+  assert.ok(older.revision > revision + 1);
+});
+
 test('listing projects loads no database engine', async (context) => {
   const { root, manager } = openManager(context);
   await manager.createProject('film', canvas());

@@ -9,6 +9,7 @@ import { requireNewProjectId } from '../../../config/contracts/identifiers.ts';
 import type { ProjectSnapshot } from '../../../config/contracts/project-answers.ts';
 import { canvasRevision, currentCanvasId, scopedCanvasStore } from '../canvases/canvas-snapshots.ts';
 import { readSnapshot, requireSnapshot, type StoredSnapshot } from '../canvases/snapshots.ts';
+import { restoredState } from '../database/restored-state.ts';
 import { type BootstrapAnswer, bootstrap } from '../projects/project-metadata.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
 import { transact } from '../writes/transact.ts';
@@ -26,6 +27,7 @@ export function openProject(store: ProjectStore, canvasId?: string): ProjectSnap
     const { revision, document, updatedAt } = bootstrap(view, blankProject(projectId));
     return { projectId, revision, document, updatedAt, healed: true, currentCanvasId: projectId };
   }
+  const restored = restoredState(store, canvasId ?? currentCanvasId(store));
   const { revision, document, updatedAt } = withSettledCanvas(view, snapshot);
   return {
     projectId,
@@ -34,6 +36,7 @@ export function openProject(store: ProjectStore, canvasId?: string): ProjectSnap
     updatedAt,
     currentCanvasId: currentCanvasId(store),
     ...(canvasId !== undefined && { canvasRevision: canvasRevision(store, canvasId) }),
+    ...(restored && { restored }),
   };
 }
 

@@ -2,7 +2,7 @@
 import { existsSync, lstatSync, realpathSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { DEFAULT_PROJECT_ID, requireProjectId } from '../../../config/contracts/identifiers.ts';
-import { reloadIfStale } from '../database/database-image.ts';
+import { databaseFile, reloadIfStale } from '../database/database-image.ts';
 import { closeProjectStore, openProjectStore } from '../database/open-store.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
 
@@ -51,13 +51,24 @@ export function createProjectAccess(projectsRoot: string): ProjectAccess {
       throw new Error('project_not_found');
     if (!options.allowMaintenance) assertNoMaintenance(projectId);
     const open = stores.get(projectId);
-    if (open) {
+    if (open && lostItsDatabase(open)) discard(projectId);
+    else if (open) {
       reloadIfStale(open);
       return open;
     }
     const store = openProjectStore(projectsRoot, projectId);
     stores.set(projectId, store);
     return store;
+  };
+
+  const discard = (projectId: string) => {
+    const store = stores.get(projectId);
+    stores.delete(projectId);
+    try {
+      if (store) closeProjectStore(store);
+    } catch {
+      // What it held is on disk, or goes away with the project's folder.
+    }
   };
 
   const requireExisting = (projectId: string, options: OpenOptions = {}) => {
@@ -72,15 +83,7 @@ export function createProjectAccess(projectsRoot: string): ProjectAccess {
     maintenance,
     get,
     requireExisting,
-    discard(projectId: string) {
-      const store = stores.get(projectId);
-      stores.delete(projectId);
-      try {
-        if (store) closeProjectStore(store);
-      } catch {
-        // What it held is on disk, or goes away with the project's folder.
-      }
-    },
+    discard,
     accessProject: (projectId: string) =>
       projectId === DEFAULT_PROJECT_ID ? get(projectId) : requireExisting(projectId),
     projectDirectory,
@@ -90,11 +93,16 @@ export function createProjectAccess(projectsRoot: string): ProjectAccess {
   });
 }
 
-/** A real folder, of exactly this name, that holds a database. */
+/** The file alone is gone: opening the project anew brings it back from its newest copy. */
+function lostItsDatabase({ databasePath, projectDirectory }: ProjectStore): boolean {
+  return !existsSync(databasePath) && databaseFile(projectDirectory) !== undefined;
+}
+
+/** A real folder, of exactly this name, that holds a database or a copy to restore it from. */
 function projectExists(directory: string): boolean {
   return (
     lstatSync(directory, { throwIfNoEntry: false })?.isDirectory() === true &&
-    existsSync(join(directory, 'project.sqlite')) &&
+    databaseFile(directory) !== undefined &&
     // Some file systems find "Demo" under the name "demo": that is another project.
     basename(realpathSync.native(directory)) === basename(directory)
   );

@@ -1,6 +1,6 @@
 // What the project list and the project cards show, read without opening a store or loading the database engine:
 // from the sidecar that the last save left, or else from the few pages of the database that hold it.
-import { existsSync, mkdirSync, readdirSync, readFileSync, statSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { requireDocument } from '../../../config/canvas-model/document/document-validator.ts';
 import { PROJECT_ID } from '../../../config/contracts/identifiers.ts';
@@ -14,11 +14,10 @@ import {
   MAX_COVER_ASSETS,
   selectCoverAssets,
 } from '../assets/cover-assets.ts';
-import { signatureOf } from '../database/database-image.ts';
+import { DATABASE_NAME, databaseFile, signatureOf } from '../database/database-image.ts';
 import { type SqlitePages, withSqlitePageReader } from '../database/sqlite-pages.ts';
 import { SCHEMA_VERSION, SIDECAR_FORMAT, SIDECAR_NAME } from './project-sidecar.ts';
 
-const DATABASE_NAME = 'project.sqlite';
 const MAX_SIDECAR_BYTES = 50 * 1024 * 1024;
 const COVER_READ_ATTEMPTS = 3;
 /** What "meta" says of a database whose large values lie in payload files. */
@@ -29,7 +28,7 @@ export function listProjects(projectsRoot: string): ProjectSummary[] {
   mkdirSync(projectsRoot, { recursive: true });
   return readdirSync(projectsRoot, { withFileTypes: true })
     .filter((entry) => entry.isDirectory() && PROJECT_ID.test(entry.name))
-    .filter((entry) => existsSync(join(projectsRoot, entry.name, DATABASE_NAME)))
+    .filter((entry) => databaseFile(join(projectsRoot, entry.name)) !== undefined)
     .flatMap(({ name }) => listEntry(join(projectsRoot, name), name) ?? [])
     .sort((a, b) => (b.updatedAt ?? 0) - (a.updatedAt ?? 0) || a.projectId.localeCompare(b.projectId));
 }
@@ -40,7 +39,8 @@ export function readProjectListMetadata(
   projectId: string,
   schemaVersion: number = SCHEMA_VERSION,
 ): ProjectSummary | undefined {
-  const file = join(directory, DATABASE_NAME);
+  const file = databaseFile(directory);
+  if (file === undefined) throw new Error('project_not_found');
   const sidecar = readTrustedSidecar(directory, projectId, signatureOf(file));
   if (sidecar) return sidecar.metadata;
   const summary = readSqliteMetadata(file, projectId);
@@ -91,7 +91,7 @@ export function readSqliteMetadata(file: string, projectId: string): ProjectSumm
 
 /** The images of a project's card: at most four. */
 export function readProjectCoverAssets(directory: string, projectId: string): CoverAssetDescriptor[] {
-  const file = join(directory, DATABASE_NAME);
+  const file = databaseFile(directory) ?? join(directory, DATABASE_NAME);
   for (let attempt = 0; attempt < COVER_READ_ATTEMPTS; attempt += 1) {
     const signature = signatureOf(file);
     if (signature === null) throw new Error('project_database_missing');

@@ -118,7 +118,7 @@ test('a marker that is older than the process with its id is stale', async (test
   await assert.rejects(lock.acquire(['film']), { message: 'project_write_lock_timeout' });
   const earlier = Date.now() / 1000 - process.uptime() - 10;
   utimesSync(marker, earlier, earlier);
-  (await lock.acquire(['film']))();
+  (await createProjectFileLock(root).acquire(['film']))();
 });
 
 test('callers of one lock are served in the order in which they came', async (test) => {
@@ -159,7 +159,7 @@ test('a marker that says nothing is left alone for a second', async (test) => {
   for (const time of [-1, 3600].map((seconds) => Date.now() / 1000 + seconds)) {
     writeMarker(marker, '{"pid":');
     utimesSync(marker, time, time);
-    (await lock.acquire(['film']))();
+    (await createProjectFileLock(root).acquire(['film']))();
   }
 });
 

@@ -1,7 +1,8 @@
 // "project.json": what the project list shows, written beside the database after every save so that a list
 // opens no database. Derived data: a reader trusts it only while its signature matches the database file.
-import { writeFileSync } from 'node:fs';
+import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { isObject, isWholeNumber } from '../../../config/contracts/json-values.ts';
 import type { ProjectSummary } from '../../../config/contracts/project-answers.ts';
 import { discardFile, renameSyncWithSharingRetry } from '../../files/atomic-file.ts';
 import { COVER_FORMAT, type CoverAssetDescriptor, coverAssetsFromDatabase } from '../assets/cover-assets.ts';
@@ -43,6 +44,17 @@ export function writeProjectSidecar(projectDirectory: string, sidecar: ProjectMe
   } catch (error) {
     discardFile(temporary);
     throw error;
+  }
+}
+
+/** The revision of the last save, whatever became of the database since; nothing when the sidecar doesn't tell. */
+export function lastSavedRevision(projectDirectory: string): number | undefined {
+  try {
+    const sidecar: unknown = JSON.parse(readFileSync(join(projectDirectory, SIDECAR_NAME), 'utf8'));
+    const revision = isObject(sidecar) && isObject(sidecar.metadata) ? sidecar.metadata.revision : undefined;
+    return isWholeNumber(revision) ? revision : undefined;
+  } catch {
+    return undefined;
   }
 }
 

@@ -1,0 +1,58 @@
+// The list of a project's canvases is a file beside the database. Lost or damaged, it is made anew from the canvases that
+// the database holds; their names and pins come from the copy that every write of the list leaves.
+import { copyFileSync, existsSync } from 'node:fs';
+import { isObject } from '../../../config/contracts/json-values.ts';
+import { isAccessError } from '../../files/error-code.ts';
+import type { ProjectStore } from '../projects/project-store.ts';
+import {
+  type CanvasDirectoryEntry,
+  type CanvasDirectoryIndex,
+  hasIndex,
+  indexPath,
+  readIndexCopy,
+  requireIndex,
+  writeIndex,
+} from './canvas-directory.ts';
+
+/** For every decision and every change that a store takes part in. */
+export function soundIndex(store: ProjectStore): CanvasDirectoryIndex {
+  const { projectsRoot, projectId } = store;
+  if (hasIndex(projectsRoot, projectId)) return requireIndex(projectsRoot, projectId);
+  const path = indexPath(projectsRoot, projectId);
+  const index = indexFromDatabase(store);
+  try {
+    if (existsSync(path)) copyFileSync(path, `${path}.corrupt-${Date.now()}`);
+    writeIndex(projectsRoot, projectId, index);
+  } catch (error) {
+    // Looking at a project must work on a full disk too.
+    if (!isAccessError(error)) throw error;
+  }
+  return index;
+}
+
+function indexFromDatabase({ image, projectsRoot, projectId }: ProjectStore): CanvasDirectoryIndex {
+  const rows = image.db.all<{ canvasId: string; updatedAt: number }>(
+    `SELECT canvas_id AS canvasId, updated_at AS updatedAt FROM canvas_snapshots
+     WHERE canvas_id <> ? AND NOT EXISTS (SELECT 1 FROM meta WHERE key = 'deleted_canvas:' || canvas_id)
+     ORDER BY rowid`,
+    projectId,
+  );
+  const { canvases, defaultCanvas } = readIndexCopy(projectsRoot, projectId);
+  const known = canvases.filter((entry) => rows.some(({ canvasId }) => canvasId === entry.canvasId));
+  const nameless = rows.filter(({ canvasId }) => !known.some((entry) => entry.canvasId === canvasId));
+  return {
+    canvases: [
+      ...known,
+      ...nameless.map(
+        ({ canvasId, updatedAt }): CanvasDirectoryEntry => ({
+          canvasId,
+          displayName: canvasId,
+          isDefault: false,
+          pinned: false,
+          updatedAt,
+        }),
+      ),
+    ],
+    ...(isObject(defaultCanvas) && { defaultCanvas }),
+  };
+}

@@ -1,0 +1,64 @@
+// A canvas whose file was damaged goes on from its newest step back that can still be read. The other canvases, and the
+// steps before that one, stay as they are.
+import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
+import { noteRestored } from '../database/restored-state.ts';
+import { savedWrite } from '../database/saved-write.ts';
+import type { ProjectStore } from '../projects/project-store.ts';
+import { trackGeneratedSourceChanges } from '../writes/generated-output-epochs.ts';
+import { appendLedger } from '../writes/ledger.ts';
+import { syncReadModels } from '../writes/read-models.ts';
+import { emptyCanvasDocument } from './canvas-directory.ts';
+import {
+  type ActiveSnapshotRow,
+  currentCanvasId,
+  type DamagedCanvas,
+  readCanvasHistoryRow,
+  scopedCanvasStore,
+  writeCanvasHistoryRow,
+  writeCanvasSnapshot,
+} from './canvas-snapshots.ts';
+import { storedSnapshot } from './stored-snapshot.ts';
+
+export function restoreCanvas(
+  store: ProjectStore,
+  active: ActiveSnapshotRow,
+  { message: reason }: DamagedCanvas,
+): void {
+  const canvasId = store.canvasScopeId ?? currentCanvasId(store);
+  const view = scopedCanvasStore(store, canvasId);
+  const { document, earlier, from } = newestReadableStep(view);
+  const revision = active.revision + 1;
+  const now = Date.now();
+  savedWrite(view, () => {
+    // Nobody knows what was on the canvas, so whatever was being made from it is out of date.
+    const unknown = storedSnapshot(active.revision, { text: '', document: emptyCanvasDocument() }, now);
+    trackGeneratedSourceChanges(view, unknown, document, () => undefined);
+    writeCanvasSnapshot(view, revision, document, now);
+    writeCanvasHistoryRow(view, JSON.stringify(earlier), '[]');
+    syncReadModels(view, document, now);
+    appendLedger(view, revision, 'canvas.restore', '恢复可读取的画布状态', { from, reason });
+    noteRestored(view, { canvasId, revision, from, reason });
+  });
+}
+
+interface ReadableStep {
+  document: CanvasDocument;
+  /** The steps back that are left before it. */
+  earlier: unknown[];
+  /** When it was stored; nothing for the empty canvas that stands in when no step can be read. */
+  from: number | null;
+}
+
+function newestReadableStep(view: ProjectStore): ReadableStep {
+  const steps: unknown[] = JSON.parse(readCanvasHistoryRow(view)?.past ?? '[]');
+  for (let index = steps.length - 1; index >= 0; index -= 1) {
+    const column = JSON.stringify(steps[index]);
+    try {
+      const { document } = view.documents.read(column);
+      return { document, earlier: steps.slice(0, index), from: view.payloadFiles.storedAt(column) };
+    } catch {
+      // The one before it may do.
+    }
+  }
+  return { document: emptyCanvasDocument(), earlier: [], from: null };
+}
