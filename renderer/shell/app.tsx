@@ -38,6 +38,8 @@ function startApplication() {
     page: window,
     backend: getLocalBackend,
     text,
+    timeText: (time) =>
+      new Date(time).toLocaleString(appearance.current().language === 'en' ? 'en' : 'zh-CN'),
     notifyError(error) {
       if (!isCancelled(error)) showToast(projectFailure(error), { tone: 'error' });
     },

@@ -15,6 +15,7 @@ import {
   requestCanvasOpen,
 } from './projects/canvas-directory.ts';
 import { createCanvasOpenRequests } from './projects/canvas-open-requests.ts';
+import { createOlderStateWatch } from './projects/older-states.ts';
 import { createProjectCatalog, type ProjectCatalog } from './projects/project-catalog.ts';
 import { projectFailure } from './projects/project-failure.ts';
 import { type ActiveProject, createActiveProject, readWorkspaceQuery } from './projects/project-switch.ts';
@@ -24,6 +25,8 @@ export interface WorkspaceHost {
   page: Window;
   backend(): LocalBackend | undefined;
   text(chinese: string): string;
+  /** A point in time, as the user reads it. */
+  timeText(time: number): string;
   notifyError(error: unknown): void;
   confirmLeavingEditor(): Promise<boolean>;
   /** The open canvas can't be saved; the user may leave it all the same. */
@@ -58,13 +61,14 @@ const RECONNECT_MS = 3000;
 
 export function createWorkspace(host: WorkspaceHost): Workspace {
   const { page, backend, notifyError } = host;
+  const watchOlderStates = createOlderStateWatch({ notify: notifyError, timeText: host.timeText });
   const { workspaceRequested } = readWorkspaceQuery(page.location.search);
   const active = createActiveProject(firstProject(page), notifyError, workspaceRequested);
   const activeId = () => active.state.getState().activeProjectId;
   const createCanvas = (projectId: string) =>
     createCanvasStore({
       projectId,
-      backend: withDefaultProject(backend(), () => host.text('我的项目')),
+      backend: watchOlderStates(withDefaultProject(backend(), () => host.text('我的项目'))),
       isActive: () => activeId() === projectId,
       onEditsLost: () => notifyError(new Error('canvas_edits_lost')),
     });
@@ -118,7 +122,7 @@ export function createWorkspace(host: WorkspaceHost): Workspace {
 
   function start(): () => void {
     const requests = createCanvasOpenRequests({
-      backend,
+      backend: () => watchOlderStates(backend()),
       activeProjectId: activeId,
       setActiveProjectId: active.setActiveProjectId,
       projects: () => catalog.state.getState().projects,

@@ -72,6 +72,14 @@ export const PROJECT_MESSAGES: MessageTable = {
     '项目标识过长，无法在其中新建创作页。',
     'The id of this project is too long for another canvas.',
   ],
+  canvas_restored_older: [
+    '这张画布的最新内容已损坏，现显示 {time} 保存的内容。',
+    'The latest state of this canvas was damaged. You see it as it was at {time}.',
+  ],
+  canvas_restored_empty: [
+    '这张画布的内容已损坏，没有可恢复的版本，现为空白画布。',
+    'This canvas was damaged, and no earlier state of it could be read. It is empty now.',
+  ],
   canvas_not_found: ['创作页已不存在。', 'The canvas is gone.'],
   canvas_default_delete_unsupported: [
     '项目的第一张创作页不能删除。',
