@@ -8,7 +8,6 @@ import {
 import { isPluginFile } from '../../../config/canvas-model/kinds/file.ts';
 import { nodeKind } from '../../../config/canvas-model/kinds/kinds.ts';
 import { collectProjectMediaReferences } from '../../../config/canvas-model/kinds/media-references.ts';
-import { recoverStoredNativeImageActionSettings } from '../../../config/canvas-model/kinds/stored-image-settings.ts';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import {
   isFiniteNumber,
@@ -16,6 +15,7 @@ import {
   isObject,
   type JsonObject,
 } from '../../../config/contracts/json-values.ts';
+import { recoverStoredNativeImageActionSettings } from '../../../config/contracts/media/stored-image-settings.ts';
 
 export type AssetRecord = Record<string, unknown>;
 

@@ -1,0 +1,80 @@
+// Which of several programs may cut out a subject or split a picture into layers. Only what each one declares counts.
+import { failure } from '../failure.ts';
+
+export interface ImageOperationBackendDeclaration {
+  readonly id: string;
+  readonly actions: readonly string[];
+  readonly output: string;
+  readonly preservesSourceRgb?: boolean;
+  readonly refinesExistingMask?: boolean;
+  readonly sparseObjectSelection?: boolean;
+  readonly nativeMaskPrior?: boolean;
+  readonly requiresExistingMask?: boolean;
+  /** "general" means any subject. */
+  readonly domains: readonly string[];
+  readonly available: boolean;
+  readonly priority?: number;
+}
+
+export interface ImageOperationRequest {
+  readonly actionId: string;
+  readonly output?: string;
+  readonly preservesSourceRgb?: boolean;
+  readonly refinesExistingMask?: boolean;
+  readonly sparseObjectSelection?: boolean;
+  readonly nativeMaskPrior?: boolean;
+  readonly existingMaskAvailable?: boolean;
+  readonly domain?: string;
+}
+
+const ABILITIES = [
+  ['preservesSourceRgb', 'source-preservation-not-declared'],
+  ['refinesExistingMask', 'existing-mask-refinement-not-declared'],
+  ['sparseObjectSelection', 'sparse-object-selection-not-declared'],
+  ['nativeMaskPrior', 'native-mask-prior-not-declared'],
+] as const;
+
+/** Why it can't serve the request; nothing when it can. */
+export function operationCapabilityIssue(
+  backend: ImageOperationBackendDeclaration | undefined,
+  request: ImageOperationRequest,
+): string | undefined {
+  if (!Array.isArray(backend?.actions) || !backend.actions.includes(request.actionId)) {
+    return 'action-not-declared';
+  }
+  if (request.output && backend.output !== request.output) return 'output-not-declared';
+  const lacking = ABILITIES.find(([ability]) => request[ability] && backend[ability] !== true);
+  if (lacking) return lacking[1];
+  const selectsObjects = request.sparseObjectSelection && backend.sparseObjectSelection;
+  if (backend.requiresExistingMask && !request.existingMaskAvailable && !selectsObjects) {
+    return 'existing-mask-required';
+  }
+  const { domain } = request;
+  if (isKnown(domain) && !servesAny(backend) && !backend.domains.includes(domain)) {
+    return 'subject-domain-not-declared';
+  }
+  return backend.available === true ? undefined : 'backend-unavailable';
+}
+
+/** A choice that was made is never replaced by another one. */
+export function selectOperationBackend<Backend extends ImageOperationBackendDeclaration>(
+  backends: readonly Backend[],
+  request: ImageOperationRequest,
+  chosenId?: string,
+): Backend | undefined {
+  if (chosenId && chosenId !== 'auto') {
+    const chosen = backends.find(({ id }) => id === chosenId);
+    const issue = operationCapabilityIssue(chosen, request);
+    if (issue === undefined) return chosen;
+    const text = '已选处理方式需要由 Agent 修复或切换；不会忽略原选择并重复执行。';
+    throw failure('MEDIA_OPERATION_BACKEND_UNAVAILABLE', { text, backendId: chosenId, issue });
+  }
+  return backends
+    .filter((backend) => operationCapabilityIssue(backend, request) === undefined)
+    .filter((backend) => isKnown(request.domain) || servesAny(backend))
+    .toSorted((one, other) => (other.priority ?? 0) - (one.priority ?? 0))[0];
+}
+
+const isKnown = (domain: string | undefined): domain is string => Boolean(domain) && domain !== 'unknown';
+
+const servesAny = ({ domains }: ImageOperationBackendDeclaration): boolean => domains.includes('general');
