@@ -13,7 +13,7 @@ import { syncReadModels } from '../writes/read-models.ts';
 import { revisionedWrite, Unchanged } from '../writes/revisioned-write.ts';
 import { unchanged } from './asset-folders.ts';
 import { readAssetRow, writeAssetRow } from './asset-rows.ts';
-import { usableArtifact } from './asset-views.ts';
+import { usableArtifact } from './own-files.ts';
 
 const DEFAULT_SIZE = { width: 280, height: 180 };
 const MAX_COORDINATE = 1_000_000;

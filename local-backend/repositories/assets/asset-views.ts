@@ -1,15 +1,13 @@
 // Asset records as readers see them: with the file behind each one looked up on disk. The stored rows stay as they are.
 
-import { lstatSync } from 'node:fs';
-import { resolve } from 'node:path';
 import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
 import { isObject, type JsonObject } from '../../../config/contracts/json-values.ts';
 import type { ProjectReadModels } from '../../../config/contracts/project-answers.ts';
-import { isInside, passesLink } from '../../files/contained-path.ts';
 import { requireSnapshot } from '../canvases/snapshots.ts';
 import { showsGenerations } from '../generations/node-tasks.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
 import { nodeAssetId } from './asset-rows.ts';
+import { usableArtifact } from './own-files.ts';
 
 /** What the asset panel shows of the current canvas. */
 export function readModels(store: ProjectStore): ProjectReadModels {
@@ -65,18 +63,4 @@ function withAvailability(store: ProjectStore, asset: JsonObject): JsonObject {
   const { artifactPath, tombstoned } = asset;
   if (tombstoned || typeof artifactPath !== 'string') return asset;
   return usableArtifact(store, artifactPath) ? asset : { ...asset, available: false, status: 'missing' };
-}
-
-/** The file of a record, when it is one of the project's own and holds something. */
-export function usableArtifact(store: ProjectStore, artifactPath: unknown): string | undefined {
-  if (typeof artifactPath !== 'string') return undefined;
-  const path = resolve(artifactPath);
-  const isOwn = path !== store.assetDirectory && isInside(store.assetDirectory, path);
-  return isOwn && !passesLink(store.assetDirectory, path) && holdsContent(path) ? path : undefined;
-}
-
-/** Whether the path is a regular file, not a link, of at least one byte. */
-function holdsContent(path: string): boolean {
-  const found = lstatSync(path, { throwIfNoEntry: false });
-  return found?.isFile() === true && found.size > 0;
 }

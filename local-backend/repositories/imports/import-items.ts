@@ -18,7 +18,7 @@ import { MAX_IMPORTED_ASSET_BYTES, MIME_BY_EXTENSION } from '../../assets/media-
 import { validateOwnedModel } from '../../assets/owned-model.ts';
 import { type FileIdentity, hashFile, identifyMediaFile } from '../../files/file-identity.ts';
 import { contentKey, newAssetId, readAssetRow, reusableAssetByContent } from '../assets/asset-rows.ts';
-import { usableArtifact } from '../assets/asset-views.ts';
+import { usableArtifact } from '../assets/own-files.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
 import { isPreservedOutput, requireRecoverableAudio } from './recovered-audio.ts';
 import { isBrowserDownload, type StagedContent, type StagedContents } from './staged-content.ts';

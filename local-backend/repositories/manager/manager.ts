@@ -16,7 +16,7 @@ import {
   type ProjectChangeListener,
   type ProjectMethods,
 } from './method-table.ts';
-import { prepareImport } from './prepare-import.ts';
+import { type PreparedImport, prepareImport } from './prepare-import.ts';
 import { createProjectAccess } from './project-access.ts';
 
 export { applyCanonicalPatch } from '../../../config/canvas-model/document/canonical-document.ts';
@@ -72,19 +72,19 @@ export function createProjectStoreManager(
       const [projectId, other] = args;
       if (!isProjectId(projectId) || COLD_READS.has(name)) return operation(...args);
       const endLease = memory.begin(projectId);
-      let discardCopies: (() => void) | undefined;
+      let prepared: PreparedImport | undefined;
       try {
-        if (IMPORTS.has(name)) discardCopies = await prepareImport(access, projectId, other);
+        prepared = await prepareImport(access, name, projectId, other);
         const release = await lock.acquire(
           TWO_PROJECTS.has(name) && isProjectId(other) ? [projectId, other] : [projectId],
         );
         try {
-          return await operation(...args);
+          return await operation(...(prepared ? [projectId, prepared.payload] : args));
         } finally {
           release();
         }
       } finally {
-        discardCopies?.();
+        prepared?.end();
         endLease();
       }
     };
@@ -120,7 +120,6 @@ type AnyOperation = (...args: unknown[]) => Promise<unknown>;
 
 /** Looking at a card neither opens the project nor keeps it in memory. */
 const COLD_READS: ReadonlySet<string> = new Set(['readProjectCoverAssets', 'getProjectCoverAsset']);
-const IMPORTS: ReadonlySet<string> = new Set(['importAsset', 'importAssets']);
 const TWO_PROJECTS: ReadonlySet<string> = new Set(['moveProject', 'canvasSnapshotCopy']);
 
 function isProjectId(value: unknown): value is string {

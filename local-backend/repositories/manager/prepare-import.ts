@@ -1,18 +1,33 @@
 // What an import needs time for and no lock: it is done while others go on working on the project.
 import { join } from 'node:path';
+import type { SingleAssetImport } from '../../../config/contracts/asset-operations.ts';
+import { isObject } from '../../../config/contracts/json-values.ts';
 import { stageImport } from '../imports/staged-content.ts';
+import { isKeptOutput } from './owned-imports.ts';
 import type { ProjectAccess } from './project-access.ts';
 
-/** Answers what is to be called once the import has ended, however it did. */
+export interface PreparedImport {
+  /** To be imported in place of the given one. */
+  payload: unknown;
+  /** Once the import has ended, however it did. */
+  end(): void;
+}
+
+const IMPORTS: ReadonlySet<string> = new Set(['importAsset', 'importAssets']);
+
+/** Nothing for other operations, and for imports that do their own preparation. */
 export async function prepareImport(
   access: ProjectAccess,
+  method: string,
   projectId: string,
   payload: unknown,
-): Promise<(() => void) | undefined> {
-  if (!access.projectExists(projectId)) return undefined;
-  return stageImport(payload, {
+): Promise<PreparedImport | undefined> {
+  if (!IMPORTS.has(method) || !isObject(payload) || !access.projectExists(projectId)) return undefined;
+  if (isKeptOutput(payload as unknown as SingleAssetImport)) return undefined;
+  const end = await stageImport(payload, {
     projectsRoot: access.projectsRoot,
     assetDirectory: join(access.projectDirectory(projectId), 'assets'),
     store: access.stores.get(projectId),
   });
+  return { payload, end };
 }

@@ -8,6 +8,7 @@ import { isNonBlank, isObject, type JsonObject } from '../../../config/contracts
 import type { RevisionConflict, StoreWriteResult } from '../../../config/contracts/project-answers.ts';
 import { replaceFileSync } from '../../files/atomic-file.ts';
 import { isInside } from '../../files/contained-path.ts';
+import { isOwnFile } from '../assets/own-files.ts';
 import { canvasesDirectory } from '../canvases/canvas-directory.ts';
 import {
   type CanvasHistory,
@@ -34,7 +35,7 @@ import { syncReadModels } from '../writes/read-models.ts';
 import { revisionedWrite } from '../writes/revisioned-write.ts';
 import { namedFile } from './named-files.ts';
 import { outputPaths, removeAsset } from './remove-asset.ts';
-import { deleteRemovedFiles, isOwnFile, noteRemovedFiles } from './removed-files.ts';
+import { deleteRemovedFiles, noteRemovedFiles } from './removed-files.ts';
 
 interface OpenCanvas {
   view: ProjectStore;

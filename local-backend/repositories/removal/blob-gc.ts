@@ -3,12 +3,13 @@ import type { AssetBlobGcPlan } from '../../../config/contracts/asset-operations
 import { failure } from '../../../config/contracts/failure.ts';
 import { sha256 } from '../../files/catalog-files.ts';
 import { isInside } from '../../files/contained-path.ts';
+import { isOwnFile } from '../assets/own-files.ts';
 import { requireSnapshot } from '../canvases/snapshots.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
 import { appendLedger } from '../writes/ledger.ts';
 import { savedWrite } from '../writes/revisioned-write.ts';
 import { filesInUse, gcPathKey } from './media-roots.ts';
-import { deleteRemovedFiles, isOwnFile, noteRemovedFiles } from './removed-files.ts';
+import { deleteRemovedFiles, noteRemovedFiles } from './removed-files.ts';
 
 export interface BlobPurge {
   ok: true;

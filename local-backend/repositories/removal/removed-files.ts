@@ -1,8 +1,8 @@
 // The files of an asset that was removed for good. They are noted in the same save that forgets the asset and deleted
 // after it: a process that dies in between has lost nothing that lives, and the next one finishes the work.
-import { lstatSync, rmSync } from 'node:fs';
+import { rmSync } from 'node:fs';
 import { listOf } from '../../../config/contracts/json-values.ts';
-import { isInside, passesLink } from '../../files/contained-path.ts';
+import { isOwnFile } from '../assets/own-files.ts';
 import { readMeta, writeMeta } from '../database/meta-table.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
 
@@ -29,16 +29,6 @@ export function deleteRemovedFiles(store: ProjectStore): void {
   }
   // Saved with the next write: until then the files are looked for in vain.
   db.run('DELETE FROM meta WHERE key = ?', KEY);
-}
-
-/** Whether the path is a regular file of the project's asset folder, and no link leads there. */
-export function isOwnFile({ assetDirectory }: ProjectStore, path: string): boolean {
-  return (
-    path !== assetDirectory &&
-    isInside(assetDirectory, path) &&
-    !passesLink(assetDirectory, path) &&
-    lstatSync(path, { throwIfNoEntry: false })?.isFile() === true
-  );
 }
 
 function notedFiles(store: ProjectStore): string[] {

@@ -1,6 +1,7 @@
 // Uploads in stages: the bytes first, then one commit that places them all. A client that lost the answer sends the same
 // commit again and learns what became of it; nothing comes in twice.
 import { randomUUID } from 'node:crypto';
+import { createReadStream } from 'node:fs';
 import { basename } from 'node:path';
 import type {
   AssetPlacement,
@@ -18,6 +19,7 @@ import type { OnCanvas } from '../../../config/contracts/operations/inputs.ts';
 import type { ProjectSnapshot } from '../../../config/contracts/project-answers.ts';
 import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
 import { sha256 } from '../../files/catalog-files.ts';
+import { hashStream } from '../../files/metered-copy.ts';
 import { safeName } from '../../files/safe-file-name.ts';
 import { mimeFor } from '../../media/delivery/mime-for.ts';
 import { bytesFromBase64 } from './base64.ts';
@@ -80,7 +82,7 @@ export function createUploadCommits({ repository, storage }: FileServiceContext)
       return done;
     }
 
-    const prepared = prepareItems(projectId, items, options);
+    const prepared = await prepareItems(projectId, items, options);
     const batch = { ...(canvasId !== undefined && { canvasId }), expectedRevision, audit };
     const answer = options.generatedOutputBasis
       ? await importGenerated(projectId, request, prepared, options)
@@ -143,27 +145,34 @@ export function createUploadCommits({ repository, storage }: FileServiceContext)
     return asset?.sha256 === item.sha256.toLowerCase() ? asset : undefined;
   }
 
-  function prepareItems(projectId: string, items: UploadCommitItem[], { generatedOutput }: CommitOptions) {
+  async function prepareItems(
+    projectId: string,
+    items: UploadCommitItem[],
+    { generatedOutput }: CommitOptions,
+  ) {
     const paths = new Set<string>();
-    return items.map((item) => {
+    const prepared = [];
+    for (const item of items) {
       if (!isObject(item)) throw new Error('upload_commit_item_invalid');
       const { stagingPath, name, ...fields } = item;
       if (paths.has(stagingPath)) throw new Error('upload_commit_path_duplicate');
       paths.add(stagingPath);
       const sourcePath = storage.resolveStaging(projectId, stagingPath, { generatedOutput });
-      const identity = storage.hashFile(sourcePath);
+      // Others are served meanwhile: thirty files may take a second.
+      const identity = await hashStream(createReadStream(sourcePath));
       if (item.sha256 && String(item.sha256).toLowerCase() !== identity.sha256) {
         throw new Error('upload_staging_identity_mismatch');
       }
-      return {
+      prepared.push({
         ...(fields as Required<Pick<UploadCommitItem, 'kind' | 'nodeId'>>),
         sourcePath,
         label: safeName(name || basename(sourcePath)),
         mimeType: mimeFor(name || stagingPath, item.mimeType),
         byteSize: identity.size,
         sha256: identity.sha256,
-      };
-    });
+      });
+    }
+    return prepared;
   }
 
   async function importGenerated(
