@@ -1,17 +1,11 @@
 // Where the application keeps its data.
-import { constants, existsSync } from 'node:fs';
+import { constants } from 'node:fs';
 import { access, mkdir } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { isAbsolute, join, resolve } from 'node:path';
 
 /** In the user data: it will run, so no other user may write it. */
 export const COMPILED_CODE = 'compiled';
-
-/** Where the program's own resources lie. */
-export interface ResourceLayout {
-  resourceRoot: string;
-  configRoot: string;
-}
 
 const NAMESPACE = 'Fabrio';
 const PROFILE_SWITCH = '--user-data-dir=';
@@ -49,12 +43,4 @@ export async function ensureStorageRoot(path: string): Promise<string> {
   await mkdir(path, { recursive: true });
   await access(path, constants.R_OK | constants.W_OK);
   return resolve(path);
-}
-
-export function resourceLayout(resourceRoot: string): ResourceLayout {
-  const preferred = join(resourceRoot, 'conf');
-  return Object.freeze({
-    resourceRoot,
-    configRoot: existsSync(preferred) ? preferred : join(resourceRoot, 'config'),
-  });
 }

@@ -8,6 +8,10 @@ import {
 } from '../../local-backend/repositories/manager/worker-manager.ts';
 import { cleanupLegacyAutomatedProjects } from '../../local-backend/repositories/projects/automated-project-cleanup.ts';
 import {
+  type ApplicationResourceLayout,
+  createApplicationResourceLayout,
+} from '../../local-backend/runtime/application-resources.ts';
+import {
   createRuntimeAuthority,
   type RuntimeAuthority,
 } from '../../local-backend/runtime/runtime-authority.ts';
@@ -21,13 +25,7 @@ import { installMainProcessCrashHandlers, RECOVERED_SWITCH } from '../release/ma
 import type { DesktopRuntime, IpcRegistry } from '../runtime/desktop-runtime.ts';
 import type { DesktopPreferences } from '../shared/desktop-preferences.ts';
 import { loadAgentProfileBundle } from './agent-profile-bundle.ts';
-import {
-  assetCenterRoot,
-  ensureStorageRoot,
-  type ResourceLayout,
-  resolveDesktopProjectRoot,
-  resourceLayout,
-} from './application-folders.ts';
+import { assetCenterRoot, ensureStorageRoot, resolveDesktopProjectRoot } from './application-folders.ts';
 import { fanOutProjectChanges } from './change-fan-out.ts';
 import { AGENT_BRIDGE } from './server-process/server-child.ts';
 import { inspectLoopbackPort, selectAgentBridgePort } from './server-process/server-readiness.ts';
@@ -39,7 +37,7 @@ export interface DesktopApplicationServices {
   projectsRoot?: string;
   assetCenterRoot?: string;
   agentBridgePort?: number;
-  resourceLayout?: ResourceLayout;
+  resourceLayout?: ApplicationResourceLayout;
   crashRecovery?: CrashRecoveryManager;
   runtimeSupervisor?: RuntimeSupervisor;
   runtimeAuthority?: RuntimeAuthority;
@@ -73,7 +71,7 @@ export async function initializeDesktopApplicationServices(
   services.projectsRoot = projectsRoot;
   services.assetCenterRoot = await ensureStorageRoot(assetCenterRoot(documents));
   services.agentBridgePort = await selectAgentBridgePort(options.initialBridgePort);
-  services.resourceLayout = resourceLayout(app.path('app'));
+  services.resourceLayout = createApplicationResourceLayout(projectsRoot, app.path('app'));
   const origin = `http://127.0.0.1:${services.agentBridgePort}`;
   const profiles = loadAgentProfileBundle(services.resourceLayout.resourceRoot);
   ipc.value(CHANNELS.agentProfileBundle, () => profiles);

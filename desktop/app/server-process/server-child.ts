@@ -13,8 +13,11 @@ import {
 import type { RuntimeAuthority } from '../../../local-backend/runtime/runtime-authority.ts';
 import type { RuntimeState, RuntimeSupervisor } from '../../../local-backend/runtime/runtime-supervisor.ts';
 import type { DesktopRuntime } from '../../runtime/desktop-runtime.ts';
-import type { ResourceLayout } from '../application-folders.ts';
-import { agentBridgeEnvironment, type EnvironmentSettings } from './server-environment.ts';
+import {
+  agentBridgeEnvironment,
+  type EnvironmentSettings,
+  type ResourceLayout,
+} from './server-environment.ts';
 import { inspectLoopbackPort, waitForAgentBridge } from './server-readiness.ts';
 import { type AgentBridgeRefreshAuthority, createAgentBridgeRefreshAuthority } from './server-refresh.ts';
 

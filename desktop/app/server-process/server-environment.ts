@@ -8,9 +8,13 @@ import {
 } from '../../../local-backend/comfy/comfy-settings-files.ts';
 import { DESKTOP_CONFIGURATION_FILE } from '../../../local-backend/files/desktop-configuration.ts';
 import { HOST_PID_VARIABLE } from '../../../local-backend/runtime/agent-bridge-process.ts';
+import type { ApplicationResourceLayout } from '../../../local-backend/runtime/application-resources.ts';
 import type { DesktopRuntime } from '../../runtime/desktop-runtime.ts';
-import { COMPILED_CODE, type ResourceLayout } from '../application-folders.ts';
+import { COMPILED_CODE } from '../application-folders.ts';
 import { desktopRendererSource } from '../workspace-windows.ts';
+
+/** Where the program's own resources lie. */
+export type ResourceLayout = Pick<ApplicationResourceLayout, 'resourceRoot' | 'configRoot'>;
 
 /** Settings that reach the server only through its environment. */
 export interface EnvironmentSettings {
@@ -60,9 +64,9 @@ function developmentOrigins(env: NodeJS.ProcessEnv): string {
   return env.FABRIO_RENDERER_URL || 'http://127.0.0.1:5173,http://localhost:5173';
 }
 
-/** The one that came with the program, else the user's own. */
+/** The one that came with the program, else the user's own. Without either the server looks for it. */
 function mediaTool(name: string, layout: ResourceLayout, env: NodeJS.ProcessEnv, platform: string): string {
   const file = platform === 'win32' ? `${name}.exe` : name;
   const shipped = join(layout.resourceRoot, 'ffmpeg', file);
-  return existsSync(shipped) ? shipped : env[`QUILLION_${name.toUpperCase()}`] || file;
+  return existsSync(shipped) ? shipped : env[`QUILLION_${name.toUpperCase()}`] || '';
 }

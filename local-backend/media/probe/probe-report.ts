@@ -1,0 +1,128 @@
+// What ffprobe tells of a file: its container, its streams, and how the picture is turned when it is shown.
+import { open } from 'node:fs/promises';
+import { isObject, type JsonObject, listOf, objectOf } from '../../../config/contracts/json-values.ts';
+import { runCaptured } from '../../processes/captured-run.ts';
+
+export interface ProbeReport {
+  /** As it was printed, except for a duration that had to be measured. */
+  raw: JsonObject;
+  container: string;
+  /** In seconds; not a number when the file does not tell. */
+  duration: number;
+  video?: ProbedStream;
+  audio?: ProbedStream;
+  /** Whether it is a song, and all that there is to see its cover. */
+  showsOnlyCover: boolean;
+}
+
+export interface ProbedStream {
+  codec?: string;
+  /** As people see it: a quarter turn is counted in. */
+  width?: number;
+  height?: number;
+}
+
+const TIMEOUT_MS = 30_000;
+const MAX_OUTPUT_BYTES = 4 * 1024 ** 2;
+const HEADER_BYTES = 64 * 1024;
+const ENTRIES =
+  'format=duration,format_name:stream=codec_type,codec_name,width,height:stream_disposition=attached_pic:stream_side_data=rotation';
+
+export async function readProbeReport(command: string, file: string): Promise<ProbeReport> {
+  // Only a decoded frame tells how a camera held a photo. Other files are spared the decoding.
+  const frame = (await mayBeTurnedPhoto(file)) ? ['-read_intervals', '%+#1'] : [];
+  const entries = frame.length > 0 ? `${ENTRIES}:frame_side_data=rotation` : ENTRIES;
+  const { stdout, stderr, exit, endedBy } = await runCaptured(
+    command,
+    ['-v', 'error', ...frame, '-show_entries', entries, '-of', 'json', file],
+    { timeout: TIMEOUT_MS, maxBytes: MAX_OUTPUT_BYTES },
+  );
+  if (exit.code !== 0 || endedBy) {
+    const reason = exit.error?.message ?? `${command} ended: ${endedBy ?? exit.signal ?? exit.code}`;
+    throw new Error(`ffprobe_failed:${stderr.trim() || reason}`);
+  }
+  const raw = objectOf(JSON.parse(stdout.toString('utf8')));
+  const format = objectOf(raw.format);
+  const container = String(format.format_name ?? '');
+  if (/matroska|webm/.test(container) && (format.duration ?? 'N/A') === 'N/A') {
+    // What a browser records has no duration.
+    format.duration = await packetTimeline(command, file);
+  }
+  const streams = listOf(raw.streams).filter(isObject);
+  const turned = isTurned(listOf(raw.frames)[0]);
+  const first = (type: string) => {
+    const stream = streams.find(({ codec_type }) => codec_type === type);
+    return stream && probedStream(stream, turned);
+  };
+  const [video, audio] = [first('video'), first('audio')];
+  const isMoving = ({ codec_type, disposition }: JsonObject) =>
+    codec_type === 'video' && objectOf(disposition).attached_pic !== 1;
+  return {
+    raw,
+    container,
+    duration: Number(format.duration),
+    ...(video && { video }),
+    ...(audio && { audio }),
+    showsOnlyCover: audio !== undefined && video !== undefined && !streams.some(isMoving),
+  };
+}
+
+function probedStream(stream: JsonObject, isFrameTurned: boolean): ProbedStream {
+  const sides = [positive(stream.width), positive(stream.height)];
+  const [width, height] = isFrameTurned || isTurned(stream) ? sides.reverse() : sides;
+  return {
+    ...(typeof stream.codec_name === 'string' && { codec: stream.codec_name }),
+    ...(width && { width }),
+    ...(height && { height }),
+  };
+}
+
+/** Whether it lies on its side in the file. */
+function isTurned(holder: unknown): boolean {
+  return listOf(objectOf(holder).side_data_list).some(
+    (data) => Math.abs(Number(objectOf(data).rotation)) % 180 === 90,
+  );
+}
+
+/** From the first packet to the end of the last one. Reads the whole file. */
+async function packetTimeline(command: string, file: string): Promise<number> {
+  const { stdout, exit, endedBy } = await runCaptured(
+    command,
+    ['-v', 'error', '-show_entries', 'packet=pts_time,duration_time', '-of', 'csv=p=0', file],
+    { timeout: TIMEOUT_MS, maxBytes: MAX_OUTPUT_BYTES },
+  );
+  if (exit.code !== 0 || endedBy) throw new Error('media_probe_packet_scan_failed');
+  let [start, end] = [Number.POSITIVE_INFINITY, Number.NEGATIVE_INFINITY];
+  for (const line of stdout.toString('utf8').split(/\r?\n/)) {
+    const [stamp = '', length] = line.split(',');
+    const time = stamp.trim() === '' ? Number.NaN : Number(stamp);
+    if (!(time >= 0)) continue;
+    start = Math.min(start, time);
+    end = Math.max(end, time + (positive(length) ?? 0));
+  }
+  if (!(end - start > 0)) throw new Error('media_probe_stream_invalid');
+  return end - start;
+}
+
+async function mayBeTurnedPhoto(file: string): Promise<boolean> {
+  const header = await readStart(file, HEADER_BYTES);
+  const text = header.toString('latin1');
+  const isPicture = /^(?:\xff\xd8\xff|\x89PNG|RIFF....WEBP)/s.test(text);
+  return isPicture && (/exif/i.test(text) || text.startsWith('RIFF'));
+}
+
+/** The first bytes of a file, or all of a shorter one. */
+export async function readStart(path: string, length: number): Promise<Buffer> {
+  const file = await open(path);
+  try {
+    const { buffer, bytesRead } = await file.read(Buffer.alloc(length), 0, length, 0);
+    return buffer.subarray(0, bytesRead);
+  } finally {
+    await file.close();
+  }
+}
+
+export function positive(value: unknown): number | undefined {
+  const number = Number(value);
+  return Number.isFinite(number) && number > 0 ? number : undefined;
+}

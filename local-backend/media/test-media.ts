@@ -1,0 +1,68 @@
+// Real media files for tests, made by ffmpeg in a moment. Their folder has blanks, a quote and Chinese letters in its name.
+import { execFileSync } from 'node:child_process';
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+
+export interface TestMedia {
+  readonly folder: string;
+  /** Writes a file from ffmpeg's arguments without the output, and answers its path. */
+  make(name: string, ...args: string[]): string;
+  /** A photo that a camera held upright has stored lying: 400 × 200 in the file, 200 × 400 for people. */
+  portraitPhoto(): string;
+  /** With a cover picture. */
+  song(name: string, seconds?: number): string;
+  /** A moving test picture, with a tone unless it is silent. */
+  film(name: string, options?: { size?: string; seconds?: number; silent?: boolean }): string;
+}
+
+interface Cleanup {
+  after(work: () => void): void;
+}
+
+/** EXIF data with nothing but the orientation 6. */
+const HELD_UPRIGHT = Buffer.from('4578696600004d4d002a00000008000101120003000000010006000000000000', 'hex');
+
+export function createTestMedia(t: Cleanup): TestMedia {
+  const folder = mkdtempSync(join(tmpdir(), "fabrio O'Brien 素材-"));
+  t.after(() => rmSync(folder, { recursive: true, force: true }));
+
+  function make(name: string, ...args: string[]): string {
+    const path = join(folder, name);
+    execFileSync('ffmpeg', ['-v', 'error', '-y', ...args, path], { timeout: 60_000 });
+    return path;
+  }
+
+  return Object.freeze({
+    folder,
+    make,
+    portraitPhoto() {
+      const path = make('portrait.jpg', '-f', 'lavfi', '-i', 'testsrc=s=400x200', '-frames:v', '1');
+      const stored = readFileSync(path);
+      const head = Buffer.from([0xff, 0xe1, 0, HELD_UPRIGHT.length + 2]);
+      writeFileSync(path, Buffer.concat([stored.subarray(0, 2), head, HELD_UPRIGHT, stored.subarray(2)]));
+      return path;
+    },
+    song(name: string, seconds = 1) {
+      const cover = make('cover.png', '-f', 'lavfi', '-i', 'testsrc=s=64x64', '-frames:v', '1');
+      const inputs = ['-f', 'lavfi', '-i', `sine=440:d=${seconds}`, '-i', cover];
+      return make(
+        name,
+        ...inputs,
+        '-map',
+        '0',
+        '-map',
+        '1',
+        '-c:v',
+        'copy',
+        '-disposition:v',
+        'attached_pic',
+      );
+    },
+    film(name: string, { size = '320x180', seconds = 1, silent = false } = {}) {
+      const picture = ['-f', 'lavfi', '-i', `testsrc=s=${size}:d=${seconds}`];
+      const sound = silent ? [] : ['-f', 'lavfi', '-i', `sine=440:d=${seconds}`];
+      return make(name, ...picture, ...sound);
+    },
+  });
+}

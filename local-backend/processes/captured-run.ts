@@ -1,0 +1,70 @@
+// Runs a program to its end and keeps what it printed. Time, output and a signal bound it; it never leaves a process.
+import { type ChildExit, type RunningChild, startChild } from './child-process.ts';
+
+export interface CaptureOptions {
+  signal?: AbortSignal;
+  /** In milliseconds. */
+  timeout: number;
+  /** For each of the two streams. */
+  maxBytes: number;
+}
+
+export interface CapturedRun {
+  stdout: Buffer;
+  stderr: string;
+  exit: ChildExit;
+  /** Why it was ended before its time. */
+  endedBy?: 'signal' | 'timeout' | 'output';
+}
+
+/** A bare name is looked up on the path only: Windows would first look among the files of the working folder. */
+const WORKING_FOLDER = import.meta.dirname;
+
+/** Never fails: a program that could not be started has its error in `exit`. */
+export async function runCaptured(
+  command: string,
+  args: readonly string[],
+  { signal, timeout, maxBytes }: CaptureOptions,
+): Promise<CapturedRun> {
+  const output: Record<'stdout' | 'stderr', Buffer[]> = { stdout: [], stderr: [] };
+  const finished = (exit: ChildExit, endedBy?: CapturedRun['endedBy']): CapturedRun => ({
+    stdout: Buffer.concat(output.stdout),
+    stderr: Buffer.concat(output.stderr).toString('utf8'),
+    exit,
+    ...(endedBy && { endedBy }),
+  });
+  const notStarted = { code: null, signal: null };
+  if (signal?.aborted) return finished(notStarted, 'signal');
+  let child: RunningChild;
+  try {
+    child = startChild(command, args, { cwd: WORKING_FOLDER, stdio: ['ignore', 'pipe', 'pipe'] });
+  } catch (error) {
+    // Some failures to start are thrown at once, others told later.
+    return finished({ ...notStarted, error: error as Error });
+  }
+
+  let endedBy: CapturedRun['endedBy'];
+  const end = (reason: CapturedRun['endedBy']) => {
+    endedBy ??= reason;
+    void child.stop();
+  };
+  const onAbort = () => end('signal');
+  const timer = setTimeout(() => end('timeout'), timeout);
+  signal?.addEventListener('abort', onAbort, { once: true });
+  // The last lines, which say what went wrong, may arrive after the exit.
+  const closed = new Promise((resolve) => child.process.once('close', resolve));
+  for (const stream of ['stdout', 'stderr'] as const) {
+    let size = 0;
+    child.process[stream]?.on('data', (chunk: Buffer) => {
+      size += chunk.length;
+      if (size > maxBytes) end('output');
+      else output[stream].push(chunk);
+    });
+  }
+  const exit = await child.exited;
+  if (!exit.error) await closed;
+  clearTimeout(timer);
+  signal?.removeEventListener('abort', onAbort);
+  if (endedBy) await child.stop();
+  return finished(exit, endedBy);
+}

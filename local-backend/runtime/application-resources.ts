@@ -1,0 +1,41 @@
+// Where the application's own files lie. Packaging gives folders new names; a fresh clone has the old ones.
+import { existsSync, readFileSync } from 'node:fs';
+import { basename, dirname, isAbsolute, join, resolve } from 'node:path';
+
+export type ApplicationResourceLayout = ReturnType<typeof createApplicationResourceLayout>;
+
+const FEATURE_MODEL_PACK = resolve(import.meta.dirname, '../../config/feature-model-pack.json');
+
+export function createApplicationResourceLayout(dataRoot: string, resources: string = dataRoot) {
+  const resourceRoot = resolve(resources);
+  const isInstalled = basename(resourceRoot).toLowerCase() === 'resources';
+  const folder = (preferred: string, otherwise: string) => {
+    const path = join(resourceRoot, preferred);
+    return existsSync(path) ? path : join(resourceRoot, otherwise);
+  };
+  return Object.freeze({
+    dataRoot: resolve(dataRoot),
+    resourceRoot,
+    agentProfilesRoot: folder('agent-profiles', 'src/agent-profiles'),
+    appResourcesRoot: folder('app-resources', 'public'),
+    bundledPluginsRoot: folder('bundled-plugins', 'plugins'),
+    configRoot: folder('conf', 'config'),
+    connectorRoot: folder('mcp-tools/connectors', 'connectors'),
+    skillRoot: folder('skill-library', 'skills'),
+    workflowRoot: folder('generation-workflows', 'workflows'),
+    modelRoot: join(isInstalled ? dirname(resourceRoot) : resourceRoot, 'models'),
+    pythonRoot: folder('python', 'resources/app-python'),
+    workerRoot: join(resourceRoot, 'workers'),
+  });
+}
+
+/** Where a user's own model packs of a category lie, whether or not there are any. */
+export function featureModelDirectory(
+  category: string,
+  env: Readonly<Record<string, string | undefined>> = process.env,
+): string | undefined {
+  const local = env.LOCALAPPDATA;
+  if (!local || !isAbsolute(local)) return undefined;
+  const { directory } = JSON.parse(readFileSync(FEATURE_MODEL_PACK, 'utf8')) as { directory: string };
+  return join(local, directory, category);
+}
