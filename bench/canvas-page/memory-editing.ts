@@ -52,6 +52,7 @@ export function createMemoryEditing(first: CanvasDocument, projectId = 'bench'):
       publish();
       return true;
     },
+    storing: (work) => work(),
     beginGesture() {
       gesture = document;
     },

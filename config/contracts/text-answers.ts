@@ -1,4 +1,5 @@
 // The texts of text nodes and their versions, as the store answers them.
+import type { StoreWriteResult } from './project-answers.ts';
 
 export type TextVersionOrigin = 'manual' | 'agent' | 'initial' | 'restore';
 
@@ -11,6 +12,10 @@ export interface TextDocument {
   text: string;
   updatedAt: number;
 }
+
+/** With a revision where the text's node took it over in the same write. */
+export type WrittenTextDocument = { ok: true; projectId: string; idempotent: boolean } & TextDocument &
+  Partial<Pick<StoreWriteResult, 'revision' | 'ledgerId' | 'document'>>;
 
 export interface VersionLabels {
   title: string;

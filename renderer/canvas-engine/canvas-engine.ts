@@ -1,14 +1,17 @@
 // The surface of the canvas, without any UI framework: camera, gestures, scene and pictures. Components get its
 // state and hand it their elements.
+import { nodeKind } from '../../config/canvas-model/kinds/kinds.ts';
 import type { CanvasDocument, CanvasViewport, Point } from '../../config/contracts/canvas-document.ts';
 import type { ThumbnailService } from '../media/thumbnails/thumbnail-service.ts';
 import { type CanvasCamera, createCanvasCamera } from '../model/viewport/canvas-camera.ts';
 import {
+  boxAround,
   canvasToScreenPoint,
   clientToCanvasPoint,
   sameViewport,
   viewportFitting,
   viewportRevealing,
+  visibleCanvasBox,
 } from '../model/viewport/viewport-math.ts';
 import { CANVAS_INSETS, registerCanvasViewportSource } from '../model/viewport/viewport-registry.ts';
 import { type CardPlacement, createCardPlacement } from './cards/card-placement.ts';
@@ -138,16 +141,34 @@ export function createCanvasEngine(elements: SurfaceElements, first: EnginePrope
       reveal(target.dataset.nodeId!);
     }
   };
-  /** A drawn card is too small to work in; a mounted one answers itself. */
+  /** A drawn card is too small to work in: it comes near, and a text is ready to be written. A mounted one answers itself. */
   const onDoubleClick = ({ target, clientX, clientY }: MouseEvent) => {
     if (!(target instanceof Element) || target.closest('.native-canvas-active, button')) return;
     const point = clientToCanvasPoint(clientX, clientY, host.getBoundingClientRect(), camera.live);
     const card = scene.hit(point);
-    if (card) approach(card.node.id);
+    if (!card) return;
+    const isWritten = nodeKind(card.node.type)?.isWrittenInPlace === true && !properties.locked;
+    if (isWritten) state.setState({ editing: card.node.id });
+    approach(card.node.id);
   };
+  showSomething();
   host.addEventListener('focusin', onFocusIn);
   host.addEventListener('dblclick', onDoubleClick);
   raster.request();
+
+  /** The canvases of a project share one stored view, and the last one may have been worked on elsewhere. */
+  function showSomething(): void {
+    const { live, surfaceSize: size } = camera;
+    if (scene.cards.length === 0) {
+      camera.change({ ...live, zoom: 1 }, false);
+      return;
+    }
+    const { x, y, width, height } = visibleCanvasBox(live, size);
+    const view = { left: x, top: y, right: x + width, bottom: y + height };
+    if (width <= 0 || height <= 0 || scene.query(view).length > 0) return;
+    const box = boxAround(scene.cards.map((card) => ({ ...card, x: card.left, y: card.top })));
+    camera.change(viewportFitting(box, size, FIT_MARGIN, first.zoomLimits?.minZoom), false);
+  }
 
   function reveal(id: string): void {
     const card = scene.byId.get(id);

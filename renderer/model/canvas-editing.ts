@@ -25,6 +25,8 @@ export interface CanvasEditing {
   getDocument(): CanvasDocument;
   /** False when the updater answers the document it was given, or the edit was refused. */
   updateCanvas(updater: (document: CanvasDocument) => CanvasDocument, intent: CanvasEditIntent): boolean;
+  /** Runs a call of the store that changes this canvas as well: its answer is this window's own edit. */
+  storing<Answer extends object>(work: () => Promise<Answer>): Promise<Answer>;
   /** A drag is one write and one undo step. */
   beginGesture(): void;
   endGesture(): void;

@@ -313,6 +313,13 @@ export function createCanvasStore(
       void writes.activate(intent).catch(() => {});
     },
     updateCanvas,
+    storing: (work) =>
+      incoming.during(async () => {
+        const { epoch } = state.getState();
+        const answer = await work();
+        if (state.getState().epoch === epoch) incoming.take(answer, 'own');
+        return answer;
+      }),
     async commitCanonicalDocument(document, intent) {
       const { status } = state.getState();
       if (!backend?.projectCanonicalPatch || status === 'booting' || status === 'unavailable') return false;

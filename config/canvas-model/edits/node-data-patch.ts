@@ -1,6 +1,14 @@
 // Lays a patch over a node's data; the nodes of the built-in editors keep a history of such edits.
-import type { CanvasNode } from '../../contracts/canvas-document.ts';
-import { isObject, listOf } from '../../contracts/json-values.ts';
+import type { CanvasDocument, CanvasNode } from '../../contracts/canvas-document.ts';
+import { equalJson, isObject, listOf } from '../../contracts/json-values.ts';
+import { nodesById } from '../document/document-index.ts';
+import {
+  canvasModeOf,
+  fitGroupsToChildren,
+  nodePosition,
+  resizeCanvasNode,
+} from '../geometry/node-geometry.ts';
+import { autoNodeSize } from '../kinds/auto-node-size.ts';
 
 type Data = Record<string, unknown>;
 
@@ -8,6 +16,22 @@ const EDITORS_WITH_HISTORY = ['director_stage', 'clip_studio'];
 const PLAYBACK_STATE = ['currentTime', 'isPlaying', 'selectedClipIds', 'selectedTrackIds'];
 const UNRECORDED = new Set([...PLAYBACK_STATE, 'operationHistory', 'popoverDraft', 'displayContentHeight']);
 const MAX_HISTORY = 100;
+
+/** The document with the patch laid over a node's data; the same document where nothing changes. */
+export function withNodeData(document: CanvasDocument, id: string, patch: Data): CanvasDocument {
+  const node = nodesById(document).get(id);
+  if (!node || Object.entries(patch).every(([key, value]) => equalJson(node.data[key], value))) {
+    return document;
+  }
+  const updated: CanvasNode = { ...node, data: mergeNodeDataPatch(node, patch) };
+  const nodes = document.nodes.with(document.nodes.indexOf(node), updated);
+  const next = { ...document, nodes, lastModified: Date.now() };
+  // The size that follows from the content belongs to the same step back.
+  const mode = canvasModeOf(document);
+  const size = autoNodeSize(updated, { mode });
+  const rect = size && { ...nodePosition(updated, mode), ...size };
+  return fitGroupsToChildren(rect ? resizeCanvasNode(next, id, rect, 'auto') : next);
+}
 
 export function mergeNodeDataPatch(node: CanvasNode, patch: Data, time = Date.now()): Data {
   const data: Data = { ...node.data, ...patch };

@@ -62,9 +62,35 @@ export function isSoundSuccessor(next: CanvasDocument, before: CanvasDocument): 
   }
   const { ok, errors } = validateCanvasDocument(next);
   if (ok) return true;
-  const known = remembered(errorsOf, before, () => new Set(validateCanvasDocument(before).errors.map(keyOf)));
-  return errors.every((error) => known.has(keyOf(error)));
+  return errors.every((error) => errorsBefore(before).has(keyOf(error)));
 }
+
+/** What the store refuses as well. Any other fault is one node's or one link's, and the rest can be shown. */
+const FAULTS_OF_THE_WHOLE: ReadonlySet<string> = new Set([
+  'canvas_file_not_object',
+  'canvas_lists_missing',
+  'hidden_assets_invalid',
+  'node_id_missing',
+  'node_id_repeated',
+  'node_parent_missing',
+  'node_parent_no_group',
+  'groups_in_circle',
+  'edge_id_missing',
+  'edge_id_repeated',
+  'edge_end_missing',
+]);
+
+/** Whether a document that was stored elsewhere can be shown here. One odd node must not hide what others do. */
+export function isShowableSuccessor(next: CanvasDocument, before: CanvasDocument): boolean {
+  if (next === before || contentChanges(next, before)) return true;
+  const { errors } = validateCanvasDocument(next);
+  return errors.every(
+    (error) => !FAULTS_OF_THE_WHOLE.has(error.code) || errorsBefore(before).has(keyOf(error)),
+  );
+}
+
+const errorsBefore = (document: CanvasDocument): ReadonlySet<string> =>
+  remembered(errorsOf, document, () => new Set(validateCanvasDocument(document).errors.map(keyOf)));
 const errorsOf = new WeakMap<CanvasDocument, ReadonlySet<string>>();
 const keyOf = (found: Failure): string => JSON.stringify(found);
 

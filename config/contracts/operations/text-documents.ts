@@ -1,6 +1,11 @@
 // The texts of text nodes, and their versions.
 import type { RevisionConflict, StoreWriteResult } from '../project-answers.ts';
-import type { TextDocument, TextDocumentVersion, TextDocumentVersionRecord } from '../text-answers.ts';
+import type {
+  TextDocument,
+  TextDocumentVersion,
+  TextDocumentVersionRecord,
+  WrittenTextDocument,
+} from '../text-answers.ts';
 import { type InProject, inNamedProject, inProject, type OnCanvas } from './inputs.ts';
 import { answers, operation, serverOperation } from './operation.ts';
 
@@ -21,7 +26,7 @@ export const TEXT_DOCUMENTS = {
     channel: 'project:text-document-write',
     route: 'POST /api/projects/text-document/write',
     input: inProject<TextDocumentRequest>(),
-    answer: answers<{ ok: boolean; projectId: string } & TextDocument>(),
+    answer: answers<WrittenTextDocument>(),
     store: 'writeTextDocument',
   }),
 };
@@ -75,7 +80,7 @@ export const TEXT_DOCUMENT_VERSIONS = {
   projectTextDocumentVersionRestore: serverOperation({
     route: 'POST /api/projects/text-document/version/restore',
     input: version,
-    answer: answers<{ ok: boolean; projectId: string } & TextDocument>(),
+    answer: answers<WrittenTextDocument>(),
     store: 'restoreTextDocumentVersion',
   }),
 };

@@ -6,6 +6,7 @@ import { failure } from '../../../config/contracts/failure.ts';
 import { DEFAULT_PROJECT_ID } from '../../../config/contracts/identifiers.ts';
 import { isObject } from '../../../config/contracts/json-values.ts';
 import type { CanvasTransaction, ProjectChangeEvent } from '../../../config/contracts/project-answers.ts';
+import type { WrittenTextDocument } from '../../../config/contracts/text-answers.ts';
 import * as artifacts from '../assets/artifacts.ts';
 import * as dependencies from '../assets/asset-dependencies.ts';
 import * as folders from '../assets/asset-folders.ts';
@@ -105,6 +106,13 @@ export function createProjectStoreManagerFacade({ access, listeners }: ProjectMe
     operation: Operation<Payload, Answer>,
     announcement?: Announcement,
   ) => onCanvas((store, payload: Payload) => announce(store, operation(store, payload), kind, announcement));
+
+  /** A version alone changes no canvas; one that its node takes over does. */
+  const writesText = (operation: Operation<texts.TextDocumentPayload, WrittenTextDocument>) =>
+    onCanvas((store, payload: texts.TextDocumentPayload) => {
+      const answer = operation(store, payload);
+      return answer.revision === undefined ? answer : announce(store, answer, 'canvas.updated');
+    });
 
   const coverAssets = (projectId: string) => {
     access.assertNoMaintenance(projectId);
@@ -237,8 +245,8 @@ export function createProjectStoreManagerFacade({ access, listeners }: ProjectMe
     updateTextDocumentVersion: onCanvas(texts.updateTextDocumentVersion),
     removeTextDocumentVersion: onCanvas(texts.removeTextDocumentVersion),
     materializeTextDocumentVersion: writes('canvas.updated', texts.materializeTextDocumentVersion),
-    restoreTextDocumentVersion: onCanvas(texts.restoreTextDocumentVersion),
-    writeTextDocument: onCanvas(texts.writeTextDocument),
+    restoreTextDocumentVersion: writesText(texts.restoreTextDocumentVersion),
+    writeTextDocument: writesText(texts.writeTextDocument),
 
     writeDirectorCapture: writes('director-capture', artifacts.writeDirectorCapture),
     writeTimelinePreview: writes('timeline-preview', artifacts.writeTimelinePreview),

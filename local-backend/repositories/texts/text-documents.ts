@@ -2,9 +2,11 @@
 // revision and announce no change; only a node made from one changes a canvas.
 
 import { TEXT_BACKING_DOCUMENT_PREFIX } from '../../../config/canvas-model/document/legacy-script.ts';
-import { clone } from '../../../config/contracts/json-values.ts';
+import { withNodeData } from '../../../config/canvas-model/edits/node-data-patch.ts';
+import { clone, isObject, type JsonObject } from '../../../config/contracts/json-values.ts';
 import type { RevisionConflict, StoreWriteResult } from '../../../config/contracts/project-answers.ts';
 import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
+import type { WrittenTextDocument } from '../../../config/contracts/text-answers.ts';
 import { requireSnapshot } from '../canvases/snapshots.ts';
 import type { ProjectDatabase } from '../database/engine.ts';
 import { savedWrite, Unchanged } from '../database/saved-write.ts';
@@ -19,7 +21,12 @@ const MATERIALIZED_SHIFT = 48;
 
 /** What a caller sends; the storage checks every member. */
 export type TextDocumentPayload = storage.TextDocumentWrite &
-  Partial<Record<'version' | 'fromVersion' | 'toVersion' | 'offset' | 'limit' | 'expectedRevision', unknown>>;
+  Partial<
+    Record<
+      'nodeData' | 'version' | 'fromVersion' | 'toVersion' | 'offset' | 'limit' | 'expectedRevision',
+      unknown
+    >
+  >;
 
 export interface MaterializedTextVersion extends StoreWriteResult {
   nodeId: string;
@@ -66,14 +73,43 @@ export function diffTextDocumentVersions(store: ProjectStore, payload: TextDocum
   return inProject(store, diff);
 }
 
-/** The node must be a text node of the addressed canvas as it is stored. */
-export function writeTextDocument(store: ProjectStore, payload: TextDocumentPayload) {
+/**
+ * The node must be a text node of the addressed canvas as it is stored. With `nodeData` it takes the text over in the
+ * same write, so that no card ever shows another text than its newest version.
+ */
+export function writeTextDocument(store: ProjectStore, payload: TextDocumentPayload): WrittenTextDocument {
   requireTextNode(store, payload.nodeId);
+  const written = isObject(payload.nodeData) && writeTextWithNode(store, payload, payload.nodeData);
+  if (written) return written;
   return savedWrite(store, () => {
     const document = storage.writeTextDocument(store.image.db, payload);
-    const answer = { ok: true, projectId: store.projectId, ...document };
+    const answer = { ok: true as const, projectId: store.projectId, ...document };
     return document.idempotent ? new Unchanged(answer) : answer;
   });
+}
+
+/** Nothing where the node has the text already. */
+function writeTextWithNode(
+  store: ProjectStore,
+  payload: TextDocumentPayload,
+  nodeData: JsonObject,
+): WrittenTextDocument | undefined {
+  const { revision, stored } = requireSnapshot(store);
+  const { documentId, nodeId } = payload as { documentId: string; nodeId: string };
+  const text = String(payload.text ?? '').toWellFormed();
+  const patch = { ...nodeData, text, backingDocumentId: documentId };
+  const document = withNodeData(stored.document, nodeId, patch);
+  if (document === stored.document) return undefined;
+  const answer = transact(store, {
+    expectedRevision: revision,
+    document,
+    action: 'canvas.node.update',
+    summary: '更新节点内容',
+    payload: { nodeId, documentId },
+    textDocumentWrites: [payload],
+  });
+  if (!answer.ok) throw new Error(answer.error);
+  return { ...answer, ...storage.readTextDocument(store.image.db, documentId)!, idempotent: false };
 }
 
 export function updateTextDocumentVersion(store: ProjectStore, payload: TextDocumentPayload) {
@@ -105,6 +141,7 @@ export function restoreTextDocumentVersion(store: ProjectStore, payload: TextDoc
     text: source.text,
     origin: 'restore',
     restoredFromVersion: source.version,
+    nodeData: payload.nodeData,
   });
 }
 

@@ -3,6 +3,7 @@
 import { nodeKind } from '../../../config/canvas-model/kinds/kinds.ts';
 import { shownNodeTitle } from '../../../config/canvas-model/kinds/node-catalog.ts';
 import type { ReadableContent } from '../../../config/canvas-model/kinds/node-kind.ts';
+import { runsRightToLeft } from '../../../config/canvas-model/kinds/text-lines.ts';
 import type { CanvasNode, Size } from '../../../config/contracts/canvas-document.ts';
 import { objectOf } from '../../../config/contracts/json-values.ts';
 import { contextPainter, type ShapePainter } from '../raster/shape-painter.ts';
@@ -51,7 +52,7 @@ export function paintCardOverview(
   const title = shownNodeTitle(card.title, node.type, theme.translate).slice(0, MAX_TITLE_LENGTH);
   if (13 * scale >= LEAST_LETTERS) {
     context.font = `600 13px ${theme.font}`;
-    painter.text(title, 13, 20, width - 26, context.font, theme.foreground);
+    painter.text(title, 13, 20, width - 26, context.font, theme.foreground, runsRightToLeft(title));
   } else {
     painter.rect(13, 12, Math.min(width - 26, title.length * 9), 7, `${theme.foreground}99`);
   }
@@ -131,9 +132,10 @@ function barPainter(painter: ShapePainter, theme: CardTheme): ShapePainter {
   return {
     ...painter,
     measure: widthOf,
-    text: (value, x, y, maxWidth) => {
+    text: (value, x, y, maxWidth, _font, _colour, rightToLeft) => {
       const width = Math.min(maxWidth, widthOf(value));
-      if (width > 0) painter.rect(x, y - 7, width, 6, `${theme.foreground}59`);
+      if (width > 0)
+        painter.rect(rightToLeft ? x + maxWidth - width : x, y - 7, width, 6, `${theme.foreground}59`);
     },
   };
 }

@@ -3,6 +3,7 @@
 import { shallow } from 'zustand/vanilla/shallow';
 import { shownNodeTitle } from '../../../config/canvas-model/kinds/node-catalog.ts';
 import type { ReadableContent } from '../../../config/canvas-model/kinds/node-kind.ts';
+import { runsRightToLeft } from '../../../config/canvas-model/kinds/text-lines.ts';
 import type { ShapePainter } from '../raster/shape-painter.ts';
 import type { SceneCard } from '../scene/canvas-scene.ts';
 import { layoutTextPreview } from '../text/text-preview-layout.ts';
@@ -25,7 +26,7 @@ interface Preview {
   key: string;
   theme: CardTheme;
   rects: Parameters<ShapePainter['rect']>[];
-  texts: [value: string, x: number, y: number, maxWidth: number, colour: string][];
+  texts: [value: string, x: number, y: number, maxWidth: number, colour: string, rightToLeft?: boolean][];
 }
 
 const MISSING = '素材不可用';
@@ -49,8 +50,8 @@ export function createCardTilePainter() {
     const font = `11px ${theme.font}`;
     const recorder = {
       rect: (...shape: Parameters<ShapePainter['rect']>) => void preview.rects.push(shape),
-      text: (value: string, x: number, y: number, maxWidth: number, _font: string, colour: string) =>
-        void preview.texts.push([value, x, y, maxWidth, colour]),
+      text: (...[value, x, y, maxWidth, , colour, rightToLeft]: Parameters<ShapePainter['text']>) =>
+        void preview.texts.push([value, x, y, maxWidth, colour, rightToLeft]),
       measure: (text: string) => painter.measure(text, font),
     };
     layoutTextPreview(recorder, content, width, compact ? height - above - 4 : height - 34, font, {
@@ -102,9 +103,10 @@ export function createCardTilePainter() {
       const cut = Math.min(w * scaleX, right - 4 - place(x));
       painter.rect(place(x), top + above + y * scaleY, cut, h * scaleY, ...look);
     }
-    for (const [value, x, y, maxWidth, colour] of preview.texts) {
+    for (const [value, x, y, maxWidth, colour, rightToLeft] of preview.texts) {
       const room = Math.min(maxWidth, right - 4 - place(x));
-      painter.text(value, place(x), top + above + y * scaleY, room, `${11 * scaleX}px ${theme.font}`, colour);
+      const font = `${11 * scaleX}px ${theme.font}`;
+      painter.text(value, place(x), top + above + y * scaleY, room, font, colour, rightToLeft);
     }
   }
 
@@ -130,7 +132,18 @@ export function createCardTilePainter() {
         const title = shownNodeTitle(card.title, node.type, theme.translate).slice(0, MAX_TITLE_LENGTH);
         const content = previewContent(node);
         if (compact) paintCompactTitle(painter, item, content, title, theme);
-        else painter.text(title, left + 13, top + 20, width - 26, `600 13px ${theme.font}`, theme.foreground);
+        else {
+          const font = `600 13px ${theme.font}`;
+          painter.text(
+            title,
+            left + 13,
+            top + 20,
+            width - 26,
+            font,
+            theme.foreground,
+            runsRightToLeft(title),
+          );
+        }
         paintBody(painter, item, content, theme);
         if (!selected) continue;
         const line = Math.min(2 / zoom, width / 2, height / 2);

@@ -7,7 +7,7 @@ import {
   moveCanvasNodes,
 } from '../../../config/canvas-model/edits/change-lists.ts';
 import { withoutParent } from '../../../config/canvas-model/edits/loose-ends.ts';
-import { mergeNodeDataPatch } from '../../../config/canvas-model/edits/node-data-patch.ts';
+import { withNodeData } from '../../../config/canvas-model/edits/node-data-patch.ts';
 import { nodeInteractionPolicy } from '../../../config/canvas-model/edits/node-interaction-policy.ts';
 import type { TidyLayoutStrategy } from '../../../config/canvas-model/edits/tidy-layout.ts';
 import { tidyNodes } from '../../../config/canvas-model/edits/tidy-layout.ts';
@@ -19,7 +19,6 @@ import {
   resizeCanvasNode,
 } from '../../../config/canvas-model/geometry/node-geometry.ts';
 import { ungroupCanvas } from '../../../config/canvas-model/groups/groups.ts';
-import { autoNodeSize } from '../../../config/canvas-model/kinds/auto-node-size.ts';
 import type {
   Box,
   CanvasDocument,
@@ -121,23 +120,7 @@ export function createCanvasEdits(editing: CanvasEditing, isLocked: () => boolea
     },
     updateNodeData(id, patch) {
       const intent = { action: 'canvas.node.update', summary: '更新节点内容', payload: { nodeId: id } };
-      return edit(intent, (document) => {
-        const node = nodesById(document).get(id);
-        if (!node) return document;
-        const changed = Object.entries(patch).some(([key, value]) => node.data[key] !== value);
-        if (!changed) return document;
-        const updated: CanvasNode = { ...node, data: mergeNodeDataPatch(node, patch) };
-        const next = {
-          ...document,
-          nodes: document.nodes.with(document.nodes.indexOf(node), updated),
-          lastModified: Date.now(),
-        };
-        // The size that follows from the content belongs to the same step back.
-        const mode = canvasModeOf(document);
-        const size = autoNodeSize(updated, { mode });
-        const rect = size && { ...nodePosition(updated, mode), ...size };
-        return fitGroupsToChildren(rect ? resizeCanvasNode(next, id, rect, 'auto') : next);
-      });
+      return edit(intent, (document) => withNodeData(document, id, patch));
     },
     addEdge: (edge) =>
       edit({ action: 'canvas.edge.add', summary: '连接画布节点', payload: { edgeId: edge.id } }, (document) =>

@@ -69,6 +69,7 @@ const CONTROLS = [
   'iframe',
   '.nodrag',
 ].join(',');
+const TEXT_FIELDS = 'input, textarea, [contenteditable="true"]';
 const RIGHT_BUTTON = 2;
 
 export function attachPointerGestures(surface: GestureSurface): PointerGestures {
@@ -98,6 +99,8 @@ export function attachPointerGestures(surface: GestureSurface): PointerGestures 
       return;
     }
     if (active || target.closest('[data-canvas-control]')) return;
+    // Its own menu pastes, and takes no focus away.
+    if (event.button === RIGHT_BUTTON && target.closest(TEXT_FIELDS)) return;
     surface.properties().onPressStart?.();
     const begin = { pointerId: event.pointerId, button: event.button, start: last, view: camera.live };
     if (isPanning(event)) {
@@ -290,7 +293,7 @@ export function attachPointerGestures(surface: GestureSurface): PointerGestures 
   };
   /** The right button pans; a menu asked for by keyboard opens at the card. */
   const onContextMenuEvent = (event: MouseEvent) => {
-    if ((event.target as Element).closest('input, textarea, [contenteditable="true"]')) return;
+    if ((event.target as Element).closest(TEXT_FIELDS)) return;
     event.preventDefault();
     const isFromPointer = event.button === RIGHT_BUTTON;
     if (isFromPointer) return;

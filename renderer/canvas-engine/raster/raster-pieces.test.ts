@@ -40,14 +40,14 @@ test('Curves have as many pieces as their size asks, and dashes run on between t
   assert.throws(() => dashed(40_000), /geometry budget/);
 });
 
-test('Previews wrap by character and stop before the foot of the card', () => {
+test('Previews break between words and stop before the foot of the card', () => {
   const laidOut = (content: ReadableContent, height: number) => {
     const texts: string[] = [];
     const rects: number[] = [];
     const painter = {
       rect: (...[, y]: number[]) => void rects.push(y!),
       text: (value: string) => void texts.push(value),
-      measure: () => 10,
+      measure: (text: string) => 10 * text.length,
     };
     layoutTextPreview(painter as never, content, 136, height, '11px x', {
       background: '',
@@ -57,8 +57,16 @@ test('Previews wrap by character and stop before the foot of the card', () => {
     });
     return { texts, rects };
   };
-  assert.deepEqual(laidOut({ text: 'abcdefghijklm\n\nx' }, 200).texts, ['abcdefghij', 'klm', '', 'x']);
-  assert.equal(laidOut({ text: 'a\n'.repeat(50) }, 100).texts.length, 3);
+  const text = 'the abcdefghijklm\n\nx 海鸥，飞过了码头。';
+  assert.deepEqual(laidOut({ text }, 200).texts, [
+    'the',
+    'abcdefghij',
+    'klm',
+    '',
+    'x 海鸥，飞过了码',
+    '头。',
+  ]);
+  assert.deepEqual(laidOut({ text: 'a\n'.repeat(50) }, 100).texts, ['a', 'a', 'a…']);
   const rows = Array.from({ length: 9 }, () => ['1', '2']);
   assert.deepEqual(laidOut({ columns: ['a', 'b'], rows }, 120).rects, [0, 18, 46, 74]);
   assert.equal(markdownPlainText('# A\n\n- **b** <i>c</i>\n'), 'A\nb c\n\n');

@@ -15,7 +15,16 @@ export interface ShapePainter {
     /** Cuts a hole in place of a fill. */
     clear?: boolean,
   ): void;
-  text(value: string, x: number, y: number, maxWidth: number, font: string, colour: string): void;
+  /** Text that runs from right to left begins at the right end of its room. */
+  text(
+    value: string,
+    x: number,
+    y: number,
+    maxWidth: number,
+    font: string,
+    colour: string,
+    rightToLeft?: boolean,
+  ): void;
   image(picture: CanvasImageSource, x: number, y: number, width: number, height: number): void;
   measure(text: string, font: string): number;
 }
@@ -67,14 +76,16 @@ export function contextPainter(context: Context): ShapePainter {
       context.lineWidth = borderWidth;
       context.stroke();
     },
-    text(value, x, y, maxWidth, font, colour) {
+    text(value, x, y, maxWidth, font, colour, rightToLeft = false) {
       if (maxWidth <= 0 || value === '') return;
       context.font = font;
       context.fillStyle = colour;
       context.textBaseline = 'alphabetic';
+      context.direction = rightToLeft ? 'rtl' : 'ltr';
+      context.textAlign = 'start';
       context.fillText(
         fittingText(value, maxWidth, (part) => context.measureText(part).width),
-        x,
+        rightToLeft ? x + maxWidth : x,
         y,
       );
     },

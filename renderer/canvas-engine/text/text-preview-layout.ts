@@ -1,6 +1,7 @@
 // How a text or a table looks on its card, laid out once for every painter.
 
 import type { ReadableContent } from '../../../config/canvas-model/kinds/node-kind.ts';
+import { type TextLine, textLines } from '../../../config/canvas-model/kinds/text-lines.ts';
 import { TEXT_INSET, TEXT_LINE } from '../../../config/canvas-model/kinds/text-measure.ts';
 import { listOf, textOf } from '../../../config/contracts/json-values.ts';
 import type { ShapePainter } from '../raster/shape-painter.ts';
@@ -19,10 +20,10 @@ const ROW_HEIGHT = 28;
 /** From a baseline to the end of its line. */
 const BELOW_BASELINE = 4.7;
 
-/** Where the last whole line of a text ends that is longer than its box. */
-export function previewTextEnd(height: number): number {
+/** How many lines of a text its box shows, and where the last of them ends. */
+export function previewTextExtent(height: number): { lines: number; end: number } {
   const more = Math.max(0, Math.floor((height - TEXT_INSET - FIRST_BASELINE) / TEXT_LINE));
-  return FIRST_BASELINE + more * TEXT_LINE + BELOW_BASELINE;
+  return { lines: more + 1, end: FIRST_BASELINE + more * TEXT_LINE + BELOW_BASELINE };
 }
 
 export function layoutTextPreview(
@@ -48,35 +49,26 @@ function layoutText(
 ): void {
   const room = width - 2 * TEXT_INSET;
   const widths = new Map<string, number>();
-  const widthOf = (character: string): number => {
-    let known = widths.get(character);
+  const widthOf = (part: string): number => {
+    let known = widths.get(part);
     if (known === undefined) {
-      known = painter.measure(character, font);
-      widths.set(character, known);
+      known = painter.measure(part, font);
+      widths.set(part, known);
     }
     return known;
   };
-  let baseline = FIRST_BASELINE;
-  let line = '';
-  let lineWidth = 0;
-  const end = () => {
-    painter.text(line, TEXT_INSET, baseline, room + 1, font, colour);
-    baseline += TEXT_LINE;
-    line = '';
-    lineWidth = 0;
-  };
-  for (const character of text) {
-    if (baseline > height - TEXT_INSET) return;
-    if (character === '\n') {
-      end();
-      continue;
-    }
-    const step = widthOf(character);
-    if (lineWidth + step > room && line !== '') end();
-    line += character;
-    lineWidth += step;
+  if (FIRST_BASELINE > height - TEXT_INSET) return;
+  const { lines } = previewTextExtent(height);
+  const found: TextLine[] = [];
+  for (const line of textLines(text, room, widthOf)) {
+    found.push(line);
+    if (found.length > lines) break;
   }
-  if (baseline <= height - TEXT_INSET) end();
+  found.slice(0, lines).forEach(({ text: line, rightToLeft }, index) => {
+    const goesOn = index === lines - 1 && found.length > lines;
+    const baseline = FIRST_BASELINE + index * TEXT_LINE;
+    painter.text(goesOn ? `${line}…` : line, TEXT_INSET, baseline, room + 1, font, colour, rightToLeft);
+  });
 }
 
 function layoutTable(

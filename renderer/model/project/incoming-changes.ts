@@ -3,7 +3,7 @@
 import { sameCanvasDocument } from '../../../config/canvas-model/document/canvas-values.ts';
 import { threeWayMergeCanvasDocument } from '../../../config/canvas-model/merge/document-merge.ts';
 import { keepIdentities } from '../../../config/canvas-model/merge/kept-identities.ts';
-import { isSoundSuccessor } from '../../../config/canvas-model/validity/canvas-validation.ts';
+import { isShowableSuccessor } from '../../../config/canvas-model/validity/canvas-validation.ts';
 import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
 import { equalJson, isObject } from '../../../config/contracts/json-values.ts';
 import type { CanvasCopies } from '../canvas-state.ts';
@@ -67,7 +67,7 @@ export function createIncomingChanges(copies: CanvasCopies, readAgain: () => voi
     const before = state.getState();
     const { document: local, failure, canvasId } = before;
     const incoming = keepIdentities(change.document, [local, stored.document]);
-    if (origin === 'feed' && !isSoundSuccessor(incoming, stored.document)) return;
+    if (origin === 'feed' && !isShowableSuccessor(incoming, stored.document)) return;
 
     const base = failure?.conflictBase ?? stored.document;
     const acknowledged = copies.steps.findLastIndex(

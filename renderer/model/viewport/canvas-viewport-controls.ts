@@ -10,7 +10,7 @@ import type { Box, CanvasViewport } from '../../../config/contracts/canvas-docum
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
 import type { CanvasEditing } from '../canvas-editing.ts';
 import { BLANK_VIEWPORT } from './canvas-camera.ts';
-import { MIN_ZOOM, sameViewport, viewportFitting, zoomViewportAt } from './viewport-math.ts';
+import { boxAround, MIN_ZOOM, sameViewport, viewportFitting, zoomViewportAt } from './viewport-math.ts';
 import { ensureCanvasViewport } from './viewport-registry.ts';
 
 export interface CanvasViewportControls {
@@ -54,7 +54,7 @@ export function createCanvasViewportControls(
     resetViewport: () => setViewport({ ...BLANK_VIEWPORT }),
     fitToAll(width, height) {
       const all = boxes();
-      if (all.length > 0) setViewport(viewportFitting(around(all), { width, height }, MARGIN, minZoom));
+      if (all.length > 0) setViewport(viewportFitting(boxAround(all), { width, height }, MARGIN, minZoom));
     },
     focusNodeById(nodeId, width, height, notify = true) {
       const [box] = boxes([nodeId]);
@@ -70,15 +70,4 @@ export function createCanvasViewportControls(
       return true;
     },
   });
-}
-
-function around(boxes: readonly Box[]): Box {
-  let [left, top, right, bottom] = [Infinity, Infinity, -Infinity, -Infinity];
-  for (const { x, y, width, height } of boxes) {
-    left = Math.min(left, x);
-    top = Math.min(top, y);
-    right = Math.max(right, x + width);
-    bottom = Math.max(bottom, y + height);
-  }
-  return { x: left, y: top, width: right - left, height: bottom - top };
 }

@@ -82,7 +82,9 @@ export function NodeFrame({ card, title, icon, nodeType, children, ...options }:
       }}
     >
       <header className="node-card-header">
-        <span className="node-card-title">{shownTitle}</span>
+        <span className="node-card-title" dir="auto">
+          {shownTitle}
+        </span>
         {status.loading ? (
           <span className="node-card-busy" role="status" aria-label={t('正在处理')}>
             <Icon icon={LoaderCircle} size="menu" />

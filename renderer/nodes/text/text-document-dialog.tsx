@@ -4,6 +4,7 @@ import { CANVAS_LOCKED_LABEL } from '../../canvas-engine/edits/canvas-lock.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { Button } from '../../ui/controls/button.tsx';
 import { Dialog } from '../../ui/surfaces/dialog.tsx';
+import { DraftArea } from './draft-area.tsx';
 import type { TextNodeEditor } from './text-node-editor.ts';
 import { TextVersionRow } from './text-version-row.tsx';
 
@@ -49,14 +50,14 @@ export function TextDocumentDialog({ editor, title, readOnly }: TextDocumentDial
       }
     >
       <div className="text-document">
-        <textarea
-          ref={area}
+        <DraftArea
+          area={area}
           className="text-document-input"
           aria-label={t('正文')}
           data-initial-focus=""
-          value={draft}
+          draft={draft}
           readOnly={readOnly}
-          onChange={(event) => editor.write(event.target.value)}
+          onWrite={editor.write}
         />
         <section className="text-document-versions" aria-label={t('版本')}>
           <h3>{t('版本')}</h3>

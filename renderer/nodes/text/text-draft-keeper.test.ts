@@ -21,6 +21,7 @@ test('a draft that waits for an answer outlives what is typed and saved meanwhil
     node,
     readOnly: false,
     onUpdate() {},
+    storing: (work) => work(),
     documents: () => ({
       async projectTextDocumentWrite(fields: { text?: unknown }) {
         writes.push(fields.text);

@@ -15,7 +15,7 @@ import { shownNodeTitle } from '../../../config/canvas-model/kinds/node-catalog.
 import type { Size } from '../../../config/contracts/canvas-document.ts';
 import { textOf } from '../../../config/contracts/json-values.ts';
 import { previewPlace } from '../../canvas-engine/cards/card-overview.ts';
-import { previewTextEnd } from '../../canvas-engine/text/text-preview-layout.ts';
+import { previewTextExtent } from '../../canvas-engine/text/text-preview-layout.ts';
 import { useCanvasCards, useNodeEdits } from '../../canvas-view/cards/canvas-cards.ts';
 import type { NodeCardProps } from '../../canvas-view/cards/node-kind-view.ts';
 import { NodeOverview } from '../../canvas-view/cards/node-overview.tsx';
@@ -30,6 +30,7 @@ import { useNodeEditing } from '../frame/use-node-editing.ts';
 import { NodeActionBar } from '../toolbar/node-action-bar.tsx';
 import { NodeToolbarTools } from '../toolbar/node-toolbar-tools.tsx';
 import type { NodeToolbarTool } from '../toolbar/node-tools.ts';
+import { DraftArea } from './draft-area.tsx';
 import { TextDocumentDialog } from './text-document-dialog.tsx';
 import { TextDraftOffer } from './text-draft-offer.tsx';
 import { TextGenerationPanel } from './text-generation-panel.tsx';
@@ -53,7 +54,14 @@ export function TextNodeCard(props: NodeCardProps) {
   const { projectId, canvasId } = editing;
   const { update, remove } = useNodeEdits(node.id);
   const newest = useRef<EditedText>(null!);
-  newest.current = { projectId, canvasId, node, readOnly: locked, onUpdate: update };
+  newest.current = {
+    projectId,
+    canvasId,
+    node,
+    readOnly: locked,
+    onUpdate: update,
+    storing: editing.storing,
+  };
   const [editor] = useState(() => textNodeEditor(newest));
   const { draft, isBusy, isDirty, message } = useStore(editor.state);
   const [isEditing, setEditing] = useNodeEditing(node.id);
@@ -117,7 +125,7 @@ export function TextNodeCard(props: NodeCardProps) {
         </div>
       ) : (
         <TextPreview
-          style={{ ...place, height: previewTextEnd(previewPlace(node.size).height) }}
+          size={node.size}
           text={draft}
           placeholder={locked ? '暂无内容' : '双击开始输入'}
           canEdit={isSelected && !locked}
@@ -215,13 +223,13 @@ function previewStyle(size: Size): CSSProperties {
 }
 
 function TextPreview({
-  style,
+  size,
   text,
   placeholder,
   canEdit,
   onEdit,
 }: {
-  style: CSSProperties;
+  size: Size;
   text: string;
   placeholder: string;
   canEdit: boolean;
@@ -230,12 +238,13 @@ function TextPreview({
   const t = useTranslate();
   // The press that selects the card does not open its text as well.
   const wasReady = useRef(false);
+  const { lines, end } = previewTextExtent(previewPlace(size).height);
   return (
     // biome-ignore lint/a11y/useKeyWithClickEvents: by keyboard the toolbar's tool does the same
     // biome-ignore lint/a11y/noStaticElementInteractions: it is a short cut of the pointer
     <div
-      className="text-card-text"
-      style={style}
+      className="text-card-text text-card-preview"
+      style={{ ...previewStyle(size), height: end, WebkitLineClamp: lines }}
       data-empty={text === '' || undefined}
       onPointerDown={() => {
         wasReady.current = canEdit;
@@ -279,8 +288,16 @@ function TextDraft({
   };
   // biome-ignore lint/correctness/useExhaustiveDependencies: the caret is put in its place once
   useLayoutEffect(() => {
-    area.current?.focus({ preventScroll: true });
-    area.current?.setSelectionRange(caret, caret);
+    let frame = 0;
+    const begin = () => {
+      const field = area.current;
+      field?.focus({ preventScroll: true });
+      // A card that was too small to work in comes into sight a few frames later.
+      if (field && field !== document.activeElement) frame = requestAnimationFrame(begin);
+      else field?.setSelectionRange(caret, caret);
+    };
+    begin();
+    return () => cancelAnimationFrame(frame);
   }, []);
   const onKeyDown = (event: KeyboardEvent) => {
     // Its keys are not the canvas's.
@@ -293,15 +310,15 @@ function TextDraft({
     canvas?.focus({ preventScroll: true });
   };
   return (
-    <textarea
-      ref={area}
+    <DraftArea
+      area={area}
       className="text-card-text text-card-input nowheel"
       style={style}
       aria-label={label}
       placeholder={t('输入文本')}
-      value={draft}
+      draft={draft}
       spellCheck={false}
-      onChange={(event) => onWrite(event.target.value)}
+      onWrite={onWrite}
       onKeyDown={onKeyDown}
       onMouseDown={(event) => {
         // The second press of the double click that opened the text would mark a word, and the next key replace it.

@@ -28,6 +28,7 @@ function openEditor(methods: Record<string, (fields: Fields) => unknown> = {}, d
     node,
     readOnly: false,
     documents: () => documents,
+    storing: <Answer>(work: () => Promise<Answer>) => work(),
     onUpdate: (patch: Fields) => void updates.push(patch),
   };
   return { editor: createTextNodeEditor(() => card), log, updates, card };

@@ -40,6 +40,8 @@ export interface TextNodeCard {
   readOnly: boolean;
   onUpdate(patch: Record<string, unknown>): void;
   documents(): NodeTextDocuments | undefined;
+  /** Runs a write that changes the node with its text. */
+  storing<Answer extends object>(work: () => Promise<Answer>): Promise<Answer>;
 }
 
 export interface TextNodeEditor {
@@ -62,6 +64,7 @@ export interface TextNodeEditor {
 export const textDocumentId = ({ id, data }: CanvasNode): string =>
   textOf(data.backingDocumentId) || `${TEXT_BACKING_DOCUMENT_PREFIX}${id}`;
 
+const READY = { status: 'ready', errorMessage: '' };
 const NO_VERSIONS = 'TEXT_DOCUMENT_VERSION_AUTHORITY_UNAVAILABLE';
 
 export function createTextNodeEditor(card: () => TextNodeCard): TextNodeEditor {
@@ -83,15 +86,16 @@ export function createTextNodeEditor(card: () => TextNodeCard): TextNodeEditor {
   const documentId = () => textDocumentId(card().node);
   const target = () => ({ projectId: card().projectId, documentId: documentId() });
 
-  async function writeTextNodeDocument(id: string, body: string): Promise<void> {
-    const { node, projectId, documents } = card();
+  async function writeTextNodeDocument(id: string, body: string, nodeData: object): Promise<void> {
+    const { node, projectId, documents, storing } = card();
     if (!node.data.backingDocumentId && projectId) {
       // The store looks the node up in the canvas it has.
       await flushPersistenceScope({ projectId, resource: 'canvas' });
     }
     const write = documents()?.projectTextDocumentWrite;
     if (!write) throw new Error('TEXT_DOCUMENT_AUTHORITY_UNAVAILABLE');
-    const answer = objectOf(await write({ projectId, documentId: id, nodeId: node.id, text: body }));
+    const request = { projectId, documentId: id, nodeId: node.id, text: body, nodeData };
+    const answer = await storing(async () => objectOf(await write(request)));
     if (answer.ok !== true || answer.documentId !== id || answer.nodeId !== node.id) {
       throw new Error('TEXT_DOCUMENT_WRITE_NOT_CONFIRMED');
     }
@@ -106,16 +110,11 @@ export function createTextNodeEditor(card: () => TextNodeCard): TextNodeEditor {
     const kept = annotations.filter(({ from, to }) => from >= 0 && to > from && to <= body.length);
     state.setState({ isBusy: true, message: null });
     try {
-      await writeTextNodeDocument(id, body);
+      const labels = { annotations: kept, ...READY };
+      await writeTextNodeDocument(id, body, labels);
       written = body;
       state.setState(({ draft }) => ({ savedText: body, isDirty: draft !== body }));
-      const update = {
-        text: body,
-        backingDocumentId: id,
-        annotations: kept,
-        status: 'ready',
-        errorMessage: '',
-      };
+      const update = { text: body, backingDocumentId: id, ...labels };
       if (isPersistencePreparing()) {
         pendingUpdate = update;
       } else {
@@ -204,15 +203,18 @@ export function createTextNodeEditor(card: () => TextNodeCard): TextNodeEditor {
     },
     restoreTextNodeVersion: (version) =>
       run(async () => {
-        const answer = objectOf(
-          await versionMethod('projectTextDocumentVersionRestore')({ ...target(), version }),
-        );
+        // What was written since the last save becomes a version first.
+        if (state.getState().isDirty && !(await saveTextNode())) return;
+        state.setState({ isBusy: true });
+        const restore = versionMethod('projectTextDocumentVersionRestore');
+        const request = { ...target(), version, nodeData: READY };
+        const answer = await card().storing(async () => objectOf(await restore(request)));
         if (typeof answer.text !== 'string')
           throw thrown(answer.error ? answer : 'TEXT_DOCUMENT_WRITE_NOT_CONFIRMED');
         const body = answer.text;
         written = body;
         state.setState({ draft: body, savedText: body, isDirty: false });
-        card().onUpdate({ text: body, backingDocumentId: documentId(), status: 'ready', errorMessage: '' });
+        card().onUpdate({ text: body, backingDocumentId: documentId(), ...READY });
         await loadVersions();
       }),
     updateTextNodeVersion: (version, fields) =>

@@ -3,6 +3,7 @@ import { type FormEvent, useState } from 'react';
 import { useLanguage, useTranslate } from '../../i18n/language.tsx';
 import { Button } from '../../ui/controls/button.tsx';
 import { IconButton } from '../../ui/controls/icon-button.tsx';
+import { confirmAction } from '../../ui/notices/alerts.ts';
 import type { TextNodeEditor, TextVersion } from './text-node-editor.ts';
 
 export interface TextVersionRowProps {
@@ -20,6 +21,16 @@ export function TextVersionRow({ version, isNewest, isBusy, editor }: TextVersio
   const [draft, setDraft] = useState<string | null>(null);
   const number = version.version;
   const name = t('版本 {number}', { number });
+
+  const remove = async () => {
+    const confirmed = await confirmAction({
+      title: '删除版本',
+      text: `${version.title || name}\n\n${t('删除后无法恢复。')}`,
+      confirmLabel: '删除版本',
+      danger: true,
+    });
+    if (confirmed) await editor.removeTextNodeVersion(number);
+  };
 
   if (draft !== null) {
     const rename = (event: FormEvent) => {
@@ -90,7 +101,7 @@ export function TextVersionRow({ version, isNewest, isBusy, editor }: TextVersio
         icon={Trash2}
         label={t('删除版本 {number}', { number })}
         disabled={isBusy || isNewest}
-        onClick={() => void editor.removeTextNodeVersion(number)}
+        onClick={() => void remove()}
       />
     </li>
   );

@@ -4,8 +4,8 @@ import type { MenuEntry } from '../../ui/surfaces/menu.tsx';
 import type { Anchor } from '../../ui/surfaces/use-popover-placement.ts';
 import type { SidebarOperations } from './sidebar-operations.ts';
 
-/** The name that is edited in place: a project's, in one of its two rows, or a canvas's. */
-export type RenameTarget = { projectId: string; inPinned: boolean } | { projectId: string; canvasId: string };
+/** The name that is edited in place: a project's or a canvas's, in one of the two rows that a pinned one has. */
+export type RenameTarget = { projectId: string; canvasId?: string; inPinned: boolean };
 
 export interface SidebarMenu {
   label: string;

@@ -29,14 +29,14 @@ export function renderSidebarRow(
     case 'project':
       return <ProjectRow project={item.project} inPinned={inPinned} />;
     case 'canvas':
-      return <CanvasRow project={item.project} canvas={item.canvas} />;
+      return <CanvasRow project={item.project} canvas={item.canvas} inPinned={inPinned} />;
     case 'empty':
       return <EmptyRow />;
     case 'ungrouped':
       return <UngroupedHead />;
     case 'ungrouped-canvas':
       return fullCanvasRows ? (
-        <CanvasRow project={UNGROUPED_PROJECT} canvas={item.canvas} />
+        <CanvasRow project={UNGROUPED_PROJECT} canvas={item.canvas} inPinned={inPinned} />
       ) : (
         <PlainCanvasRow canvas={item.canvas} />
       );
@@ -95,13 +95,21 @@ function ProjectRow({ project, inPinned }: { project: ProjectSummary; inPinned: 
   );
 }
 
-function CanvasRow({ project, canvas }: { project: ProjectSummary; canvas: CanvasDirectoryEntry }) {
+function CanvasRow({
+  project,
+  canvas,
+  inPinned,
+}: {
+  project: ProjectSummary;
+  canvas: CanvasDirectoryEntry;
+  inPinned: boolean;
+}) {
   const t = useTranslate();
   const sidebar = use(SidebarContext)!;
   const { projectId } = project;
   const { canvasId, pinned } = canvas;
   const displayName = shownCanvasName(canvas.displayName, t);
-  const target: RenameTarget = { projectId, canvasId };
+  const target: RenameTarget = { projectId, canvasId, inPinned };
   const menu = useRowMenu('创作页操作', () => sidebar.canvasEntries(project, canvas, target));
   if (sidebar.isRenaming(target)) {
     return (

@@ -97,19 +97,18 @@ function StorageStatus({
 }: Pick<StageHeaderProps, 'status' | 'nodeCount'> & { hasDrafts: boolean; onSave: () => void }) {
   const t = useTranslate();
   const { titleStatus } = projectAuthorityPresentation(status, nodeCount);
-  if (status === 'ready' && hasDrafts) {
-    return (
-      <span className="storage-status" data-storage="draft">
-        <Icon icon={PencilLine} size="menu" />
-        {t('尚未保存')}
-      </span>
-    );
-  }
   if (status === 'ready' || status === 'booting') {
+    const isDraft = status === 'ready' && hasDrafts;
     return (
-      <span className="storage-status" data-storage={status}>
-        {status === 'ready' && <Icon icon={Check} size="menu" />}
-        {t(titleStatus)}
+      <span className="storage-status" data-storage={isDraft ? 'draft' : status}>
+        {/* An element that leaves the page would end what a text field takes back in one go. */}
+        <span className="storage-status-icon" hidden={!isDraft}>
+          <Icon icon={PencilLine} size="menu" />
+        </span>
+        <span className="storage-status-icon" hidden={isDraft || status !== 'ready'}>
+          <Icon icon={Check} size="menu" />
+        </span>
+        {t(isDraft ? '尚未保存' : titleStatus)}
       </span>
     );
   }

@@ -1,0 +1,185 @@
+// What people do on a canvas all day: write, take back, look at versions, go from one canvas to the next.
+import assert from 'node:assert/strict';
+import { after, before, test } from 'node:test';
+import type { Page } from 'puppeteer-core';
+import type { CanvasNode } from '../config/contracts/canvas-document.ts';
+import type { ProjectSnapshot } from '../config/contracts/project-answers.ts';
+import { type BrowserSetup, openBrowserSetup } from './browser-setup.ts';
+import { until } from './window-setup.ts';
+
+let setup: BrowserSetup;
+before(async () => {
+  setup = await openBrowserSetup();
+});
+after(() => setup?.close());
+
+const textNode = (id: string, x: number, text: string, more: Partial<CanvasNode> = {}): CanvasNode => ({
+  id,
+  type: 'text',
+  position: { x, y: 0 },
+  size: { width: 350, height: 300 },
+  data: { title: id, text, status: 'ready' },
+  ...more,
+});
+
+async function openProject(projectId: string, nodes: CanvasNode[]): Promise<Page> {
+  const initialDocument = { version: 1, title: projectId, nodes, edges: [] };
+  await setup.request('/api/projects', { projectId, initialDocument });
+  const page = await setup.open({ search: `?project=${projectId}`, inPrivate: true });
+  await page.waitForSelector('[data-storage="ready"]');
+  return page;
+}
+const stored = async (projectId: string) =>
+  ((await setup.request(`/api/projects/${projectId}`)) as ProjectSnapshot).document.nodes;
+const card = (id: string) => `.native-canvas-active[data-node-id="${id}"]`;
+const field = 'textarea.text-card-text';
+
+async function openText(page: Page, id: string): Promise<void> {
+  await (await page.waitForSelector(`${card(id)} .text-card-text`))!.click({ count: 2 });
+  await page.waitForSelector(`${card(id)} ${field}:focus`);
+  await page.keyboard.press('End');
+}
+async function press(page: Page, ...keys: Parameters<Page['keyboard']['press']>[0][]): Promise<void> {
+  for (const key of keys.slice(0, -1)) await page.keyboard.down(key);
+  await page.keyboard.press(keys.at(-1)!);
+  for (const key of keys.slice(0, -1)) await page.keyboard.up(key);
+}
+
+test('In a text the right button brings its own menu, and a step back takes what was typed in one go', async () => {
+  const page = await openProject('writing', [textNode('a', 0, 'Dawn')]);
+  await openText(page, 'a');
+  await page.keyboard.type(' over the harbour');
+  await (await page.$(field))!.click({ button: 'right' });
+  assert.equal(await page.$('[role="menu"]'), null);
+  const written = () => page.$eval(`${field}:focus`, (area) => (area as HTMLTextAreaElement).value);
+  assert.equal(await written(), 'Dawn over the harbour');
+  await press(page, 'Control', 'z');
+  assert.equal(await written(), 'Dawn');
+  await page.close();
+});
+
+test('Leaving a text stores it in its card and in its versions by one write', async () => {
+  const page = await openProject('leaving', [textNode('a', 0, 'Dawn')]);
+  await openText(page, 'a');
+  await page.keyboard.type(' breaks');
+  const { promise: written, resolve } = Promise.withResolvers<void>();
+  await page.setRequestInterception(true);
+  page.on('request', (request) => {
+    const isLater = !request.url().includes('text-document') && request.method() !== 'GET';
+    // Nothing after the first write arrives: the browser is gone.
+    if (isLater) void request.abort();
+    else void request.continue();
+    if (request.url().endsWith('/text-document/write')) resolve();
+  });
+  await page.keyboard.press('Escape');
+  await written;
+  await until(async () => (await stored('leaving'))[0]!.data.text === 'Dawn breaks', 'the text of the card');
+  await page.close();
+});
+
+test('An older version takes the place of new words only after these are a version too', async () => {
+  const page = await openProject('versions', [textNode('a', 0, 'first')]);
+  for (const words of [' second', ' third']) {
+    await openText(page, 'a');
+    await page.keyboard.type(words);
+    await page.keyboard.press('Escape');
+    await page.waitForSelector(`${card('a')} ::-p-text(${words.trim()})`);
+  }
+  await (await page.waitForSelector('[data-action-ui-id="canvas.text-node.tool-versions"]'))!.click();
+  const area = await page.waitForSelector('.text-document-input');
+  await area!.type(' fourth');
+  await (await page.waitForSelector('.text-version:nth-child(2) .text-version-restore:enabled'))!.click();
+  await page.waitForSelector('.text-version:nth-child(4)');
+  const versions = (await setup.request('/api/projects/text-document/versions', {
+    projectId: 'versions',
+    documentId: 'text-document:a',
+  })) as { versions: { version: number; origin: string }[] };
+  assert.deepEqual(
+    versions.versions.map(({ origin }) => origin),
+    ['restore', 'manual', 'manual', 'manual'],
+  );
+  await (await page.$('.text-version:nth-child(3) [aria-label^="删除版本"]'))!.click();
+  await (await page.waitForSelector('[role="alertdialog"] ::-p-text(取消)'))!.click();
+  await page.waitForSelector('[role="alertdialog"]', { hidden: true });
+  assert.equal((await page.$$('.text-version')).length, 4);
+  await page.close();
+});
+
+test('A small card opens for writing, and what is typed goes into it', async () => {
+  const page = await openProject('small', [textNode('a', 0, 'far'), textNode('b', 4000, 'away')]);
+  const box = (await (await page.waitForSelector('.native-canvas'))!.boundingBox())!;
+  // Both are in sight at a zoom at which no card is mounted.
+  await page.mouse.click(box.x + 500, box.y + 300);
+  await press(page, 'f');
+  await page.waitForFunction(() => document.querySelectorAll('.native-canvas-active').length === 0);
+  await page.mouse.click(box.x + 64 + 20, box.y + box.height / 2 - 15, { count: 2 });
+  await page.waitForSelector(`${card('a')} ${field}:focus`);
+  await page.keyboard.type('vh');
+  assert.match(await page.$eval(field, (area) => (area as HTMLTextAreaElement).value), /vh/);
+  await page.close();
+});
+
+test('Whichever canvas opens shows its work, an empty one at full size', async () => {
+  const page = await openProject('views', [textNode('a', 0, 'here')]);
+  const canvasId = 'views-c1';
+  await setup.request('/api/projects/views/canvases', { canvasId, displayName: 'Second' });
+  await page.reload();
+  const open = async (id: string) => {
+    await (await page.waitForSelector(`[data-action-ui-id="shell.sidebar.canvas.${id}"]`))!.click();
+    await page.waitForSelector(`[data-current] [data-action-ui-id="shell.sidebar.canvas.${id}"]`);
+  };
+  await open(canvasId);
+  await page.waitForSelector('.canvas-empty');
+  await page.waitForSelector('.canvas-zoom-trigger::-p-text(100%)');
+  const box = (await (await page.waitForSelector('.native-canvas'))!.boundingBox())!;
+  await page.mouse.move(box.x + 300, box.y + 100);
+  await page.mouse.wheel({ deltaX: 9000, deltaY: 7000 });
+  await open('views');
+  const shown = await (await page.waitForSelector(card('a')))!.boundingBox();
+  assert.ok(shown!.x > box.x && shown!.x + shown!.width < box.x + box.width);
+  await page.close();
+});
+
+test('A canvas of a pinned project is renamed in either of its rows', async () => {
+  const page = await openProject('pinned', [textNode('a', 0, 'x')]);
+  await page.evaluate(() =>
+    localStorage.setItem('quillion.shell.pinned-projects.v1', JSON.stringify(['pinned'])),
+  );
+  await page.reload();
+  const rows = '[data-action-ui-id="shell.sidebar.canvas.pinned"]';
+  await page.waitForFunction((row) => document.querySelectorAll(row).length === 2, {}, rows);
+  for (const [index, name] of ['Above', 'Below'].entries()) {
+    await (await page.$$(rows))[index]!.click({ count: 2 });
+    await page.waitForSelector('[data-action-ui-id="shell.sidebar.rename"]:focus');
+    await page.keyboard.type(name);
+    await page.keyboard.press('Enter');
+    await page.waitForFunction(
+      (row, title) => [...document.querySelectorAll(row)].every((each) => each.textContent === title),
+      {},
+      rows,
+      name,
+    );
+  }
+  await page.close();
+});
+
+test('A node that this version does not know hides nothing of what others do', async () => {
+  const page = await openProject('odd', [textNode('a', 0, 'mine')]);
+  const write = async (nodes: CanvasNode[]) => {
+    const { revision, document } = (await setup.request('/api/projects/odd')) as ProjectSnapshot;
+    const next = { ...document, nodes: [...document.nodes, ...nodes] };
+    const answer = await setup.request('/api/canvas', {
+      projectId: 'odd',
+      expectedRevision: revision,
+      document: next,
+    });
+    assert.equal((answer as { ok: boolean }).ok, true);
+  };
+  await write([
+    textNode('tiny', 400, 'small', { size: { width: 9, height: 9 } }),
+    textNode('strange', 500, '', { type: 'hologram' }),
+  ]);
+  await write([textNode('theirs', 800, 'theirs')]);
+  await page.waitForSelector(card('theirs'));
+  await page.close();
+});
