@@ -151,3 +151,23 @@ test('a version is pinned, removed, and made a node of its own', async () => {
   await (await button('从版本 2 创建新文本节点'))!.click();
   await until(async () => (await cards()).length === 4, 'the new node');
 });
+
+test('What stores itself is no reason to ask, and the question speaks the language of the interface', async () => {
+  await page.keyboard.press('Escape');
+  await press('shell.sidebar.settings');
+  await press('settings-general-language');
+  await (await page.waitForSelector('[role="option"]::-p-text(English)'))!.click();
+  await page.keyboard.press('Escape');
+  await page.waitForSelector('.sidebar ::-p-text(New project)');
+  await page.click('.canvas-node-type-text');
+  await press('canvas.text-node.tool-edit');
+  await page.waitForSelector('textarea:focus');
+  await page.keyboard.type(' and still typing');
+  hand('key', 'alt+F4');
+  await until(() => hand('getactivewindow', 'getwindowname') === 'Quit Fabrio', 'the question');
+  const question = (await visitor.pages()).find((each) => each !== page)!;
+  assert.deepEqual(await question.$$eval('button', (all) => all.map((button) => button.textContent)), [
+    'Cancel',
+    'Quit',
+  ]);
+});

@@ -1,6 +1,10 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { createWorkspaceBoundsAuthority, planWorkspaceWindowBounds } from './workspace-bounds.ts';
+import {
+  boundsBeside,
+  createWorkspaceBoundsAuthority,
+  planWorkspaceWindowBounds,
+} from './workspace-bounds.ts';
 
 const rect = (x: number, y: number, width: number, height: number) => ({ x, y, width, height });
 const screen = rect(0, 0, 1920, 1080);
@@ -20,6 +24,12 @@ test('a window opens where it was, as far as it can be seen there', () => {
   for (const [what, saved, workArea, planned] of cases) {
     assert.deepEqual(planWorkspaceWindowBounds(saved, workArea), planned, what);
   }
+});
+
+test('a further window stands beside the open one', () => {
+  assert.deepEqual(boundsBeside(rect(100, 50, 900, 700), screen), rect(136, 86, 900, 700));
+  assert.deepEqual(boundsBeside(rect(1020, 50, 900, 700), screen), rect(0, 86, 900, 700));
+  assert.deepEqual(boundsBeside(screen, screen), rect(36, 36, 1884, 1044));
 });
 
 test('only a record of the known form is believed', () => {

@@ -15,6 +15,8 @@ export const WORKSPACE_WINDOW_CONTRACT = Object.freeze({
   thickFrame: true,
 });
 
+const STEP_ASIDE = 36;
+
 export interface BoundsRecord {
   schemaVersion: 1;
   bounds: Rect;
@@ -85,6 +87,19 @@ export function planWorkspaceWindowBounds(saved: unknown, workArea: unknown): Pl
     width,
     height,
   };
+}
+
+/** A further window stands a step beside the one that is open, so that both can be seen. */
+export function boundsBeside(open: Rect, workArea: Rect): Rect {
+  const along = (start: number, length: number, from: number, room: number, least: number) => {
+    const size = Math.max(Math.min(least, room), Math.min(length, room - STEP_ASIDE));
+    const next = start + STEP_ASIDE;
+    return { start: next >= from && next + size <= from + room ? next : from, size };
+  };
+  const { minWidth, minHeight } = WORKSPACE_WINDOW_CONTRACT;
+  const across = along(open.x, open.width, workArea.x, workArea.width, minWidth);
+  const down = along(open.y, open.height, workArea.y, workArea.height, minHeight);
+  return { x: across.start, y: down.start, width: across.size, height: down.size };
 }
 
 function isWindowSized(value: unknown): value is Rect {

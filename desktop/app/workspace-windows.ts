@@ -5,7 +5,12 @@ import type { CrashRecoveryManager } from '../release/crash-recovery.ts';
 import type { AppWindow, DesktopRuntime } from '../runtime/desktop-runtime.ts';
 import { attachRendererStartupGuard, type RendererStartup } from './startup-guard.ts';
 import { attachWorkspaceAppearance } from './workspace-appearance.ts';
-import { boundsFile, createWorkspaceBoundsAuthority, WORKSPACE_WINDOW_CONTRACT } from './workspace-bounds.ts';
+import {
+  boundsBeside,
+  boundsFile,
+  createWorkspaceBoundsAuthority,
+  WORKSPACE_WINDOW_CONTRACT,
+} from './workspace-bounds.ts';
 
 export interface WorkspaceWindow extends AppWindow {
   rendererStartup: Promise<RendererStartup>;
@@ -60,7 +65,8 @@ export function createDesktopWorkspaceWindows(
     );
     const { minWidth, minHeight } = WORKSPACE_WINDOW_CONTRACT;
     const opened = await runtime.windows.create({
-      place: (workArea) => bounds.restore(workArea).bounds,
+      place: (workArea) =>
+        mainWindow?.visible ? boundsBeside(mainWindow.bounds(), workArea) : bounds.restore(workArea).bounds,
       minimum: { width: minWidth, height: minHeight },
       show: false,
       background: BACKGROUND,

@@ -34,6 +34,8 @@ export interface AppWindow extends Events<WindowEvents> {
   readonly minimized: boolean;
   readonly maximized: boolean;
   readonly fullScreen: boolean;
+  /** Of its page, as a language tag; empty until it is known. */
+  readonly language: string;
   /** The outer bounds as last heard. */
   bounds(): Rect;
   setBounds(bounds: Partial<Rect>): Promise<void>;
@@ -73,6 +75,7 @@ export function createWindowFrame(
   let current: Rect = { x: 0, y: 0, width: 0, height: 0 };
   let wanted: Rect | null = null;
   let state: State = 'normal';
+  let language = '';
   let hidden = false;
   let isSizeLent = false;
   let focused = false;
@@ -222,6 +225,9 @@ export function createWindowFrame(
     get fullScreen() {
       return state === 'fullscreen';
     },
+    get language() {
+      return language;
+    },
     hidden: () => hidden,
     bounds: () => ({ ...(wanted ?? current) }),
     setBounds: act(async (change) => {
@@ -258,6 +264,7 @@ export function createWindowFrame(
     closeRequested: () => void close(),
     stateChanged(page) {
       focused = page.focused;
+      language = page.language;
       settled();
     },
     gone(died) {

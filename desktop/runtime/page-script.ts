@@ -19,6 +19,8 @@ export interface PageState {
   dark: boolean;
   forcedColors: boolean;
   highContrast: boolean;
+  /** What the page says it is written in. */
+  language: string;
 }
 
 export type PageMessage =
@@ -222,11 +224,14 @@ function runInPage(
   );
   const tellState = () => {
     const [dark, forcedColors, highContrast] = queries.map((query) => query.matches);
-    post(['state', 0], { focused: document.hasFocus(), dark, forcedColors, highContrast });
+    // This script may come before the first element.
+    const language = document.documentElement?.lang ?? '';
+    post(['state', 0], { focused: document.hasFocus(), dark, forcedColors, highContrast, language });
   };
   for (const query of queries) query.addEventListener('change', tellState);
   for (const type of ['focus', 'blur', 'resize']) addEventListener(type, tellState);
   document.addEventListener('visibilitychange', tellState);
+  new MutationObserver(tellState).observe(document, { subtree: true, attributeFilter: ['lang'] });
   tellState();
 
   // A page without an address of its own shows something of the host's; its calls would not be heard.

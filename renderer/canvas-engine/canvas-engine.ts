@@ -13,7 +13,7 @@ import {
   viewportRevealing,
   visibleCanvasBox,
 } from '../model/viewport/viewport-math.ts';
-import { CANVAS_INSETS, registerCanvasViewportSource } from '../model/viewport/viewport-registry.ts';
+import { canvasInsets, registerCanvasViewportSource } from '../model/viewport/viewport-registry.ts';
 import { type CardPlacement, createCardPlacement } from './cards/card-placement.ts';
 import { isCompact } from './cards/card-size-on-screen.ts';
 import { attachCanvasWheel, type ZoomLimits } from './gestures/canvas-wheel.ts';
@@ -56,6 +56,12 @@ export interface CanvasEngine {
   reveal(id: string): void;
   /** The same, and zooms in on a node that is too small to work in. */
   approach(id: string): void;
+  /** Opens a text for writing, and brings any card near. */
+  open(id: string): void;
+  /** Brings all of them into view, as they are after the edit that is under way. */
+  showAll(ids: readonly string[]): void;
+  /** Gives the keyboard to the card once it is in sight. */
+  focusCard(id: string): void;
   /** Puts the canvas point in the middle. */
   centreOn(x: number, y: number): void;
   /** Keeps the line of a link on the screen while the user chooses what it leads to. */
@@ -68,6 +74,8 @@ export interface CanvasEngine {
 
 const EDGE_HIT_RADIUS = 18;
 const FIT_MARGIN = 64;
+/** A card that was only drawn is mounted within a few frames. */
+const FOCUS_PATIENCE_MS = 500;
 
 export function createCanvasEngine(elements: SurfaceElements, first: EngineProperties): CanvasEngine {
   const { host, grid, world } = elements;
@@ -146,10 +154,7 @@ export function createCanvasEngine(elements: SurfaceElements, first: EnginePrope
     if (!(target instanceof Element) || target.closest('.native-canvas-active, button')) return;
     const point = clientToCanvasPoint(clientX, clientY, host.getBoundingClientRect(), camera.live);
     const card = scene.hit(point);
-    if (!card) return;
-    const isWritten = nodeKind(card.node.type)?.isWrittenInPlace === true && !properties.locked;
-    if (isWritten) state.setState({ editing: card.node.id });
-    approach(card.node.id);
+    if (card) open(card.node.id);
   };
   showSomething();
   host.addEventListener('focusin', onFocusIn);
@@ -170,13 +175,53 @@ export function createCanvasEngine(elements: SurfaceElements, first: EnginePrope
     camera.change(viewportFitting(box, size, FIT_MARGIN, first.zoomLimits?.minZoom), false);
   }
 
-  function reveal(id: string): void {
-    const card = scene.byId.get(id);
-    if (!card) return;
-    const next = viewportRevealing(card, camera.live, camera.surfaceSize, CANVAS_INSETS);
+  const go = (next: CanvasViewport) => {
     if (sameViewport(next, camera.live)) return;
     camera.change(next, true);
     camera.commit();
+  };
+
+  function reveal(id: string): void {
+    const card = scene.byId.get(id);
+    if (card) go(viewportRevealing(card, camera.live, camera.surfaceSize, canvasInsets(host)));
+  }
+
+  function open(id: string): void {
+    const isWritten = nodeKind(scene.byId.get(id)?.node.type ?? '')?.isWrittenInPlace === true;
+    if (isWritten && !properties.locked) state.setState({ editing: id });
+    approach(id);
+  }
+
+  function showAll(ids: readonly string[]): void {
+    const found = ids.flatMap((id) => scene.byId.get(id) ?? []);
+    if (found.length === 0) return;
+    const box = boxAround(found.map((card) => ({ ...card, x: card.left, y: card.top })));
+    const { live, surfaceSize: size } = camera;
+    const { left, top, right, bottom } = canvasInsets(host);
+    const isRoomy =
+      box.width * live.zoom <= size.width - left - right &&
+      box.height * live.zoom <= size.height - top - bottom;
+    const rect = { left: box.x, top: box.y, right: box.x + box.width, bottom: box.y + box.height };
+    go(
+      isRoomy
+        ? viewportRevealing(rect, live, size, canvasInsets(host))
+        : viewportFitting(box, size, FIT_MARGIN, first.zoomLimits?.minZoom),
+    );
+  }
+
+  function focusCard(id: string): void {
+    reveal(id);
+    const deadline = performance.now() + FOCUS_PATIENCE_MS;
+    const attempt = () => {
+      const card = world.querySelector<HTMLElement>(
+        `.native-canvas-active[data-node-id="${CSS.escape(id)}"]`,
+      );
+      card?.focus({ preventScroll: true });
+      if (document.activeElement === card || performance.now() > deadline) return;
+      requestAnimationFrame(attempt);
+    };
+    host.focus({ preventScroll: true });
+    requestAnimationFrame(attempt);
   }
 
   function approach(id: string): void {
@@ -215,6 +260,9 @@ export function createCanvasEngine(elements: SurfaceElements, first: EnginePrope
     },
     reveal,
     approach,
+    open,
+    showAll: (ids) => void requestAnimationFrame(() => showAll(ids)),
+    focusCard,
     centreOn(x, y) {
       const { width, height } = camera.surfaceSize;
       const { zoom } = camera.live;

@@ -1,6 +1,7 @@
 import { Type } from 'lucide-react';
 import { useEffect, useMemo, useRef, useState } from 'react';
 import { canvasModeOf } from '../../config/canvas-model/geometry/node-geometry.ts';
+import type { CanvasDocument } from '../../config/contracts/canvas-document.ts';
 import type { CanvasEngine } from '../canvas-engine/canvas-engine.ts';
 import { createCanvasEdits } from '../canvas-engine/edits/canvas-edits.ts';
 import { keepPageZoom, type ZoomLimits } from '../canvas-engine/gestures/canvas-wheel.ts';
@@ -20,11 +21,12 @@ import { DirectSurface } from './surface/direct-surface.tsx';
 import { useSurfaceState } from './surface/surface-context.ts';
 import { addMenuEntries } from './tools/add-menu.ts';
 import { CanvasMenu, type OpenCanvasMenu } from './tools/canvas-menu.tsx';
-import { CanvasMinimap, type CanvasMinimapProps } from './tools/canvas-minimap.tsx';
+import { CanvasMinimap } from './tools/canvas-minimap.tsx';
 import { type CanvasTool, CanvasToolbar } from './tools/canvas-toolbar.tsx';
 import { SelectionToolbar } from './tools/selection-toolbar.tsx';
 import { ViewportControls } from './tools/viewport-controls.tsx';
 import { useCanvasKeys } from './use-canvas-keys.ts';
+import { useCardWalk } from './use-card-walk.ts';
 
 export interface CanvasViewProps {
   editing: CanvasEditing;
@@ -116,9 +118,19 @@ export function CanvasView(props: CanvasViewProps) {
     onCloneSelection: () => commands.cloneNodes(editing.getSelection()),
     onFocusNode: navigation.handleFocusNode,
     onFitToAll: navigation.handleFitToAll,
+    onZoom(change) {
+      if (change === 'in') navigation.handleZoomIn();
+      else if (change === 'out') navigation.handleZoomOut();
+      else navigation.handleZoomTo(1);
+    },
     onSetActiveTool: setTool,
     onDeleteSelection: () => edits.deleteNodes(editing.getSelection()),
     onMoveNodesBy: edits.moveNodes,
+  }));
+
+  useCardWalk(container, engine, () => ({
+    selectedNodeIds: editing.getSelection(),
+    onSelect: (id) => editing.setSelection([id]),
   }));
 
   return (
@@ -196,12 +208,10 @@ export function CanvasView(props: CanvasViewProps) {
           nodeCount={document.nodes.length}
           addEntries={addMenuEntries(nodeKindView, (type) => commands.addNode(type))}
           onTool={setTool}
-          onTidy={(strategy) =>
-            void edits.tidy(
-              document.nodes.map(({ id }) => id),
-              strategy,
-            )
-          }
+          onTidy={(strategy) => {
+            const all = document.nodes.map(({ id }) => id);
+            if (edits.tidy(all, strategy)) engine?.showAll(all);
+          }}
         />
         {engine && (
           <ViewportControls
@@ -216,7 +226,7 @@ export function CanvasView(props: CanvasViewProps) {
           />
         )}
         {engine && isMinimapShown && (
-          <SurfaceMinimap engine={engine} projectId={editing.projectId} nodes={document.nodes} />
+          <SurfaceMinimap engine={engine} projectId={editing.projectId} document={document} />
         )}
         <CanvasMenu menu={menu} onClose={closeMenu} />
       </div>
@@ -226,10 +236,32 @@ export function CanvasView(props: CanvasViewProps) {
 
 function SurfaceMinimap({
   engine,
-  ...map
-}: { engine: CanvasEngine } & Pick<CanvasMinimapProps, 'projectId' | 'nodes'>) {
+  projectId,
+  document,
+}: {
+  engine: CanvasEngine;
+  projectId: string;
+  document: CanvasDocument;
+}) {
   const size = useSurfaceState(engine, (state) => state.size);
+  const { cards } = engine.sceneOf(document);
+  // As they are drawn: a folded group hides its members.
+  const nodes = useMemo(
+    () =>
+      cards.map(({ node: { type }, left: x, top: y, width, height }) => ({
+        type,
+        position: { x, y },
+        size: { width, height },
+      })),
+    [cards],
+  );
   return (
-    <CanvasMinimap {...map} viewport={engine.camera.live} viewportSize={size} onPanTo={engine.centreOn} />
+    <CanvasMinimap
+      projectId={projectId}
+      nodes={nodes}
+      viewport={engine.camera.live}
+      viewportSize={size}
+      onPanTo={engine.centreOn}
+    />
   );
 }

@@ -31,16 +31,36 @@ export function useCanvasKeys<Clipboard>(
         engine.setPanKey(true);
         return;
       }
-      handleCanvasKeyDown(event, { ...newest.current(), container: canvas });
+      const { selectedNodeIds: selected } = newest.current();
+      if (event.key === 'Enter' && target.matches('.native-canvas') && selected.length === 1) {
+        event.preventDefault();
+        engine.open(selected[0]!);
+        return;
+      }
+      // After a click on a control beside the canvas its keys are still the canvas's.
+      const isOnlyPressed = wasPressed && target.matches('button, a, summary');
+      const container = isOnlyPressed ? document.body : canvas;
+      handleCanvasKeyDown(event, { ...newest.current(), container });
+    };
+    let wasPressed = false;
+    const onPointerDown = () => {
+      wasPressed = true;
+    };
+    const onTab = (event: KeyboardEvent) => {
+      if (event.key === 'Tab') wasPressed = false;
     };
     const onKeyUp = (event: KeyboardEvent) => {
       if (event.key === ' ') engine.setPanKey(false);
     };
     const release = () => engine.setPanKey(false);
+    window.addEventListener('pointerdown', onPointerDown, true);
+    window.addEventListener('keydown', onTab, true);
     window.addEventListener('keydown', onKeyDown);
     window.addEventListener('keyup', onKeyUp);
     window.addEventListener('blur', release);
     return () => {
+      window.removeEventListener('pointerdown', onPointerDown, true);
+      window.removeEventListener('keydown', onTab, true);
       window.removeEventListener('keydown', onKeyDown);
       window.removeEventListener('keyup', onKeyUp);
       window.removeEventListener('blur', release);

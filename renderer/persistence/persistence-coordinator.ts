@@ -34,6 +34,7 @@ export interface WorkspacePersistenceHost {
 }
 
 const SETTLE_LIMIT = 8000;
+const STORING_MS = 1200;
 const UNCONFIRMED = ['未能确认工作区更改已保存。', 'It is not certain that your changes are saved.'] as const;
 const QUEUE = '工作区保存队列';
 
@@ -44,6 +45,8 @@ export function createWorkspacePersistenceCoordinator(host: WorkspacePersistence
     if (!isPrepareMessage(message)) return;
     const { token } = message;
     if (message.phase === 'inspect') {
+      // What can be stored is stored without a question: only the rest could get lost.
+      if (isWindowDirty() && !hasExitGuard()) await storeWaiting();
       await host.reply({ token, ok: true, dirty: isWindowDirty() });
       return;
     }
@@ -200,6 +203,15 @@ function createSteps(host: WorkspacePersistenceHost, token: string) {
   }
 
   return { settle, progress, check };
+}
+
+/** Within the time that the host gives a page to answer. */
+async function storeWaiting(): Promise<void> {
+  const work = async () => {
+    for (const { dirty, flush } of persistenceParticipants()) if (dirty?.()) await flush?.();
+  };
+  const late = new Promise((resolve) => setTimeout(resolve, STORING_MS));
+  await Promise.race([work().catch(() => {}), late]);
 }
 
 function isWindowDirty(): boolean {

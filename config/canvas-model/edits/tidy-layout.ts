@@ -49,7 +49,7 @@ export function tidyNodes(
   return { ...document, nodes: moved, lastModified: Date.now() };
 }
 
-function inReadingOrder<Placed extends { at: Point }>(nodes: readonly Placed[]): Placed[] {
+export function inReadingOrder<Placed extends { at: Point }>(nodes: readonly Placed[]): Placed[] {
   const rows: Placed[][] = [];
   for (const node of nodes.toSorted((one, other) => one.at.y - other.at.y)) {
     const row = rows.at(-1);

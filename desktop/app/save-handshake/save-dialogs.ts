@@ -15,46 +15,127 @@ export function createSaveDialogs(dialogs: Pick<Dialogs, 'message'>): SaveDialog
   return Object.freeze({
     async confirm(window, dirty, unverified, purpose) {
       const needsSave = dirty || unverified;
-      const answer = await ask(window, { type: 'question', ...question(dirty, needsSave, purpose) });
+      const texts = question(textsFor(window), dirty, needsSave, purpose);
+      const answer = await ask(window, { type: 'question', ...texts });
       if (answer === 0) return needsSave ? 'save' : 'exit';
       return answer === 2 ? 'discard' : 'cancel';
     },
     async notify(window, message, purpose) {
-      const answer = await ask(window, { type: 'warning', message, ...FAILURES[purpose ?? 'exit'] });
+      const texts = textsFor(window).failures[purpose ?? 'exit'];
+      const answer = await ask(window, { type: 'warning', message, ...texts });
       return answer === 0 && purpose !== 'update' ? 'exit' : 'cancel';
     },
   } satisfies SaveDialogs);
 }
 
-function question(dirty: boolean, needsSave: boolean, purpose?: SavePurpose) {
-  if (purpose === 'update') {
-    return {
-      title: '安装更新',
-      message: needsSave ? '保存当前编辑并安装更新？' : '退出 Fabrio并安装更新？',
-      buttons: [needsSave ? '保存并安装' : '退出并安装', '取消'],
-    };
-  }
-  const [title, action] = purpose === 'reload' ? ['重新加载窗口', '重新加载'] : ['退出 Fabrio', '退出'];
-  const reason = dirty ? '有尚未保存的更改，是否保存后' : '暂时无法核实保存状态，是否尝试保存后';
+/** The question speaks the language of the window that it stands over. */
+const textsFor = (window: SavingWindow | undefined): SaveTexts =>
+  window?.language?.startsWith('en') ? ENGLISH : CHINESE;
+
+function question(texts: SaveTexts, dirty: boolean, needsSave: boolean, purpose?: SavePurpose) {
+  const { title, sure, save, unsure, buttons } = texts[purpose ?? 'exit'];
+  const [message, act] = needsSave ? [dirty ? save : unsure, buttons.save] : [sure, buttons.act];
+  const discard = needsSave && buttons.discard ? [buttons.discard] : [];
   return {
     title,
-    message: needsSave ? `${reason}${action}？` : `确定${title}吗？`,
-    buttons: needsSave ? [`保存并${action}`, '取消', `不保存${action}`] : [action, '取消'],
-    ...(purpose !== 'reload' && { detail: '退出应用时会停止由本应用管理的后台任务。' }),
+    message,
+    buttons: [act, texts.cancel, ...discard],
+    ...(!purpose && { detail: texts.detail }),
   };
 }
 
-const FAILURES = {
-  update: { title: '已取消安装更新', buttons: ['返回工作区'] },
-  reload: {
-    title: '重新加载前保存未完成',
-    detail: '已写入的内容会保留，重新加载可能丢失尚未写入的更改。',
-    buttons: ['仍然重新加载', '取消'],
-  },
+interface Question {
+  title: string;
+  /** Nothing can get lost. */
+  sure: string;
+  save: string;
+  /** The page did not say whether anything can. */
+  unsure: string;
+  buttons: { act: string; save: string; discard?: string };
+}
+
+interface SaveTexts extends Record<SavePurpose | 'exit', Question> {
+  cancel: string;
+  detail: string;
+  failures: Record<SavePurpose | 'exit', { title: string; detail?: string; buttons: string[] }>;
+}
+
+const CHINESE: SaveTexts = {
+  cancel: '取消',
+  detail: '退出应用时会停止由本应用管理的后台任务。',
   exit: {
-    title: '退出前保存未完成',
-    detail:
-      '已写入的内容会保留。仍然退出可能丢失尚未写入的更改，并会停止本应用管理的任务。若要检查或继续编辑，请取消退出。',
-    buttons: ['仍然退出', '取消退出'],
+    title: '退出 Fabrio',
+    sure: '确定退出 Fabrio吗？',
+    save: '有尚未保存的更改，是否保存后退出？',
+    unsure: '暂时无法核实保存状态，是否尝试保存后退出？',
+    buttons: { act: '退出', save: '保存并退出', discard: '不保存退出' },
+  },
+  reload: {
+    title: '重新加载窗口',
+    sure: '确定重新加载窗口吗？',
+    save: '有尚未保存的更改，是否保存后重新加载？',
+    unsure: '暂时无法核实保存状态，是否尝试保存后重新加载？',
+    buttons: { act: '重新加载', save: '保存并重新加载', discard: '不保存重新加载' },
+  },
+  update: {
+    title: '安装更新',
+    sure: '退出 Fabrio并安装更新？',
+    save: '保存当前编辑并安装更新？',
+    unsure: '保存当前编辑并安装更新？',
+    buttons: { act: '退出并安装', save: '保存并安装' },
+  },
+  failures: {
+    update: { title: '已取消安装更新', buttons: ['返回工作区'] },
+    reload: {
+      title: '重新加载前保存未完成',
+      detail: '已写入的内容会保留，重新加载可能丢失尚未写入的更改。',
+      buttons: ['仍然重新加载', '取消'],
+    },
+    exit: {
+      title: '退出前保存未完成',
+      detail:
+        '已写入的内容会保留。仍然退出可能丢失尚未写入的更改，并会停止本应用管理的任务。若要检查或继续编辑，请取消退出。',
+      buttons: ['仍然退出', '取消退出'],
+    },
+  },
+};
+
+const ENGLISH: SaveTexts = {
+  cancel: 'Cancel',
+  detail: 'Background tasks that Fabrio runs will stop.',
+  exit: {
+    title: 'Quit Fabrio',
+    sure: 'Quit Fabrio?',
+    save: 'Some changes are not saved yet. Save them and quit?',
+    unsure: 'It is not certain that everything is saved. Try to save and quit?',
+    buttons: { act: 'Quit', save: 'Save and quit', discard: 'Quit without saving' },
+  },
+  reload: {
+    title: 'Reload window',
+    sure: 'Reload this window?',
+    save: 'Some changes are not saved yet. Save them and reload?',
+    unsure: 'It is not certain that everything is saved. Try to save and reload?',
+    buttons: { act: 'Reload', save: 'Save and reload', discard: 'Reload without saving' },
+  },
+  update: {
+    title: 'Install update',
+    sure: 'Quit Fabrio and install the update?',
+    save: 'Save your work and install the update?',
+    unsure: 'Save your work and install the update?',
+    buttons: { act: 'Quit and install', save: 'Save and install' },
+  },
+  failures: {
+    update: { title: 'The update was not installed', buttons: ['Back to work'] },
+    reload: {
+      title: 'Not everything was saved',
+      detail: 'What is stored stays. Reloading may lose changes that are not stored yet.',
+      buttons: ['Reload all the same', 'Cancel'],
+    },
+    exit: {
+      title: 'Not everything was saved',
+      detail:
+        'What is stored stays. Quitting may lose changes that are not stored yet, and stops the tasks that Fabrio runs. To check or go on working, stay.',
+      buttons: ['Quit all the same', 'Stay'],
+    },
   },
 };

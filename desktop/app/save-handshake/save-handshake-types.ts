@@ -17,6 +17,8 @@ export interface SavingWindow {
   readonly id: number;
   readonly destroyed: boolean;
   readonly page: SavingPage;
+  /** Of the interface, as a language tag. */
+  readonly language?: string;
   /** The native close, which asks the listeners first. */
   close(): void;
   destroy(): void;

@@ -27,14 +27,17 @@ export function paintCardFrame(
   theme: CardTheme,
   x = 0,
   y = 0,
+  scale = 1,
 ) {
+  // Never thinner than a pixel: a light card on a light canvas is told by its edge.
+  const line = Math.max(1, 1 / scale);
   const { width, height } = size;
   if (node.type !== 'group') {
-    painter.rect(x, y, width, height, theme.body, CARD_RADIUS, theme.border, 1);
+    painter.rect(x, y, width, height, theme.body, CARD_RADIUS, theme.border, line);
     return;
   }
   const colour = groupColour(theme, node.data.color);
-  painter.rect(x, y, width, height, `${colour}24`, GROUP_RADIUS, colour, 2);
+  painter.rect(x, y, width, height, `${colour}24`, GROUP_RADIUS, colour, 2 * line);
 }
 
 /** Draws the card at the origin. */
@@ -48,7 +51,7 @@ export function paintCardOverview(
 ): void {
   const { node, width, height } = card;
   const painter = contextPainter(context);
-  paintCardFrame(painter, node, card, theme);
+  paintCardFrame(painter, node, card, theme, 0, 0, scale);
   const title = shownNodeTitle(card.title, node.type, theme.translate).slice(0, MAX_TITLE_LENGTH);
   if (13 * scale >= LEAST_LETTERS) {
     context.font = `600 13px ${theme.font}`;

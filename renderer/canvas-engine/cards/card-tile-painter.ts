@@ -128,7 +128,7 @@ export function createCardTilePainter() {
           painter.rect(left, top, width, height, '', radius, '', 0, true);
           continue;
         }
-        paintCardFrame(painter, node, card, theme, left, top);
+        paintCardFrame(painter, node, card, theme, left, top, density);
         const title = shownNodeTitle(card.title, node.type, theme.translate).slice(0, MAX_TITLE_LENGTH);
         const content = previewContent(node);
         if (compact) paintCompactTitle(painter, item, content, title, theme);

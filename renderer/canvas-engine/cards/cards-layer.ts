@@ -174,7 +174,7 @@ export function createCardsLayer(options: CardsLayerOptions): CardsLayer {
     else if (shown) target.drawImage(shown, card.left, card.top, card.width, card.height);
     else if (cardRadius(card.node.type) * state.viewport.zoom < LEAST_CORNER)
       paintSpeck(target, card, state.theme, state.viewport.zoom, false);
-    else paintCardFrame(contextPainter(target), card.node, card, state.theme, card.left, card.top);
+    else paintCardFrame(contextPainter(target), card.node, card, state.theme, card.left, card.top, scale);
     if (!raster) return 'waiting';
     return isSharp ? 'sharp' : 'scaled';
   }
@@ -231,7 +231,7 @@ export function createCardsLayer(options: CardsLayerOptions): CardsLayer {
           continue;
         }
         if (node.type === 'group') {
-          paintCardFrame(painter, node, card, theme, left, top);
+          paintCardFrame(painter, node, card, theme, left, top, scale);
         } else if (isSpeck(card, viewport.zoom)) {
           paintSpeck(context, card, theme, viewport.zoom, isCrowded);
         } else {

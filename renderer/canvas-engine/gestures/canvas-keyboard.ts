@@ -23,6 +23,7 @@ export interface CanvasKeyContext<Clipboard> {
   onCloneSelection(): void;
   onFocusNode(id: string): void;
   onFitToAll(): void;
+  onZoom(change: 'in' | 'out' | 'full'): void;
   onSetActiveTool(tool: 'select' | 'pan'): void;
   onDeleteSelection(): void;
   onMoveNodesBy(ids: readonly string[], dx: number, dy: number): void;
@@ -35,6 +36,14 @@ const ARROWS: Readonly<Record<string, readonly [number, number]>> = {
   ArrowRight: [1, 0],
   ArrowUp: [0, -1],
   ArrowDown: [0, 1],
+};
+/** Else the browser would enlarge the whole page. */
+const ZOOM_KEYS: Readonly<Record<string, 'in' | 'out' | 'full'>> = {
+  '+': 'in',
+  '=': 'in',
+  '-': 'out',
+  _: 'out',
+  '0': 'full',
 };
 const EDITABLE = 'input, textarea, select, [contenteditable=""], [contenteditable="true"], [role="textbox"]';
 
@@ -71,10 +80,13 @@ export function handleCanvasKeyDown<Clipboard>(
 /** Also on a locked canvas. */
 function alwaysAction(
   event: KeyboardEvent,
-  context: Pick<CanvasKeyContext<unknown>, 'onOpenCanvasHelp' | 'onToggleCanvasMode'>,
+  context: Pick<CanvasKeyContext<unknown>, 'onOpenCanvasHelp' | 'onToggleCanvasMode' | 'onZoom'>,
 ): KeyAction | undefined {
   if (event.key === 'F1') return { run: () => context.onOpenCanvasHelp?.() };
   if (event.shiftKey && event.code === 'Digit1') return { run: context.onToggleCanvasMode };
+  const zoom =
+    (event.ctrlKey || event.metaKey) && Object.hasOwn(ZOOM_KEYS, event.key) && ZOOM_KEYS[event.key];
+  if (zoom) return { run: () => context.onZoom(zoom) };
   return undefined;
 }
 

@@ -13,7 +13,7 @@ export interface MinimapNodePaths {
 
 const UNSIZED: Size = { width: 350, height: 450 };
 
-type MappedNode = Pick<CanvasNode, 'position' | 'size'> & Partial<Pick<CanvasNode, 'type'>>;
+export type MappedNode = Pick<CanvasNode, 'position' | 'size'> & Partial<Pick<CanvasNode, 'type'>>;
 
 export function minimapNodePaths(nodes: readonly MappedNode[]): MinimapNodePaths {
   const bounds = { minX: Infinity, maxX: -Infinity, minY: Infinity, maxY: -Infinity };

@@ -83,7 +83,8 @@ export function CanvasSurface(props: CanvasSurfaceProps) {
         className="native-canvas"
         role="application"
         aria-label={t('画布')}
-        tabIndex={-1}
+        // biome-ignore lint/a11y/noNoninteractiveTabindex: its keys move, link and edit the cards
+        tabIndex={0}
         data-locked={props.locked || undefined}
         data-tool={props.tool}
         data-many={props.selectedNodeIds.length > 1 || undefined}

@@ -97,6 +97,7 @@ export const NativeNodeCard = memo(function NativeNodeCard(props: NativeNodeCard
     if (event.key === 'Enter') {
       event.preventDefault();
       onSelect(node.id);
+      engine.open(node.id);
     } else if (event.key === ' ' && canConnect) {
       event.preventDefault();
       event.stopPropagation();
@@ -133,7 +134,7 @@ export const NativeNodeCard = memo(function NativeNodeCard(props: NativeNodeCard
       role="group"
       aria-label={shownNodeTitle(card.title, node.type, t)}
       inert={passive}
-      tabIndex={passive ? -1 : 0}
+      tabIndex={-1}
       onKeyDown={onKeyDown}
       onPointerMove={onPointerMove}
       onPointerLeave={onPointerLeave}

@@ -22,6 +22,8 @@ export function NodePortButton({ nodeId, zoom, onKeyboardLink, anchor }: NodePor
     <button
       type="button"
       className="native-canvas-port"
+      // By keyboard, the space bar on the card does the same.
+      tabIndex={-1}
       data-native-port={nodeId}
       data-action-ui-id="canvas.node-handle-plus"
       aria-label={t('连接或创建下游节点')}

@@ -1,6 +1,7 @@
 import { type PointerEvent, useDeferredValue, useMemo, useRef, useState, useSyncExternalStore } from 'react';
-import type { Box, CanvasNode, CanvasViewport, Size } from '../../../config/contracts/canvas-document.ts';
+import type { Box, CanvasViewport, Size } from '../../../config/contracts/canvas-document.ts';
 import {
+  type MappedNode,
   minimapBounds,
   minimapNodePaths,
   pointByFraction,
@@ -12,7 +13,7 @@ import { ensureCanvasViewport, subscribeCanvasViewport } from '../../model/viewp
 
 export interface CanvasMinimapProps {
   projectId?: string;
-  nodes: readonly CanvasNode[];
+  nodes: readonly MappedNode[];
   viewport: CanvasViewport;
   /** Of the canvas, in pixels. */
   viewportSize: Size;

@@ -8,6 +8,7 @@ import { IconButton } from '../../ui/controls/icon-button.tsx';
 import { useCanvasCards } from '../cards/canvas-cards.ts';
 import type { FindKindView } from '../cards/node-kind-view.ts';
 import { useCanvasDocument, useCanvasSelection } from '../cards/use-canvas-document.ts';
+import { useCanvasSurface } from '../surface/surface-context.ts';
 import { CanvasTidyControls } from './canvas-tidy-controls.tsx';
 import { useSelectionToolbarPlacement } from './selection-toolbar-placement.ts';
 
@@ -22,6 +23,7 @@ export function SelectionToolbar({ container, viewOf }: SelectionToolbarProps) {
   const { editing, edits, locked, cloneNodes } = useCanvasCards();
   const document = useCanvasDocument(editing);
   const selected = useCanvasSelection(editing);
+  const surface = useCanvasSurface();
   const only = selected.length === 1 ? nodesById(document).get(selected[0]!) : undefined;
   const group = only?.type === 'group' ? only : undefined;
   const Tools = only && viewOf(only.type)?.SelectionTools;
@@ -63,7 +65,9 @@ export function SelectionToolbar({ container, viewOf }: SelectionToolbarProps) {
             scope="selection"
             place="selection"
             disabled={locked}
-            onTidy={(strategy) => void edits.tidy(selected, strategy)}
+            onTidy={(strategy) => {
+              if (edits.tidy(selected, strategy)) surface?.engine.showAll(selected);
+            }}
           />
           <IconButton
             icon={CopyPlus}

@@ -31,8 +31,8 @@ export const CANVAS_ENGLISH: Readonly<Record<string, string>> = {
   '将重新排列画布上的节点，共': 'Arranges the nodes of this canvas anew, all',
   '个。可以撤销。': 'of them. You can undo it.',
   宫格布局: 'Grid',
-  水平布局: 'Rows',
-  垂直布局: 'Columns',
+  水平布局: 'One row',
+  垂直布局: 'One column',
 
   画布操作: 'Canvas actions',
   节点操作: 'Node actions',

@@ -38,7 +38,7 @@ export const NODES_ENGLISH: Readonly<Record<string, string>> = {
   展开分组: 'Unfold group',
   折叠分组: 'Fold group',
   折叠: 'Fold',
-  更多分组操作: 'More group actions',
+  分组颜色: 'Group colour',
   解散分组: 'Ungroup',
   删除分组: 'Delete group',
   '分组不能直接添加到剪辑节点，请选择组内素材': 'A group can’t go into a clip editor; choose the media in it',

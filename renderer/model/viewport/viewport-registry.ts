@@ -20,8 +20,15 @@ export interface CanvasViewportSnapshot {
 export const CANVAS_FOCUS_REQUEST_EVENT = 'quillion:focus-request';
 
 /** What the controls of the canvas cover, in screen pixels. */
-export const CANVAS_INSETS = { left: 24, top: 48, bottom: 72, right: 56 };
+const CANVAS_INSETS = { left: 24, top: 48, bottom: 72, right: 56 };
 const RIGHT_INSET_WITH_MINIMAP = 184;
+
+/** They grow while the small map is shown. */
+export function canvasInsets(element: Element): typeof CANVAS_INSETS {
+  const container = element.closest('#canvas-viewport') ?? element.parentElement;
+  const hasMinimap = Boolean(container?.querySelector('.canvas-minimap:not([aria-hidden="true"])'));
+  return hasMinimap ? { ...CANVAS_INSETS, right: RIGHT_INSET_WITH_MINIMAP } : CANVAS_INSETS;
+}
 
 const viewports = new Map<string, CanvasViewport>();
 const listeners = new Map<string, Set<() => void>>();
@@ -69,11 +76,9 @@ export function readCanvasViewportSnapshot(projectId: string): CanvasViewportSna
   const box = source.element.getBoundingClientRect();
   if (!(box.width > 0 && box.height > 0)) return null;
 
-  const container = source.element.closest('#canvas-viewport') ?? source.element.parentElement;
-  const hasMinimap = Boolean(container?.querySelector('.canvas-minimap:not([aria-hidden="true"])'));
-  const right = hasMinimap ? RIGHT_INSET_WITH_MINIMAP : CANVAS_INSETS.right;
-  const width = Math.max(1, box.width - CANVAS_INSETS.left - right);
-  const height = Math.max(1, box.height - CANVAS_INSETS.top - CANVAS_INSETS.bottom);
+  const insets = canvasInsets(source.element);
+  const width = Math.max(1, box.width - insets.left - insets.right);
+  const height = Math.max(1, box.height - insets.top - insets.bottom);
   const { x, y, zoom } = source.getViewport();
   return {
     projectId,
@@ -81,8 +86,8 @@ export function readCanvasViewportSnapshot(projectId: string): CanvasViewportSna
     selectedNodeIds: [...source.getSelectedNodeIds()],
     interactionSize: { width, height },
     visibleWorldRect: {
-      x: (CANVAS_INSETS.left - x) / zoom,
-      y: (CANVAS_INSETS.top - y) / zoom,
+      x: (insets.left - x) / zoom,
+      y: (insets.top - y) / zoom,
       width: width / zoom,
       height: height / zoom,
     },

@@ -1,13 +1,16 @@
 import { FoldVertical, Palette, UnfoldVertical, Ungroup } from 'lucide-react';
-import { GROUP_COLOURS } from '../../../config/canvas-model/groups/group-colours.ts';
+import { GROUP_COLOURS, groupColourValue } from '../../../config/canvas-model/groups/group-colours.ts';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { useCanvasCards, useNodeEdits } from '../../canvas-view/cards/canvas-cards.ts';
+import { useCanvasSurface } from '../../canvas-view/surface/surface-context.ts';
 import { useAddToChat } from '../../chat/add-to-chat.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { Icon } from '../../ui/controls/icon.tsx';
 import { IconButton } from '../../ui/controls/icon-button.tsx';
 import { MenuButton, type MenuEntry } from '../../ui/surfaces/menu.tsx';
 import { NodeActionBar } from '../toolbar/node-action-bar.tsx';
+
+const RESIZED_AFTER_MS = 120;
 
 /** The tools of one group, for whichever toolbar shows them. */
 export function GroupTools({ node }: { node: CanvasNode }) {
@@ -16,9 +19,17 @@ export function GroupTools({ node }: { node: CanvasNode }) {
   const { update, remove } = useNodeEdits(node.id);
   const onAddToChat = useAddToChat(node.id);
   const isCollapsed = node.data.collapsed === true;
+  const surface = useCanvasSurface();
+  const showFullscreen = async () => {
+    const canvas = surface?.toolbarLayer.closest('[data-canvas-mode]');
+    await canvas?.requestFullscreen().catch(() => undefined);
+    // The surface takes its new size first.
+    setTimeout(() => surface?.engine.showAll([node.id]), RESIZED_AFTER_MS);
+  };
   const colours: MenuEntry[] = GROUP_COLOURS.map(({ name, label }) => ({
     id: name,
     label,
+    swatch: groupColourValue(name),
     checked: node.data.color === name,
     disabled: locked,
     onSelect: () => update({ color: name }),
@@ -35,7 +46,7 @@ export function GroupTools({ node }: { node: CanvasNode }) {
         <Icon icon={isCollapsed ? UnfoldVertical : FoldVertical} />
         {t(isCollapsed ? '展开' : '折叠')}
       </button>
-      <MenuButton label="更多分组操作" icon={Palette} iconOnly size="s" entries={colours} disabled={locked} />
+      <MenuButton label="分组颜色" icon={Palette} iconOnly size="s" entries={colours} disabled={locked} />
       <IconButton
         icon={Ungroup}
         label="解散分组"
@@ -51,16 +62,10 @@ export function GroupTools({ node }: { node: CanvasNode }) {
         clipActionVisible={false}
         showPromoteLabel={false}
         onAddToChat={onAddToChat}
-        onFullscreen={() => showCanvasFullscreen(node.id)}
+        onFullscreen={() => void showFullscreen()}
         onDelete={remove}
         deleteLabel="删除分组"
       />
     </>
   );
-}
-
-function showCanvasFullscreen(nodeId: string): void {
-  const card = document.querySelector(`[data-node-id="${CSS.escape(nodeId)}"]`);
-  const request = card?.closest('[data-canvas-mode]')?.requestFullscreen();
-  void request?.catch(() => undefined);
 }

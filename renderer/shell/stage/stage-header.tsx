@@ -1,5 +1,5 @@
 import { Check, CloudOff, PencilLine, Plus, Save, Settings, TriangleAlert } from 'lucide-react';
-import type { ReactNode } from 'react';
+import { type ReactNode, useEffect } from 'react';
 import { useTranslate } from '../../i18n/language.tsx';
 import type { CanvasPersistenceStatus } from '../../model/canvas-state.ts';
 import { useHasUnsavedDrafts } from '../../persistence/unsaved-drafts.ts';
@@ -11,7 +11,7 @@ import { projectAuthorityPresentation } from '../projects/project-authority.ts';
 import { ProjectSwitcher } from '../projects/project-switcher.tsx';
 import type { SidebarOperations } from '../sidebar/sidebar-operations.ts';
 import './stage-header.css';
-import { useActiveProject, useCanvasTitle } from '../use-workspace.ts';
+import { useActiveProject, useCanvasTitle, useProjectCatalog } from '../use-workspace.ts';
 import { WindowControls } from '../window-controls.tsx';
 import type { Workspace } from '../workspace.ts';
 
@@ -30,6 +30,12 @@ export function StageHeader(props: StageHeaderProps) {
   const { canvasTitle, renameCanvas } = useCanvasTitle(workspace);
   const { activeProjectId } = useActiveProject(workspace);
   const hasDrafts = useHasUnsavedDrafts(activeProjectId);
+  const { projects } = useProjectCatalog(workspace);
+  const projectTitle = projects.find(({ projectId }) => projectId === activeProjectId)?.title;
+  useEffect(() => {
+    // What tells one window from another in the system's list.
+    document.title = [canvasTitle, projectTitle, 'Fabrio'].filter(Boolean).join(' – ');
+  }, [canvasTitle, projectTitle]);
   const opensWindows = workspace.backend()?.newWorkspaceWindow !== undefined;
   const entries: MenuEntry[] = [
     {

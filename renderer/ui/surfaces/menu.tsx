@@ -18,6 +18,8 @@ export type MenuItem = {
   id: string;
   label: string;
   icon?: LucideIcon;
+  /** A colour that the row stands for, in place of an icon. */
+  swatch?: string;
   /** Shown at the end of the row: a shortcut, a count. */
   hint?: string;
   disabled?: boolean;
@@ -125,6 +127,7 @@ function MenuRow({ item, onChoose }: { item: MenuItem; onChoose: () => void }) {
       onClick={onChoose}
     >
       {item.icon && <Icon icon={item.icon} size="menu" />}
+      {item.swatch && <span className="ui-menu-swatch" style={{ background: item.swatch }} />}
       <span className="ui-menu-label">{t(item.label)}</span>
       {item.hint && <span className="ui-menu-hint">{item.hint}</span>}
       {isChoice && <span className="ui-menu-check">{item.checked && <Icon icon={Check} size="menu" />}</span>}
