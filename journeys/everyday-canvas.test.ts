@@ -183,3 +183,45 @@ test('A node that this version does not know hides nothing of what others do', a
   await page.waitForSelector(card('theirs'));
   await page.close();
 });
+
+test('Ten texts are written, linked, tidied and grouped by the keyboard alone', async () => {
+  const page = await openProject('keyboard', []);
+  const tabTo = async (name: string) => {
+    for (let step = 0; step < 40; step += 1) {
+      await page.keyboard.press('Tab');
+      if (await page.evaluate((label) => document.activeElement?.ariaLabel === label, name)) return;
+      if (await page.evaluate((label) => document.activeElement?.textContent === label, name)) return;
+    }
+    assert.fail(`no way to ${name}`);
+  };
+  await tabTo('添加文本');
+  await page.keyboard.press('Enter');
+  for (let count = 1; count <= 10; count += 1) {
+    await page.waitForSelector(`${field}:focus`);
+    await page.keyboard.type(`Scene ${count}`);
+    await page.keyboard.press('Escape');
+    if (count === 10) break;
+    await page.keyboard.press('Tab');
+    await page.waitForSelector('.native-canvas-active.selected:focus');
+    await page.keyboard.press('Space');
+    await page.waitForSelector('[role="menuitem"]:focus');
+    await page.keyboard.press('Enter');
+  }
+  await press(page, 'Control', 'a');
+  await tabTo('整理所选节点');
+  await page.keyboard.press('Enter');
+  await page.waitForSelector('[role="menuitem"]:focus');
+  await page.keyboard.press('Enter');
+  await page.waitForSelector('[role="menuitem"]', { hidden: true });
+  await press(page, 'Control', 'g');
+  const grouped = async () => {
+    const { document } = (await setup.request('/api/projects/keyboard')) as ProjectSnapshot;
+    return document.nodes.length === 11 ? document : null;
+  };
+  const { nodes, edges } = (await until(grouped, 'the group'))!;
+  const texts = nodes.filter(({ type }) => type === 'text');
+  assert.deepEqual([new Set(texts.map(({ data }) => data.text)).size, edges.length], [10, 9]);
+  // A grid of four columns.
+  assert.equal(new Set(texts.map(({ position }) => position.x)).size, 4);
+  await page.close();
+});

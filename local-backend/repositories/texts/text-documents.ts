@@ -5,8 +5,8 @@ import { TEXT_BACKING_DOCUMENT_PREFIX } from '../../../config/canvas-model/docum
 import { withNodeData } from '../../../config/canvas-model/edits/node-data-patch.ts';
 import { clone, isObject, type JsonObject } from '../../../config/contracts/json-values.ts';
 import type { RevisionConflict, StoreWriteResult } from '../../../config/contracts/project-answers.ts';
-import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
 import type { WrittenTextDocument } from '../../../config/contracts/text-answers.ts';
+import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
 import { requireSnapshot } from '../canvases/snapshots.ts';
 import type { ProjectDatabase } from '../database/engine.ts';
 import { savedWrite, Unchanged } from '../database/saved-write.ts';
