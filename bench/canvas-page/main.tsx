@@ -58,7 +58,6 @@ createRoot(document.getElementById('root')!).render(
       navigation={navigation}
       nodeKindView={nodeKindView}
       renderCard={renderNodeCard}
-      onOpenCanvasHelp={() => {}}
       rasterBackend={(wanted.get('backend') ?? 'auto') as RasterBackend}
       zoomLimits={zoomLimits}
     />

@@ -15,8 +15,10 @@ import {
 import {
   type CanvasClipboard,
   copyNodes,
+  type KeptClipboard,
   outermostIds,
   pastedNodes,
+  withoutAssets,
 } from '../canvas-engine/edits/canvas-clipboard.ts';
 import type { CanvasEdits } from '../canvas-engine/edits/canvas-edits.ts';
 import { newNodeGeometry } from '../canvas-engine/edits/node-factory.ts';
@@ -34,6 +36,7 @@ export interface CanvasCommandHost {
   viewOf: FindKindView;
   edits: CanvasEdits;
   isLocked(): boolean;
+  clipboard: KeptClipboard;
   engine(): CanvasEngine | null;
   container(): Element | null;
   showMenu(menu: OpenCanvasMenu): void;
@@ -55,10 +58,17 @@ export interface CanvasCommands {
 }
 
 const DRAWING_GAP = 80;
+/** The store copies no more at once. */
+const MAX_CLONES = 100;
+const MAX_ID_STEM = 80;
+
+/** A copy of a copy is named after the first node, or the names would grow beyond their limit. */
+const cloneNodeId = (id: string, time: number, index: number): string =>
+  `${id.replace(/_clone_\d+.*$/, '').slice(0, MAX_ID_STEM)}_clone_${time}_${index}`;
 
 export function createCanvasCommands(host: CanvasCommandHost): CanvasCommands {
   const { editing, viewOf, edits, isLocked, engine } = host;
-  let clipboard: CanvasClipboard | null = null;
+  const { clipboard } = host;
 
   const viewport = () => engine()?.camera.live ?? editing.getDocument().viewport ?? BLANK_VIEWPORT;
   const toCanvas = ({ x, y }: Point): Point => {
@@ -82,6 +92,27 @@ export function createCanvasCommands(host: CanvasCommandHost): CanvasCommands {
     return copy;
   }
 
+  /** The store copies along what it keeps for a node beside the canvas. */
+  async function cloneStored(
+    copied: CanvasClipboard,
+    clone: NonNullable<CanvasEditing['cloneNodes']>,
+  ): Promise<void> {
+    const time = Date.now();
+    const clones = copied.nodes.map(({ id }, index) => ({
+      sourceNodeId: id,
+      cloneNodeId: cloneNodeId(id, time, index),
+    }));
+    try {
+      await clone(clones);
+      const chosen = new Set(outermostIds(copied));
+      const ids = clones.flatMap((each) => (chosen.has(each.sourceNodeId) ? each.cloneNodeId : []));
+      editing.setSelection(ids);
+      engine()?.showAll(ids);
+    } catch (error) {
+      showToast(failureOf(error), { tone: 'error' });
+    }
+  }
+
   async function step(move: () => Promise<boolean>, nothing: string): Promise<void> {
     if (isLocked()) return;
     try {
@@ -95,7 +126,10 @@ export function createCanvasCommands(host: CanvasCommandHost): CanvasCommands {
     addNode: createAddNode({ document: editing.getDocument, viewport, addNode: (node) => add(node) }),
     cloneNodes(ids) {
       const copied = isLocked() ? null : copyNodes(editing.getDocument(), ids);
-      if (copied) pasteFrom(copied);
+      if (!copied) return;
+      const { cloneNodes } = editing;
+      if (!cloneNodes || copied.nodes.length > MAX_CLONES) pasteFrom(copied);
+      else void cloneStored(copied, cloneNodes);
     },
     copy: () => copyNodes(editing.getDocument(), editing.getSelection()),
     cut() {
@@ -104,11 +138,23 @@ export function createCanvasCommands(host: CanvasCommandHost): CanvasCommands {
       return cut;
     },
     keep(payload) {
-      clipboard = payload ?? clipboard;
+      if (payload) clipboard.current = { projectId: editing.projectId, copied: payload };
     },
     paste() {
+      if (!clipboard.current || isLocked()) return;
+      const { projectId, copied } = clipboard.current;
+      const portable = projectId === editing.projectId ? copied : withoutAssets(copied);
+      const left = copied.nodes.length - portable.nodes.length;
+      if (left > 0) {
+        showToast(
+          portable.nodes.length === 0
+            ? '这些节点使用另一个项目的素材，不能粘贴到这里。'
+            : '使用另一个项目素材的节点没有粘贴。',
+          { tone: 'error' },
+        );
+      }
       // The next copy goes beside this one.
-      if (clipboard && !isLocked()) clipboard = pasteFrom(clipboard);
+      if (portable.nodes.length > 0) commands.keep(pasteFrom(portable));
     },
     undo: () => void step(editing.undo, '没有可撤销的操作'),
     redo: () => void step(editing.redo, '没有可重做的操作'),
@@ -176,7 +222,7 @@ export function createCanvasCommands(host: CanvasCommandHost): CanvasCommands {
         id: 'paste',
         label: '粘贴',
         hint: 'Ctrl+V',
-        disabled: disabled || !clipboard,
+        disabled: disabled || !clipboard.current,
         onSelect: commands.paste,
       },
       { id: 'all', label: '全选', hint: 'Ctrl+A', onSelect: () => editing.setSelection(all) },

@@ -3,6 +3,7 @@ import { useEffect, useMemo, useRef, useState } from 'react';
 import { canvasModeOf } from '../../config/canvas-model/geometry/node-geometry.ts';
 import type { CanvasDocument } from '../../config/contracts/canvas-document.ts';
 import type { CanvasEngine } from '../canvas-engine/canvas-engine.ts';
+import type { KeptClipboard } from '../canvas-engine/edits/canvas-clipboard.ts';
 import { createCanvasEdits } from '../canvas-engine/edits/canvas-edits.ts';
 import { keepPageZoom, type ZoomLimits } from '../canvas-engine/gestures/canvas-wheel.ts';
 import type { RasterBackend } from '../canvas-engine/raster/gpu-backend.ts';
@@ -20,6 +21,7 @@ import { CanvasSurface } from './surface/canvas-surface.tsx';
 import { DirectSurface } from './surface/direct-surface.tsx';
 import { useSurfaceState } from './surface/surface-context.ts';
 import { addMenuEntries } from './tools/add-menu.ts';
+import { CanvasHelpDialog } from './tools/canvas-help.tsx';
 import { CanvasMenu, type OpenCanvasMenu } from './tools/canvas-menu.tsx';
 import { CanvasMinimap } from './tools/canvas-minimap.tsx';
 import { type CanvasTool, CanvasToolbar } from './tools/canvas-toolbar.tsx';
@@ -39,24 +41,28 @@ export interface CanvasViewProps {
   connectionsShown?: boolean;
   zoomLimits?: ZoomLimits;
   rasterBackend?: RasterBackend;
+  /** Kept by the host, so that it outlives a project. */
+  clipboard?: KeptClipboard;
   /** What cards may ask of the host beyond editing. Keep it the same object. */
   cardHost?: CardHostOperations;
-  onOpenCanvasHelp?: () => void;
 }
 
 const NO_HOST: CardHostOperations = {};
 
 /** The open canvas: its surface, and around it the tools, menus and the small map. */
 export function CanvasView(props: CanvasViewProps) {
-  const { editing, navigation, nodeKindView, renderCard, cardHost = NO_HOST, onOpenCanvasHelp } = props;
+  const { editing, navigation, nodeKindView, renderCard, cardHost = NO_HOST } = props;
   const t = useTranslate();
   const document = useCanvasDocument(editing);
   const selected = useCanvasSelection(editing);
   const locked = document.canvasLocked === true;
+  const [ownClipboard] = useState<KeptClipboard>({ current: null });
+  const { clipboard = ownClipboard } = props;
   const container = useRef<HTMLDivElement>(null);
   const [engine, setEngine] = useState<CanvasEngine | null>(null);
   const [tool, setTool] = useState<CanvasTool>('select');
   const [isMinimapShown, setMinimapShown] = useState(true);
+  const [isHelpOpen, setHelpOpen] = useState(false);
   const [menu, setMenu] = useState<OpenCanvasMenu | null>(null);
   useEffect(() => keepPageZoom(container.current!), []);
   const newest = useRef({ locked, engine, navigation });
@@ -70,13 +76,14 @@ export function CanvasView(props: CanvasViewProps) {
       viewOf: nodeKindView,
       edits,
       isLocked,
+      clipboard,
       engine: () => newest.current.engine,
       container: () => container.current,
       showMenu: setMenu,
       fitToAll: () => newest.current.navigation.handleFitToAll(),
     });
     return { edits, commands, inputs: createConnectedInputIndex(editing.getDocument()) };
-  }, [editing, nodeKindView]);
+  }, [editing, nodeKindView, clipboard]);
   const cards = useMemo(
     () => ({
       editing,
@@ -98,7 +105,7 @@ export function CanvasView(props: CanvasViewProps) {
     nodes: document.nodes,
     selectedNodeIds: editing.getSelection(),
     locked,
-    onOpenCanvasHelp,
+    onOpenCanvasHelp: () => setHelpOpen(true),
     onToggleCanvasMode: edits.toggleMode,
     cancelTransientUi() {
       closeMenu();
@@ -222,13 +229,14 @@ export function CanvasView(props: CanvasViewProps) {
             onToggleMinimap={() => setMinimapShown(!isMinimapShown)}
             onUndo={commands.undo}
             onRedo={commands.redo}
-            onHelp={onOpenCanvasHelp}
+            onHelp={() => setHelpOpen(true)}
           />
         )}
         {engine && isMinimapShown && (
           <SurfaceMinimap engine={engine} projectId={editing.projectId} document={document} />
         )}
         <CanvasMenu menu={menu} onClose={closeMenu} />
+        <CanvasHelpDialog open={isHelpOpen} onClose={() => setHelpOpen(false)} />
       </div>
     </CanvasCardsContext>
   );

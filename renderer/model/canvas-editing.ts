@@ -27,6 +27,8 @@ export interface CanvasEditing {
   updateCanvas(updater: (document: CanvasDocument) => CanvasDocument, intent: CanvasEditIntent): boolean;
   /** Runs a call of the store that changes this canvas as well: its answer is this window's own edit. */
   storing<Answer extends object>(work: () => Promise<Answer>): Promise<Answer>;
+  /** Copies nodes in the store. Absent where there is none. */
+  cloneNodes?(clones: { sourceNodeId: string; cloneNodeId: string }[]): Promise<void>;
   /** A drag is one write and one undo step. */
   beginGesture(): void;
   endGesture(): void;

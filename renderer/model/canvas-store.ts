@@ -63,6 +63,7 @@ export interface CanvasStore extends CanvasEditing {
 
 const RETRY_AFTER_MS = 5000;
 const LONGEST_REST = 8;
+const CLONE_ATTEMPTS = 6;
 const RETRY_INTENT: CanvasEditIntent = { action: 'canvas.transaction', summary: '重试保存画布' };
 
 export function createCanvasStore(
@@ -244,6 +245,28 @@ export function createCanvasStore(
     return true;
   }
 
+  function storing<Answer extends object>(work: () => Promise<Answer>): Promise<Answer> {
+    return incoming.during(async () => {
+      const { epoch } = state.getState();
+      const answer = await work();
+      if (state.getState().epoch === epoch) incoming.take(answer, 'own');
+      return answer;
+    });
+  }
+
+  async function cloneNodes(clones: { sourceNodeId: string; cloneNodeId: string }[]): Promise<void> {
+    for (let attempt = 1; attempt <= CLONE_ATTEMPTS; attempt += 1) {
+      await flushPendingChanges();
+      const { canvasId, projectRevision: expectedRevision } = state.getState();
+      const request = { projectId, canvasId, clones, expectedRevision };
+      const answer = await storing(() => backend!.projectCloneNodes!(request));
+      if (answer.ok) return;
+      if (answer.error !== 'revision_conflict') throw thrown(answer);
+      incoming.take(answer.current, 'others');
+    }
+    throw new Error('canvas_basis_changed');
+  }
+
   async function retryCanvasSave(overwrite = false): Promise<void> {
     const { status } = state.getState();
     if (isDisposed || status === 'booting' || !copies.stored || gesture) {
@@ -313,13 +336,8 @@ export function createCanvasStore(
       void writes.activate(intent).catch(() => {});
     },
     updateCanvas,
-    storing: (work) =>
-      incoming.during(async () => {
-        const { epoch } = state.getState();
-        const answer = await work();
-        if (state.getState().epoch === epoch) incoming.take(answer, 'own');
-        return answer;
-      }),
+    storing,
+    ...(backend?.projectCloneNodes && { cloneNodes }),
     async commitCanonicalDocument(document, intent) {
       const { status } = state.getState();
       if (!backend?.projectCanonicalPatch || status === 'booting' || status === 'unavailable') return false;

@@ -47,7 +47,7 @@ export function duplicateCanvasSubgraph(
 }
 
 /** A copy starts a text document of its own, and runs nothing that its original runs. */
-function clonedData(data: Record<string, unknown>): Record<string, unknown> {
+export function clonedData(data: Record<string, unknown>): Record<string, unknown> {
   const { backingDocumentId: _, runId: __, ...copy } = structuredClone(data);
   return copy;
 }

@@ -1,4 +1,5 @@
 // The canvases of a project: their directory, their documents, their pictures and their history.
+import type { CanvasWriteAnswer } from '../asset-operations.ts';
 import type { CanvasPreview, CanvasPreviewSummary, StoredCanvasPreview } from '../canvas-preview.ts';
 import type {
   CanonicalPatchAnswer,
@@ -98,6 +99,7 @@ export const CANVASES = {
     route: 'POST /api/canvas/clone-node',
     scope: 'canvas',
     input: inProject<OnCanvas & NodeClone & { expectedRevision: number }>(),
+    answer: answers<CanvasWriteAnswer>(),
     store: 'cloneCanvasNode',
     service: 'canvasService.cloneNode',
   }),
@@ -106,6 +108,7 @@ export const CANVASES = {
     route: 'POST /api/canvas/clone-nodes',
     scope: 'canvas',
     input: inProject<OnCanvas & { clones: NodeClone[]; expectedRevision: number }>(),
+    answer: answers<CanvasWriteAnswer>(),
     store: 'cloneCanvasNodes',
     service: 'canvasService.cloneNodes',
   }),

@@ -1,4 +1,5 @@
 // Copies nodes on their canvas, with the edges among them and what their plug-ins keep.
+import { clonedData } from '../../../config/canvas-model/edits/duplicate-nodes.ts';
 import { canvasModeOf } from '../../../config/canvas-model/geometry/node-geometry.ts';
 import { cloneProjectMediaAssetSourceId } from '../../../config/canvas-model/kinds/media-references.ts';
 import type { CanvasWriteAnswer } from '../../../config/contracts/asset-operations.ts';
@@ -98,7 +99,7 @@ function clonedNode(
   cloneIds: ReadonlyMap<string, string>,
   mode: CanvasMode,
 ): CanvasNode {
-  const node = structuredClone(source);
+  const node = { ...structuredClone(source), data: clonedData(source.data) };
   const dx = Math.max(LEAST_SHIFT, (source.size?.width ?? 0) + GAP);
   const moved = ({ x, y }: Point): Point => ({ x: x + dx, y: y + GAP });
   const places = {

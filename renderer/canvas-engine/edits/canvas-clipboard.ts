@@ -4,10 +4,26 @@ import { withDescendants } from '../../../config/canvas-model/document/document-
 import { duplicateCanvasSubgraph } from '../../../config/canvas-model/edits/duplicate-nodes.ts';
 import { canvasModeOf, groupBoundsForChildren } from '../../../config/canvas-model/geometry/node-geometry.ts';
 import { movedNode } from '../../../config/canvas-model/geometry/node-place.ts';
+import { collectProjectMediaReferences } from '../../../config/canvas-model/kinds/media-references.ts';
 import type { CanvasDocument, CanvasViewport, Size } from '../../../config/contracts/canvas-document.ts';
 import { visibleCanvasBox } from '../../model/viewport/viewport-math.ts';
 
 export type CanvasClipboard = Pick<CanvasDocument, 'nodes' | 'edges'>;
+
+/** Lies beside the canvases, so that nodes of one project can be put into another. */
+export interface KeptClipboard {
+  current: { projectId: string; copied: CanvasClipboard } | null;
+}
+
+/** What another project can take: its assets are its own, so nodes that show some of ours stay behind. */
+export function withoutAssets({ nodes, edges }: CanvasClipboard): CanvasClipboard {
+  const kept = nodes.filter((node) => collectProjectMediaReferences(node).length === 0);
+  const ids = new Set(kept.map(({ id }) => id));
+  return {
+    nodes: kept,
+    edges: edges.filter((edge) => ids.has(edge.sourceNodeId) && ids.has(edge.targetNodeId)),
+  };
+}
 
 /** The nodes with their members, and the edges among them. */
 export function copyNodes(document: CanvasDocument, ids: readonly string[]): CanvasClipboard | null {

@@ -59,8 +59,8 @@ const CONTROLS = [
   'input',
   'textarea',
   'select',
-  // A group is taken hold of by its name, too.
-  'button:not(.group-node-title)',
+  // Cards and groups are taken hold of by their names, too.
+  'button:not(.group-node-title, .node-card-title)',
   'a[href]',
   '[contenteditable="true"]',
   '[role="slider"]',

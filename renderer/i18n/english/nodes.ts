@@ -12,6 +12,8 @@ export const NODES_ENGLISH: Readonly<Record<string, string>> = {
   '取消置顶版本 {number}': 'Unpin version {number}',
   '重命名版本 {number}': 'Rename version {number}',
   '删除版本 {number}': 'Delete version {number}',
+  删除版本: 'Delete version',
+  '删除后无法恢复。': 'It is deleted for good.',
   '从版本 {number} 创建新文本节点': 'New text node from version {number}',
   当前: 'Now',
   保存版本: 'Save version',

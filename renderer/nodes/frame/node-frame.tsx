@@ -10,10 +10,11 @@ import {
 } from 'react';
 import { nodeBoxSize } from '../../../config/canvas-model/geometry/node-geometry.ts';
 import { shownNodeTitle } from '../../../config/canvas-model/kinds/node-catalog.ts';
-import { useCanvasCards } from '../../canvas-view/cards/canvas-cards.ts';
+import { useCanvasCards, useNodeEdits } from '../../canvas-view/cards/canvas-cards.ts';
 import type { NodeCardProps, ProjectedNode } from '../../canvas-view/cards/node-kind-view.ts';
 import { DirectCardsContext } from '../../canvas-view/surface/direct-cards.ts';
 import { useTranslate } from '../../i18n/language.tsx';
+import { EditableTitle } from '../../ui/controls/editable-title.tsx';
 import { Icon } from '../../ui/controls/icon.tsx';
 import { AssetMissingNotice } from '../media/asset-missing-notice.tsx';
 import { NodeToolbar } from '../toolbar/node-toolbar.tsx';
@@ -78,13 +79,13 @@ export function NodeFrame({ card, title, icon, nodeType, children, ...options }:
       style={placement}
       onDoubleClick={(event) => {
         // Dialogs of the card are its children here, but not on the page.
-        if (event.currentTarget.contains(event.target as Node)) options.onDoubleClick?.(event);
+        const target = event.target as Element;
+        if (!event.currentTarget.contains(target) || target.closest('.node-card-title')) return;
+        options.onDoubleClick?.(event);
       }}
     >
       <header className="node-card-header">
-        <span className="node-card-title" dir="auto">
-          {shownTitle}
-        </span>
+        <NodeTitle nodeId={node.id} title={shownTitle} />
         {status.loading ? (
           <span className="node-card-busy" role="status" aria-label={t('正在处理')}>
             <Icon icon={LoaderCircle} size="menu" />
@@ -106,6 +107,32 @@ export function NodeFrame({ card, title, icon, nodeType, children, ...options }:
         </NodeToolbar>
       )}
     </article>
+  );
+}
+
+/** A double click renames the node; by a single press it is taken hold of like the rest of the card. */
+function NodeTitle({ nodeId, title }: { nodeId: string; title: string }) {
+  const { locked } = useCanvasCards();
+  const { update } = useNodeEdits(nodeId);
+  if (locked) {
+    return (
+      <span className="node-card-title" dir="auto">
+        {title}
+      </span>
+    );
+  }
+  return (
+    <EditableTitle
+      className="node-card-title"
+      inputClassName="node-card-title nodrag"
+      title={title}
+      editLabel="节点名称"
+      renameLabel="重命名节点"
+      activation="double-click"
+      isTabStop={false}
+      actionId="canvas.node-title"
+      onTitleChange={(next) => update({ title: next })}
+    />
   );
 }
 

@@ -56,6 +56,7 @@ export function GroupNodeFrame({ node, isSelected }: NodeCardProps) {
         <button
           type="button"
           className="group-node-toggle"
+          tabIndex={-1}
           data-action-ui-id="canvas.group-collapse-toggle"
           title={locked ? t(lockedLabelOr(locked, '')) : undefined}
           aria-label={t(isCollapsed ? '展开分组' : '折叠分组')}
@@ -76,6 +77,7 @@ export function GroupNodeFrame({ node, isSelected }: NodeCardProps) {
           maxLength={MAX_TITLE_LENGTH}
           disabled={locked}
           activation="double-click"
+          isTabStop={false}
           actionId="canvas.group-label"
           inputActionId="canvas.group-rename-input"
           onTitleChange={(title) => update({ title })}

@@ -1,4 +1,5 @@
-import { type ReactNode, useCallback } from 'react';
+import { type ReactNode, useCallback, useState } from 'react';
+import type { KeptClipboard } from '../../canvas-engine/edits/canvas-clipboard.ts';
 import { CanvasView } from '../../canvas-view/canvas-view.tsx';
 import { useCanvasStore } from '../../canvas-view/use-canvas-store.ts';
 import { BLANK_VIEWPORT } from '../../model/viewport/canvas-camera.ts';
@@ -39,6 +40,7 @@ export function WorkspaceStage(props: WorkspaceStageProps) {
   const openFailure = useCanvasStore(canvas, (state) => state.openFailure);
   const nodeCount = useCanvasStore(canvas, ({ document }) => document.nodes.length);
   const viewport = useCanvasStore(canvas, ({ document }) => document.viewport ?? BLANK_VIEWPORT);
+  const [clipboard] = useState<KeptClipboard>({ current: null });
   const controls = useCanvasViewportControls(canvas);
   const focusNodes = useCanvasFocusRequests(canvas, controls);
   const selectNode = useCallback((nodeId: string) => canvas.setSelection([nodeId]), [canvas]);
@@ -81,6 +83,7 @@ export function WorkspaceStage(props: WorkspaceStageProps) {
           navigation={navigation}
           nodeKindView={nodeKindView}
           renderCard={renderNodeCard}
+          clipboard={clipboard}
           backdrop={canvasLook.canvasBackdrop}
           backdropTone={canvasLook.canvasBackdropTone}
           connectionsShown={canvasLook.connectionsShown}

@@ -27,6 +27,8 @@ export type EditableTitleProps = {
   /** Keeps presses away from what lies around the title. */
   stopPropagation?: boolean;
   activation?: 'click' | 'double-click';
+  /** False where the tab key goes by other ways. */
+  isTabStop?: boolean;
   actionId?: string;
   inputActionId?: string;
 };
@@ -45,6 +47,7 @@ export function EditableTitle({
   disabled = false,
   stopPropagation = false,
   activation = 'click',
+  isTabStop = true,
   actionId,
   inputActionId,
 }: EditableTitleProps) {
@@ -167,6 +170,7 @@ export function EditableTitle({
         aria-busy={saving || undefined}
         disabled={disabled || saving || !title}
         data-action-ui-id={actionId}
+        tabIndex={isTabStop ? undefined : -1}
         onClick={onClick}
         onPointerUp={onPointerUp}
         onKeyDown={(event) => {
