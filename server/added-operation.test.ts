@@ -92,6 +92,7 @@ test('an operation is declared once and reached on every way', async (context) =
     router: createLocalBackendHttpRouter(backend, routes),
     routes,
     remoteMobile: createRemoteMobileHttpController({ publish: () => assert.fail() }),
+    mediaStreams: { claims: (path) => path === '/api/media/project-streams', answer: async () => {} },
     agentProviders: createAbsentAgentProviders(),
     pageRoot: folder,
   });

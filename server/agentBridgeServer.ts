@@ -6,6 +6,7 @@ import { createAbsentAgentProviders } from './agent-providers.ts';
 import { startAgentBridgeServerLifecycle } from './agentBridgeServerLifecycle.ts';
 import { createBridgeRequestBoundary } from './bridgeBrowserOrigins.ts';
 import { createSqliteLocalBackendComposition } from './composition/local-backend-composition.ts';
+import { createMediaStreamController } from './controllers/project-media-streams-controller.ts';
 import { createRemoteMobileHttpController } from './controllers/remote-mobile-controller.ts';
 import { attachLocalBackendWebSocket } from './event-socket.ts';
 import { createLocalBackendHttpRouter } from './local-backend-router.ts';
@@ -48,6 +49,7 @@ const pipeline = createRequestPipeline({
   backend: localBackend,
   router: createLocalBackendHttpRouter(localBackend),
   remoteMobile: createRemoteMobileHttpController(localBackend.eventBus),
+  mediaStreams: createMediaStreamController(localBackend.mediaStreams, boundary.validBridgeToken),
   agentProviders: createAbsentAgentProviders(),
   pageRoot: PAGE_ROOT,
   pluginStaticDiagnostic: createPluginStaticDiagnostic(env),

@@ -9,8 +9,10 @@ import type { LocalBackendFacade } from './composition/local-backend-facade.ts';
 
 export type RouteResult =
   | { status: number; body: unknown }
-  | { status: 200; binary: BinaryFile }
+  | { status: 200; binary: BinaryFile; headers?: Readonly<Record<string, string>> }
   | { status: number; html: string; headers: Readonly<Record<string, string>> };
+
+const FOREIGN = { 'X-Content-Type-Options': 'nosniff', 'Content-Security-Policy': 'sandbox' };
 
 export interface LocalBackendRouter {
   /** Answers null for what is no route. Errors pass to the caller, unless their operation gives them a status. */
@@ -50,6 +52,7 @@ export function createLocalBackendHttpRouter(
 /** A result as it came from its service: conflicts are results like any other. */
 function sent({ sends }: Operation, result: unknown): RouteResult {
   if (sends === 'file') return { status: 200, binary: result as BinaryFile };
+  if (sends === 'foreign-file') return { status: 200, binary: result as BinaryFile, headers: FOREIGN };
   if (sends !== 'html') return { status: 200, body: result };
   const { html, headers } = result as { html: string; headers: Record<string, string> };
   return { status: html ? 200 : 404, html, headers };

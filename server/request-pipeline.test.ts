@@ -48,6 +48,7 @@ function pipeline(services: Partial<PipelineServices> = {}) {
       route: async (_method, url) => ({ status: 200, body: { secret: url.pathname } }),
     },
     remoteMobile: createRemoteMobileHttpController({ publish: (...told) => told as never }),
+    mediaStreams: { claims: (path) => path === '/api/media/project-streams', answer: async () => {} },
     agentProviders: createAbsentAgentProviders(),
     pageRoot: import.meta.dirname,
     ...services,

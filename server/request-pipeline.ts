@@ -12,6 +12,7 @@ import type { AgentProviders } from './agent-providers.ts';
 import { isBinaryFile, sendLocalBinary } from './binary-response.ts';
 import type { BridgeRequestBoundary } from './bridgeBrowserOrigins.ts';
 import type { LocalBackendFacade } from './composition/local-backend-facade.ts';
+import type { MediaStreamController } from './controllers/project-media-streams-controller.ts';
 import type { RemoteMobileController } from './controllers/remote-mobile-controller.ts';
 import { json } from './json-answer.ts';
 import type { LocalBackendRouter, RouteResult } from './local-backend-router.ts';
@@ -27,6 +28,7 @@ export interface PipelineServices {
   backend: Pick<LocalBackendFacade, 'answer'> & { runtimeService: { status(): unknown } };
   router: LocalBackendRouter;
   remoteMobile: RemoteMobileController;
+  mediaStreams: MediaStreamController;
   /** The routes that the router serves, to know how a body is read. */
   routes?: RouteTable;
   agentProviders: AgentProviders;
@@ -83,9 +85,8 @@ export function createRequestPipeline(services: PipelineServices): readonly Stag
     },
     {
       name: 'project-media-streams',
-      claims: ({ path }) =>
-        path === '/api/media/project-streams' || path.startsWith('/files/project-streams/'),
-      answer: refuse(503, 'PROJECT_MEDIA_STREAMS_UNAVAILABLE'),
+      claims: ({ path }) => services.mediaStreams.claims(path),
+      answer: ({ req, res, path }) => services.mediaStreams.answer(req, res, path),
     },
     {
       name: 'integration-api',
@@ -272,8 +273,10 @@ async function answerFromRouter(
     return json(res, 400, refusal(error));
   }
   if (!result) json(res, 404, refusal('LocalBackend route not found'));
-  else if ('binary' in result) sendLocalBinary(req, res, result.binary);
-  else if ('html' in result) res.writeHead(result.status, { ...result.headers }).end(result.html);
+  else if ('binary' in result) {
+    res.setHeaders(new Map(Object.entries(result.headers ?? {})));
+    sendLocalBinary(req, res, result.binary);
+  } else if ('html' in result) res.writeHead(result.status, { ...result.headers }).end(result.html);
   else json(res, result.status, result.body);
 }
 

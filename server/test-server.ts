@@ -16,7 +16,12 @@ export interface TestServer {
   /** Answers the exit code. */
   stop(): Promise<number>;
   remove(): void;
+  /** Sends JSON and answers what came back, whatever its status. */
+  ask(path: string, body?: object, method?: string): Promise<Answer>;
 }
+
+// biome-ignore lint/suspicious/noExplicitAny: answers of every shape
+export type Answer = any;
 
 export async function startTestServer(env: NodeJS.ProcessEnv = {}): Promise<TestServer> {
   const root = mkdtempSync(join(tmpdir(), 'fabrio-server-'));
@@ -39,8 +44,18 @@ export async function startTestServer(env: NodeJS.ProcessEnv = {}): Promise<Test
   };
   await start();
 
+  const origin = `http://127.0.0.1:${port}`;
   return {
-    origin: `http://127.0.0.1:${port}`,
+    origin,
+    async ask(path, body, method = body ? 'POST' : 'GET') {
+      const headers = { 'X-Quillion-Token': token, 'Content-Type': 'application/json' };
+      const answer = await fetch(origin + path, {
+        method,
+        headers,
+        ...(body && { body: JSON.stringify(body) }),
+      });
+      return answer.json();
+    },
     credentialPath,
     get pid() {
       return child.pid!;

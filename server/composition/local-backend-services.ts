@@ -1,7 +1,10 @@
 // Builds every service of the server exactly once. The one projects root feeds all that read or write a project.
 import { resolve } from 'node:path';
 import { unavailableService } from '../../config/contracts/unavailable-service.ts';
+import { createFileDigests } from '../../local-backend/files/file-digests.ts';
 import { createProjectFileStorage } from '../../local-backend/files/project-file-storage.ts';
+import { createMediaDeliveryService } from '../../local-backend/media/delivery/media-delivery-service.ts';
+import { createProjectMediaStreamAuthority } from '../../local-backend/media/delivery/project-media-streams.ts';
 import type { ProjectCanvasStore } from '../../local-backend/repositories/canvases/canvas-collection.ts';
 import type { WorkerProjectStoreManager } from '../../local-backend/repositories/manager/worker-manager.ts';
 import { createRuntimeRequests } from '../../local-backend/runtime/runtime-requests.ts';
@@ -39,6 +42,7 @@ export function createLocalBackendServices(
   if (!projectRepository) throw new Error('PROJECT_REPOSITORY_REQUIRED');
   const eventBus = createProjectEventBus();
   const projectFileStorage = createProjectFileStorage(projectRoot, { projectsRoot });
+  const mediaService = createMediaDeliveryService(projectRepository, projectFileStorage, createFileDigests());
   const comfyRunService = unavailableService<ComfyRunPort>('COMFY_RUN_SERVICE_UNAVAILABLE');
   const frozenComfyPolicy = unavailableComfyPolicy();
   const runtimeService = createWebRuntimeService(projectRoot, { keepComfyReady: isDesktopServer() });
@@ -53,6 +57,8 @@ export function createLocalBackendServices(
     assetService: createAssetService(projectRepository, projectFileStorage, eventBus),
     artifactService: createArtifactService(projectRepository),
     dependencyService: createAssetDependencyService(projectRepository, eventBus),
+    mediaService,
+    mediaStreams: createProjectMediaStreamAuthority(mediaService),
     canvasService: createCanvasService(projectRepository, eventBus),
     comfyRunService,
     frozenComfyPolicy,

@@ -226,12 +226,12 @@ export const ASSET_ROUTES = {
   assetFile: serverOperation({
     route: 'GET /files/id/:assetId?projectId&previewOnly',
     service: 'mediaService.descriptor',
-    sends: 'file',
+    sends: 'foreign-file',
   }),
   assetThumbnail: serverOperation({
     route: 'GET /api/thumbnail/id/:assetId?projectId',
     service: 'mediaService.thumbnail',
-    sends: 'file',
+    sends: 'foreign-file',
   }),
   dependencyUpstream: serverOperation({
     route: 'GET /api/dependencies/:assetId/upstream?projectId&depth',

@@ -53,8 +53,11 @@ export interface Operation<Input = unknown, Answer = unknown> {
    * service answers the route, and the host asks its own store.
    */
   readonly service?: Call<Input>;
-  /** The service answers the description of a file, or a page with its headers. */
-  readonly sends?: 'file' | 'html';
+  /**
+   * The service answers the description of a file, or a page with its headers. A foreign file came from anywhere: a page
+   * among them must not run its scripts as the server's own.
+   */
+  readonly sends?: 'file' | 'foreign-file' | 'html';
   /** The body is no JSON: the service gets it as `body`, a stream, with a `signal` for the end of the request. */
   readonly takes?: 'stream';
   /** Of JSON; otherwise that of every route. */

@@ -2,6 +2,7 @@
 import { join } from 'node:path';
 import type { SingleAssetImport } from '../../../config/contracts/asset-operations.ts';
 import { isObject } from '../../../config/contracts/json-values.ts';
+import { importMediaMetadata } from '../../media/probe/import-media-metadata.ts';
 import { stageImport } from '../imports/staged-content.ts';
 import { isKeptOutput } from './owned-imports.ts';
 import type { ProjectAccess } from './project-access.ts';
@@ -20,10 +21,11 @@ export async function prepareImport(
   access: ProjectAccess,
   method: string,
   projectId: string,
-  payload: unknown,
+  given: unknown,
 ): Promise<PreparedImport | undefined> {
-  if (!IMPORTS.has(method) || !isObject(payload) || !access.projectExists(projectId)) return undefined;
-  if (isKeptOutput(payload as unknown as SingleAssetImport)) return undefined;
+  if (!IMPORTS.has(method) || !isObject(given) || !access.projectExists(projectId)) return undefined;
+  if (isKeptOutput(given as unknown as SingleAssetImport)) return undefined;
+  const payload = await importMediaMetadata(given);
   const end = await stageImport(payload, {
     projectsRoot: access.projectsRoot,
     assetDirectory: join(access.projectDirectory(projectId), 'assets'),
