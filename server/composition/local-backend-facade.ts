@@ -64,7 +64,13 @@ export async function closeServices(services: {
     attempt(() => (services[member] as Disposable | undefined)?.dispose?.());
 
   await Promise.all(
-    ['modelAdapterService', 'comfyRunService', 'cosyVoiceService', 'modelConfigurationRefresh'].map(dispose),
+    [
+      'mediaTransformService',
+      'modelAdapterService',
+      'comfyRunService',
+      'cosyVoiceService',
+      'modelConfigurationRefresh',
+    ].map(dispose),
   );
   for (const member of ['productRegistryRepository', 'connectionStore', 'modelCatalogRepository']) {
     await dispose(member);

@@ -5,6 +5,8 @@ import { createFileDigests } from '../../local-backend/files/file-digests.ts';
 import { createProjectFileStorage } from '../../local-backend/files/project-file-storage.ts';
 import { createMediaDeliveryService } from '../../local-backend/media/delivery/media-delivery-service.ts';
 import { createProjectMediaStreamAuthority } from '../../local-backend/media/delivery/project-media-streams.ts';
+import { createMediaProbeService } from '../../local-backend/media/probe/media-probe-service.ts';
+import { createMediaTransformService } from '../../local-backend/media/transform/media-transform-service.ts';
 import type { ProjectCanvasStore } from '../../local-backend/repositories/canvases/canvas-collection.ts';
 import type { WorkerProjectStoreManager } from '../../local-backend/repositories/manager/worker-manager.ts';
 import { createRuntimeRequests } from '../../local-backend/runtime/runtime-requests.ts';
@@ -58,6 +60,11 @@ export function createLocalBackendServices(
     artifactService: createArtifactService(projectRepository),
     dependencyService: createAssetDependencyService(projectRepository, eventBus),
     mediaService,
+    mediaTransformService: createMediaTransformService({
+      repository: projectRepository,
+      storage: projectFileStorage,
+      mediaProbe: createMediaProbeService({ resourcesRoot: resourceRoot }),
+    }),
     mediaStreams: createProjectMediaStreamAuthority(mediaService),
     canvasService: createCanvasService(projectRepository, eventBus),
     comfyRunService,

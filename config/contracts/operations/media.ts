@@ -1,6 +1,15 @@
 // Images, sound and video: looked into, changed, generated and exported.
-import { nothing } from './inputs.ts';
-import { operation, serverOperation } from './operation.ts';
+import type {
+  MediaTransformCancelled,
+  MediaTransformRequest,
+  MediaTransformResult,
+  MediaTransformStarted,
+  OperationOfProject,
+} from '../media/media-transform.ts';
+import { nothing, record } from './inputs.ts';
+import { answers, operation, serverOperation } from './operation.ts';
+
+const transform = record<MediaTransformRequest>();
 
 export const MEDIA = {
   mediaInspect: operation({
@@ -80,22 +89,30 @@ export const MEDIA = {
     channel: 'media:transform',
     route: 'POST /api/media/transform',
     scope: 'canvas',
+    input: transform,
+    answer: answers<MediaTransformResult>(),
     service: 'mediaTransformService.transform',
   }),
   mediaTransformStart: operation({
     channel: 'media:transform-start',
     route: 'POST /api/media/transform/start',
     scope: 'canvas',
+    input: transform,
+    answer: answers<MediaTransformStarted>(),
     service: 'mediaTransformService.start',
   }),
   mediaTransformStatus: operation({
     channel: 'media:transform-status',
     route: 'POST /api/media/transform/status',
+    input: record<OperationOfProject>(),
+    answer: answers<MediaTransformStarted>(),
     service: 'mediaTransformService.status',
   }),
   mediaTransformCancel: operation({
     channel: 'media:transform-cancel',
     route: 'POST /api/media/transform/cancel',
+    input: record<OperationOfProject>(),
+    answer: answers<MediaTransformCancelled>(),
     service: 'mediaTransformService.cancel',
   }),
 

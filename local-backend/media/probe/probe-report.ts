@@ -29,8 +29,9 @@ const ENTRIES =
   'format=duration,format_name:stream=codec_type,codec_name,width,height:stream_disposition=attached_pic:stream_side_data=rotation';
 
 export async function readProbeReport(command: string, file: string): Promise<ProbeReport> {
+  if (await isPlaylistFile(file)) throw new Error('media_probe_stream_invalid');
   // Only a decoded frame tells how a camera held a photo. Other files are spared the decoding.
-  const frame = (await mayBeTurnedPhoto(file)) ? ['-read_intervals', '%+#1'] : [];
+  const frame = mayBeTurnedPhoto(await readStart(file, HEADER_BYTES)) ? ['-read_intervals', '%+#1'] : [];
   const entries = frame.length > 0 ? `${ENTRIES}:frame_side_data=rotation` : ENTRIES;
   const { stdout, stderr, exit, endedBy } = await runCaptured(
     command,
@@ -104,18 +105,32 @@ async function packetTimeline(command: string, file: string): Promise<number> {
   return end - start;
 }
 
-async function mayBeTurnedPhoto(file: string): Promise<boolean> {
-  const header = await readStart(file, HEADER_BYTES);
-  const text = header.toString('latin1');
-  const isPicture = /^(?:\xff\xd8\xff|\x89PNG|RIFF....WEBP)/s.test(text);
-  return isPicture && (/exif/i.test(text) || text.startsWith('RIFF'));
+function mayBeTurnedPhoto(bytes: Buffer): boolean {
+  const header = bytes.toString('latin1');
+  const isPicture = /^(?:\xff\xd8\xff|\x89PNG|RIFF....WEBP)/s.test(header);
+  return isPicture && (/exif/i.test(header) || header.startsWith('RIFF'));
 }
 
-/** The first bytes of a file, or all of a shorter one. */
-export async function readStart(path: string, length: number): Promise<Buffer> {
+/**
+ * Whether a file only names others, whatever it is called. ffmpeg would follow it to any file of this machine, so no
+ * such file may reach it.
+ */
+export async function isPlaylistFile(file: string): Promise<boolean> {
+  let offset = 0;
+  let header = await readStart(file, HEADER_BYTES);
+  // ffmpeg looks past the tags of a song, and so could a playlist hide behind one.
+  while (header.toString('latin1', 0, 3) === 'ID3' && header.length > 10) {
+    offset += 10 + header.subarray(6, 10).reduce((size, byte) => size * 128 + (byte & 127), 0);
+    header = await readStart(file, HEADER_BYTES, offset);
+  }
+  return /^(?:\xef\xbb\xbf)?\s*(?:#EXTM3U|ffconcat)|^[^\0]*<MPD/i.test(header.toString('latin1'));
+}
+
+/** The first bytes of a file, or those from an offset; fewer when it ends before. */
+export async function readStart(path: string, length: number, offset = 0): Promise<Buffer> {
   const file = await open(path);
   try {
-    const { buffer, bytesRead } = await file.read(Buffer.alloc(length), 0, length, 0);
+    const { buffer, bytesRead } = await file.read(Buffer.alloc(length), 0, length, offset);
     return buffer.subarray(0, bytesRead);
   } finally {
     await file.close();

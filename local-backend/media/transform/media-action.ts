@@ -70,6 +70,8 @@ export interface PlannedOutput {
   readonly metadata?: JsonObject;
   /** The picture must come out with exactly this size, or the action fails with the code. */
   readonly exactly?: { width: number; height: number; otherwise: string };
+  /** A video that shows what the source shows, at the same times: subtitles that belong to the source go with it. */
+  readonly keepsSubtitles?: true;
   /** Saved without a node of its own. Only with `saves: 'batch'`, as the next one. */
   readonly attachOnly?: true;
   /** Saved as an asset of its own, even when the project has the same bytes. */

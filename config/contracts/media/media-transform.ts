@@ -1,0 +1,82 @@
+// What callers ask of an action on a picture, a sound or a video, and what they get.
+import type { Point } from '../canvas-document.ts';
+import type { JsonObject } from '../json-values.ts';
+
+export interface MediaTransformRequest {
+  projectId: string;
+  /** The active canvas when absent. */
+  canvasId?: string;
+  actionId: string;
+  assetId: string;
+  /** The node that shows the asset; results appear beside it. */
+  sourceNodeId: string;
+  settings?: JsonObject;
+  position?: Point;
+  /** A short taste in place of a saved result, where the action has one. */
+  preview?: true;
+}
+
+export interface MediaTransformOutput {
+  assetId: string;
+  /** Absent on an attachment, which has no node. */
+  nodeId?: string;
+  attachment?: true;
+  outputPath: string;
+  revision: number;
+  ledgerId?: number;
+  mimeType: string;
+  kind: string;
+  /** The part of this result among those of the action. */
+  role: string;
+  transform?: JsonObject;
+}
+
+/** The members of the first output stand beside the list of all. */
+export type MediaTransformResult = MediaTransformOutput & {
+  ok: true;
+  backend: 'native-runtime';
+  actionId: string;
+  outputs: MediaTransformOutput[];
+};
+
+/** Finished work that could not be saved. It is not made again by itself. */
+export interface MediaTransformRecovery {
+  retryGeneration: false;
+  sourceNodeId: string;
+  sourceAssetId: string;
+  outputs: { path: string; kind: string; mimeType: string; role: string; attachment: boolean }[];
+  workDir: string;
+}
+
+export type MediaTransformStatus =
+  'queued' | 'running' | 'cancelling' | 'committing' | 'succeeded' | 'failed' | 'cancelled';
+
+export interface MediaTransformOperation {
+  operationId: string;
+  projectId: string;
+  actionId: string;
+  sourceNodeId: string;
+  status: MediaTransformStatus;
+  /** 0 to 100. */
+  progress: number;
+  stage: string;
+  createdAt: number;
+  updatedAt: number;
+  result?: MediaTransformResult;
+  error?: string;
+  recovery?: MediaTransformRecovery;
+}
+
+export interface OperationOfProject {
+  projectId: string;
+  operationId: string;
+}
+
+export interface MediaTransformStarted {
+  ok: true;
+  operation: MediaTransformOperation;
+}
+
+export type MediaTransformCancelled =
+  | { ok: true; cancelled: boolean; alreadySettled?: true; operation: MediaTransformOperation }
+  | { ok: false; cancelled: false; tooLate: true; operation: MediaTransformOperation };

@@ -1,0 +1,65 @@
+// How a finished file of an action comes into the project: its names, its place, and where it came from.
+import type {
+  AssetImportBatch,
+  AssetImportItem,
+  AssetsImported,
+} from '../../../config/contracts/asset-operations.ts';
+import type { Point } from '../../../config/contracts/canvas-document.ts';
+import type { JsonObject } from '../../../config/contracts/json-values.ts';
+import type { MediaTransformOutput } from '../../../config/contracts/media/media-transform.ts';
+import type { ProjectSnapshot, RevisionConflict } from '../../../config/contracts/project-answers.ts';
+import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
+import type { MediaProbeService } from '../probe/media-probe-service.ts';
+import type { PlannedOutput } from '../transform/media-action.ts';
+
+export interface ImportingRepository {
+  openProject(projectId: string): Promise<ProjectSnapshot>;
+  importAssets(projectId: string, batch: AssetImportBatch): Promise<AssetsImported | RevisionConflict>;
+  getAsset(projectId: string, assetId: string): Promise<ProjectAsset | null | undefined>;
+}
+
+export const USUAL_POSITION: Point = { x: 640, y: 120 };
+const DISTANCE = 260;
+
+export function identityOf(stem: string, index: number, { kind }: PlannedOutput) {
+  const name = index === 0 ? stem : `${stem}_${index}`;
+  return { assetId: `asset:transform_${name}`, nodeId: `transform_${kind}_${name}` };
+}
+
+/** Below the one before it; the store looks for a free place from there. */
+export function anchorOf(position: unknown, index: number): Point {
+  const { x, y } = { ...USUAL_POSITION, ...(position as Partial<Point> | undefined) };
+  const finite = (value: unknown, otherwise: number) =>
+    Number.isFinite(Number(value)) ? Number(value) : otherwise;
+  return { x: finite(x, USUAL_POSITION.x), y: finite(y, USUAL_POSITION.y) + DISTANCE * index };
+}
+
+export const labelOf = (base: string, { suffix, extension }: PlannedOutput): string =>
+  `${base}-${suffix}${extension}`;
+
+/** What players and cards need to know of what plays. */
+export async function playingTime(
+  probe: Pick<MediaProbeService, 'probe'>,
+  file: string,
+): Promise<JsonObject> {
+  const { duration, width, height, codec } = await probe.probe(file);
+  return { duration, ...(width && { width }), ...(height && { height }), ...(codec && { codec }) };
+}
+
+/** The members that every result has, however it was saved. */
+export async function outputEntry(
+  { repository, projectId }: { repository: ImportingRepository; projectId: string },
+  { mimeType, kind, suffix }: PlannedOutput,
+  { nodeId, assetId: planned, attachOnly }: Pick<AssetImportItem, 'nodeId' | 'assetId' | 'attachOnly'>,
+  { placements, revision, ledgerId }: AssetsImported,
+): Promise<MediaTransformOutput> {
+  // The project may have had the same content under another id.
+  const assetId = placements.find((placement) => placement.nodeId === nodeId)?.assetId ?? String(planned);
+  // It is saved by now: that its path can't be told must not look like a failure.
+  const asset = await repository.getAsset(projectId, assetId).catch(() => undefined);
+  return {
+    assetId,
+    ...(attachOnly ? { attachment: true as const } : { nodeId }),
+    ...{ outputPath: String(asset?.artifactPath ?? ''), revision, ledgerId, mimeType, kind, role: suffix },
+  };
+}

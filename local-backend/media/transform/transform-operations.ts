@@ -1,0 +1,131 @@
+// Actions that run while their caller does something else: started, asked about, and cancelled by their id.
+import { randomUUID } from 'node:crypto';
+import { requirePayload, requireProjectId } from '../../../config/contracts/identifiers.ts';
+import { type JsonObject, textOf } from '../../../config/contracts/json-values.ts';
+import type {
+  MediaTransformCancelled,
+  MediaTransformOperation,
+  MediaTransformRecovery,
+  MediaTransformResult,
+  MediaTransformStarted,
+  MediaTransformStatus,
+} from '../../../config/contracts/media/media-transform.ts';
+
+export interface MediaTransformRunContext {
+  signal?: AbortSignal;
+  onProgress?(report: { stage: string; progress: number }): void;
+}
+
+/** What a failed run leaves for whoever saves its results by hand. */
+export type KeptWorkError = Error & {
+  recovery?: MediaTransformRecovery;
+  recoverableOutputPath?: string;
+  retryGeneration?: false;
+};
+
+interface Running {
+  operation: MediaTransformOperation;
+  controller: AbortController;
+}
+
+export interface TransformRunner {
+  transform(request: JsonObject, context: MediaTransformRunContext): Promise<MediaTransformResult>;
+  /** Throws what can be refused at once. */
+  check(request: JsonObject): { actionId: string };
+}
+
+const MAX_KEPT = 200;
+const CANCELLED = 'MEDIA_TRANSFORM_CANCELLED';
+const SETTLED: ReadonlySet<MediaTransformStatus> = new Set(['succeeded', 'failed', 'cancelled']);
+
+export function createTransformOperations({ transform, check }: TransformRunner) {
+  const table = new Map<string, Running>();
+
+  function change({ operation }: Running, next: Partial<MediaTransformOperation>): void {
+    Object.assign(operation, next, { updatedAt: Date.now() });
+  }
+
+  function start(payload: unknown): MediaTransformStarted {
+    const request = requirePayload(payload);
+    const { actionId } = check(request);
+    const now = Date.now();
+    const running: Running = {
+      controller: new AbortController(),
+      operation: {
+        operationId: randomUUID(),
+        projectId: request.projectId as string,
+        actionId,
+        sourceNodeId: textOf(request.sourceNodeId),
+        ...{ status: 'queued', progress: 0, stage: 'queued', createdAt: now, updatedAt: now },
+      },
+    };
+    table.set(running.operation.operationId, running);
+    prune();
+    setImmediate(() => void carryOut(running, request));
+    return { ok: true, operation: { ...running.operation } };
+  }
+
+  async function carryOut(running: Running, request: JsonObject): Promise<void> {
+    const { operation, controller } = running;
+    const { signal } = controller;
+    if (signal.aborted) return change(running, { status: 'cancelled', stage: 'cancelled', error: CANCELLED });
+    change(running, { status: 'running', stage: 'preparing' });
+    try {
+      const result = await transform(request, {
+        signal,
+        onProgress({ stage, progress }) {
+          const isCommitting = stage === 'committing';
+          if (operation.status === 'cancelling' && !isCommitting) return;
+          change(running, { stage, progress, status: isCommitting ? 'committing' : 'running' });
+        },
+      });
+      change(running, { status: 'succeeded', stage: 'completed', progress: 100, result });
+    } catch (thrown) {
+      const { message, recovery } = thrown as KeptWorkError;
+      const status = signal.aborted || message === CANCELLED ? 'cancelled' : 'failed';
+      const error = status === 'cancelled' ? CANCELLED : (message ?? String(thrown));
+      change(running, { status, stage: status, error, ...(recovery && { recovery }) });
+    }
+  }
+
+  /** What is done with goes first, the oldest of it; what runs stays. */
+  function prune(): void {
+    const settled = [...table.values()].filter(({ operation }) => SETTLED.has(operation.status));
+    settled.sort((one, other) => one.operation.updatedAt - other.operation.updatedAt);
+    for (const { operation } of settled.slice(0, Math.max(0, table.size - MAX_KEPT))) {
+      table.delete(operation.operationId);
+    }
+  }
+
+  function found(payload: unknown): Running {
+    const { projectId, operationId, voiceId } = requirePayload(payload);
+    if (voiceId === undefined) requireProjectId(projectId);
+    const running = table.get(textOf(operationId));
+    if (!running || running.operation.projectId !== projectId || voiceId !== undefined) {
+      throw new Error('MEDIA_TRANSFORM_OPERATION_NOT_FOUND');
+    }
+    return running;
+  }
+
+  return {
+    start,
+    status: (payload: unknown): MediaTransformStarted => ({
+      ok: true,
+      operation: { ...found(payload).operation },
+    }),
+    cancel(payload: unknown): MediaTransformCancelled {
+      const running = found(payload);
+      const { operation, controller } = running;
+      if (SETTLED.has(operation.status)) {
+        const cancelled = operation.status === 'cancelled';
+        return { ok: true, cancelled, alreadySettled: true, operation: { ...operation } };
+      }
+      if (operation.status === 'committing') {
+        return { ok: false, cancelled: false, tooLate: true, operation: { ...operation } };
+      }
+      change(running, { status: 'cancelling', stage: 'cancelling' });
+      controller.abort();
+      return { ok: true, cancelled: true, operation: { ...operation } };
+    },
+  };
+}

@@ -1,0 +1,65 @@
+// What an action is applied to: an asset that is there, its file, and the node that shows it.
+import { currentProjectMediaAssetId } from '../../../config/canvas-model/kinds/media-references.ts';
+import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
+import { objectOf } from '../../../config/contracts/json-values.ts';
+import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
+import type { MediaKind } from '../../files/file-identity.ts';
+import type { ProjectFileStorage } from '../../files/project-file-storage.ts';
+import type { MediaProbeService } from '../probe/media-probe-service.ts';
+import { isPlaylistFile } from '../probe/probe-report.ts';
+import type { SourceMedia } from './media-action.ts';
+
+export interface AssetFiles {
+  repository: { getAsset(projectId: string, assetId: string): Promise<ProjectAsset | null | undefined> };
+  storage: Pick<ProjectFileStorage, 'resolveAsset'>;
+}
+
+const UNAVAILABLE = 'MEDIA_TRANSFORM_SOURCE_UNAVAILABLE';
+
+/** Nothing when the asset is gone or has no file. */
+export async function readStoredAsset(
+  { repository, storage }: AssetFiles,
+  projectId: string,
+  assetId: string,
+): Promise<{ asset: ProjectAsset; file: string } | undefined> {
+  const asset = await repository.getAsset(projectId, assetId);
+  if (!asset?.artifactPath || asset.tombstoned || asset.available === false) return undefined;
+  const file = storage.resolveAsset(projectId, asset.artifactPath);
+  if (await isPlaylistFile(file)) throw new Error(UNAVAILABLE);
+  return { asset, file };
+}
+
+export async function readSource(
+  files: AssetFiles,
+  projectId: string,
+  assetId: string,
+  kind: MediaKind,
+): Promise<{ asset: ProjectAsset; file: string }> {
+  const found = await readStoredAsset(files, projectId, assetId);
+  if (found?.asset.kind !== kind) throw new Error(UNAVAILABLE);
+  return found;
+}
+
+/** A video that can't be measured may still be changed: recipes say what they need. A picture must be one. */
+export async function measuredSource(
+  source: { asset: ProjectAsset; file: string },
+  kind: MediaKind,
+  probe: MediaProbeService,
+): Promise<SourceMedia> {
+  if (kind === 'audio') return source;
+  if (kind === 'image') {
+    const { width, height } = await probe.inspect(source.file, 'image');
+    return { ...source, width, height };
+  }
+  const { width, height, duration } = (await probe.probe(source.file).catch(() => undefined)) ?? {};
+  return { ...source, width, height, duration };
+}
+
+/** An image node shows one of its slots; sounds and videos have one asset. */
+export function showsAsset(sourceNodeId: string, assetId: string, kind: MediaKind) {
+  return (node: CanvasNode): boolean => {
+    if (node.id !== sourceNodeId) return false;
+    if (kind === 'image') return currentProjectMediaAssetId(node) === assetId;
+    return objectOf(node.data).assetId === assetId || node.assetId === assetId;
+  };
+}

@@ -1,0 +1,148 @@
+// Pictures, sounds and videos are changed over HTTP, with real files and against the real server.
+import assert from 'node:assert/strict';
+import { execFileSync } from 'node:child_process';
+import { readdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { after, before, test } from 'node:test';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { createMediaProbeService } from '../local-backend/media/probe/media-probe-service.ts';
+import { createTestMedia, type TestMedia } from '../local-backend/media/test-media.ts';
+import { type Answer, startTestServer, type TestServer } from './test-server.ts';
+
+const projectId = 'film';
+const probe = createMediaProbeService();
+const cleanups: (() => void)[] = [];
+let server: TestServer;
+let media: TestMedia;
+
+before(async () => {
+  media = createTestMedia({ after: (work) => void cleanups.push(work) });
+  server = await startTestServer({ TMPDIR: media.folder });
+  await server.ask('/api/projects', { projectId, initialDocument: { nodes: [], edges: [] } });
+});
+after(async () => {
+  await server.stop();
+  server.remove();
+  for (const work of cleanups) work();
+});
+
+const open = () => server.ask(`/api/projects/${projectId}`);
+
+/** The source of a request: an imported file and the node that shows it. */
+async function imported(kind: string, sourcePath: string) {
+  const { revision } = await open();
+  const item = { kind, nodeId: `source-${revision}`, sourcePath };
+  const answer = await server.ask('/api/assets/import', { projectId, expectedRevision: revision, ...item });
+  assert.ok(answer.ok, JSON.stringify(answer));
+  return { projectId, assetId: answer.assetId as string, sourceNodeId: item.nodeId };
+}
+
+const start = (request: object) => server.ask('/api/media/transform/start', request);
+
+/** Follows an operation until it is there, and answers it with every state that it was seen in. */
+async function followed({ operation }: Answer, until: (operation: Answer) => boolean) {
+  const seen = new Set<string>();
+  const { operationId } = operation;
+  for (;;) {
+    const { operation: now } = await server.ask('/api/media/transform/status', { projectId, operationId });
+    seen.add(now.status);
+    if (until(now)) return { ...now, seen };
+    await sleep(5);
+  }
+}
+const settled = ({ status }: Answer) => ['succeeded', 'failed', 'cancelled'].includes(status);
+
+/** What actions left in the temporary folder. */
+const remains = () => readdirSync(join(media.folder, 'Quillion-media-transform'));
+
+function transcoders(): string[] {
+  const processes = execFileSync('ps', ['-eo', 'args'], { encoding: 'utf8' }).split('\n');
+  return processes.filter((line) => line.startsWith('ffmpeg') && line.includes(media.folder));
+}
+
+test('a video is resized while others edit the canvas', async () => {
+  const film = await imported('video', media.film('film.mp4', { size: '640x360', seconds: 3 }));
+  const started = await start({ ...film, actionId: 'video.resize', settings: { longEdge: 480 } });
+  assert.deepEqual([started.operation.status, started.operation.progress], ['queued', 0]);
+  let edits = 0;
+  const following = followed(started, settled);
+  let isSettled = false;
+  void following.then(() => {
+    isSettled = true;
+  });
+  while (!isSettled) {
+    const { revision } = await open();
+    const patch = [{ op: 'add', path: '/settings', value: { edits: edits + 1 } }];
+    const answer = await server.ask('/api/canvas/patch', { projectId, expectedRevision: revision, patch });
+    if (answer.ok) edits += 1;
+    await sleep(10);
+  }
+  const { status, result, seen, error } = await following;
+  assert.equal(status, 'succeeded', error);
+  assert.ok(seen.has('running') && edits >= 5, `${[...seen]}, ${edits} edits`);
+  const { document } = await open();
+  assert.equal(document.settings.edits, edits);
+  const node = document.nodes.find(({ id }: Answer) => id === result.nodeId);
+  assert.deepEqual([node.type, node.data.width, node.data.height], ['video', 480, 270]);
+  assert.equal(node.data.title, 'film.mp4-resize.mp4');
+  const { duration, raw } = await probe.probe(result.outputPath);
+  assert.ok(Math.abs(duration - 3) < 0.1);
+  assert.equal((raw.streams as unknown[]).length, 2);
+  assert.deepEqual(remains(), []);
+});
+
+test('a cancelled action leaves nothing, and one whose source is gone saves nothing', async () => {
+  const film = await imported('video', media.film('long.mp4', { size: '64x36', seconds: 12 }));
+  const before = (await open()).revision;
+  const request = { ...film, actionId: 'video.resize', settings: { longEdge: 3840 } };
+  const started = await start(request);
+  const { operationId } = started.operation;
+  while (transcoders().length === 0) await sleep(20);
+  const cancelled = await server.ask('/api/media/transform/cancel', { projectId, operationId });
+  assert.deepEqual([cancelled.cancelled, cancelled.operation.status], [true, 'cancelling']);
+  const { status, error } = await followed(started, settled);
+  assert.deepEqual([status, error], ['cancelled', 'MEDIA_TRANSFORM_CANCELLED']);
+  assert.deepEqual([transcoders(), remains(), (await open()).revision], [[], [], before]);
+  const again = await server.ask('/api/media/transform/cancel', { projectId, operationId });
+  assert.deepEqual([again.alreadySettled, again.cancelled], [true, true]);
+  const elsewhere = await server.ask('/api/media/transform/status', { projectId: 'other', operationId });
+  assert.equal(elsewhere.error, 'MEDIA_TRANSFORM_OPERATION_NOT_FOUND');
+
+  const late = await start({ ...request, settings: { longEdge: 640 } });
+  await followed(late, (operation) => operation.progress >= 8);
+  const { revision, document } = await open();
+  const index = document.nodes.findIndex(({ id }: Answer) => id === film.sourceNodeId);
+  const removed = await server.ask('/api/canvas/patch', {
+    projectId,
+    expectedRevision: revision,
+    patch: [{ op: 'remove', path: `/nodes/${index}` }],
+  });
+  assert.ok(removed.ok, JSON.stringify(removed));
+  const failed = await followed(late, settled);
+  assert.deepEqual([failed.status, failed.error], ['failed', 'MEDIA_TRANSFORM_SOURCE_CHANGED']);
+  assert.equal((await open()).revision, removed.revision);
+});
+
+test('what can not be done is refused before anything runs', async () => {
+  const film = await imported('video', media.film('small.mp4', { silent: true }));
+  const playlist = join(media.folder, 'playlist.mp4');
+  const secret = media.film('secret.ts');
+  writeFileSync(playlist, `#EXTM3U\n#EXT-X-TARGETDURATION:1\n#EXTINF:1,\n${secret}\n#EXT-X-ENDLIST\n`);
+  const hidden = join(media.folder, 'hidden.mp4');
+  writeFileSync(hidden, `ID3\x04\x00\x00\x00\x00\x00\x05tag: #EXTM3U\n#EXTINF:1,\n${secret}\n`);
+  const resize = { ...film, actionId: 'video.resize' };
+  const cases: [request: object, error: string][] = [
+    [{ ...resize, projectId: undefined }, 'project_id_invalid'],
+    [{ ...resize, actionId: 'video.sing' }, 'MEDIA_TRANSFORM_ACTION_UNSUPPORTED:video.sing'],
+    [{ ...resize, preview: false }, 'MEDIA_TRANSFORM_PREVIEW_UNSUPPORTED'],
+    [{ ...resize, referenceOnly: false }, 'AUDIO_REFERENCE_TRANSCRIPTION_SCOPE_INVALID'],
+    [{ ...resize, sourceNodeId: '' }, 'MEDIA_TRANSFORM_SOURCE_REQUIRED'],
+    [{ ...resize, sourceNodeId: 'another' }, 'MEDIA_TRANSFORM_SOURCE_MISMATCH'],
+    [{ ...resize, assetId: 'asset:gone' }, 'MEDIA_TRANSFORM_SOURCE_UNAVAILABLE'],
+    [{ ...resize, ...(await imported('video', playlist)) }, 'MEDIA_TRANSFORM_SOURCE_UNAVAILABLE'],
+    [{ ...resize, ...(await imported('video', hidden)) }, 'MEDIA_TRANSFORM_SOURCE_UNAVAILABLE'],
+  ];
+  for (const [request, error] of cases) {
+    assert.equal((await server.ask('/api/media/transform', request)).error, error);
+  }
+});
