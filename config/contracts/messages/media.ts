@@ -13,6 +13,39 @@ export const MEDIA_MESSAGES: MessageTable = {
   ],
   media_transform_source_changed: ['原素材已发生变化，请重新操作。', 'The media has changed. Start again.'],
   media_transform_no_audio_stream: ['此素材没有声音。', 'This has no sound.'],
+  media_transform_ffmpeg_failed: [
+    '素材处理失败，请检查素材是否完整。',
+    'The media could not be changed. Check that the file is whole.',
+  ],
+  media_transform_action_unsupported: ['当前还不支持此操作。', 'This can’t be done yet.'],
+  media_transform_source_required: ['请先选择素材。', 'Choose the media first.'],
+  media_transform_source_unavailable: [
+    '无法使用原素材，请重新导入。',
+    'This media can’t be used. Import it again.',
+  ],
+  media_transform_source_mismatch: [
+    '节点显示的素材已更换，请重新操作。',
+    'The node shows other media now. Start again.',
+  ],
+  media_transform_output_missing: ['处理没有产生结果，请重试。', 'Nothing came out of it. Try again.'],
+  media_transform_revision_conflict: [
+    '画布正在频繁变化，结果未能保存，请重试。',
+    'The canvas keeps changing, so the result was not saved. Try again.',
+  ],
+  media_transform_operation_not_found: [
+    '此任务已结束，服务重启后不再保留。',
+    'This task has ended: it does not outlast a restart.',
+  ],
+  project_media_changed: ['素材文件已更改，请重新打开。', 'The file has changed. Open it again.'],
+  project_media_stream_unavailable: ['播放已过期，请重新打开。', 'Playback has ended. Open it again.'],
+  project_media_stream_limit: [
+    '同时打开的素材过多，请关闭一些后重试。',
+    'Too much media is open. Close some and try again.',
+  ],
+  asset_integrity_mismatch: [
+    '素材文件与记录不符，请重新链接。',
+    'The file is not the one on record. Link it again.',
+  ],
   media_source_read_failed: [
     '无法读取原素材，请检查文件后重试。',
     'The media can’t be read. Check the file and try again.',

@@ -1,0 +1,86 @@
+// Changing a picture against the bare ffmpeg call, from request to node; and sending a large file: the second time against
+// the first, and how long others wait meanwhile.
+import { execFileSync } from 'node:child_process';
+import { closeSync, mkdtempSync, openSync, rmSync, truncateSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { performance } from 'node:perf_hooks';
+import { startTestServer } from '../server/test-server.ts';
+
+const LARGE_BYTES = 1024 ** 3;
+const ROUNDS = 3;
+
+const projectId = 'film';
+const root = mkdtempSync(join(tmpdir(), 'fabrio-media-bench-'));
+const server = await startTestServer();
+try {
+  await server.ask('/api/projects', { projectId, initialDocument: { nodes: [], edges: [] } });
+  await compareCrops();
+  await compareDeliveries();
+} finally {
+  await server.stop();
+  server.remove();
+  rmSync(root, { recursive: true, force: true });
+}
+
+async function imported(kind: string, sourcePath: string) {
+  const { revision } = await server.ask(`/api/projects/${projectId}`);
+  const item = { kind, nodeId: `source-${revision}`, sourcePath };
+  const answer = await server.ask('/api/assets/import', { projectId, expectedRevision: revision, ...item });
+  if (!answer.ok) throw new Error(answer.error);
+  return { projectId, assetId: answer.assetId as string, sourceNodeId: item.nodeId };
+}
+
+async function timed(work: () => unknown): Promise<number> {
+  const begun = performance.now();
+  await work();
+  return performance.now() - begun;
+}
+
+async function compareCrops(): Promise<void> {
+  const photo = join(root, 'photo.jpg');
+  const ffmpeg = (...args: string[]) => execFileSync('ffmpeg', ['-v', 'error', '-y', ...args]);
+  ffmpeg('-f', 'lavfi', '-i', 'testsrc2=s=4000x3000,noise=alls=20', '-frames:v', '1', photo);
+  const source = await imported('image', photo);
+  const crop = 'crop=w=3200:h=2400:x=400:y=300:exact=1';
+  const bare = () => ffmpeg('-i', photo, '-vf', crop, '-frames:v', '1', join(root, 'bare.png'));
+  const whole = async () => {
+    const answer = await server.ask('/api/media/transform', { ...source, actionId: 'image.crop' });
+    if (!answer.ok) throw new Error(answer.error);
+  };
+  const times: [bare: number, whole: number][] = [];
+  for (let round = 0; round < ROUNDS; round += 1) times.push([await timed(bare), await timed(whole)]);
+  const [floor, ours] = [0, 1].map((at) => Math.min(...times.map((pair) => pair[at]!))) as [number, number];
+  console.log(
+    `crop of 12 megapixels: ffmpeg ${floor.toFixed(0)} ms, from request to node ${ours.toFixed(0)} ms; ` +
+      `${(ours / floor).toFixed(2)} × (at most 1.5)`,
+  );
+}
+
+async function compareDeliveries(): Promise<void> {
+  const large = join(root, 'large.bin');
+  closeSync(openSync(large, 'w'));
+  truncateSync(large, LARGE_BYTES);
+  const { assetId } = await imported('file', large);
+  const firstByte = () =>
+    timed(async () => {
+      const headers = { 'X-Quillion-Token': server.token, Range: 'bytes=0-0' };
+      await (
+        await fetch(`${server.origin}/files/id/${assetId}?projectId=${projectId}`, { headers })
+      ).arrayBuffer();
+    });
+  let isDone = false;
+  const delivering = firstByte().finally(() => {
+    isDone = true;
+  });
+  let longest = 0;
+  while (!isDone) {
+    const wait = await timed(async () => (await fetch(`${server.origin}/agent/health`)).arrayBuffer());
+    longest = Math.max(longest, wait);
+  }
+  const [first, second] = [await delivering, await firstByte()];
+  console.log(
+    `first byte of 1 GiB: ${first.toFixed(0)} ms, then ${second.toFixed(1)} ms; ${(second / first).toFixed(3)} of ` +
+      `the first (at most 0.05); others waited at most ${longest.toFixed(0)} ms (at most 50)`,
+  );
+}
