@@ -8,6 +8,7 @@ import { after, before, test } from 'node:test';
 import type { LocalBackend } from '../config/contracts/local-backend-api.ts';
 import { CANVAS_ROUTES } from '../config/contracts/operations/canvas-edits.ts';
 import { requestFor } from '../config/contracts/operations/routes.ts';
+import { createTestMedia } from '../local-backend/media/test-media.ts';
 import { createLocalBackendClient } from '../renderer/backend/local-backend-client.ts';
 import { WEB_OPERATIONS } from '../renderer/backend/local-backend-routes.ts';
 import { startTestServer, type TestServer } from './test-server.ts';
@@ -36,6 +37,13 @@ after(() => {
 const folder = mkdtempSync(join(tmpdir(), 'fabrio-methods-'));
 const note = join(folder, 'note.txt');
 const imported = { kind: 'file', sourcePath: note, forceCopy: true };
+const film = createTestMedia({ after }).film('film.mp4');
+const resize = {
+  ...{ actionId: 'video.resize', assetId: 'asset:film', sourceNodeId: 'film' },
+  settings: { longEdge: 64 },
+};
+/** Filled in by the answer to its start. */
+const started: { operationId?: string } = {};
 const noteAsset = { assetId: 'asset:note' };
 const base64 = (content: string | Uint8Array) => Buffer.from(content).toString('base64');
 const jpeg = `data:image/jpeg;base64,${base64(Uint8Array.of(0xff, 0xd8, ...Array(14).fill(0)))}`;
@@ -135,6 +143,12 @@ const ROWS: Row[] = [
   ['projectAssetCreate', { assetId: 'take0' }, isOk],
   ['projectAssetTransition', { assetId: 'take0', status: 'ready' }, isOk],
   ['projectUpsertAsset', { assetId: 'take0', metadata: {} }, isOk],
+
+  ['projectImportAsset', { kind: 'video', sourcePath: film, assetId: 'asset:film', nodeId: 'film' }, isOk],
+  ['mediaTransform', resize, ({ outputs }) => outputs.length === 1],
+  ['mediaTransformStart', resize, ({ operation }) => Object.assign(started, operation).status === 'queued'],
+  ['mediaTransformStatus', started, ({ operation }) => operation.actionId === 'video.resize'],
+  ['mediaTransformCancel', started, ({ operation }) => operation.operationId === started.operationId],
 
   ['projectUpsertGenerationTask', { taskId: 'old', state: { status: 'queued' } }, isOk],
   ['projectGenerationCreate', { taskId: 'new', state: {} }, isOk],

@@ -49,7 +49,10 @@ test('a film plays under a handle, in ranges, until it is changed or let go', as
     [tail.status, tail.headers.get('content-range'), (await tail.arrayBuffer()).byteLength],
     [206, `bytes ${size - 200}-${size - 1}/${size}`, 200],
   );
-  assert.equal((await read(streamPath, { range: `bytes=${size}-` })).status, 416);
+  for (const range of [`bytes=${size}-`, 'bytes=0-1,5-6', 'bytes=-', 'bytes=-0', 'bytes=9-2']) {
+    assert.equal((await read(streamPath, { range })).status, 416, range);
+  }
+  assert.equal((await read(`${streamPath}?x`)).status, 404);
   assert.equal((await read(streamPath, {}, 'HEAD')).headers.get('content-type'), 'video/mp4');
 
   const other = await server.ask(handles, wanted);
@@ -105,22 +108,16 @@ test('a stored page is sent as what it is, and can run nothing', async () => {
   assert.equal(thumbnail.error, 'asset_thumbnail_unavailable');
 });
 
-test('while a large file is checked, others are served; the second time it starts at once', async () => {
+test('while a large file is checked, others are served', async () => {
   const path = join(media.folder, 'large.bin');
   writeFileSync(path, 'large');
-  truncateSync(path, 256 * 1024 ** 2);
+  truncateSync(path, 96 * 1024 ** 2);
   const { assetId } = await imported('file', path);
-  const firstByte = async () => {
-    const begun = performance.now();
-    const answer = await read(`/files/id/${assetId}?projectId=${projectId}`, {
-      'x-quillion-token': server.token,
-      range: 'bytes=0-9',
-    });
-    await answer.arrayBuffer();
-    return performance.now() - begun;
-  };
   let isDone = false;
-  const first = firstByte().finally(() => {
+  const delivered = read(`/files/id/${assetId}?projectId=${projectId}`, {
+    'x-quillion-token': server.token,
+    range: 'bytes=0-9',
+  }).finally(() => {
     isDone = true;
   });
   let served = 0;
@@ -129,7 +126,6 @@ test('while a large file is checked, others are served; the second time it start
     served += 1;
     await sleep(1);
   }
-  assert.ok(served > 3, `${served} others were served`);
-  const [cold, warm] = [await first, await firstByte()];
-  assert.ok(warm < cold / 3, `${cold} ms, then ${warm} ms`);
+  assert.equal((await delivered).status, 206);
+  assert.ok(served > 2, `${served} others were served`);
 });

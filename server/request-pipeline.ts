@@ -86,7 +86,7 @@ export function createRequestPipeline(services: PipelineServices): readonly Stag
     {
       name: 'project-media-streams',
       claims: ({ path }) => services.mediaStreams.claims(path),
-      answer: ({ req, res, path }) => services.mediaStreams.answer(req, res, path),
+      answer: (request) => services.mediaStreams.answer(request),
     },
     {
       name: 'integration-api',

@@ -17,7 +17,7 @@ export function createFileDigests(maxRemembered = MAX_REMEMBERED): FileDigests {
   const known = new Map<string, Promise<FileIdentity>>();
 
   return Object.freeze({
-    digestOf(path: string): Promise<FileIdentity> {
+    async digestOf(path: string): Promise<FileIdentity> {
       const state = fileIdentity(path);
       const hashed = () => hashStream(createReadStream(path, { highWaterMark: READ_BYTES }));
       if (state === null) return hashed();

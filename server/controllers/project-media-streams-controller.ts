@@ -11,51 +11,67 @@ import {
 import { byteRange } from '../binary-response.ts';
 import { json } from '../json-answer.ts';
 import { readBody } from '../read-body.ts';
+import type { RequestTarget } from '../request-target.ts';
 
 export interface MediaStreamController {
   claims(path: string): boolean;
-  answer(req: IncomingMessage, res: ServerResponse, path: string): Promise<void>;
+  answer(request: MediaStreamRequest): Promise<void>;
+}
+
+interface MediaStreamRequest extends RequestTarget {
+  req: IncomingMessage;
+  res: ServerResponse;
+  method: string;
 }
 
 const HANDLES_PATH = '/api/media/project-streams';
-const HANDLE_BYTES = 64 * 1024;
-/** Codes that callers are told; others might show a path of this machine. */
+const MAX_BODY_BYTES = 8192;
+const PRIVATE_HEADERS = new Map([
+  ['Cache-Control', 'private, no-store'],
+  ['Referrer-Policy', 'no-referrer'],
+  ['X-Content-Type-Options', 'nosniff'],
+]);
+/** Other codes, and texts of the system, might show a path of this machine. */
 const TOLD =
-  /^(?:project_media_\w+|asset_not_found|asset_file_unavailable|file_(?:path_outside_project|reparse_point_denied|relative_path_invalid)|(?:project|asset)_id_invalid)$/;
+  /^(?:project_media_[a-z_]+|asset_not_found|asset_file_unavailable|file_(?:path_outside_project|reparse_point_denied|relative_path_invalid)|(?:project|asset)_id_invalid)$/;
 
 export function createMediaStreamController(
   streams: ProjectMediaStreamAuthority,
   hasToken: (req: IncomingMessage) => boolean,
 ): MediaStreamController {
-  async function answerHandle(req: IncomingMessage, res: ServerResponse): Promise<void> {
-    if (!hasToken(req)) return json(res, 401, refusal('bridge_token_invalid'));
-    if (req.method !== 'POST' && req.method !== 'DELETE')
-      return json(res, 405, refusal('method_not_allowed'));
-    const payload = JSON.parse((await readBody(req, HANDLE_BYTES)) || '{}');
-    json(res, 200, req.method === 'POST' ? await streams.acquire(payload) : streams.release(payload));
+  async function answerHandle({ req, res, method }: MediaStreamRequest): Promise<void> {
+    if (!hasToken(req)) return json(res, 401, refusal('project_media_unauthorized'));
+    if (method !== 'POST' && method !== 'DELETE') return json(res, 405, refusal('method_not_allowed'));
+    const mediaType = req.headers['content-type']?.split(';', 1)[0]?.trim().toLowerCase();
+    if (mediaType !== 'application/json') return json(res, 415, refusal('project_media_json_required'));
+    const payload = JSON.parse(await readBody(req, MAX_BODY_BYTES));
+    json(res, 200, method === 'POST' ? await streams.acquire(payload) : streams.release(payload));
   }
 
-  async function answerRead(req: IncomingMessage, res: ServerResponse, streamId: string): Promise<void> {
-    if (req.method !== 'GET' && req.method !== 'HEAD') return json(res, 405, refusal('method_not_allowed'));
-    const { filePath, version, size, mimeType } = await streams.resolve(streamId);
+  async function answerRead({ req, res, method, path, isExact }: MediaStreamRequest): Promise<void> {
+    if (!isExact) throw new Error('project_media_stream_unavailable');
+    if (method !== 'GET' && method !== 'HEAD') return json(res, 405, refusal('method_not_allowed'));
+    const streamId = path.slice(STREAM_PATH.length);
+    const { filePath, version, mimeType } = await streams.resolve(streamId);
     const file = await open(filePath);
     try {
-      // It may have been replaced since it was looked at.
-      if (mediaFileVersion(await file.stat()) !== version) throw new Error('project_media_changed');
+      // It may have been replaced since it was looked at: what is sent is the open file.
+      const status = await file.stat();
+      if (mediaFileVersion(status) !== version) throw new Error('project_media_changed');
+      const { size } = status;
       const asked = req.headers.range;
-      const range = asked ? byteRange(asked, size) : { start: 0, end: size - 1 };
+      const range = asked === undefined ? { start: 0, end: size - 1 } : askedRange(asked, size);
       res.setHeader('Accept-Ranges', 'bytes');
-      res.setHeader('Cache-Control', 'private, no-store');
-      res.setHeader('X-Content-Type-Options', 'nosniff');
-      if (!range) return void res.writeHead(416, { 'Content-Range': `bytes */${size}` }).end();
       res.setHeader('Content-Type', mimeType);
+      if (!range) return void res.writeHead(416, { 'Content-Range': `bytes */${size}` }).end();
+      const forget = streams.track(streamId, () => res.destroy());
       res.setHeader('Content-Length', range.end - range.start + 1);
       if (asked) res.setHeader('Content-Range', `bytes ${range.start}-${range.end}/${size}`);
-      res.writeHead(asked ? 206 : 200);
-      if (req.method === 'HEAD') return void res.end();
-      const forget = streams.track(streamId, () => res.destroy());
+      res.writeHead(asked === undefined ? 200 : 206);
       // A player that seeks leaves in the middle of an answer.
-      await pipeline(file.createReadStream({ ...range, autoClose: false }), res).catch(() => {});
+      if (method === 'GET') {
+        await pipeline(file.createReadStream({ ...range, autoClose: false }), res).catch(() => {});
+      } else res.end();
       forget();
     } finally {
       await file.close();
@@ -64,11 +80,11 @@ export function createMediaStreamController(
 
   return Object.freeze({
     claims: (path) => path === HANDLES_PATH || path.startsWith(STREAM_PATH),
-    async answer(req, res, path) {
+    async answer(request) {
+      const { res, path } = request;
+      res.setHeaders(PRIVATE_HEADERS);
       try {
-        await (path === HANDLES_PATH
-          ? answerHandle(req, res)
-          : answerRead(req, res, path.slice(STREAM_PATH.length)));
+        await (path === HANDLES_PATH ? answerHandle(request) : answerRead(request));
       } catch (error) {
         if (res.headersSent) return void res.destroy();
         const { code } = failureOf(error);
@@ -78,3 +94,6 @@ export function createMediaStreamController(
     },
   } satisfies MediaStreamController);
 }
+
+const askedRange = (header: string, size: number) =>
+  header === 'bytes=-' ? undefined : byteRange(header, size);
