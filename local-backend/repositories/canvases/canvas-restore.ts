@@ -22,13 +22,15 @@ import { storedSnapshot } from './stored-snapshot.ts';
 export function restoreCanvas(
   store: ProjectStore,
   active: ActiveSnapshotRow,
-  { message: reason }: DamagedCanvas,
+  { message: reason, column }: DamagedCanvas,
 ): void {
   const canvasId = store.canvasScopeId ?? currentCanvasId(store);
   const view = scopedCanvasStore(store, canvasId);
   const { document, earlier, from } = newestReadableStep(view);
   const revision = active.revision + 1;
   const now = Date.now();
+  // First, since the step may be of the same content and take its place.
+  view.payloadFiles.setAside(column);
   savedWrite(view, () => {
     // Nobody knows what was on the canvas, so whatever was being made from it is out of date.
     const unknown = storedSnapshot(active.revision, { text: '', document: emptyCanvasDocument() }, now);

@@ -66,7 +66,16 @@ export function assertCanvas(store: ProjectStore, canvasId: string): void {
 }
 
 /** The database is sound, but the file of a canvas in it is lost or damaged. */
-export class DamagedCanvas extends Error {}
+export class DamagedCanvas extends Error {
+  /** What the database holds in place of the canvas. */
+  readonly column: string;
+
+  constructor(column: string, cause: unknown) {
+    const isMissing = errorCode(cause) === 'ENOENT';
+    super(isMissing ? 'project_payload_file_missing' : (cause as Error).message, { cause });
+    this.column = column;
+  }
+}
 
 function readStored(store: ProjectStore, column: string): StoredDocument {
   try {
@@ -74,8 +83,7 @@ function readStored(store: ProjectStore, column: string): StoredDocument {
   } catch (cause) {
     // What is only out of reach for a moment is no damage.
     if (isAccessError(cause)) throw cause;
-    const isMissing = errorCode(cause) === 'ENOENT';
-    throw new DamagedCanvas(isMissing ? 'project_payload_file_missing' : (cause as Error).message, { cause });
+    throw new DamagedCanvas(column, cause);
   }
 }
 

@@ -5,7 +5,12 @@ import { hash } from 'node:crypto';
 import { existsSync, linkSync, lstatSync, mkdirSync, readFileSync, statSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
 import { isObject, type JsonObject } from '../../../config/contracts/json-values.ts';
-import { flushFolder, placeFileSync, replaceFileSync } from '../../files/atomic-file.ts';
+import {
+  flushFolder,
+  placeFileSync,
+  renameSyncWithSharingRetry,
+  replaceFileSync,
+} from '../../files/atomic-file.ts';
 import { passesLink } from '../../files/contained-path.ts';
 
 export const FORMAT = 'fabrio-file-payload.v1';
@@ -143,6 +148,14 @@ export class PayloadFiles {
     const value: unknown = JSON.parse(column);
     const { path } = isReference(value) && isObject(value.filePayload) ? value.filePayload : {};
     return typeof path === 'string' ? Math.round(statSync(this.#locate(path)).mtimeMs) : null;
+  }
+
+  /** Keeps a damaged file under another name, where nothing replaces or removes it. */
+  setAside(column: string): void {
+    const value: unknown = JSON.parse(column);
+    const { path } = isReference(value) && isObject(value.filePayload) ? value.filePayload : {};
+    if (typeof path !== 'string' || !existsSync(this.target(path))) return;
+    renameSyncWithSharingRetry(this.target(path), `${this.target(path)}.corrupt-${Date.now()}`);
   }
 
   read(column: string): unknown {

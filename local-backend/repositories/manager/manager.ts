@@ -16,6 +16,7 @@ import {
   type ProjectChangeListener,
   type ProjectMethods,
 } from './method-table.ts';
+import { createPayloadUpkeep } from './payload-upkeep.ts';
 import { type PreparedImport, prepareImport } from './prepare-import.ts';
 import { createProjectAccess } from './project-access.ts';
 
@@ -55,7 +56,11 @@ export function createProjectStoreManager(
   });
   const methods = createProjectStoreManagerFacade({ access, listeners });
 
-  const timer = setInterval(() => {
+  const upkeep = createPayloadUpkeep(access, lock, () => memory.snapshot().busyProjects > 0);
+
+  const timer = setInterval(async () => {
+    // This thread may end with the last project that is released.
+    await upkeep.run();
     try {
       memory.sweep();
     } catch (error) {
@@ -72,6 +77,7 @@ export function createProjectStoreManager(
       const [projectId, other] = args;
       if (!isProjectId(projectId) || COLD_READS.has(name)) return operation(...args);
       const endLease = memory.begin(projectId);
+      upkeep.noteCall(projectId);
       let prepared: PreparedImport | undefined;
       try {
         prepared = await prepareImport(access, name, projectId, other);

@@ -1,0 +1,124 @@
+// Every edit writes the canvas into a file of its own, and undo reaches back a hundred of them. What no image of the
+// database names any more goes after a day: in small steps, each under the project's lock and none while somebody waits.
+import { readdirSync, readFileSync, rmSync, statSync } from 'node:fs';
+import { join } from 'node:path';
+import { setImmediate as pause } from 'node:timers/promises';
+import { ensureContained } from '../../files/contained-path.ts';
+import { errorCode } from '../../files/error-code.ts';
+import { DATABASE_NAME, openProjectDatabase, RECOVERY_FOLDER, signatureOf } from './database-image.ts';
+import type { ProjectDatabase } from './engine.ts';
+
+export interface CleanupTurn {
+  /** Runs a few milliseconds of work while nobody else works on the project. */
+  exclusively(work: () => void): Promise<void>;
+  /** Asked between the steps: whoever needs the project goes first. */
+  isWanted(): boolean;
+  now?(): number;
+}
+
+/** The folders whose files are named by the database alone; journals look after those of conversations. */
+const FOLDERS = [
+  'canvases/current/checkpoints',
+  'canvases/history/objects',
+  'sessions/project/operations/objects',
+];
+/** A payload file, or what a killed process left of one. */
+const OWN_FILE = /^[0-9a-f]{64}\.json(?:\.tmp-[0-9a-f-]{36})?$/;
+const PAYLOAD_PATH = /(?:canvases|sessions)\/[a-zA-Z0-9_./-]+\/[0-9a-f]{64}\.json/g;
+const KEPT_MS = 24 * 60 * 60 * 1000;
+const FILES_PER_STEP = 20;
+
+/** Answers whether it came to its end; else it begins anew the next time. */
+export async function removeUnusedPayloads(projectDirectory: string, turn: CleanupTurn): Promise<boolean> {
+  const { exclusively, isWanted, now = Date.now } = turn;
+  // Whoever names a file again saves the database, and then nothing more is removed.
+  const basis = imagesAsTheyAre(projectDirectory);
+  const unused = await unusedFiles(projectDirectory, now() - KEPT_MS, isWanted);
+  if (!unused) return false;
+  for (let start = 0; start < unused.length; start += FILES_PER_STEP) {
+    await pause();
+    if (isWanted()) return false;
+    let isCurrent = false;
+    await exclusively(() => {
+      isCurrent = imagesAsTheyAre(projectDirectory) === basis;
+      if (!isCurrent) return;
+      for (const path of unused.slice(start, start + FILES_PER_STEP)) rmSync(path, { force: true });
+    });
+    if (!isCurrent) return false;
+  }
+  return true;
+}
+
+async function unusedFiles(
+  projectDirectory: string,
+  latest: number,
+  isWanted: () => boolean,
+): Promise<string[] | undefined> {
+  const old: string[] = [];
+  for (const folder of FOLDERS) {
+    ensureContained(projectDirectory, join(projectDirectory, folder));
+    for (const [index, name] of entriesOf(join(projectDirectory, folder)).entries()) {
+      if (index % 500 === 0) await pause();
+      const path = join(projectDirectory, folder, name);
+      const found = OWN_FILE.test(name) && statSync(path, { throwIfNoEntry: false });
+      if (found && found.mtimeMs < latest) old.push(`${folder}/${name}`);
+    }
+  }
+  if (old.length === 0) return [];
+  const named = new Set<string>();
+  for (const image of imagesOf(projectDirectory)) {
+    await pause();
+    if (isWanted()) return undefined;
+    // One that can't be read fails here: it might name what nothing else does.
+    const db = openProjectDatabase(readFileSync(image));
+    try {
+      for (const path of namedPayloads(db, projectDirectory)) named.add(path);
+    } finally {
+      db.close();
+    }
+  }
+  return old.filter((path) => !named.has(path)).map((path) => join(projectDirectory, path));
+}
+
+function* namedPayloads(db: ProjectDatabase, projectDirectory: string): Generator<string> {
+  const columns = db.all<{ name: string; column: string }>(
+    `SELECT tables.name AS name, columns.name AS column
+     FROM sqlite_master AS tables, pragma_table_info(tables.name) AS columns WHERE tables.type = 'table'`,
+  );
+  for (const { name, column } of columns) {
+    const texts = db.all<{ text: string }>(
+      `SELECT "${column}" AS text FROM "${name}" WHERE typeof("${column}") = 'text' AND instr("${column}", 'filePayload')`,
+    );
+    for (const { text } of texts) yield* text.match(PAYLOAD_PATH) ?? [];
+  }
+  // A deleted canvas stays within reach: its entry in the ledger names its document and its steps.
+  if (!columns.some(({ name }) => name === 'ledger')) return;
+  for (const { text } of db.all<{ text: string }>(
+    "SELECT payload_json AS text FROM ledger WHERE action = 'canvas.remove'",
+  )) {
+    for (const path of text.match(PAYLOAD_PATH) ?? []) {
+      yield* readFileSync(join(projectDirectory, path), 'utf8').match(PAYLOAD_PATH) ?? [];
+    }
+  }
+}
+
+/** The database, the copies that stand by for a damaged one, and those from before a migration. */
+function imagesOf(projectDirectory: string): string[] {
+  const copies = [RECOVERY_FOLDER, '.migration'].flatMap((folder) =>
+    entriesOf(join(projectDirectory, folder), true).map((name) => join(projectDirectory, folder, name)),
+  );
+  return [join(projectDirectory, DATABASE_NAME), ...copies.filter((path) => path.endsWith('.sqlite'))];
+}
+
+function imagesAsTheyAre(projectDirectory: string): string {
+  return JSON.stringify(imagesOf(projectDirectory).map((path) => [path, signatureOf(path)]));
+}
+
+function entriesOf(folder: string, recursive = false): string[] {
+  try {
+    return readdirSync(folder, { encoding: 'utf8', recursive });
+  } catch (error) {
+    if (errorCode(error) === 'ENOENT') return [];
+    throw error;
+  }
+}

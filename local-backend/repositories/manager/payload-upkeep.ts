@@ -1,0 +1,62 @@
+// Chooses the moments in which projects get rid of payload files that nothing names any more.
+import { readdir } from 'node:fs/promises';
+import { PROJECT_ID } from '../../../config/contracts/identifiers.ts';
+import { removeUnusedPayloads } from '../database/payload-cleanup.ts';
+import type { ProjectFileLock } from '../projects/project-lock.ts';
+import type { ProjectAccess } from './project-access.ts';
+
+const REST_MS = 60 * 60 * 1000;
+
+export interface PayloadUpkeep {
+  noteCall(projectId: string): void;
+  /** To be called every minute. Looks after the projects, loaded or not, that nobody called since the last time. */
+  run(): Promise<void>;
+}
+
+/** `isBusy` tells whether any call waits for this thread. */
+export function createPayloadUpkeep(
+  access: ProjectAccess,
+  lock: ProjectFileLock,
+  isBusy: () => boolean,
+): PayloadUpkeep {
+  const called = new Set<string>();
+  const nextRuns = new Map<string, number>();
+  let isRunning = false;
+
+  async function lookAfter(projectId: string): Promise<void> {
+    const exclusively = async (work: () => void) => {
+      const release = await lock.acquire([projectId]);
+      try {
+        work();
+      } finally {
+        release();
+      }
+    };
+    let isDone = true;
+    try {
+      isDone = await removeUnusedPayloads(access.projectDirectory(projectId), {
+        exclusively,
+        isWanted: isBusy,
+      });
+    } catch (error) {
+      console.error('PROJECT_PAYLOAD_CLEANUP_FAILED', projectId, error);
+    }
+    if (isDone) nextRuns.set(projectId, Date.now() + REST_MS);
+  }
+
+  return {
+    noteCall: (projectId) => called.add(projectId),
+    async run() {
+      const busy = new Set(called);
+      called.clear();
+      if (isRunning) return;
+      isRunning = true;
+      for (const projectId of await readdir(access.projectsRoot).catch(() => [])) {
+        const isDue = Date.now() >= (nextRuns.get(projectId) ?? 0) && !busy.has(projectId);
+        if (isDue && PROJECT_ID.test(projectId) && access.projectExists(projectId))
+          await lookAfter(projectId);
+      }
+      isRunning = false;
+    },
+  };
+}
