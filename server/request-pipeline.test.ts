@@ -82,6 +82,8 @@ test('each request is answered by one row of the table', async () => {
     ['session-token', 'GET', '/agent/health?'],
     ['not-found', 'GET', '/agent/health?x=1', token],
     ['status', 'GET', '/agent/status?provider=codex-cli'],
+    ['session-token', 'GET', '/agent/status', { origin: 'null', 'x-quillion-token': 'b'.repeat(43) }],
+    ['status', 'GET', '/agent/status', { origin: 'null', ...token }],
     ['public-plugin-files', 'GET', '/api/plugins/x/static/index.html?v=2'],
     ['session-token', 'GET', '/api/plugins/x/static/'],
     ['session-token', 'GET', '/api/plugins/x/data/state.json'],

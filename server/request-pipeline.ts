@@ -100,7 +100,11 @@ export function createRequestPipeline(services: PipelineServices): readonly Stag
     },
     {
       name: 'status',
-      claims: ({ method, path }) => method === 'GET' && path === '/agent/status',
+      // A frame without an origin passed the door with anything that looks like a token: here it must be the right one.
+      claims: ({ method, path, req }) =>
+        method === 'GET' &&
+        path === '/agent/status' &&
+        (req.headers.origin !== 'null' || boundary.validBridgeToken(req)),
       answer: ({ res, url }) => answerStatus(res, url, services),
     },
     {

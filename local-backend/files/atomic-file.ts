@@ -135,13 +135,14 @@ export function withSharingRetrySync(work: () => void): void {
 /** How long to wait before the next attempt; an error that no retry can mend is passed on. */
 function retryDelay(error: unknown, attempt: number): number {
   const delay = SHARING_RETRY_DELAYS[attempt];
-  if (!ON_WINDOWS || delay === undefined || !isSharingError(error)) throw error;
+  if (delay === undefined || !isSharingError(error)) throw error;
   return delay;
 }
 
-/** Whether the system refused a file that another process may only be holding for a moment. */
+/** Whether Windows refused a file that another process may only be holding for a moment. Other systems mean it. */
 export function isSharingError(error: unknown): boolean {
   const code = errorCode(error);
+  if (!ON_WINDOWS) return false;
   return code === 'EACCES' || code === 'EBUSY' || code === 'EPERM';
 }
 

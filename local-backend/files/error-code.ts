@@ -6,5 +6,11 @@ export function errorCode(error: unknown): string | undefined {
 
 /** An error of the system, other than a file that is missing: it says nothing about what the file holds. */
 export function isAccessError(error: unknown): boolean {
-  return error instanceof Error && 'syscall' in error && errorCode(error) !== 'ENOENT';
+  const code = errorCode(error);
+  return code !== undefined && code !== 'ENOENT' && /^E[A-Z0-9]+$/.test(code);
+}
+
+/** Nothing can be written now: the disk is full, or closed to this user. What is there can still be read. */
+export function isWriteRefusal(error: unknown): boolean {
+  return ['ENOSPC', 'EDQUOT', 'EROFS', 'EACCES', 'EPERM'].includes(errorCode(error) ?? '');
 }

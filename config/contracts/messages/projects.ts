@@ -29,6 +29,7 @@ export const PROJECT_MESSAGES: MessageTable = {
   ],
   PROJECT_DELETE_FAILED: ['项目没有删除，请重试。', 'The project was not deleted. Try again.'],
   project_name_invalid: ['名称不能为空，最多 120 个字符。', 'A name has 1 to 120 characters.'],
+  project_name_blocked: ['名称不能包含换行或控制字符。', 'A name has no line breaks or control characters.'],
   project_group_invalid: ['分组名称最多 80 个字符。', 'The name of a group has at most 80 characters.'],
   project_group_unanswered: ['分组变更未返回结果', 'The group was not changed'],
   project_group_refused: ['后端拒绝分组变更', 'The group was not changed'],

@@ -198,14 +198,14 @@ test('a lost or damaged list of canvases is made anew from the database', async 
   assert.equal((await manager.listCanvases('film')).canvases.length, 4);
   // Without any copy of the names, the canvases still open.
   rmSync(list);
-  rmSync(join(root, 'film/.recovery/canvases.json'));
+  rmSync(join(root, 'film/canvases/index.copy.json'));
   assert.equal((await manager.openCanvas('film', { canvasId: 'c' })).displayName, 'c');
   const listed = (await manager.listCanvases('film')).canvases.map(({ canvasId }) => canvasId);
   assert.deepEqual(listed.sort(), ['c', 'd', 'e', 'film']);
 });
 
 test('a creation and a deletion that were cut short can be completed', async (context) => {
-  const { root, manager } = await openFilm(context);
+  const { root, manager, inDatabase } = await openFilm(context);
   const canvasDirectoryWrite = { value: () => Promise.reject(new Error('killed')) };
   const steps: typeof manager = Object.create(manager, { canvasDirectoryWrite });
   const interrupted = attachProjectCanvasStore(root, steps);
@@ -213,6 +213,11 @@ test('a creation and a deletion that were cut short can be completed', async (co
   await manager.createCanvas('film', { canvasId: 'b' });
   await assert.rejects(interrupted.deleteCanvas('film', { canvasId: 'b' }), /killed/);
   await manager.deleteCanvas('film', { canvasId: 'b' });
+  assert.equal((await manager.listCanvases('film')).canvases.length, 1);
+  // Nobody has to know that there is something to complete: the next opening does it.
+  await manager.createCanvas('film', { canvasId: 'c' });
+  await assert.rejects(interrupted.deleteCanvas('film', { canvasId: 'c' }), /killed/);
+  inDatabase(() => {});
   assert.equal((await manager.listCanvases('film')).canvases.length, 1);
 });
 

@@ -10,10 +10,10 @@ import { requireNewCanvasId } from '../../../config/contracts/identifiers.ts';
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import type { CanvasList, OpenedCanvas } from '../../../config/contracts/project-answers.ts';
 import { replaceFileSync } from '../../files/atomic-file.ts';
+import { isWriteRefusal } from '../../files/error-code.ts';
 import { recoverAssetNode } from '../assets/asset-recovery.ts';
-import { databaseFile } from '../database/database-image.ts';
 import type { ProjectStoreManager } from '../manager/manager.ts';
-import { readProjectListMetadata } from '../projects/project-list.ts';
+import { hasFurtherCanvases, readProjectListMetadata } from '../projects/project-list.ts';
 import { namespaceCanvasTextDocuments } from '../texts/canvas-text-documents.ts';
 import {
   type CanvasDirectoryIndex,
@@ -51,7 +51,7 @@ export function createProjectCanvasStore(projectsRoot: string, manager: ProjectS
 
   /** The list of canvases. One that was lost or damaged is made anew first, which only the store can do. */
   const indexOf = async (projectId: string): Promise<CanvasDirectoryIndex> => {
-    if (!hasIndex(root, projectId) && databaseFile(join(root, projectId)) !== undefined) {
+    if (!hasIndex(root, projectId) && hasFurtherCanvases(join(root, projectId), projectId)) {
       await manager.canvasDirectoryWrite(projectId, { operation: 'repair', canvasId: projectId });
     }
     return readIndex(root, projectId);
@@ -162,8 +162,13 @@ export function createProjectCanvasStore(projectsRoot: string, manager: ProjectS
         pendingCanvas(readIndex(root, projectId), active.revision, currentCanvasId) !== canvasId
       ) {
         requireDocument(document);
-        writeCanvasFile(projectId, currentCanvasId, requireDocument(active.document));
-        await manager.canvasDirectoryWrite(projectId, { operation: 'open', canvasId });
+        try {
+          writeCanvasFile(projectId, currentCanvasId, requireDocument(active.document));
+          await manager.canvasDirectoryWrite(projectId, { operation: 'open', canvasId });
+        } catch (error) {
+          // On a full disk a canvas can be looked at; the write that makes it the current one will say what is wrong.
+          if (!isWriteRefusal(error)) throw error;
+        }
       }
       let opened = await withCurrentMedia(manager, projectId, document);
       if (isSwitch) opened = namespaceCanvasTextDocuments(opened, canvasId);

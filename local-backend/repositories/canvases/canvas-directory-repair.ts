@@ -1,12 +1,16 @@
 // The list of a project's canvases is a file beside the database. Lost or damaged, it is made anew from the canvases that
 // the database holds; their names and pins come from the copy that every write of the list leaves.
 import { copyFileSync, existsSync } from 'node:fs';
+import { join } from 'node:path';
 import { isObject } from '../../../config/contracts/json-values.ts';
-import { isAccessError } from '../../files/error-code.ts';
+import { discardFile } from '../../files/atomic-file.ts';
+import { isWriteRefusal } from '../../files/error-code.ts';
+import { readMeta } from '../database/meta-table.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
 import {
   type CanvasDirectoryEntry,
   type CanvasDirectoryIndex,
+  canvasesDirectory,
   hasIndex,
   indexPath,
   readIndexCopy,
@@ -20,14 +24,39 @@ export function soundIndex(store: ProjectStore): CanvasDirectoryIndex {
   if (hasIndex(projectsRoot, projectId)) return requireIndex(projectsRoot, projectId);
   const path = indexPath(projectsRoot, projectId);
   const index = indexFromDatabase(store);
+  // A project that never had another canvas has no list either.
+  if (index.canvases.length === 0 && !existsSync(path)) return index;
   try {
     if (existsSync(path)) copyFileSync(path, `${path}.corrupt-${Date.now()}`);
     writeIndex(projectsRoot, projectId, index);
   } catch (error) {
     // Looking at a project must work on a full disk too.
-    if (!isAccessError(error)) throw error;
+    if (!isWriteRefusal(error)) throw error;
   }
   return index;
+}
+
+/** From a project's second canvas on, a missing list is a lost one. */
+export function ensureIndex(store: ProjectStore): void {
+  const { projectsRoot, projectId } = store;
+  if (!hasIndex(projectsRoot, projectId)) writeIndex(projectsRoot, projectId, soundIndex(store));
+}
+
+/** A deletion may have been cut short after the database let go of the canvas: it would be listed and never open. */
+export function completeCanvasDeletions(store: ProjectStore): void {
+  const { projectsRoot, projectId } = store;
+  const index = soundIndex(store);
+  const isDeleted = ({ canvasId }: CanvasDirectoryEntry) =>
+    readMeta(store.image.db, `deleted_canvas:${canvasId}`) !== undefined;
+  const deleted = index.canvases.filter(isDeleted);
+  if (deleted.length === 0) return;
+  writeIndex(projectsRoot, projectId, {
+    ...index,
+    canvases: index.canvases.filter((entry) => !deleted.includes(entry)),
+  });
+  for (const { canvasId } of deleted) {
+    discardFile(join(canvasesDirectory(projectsRoot, projectId), `${canvasId}.json`));
+  }
 }
 
 function indexFromDatabase({ image, projectsRoot, projectId }: ProjectStore): CanvasDirectoryIndex {

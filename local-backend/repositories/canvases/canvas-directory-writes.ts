@@ -36,6 +36,8 @@ export function canvasDirectoryWrite(store: ProjectStore, request: CanvasDirecto
       return discardMoveTarget(store, canvasId, request);
     case 'remove':
       if (!isRemoved(store, canvasId)) throw new Error('canvas_remove_canonical_required');
+      // An opening of the project took this for a deletion cut short, and completed it.
+      if (canvasFingerprint(store, canvasId) === ABSENT) return { projectId, canvasId, operation: 'remove' };
       break;
     case 'open': {
       assertCanvas(store, canvasId);

@@ -288,9 +288,7 @@ export function writeIndex(projectsRoot: string, projectId: string, index: Canva
   mkdirSync(dirname(ensureContained(projectsRoot, path)), { recursive: true });
   replaceFileSync(path, text, `${path}.tmp-${process.pid}`);
   try {
-    const copy = copyPath(projectsRoot, projectId);
-    mkdirSync(dirname(ensureContained(projectsRoot, copy)), { recursive: true });
-    replaceFileSync(copy, text);
+    replaceFileSync(copyPath(projectsRoot, projectId), text);
   } catch {
     // The list is written; without its copy it could only be made anew without names.
   }
@@ -301,7 +299,8 @@ export function indexPath(projectsRoot: string, projectId: string): string {
 }
 
 function copyPath(projectsRoot: string, projectId: string): string {
-  return join(projectsRoot, projectId, '.recovery', 'canvases.json');
+  // No canvas can have this name.
+  return join(canvasesDirectory(projectsRoot, projectId), 'index.copy.json');
 }
 
 /** Nothing where the file system keeps no such time. */

@@ -9,7 +9,7 @@ import { appendLedger } from '../writes/ledger.ts';
 import { syncReadModels } from '../writes/read-models.ts';
 import { savedWrite } from '../writes/revisioned-write.ts';
 import { requireCanvasId } from './canvas-directory.ts';
-import { soundIndex } from './canvas-directory-repair.ts';
+import { ensureIndex, soundIndex } from './canvas-directory-repair.ts';
 import {
   canvasLedgerRevision,
   canvasRevision,
@@ -232,6 +232,7 @@ function createCanvas(
   if (row && holdsContent(store, row)) throw new Error('canvas_already_exists');
   assertCanvasIdle(store, canvasId, EMPTY);
   const document = { ...request.document, canonicalCanvasId: canvasId };
+  ensureIndex(store);
   const ledger = { action: 'canvas.create', summary: '创建画布', payload: { canvasId } };
   return writeCanvasSet(store, canvasId, current, ledger, (revision, now) => {
     const { db } = store.image;

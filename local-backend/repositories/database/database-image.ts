@@ -22,6 +22,7 @@ import {
   renameSyncWithSharingRetry,
   writeFlushedFileSync,
 } from '../../files/atomic-file.ts';
+import { ensureContained } from '../../files/contained-path.ts';
 import { errorCode, isAccessError } from '../../files/error-code.ts';
 import { ProjectPayloadFiles } from '../agents/project-payload-files.ts';
 import { buildProjectSidecar, SCHEMA_VERSION, writeProjectSidecar } from '../projects/project-sidecar.ts';
@@ -79,7 +80,7 @@ export function persist(store: ProjectStore): void {
 
 /** Keeps verified bytes beside the database, and of older such copies the latest. */
 export function writeVerifiedRecoveryBackup(store: ProjectStore, bytes: Uint8Array): void {
-  const folder = join(store.projectDirectory, RECOVERY_FOLDER);
+  const folder = ensureContained(store.projectsRoot, join(store.projectDirectory, RECOVERY_FOLDER));
   mkdirSync(folder, { recursive: true });
   const older = recoveryImages(folder);
   // The newest copy must sort first even after the clock was set back.

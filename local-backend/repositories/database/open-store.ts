@@ -1,15 +1,25 @@
 // Opens a project: reads its database, brings it to the present version and saves it once.
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
+import { ensureContained } from '../../files/contained-path.ts';
+import { isWriteRefusal } from '../../files/error-code.ts';
 import { deletedSessionIds, reconcileDeletedSessions } from '../agents/deleted-sessions.ts';
 import { ProjectPayloadFiles } from '../agents/project-payload-files.ts';
+import { completeCanvasDeletions } from '../canvases/canvas-directory-repair.ts';
 import { createStoredDocuments } from '../canvases/stored-documents.ts';
 import { removeAbandonedImports } from '../imports/staged-content.ts';
 import { lastSavedRevision } from '../projects/project-sidecar.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
 import { deleteRemovedFiles } from '../removal/removed-files.ts';
 import { migrateCanvasSnapshots } from './canvas-migration.ts';
-import { openProjectDatabase, persist, readDatabaseWithRecovery, signatureOf } from './database-image.ts';
+import {
+  isCurrentVersion,
+  openProjectDatabase,
+  persist,
+  RECOVERY_FOLDER,
+  readDatabaseWithRecovery,
+  signatureOf,
+} from './database-image.ts';
 import { migratePayloadFiles, normalizePortableDocuments } from './payload-migration.ts';
 import { continueFromCopy } from './restored-state.ts';
 import { createCanvasSnapshotSchema, createStoreSchema } from './schema.ts';
@@ -19,6 +29,8 @@ export function openProjectStore(projectsRoot: string, projectId: string): Proje
   const projectDirectory = join(projectsRoot, projectId);
   const databasePath = join(projectDirectory, 'project.sqlite');
   const payloadFiles = new ProjectPayloadFiles(projectDirectory);
+  // A link would lead every write out of the projects folder.
+  for (const folder of ['.', RECOVERY_FOLDER]) ensureContained(projectsRoot, join(projectDirectory, folder));
   mkdirSync(projectDirectory, { recursive: true });
   let damage: string | undefined;
   const openingBytes = readDatabaseWithRecovery(projectDirectory, databasePath, projectId, (reason) => {
@@ -50,8 +62,21 @@ export function openProjectStore(projectsRoot: string, projectId: string): Proje
 }
 
 /** The save stands last: nothing of a migration that failed reaches the file. */
+/** Answers false where nothing can be written now: a project of the present version can be looked at all the same. */
+function isSaved(store: ProjectStore, wasCurrent: boolean): boolean {
+  try {
+    persist(store);
+    return true;
+  } catch (error) {
+    if (!wasCurrent || !isWriteRefusal(error)) throw error;
+    store.image.persistenceFailed = false;
+    return false;
+  }
+}
+
 function bringUpToDate(store: ProjectStore, openingBytes: Uint8Array | undefined, damage?: string): void {
   createCanvasSnapshotSchema(store.image.db);
+  const wasCurrent = isCurrentVersion(store.image.db);
   const { payloadMigrationNeeded } = migrateSchema(store);
   normalizePortableDocuments(store);
   migratePayloadFiles(store, openingBytes, payloadMigrationNeeded);
@@ -59,7 +84,8 @@ function bringUpToDate(store: ProjectStore, openingBytes: Uint8Array | undefined
   if (damage !== undefined) continueFromCopy(store, lastSavedRevision(store.projectDirectory), damage);
   reconcileDeletedSessions(store);
   markJournalsPending(store);
-  persist(store);
+  if (!isSaved(store, wasCurrent)) return;
+  completeCanvasDeletions(store);
   for (const id of deletedSessionIds(store.image.db)) store.payloadFiles.removeSession(id);
   mkdirSync(store.assetDirectory, { recursive: true });
   mkdirSync(store.exportDirectory, { recursive: true });

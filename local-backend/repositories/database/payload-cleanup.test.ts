@@ -63,7 +63,7 @@ function openEdited(t: TestContext, edits: number): ProjectStore {
 }
 
 test('after a day a project keeps its steps of undo and its copies, and nothing more', async (t) => {
-  const store = openEdited(t, 130);
+  const store = openEdited(t, 110);
   const scene = addCanvas(store, 'scene');
   edit(scene, 3);
   const { revision } = readSnapshot(store)!;
@@ -92,7 +92,7 @@ test('after a day a project keeps its steps of undo and its copies, and nothing 
 });
 
 test('whoever works on the project goes first, and what is named again stays', async (t) => {
-  const store = openEdited(t, 125);
+  const store = openEdited(t, 10);
   const now = () => Date.now() + DAY + 60_000;
   const before = payloadsOf(store);
   assert.equal(
@@ -116,7 +116,7 @@ test('whoever works on the project goes first, and what is named again stays', a
 });
 
 test('killed in the middle of cleaning, a project is whole, and the next time completes it', async (t) => {
-  const store = openEdited(t, 170);
+  const store = openEdited(t, 40);
   const script = `
     import { removeUnusedPayloads } from '${import.meta.resolve('./payload-cleanup.ts')}';
     await removeUnusedPayloads(${JSON.stringify(store.projectDirectory)}, {

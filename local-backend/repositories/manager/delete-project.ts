@@ -1,6 +1,6 @@
 // Removes a project for good. Its fence stays, so that a process which still has it in memory can't write it again.
 import { randomUUID } from 'node:crypto';
-import { mkdirSync, readFileSync, rmSync } from 'node:fs';
+import { lstatSync, mkdirSync, readFileSync, rmSync } from 'node:fs';
 import { readdir, rm } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
 import type { ProjectDeletion } from '../../../config/contracts/project-answers.ts';
@@ -8,8 +8,10 @@ import { flushNames, renameSyncWithSharingRetry, writeFlushedFileSync } from '..
 import { readSnapshotRevision } from '../database/database-image.ts';
 import type { ProjectAccess } from './project-access.ts';
 
-/** The folder of a deleted project until its last file is gone. */
-const REMAINS = /^\.[a-zA-Z0-9][a-zA-Z0-9_-]{0,63}\.delete-[0-9a-f-]{36}$/;
+/** The folder of a deleted project until its last file is gone, or one that a creation was cut short in. */
+const REMAINS = /^\.[a-zA-Z0-9][a-zA-Z0-9_-]{0,63}\.(delete|create)-[0-9a-f-]{36}$/;
+/** No creation takes so long. */
+const CREATION_MS = 60 * 60 * 1000;
 const REMOVAL = { recursive: true, maxRetries: 3, retryDelay: 50 } as const;
 
 export async function deleteProject(
@@ -60,7 +62,10 @@ export async function deleteProject(
 export async function removeDeletedRemains(projectsRoot: string): Promise<void> {
   for (const name of await readdir(projectsRoot).catch(() => [])) {
     // What can't be removed now is tried again at the next start.
-    if (REMAINS.test(name)) await rm(join(projectsRoot, name), { ...REMOVAL, force: true }).catch(() => {});
+    const path = join(projectsRoot, name);
+    const isCreation = REMAINS.exec(name)?.[1] === 'create';
+    const isLeft = REMAINS.test(name) && (!isCreation || Date.now() - lstatSync(path).mtimeMs > CREATION_MS);
+    if (isLeft) await rm(path, { ...REMOVAL, force: true }).catch(() => {});
   }
 }
 

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
-import { spawnSync } from 'node:child_process';
+import { spawn, spawnSync } from 'node:child_process';
+import { once } from 'node:events';
 import fs, {
   existsSync,
   mkdirSync,
@@ -7,6 +8,7 @@ import fs, {
   readdirSync,
   readFileSync,
   rmSync,
+  symlinkSync,
   writeFileSync,
 } from 'node:fs';
 import { syncBuiltinESMExports } from 'node:module';
@@ -71,6 +73,59 @@ test('a project is created whole, or not at all', async (context) => {
   await assert.rejects(manager.createProject('index', canvas()), /^Error: project_id_invalid$/);
   mkdirSync(join(root, 'taken'));
   await assert.rejects(manager.createProject('taken', canvas()), /^Error: project_target_exists$/);
+});
+
+test('a creation that is killed at any point leaves its id free', async (context) => {
+  const { root, manager } = openManager(context);
+  const outcomes = await Promise.all(
+    [2, 12, 25, 1000].map(async (calls) => {
+      const script = `
+        import fs from 'node:fs';
+        import { syncBuiltinESMExports } from 'node:module';
+        import { createProjectStoreManager } from '${new URL('./manager.ts', import.meta.url)}';
+        let calls = 0;
+        for (const name of ['mkdirSync', 'writeFileSync', 'openSync', 'renameSync', 'linkSync']) {
+          const original = fs[name];
+          fs[name] = (...args) => {
+            if (++calls === ${calls}) process.kill(process.pid, 'SIGKILL');
+            return original(...args);
+          };
+        }
+        syncBuiltinESMExports();
+        const manager = createProjectStoreManager(${JSON.stringify(root)});
+        await manager.createProject('film-${calls}', ${JSON.stringify(canvas())});
+        process.exit();`;
+      const [, signal] = await once(
+        spawn(process.execPath, ['--input-type=module', '-e', script], { stdio: 'inherit' }),
+        'exit',
+      );
+      const again = await manager.createProject(`film-${calls}`, canvas()).catch(({ message }) => message);
+      return [signal, again.revision ?? again];
+    }),
+  );
+  assert.deepEqual(outcomes, [
+    ['SIGKILL', 1],
+    ['SIGKILL', 1],
+    ['SIGKILL', 1],
+    [null, 'project_target_exists'],
+  ]);
+});
+
+test('a link in the projects folder leads no write out of it', async (context) => {
+  const { root, manager } = openManager(context);
+  const outside = mkdtempSync(join(tmpdir(), 'fabrio-outside-'));
+  context.after(() => rmSync(outside, { recursive: true, force: true }));
+  symlinkSync(outside, join(root, 'default'));
+  await assert.rejects(manager.bootstrap('default', canvas()), /^Error: file_reparse_point_denied$/);
+  await manager.createProject('film', canvas());
+  rmSync(join(root, 'film/.recovery'), { recursive: true });
+  symlinkSync(outside, join(root, 'film/.recovery'));
+  const { revision } = await manager.openProject('film').catch(() => ({ revision: 1 }));
+  await assert.rejects(
+    manager.updateProjectMetadata('film', { displayName: 'x', expectedRevision: revision }),
+    /^Error: file_reparse_point_denied$/,
+  );
+  assert.deepEqual(readdirSync(outside), []);
 });
 
 test('a node that was stored without a place gets one when its project opens', (context) => {

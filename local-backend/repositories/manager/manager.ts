@@ -1,7 +1,7 @@
 // The projects of one root as this thread serves them. Other threads and processes serve the same folder: every call
 // holds the project's lock from its first look at the file to its last write.
 import { PROJECT_ID } from '../../../config/contracts/identifiers.ts';
-import { hasControlCharacter } from '../../../config/contracts/json-values.ts';
+import { isWriteRefusal } from '../../files/error-code.ts';
 import { closeProjectStore } from '../database/open-store.ts';
 import { createProjectFileLock } from '../projects/project-lock.ts';
 import { removeDeletedRemains } from './delete-project.ts';
@@ -21,6 +21,7 @@ import { type PreparedImport, prepareImport } from './prepare-import.ts';
 import { createProjectAccess } from './project-access.ts';
 
 export { applyCanonicalPatch } from '../../../config/canvas-model/document/canonical-document.ts';
+export { assertProjectDisplayNameSafe } from '../projects/project-metadata.ts';
 export { SCHEMA_VERSION } from '../projects/project-sidecar.ts';
 
 const SWEEP_INTERVAL_MS = 60_000;
@@ -81,9 +82,13 @@ export function createProjectStoreManager(
       let prepared: PreparedImport | undefined;
       try {
         prepared = await prepareImport(access, name, projectId, other);
-        const release = await lock.acquire(
-          TWO_PROJECTS.has(name) && isProjectId(other) ? [projectId, other] : [projectId],
-        );
+        const release = await lock
+          .acquire(TWO_PROJECTS.has(name) && isProjectId(other) ? [projectId, other] : [projectId])
+          .catch((error) => {
+            // Where no marker can be written, on a full disk or in a folder without rights, reading needs none.
+            if (!READS.has(name) || !isWriteRefusal(error)) throw error;
+            return () => {};
+          });
         try {
           return await operation(...(prepared ? [projectId, prepared.payload] : args));
         } finally {
@@ -116,16 +121,32 @@ export function createProjectStoreManager(
   });
 }
 
-export function assertProjectDisplayNameSafe(value: unknown): string {
-  const name = String(value ?? '');
-  if (hasControlCharacter(name)) throw new Error('project_name_blocked');
-  return name;
-}
-
 type AnyOperation = (...args: unknown[]) => Promise<unknown>;
 
 /** Looking at a card neither opens the project nor keeps it in memory. */
 const COLD_READS: ReadonlySet<string> = new Set(['readProjectCoverAssets', 'getProjectCoverAsset']);
+const READS: ReadonlySet<string> = new Set([
+  'openProject',
+  'canvasHistoryState',
+  'listCanvasPreviews',
+  'getCanvasPreview',
+  'pluginState',
+  'readPluginStorage',
+  'readPluginDraft',
+  'readTextDocument',
+  'listTextDocumentVersions',
+  'readTextDocumentVersion',
+  'readTextDocumentVersionContent',
+  'diffTextDocumentVersions',
+  'diagnostics',
+  'readModels',
+  'readCanvasAssets',
+  'getAsset',
+  'listAssets',
+  'exportDocument',
+  'listLedger',
+  'listAgentConversations',
+]);
 const TWO_PROJECTS: ReadonlySet<string> = new Set(['moveProject', 'canvasSnapshotCopy']);
 
 function isProjectId(value: unknown): value is string {

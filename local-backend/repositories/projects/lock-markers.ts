@@ -51,8 +51,8 @@ export function lockMarkerOf(owner: string, nonce: string, createdAt: number): P
 /** Fails with EEXIST when the marker exists. */
 export function publishLockMarker(file: string, record: ProjectLockMarker): void {
   const temporary = `${file}.tmp-${record.nonce}`;
-  writeFileSync(temporary, JSON.stringify(record), { flag: 'wx', mode: 0o600 });
   try {
+    writeFileSync(temporary, JSON.stringify(record), { flag: 'wx', mode: 0o600 });
     linkSync(temporary, file);
   } catch (error) {
     // Some file systems refuse every hard link, with the code that otherwise means a moment's contention.

@@ -89,6 +89,16 @@ export function readSqliteMetadata(file: string, projectId: string): ProjectSumm
   });
 }
 
+/** Whether the database holds canvases beside the default one. */
+export function hasFurtherCanvases(directory: string, projectId: string): boolean {
+  const file = databaseFile(directory);
+  if (file === undefined) return false;
+  return withSqlitePageReader(file, (pages) => {
+    const canvases = pages.tables.get('canvas_snapshots');
+    return canvases !== undefined && pages.rows(canvases, [0]).some(([canvasId]) => canvasId !== projectId);
+  });
+}
+
 /** The images of a project's card: at most four. */
 export function readProjectCoverAssets(directory: string, projectId: string): CoverAssetDescriptor[] {
   const file = databaseFile(directory) ?? join(directory, DATABASE_NAME);

@@ -3,6 +3,7 @@ import { type ChildProcess, spawn, spawnSync } from 'node:child_process';
 import { createHash, randomUUID } from 'node:crypto';
 import { once } from 'node:events';
 import fs, {
+  chmodSync,
   mkdirSync,
   mkdtempSync,
   readdirSync,
@@ -203,6 +204,22 @@ test('the markers of an ended worker thread go, and nobody else’s', async (tes
     ].sort(),
   );
   releaseWorkerLocks(join(root, 'missing'), 'worker');
+});
+
+test('a folder of locks without rights is reported at once', {
+  skip: process.platform === 'win32',
+}, (test) => {
+  const root = makeRoot(test);
+  chmodSync(root, 0o777);
+  mkdirSync(join(root, '.locks'), { mode: 0o555 });
+  // No right stops root; the modules are loaded by now, whoever may read them.
+  const script = `
+    import { createProjectFileLock } from '${import.meta.resolve('./project-lock.ts')}';
+    if (process.getuid?.() === 0) process.setuid(65534);
+    createProjectFileLock(${JSON.stringify(root)}).acquire(['film']).catch(({ code }) => console.log(code));`;
+  const options = { encoding: 'utf8', timeout: 60_000 } as const;
+  const { stdout } = spawnSync(process.execPath, ['--input-type=module', '-e', script], options);
+  assert.equal(stdout, 'EACCES\n');
 });
 
 test('a folder of locks that is a link is refused', async (test) => {

@@ -1,6 +1,7 @@
 // A project's first document, its name and its group.
 import { resolve } from 'node:path';
 import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
+import { hasControlCharacter } from '../../../config/contracts/json-values.ts';
 import type { RevisionConflict, StoreWriteResult } from '../../../config/contracts/project-answers.ts';
 import { isInside } from '../../files/contained-path.ts';
 import { readSnapshot, requireSnapshot, snapshotPayload, writeSnapshot } from '../canvases/snapshots.ts';
@@ -48,7 +49,7 @@ export function bootstrap(store: ProjectStore, initialDocument: CanvasDocument):
     writeSnapshot(store, 1, document, now);
     db.run(
       'UPDATE project_info SET display_name = ?, group_name = NULL, updated_at = ? WHERE id = 1',
-      tidy(document.title || projectId).slice(0, MAX_NAME_LENGTH) || projectId,
+      tidy(document.title?.replace(/\p{Cc}+/gu, ' ')).slice(0, MAX_NAME_LENGTH) || projectId,
       now,
     );
     syncReadModels(store, document, now);
@@ -81,6 +82,7 @@ export function updateProjectMetadata(
     const { displayName, groupName } = projectMetadata(store);
     const title = change.displayName === undefined ? displayName : tidy(change.displayName);
     const group = change.groupName === undefined ? groupName : tidy(change.groupName) || null;
+    for (const name of [change.displayName, change.groupName]) assertProjectDisplayNameSafe(tidy(name));
     if (title === '' || title.length > MAX_NAME_LENGTH) throw new Error('project_name_invalid');
     if (group && group.length > MAX_GROUP_LENGTH) throw new Error('project_group_invalid');
     if (title === displayName && group === groupName) {
@@ -128,6 +130,12 @@ export function isManagedWorkspaceTarget(
     // By containment in both directions, since the letter case of a path counts on some systems only.
     return isInside(path, resolve(file)) && (includeDescendants || isInside(resolve(file), path));
   });
+}
+
+export function assertProjectDisplayNameSafe(value: unknown): string {
+  const name = String(value ?? '');
+  if (hasControlCharacter(name)) throw new Error('project_name_blocked');
+  return name;
 }
 
 /** Every false value reads as the empty text. */
