@@ -27,6 +27,7 @@ import type { CanvasEditing } from '../model/canvas-editing.ts';
 import { BLANK_VIEWPORT } from '../model/viewport/canvas-camera.ts';
 import { clientToCanvasPoint } from '../model/viewport/viewport-math.ts';
 import { showToast } from '../ui/notices/toasts.ts';
+import type { MenuEntry } from '../ui/surfaces/menu.tsx';
 import type { FindKindView } from './cards/node-kind-view.ts';
 import { addMenuEntries, connectMenuEntries } from './tools/add-menu.ts';
 import type { OpenCanvasMenu } from './tools/canvas-menu.tsx';
@@ -37,6 +38,8 @@ export interface CanvasCommandHost {
   edits: CanvasEdits;
   isLocked(): boolean;
   clipboard: KeptClipboard;
+  /** What the menu offers for this one node alone. */
+  entriesOf?(node: CanvasNode): MenuEntry[];
   engine(): CanvasEngine | null;
   container(): Element | null;
   showMenu(menu: OpenCanvasMenu): void;
@@ -190,6 +193,8 @@ export function createCanvasCommands(host: CanvasCommandHost): CanvasCommands {
   function nodeEntries() {
     const ids = editing.getSelection();
     const disabled = isLocked();
+    const only = ids.length === 1 ? nodesById(editing.getDocument()).get(ids[0]!) : undefined;
+    const own = (only && host.entriesOf?.(only)) ?? [];
     return [
       { id: 'copy', label: '复制', hint: 'Ctrl+C', onSelect: () => commands.keep(commands.copy()) },
       { id: 'clone', label: '创建副本', hint: 'Ctrl+D', disabled, onSelect: () => commands.cloneNodes(ids) },
@@ -200,6 +205,7 @@ export function createCanvasCommands(host: CanvasCommandHost): CanvasCommands {
         disabled: disabled || ids.length < 2,
         onSelect: editing.groupSelectedNodes,
       },
+      ...own,
       '-' as const,
       {
         id: 'delete',

@@ -1,10 +1,11 @@
 import { Type } from 'lucide-react';
 import { useEffect, useMemo, useRef, useState } from 'react';
 import { canvasModeOf } from '../../config/canvas-model/geometry/node-geometry.ts';
-import type { CanvasDocument } from '../../config/contracts/canvas-document.ts';
+import type { CanvasDocument, CanvasNode } from '../../config/contracts/canvas-document.ts';
 import type { CanvasEngine } from '../canvas-engine/canvas-engine.ts';
 import type { KeptClipboard } from '../canvas-engine/edits/canvas-clipboard.ts';
 import { createCanvasEdits } from '../canvas-engine/edits/canvas-edits.ts';
+import { createStickerEdits, stickersOf } from '../canvas-engine/edits/canvas-stickers.ts';
 import { keepPageZoom, type ZoomLimits } from '../canvas-engine/gestures/canvas-wheel.ts';
 import type { RasterBackend } from '../canvas-engine/raster/gpu-backend.ts';
 import { useTranslate } from '../i18n/language.tsx';
@@ -13,10 +14,12 @@ import type { CanvasEditing, CanvasNavigation } from '../model/canvas-editing.ts
 import { BLANK_VIEWPORT } from '../model/viewport/canvas-camera.ts';
 import { Button } from '../ui/controls/button.tsx';
 import { EmptyState } from '../ui/controls/empty-state.tsx';
+import type { MenuEntry } from '../ui/surfaces/menu.tsx';
 import { createCanvasCommands } from './canvas-commands.ts';
 import { CanvasCardsContext, type CardHostOperations } from './cards/canvas-cards.ts';
 import type { FindKindView, RenderCard } from './cards/node-kind-view.ts';
 import { useCanvasDocument, useCanvasSelection } from './cards/use-canvas-document.ts';
+import { CanvasStickers } from './surface/canvas-stickers.tsx';
 import { CanvasSurface } from './surface/canvas-surface.tsx';
 import { DirectSurface } from './surface/direct-surface.tsx';
 import { useSurfaceState } from './surface/surface-context.ts';
@@ -26,6 +29,8 @@ import { CanvasMenu, type OpenCanvasMenu } from './tools/canvas-menu.tsx';
 import { CanvasMinimap } from './tools/canvas-minimap.tsx';
 import { type CanvasTool, CanvasToolbar } from './tools/canvas-toolbar.tsx';
 import { SelectionToolbar } from './tools/selection-toolbar.tsx';
+import { StickerControl } from './tools/sticker-panel.tsx';
+import { TagControl } from './tools/tag-manager.tsx';
 import { ViewportControls } from './tools/viewport-controls.tsx';
 import { useCanvasKeys } from './use-canvas-keys.ts';
 import { useCardWalk } from './use-card-walk.ts';
@@ -36,6 +41,8 @@ export interface CanvasViewProps {
   /** How each kind of node shows here. Keep them the same functions. */
   nodeKindView: FindKindView;
   renderCard: RenderCard;
+  /** Further entries of a node's menu. Keep it the same function. */
+  nodeMenuEntries?: (node: CanvasNode, editing: CanvasEditing, locked: boolean) => MenuEntry[];
   backdrop?: 'dots' | 'grid' | 'none';
   backdropTone?: string;
   connectionsShown?: boolean;
@@ -51,7 +58,7 @@ const NO_HOST: CardHostOperations = {};
 
 /** The open canvas: its surface, and around it the tools, menus and the small map. */
 export function CanvasView(props: CanvasViewProps) {
-  const { editing, navigation, nodeKindView, renderCard, cardHost = NO_HOST } = props;
+  const { editing, navigation, nodeKindView, renderCard, cardHost = NO_HOST, nodeMenuEntries } = props;
   const t = useTranslate();
   const document = useCanvasDocument(editing);
   const selected = useCanvasSelection(editing);
@@ -62,13 +69,14 @@ export function CanvasView(props: CanvasViewProps) {
   const [engine, setEngine] = useState<CanvasEngine | null>(null);
   const [tool, setTool] = useState<CanvasTool>('select');
   const [isMinimapShown, setMinimapShown] = useState(true);
+  const [areStickersHidden, setStickersHidden] = useState(false);
   const [isHelpOpen, setHelpOpen] = useState(false);
   const [menu, setMenu] = useState<OpenCanvasMenu | null>(null);
   useEffect(() => keepPageZoom(container.current!), []);
   const newest = useRef({ locked, engine, navigation });
   newest.current = { locked, engine, navigation };
 
-  const { edits, commands, inputs } = useMemo(() => {
+  const { edits, stickers, commands, inputs } = useMemo(() => {
     const isLocked = () => newest.current.locked;
     const edits = createCanvasEdits(editing, isLocked);
     const commands = createCanvasCommands({
@@ -77,13 +85,15 @@ export function CanvasView(props: CanvasViewProps) {
       edits,
       isLocked,
       clipboard,
+      entriesOf: (node) => nodeMenuEntries?.(node, editing, isLocked()) ?? [],
       engine: () => newest.current.engine,
       container: () => container.current,
       showMenu: setMenu,
       fitToAll: () => newest.current.navigation.handleFitToAll(),
     });
-    return { edits, commands, inputs: createConnectedInputIndex(editing.getDocument()) };
-  }, [editing, nodeKindView, clipboard]);
+    const stickers = createStickerEdits(editing, isLocked);
+    return { edits, stickers, commands, inputs: createConnectedInputIndex(editing.getDocument()) };
+  }, [editing, nodeKindView, clipboard, nodeMenuEntries]);
   const cards = useMemo(
     () => ({
       editing,
@@ -176,6 +186,17 @@ export function CanvasView(props: CanvasViewProps) {
             }
             onKeyboardLink={(source, point) => commands.offerConnectedNode(source, point, 'click')}
             onContextMenu={commands.openContextMenu}
+            marks={
+              engine &&
+              !areStickersHidden && (
+                <CanvasStickers
+                  engine={engine}
+                  stickers={stickersOf(document)}
+                  locked={locked}
+                  edits={stickers}
+                />
+              )
+            }
           >
             <SelectionToolbar container={container} viewOf={nodeKindView} />
           </CanvasSurface>
@@ -219,7 +240,25 @@ export function CanvasView(props: CanvasViewProps) {
             const all = document.nodes.map(({ id }) => id);
             if (edits.tidy(all, strategy)) engine?.showAll(all);
           }}
-        />
+        >
+          <StickerControl
+            count={stickersOf(document).length}
+            allHidden={areStickersHidden}
+            disabled={locked}
+            onAddSticker={(emoji) => {
+              setStickersHidden(false);
+              if (engine) stickers.add(emoji, engine.camera.live, engine.camera.surfaceSize);
+            }}
+            onToggleHidden={() => setStickersHidden(!areStickersHidden)}
+            onClear={stickers.clear}
+          />
+          <TagControl
+            onLocate={(ids) => {
+              editing.setSelection(ids);
+              engine?.showAll(ids);
+            }}
+          />
+        </CanvasToolbar>
         {engine && (
           <ViewportControls
             engine={engine}

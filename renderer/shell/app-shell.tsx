@@ -1,4 +1,4 @@
-import { PanelLeft, PanelLeftClose, Plus, Settings } from 'lucide-react';
+import { PanelLeft, PanelLeftClose, Plus, Search, Settings } from 'lucide-react';
 import { type CSSProperties, type KeyboardEvent, useEffect, useRef, useState } from 'react';
 import { useTranslate } from '../i18n/language.tsx';
 import type { AppearanceStore } from '../settings/appearance-store.ts';
@@ -15,6 +15,7 @@ import { clampSidebarWidth, SIDEBAR_MAX, SIDEBAR_MIN } from './layout/responsive
 import { WORKSPACE_SAVE_REQUEST_EVENT } from './layout/shortcuts.ts';
 import { useShellShortcuts } from './layout/use-shell-shortcuts.ts';
 import { CANVAS_OPEN_EVENT } from './projects/canvas-directory.ts';
+import { GlobalSearchDialog, useGlobalSearch } from './search/global-search-dialog.tsx';
 import { type Expansion, Sidebar } from './sidebar/sidebar.tsx';
 import type { SidebarOperations } from './sidebar/sidebar-operations.ts';
 import {
@@ -40,7 +41,9 @@ export function AppShell({ workspace, operations, appearance }: AppShellProps) {
   const [isSettingsOpen, setSettingsOpen] = useState(false);
   const { feedbackRequest, setFeedbackRequest } = useFeedbackRequest();
   const canvasLook = useCanvasAppearancePreferences(false, ignoreLock);
+  const [isSearchOpen, setSearchOpen] = useGlobalSearch();
   const openSettings = () => setSettingsOpen(true);
+  const openSearch = () => setSearchOpen(true);
   const backend = workspace.backend();
   useShellShortcuts({
     'save-project': () => requestSave(workspace),
@@ -53,7 +56,14 @@ export function AppShell({ workspace, operations, appearance }: AppShellProps) {
 
   const expand = () => (mode === 'full' ? fold(false) : setDrawerOpen(true));
   const [expansion, setExpansion] = useState<Expansion>({});
-  const sidebar = { workspace, operations, onOpenSettings: openSettings, expansion, setExpansion };
+  const sidebar = {
+    workspace,
+    operations,
+    onOpenSettings: openSettings,
+    onSearch: openSearch,
+    expansion,
+    setExpansion,
+  };
   const frame = useRef<HTMLDivElement>(null);
   const fold = (isFolded: boolean) => {
     setSidebarCollapsed(isFolded);
@@ -95,6 +105,7 @@ export function AppShell({ workspace, operations, appearance }: AppShellProps) {
             tooltipSide="right"
             onClick={() => void operations.handleCreateProject()}
           />
+          <IconButton icon={Search} label="搜索" tooltipSide="right" onClick={openSearch} />
           <IconButton icon={Settings} label="设置" tooltipSide="right" onClick={openSettings} />
         </aside>
       )}
@@ -114,6 +125,12 @@ export function AppShell({ workspace, operations, appearance }: AppShellProps) {
       <SettingsDialog open={isSettingsOpen} appearance={appearance} onClose={() => setSettingsOpen(false)}>
         <CanvasAppearanceSettings look={canvasLook} />
       </SettingsDialog>
+      <GlobalSearchDialog
+        open={isSearchOpen}
+        workspace={workspace}
+        operations={operations}
+        onClose={() => setSearchOpen(false)}
+      />
       <FeedbackDialog request={feedbackRequest} onClose={() => setFeedbackRequest(null)} />
     </div>
   );

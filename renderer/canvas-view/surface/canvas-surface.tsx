@@ -25,6 +25,8 @@ export interface CanvasSurfaceProps extends Omit<EngineProperties, 'thumbnails' 
   onKeyboardLink: (nodeId: string, point: Point) => void;
   /** Called with the engine once the surface stands, and with null when it goes. */
   onEngine: (engine: CanvasEngine | null) => void;
+  /** What lies on the canvas itself, above all cards. */
+  marks?: ReactNode;
   /** What floats above the cards. */
   children?: ReactNode;
 }
@@ -108,6 +110,7 @@ export function CanvasSurface(props: CanvasSurfaceProps) {
             <SelectedEdge engine={engine} onDeleteEdge={props.onDeleteEdge} />
           )}
           {engine && !props.locked && <SmallCardPort engine={engine} props={props} />}
+          {engine && props.marks}
         </div>
         {engine && <GestureLayer engine={engine} />}
       </div>

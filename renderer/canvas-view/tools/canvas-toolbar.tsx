@@ -1,4 +1,5 @@
 import { Hand, Lock, MousePointer2, Plus } from 'lucide-react';
+import type { ReactNode } from 'react';
 import type { TidyLayoutStrategy } from '../../../config/canvas-model/edits/tidy-layout.ts';
 import { CANVAS_LOCKED_LABEL } from '../../canvas-engine/edits/canvas-lock.ts';
 import { useTranslate } from '../../i18n/language.tsx';
@@ -16,10 +17,13 @@ export interface CanvasToolbarProps {
   addEntries: readonly MenuEntry[];
   onTool: (tool: CanvasTool) => void;
   onTidy: (strategy: TidyLayoutStrategy) => void;
+  /** Further tools. */
+  children?: ReactNode;
 }
 
 /** What one works on the canvas with. */
-export function CanvasToolbar({ tool, locked, nodeCount, addEntries, onTool, onTidy }: CanvasToolbarProps) {
+export function CanvasToolbar(props: CanvasToolbarProps) {
+  const { tool, locked, nodeCount, addEntries, onTool, onTidy, children } = props;
   const t = useTranslate();
   return (
     <div className="canvas-toolbar" role="toolbar" aria-label={t('画布工具')} data-canvas-control="">
@@ -62,6 +66,7 @@ export function CanvasToolbar({ tool, locked, nodeCount, addEntries, onTool, onT
         disabled={locked}
         onTidy={onTidy}
       />
+      {children}
     </div>
   );
 }

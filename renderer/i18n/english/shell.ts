@@ -1,5 +1,10 @@
 /** The frame around every screen. */
 export const SHELL_ENGLISH: Readonly<Record<string, string>> = {
+  搜索: 'Search',
+  '搜索 (Ctrl+K)': 'Search (Ctrl+K)',
+  搜索结果: 'Results',
+  '项目、创作页或节点内容': 'Projects, canvases, or what is written here',
+  没有找到相符的内容: 'Nothing found',
   工作区布局: 'Workspace layout',
   切换工作区布局: 'Change workspace layout',
   '聊天在左，画布在右': 'Chat left, canvas right',

@@ -1,4 +1,4 @@
-import { FileClock, PencilLine, Sparkles, Type } from 'lucide-react';
+import { FileClock, PencilLine, Scissors, Sparkles, Type } from 'lucide-react';
 import {
   type CSSProperties,
   type KeyboardEvent,
@@ -12,6 +12,7 @@ import {
 } from 'react';
 import { useStore } from 'zustand';
 import { shownNodeTitle } from '../../../config/canvas-model/kinds/node-catalog.ts';
+import { shotScriptOf, splitScriptIntoClips } from '../../../config/canvas-model/story/shot-script.ts';
 import type { Size } from '../../../config/contracts/canvas-document.ts';
 import { textOf } from '../../../config/contracts/json-values.ts';
 import { previewPlace } from '../../canvas-engine/cards/card-overview.ts';
@@ -44,7 +45,7 @@ import {
 import './text-node-card.css';
 
 const ACTION_PREFIX = 'canvas.text-node';
-const PINNED = ['edit', 'versions', 'generate'];
+const PINNED = ['edit', 'versions', 'generate', 'shots'];
 
 /** A text that is written in place, with its versions and the agent at hand. */
 export function TextNodeCard(props: NodeCardProps) {
@@ -95,14 +96,24 @@ export function TextNodeCard(props: NodeCardProps) {
     setEditing(false);
     if (editor.state.getState().isDirty) void editor.saveTextNode();
   };
+  const splitShots = () => {
+    if (locked) return;
+    editing.updateCanvas((document) => splitScriptIntoClips(document, node.id), {
+      action: 'canvas.shots.split',
+      summary: '拆分镜头',
+      payload: { nodeId: node.id },
+    });
+  };
   const tools: NodeToolbarTool[] = [
     { id: 'edit', label: '编辑', icon: PencilLine, disabled: isEditing },
     { id: 'versions', label: '版本', icon: FileClock, readOnlySafe: true, popup: 'dialog' },
     { id: 'generate', label: 'AI 写作', icon: Sparkles, popup: 'dialog' },
+    ...(shotScriptOf(node).trim() ? [{ id: 'shots', label: '拆分镜头', icon: Scissors }] : []),
   ];
   const pick = (tool: string) => {
     if (tool === 'edit') edit();
     else if (tool === 'versions') void editor.openTextNodeVersions();
+    else if (tool === 'shots') splitShots();
     else setActiveTool(activeTool === tool ? null : tool);
   };
 

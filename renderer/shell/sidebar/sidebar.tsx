@@ -1,4 +1,4 @@
-import { FolderOpen, FolderPlus, Pencil, Pin, PinOff, Plus, Settings, Trash2 } from 'lucide-react';
+import { FolderOpen, FolderPlus, Pencil, Pin, PinOff, Plus, Search, Settings, Trash2 } from 'lucide-react';
 import {
   type Dispatch,
   Fragment,
@@ -40,6 +40,7 @@ export interface SidebarProps {
   /** Beside the name at the top: folds the sidebar away. */
   foldControl: ReactNode;
   onOpenSettings: () => void;
+  onSearch: () => void;
   /** Which projects show their canvases. Outlives the sidebar, which may be folded away. */
   expansion: Expansion;
   setExpansion: Dispatch<SetStateAction<Expansion>>;
@@ -52,7 +53,7 @@ const UNGROUPED = UNGROUPED_PROJECT.projectId;
 
 /** The tree of projects and their canvases. */
 export function Sidebar(props: SidebarProps) {
-  const { workspace, operations, foldControl, onOpenSettings, expansion, setExpansion } = props;
+  const { workspace, operations, foldControl, onOpenSettings, onSearch, expansion, setExpansion } = props;
   const t = useTranslate();
   const { directory } = workspace;
   const { projects, projectCatalogState } = useProjectCatalog(workspace);
@@ -249,6 +250,13 @@ export function Sidebar(props: SidebarProps) {
         >
           {t('新建项目')}
         </Button>
+        <IconButton
+          icon={Search}
+          label="搜索 (Ctrl+K)"
+          size="m"
+          actionId="shell.sidebar.search"
+          onClick={onSearch}
+        />
       </div>
       <nav ref={tree} className="sidebar-tree" aria-label={t('项目')} onKeyDown={onTreeKey}>
         {pinnedProjects.length > 0 && (

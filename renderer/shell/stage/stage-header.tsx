@@ -81,7 +81,7 @@ export function StageHeader(props: StageHeaderProps) {
         actionId="shell.canvas-title"
         onTitleChange={renameCanvas}
       />
-      <StorageStatus
+      <ProjectAuthorityStatusLabel
         status={status}
         nodeCount={nodeCount}
         hasDrafts={hasDrafts}
@@ -95,7 +95,7 @@ export function StageHeader(props: StageHeaderProps) {
 }
 
 /** One word while all is well; where it is not, also the way to try again. */
-function StorageStatus({
+export function ProjectAuthorityStatusLabel({
   status,
   nodeCount,
   hasDrafts,

@@ -5,6 +5,7 @@ import { useCanvasStore } from '../../canvas-view/use-canvas-store.ts';
 import { BLANK_VIEWPORT } from '../../model/viewport/canvas-camera.ts';
 import { renderNodeCard } from '../../nodes/node-card.tsx';
 import { nodeKindView } from '../../nodes/node-kinds.ts';
+import { nodeMenuEntries } from '../../nodes/node-menu.ts';
 import type { CanvasLook } from '../appearance/canvas-appearance-settings.tsx';
 import type { SidebarOperations } from '../sidebar/sidebar-operations.ts';
 import {
@@ -83,6 +84,7 @@ export function WorkspaceStage(props: WorkspaceStageProps) {
           navigation={navigation}
           nodeKindView={nodeKindView}
           renderCard={renderNodeCard}
+          nodeMenuEntries={nodeMenuEntries}
           clipboard={clipboard}
           backdrop={canvasLook.canvasBackdrop}
           backdropTone={canvasLook.canvasBackdropTone}

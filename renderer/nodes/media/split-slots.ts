@@ -1,0 +1,146 @@
+// Takes results that an image or video node holds side by side out into nodes of their own.
+import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
+import {
+  canvasModeOf,
+  nodeBoxSize,
+  nodePosition,
+} from '../../../config/canvas-model/geometry/node-geometry.ts';
+import { placedNode } from '../../../config/canvas-model/geometry/node-place.ts';
+import { findPositionBeside, rectsInMode } from '../../../config/canvas-model/geometry/node-placement.ts';
+import { GENERIC_SOURCE_PORT, GENERIC_TARGET_PORT } from '../../../config/canvas-model/links/node-ports.ts';
+import type { CanvasDocument, CanvasEdge, CanvasNode } from '../../../config/contracts/canvas-document.ts';
+import { listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
+import {
+  type MediaSlot,
+  removeImageSlot,
+  removeVideoSlot,
+  selectVideoSlot,
+  videoSlotsOf,
+} from './media-slots.ts';
+
+/** All but the shown one, the shown one, or the one at that place. */
+export type SplitMode = 'all' | 'primary' | number;
+
+const GAP = 80;
+/** What belongs to the run or the tool that made the shown result. */
+const LEFT_BEHIND = [
+  'errorMessage',
+  'operation',
+  'editInstruction',
+  'editorTool',
+  'editorRecipeActionId',
+  'editorSettings',
+];
+
+const slotsOf = ({ type, data }: CanvasNode): { slots: MediaSlot[]; index: number } => {
+  if (type === 'video') return videoSlotsOf(data);
+  const slots = type === 'image' ? listOf(data.slots).map((slot) => objectOf(slot) as MediaSlot) : [];
+  return { slots, index: Number(data.currentSlotIndex) || 0 };
+};
+const isUsable = (slot: MediaSlot | undefined): boolean =>
+  slot?.status === 'ready' && Boolean(slot.assetId || slot.url);
+
+/** The places that a split would take; none where there is nothing to split. */
+export function slotsToSplit(node: CanvasNode, mode: SplitMode): number[] {
+  const { slots, index: current } = slotsOf(node);
+  if (slots.length < 2) return [];
+  const usable = slots.flatMap((slot, at) => (isUsable(slot) ? at : []));
+  if (mode === 'all') return usable.filter((at) => at !== current);
+  const wanted = mode === 'primary' ? current : mode;
+  return usable.includes(wanted) && (mode === 'primary' || mode !== current) ? [wanted] : [];
+}
+
+/** The same document when there is nothing to split. */
+export function splitSlots(document: CanvasDocument, nodeId: string, mode: SplitMode): CanvasDocument {
+  const source = nodesById(document).get(nodeId);
+  const chosen = source ? slotsToSplit(source, mode) : [];
+  if (!source || chosen.length === 0) return document;
+  const { slots, index: current } = slotsOf(source);
+  const canvasMode = canvasModeOf(document);
+  const size = nodeBoxSize(source, canvasMode);
+  const at = nodePosition(source, canvasMode);
+  const occupied = rectsInMode(document, canvasMode);
+  const nodes = chosen.map((slotIndex, order) => {
+    const position = findPositionBeside({ x: at.x + size.width + GAP, y: at.y }, size, occupied);
+    occupied.push({ ...position, w: size.width, h: size.height });
+    return placedNode(nodeOfSlot(source, slots[slotIndex]!, slotIndex, order), canvasMode, { position });
+  });
+  const left = withoutSlots(source, slots, current, chosen);
+  if (!left) return document;
+  const edges = nodes.map(
+    ({ id }): CanvasEdge => ({
+      id: `split:${id}`,
+      sourceNodeId: source.id,
+      sourcePortId: GENERIC_SOURCE_PORT,
+      targetNodeId: id,
+      targetPortId: GENERIC_TARGET_PORT,
+      dataType: 'asset',
+      semanticType: 'derivation',
+      purpose: 'provenance',
+    }),
+  );
+  return {
+    ...document,
+    nodes: [...document.nodes.map((node) => (node === source ? left : node)), ...nodes],
+    edges: [...document.edges, ...edges],
+    lastModified: Date.now(),
+  };
+}
+
+function nodeOfSlot(source: CanvasNode, slot: MediaSlot, at: number, order: number): CanvasNode {
+  const { parentId: _, ...node } = structuredClone(source);
+  const round = `第 ${slot.round ?? at + 1} 轮`;
+  const { assetId } = slot;
+  const data: Record<string, unknown> = {
+    ...node.data,
+    slots: [slot],
+    currentSlotIndex: 0,
+    assetSourceId: assetId,
+    ...(source.type === 'image'
+      ? {
+          title: `${textOf(node.data.title) || '图像'} · ${round}`,
+          status: 'ready',
+          progress: 100,
+          assetId,
+          url: slot.url,
+          prompt: slot.prompt ?? node.data.prompt,
+        }
+      : {
+          ...selectVideoSlot([slot], 0),
+          title: `${textOf(node.data.title) || textOf(node.data.clipTitle) || '视频'} · ${round}`,
+          clipTitle: `${textOf(node.data.clipTitle) || '视频'} · ${round}`,
+          duration: slot.duration ?? node.data.duration,
+        }),
+  };
+  for (const key of LEFT_BEHIND) delete data[key];
+  return {
+    ...node,
+    id: `${source.type}-${randomUUID()}`,
+    ...(assetId && { assetId }),
+    meta: {
+      ...node.meta,
+      ...(assetId && { webAssetKey: assetId, sourceAssetId: assetId }),
+      cloneOf: source.id,
+    },
+    zIndex: (source.zIndex ?? 10) + 1 + order,
+    data,
+  };
+}
+
+/** From the last to the first, so that the places of the others hold. */
+function withoutSlots(
+  source: CanvasNode,
+  slots: readonly MediaSlot[],
+  current: number,
+  chosen: readonly number[],
+): CanvasNode | null {
+  const remove = source.type === 'image' ? removeImageSlot : removeVideoSlot;
+  let data: Record<string, unknown> = { ...source.data, slots, currentSlotIndex: current };
+  for (const at of chosen.toReversed()) {
+    const patch = remove(data.slots as MediaSlot[], data.currentSlotIndex as number, at);
+    if (!patch) return null;
+    data = { ...data, ...patch, duration: patch.duration ?? data.duration };
+  }
+  return { ...source, ...(typeof data.assetId === 'string' && { assetId: data.assetId }), data };
+}

@@ -1,0 +1,134 @@
+import { FolderOpen, LayoutDashboard, type LucideIcon, Type } from 'lucide-react';
+import { type KeyboardEvent, useEffect, useMemo, useState } from 'react';
+import { useStore } from 'zustand';
+import { useCanvasStore } from '../../canvas-view/use-canvas-store.ts';
+import { useTranslate } from '../../i18n/language.tsx';
+import { requestCanvasFocus } from '../../model/viewport/viewport-registry.ts';
+import { Icon } from '../../ui/controls/icon.tsx';
+import { Dialog } from '../../ui/surfaces/dialog.tsx';
+import { isComposing } from '../../ui/surfaces/surface-stack.ts';
+import { shownCanvasName } from '../projects/project-names.ts';
+import type { SidebarOperations } from '../sidebar/sidebar-operations.ts';
+import { useOpenCanvas, useProjectCatalog } from '../use-workspace.ts';
+import type { Workspace } from '../workspace.ts';
+import { type SearchResult, searchWorkspace } from './search-results.ts';
+import './global-search-dialog.css';
+
+export interface GlobalSearchDialogProps {
+  open: boolean;
+  onClose: () => void;
+  workspace: Workspace;
+  operations: SidebarOperations;
+}
+
+/** Whether the search is open. Ctrl+K opens it from everywhere. */
+export function useGlobalSearch(): [boolean, (isOpen: boolean) => void] {
+  const [isOpen, setOpen] = useState(false);
+  useEffect(() => {
+    const onKeyDown = (event: globalThis.KeyboardEvent) => {
+      const withCommandKey = (event.ctrlKey || event.metaKey) && !event.altKey && !event.shiftKey;
+      if (!withCommandKey || event.key.toLowerCase() !== 'k' || isComposing(event)) return;
+      event.preventDefault();
+      setOpen(true);
+    };
+    window.addEventListener('keydown', onKeyDown, true);
+    return () => window.removeEventListener('keydown', onKeyDown, true);
+  }, []);
+  return [isOpen, setOpen];
+}
+
+const ICONS: Record<SearchResult['kind'], LucideIcon> = {
+  project: FolderOpen,
+  canvas: LayoutDashboard,
+  node: Type,
+};
+
+/** Finds projects, canvases and what is written on the open one, and goes there. */
+export function GlobalSearchDialog({ open, onClose, workspace, operations }: GlobalSearchDialogProps) {
+  return (
+    <Dialog open={open} title="搜索" onClose={onClose} actionId="shell.search">
+      {open && <Search onClose={onClose} workspace={workspace} operations={operations} />}
+    </Dialog>
+  );
+}
+
+function Search({ onClose, workspace, operations }: Omit<GlobalSearchDialogProps, 'open'>) {
+  const t = useTranslate();
+  const { directory } = workspace;
+  const { projects } = useProjectCatalog(workspace);
+  const canvases = useStore(directory.state, ({ lists }) => lists);
+  const { canvas, projectId } = useOpenCanvas(workspace);
+  const nodes = useCanvasStore(canvas, ({ document }) => document.nodes);
+  const [query, setQuery] = useState('');
+  const [at, setAt] = useState(0);
+  useEffect(() => {
+    for (const project of projects) void directory.request(project.projectId).catch(() => {});
+  }, [directory, projects]);
+  const results = useMemo(
+    () => searchWorkspace(query, { projects, canvases, nodes }),
+    [query, projects, canvases, nodes],
+  );
+
+  const go = (result: SearchResult) => {
+    onClose();
+    if (result.kind === 'node') requestCanvasFocus(projectId, [result.nodeId]);
+    else if (result.kind === 'project') workspace.selectProject(result.projectId);
+    else void operations.handleOpenCanvas({ projectId: result.projectId }, result.canvasId);
+  };
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (isComposing(event.nativeEvent) || results.length === 0) return;
+    const steps: Record<string, number> = { ArrowDown: 1, ArrowUp: -1 };
+    const step = steps[event.key];
+    if (step !== undefined) {
+      event.preventDefault();
+      setAt((at + step + results.length) % results.length);
+    } else if (event.key === 'Enter') {
+      event.preventDefault();
+      go(results[at]!);
+    }
+  };
+  return (
+    <div className="global-search">
+      <input
+        className="ui-input"
+        type="search"
+        role="combobox"
+        aria-expanded={results.length > 0}
+        aria-controls="global-search-results"
+        aria-activedescendant={results[at] && `global-search-${at}`}
+        aria-label={t('搜索')}
+        placeholder={t('项目、创作页或节点内容')}
+        data-initial-focus=""
+        value={query}
+        onChange={(event) => {
+          setQuery(event.target.value);
+          setAt(0);
+        }}
+        onKeyDown={onKeyDown}
+      />
+      <div id="global-search-results" role="listbox" aria-label={t('搜索结果')}>
+        {results.map((result, index) => (
+          // biome-ignore lint/a11y/useKeyWithClickEvents: the field above holds the keyboard
+          <div
+            key={result.key}
+            ref={(row) => {
+              if (index === at) row?.scrollIntoView({ block: 'nearest' });
+            }}
+            id={`global-search-${index}`}
+            className="global-search-row"
+            role="option"
+            tabIndex={-1}
+            aria-selected={index === at}
+            onPointerMove={() => setAt(index)}
+            onClick={() => go(result)}
+          >
+            <Icon icon={ICONS[result.kind]} size="menu" />
+            <span>{result.kind === 'canvas' ? shownCanvasName(result.title, t) : t(result.title)}</span>
+            <small>{result.detail}</small>
+          </div>
+        ))}
+      </div>
+      {query.trim() !== '' && results.length === 0 && <p role="status">{t('没有找到相符的内容')}</p>}
+    </div>
+  );
+}

@@ -1,0 +1,71 @@
+// What a search over projects, their canvases and the open canvas finds.
+
+import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
+import { textOf } from '../../../config/contracts/json-values.ts';
+import type { CanvasList, ProjectSummary } from '../../../config/contracts/project-answers.ts';
+import { nodeDisplayTitle } from '../../canvas-engine/scene/card-entries.ts';
+
+export interface SearchSources {
+  projects: readonly ProjectSummary[];
+  canvases: Readonly<Record<string, CanvasList>>;
+  /** Of the open canvas. */
+  nodes: readonly CanvasNode[];
+}
+
+export type SearchResult = { key: string; title: string; detail: string } & (
+  | { kind: 'project'; projectId: string }
+  | { kind: 'canvas'; projectId: string; canvasId: string }
+  | { kind: 'node'; nodeId: string }
+);
+
+const MAX_RESULTS = 40;
+const AROUND = 40;
+
+/** Names that begin with the words come first, then names that hold them, then texts. */
+export function searchWorkspace(query: string, { projects, canvases, nodes }: SearchSources): SearchResult[] {
+  const wanted = query.trim().toLowerCase();
+  if (wanted === '') return [];
+  const found: { rank: number; result: SearchResult }[] = [];
+  const look = (result: SearchResult, text = '') => {
+    const at = result.title.toLowerCase().indexOf(wanted);
+    const inText = at < 0 ? text.toLowerCase().indexOf(wanted) : -1;
+    if (at >= 0) found.push({ rank: Math.min(at, 1), result });
+    else if (inText >= 0) found.push({ rank: 2, result: { ...result, detail: excerpt(text, inText) } });
+  };
+  for (const { projectId, title, unavailable } of projects) {
+    const name = title || projectId;
+    if (!unavailable) look({ kind: 'project', key: projectId, projectId, title: name, detail: '' });
+    for (const { canvasId, displayName } of canvases[projectId]?.canvases ?? []) {
+      look({
+        kind: 'canvas',
+        key: `${projectId} ${canvasId}`,
+        projectId,
+        canvasId,
+        title: displayName,
+        detail: name,
+      });
+    }
+  }
+  for (const node of nodes) {
+    const text = textOf(node.data.text);
+    look(
+      {
+        kind: 'node',
+        key: node.id,
+        nodeId: node.id,
+        title: nodeDisplayTitle(node),
+        detail: text.slice(0, 2 * AROUND),
+      },
+      text,
+    );
+  }
+  return found
+    .toSorted((one, other) => one.rank - other.rank)
+    .slice(0, MAX_RESULTS)
+    .map(({ result }) => result);
+}
+
+function excerpt(text: string, at: number): string {
+  const from = Math.max(0, at - AROUND);
+  return `${from > 0 ? '…' : ''}${text.slice(from, at + AROUND)}`;
+}
