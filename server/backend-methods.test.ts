@@ -121,6 +121,11 @@ const ROWS: Row[] = [
     ({ count }) => count === 1,
   ],
   ['projectAssetPromote', { assetId: 'asset:more', nodeId: 'more', nodeType: 'file' }, isOk],
+  [
+    'canvasLoreAnchor',
+    { nodeId: 'a', anchor: { kind: 'scene', canonicalId: 'harbour', assetViews: ['asset:more'] } },
+    isOk,
+  ],
   ['projectFileContentRead', noteAsset, ({ content }) => content === '雨夜'],
   ['projectFileContentWrite', { ...noteAsset, content: '晴' }, isOk],
   ['projectRelinkAssetBytes', { ...noteAsset, dataBase64: base64('雪'), name: 'snow.txt' }, isOk],

@@ -21,6 +21,7 @@ import {
   withoutAssets,
 } from '../canvas-engine/edits/canvas-clipboard.ts';
 import type { CanvasEdits } from '../canvas-engine/edits/canvas-edits.ts';
+import { type AnchorPicture, anchorPictures } from '../canvas-engine/edits/lore-anchor-draft.ts';
 import { newNodeGeometry } from '../canvas-engine/edits/node-factory.ts';
 import { wholeNodeLink } from '../canvas-engine/gestures/connect-nodes.ts';
 import type { CanvasEditing } from '../model/canvas-editing.ts';
@@ -44,6 +45,8 @@ export interface CanvasCommandHost {
   container(): Element | null;
   showMenu(menu: OpenCanvasMenu): void;
   fitToAll(): void;
+  /** Opens the form that pins a character or scene to pictures. */
+  askForAnchor(request: { nodeId: string; pictures: AnchorPicture[] }): void;
 }
 
 export interface CanvasCommands {
@@ -61,6 +64,8 @@ export interface CanvasCommands {
 }
 
 const DRAWING_GAP = 80;
+/** From the front, the side and behind. */
+const ANCHOR_VIEWS = 3;
 /** The store copies no more at once. */
 const MAX_CLONES = 100;
 const MAX_ID_STEM = 80;
@@ -194,6 +199,10 @@ export function createCanvasCommands(host: CanvasCommandHost): CanvasCommands {
     const ids = editing.getSelection();
     const disabled = isLocked();
     const only = ids.length === 1 ? nodesById(editing.getDocument()).get(ids[0]!) : undefined;
+    const pictures = anchorPictures(editing.getDocument(), ids);
+    // A text that describes the character carries the anchor, else the first picture does.
+    const anchorNode =
+      ids.find((id) => anchorPictures(editing.getDocument(), [id]).length === 0) ?? ids[0] ?? '';
     const own = (only && host.entriesOf?.(only)) ?? [];
     return [
       { id: 'copy', label: '复制', hint: 'Ctrl+C', onSelect: () => commands.keep(commands.copy()) },
@@ -206,6 +215,16 @@ export function createCanvasCommands(host: CanvasCommandHost): CanvasCommands {
         onSelect: editing.groupSelectedNodes,
       },
       ...own,
+      ...(pictures.length >= ANCHOR_VIEWS
+        ? [
+            {
+              id: 'lore-anchor',
+              label: '设为角色或场景锚点…',
+              disabled,
+              onSelect: () => host.askForAnchor({ nodeId: anchorNode, pictures }),
+            },
+          ]
+        : []),
       '-' as const,
       {
         id: 'delete',

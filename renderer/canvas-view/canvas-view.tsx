@@ -28,6 +28,7 @@ import { CanvasHelpDialog } from './tools/canvas-help.tsx';
 import { CanvasMenu, type OpenCanvasMenu } from './tools/canvas-menu.tsx';
 import { CanvasMinimap } from './tools/canvas-minimap.tsx';
 import { type CanvasTool, CanvasToolbar } from './tools/canvas-toolbar.tsx';
+import { LoreAnchorForm, type LoreAnchorRequest } from './tools/lore-anchor-form.tsx';
 import { SelectionToolbar } from './tools/selection-toolbar.tsx';
 import { StickerControl } from './tools/sticker-panel.tsx';
 import { TagControl } from './tools/tag-manager.tsx';
@@ -70,6 +71,7 @@ export function CanvasView(props: CanvasViewProps) {
   const [tool, setTool] = useState<CanvasTool>('select');
   const [isMinimapShown, setMinimapShown] = useState(true);
   const [areStickersHidden, setStickersHidden] = useState(false);
+  const [anchoring, setAnchoring] = useState<LoreAnchorRequest | null>(null);
   const [isHelpOpen, setHelpOpen] = useState(false);
   const [menu, setMenu] = useState<OpenCanvasMenu | null>(null);
   useEffect(() => keepPageZoom(container.current!), []);
@@ -89,6 +91,7 @@ export function CanvasView(props: CanvasViewProps) {
       engine: () => newest.current.engine,
       container: () => container.current,
       showMenu: setMenu,
+      askForAnchor: setAnchoring,
       fitToAll: () => newest.current.navigation.handleFitToAll(),
     });
     const stickers = createStickerEdits(editing, isLocked);
@@ -275,6 +278,11 @@ export function CanvasView(props: CanvasViewProps) {
           <SurfaceMinimap engine={engine} projectId={editing.projectId} document={document} />
         )}
         <CanvasMenu menu={menu} onClose={closeMenu} />
+        <LoreAnchorForm
+          request={anchoring}
+          onClose={() => setAnchoring(null)}
+          onSubmit={async (nodeId, anchor) => editing.setLoreAnchor?.(nodeId, anchor)}
+        />
         <CanvasHelpDialog open={isHelpOpen} onClose={() => setHelpOpen(false)} />
       </div>
     </CanvasCardsContext>

@@ -29,6 +29,8 @@ export interface CanvasEditing {
   storing<Answer extends object>(work: () => Promise<Answer>): Promise<Answer>;
   /** Copies nodes in the store. Absent where there is none. */
   cloneNodes?(clones: { sourceNodeId: string; cloneNodeId: string }[]): Promise<void>;
+  /** Pins a character or scene to pictures. The store checks the anchor. */
+  setLoreAnchor?(nodeId: string, anchor: Record<string, unknown>): Promise<void>;
   /** A drag is one write and one undo step. */
   beginGesture(): void;
   endGesture(): void;

@@ -14,6 +14,7 @@ import type { CanvasDocument } from '../../config/contracts/canvas-document.ts';
 import { type Failure, failure as failed, failureOf, thrown } from '../../config/contracts/failure.ts';
 import { equalJson } from '../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../config/contracts/local-backend-api.ts';
+import type { RevisionConflict, StoreWriteResult } from '../../config/contracts/project-answers.ts';
 import { randomUUID } from '../../config/contracts/values/random-uuid.ts';
 import { onPageLeaving } from '../backend/page-leaving.ts';
 import { registerPersistenceParticipant } from '../persistence/persistence-registry.ts';
@@ -63,7 +64,9 @@ export interface CanvasStore extends CanvasEditing {
 
 const RETRY_AFTER_MS = 5000;
 const LONGEST_REST = 8;
-const CLONE_ATTEMPTS = 6;
+const STORE_ATTEMPTS = 6;
+
+type StoredEdit = StoreWriteResult | RevisionConflict;
 const RETRY_INTENT: CanvasEditIntent = { action: 'canvas.transaction', summary: '重试保存画布' };
 
 export function createCanvasStore(
@@ -254,12 +257,14 @@ export function createCanvasStore(
     });
   }
 
-  async function cloneNodes(clones: { sourceNodeId: string; cloneNodeId: string }[]): Promise<void> {
-    for (let attempt = 1; attempt <= CLONE_ATTEMPTS; attempt += 1) {
+  /** A write that the store itself makes, on the newest basis. */
+  async function writeInStore(
+    write: (basis: { projectId: string; canvasId: string; expectedRevision: number }) => Promise<StoredEdit>,
+  ): Promise<void> {
+    for (let attempt = 1; attempt <= STORE_ATTEMPTS; attempt += 1) {
       await flushPendingChanges();
       const { canvasId, projectRevision: expectedRevision } = state.getState();
-      const request = { projectId, canvasId, clones, expectedRevision };
-      const answer = await storing(() => backend!.projectCloneNodes!(request));
+      const answer = await storing(() => write({ projectId, canvasId, expectedRevision }));
       if (answer.ok) return;
       if (answer.error !== 'revision_conflict') throw thrown(answer);
       incoming.take(answer.current, 'others');
@@ -337,7 +342,13 @@ export function createCanvasStore(
     },
     updateCanvas,
     storing,
-    ...(backend?.projectCloneNodes && { cloneNodes }),
+    ...(backend?.projectCloneNodes && {
+      cloneNodes: (clones) => writeInStore((basis) => backend.projectCloneNodes!({ ...basis, clones })),
+    }),
+    ...(backend?.canvasLoreAnchor && {
+      setLoreAnchor: (nodeId, anchor) =>
+        writeInStore((basis) => backend.canvasLoreAnchor!({ ...basis, nodeId, anchor })),
+    }),
     async commitCanonicalDocument(document, intent) {
       const { status } = state.getState();
       if (!backend?.projectCanonicalPatch || status === 'booting' || status === 'unavailable') return false;

@@ -1,6 +1,7 @@
 // A canvas as everyone but the workspace page reaches it: agents, integrations, plug-ins and the phone.
-import { record } from './inputs.ts';
-import { operation, serverOperation } from './operation.ts';
+import type { RevisionConflict, StoreWriteResult } from '../project-answers.ts';
+import { inProject, type OnCanvas, record } from './inputs.ts';
+import { answers, operation, serverOperation } from './operation.ts';
 
 export const CANVAS_TEXTS = {
   canvasUpdateNode: operation({
@@ -72,13 +73,21 @@ export const CANVAS_ROUTES = {
     route: 'POST /api/canvas/execution-plan',
     service: 'canvasService.executionPlan',
   }),
-  canvasLoreAnchor: serverOperation({
-    route: 'POST /api/canvas/lore-anchor',
-    service: 'canvasService.setLoreAnchor',
-  }),
   canvasFocus: serverOperation({ route: 'POST /api/canvas/focus', service: 'canvasService.focus' }),
   canvasSelection: serverOperation({
     route: 'POST /api/canvas/selection',
     service: 'canvasService.selection',
+  }),
+};
+
+/** Made by the store, and asked for by the page too. */
+export const CANVAS_ANCHORS = {
+  canvasLoreAnchor: serverOperation({
+    route: 'POST /api/canvas/lore-anchor',
+    input: inProject<
+      OnCanvas & { nodeId: string; anchor: Record<string, unknown>; expectedRevision: number }
+    >(),
+    answer: answers<StoreWriteResult | RevisionConflict>(),
+    service: 'canvasService.setLoreAnchor',
   }),
 };

@@ -1,7 +1,7 @@
 // All operations. Which of them clients are told of, and in which order, says the command table.
 import { AGENT_SETTINGS, AGENTS } from './agents.ts';
 import { ASSET_FILES, ASSETS } from './assets.ts';
-import { CANVAS_TEXTS } from './canvas-edits.ts';
+import { CANVAS_ANCHORS, CANVAS_TEXTS } from './canvas-edits.ts';
 import { CANVASES } from './canvases.ts';
 import { COMFY, COMFY_CONNECTION } from './comfy.ts';
 import { CONNECTORS } from './connectors.ts';
@@ -51,4 +51,4 @@ export const OPERATIONS = Object.freeze({
 });
 
 /** What pages call by its name as well, but always at the server. */
-export const SERVER_OPERATIONS = TEXT_DOCUMENT_VERSIONS;
+export const SERVER_OPERATIONS = { ...TEXT_DOCUMENT_VERSIONS, ...CANVAS_ANCHORS };
