@@ -5,6 +5,7 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync, writeFil
 import { dirname, join } from 'node:path';
 import { after, before, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { createTestMedia } from '../local-backend/media/test-media.ts';
 import { startTestServer, type TestServer } from './test-server.ts';
 
 // biome-ignore lint/suspicious/noExplicitAny: answers of every shape
@@ -13,15 +14,7 @@ type Answer = any;
 let server: TestServer;
 let project: string;
 
-async function ask(path: string, body?: object, method = body ? 'POST' : 'GET'): Promise<Answer> {
-  const headers = { 'X-Quillion-Token': server.token, 'Content-Type': 'application/json' };
-  const answer = await fetch(server.origin + path, {
-    method,
-    headers,
-    ...(body && { body: JSON.stringify(body) }),
-  });
-  return answer.json();
-}
+const ask = (path: string, body?: object, method?: string): Promise<Answer> => server.ask(path, body, method);
 
 const projectId = 'film';
 const open = () => ask(`/api/projects/${projectId}`);
@@ -204,4 +197,66 @@ test('the lineage of assets is followed both ways, and a waveform belongs to its
   );
   const wave = { assetId: 'wave', dataUrl: `data:image/png;base64,${png}`, metadata: { sourceNodeId: 'n' } };
   assert.equal((await ask('/api/media/waveform', { ...(await basis()), ...wave })).assetId, 'waveform:wave');
+});
+
+test('a film linked to a longer file shows the new length, also after a restart, and keeps playing when renamed', async (t) => {
+  const media = createTestMedia(t);
+  const basis = async () => ({ projectId, expectedRevision: (await open()).revision });
+  const sourcePath = media.film('short.mp4', { seconds: 1 });
+  const film = await ask('/api/assets/import', {
+    ...(await basis()),
+    kind: 'video',
+    nodeId: 'film',
+    sourcePath,
+  });
+  const { assetId } = film;
+  const lengthShown = async () => {
+    const { document } = await open();
+    return Math.round(document.nodes.find(({ id }: Answer) => id === 'film').data.duration);
+  };
+  assert.equal(await lengthShown(), 1);
+  const dataBase64 = readFileSync(media.film('long.mp4', { seconds: 6 })).toString('base64');
+  const relink = async (name: string) =>
+    ask('/api/assets/relink', { ...(await basis()), assetId, dataBase64, name });
+  assert.equal((await relink('long.avi')).error, 'asset_relink_extension_invalid');
+  assert.ok((await relink('long.mp4')).ok);
+  assert.equal(await lengthShown(), 6);
+  await server.stop();
+  await server.start();
+  assert.equal(await lengthShown(), 6);
+  assert.ok((await ask('/api/files/rename', { ...(await basis()), assetId, newName: 'final cut' })).ok);
+  const stream = await ask('/api/media/project-streams', { projectId, assetKey: assetId });
+  const played = await fetch(server.origin + stream.streamPath, { headers: { range: 'bytes=0-9' } });
+  assert.deepEqual([played.status, played.headers.get('content-type')], [206, 'video/mp4']);
+});
+
+test('what a failed generation had already made goes into the node that waits for it', async (t) => {
+  const media = createTestMedia(t);
+  const kept = join(project, 'kept.bin');
+  writeFileSync(kept, readFileSync(media.film('made.mp4', { seconds: 1 })));
+  const { revision, document } = await open();
+  const generationFailure = { status: 'recoverable-output', recoverableOutputPath: kept };
+  const place = { position: { x: 0, y: 0 }, size: { width: 300, height: 200 } };
+  const node = { id: 'waits', type: 'video', ...place, data: { status: 'error', generationFailure } };
+  const added = { ...document, nodes: [...document.nodes, node] };
+  const saved = await ask('/api/canvas', { projectId, expectedRevision: revision, document: added });
+  assert.ok(saved.ok, JSON.stringify(saved));
+  const provenance = { source: 'preserved-generation-output', sourceNodeId: 'waits' };
+  const request = { projectId, kind: 'video', nodeId: 'waits', sourceNodeId: 'waits', sourcePath: kept };
+  const recover = async (more: object) =>
+    ask('/api/assets/import', {
+      ...request,
+      expectedRevision: (await open()).revision,
+      metadata: { provenance },
+      ...more,
+    });
+  assert.equal((await recover({})).error, 'media_recovery_preserved_receipt_mismatch');
+  const answer = await recover({ replaceEmptyNode: true });
+  assert.ok(answer.ok, JSON.stringify(answer));
+  const filled = (await open()).document.nodes.find(({ id }: Answer) => id === 'waits');
+  assert.deepEqual(
+    [filled.data.status, filled.assetId, Math.round(filled.data.duration)],
+    ['ready', answer.assetId, 1],
+  );
+  assert.ok(existsSync(kept));
 });

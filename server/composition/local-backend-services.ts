@@ -48,6 +48,7 @@ export function createLocalBackendServices(
   const comfyRunService = unavailableService<ComfyRunPort>('COMFY_RUN_SERVICE_UNAVAILABLE');
   const frozenComfyPolicy = unavailableComfyPolicy();
   const runtimeService = createWebRuntimeService(projectRoot, { keepComfyReady: isDesktopServer() });
+  const mediaProbe = createMediaProbeService({ projectRoot, resourcesRoot: resourceRoot });
   // Operations name their services by these members; one that isn't here is still to come.
   const services = Object.freeze({
     projectRepository,
@@ -55,7 +56,7 @@ export function createLocalBackendServices(
     projectFileStorage,
     resourceRoot: resolve(resourceRoot || projectRoot),
     eventBus,
-    fileService: createFileService(projectRepository, projectFileStorage),
+    fileService: createFileService(projectRepository, projectFileStorage, mediaProbe),
     assetService: createAssetService(projectRepository, projectFileStorage, eventBus),
     artifactService: createArtifactService(projectRepository),
     dependencyService: createAssetDependencyService(projectRepository, eventBus),
@@ -63,7 +64,7 @@ export function createLocalBackendServices(
     mediaTransformService: createMediaTransformService({
       repository: projectRepository,
       storage: projectFileStorage,
-      mediaProbe: createMediaProbeService({ resourcesRoot: resourceRoot }),
+      mediaProbe,
     }),
     mediaStreams: createProjectMediaStreamAuthority(mediaService),
     canvasService: createCanvasService(projectRepository, eventBus),

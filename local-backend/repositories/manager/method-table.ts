@@ -7,6 +7,7 @@ import { DEFAULT_PROJECT_ID } from '../../../config/contracts/identifiers.ts';
 import { isObject } from '../../../config/contracts/json-values.ts';
 import type { CanvasTransaction, ProjectChangeEvent } from '../../../config/contracts/project-answers.ts';
 import type { WrittenTextDocument } from '../../../config/contracts/text-answers.ts';
+import { createMediaProbeService } from '../../media/probe/media-probe-service.ts';
 import * as artifacts from '../assets/artifacts.ts';
 import * as dependencies from '../assets/asset-dependencies.ts';
 import * as folders from '../assets/asset-folders.ts';
@@ -123,6 +124,7 @@ export function createProjectStoreManagerFacade({ access, listeners }: ProjectMe
   const importOne = writes('asset.imported', importAsset);
   const owned = {
     access,
+    probe: createMediaProbeService(),
     announce: <Answer>(store: ProjectStore, answer: Answer) => announce(store, answer, 'asset.imported'),
   };
 

@@ -114,7 +114,8 @@ async function factsOf(
   }
   if (isPlayed && !found && refuses) throw new Error('asset_relink_probe_unavailable');
   const { duration = null, width = null, height = null, codec = null } = found ?? {};
-  return { duration, width, height, codec };
+  // The picture of a song is its cover.
+  return kind === 'audio' ? { duration, codec } : { duration, width, height, codec };
 }
 
 function relinkProvenance({ provenance, blobId }: ProjectAsset, sha256: string) {
