@@ -4,11 +4,13 @@ import { failure } from '../../config/contracts/failure.ts';
 import { CHANNELS } from '../../config/contracts/ipc-channels.ts';
 import { unavailableCode } from '../../config/contracts/unavailable-service.ts';
 import { followProjects } from '../projects/document-delivery.ts';
+import { registerProjectAssetsIpc } from '../projects/project-assets-ipc.ts';
 import { registerProjectAuthorityIpc } from '../projects/project-authority-ipc.ts';
 import type { DesktopRuntime } from '../runtime/desktop-runtime.ts';
 import type { DesktopApplicationServices } from './application-services.ts';
 import { registerForwardedIpc } from './forwarded-ipc.ts';
 import type { KnowingIpc } from './knowing-ipc.ts';
+import { registerMediaStreamsIpc } from './media-streams-ipc.ts';
 import { type RuntimeIpcCollaborators, registerDesktopRuntimeIpc } from './runtime-ipc.ts';
 import { registerSettingsIpc, type SettingsIpcCollaborators } from './settings-ipc.ts';
 import { registerWindowIpc, type WindowIpcCollaborators } from './window-ipc.ts';
@@ -32,6 +34,13 @@ export function registerDesktopApplicationIpc(collaborators: ApplicationIpcColla
     projectsRoot: services.projectsRoot,
     workspacePage: pathToFileURL(desktopRendererSource(runtime.app, env).file).href,
   });
+  registerProjectAssetsIpc({
+    ipc,
+    projectStore: services.projectStore,
+    projectsRoot: services.projectsRoot,
+    shell: runtime.shell,
+  });
+  registerMediaStreamsIpc(collaborators);
   ipc.handle(CHANNELS.followedProjects, (_sender, projects) => followProjects(projects));
   registerWindowIpc(collaborators);
   registerSettingsIpc(collaborators);

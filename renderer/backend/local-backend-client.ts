@@ -122,6 +122,13 @@ export async function createLocalBackendClient(
       const mimeType = blob.type || 'application/octet-stream';
       return { base64: await toBase64(blob), name: 'source-audio', mimeType, size: blob.size };
     },
+    async projectAcquireMediaStream(body: Fields) {
+      const path = '/api/media/project-streams';
+      const stream = (await requestLocalBackendJson({ method: 'POST', path, body })) as Fields;
+      return { ...stream, url: origin + String(stream.streamPath) };
+    },
+    projectReleaseMediaStream: (body: Fields) =>
+      requestLocalBackendJson({ method: 'DELETE', path: '/api/media/project-streams', body }),
     projectImportWebFiles: (payload: WebFileImport) =>
       importWebFiles(requestLocalBackendJson, payload, fromPhone),
     async pluginCommitState(payload: Fields) {

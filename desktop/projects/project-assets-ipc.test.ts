@@ -1,0 +1,96 @@
+// The files behind assets as a page gets them, over a real project.
+import assert from 'node:assert/strict';
+import { existsSync, mkdtempSync, readdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { after, before, test } from 'node:test';
+import type { AssetsImported } from '../../config/contracts/asset-operations.ts';
+import {
+  createWorkerProjectStoreManager,
+  type WorkerProjectStoreManager,
+} from '../../local-backend/repositories/manager/worker-manager.ts';
+import type { Sender } from '../runtime/desktop-runtime.ts';
+import { registerProjectAssetsIpc } from './project-assets-ipc.ts';
+
+const projectId = 'film';
+const folder = mkdtempSync(join(tmpdir(), 'fabrio-assets-'));
+const handlers = new Map<string, (sender: Sender, ...args: unknown[]) => unknown>();
+const revealed: string[] = [];
+let projectStore: WorkerProjectStoreManager;
+
+// biome-ignore lint/suspicious/noExplicitAny: answers of every shape
+const call = async (channel: string, payload: object): Promise<any> =>
+  handlers.get(channel)!({} as Sender, { projectId, ...payload });
+const revision = async () => (await projectStore.openProject(projectId)).revision;
+
+before(async () => {
+  projectStore = createWorkerProjectStoreManager(folder);
+  await projectStore.createProject(projectId, { version: 10, title: '', nodes: [], edges: [] });
+  registerProjectAssetsIpc({
+    ipc: {
+      handle(channel, handler) {
+        handlers.set(channel, handler);
+        return () => {};
+      },
+    },
+    projectStore,
+    projectsRoot: folder,
+    shell: { revealFile: async (path) => void revealed.push(path) },
+  });
+});
+after(async () => {
+  await projectStore.close();
+  rmSync(folder, { recursive: true, force: true });
+});
+
+async function bring(content: string, name: string) {
+  const dataBase64 = Buffer.from(content).toString('base64');
+  const item = { kind: 'file', nodeId: `n${Date.now()}`, name, dataBase64 };
+  const request = { items: [item], expectedRevision: await revision() };
+  const answer: AssetsImported = await call('project:asset-import-bytes', request);
+  return answer.placements[0]!.assetId;
+}
+
+test('a file made in the page comes in, is read in chunks, and leaves nothing behind', async () => {
+  const assetId = await bring('seven letters', '..');
+  assert.deepEqual(readdirSync(join(folder, '_import-staging')), []);
+  const { size, version } = await call('project:asset-info', { assetId });
+  const chunk = (offset: number, length: number, at = version) =>
+    call('project:asset-chunk', { assetId, offset, length, version: at });
+  const { base64 } = await chunk(6, size - 6);
+  assert.equal(Buffer.from(base64, 'base64').toString(), 'letters');
+  for (const [offset, length] of [
+    [0, 0],
+    [size, 1],
+    [6, size],
+  ] as const) {
+    await assert.rejects(chunk(offset, length), { message: 'PROJECT_ASSET_RANGE_INVALID' });
+  }
+
+  const sourcePath = join(folder, 'other.txt');
+  writeFileSync(sourcePath, 'other');
+  const relinked = await call('project:asset-relink-path', {
+    ...{ assetId, sourcePath, expectedRevision: await revision() },
+  });
+  assert.deepEqual([relinked.ok, relinked.asset.label, relinked.asset.size], [true, 'other.txt', 5]);
+  await assert.rejects(chunk(0, 1), { message: 'PROJECT_ASSET_CHANGED' });
+  await call('project:asset-reveal', { assetId });
+  assert.equal(revealed.length, 1);
+  assert.ok(existsSync(revealed[0]!));
+});
+
+test('no record leads out of the project', async () => {
+  const secret = join(folder, 'secret.txt');
+  writeFileSync(secret, 'secret');
+  const link = join(folder, projectId, 'assets', 'link.txt');
+  symlinkSync(secret, link);
+  for (const [at, artifactPath] of [secret, link, '../../secret.txt'].entries()) {
+    const assetId = `asset:stray${at}`;
+    const record = { assetId, kind: 'file', artifactPath, available: true };
+    await projectStore.upsertAsset(projectId, { ...record, expectedRevision: await revision() } as never);
+    for (const channel of ['info', 'bytes', 'reveal']) {
+      await assert.rejects(call(`project:asset-${channel}`, { assetId }), `${channel} of ${artifactPath}`);
+    }
+  }
+  assert.equal(revealed.length, 1);
+});

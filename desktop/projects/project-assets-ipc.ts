@@ -1,0 +1,196 @@
+// What pages ask of the files behind a project's assets: their bytes, their place on this machine, other files in their
+// stead. A record's path is never taken for granted: the storage confines it first.
+import { randomUUID } from 'node:crypto';
+import { lstatSync, type Stats } from 'node:fs';
+import { mkdir, open, readFile, rm, stat, writeFile } from 'node:fs/promises';
+import { basename, isAbsolute, join } from 'node:path';
+import type { AssetImportBatch } from '../../config/contracts/asset-operations.ts';
+import { renamed, thrown } from '../../config/contracts/failure.ts';
+import { requirePayload, requireProjectId } from '../../config/contracts/identifiers.ts';
+import { CHANNELS } from '../../config/contracts/ipc-channels.ts';
+import { objectOf, textOf } from '../../config/contracts/json-values.ts';
+import { createProjectFileStorage } from '../../local-backend/files/project-file-storage.ts';
+import { mediaFileVersion, mediaIdentity } from '../../local-backend/media/delivery/media-identity.ts';
+import { UNKNOWN_TYPE } from '../../local-backend/media/delivery/mime-for.ts';
+import { createMediaProbeService } from '../../local-backend/media/probe/media-probe-service.ts';
+import type { WorkerProjectStoreManager } from '../../local-backend/repositories/manager/worker-manager.ts';
+import { relinkAsset } from '../../local-backend/services/files/relink-asset.ts';
+import type { DesktopRuntime, IpcRegistry } from '../runtime/desktop-runtime.ts';
+
+export interface ProjectAssetsIpcCollaborators {
+  ipc: Pick<IpcRegistry, 'handle'>;
+  projectStore: WorkerProjectStoreManager;
+  /** The folder that directly holds the project folders. */
+  projectsRoot: string;
+  shell: Pick<DesktopRuntime['shell'], 'revealFile'>;
+}
+
+const MIB = 1024 ** 2;
+const CHUNK_BYTES = MIB;
+const WHOLE_FILE_BYTES = 20 * MIB;
+/** Of what a page sends, or has an asset linked to. */
+const MAX_GIVEN_BYTES = 100 * MIB;
+const BASE64 = /^[A-Za-z0-9+/]*={0,2}$/;
+
+const OUTSIDE: Readonly<Record<string, string>> = {
+  file_path_outside_project: 'PROJECT_ASSET_PATH_OUTSIDE_PROJECT',
+  file_reparse_point_denied: 'PROJECT_ASSET_PATH_OUTSIDE_PROJECT',
+  asset_file_unavailable: 'PROJECT_ASSET_NOT_AVAILABLE',
+};
+const RELINK_CODES: Readonly<Record<string, string>> = {
+  asset_not_found: 'ASSET_RELINK_NOT_FOUND',
+  asset_relink_extension_invalid: 'ASSET_RELINK_EXTENSION_INVALID',
+};
+
+export function registerProjectAssetsIpc(collaborators: ProjectAssetsIpcCollaborators): void {
+  const { ipc, projectStore, projectsRoot, shell } = collaborators;
+  const storage = createProjectFileStorage(undefined, { projectsRoot });
+  const mediaProbe = createMediaProbeService();
+
+  async function readableFile(payload: unknown): Promise<{ path: string; mimeType: string }> {
+    const { projectId, assetId } = mediaIdentity(payload);
+    const { previewOnly } = objectOf(payload);
+    if (previewOnly !== undefined && typeof previewOnly !== 'boolean') {
+      throw new Error('PROJECT_ASSET_PREVIEW_FLAG_INVALID');
+    }
+    const asset = await projectStore[previewOnly ? 'getProjectCoverAsset' : 'getAsset'](projectId, assetId);
+    if (!asset?.artifactPath) throw new Error('PROJECT_ASSET_NOT_FOUND');
+    const path = storage.resolveAsset(projectId, String(asset.artifactPath));
+    return { path, mimeType: textOf(asset.mimeType) || UNKNOWN_TYPE };
+  }
+
+  ipc.handle(CHANNELS.assetInfo, async (_sender, payload) => {
+    const { path, mimeType } = await readableFile(payload);
+    const status = await stat(path);
+    const version = versionOf(status);
+    return { name: basename(path), mimeType, size: status.size, version, chunkBytes: CHUNK_BYTES };
+  });
+
+  ipc.handle(CHANNELS.assetChunk, async (_sender, payload) => {
+    const { offset, length = CHUNK_BYTES, version } = requirePayload(payload);
+    if (!isCount(offset) || !isCount(length) || length < 1 || length > CHUNK_BYTES) {
+      throw new Error('PROJECT_ASSET_RANGE_INVALID');
+    }
+    const { path } = await readableFile(payload);
+    const file = await open(path);
+    try {
+      const requireUnchanged = async () => {
+        const status = await file.stat();
+        if (versionOf(status) !== version) throw new Error('PROJECT_ASSET_CHANGED');
+        return status;
+      };
+      const { size } = await requireUnchanged();
+      if (offset >= size || length > size - offset) throw new Error('PROJECT_ASSET_RANGE_INVALID');
+      const bytes = Buffer.allocUnsafe(length);
+      for (let read = 0; read < length; ) {
+        const { bytesRead } = await file.read(bytes, read, length - read, offset + read);
+        if (bytesRead === 0) throw new Error('PROJECT_ASSET_CHANGED');
+        read += bytesRead;
+      }
+      await requireUnchanged();
+      return { offset, size: length, base64: bytes.toString('base64') };
+    } finally {
+      await file.close();
+    }
+  });
+
+  ipc.handle(CHANNELS.projectReadAssetBytes, async (_sender, payload) => {
+    const { path, mimeType } = await readableFile(payload);
+    const status = await stat(path);
+    versionOf(status);
+    if (status.size > WHOLE_FILE_BYTES) throw new Error('PROJECT_ASSET_SIZE_INVALID');
+    const bytes = await readFile(path);
+    if (bytes.length !== status.size) throw new Error('PROJECT_ASSET_CHANGED');
+    return { base64: bytes.toString('base64'), name: basename(path), mimeType, size: bytes.length };
+  });
+
+  ipc.handle(CHANNELS.projectRevealAsset, async (_sender, payload) => {
+    const { projectId: named, assetId: given } = requirePayload(payload);
+    const projectId = requireProjectId(named);
+    const assetId = String(given ?? '');
+    if (!assetId) throw new Error('PROJECT_ASSET_ID_REQUIRED');
+    const asset = await projectStore.getAsset(projectId, assetId);
+    if (!asset || asset.tombstoned || asset.available === false || typeof asset.artifactPath !== 'string') {
+      throw new Error('PROJECT_ASSET_NOT_AVAILABLE');
+    }
+    let path: string;
+    try {
+      path = storage.resolveAsset(projectId, asset.artifactPath);
+    } catch (error) {
+      throw thrown(renamed(error, OUTSIDE));
+    }
+    await shell.revealFile(path);
+    return { opened: true, assetId };
+  });
+
+  ipc.handle(CHANNELS.projectImportAssetsBytes, async (_sender, payload) => {
+    const request = requirePayload(payload);
+    const projectId = requireProjectId(request.projectId);
+    const { items } = request;
+    if (!Array.isArray(items) || items.length === 0) throw new Error('asset_import_invalid');
+    const folders: string[] = [];
+    try {
+      const staged = [];
+      for (const given of items) {
+        const { dataBase64, name, ...item } = objectOf(given);
+        const bytes = bytesOf(dataBase64);
+        const folder = join(storage.projectsRoot, '_import-staging', randomUUID());
+        folders.push(folder);
+        await mkdir(folder, { recursive: true });
+        const sourcePath = join(folder, stagedName(name));
+        await writeFile(sourcePath, bytes, { flag: 'wx' });
+        staged.push({ ...item, sourcePath });
+      }
+      const batch = { ...request, items: staged } as unknown as AssetImportBatch;
+      return await projectStore.importAssets(projectId, batch);
+    } finally {
+      for (const folder of folders) await rm(folder, { recursive: true, force: true }).catch(() => {});
+    }
+  });
+
+  ipc.handle(CHANNELS.relinkAssetFromPath, async (_sender, payload) => {
+    const { projectId: named, assetId, expectedRevision, sourcePath, name } = requirePayload(payload);
+    const projectId = requireProjectId(named);
+    const found =
+      typeof sourcePath === 'string' &&
+      isAbsolute(sourcePath) &&
+      lstatSync(sourcePath, { throwIfNoEntry: false });
+    if (!found) throw new Error('ASSET_RELINK_SOURCE_MISSING');
+    if (!found.isFile() || found.size < 1 || found.size > MAX_GIVEN_BYTES) {
+      throw new Error('ASSET_RELINK_SIZE_INVALID');
+    }
+    try {
+      return await relinkAsset(
+        { repository: projectStore, storage, mediaProbe },
+        {
+          ...{ projectId, assetId: String(assetId ?? ''), expectedRevision: Number(expectedRevision) },
+          content: { sourcePath: sourcePath as string, name: textOf(name) || basename(sourcePath as string) },
+          withoutFacts: 'accept',
+        },
+      );
+    } catch (error) {
+      throw thrown(renamed(error, RELINK_CODES));
+    }
+  });
+}
+
+const isCount = (value: unknown): value is number => Number.isSafeInteger(value) && Number(value) >= 0;
+
+function versionOf(status: Stats): string {
+  if (!status.isFile() || status.size < 1) throw new Error('PROJECT_ASSET_SIZE_INVALID');
+  return mediaFileVersion(status);
+}
+
+function bytesOf(value: unknown): Buffer {
+  const text = textOf(value);
+  if (text.length % 4 !== 0 || !BASE64.test(text)) throw new Error('asset_import_invalid');
+  const bytes = Buffer.from(text, 'base64');
+  if (bytes.length < 1 || bytes.length > MAX_GIVEN_BYTES) throw new Error('asset_import_size_invalid');
+  return bytes;
+}
+
+/** The store reads the kind of file from it. */
+function stagedName(given: unknown): string {
+  const name = basename(textOf(given)).replaceAll(/[^A-Za-z0-9._-]/g, '_');
+  return /^\.{0,2}$/.test(name) ? 'asset.bin' : name;
+}
