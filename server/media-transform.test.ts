@@ -20,8 +20,7 @@ before(async () => {
   server = await startTestServer({ TMPDIR: media.folder });
   await server.ask('/api/projects', { projectId, initialDocument: { nodes: [], edges: [] } });
 });
-after(async () => {
-  await server.stop();
+after(() => {
   server.remove();
   for (const work of cleanups) work();
 });
@@ -145,4 +144,12 @@ test('what can not be done is refused before anything runs', async () => {
   for (const [request, error] of cases) {
     assert.equal((await server.ask('/api/media/transform', request)).error, error);
   }
+});
+
+test('a server that stops takes its work along', async () => {
+  const film = await imported('video', media.film('last.mp4', { size: '64x36', seconds: 12 }));
+  await start({ ...film, actionId: 'video.resize', settings: { longEdge: 3840 } });
+  while (transcoders().length === 0) await sleep(20);
+  assert.equal(await server.stop(), 0);
+  assert.deepEqual([transcoders(), remains()], [[], []]);
 });
