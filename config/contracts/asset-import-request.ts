@@ -10,11 +10,11 @@ type Request = AssetImportBatch & { projectId?: string; canvasId?: string };
  * services may spare the project from looking at the file.
  */
 export function assetImportBatchFrom(value: unknown): Request {
-  const payload = requireProjectPayload(value) as unknown as Request;
+  const { onAnyRevision: _, ...payload } = requireProjectPayload(value) as unknown as Request;
   if (!Array.isArray(payload.items)) return payload;
   const items = payload.items.map((item) => {
     if (!isObject(item)) return item;
-    const { sha256: _, byteSize: __, ...claimed } = item;
+    const { sha256: _sha256, byteSize: _byteSize, ...claimed } = item;
     return claimed;
   });
   return { ...payload, items };

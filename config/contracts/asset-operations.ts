@@ -42,6 +42,11 @@ export interface AssetImportBatch {
   /** 1 to 100. */
   items: AssetImportItem[];
   expectedRevision: number;
+  /**
+   * Whatever else was edited since that revision, as long as the source nodes are there: work of minutes must not be lost
+   * to somebody who keeps drawing. Only inside the back end.
+   */
+  onAnyRevision?: true;
   /** A clip-studio node whose library takes the media in. */
   attachToDezuDezuruNodeId?: string;
   audit?: ImportAudit;

@@ -14,6 +14,12 @@ export interface FreshWriteContext {
 
 const MAX_ATTEMPTS = 8;
 
+/** It may go while the files are copied. */
+function sourceChanged(error: Error): never {
+  const isGone = error.message === 'asset_import_source_node_invalid';
+  throw isGone ? new Error('MEDIA_TRANSFORM_SOURCE_CHANGED', { cause: error }) : error;
+}
+
 /** The answer that is no conflict, or the last one. */
 export async function writeFresh<Answer extends { ok: true } | { ok: false; error: string }>(
   { repository, projectId, matchesSource, signal }: FreshWriteContext,
@@ -23,7 +29,7 @@ export async function writeFresh<Answer extends { ok: true } | { ok: false; erro
     if (signal?.aborted) throw new Error('MEDIA_TRANSFORM_CANCELLED');
     const snapshot = await repository.openProject(projectId);
     if (!snapshot.document.nodes.some(matchesSource)) throw new Error('MEDIA_TRANSFORM_SOURCE_CHANGED');
-    const answer = await write(snapshot);
+    const answer = await write(snapshot).catch(sourceChanged);
     if (answer.ok || answer.error !== 'revision_conflict' || attempt === MAX_ATTEMPTS) return answer;
     await sleep(Math.min(80, 10 * attempt));
   }

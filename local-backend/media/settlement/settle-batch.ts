@@ -38,7 +38,12 @@ export async function settlePreparedMediaBatch(batch: PreparedMediaBatch): Promi
   await batch.prepareItems?.(items);
   const answer = await writeFresh(batch, async (snapshot) => {
     await validateSnapshot?.(snapshot);
-    return repository.importAssets(projectId, { items, expectedRevision: snapshot.revision });
+    const { revision: expectedRevision } = snapshot;
+    // What was checked on one revision may not be saved on another.
+    const basis = validateSnapshot
+      ? { expectedRevision }
+      : { expectedRevision, onAnyRevision: true as const };
+    return repository.importAssets(projectId, { items, ...basis });
   });
   if (!answer.ok) throw new Error(importFailurePrefix + (answer.error || '导入失败'));
 

@@ -79,7 +79,7 @@ async function settled(
     },
   };
   const answer = await writeFresh(settlement, ({ revision }) =>
-    repository.importAssets(projectId, { items: [item], expectedRevision: revision }),
+    repository.importAssets(projectId, { items: [item], expectedRevision: revision, onAnyRevision: true }),
   );
   if (!answer.ok) {
     const isConflict = answer.error === 'revision_conflict';

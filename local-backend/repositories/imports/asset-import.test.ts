@@ -173,3 +173,19 @@ test('files are copied before the project is locked, and what was not used goes'
   });
   assert.deepEqual(filesOf(store), [name]);
 });
+
+test('what took long to make is saved whatever was edited meanwhile, as long as its source is there', async (t) => {
+  const store = openTestProject(t);
+  importing(store, image(store, 'edited'));
+  const late = (item: AssetImportItem) =>
+    importAssets(store, { items: [item], expectedRevision: 1, onAnyRevision: true });
+  const answer = late(image(store, 'late', { sourceNodeId: 'edited' }));
+  assert.ok(answer.ok);
+  assert.deepEqual(
+    answer.document.nodes.slice(-2).map(({ id }) => id),
+    ['edited', 'late'],
+  );
+  assert.throws(() => late(image(store, 'later', { sourceNodeId: 'gone' })), {
+    message: 'asset_import_source_node_invalid',
+  });
+});

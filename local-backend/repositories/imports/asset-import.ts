@@ -27,6 +27,7 @@ import {
   renameSyncWithSharingRetry,
 } from '../../files/atomic-file.ts';
 import { registerAssetBlob, writeAssetRow } from '../assets/asset-rows.ts';
+import { requireSnapshot } from '../canvases/snapshots.ts';
 import { lastingForm } from '../database/canonical-form.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
 import { syncReadModels } from '../writes/read-models.ts';
@@ -44,7 +45,8 @@ export function importAssets(
 ): AssetsImported | RevisionConflict {
   const created: string[] = [];
   try {
-    return revisionedWrite(store, batch.expectedRevision, ({ current, now }) => {
+    const basis = batch.onAnyRevision ? requireSnapshot(store).revision : batch.expectedRevision;
+    return revisionedWrite(store, basis, ({ current, now }) => {
       const before = current.stored.document;
       const { items, audit, libraryNodeId } = requireBatch(batch, before);
       const checked = checkImportItems(store, items, {

@@ -111,6 +111,7 @@ async function copyContent(
 
 /** A basis older than the project's revision will be refused: nothing needs to be copied for that. */
 function isBehind(payload: Partial<AssetImportBatch>, store: ProjectStore | undefined): boolean {
+  if (payload.onAnyRevision) return false;
   const revision = store?.image.db.get<{ revision: number }>(
     'SELECT revision FROM snapshots WHERE id = 1',
   )?.revision;
