@@ -1,7 +1,7 @@
 // What every recipe has in common that writes a video anew: an MP4 that plays everywhere, with the sound it came with.
-import type { SourceMedia, TranscoderRun } from '../transform/media-action.ts';
+import type { ActionRun, MediaTransformPlan, SourceMedia, TranscoderRun } from '../transform/media-action.ts';
+import { QUIET } from './picture.ts';
 
-const QUIET = ['-hide_banner', '-loglevel', 'error'];
 const H264 = ['-c:v', 'libx264', '-pix_fmt', 'yuv420p', '-preset', 'veryfast', '-crf', '20'];
 const EVEN_SIDES = 'pad=ceil(iw/2)*2:ceil(ih/2)*2';
 
@@ -9,11 +9,22 @@ const EVEN_SIDES = 'pad=ceil(iw/2)*2:ceil(ih/2)*2';
 const SOUND_REFUSED =
   /could not find tag for codec|codec not currently supported in container|not supported in container/i;
 
-/** `picture` are the arguments between the choice of streams and the encoder: "-vf" and its filters, mostly. */
-export function h264Run(source: SourceMedia, picture: readonly string[], output: string): TranscoderRun {
+/** The action's one result. `picture` chooses the picture and says what happens to it. */
+export function h264Plan(
+  { source, place }: Pick<ActionRun, 'source' | 'place'>,
+  picture: readonly string[],
+  suffix: string,
+): MediaTransformPlan {
+  const output = place('video.mp4');
+  return {
+    ...{ kind: 'video', mimeType: 'video/mp4', extension: '.mp4', output, suffix },
+    ...h264Run(source.file, picture, output),
+  };
+}
+
+function h264Run(file: string, picture: readonly string[], output: string): TranscoderRun {
   const written = (sound: readonly string[]) => [
-    ...[...QUIET, '-y', '-i', source.file],
-    ...['-map', '0:v:0', '-map', '0:a:0?', ...picture],
+    ...[...QUIET, '-y', '-i', file, ...picture, '-map', '0:a:0?'],
     ...[...H264, '-c:a', ...sound, '-movflags', '+faststart', output],
   ];
   return {
@@ -22,6 +33,8 @@ export function h264Run(source: SourceMedia, picture: readonly string[], output:
       attempts === 1 && SOUND_REFUSED.test(failure) ? written(['aac', '-b:a', '192k']) : undefined,
   };
 }
+
+export const filteredPicture = (filters: string): string[] => ['-map', '0:v:0', '-vf', filters];
 
 /** H.264 in this form has no odd sides: a video that has one gets a line of pixels more. */
 export function withEvenSides({ width = 0, height = 0 }: SourceMedia, filters: string): string {

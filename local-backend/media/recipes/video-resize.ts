@@ -1,18 +1,12 @@
 // Brings the longer side of a video to a length; the other one follows.
 import type { ActionRun, MediaTransformPlan } from '../transform/media-action.ts';
-import { h264Run } from './h264-video.ts';
+import { filteredPicture, h264Plan } from './h264-video.ts';
 
 const USUAL_LONG_EDGE = 2560;
 
-export function planVideoResize({ settings, source, place }: ActionRun): MediaTransformPlan[] {
-  const output = place('resized.mp4');
-  const picture = ['-vf', videoResizeFilter(settings.longEdge), '-fps_mode', 'passthrough'];
-  return [
-    {
-      ...{ kind: 'video', mimeType: 'video/mp4', extension: '.mp4', output, suffix: 'resize' },
-      ...h264Run(source, picture, output),
-    },
-  ];
+export function planVideoResize(run: ActionRun): MediaTransformPlan[] {
+  const picture = filteredPicture(videoResizeFilter(run.settings.longEdge));
+  return [h264Plan(run, [...picture, '-fps_mode', 'passthrough'], 'resize')];
 }
 
 export function videoResizeFilter(longEdge: unknown = USUAL_LONG_EDGE): string {

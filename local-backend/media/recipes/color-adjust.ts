@@ -1,0 +1,48 @@
+// Adjusts the colours of a picture or a video.
+import { writeFile } from 'node:fs/promises';
+import type { JsonObject } from '../../../config/contracts/json-values.ts';
+import type { ActionRun, MediaTransformPlan } from '../transform/media-action.ts';
+import { colorAdjustImageGraph, colorAdjustPlan } from './color-filters.ts';
+import { readColorAnalysisFrame, resolveMediaColorLut, validateCubeData } from './color-lut.ts';
+import { COLOR_MATCH_ALGORITHM } from './color-match.ts';
+import { filteredPicture, h264Plan, withEvenSides } from './h264-video.ts';
+import { picturePlan } from './picture.ts';
+
+export async function planImageColors(run: ActionRun): Promise<MediaTransformPlan[]> {
+  const { settings, lutPath } = await resolvedColors(run);
+  const picture = ['-filter_complex', colorAdjustImageGraph(settings, lutPath), '-map', '[imageout]'];
+  return [{ ...picturePlan(run, picture, 'color-adjust'), ...matchRecord(settings) }];
+}
+
+export async function planVideoColors(run: ActionRun): Promise<MediaTransformPlan[]> {
+  const { settings, lutPath } = await resolvedColors(run);
+  const plan = colorAdjustPlan(settings, lutPath);
+  const picture =
+    'vf' in plan
+      ? filteredPicture(withEvenSides(run.source, plan.vf))
+      : [
+          '-filter_complex',
+          `${plan.filterComplex};${plan.mapVideo}${withEvenSides(run.source, 'null')}[even]`,
+          ...['-map', '[even]'],
+        ];
+  return [{ ...h264Plan(run, picture, 'color-adjust'), ...matchRecord(settings) }];
+}
+
+async function resolvedColors(run: ActionRun): Promise<{ settings: JsonObject; lutPath?: string }> {
+  const settings = await resolveMediaColorLut({
+    ...run,
+    readFrame: (file, time) => readColorAnalysisFrame(file, time, run),
+  });
+  if (settings.lutData === undefined) return { settings };
+  const lutPath = run.place('look.cube');
+  await writeFile(lutPath, validateCubeData(settings.lutData));
+  return { settings, lutPath };
+}
+
+function matchRecord(settings: JsonObject): { provenance?: JsonObject } {
+  const { referenceAssetId, referenceAssetSha256, referenceFrameTime = 0, matchFrameTime = 0 } = settings;
+  if (referenceAssetId === undefined) return {};
+  const asset = { referenceAssetId, referenceAssetSha256 };
+  const algorithm = COLOR_MATCH_ALGORITHM;
+  return { provenance: { colorMatch: { ...asset, referenceFrameTime, matchFrameTime, algorithm } } };
+}

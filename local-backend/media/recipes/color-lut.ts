@@ -1,0 +1,127 @@
+// Where the colour table of an adjustment comes from: a file of the project, or another picture whose colours are matched.
+import { createHash } from 'node:crypto';
+import { createReadStream } from 'node:fs';
+import { readFile, rm, stat } from 'node:fs/promises';
+import { IDENTIFIER } from '../../../config/contracts/identifiers.ts';
+import { isFiniteNumber, type JsonObject } from '../../../config/contracts/json-values.ts';
+import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
+import { utf8LengthExceeds } from '../../../config/contracts/values/utf8-length.ts';
+import { hashStream } from '../../files/metered-copy.ts';
+import type { ActionRun } from '../transform/media-action.ts';
+import { colorStatistics, createColorMatchCube } from './color-match.ts';
+import { plain } from './filter-text.ts';
+
+interface StoredMedia {
+  asset: ProjectAsset;
+  file: string;
+}
+
+export interface ColorLutRequest extends Pick<ActionRun, 'settings' | 'source' | 'readAsset' | 'signal'> {
+  /** The packed red, green and blue bytes of one small frame. */
+  readFrame(file: string, time: number): Promise<Uint8Array>;
+}
+
+const MOST_CUBE_BYTES = 4 * 1024 ** 2;
+const LATEST_FRAME = 86_400;
+const FRAME_TIMEOUT_MS = 30_000;
+const DIGEST = /^[a-f0-9]{64}$/;
+const CUBE_INVALID = 'MEDIA_TRANSFORM_LUT_INVALID';
+const IDENTITY_MISMATCH = 'MEDIA_COLOR_LUT_IDENTITY_MISMATCH';
+
+/** The settings with the text of the table in them. */
+export async function resolveMediaColorLut(request: ColorLutRequest): Promise<JsonObject> {
+  const { settings } = request;
+  if (settings.referenceAssetId !== undefined) return matchedSettings(request);
+  const namesFile = settings.lutAssetId !== undefined || settings.lutAssetSha256 !== undefined;
+  return namesFile ? { ...settings, lutData: await cubeFile(request) } : settings;
+}
+
+/** The filters read the rest. */
+export function validateCubeData(value: unknown): string {
+  const text = String(value ?? '');
+  const isCube =
+    text !== '' && !utf8LengthExceeds(text, MOST_CUBE_BYTES) && /LUT_[13]D_SIZE\s+\d/i.test(text);
+  if (!isCube) throw new Error(CUBE_INVALID);
+  return text;
+}
+
+/** At most 256 pixels wide and high. */
+export async function readColorAnalysisFrame(
+  file: string,
+  time: number,
+  { transcode, place }: Pick<ActionRun, 'transcode' | 'place'>,
+): Promise<Uint8Array> {
+  const output = place('colors.rgb');
+  const frame = ['-vf', 'scale=256:256:force_original_aspect_ratio=decrease', '-frames:v', '1'];
+  const raw = ['-threads', '1', '-f', 'rawvideo', '-pix_fmt', 'rgb24', output];
+  await rm(output, { force: true });
+  // Seeking after the input is exact.
+  await transcode(['-v', 'error', '-i', file, '-ss', plain(time), ...frame, ...raw], {
+    timeout: FRAME_TIMEOUT_MS,
+  });
+  return readFile(output);
+}
+
+async function matchedSettings(request: ColorLutRequest): Promise<JsonObject> {
+  const { settings, source, readAsset, signal, readFrame } = request;
+  const { referenceAssetId, lutAssetId, lutData, lutName, colorStyle } = settings;
+  const isAlone = [lutAssetId, lutData, lutName, colorStyle].every((look) => !look);
+  if (!isAlone || typeof referenceAssetId !== 'string' || !IDENTIFIER.test(referenceAssetId)) {
+    throw new Error('请单独使用参考调色，不要同时叠加其他 LUT。');
+  }
+  const times = [settings.matchFrameTime ?? 0, settings.referenceFrameTime ?? 0];
+  if (!times.every((time) => isFiniteNumber(time) && time >= 0 && time <= LATEST_FRAME)) {
+    throw new Error('参考调色的时间点无效。');
+  }
+  const reference = await readAsset(referenceAssetId);
+  const media = [source, reference];
+  if (!media.every(isMatchable)) throw new Error('参考调色素材不可用，请重新选择。');
+  const { sha256 } = media[1]!.asset;
+  const { referenceAssetSha256 = sha256 } = settings;
+  if (referenceAssetSha256 !== sha256) throw new Error('参考调色素材已改变，请重新选择。');
+
+  await requireUnchanged(media);
+  const statistics = [];
+  for (const [index, { asset, file }] of media.entries()) {
+    if (signal?.aborted) throw new Error('MEDIA_TRANSFORM_CANCELLED');
+    const frame = await readFrame(file, asset.kind === 'image' ? 0 : Number(times[index]));
+    statistics.push(colorStatistics(frame));
+  }
+  await requireUnchanged(media);
+  const [own, wanted] = statistics;
+  const cube = validateCubeData(createColorMatchCube(own!, wanted!));
+  return { ...settings, referenceAssetSha256: sha256, lutData: cube, lutIntensity: 100 };
+}
+
+function isMatchable(media: StoredMedia | undefined): media is StoredMedia {
+  const { kind, sha256 } = media?.asset ?? {};
+  return (kind === 'image' || kind === 'video') && DIGEST.test(String(sha256));
+}
+
+/** A file that is replaced while it is measured would leave its colours under another one's name. */
+async function requireUnchanged(media: readonly StoredMedia[]): Promise<void> {
+  for (const { asset, file } of media) {
+    const { sha256 } = await hashStream(createReadStream(file));
+    if (sha256 !== asset.sha256) throw new Error('参考调色素材内容已改变，请重新导入。');
+  }
+}
+
+async function cubeFile({ settings, readAsset }: ColorLutRequest): Promise<string> {
+  const { lutAssetId, lutAssetSha256, lutData } = settings;
+  const isReference =
+    typeof lutAssetId === 'string' &&
+    IDENTIFIER.test(lutAssetId) &&
+    DIGEST.test(String(lutAssetSha256)) &&
+    lutData === undefined;
+  if (!isReference) throw new Error('MEDIA_COLOR_LUT_REFERENCE_INVALID');
+  const found = await readAsset(lutAssetId);
+  if (found?.asset.kind !== 'file') throw new Error('MEDIA_COLOR_LUT_ASSET_UNAVAILABLE');
+  if (found.asset.sha256 !== lutAssetSha256) throw new Error(IDENTITY_MISMATCH);
+  const status = await stat(found.file);
+  if (!status.isFile() || status.size < 1 || status.size > MOST_CUBE_BYTES) throw new Error(CUBE_INVALID);
+  const bytes = await readFile(found.file);
+  if (bytes.length > MOST_CUBE_BYTES || createHash('sha256').update(bytes).digest('hex') !== lutAssetSha256) {
+    throw new Error(IDENTITY_MISMATCH);
+  }
+  return validateCubeData(bytes.toString('utf8'));
+}

@@ -1,0 +1,76 @@
+// Removes a subtitle track from a video, or fills a part of its picture from what lies around it.
+import { isFiniteNumber, isObject, type JsonObject } from '../../../config/contracts/json-values.ts';
+import type { ActionRun, MediaTransformPlan, SourceMedia } from '../transform/media-action.ts';
+import { plain } from './filter-text.ts';
+import { filteredPicture, h264Plan, withEvenSides } from './h264-video.ts';
+import { QUIET } from './picture.ts';
+
+/** The filter looks at the pixels around the region. */
+const BORDER = 2;
+
+export async function planVideoErase(run: ActionRun): Promise<MediaTransformPlan[]> {
+  const { eraseMode = 'track', eraseStartTime, eraseEndTime } = run.settings;
+  if (eraseMode === 'track') return [await withoutSubtitleTrack(run)];
+  if (eraseMode === 'subtitle' || eraseMode === 'inpaint') {
+    throw new Error('自动字幕消除的专用模型服务未正确装配。');
+  }
+  if (eraseMode !== 'region') throw new Error('请选择字幕轨删除、自动识别修复或指定区域修补。');
+  const filter = withEvenSides(run.source, regionFilter(run.settings, run.source));
+  const time = eraseStartTime === undefined ? {} : { startTime: eraseStartTime, endTime: eraseEndTime };
+  const method = 'surrounding-pixel-interpolation';
+  return [
+    {
+      ...h264Plan(run, filteredPicture(filter), '区域插值修补'),
+      provenance: { method, automaticTextDetection: false, ...time },
+    },
+  ];
+}
+
+export function regionFilter(
+  settings: JsonObject,
+  { width = 0, height = 0, duration = 0 }: Pick<SourceMedia, 'width' | 'height' | 'duration'>,
+): string {
+  const { eraseRegionX = 10, eraseRegionY = 70, eraseRegionWidth = 80, eraseRegionHeight = 20 } = settings;
+  const region = [eraseRegionX, eraseRegionY, eraseRegionWidth, eraseRegionHeight];
+  const [left, top, across, down] = region as [number, number, number, number];
+  const isInside =
+    left >= 0 && top >= 0 && across > 0 && down > 0 && left + across <= 100 && top + down <= 100;
+  if (!region.every(isFiniteNumber) || !isInside) throw new Error('请指定视频内有效的字幕修补区域。');
+  const [x, w] = [left, across].map((percent) => Math.round((percent * width) / 100)) as [number, number];
+  const [y, h] = [top, down].map((percent) => Math.round((percent * height) / 100)) as [number, number];
+  const hasBorder = Math.min(x, y, w, h) >= BORDER && x + w <= width - BORDER && y + h <= height - BORDER;
+  if (!hasBorder) throw new Error('修补区域需在视频四边至少保留 2 像素，以便采样周围画面。');
+  return `delogo=x=${x}:y=${y}:w=${w}:h=${h}:show=0${timeClause(settings, duration)}`;
+}
+
+/** The frame at the end is no part of the range. */
+function timeClause({ eraseStartTime: start, eraseEndTime: end }: JsonObject, duration: number): string {
+  if (start === undefined && end === undefined) return '';
+  if (!isFiniteNumber(start) || !isFiniteNumber(end) || start < 0 || end <= start || !(end <= duration)) {
+    throw new Error('请指定视频时长内有效的字幕修补起止时间。');
+  }
+  return `:enable='gte(t,${plain(start)})*lt(t,${plain(end)})'`;
+}
+
+async function withoutSubtitleTrack({ source, place, transcode }: ActionRun): Promise<MediaTransformPlan> {
+  const isLinked = isObject(source.asset.subtitleTrack);
+  if (!isLinked && !(await hasSubtitleStream(source.file, transcode))) {
+    throw new Error('视频没有独立字幕轨。画面中的字幕请使用“指定区域修补”，不能通过删除字幕轨消除。');
+  }
+  const output = place('video.mp4');
+  const streams = ['-map', '0:v:0', '-map', '0:a?', '-c', 'copy', '-sn', '-movflags', '+faststart'];
+  return {
+    ...{ kind: 'video', mimeType: 'video/mp4', extension: '.mp4', output, suffix: '无字幕轨' },
+    args: [...QUIET, '-y', '-i', source.file, ...streams, output],
+  };
+}
+
+async function hasSubtitleStream(file: string, transcode: ActionRun['transcode']): Promise<boolean> {
+  try {
+    await transcode([...QUIET, '-i', file, '-map', '0:s:0', '-c', 'copy', '-t', '0', '-f', 'null', '-']);
+    return true;
+  } catch (error) {
+    if (/matches no streams/i.test((error as Error).message)) return false;
+    throw error;
+  }
+}

@@ -1,0 +1,51 @@
+// Takes one frame out of a video.
+import type { JsonObject } from '../../../config/contracts/json-values.ts';
+import type { ActionRun, MediaTransformPlan } from '../transform/media-action.ts';
+import { plain } from './filter-text.ts';
+import { pngResult, QUIET } from './picture.ts';
+
+/** The very last frames of many videos can't be decoded: earlier ones are tried, from the end. */
+const BEFORE_THE_END = [0.05, 0.1, 0.25, 0.5, 1, 2];
+
+export function planVideoFrame({ settings, source, place }: ActionRun): MediaTransformPlan[] {
+  const output = place('frame.png');
+  const times = frameTimes(settings.position, settings.frameTime, source.duration);
+  const at = (time: unknown) => frameExtractionArgs(time, source.file, output);
+  const otherwise = (failure: string, attempts: number) => {
+    if (attempts < times.length) return at(times[attempts]);
+    const leftNothing = times.length > 1 && failure === 'MEDIA_TRANSFORM_OUTPUT_MISSING';
+    if (leftNothing) throw new Error('MEDIA_TRANSFORM_FRAME_UNDECODABLE');
+    return undefined;
+  };
+  return [pngResult(output, 'frame', { args: at(times[0]), otherwise })];
+}
+
+export function requireFramePosition({ position }: JsonObject): void {
+  if (position !== undefined && position !== 'first' && position !== 'last') {
+    throw new Error('MEDIA_TRANSFORM_FRAME_POSITION_INVALID');
+  }
+}
+
+export function frameExtractionArgs(atSec: unknown, file: string, output: string): string[] {
+  const time = Number(atSec);
+  const seek = plain(Number.isFinite(time) ? Math.max(0, time) : 0);
+  return [...QUIET, '-y', '-ss', seek, '-i', file, '-frames:v', '1', output];
+}
+
+export function lastFrameTimes(duration: number): number[] {
+  return Array.from(
+    new Set([...BEFORE_THE_END, duration].map((before) => Math.max(0, round(duration - before)))),
+  );
+}
+
+function frameTimes(position: unknown, frameTime: unknown, duration = 0): unknown[] {
+  if (position === undefined) return [frameTime];
+  if (position === 'first') return [0];
+  if (!(Number.isFinite(duration) && duration > 0)) {
+    throw new Error('MEDIA_TRANSFORM_FRAME_DURATION_INVALID');
+  }
+  return lastFrameTimes(duration);
+}
+
+/** To the microsecond: 10 − 0.1 is 9.9. */
+const round = (seconds: number): number => Math.round(seconds * 1e6) / 1e6;
