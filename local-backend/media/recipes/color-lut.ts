@@ -1,12 +1,11 @@
 // Where the colour table of an adjustment comes from: a file of the project, or another picture whose colours are matched.
 import { createHash } from 'node:crypto';
-import { createReadStream } from 'node:fs';
 import { readFile, rm, stat } from 'node:fs/promises';
 import { IDENTIFIER } from '../../../config/contracts/identifiers.ts';
 import { isFiniteNumber, type JsonObject } from '../../../config/contracts/json-values.ts';
 import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
 import { utf8LengthExceeds } from '../../../config/contracts/values/utf8-length.ts';
-import { hashStream } from '../../files/metered-copy.ts';
+import { createFileDigests, type FileDigests } from '../../files/file-digests.ts';
 import type { ActionRun } from '../transform/media-action.ts';
 import { colorStatistics, createColorMatchCube } from './color-match.ts';
 import { plain } from './filter-text.ts';
@@ -80,14 +79,15 @@ async function matchedSettings(request: ColorLutRequest): Promise<JsonObject> {
   const { referenceAssetSha256 = sha256 } = settings;
   if (referenceAssetSha256 !== sha256) throw new Error('参考调色素材已改变，请重新选择。');
 
-  await requireUnchanged(media);
+  const { digestOf } = createFileDigests();
+  await requireUnchanged(media, digestOf);
   const statistics = [];
   for (const [index, { asset, file }] of media.entries()) {
     if (signal?.aborted) throw new Error('MEDIA_TRANSFORM_CANCELLED');
     const frame = await readFrame(file, asset.kind === 'image' ? 0 : Number(times[index]));
     statistics.push(colorStatistics(frame));
   }
-  await requireUnchanged(media);
+  await requireUnchanged(media, digestOf);
   const [own, wanted] = statistics;
   const cube = validateCubeData(createColorMatchCube(own!, wanted!));
   return { ...settings, referenceAssetSha256: sha256, lutData: cube, lutIntensity: 100 };
@@ -99,9 +99,12 @@ function isMatchable(media: StoredMedia | undefined): media is StoredMedia {
 }
 
 /** A file that is replaced while it is measured would leave its colours under another one's name. */
-async function requireUnchanged(media: readonly StoredMedia[]): Promise<void> {
+async function requireUnchanged(
+  media: readonly StoredMedia[],
+  digestOf: FileDigests['digestOf'],
+): Promise<void> {
   for (const { asset, file } of media) {
-    const { sha256 } = await hashStream(createReadStream(file));
+    const { sha256 } = await digestOf(file);
     if (sha256 !== asset.sha256) throw new Error('参考调色素材内容已改变，请重新导入。');
   }
 }

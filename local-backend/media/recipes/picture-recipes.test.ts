@@ -14,7 +14,7 @@ test('a picture is cropped, turned and mirrored to the pixel', async (t) => {
   const media = createTestMedia(t);
   const run = recipeRunner(media);
   const file = media.make('pattern.png', ...PATTERN);
-  const source = await pixelsOf(file);
+  const source = pixelsOf(file);
   const cases: [
     id: string,
     settings: object,
@@ -30,7 +30,7 @@ test('a picture is cropped, turned and mirrored to the pixel', async (t) => {
   ];
   for (const [id, settings, size, from] of cases) {
     const [plan] = await run(id, file, settings);
-    const result = await pixelsOf(plan!.output);
+    const result = pixelsOf(plan!.output);
     assert.deepEqual([result.width, result.height], size, id);
     for (let x = 0; x < result.width; x += 3) {
       for (let y = 0; y < result.height; y += 3)
@@ -38,26 +38,26 @@ test('a picture is cropped, turned and mirrored to the pixel', async (t) => {
     }
   }
   const [tilted] = await run('image.rotate', file, { rotateAngle: 45 });
-  const { width, height, at } = await pixelsOf(tilted!.output);
+  const { width, height, at } = pixelsOf(tilted!.output);
   assert.deepEqual([width, height, at(0, 0)[3]], [43, 43, 0]);
 });
 
 test('a photo taken upright is cropped as people see it', async (t) => {
   const media = createTestMedia(t);
   const [plan] = await recipeRunner(media)('image.crop', media.portraitPhoto());
-  const { width, height } = await pixelsOf(plan!.output);
+  const { width, height } = pixelsOf(plan!.output);
   assert.deepEqual([width, height], [160, 320]);
 });
 
 test('a picture splits into cells that make it up again', async (t) => {
   const media = createTestMedia(t);
   const file = media.make('pattern.png', ...PATTERN);
-  const source = await pixelsOf(file);
+  const source = pixelsOf(file);
   const plans = await recipeRunner(media)('image.grid-split', file, { columns: 3, rows: 2 });
   assert.deepEqual([plans.length, plans[0]!.suffix, plans.at(-1)!.suffix], [6, 'r1c1', 'r2c3']);
   for (const { output, provenance, metadata } of plans) {
     const { x, y, width, height, columns } = provenance!.gridSplit as Record<string, number>;
-    const cell = await pixelsOf(output);
+    const cell = pixelsOf(output);
     assert.deepEqual([cell.width, cell.height, columns], [width, height, 3]);
     assert.deepEqual(metadata, { width, height });
     assert.deepEqual(cell.at(0, 0), source.at(x!, y!));
@@ -70,7 +70,7 @@ test('every format holds the picture', async (t) => {
   const file = plainPicture(media, 'red.png', 'red');
   for (const imageOutputFormat of ['png', 'jpg', 'webp', 'avif', 'bmp', 'gif']) {
     const [plan] = await recipeRunner(media)('image.convert-format', file, { imageOutputFormat });
-    const [red, green, blue] = (await pixelsOf(plan!.output)).at(20, 10) as [number, number, number];
+    const [red, green, blue] = pixelsOf(plan!.output).at(20, 10) as [number, number, number];
     assert.ok(red > 240 && green < 16 && blue < 16, imageOutputFormat);
     assert.equal(plan!.extension, `.${imageOutputFormat}`);
   }
@@ -82,11 +82,11 @@ test('grey stays grey when it is made lighter; a look colours it as much as was 
   const grey = plainPicture(media, 'grey.png', '0x202020@0.5');
   const adjusted = async (settings: object) => {
     const [plan] = await run('image.color-adjust', grey, settings);
-    return (await pixelsOf(plan!.output)).at(20, 10) as [number, number, number, number];
+    return pixelsOf(plan!.output).at(20, 10) as [number, number, number, number];
   };
   const [red, green, blue, opacity] = await adjusted({ brightness: 20, lutIntensity: 0 });
   assert.ok(red > 80 && red === green && green === blue, `${[red, green, blue]}`);
-  assert.equal(opacity, (await pixelsOf(grey)).at(20, 10)[3], 'transparency stays');
+  assert.equal(opacity, pixelsOf(grey).at(20, 10)[3], 'transparency stays');
   const warm = await adjusted({});
   const half = await adjusted({ lutIntensity: 50 });
   const cool = await adjusted({ colorStyle: 'cool' });
@@ -115,7 +115,7 @@ test('a colour table is applied from a folder with any name, and one of the proj
   const { asset } = (await (await run.prepare('image.color-adjust', red)).readAsset('asset:cube'))!;
   const chosen = { lutAssetId: 'asset:cube', lutAssetSha256: asset.sha256 };
   const [plan] = await run('image.color-adjust', red, chosen);
-  assert.deepEqual((await pixelsOf(plan!.output)).at(5, 5), [0, 0, 255, 255], 'red and blue change places');
+  assert.deepEqual(pixelsOf(plan!.output).at(5, 5), [0, 0, 255, 255], 'red and blue change places');
   await assert.rejects(
     run('image.color-adjust', red, { ...chosen, lutAssetSha256: '0'.repeat(64) }),
     /MEDIA_COLOR_LUT_IDENTITY_MISMATCH/,
@@ -129,8 +129,8 @@ test('a picture takes on the colours of another one', async (t) => {
   const run = recipeRunner(media, { 'asset:blue': blue });
   const sand = plainPicture(media, 'sand.png', '0xc0a060');
   const [plan] = await run('image.color-adjust', sand, { referenceAssetId: 'asset:blue' });
-  const matched = (await pixelsOf(plan!.output)).at(5, 5);
-  const wanted = (await pixelsOf(blue)).at(5, 5);
+  const matched = pixelsOf(plan!.output).at(5, 5);
+  const wanted = pixelsOf(blue).at(5, 5);
   assert.ok(
     matched.every((value, channel) => Math.abs(value - wanted[channel]!) <= 3),
     `${matched} ${wanted}`,
@@ -151,7 +151,7 @@ test('a watermark is drawn where its preview shows it', async (t) => {
       watermarkOpacity: 100,
       ...settings,
     });
-    const { at } = await pixelsOf(plan!.output);
+    const { at } = pixelsOf(plan!.output);
     return (x: number, y: number) => at(x, y)[0]! > 128;
   };
   const free = await lit({ watermarkX: 25, watermarkY: 50 });

@@ -3,9 +3,8 @@ import { execFileSync } from 'node:child_process';
 import { createHash, randomUUID } from 'node:crypto';
 import { mkdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
-import { createMediaProbeService } from '../probe/media-probe-service.ts';
+import { createMediaProbeService, type MediaProbeInfo } from '../probe/media-probe-service.ts';
 import type { TestMedia } from '../test-media.ts';
 import { run, runWithCandidates } from '../tools/transcoder.ts';
 import { MEDIA_ACTIONS } from '../transform/action-table.ts';
@@ -25,13 +24,15 @@ export function recipeRunner(media: TestMedia, assets: Readonly<Record<string, s
   const transcode: ActionRun['transcode'] = (args, options) =>
     runWithCandidates(['ffmpeg'], args, run, options);
 
+  const measured = new Map<string, Partial<MediaProbeInfo>>();
+
   async function prepare(actionId: string, file: string, settings: object = {}): Promise<ActionRun> {
     const action = MEDIA_ACTIONS.get(actionId)!;
     const folder = join(media.folder, randomUUID());
     mkdirSync(folder);
     const { source: kind } = action;
-    const size = kind === 'audio' ? {} : await mediaProbe.inspect(file, kind);
-    const { duration, width, height } = size as { duration?: number; width?: number; height?: number };
+    if (!measured.has(file)) measured.set(file, kind === 'audio' ? {} : await mediaProbe.inspect(file, kind));
+    const { duration, width, height } = measured.get(file)!;
     return {
       settings: action.settings(settings),
       source: { asset: assetOf(file, 'asset:source', kind), file, width, height, duration },
@@ -59,20 +60,19 @@ export interface Pixels {
   height: number;
   /** Red, green, blue and opacity. */
   at(x: number, y: number): number[];
-  bytes: Buffer;
 }
 
 /** Of a picture, or of the frame of a video at a time. */
-export async function pixelsOf(file: string, time = 0): Promise<Pixels> {
+export function pixelsOf(file: string, time = 0): Pixels {
   const input = time > 0 ? ['-ss', String(time), '-i', file] : ['-i', file];
-  const bytes = execFileSync(
-    'ffmpeg',
-    ['-v', 'error', ...input, '-frames:v', '1', '-f', 'rawvideo', '-pix_fmt', 'rgba', '-'],
-    { maxBuffer: 64 * 1024 ** 2 },
-  );
-  const { width = 0, height = 0 } = await mediaProbe.inspect(file);
+  const picture = ['-frames:v', '1', '-c:v', 'pam', '-pix_fmt', 'rgba', '-f', 'image2pipe', '-'];
+  const pam = execFileSync('ffmpeg', ['-v', 'error', ...input, ...picture], { maxBuffer: 64 * 1024 ** 2 });
+  const end = pam.indexOf('ENDHDR\n') + 'ENDHDR\n'.length;
+  const header = pam.toString('latin1', 0, end);
+  const side = (name: string) => Number(new RegExp(`${name} (\\d+)`).exec(header)?.[1]);
+  const [width, height, bytes] = [side('WIDTH'), side('HEIGHT'), pam.subarray(end)];
   const at = (x: number, y: number) => [...bytes.subarray((y * width + x) * 4, (y * width + x) * 4 + 4)];
-  return { width, height, at, bytes };
+  return { width, height, at };
 }
 
 /** As many as there are, of one channel. */
@@ -85,5 +85,3 @@ export function samplesOf(file: string): Int16Array {
 const assetOf = (file: string, assetId: string, kind: string): ProjectAsset => ({
   ...{ assetId, kind, sha256: createHash('sha256').update(readFileSync(file)).digest('hex') },
 });
-
-export type Settings = JsonObject;

@@ -59,7 +59,7 @@ test('the last frame is the last one that can be decoded', async (t) => {
   const film = media.make('two.mp4', ...colors, ...sound, ...joined);
   const taken = async (settings: object) => {
     const [plan] = await run('video.frame', film, settings);
-    const [red, green] = (await pixelsOf(plan!.output)).at(9, 9);
+    const [red, green] = pixelsOf(plan!.output).at(9, 9);
     return red! > green! ? 'red' : 'green';
   };
   assert.deepEqual(
@@ -76,7 +76,7 @@ test('a region is filled from around it, only while it should be', async (t) => 
   const region = { eraseRegionX: 30, eraseRegionY: 30, eraseRegionWidth: 40, eraseRegionHeight: 40 };
   const time = { eraseStartTime: 0.5, eraseEndTime: 1 };
   const [plan] = await run('video.erase-subtitle', film, { eraseMode: 'region', ...region, ...time });
-  const brightness = async (at: number) => (await pixelsOf(plan!.output, at)).at(50, 50)[0]!;
+  const brightness = async (at: number) => pixelsOf(plan!.output, at).at(50, 50)[0]!;
   assert.ok((await brightness(0.2)) > 200);
   assert.ok((await brightness(0.7)) < 40);
   await assert.rejects(run('video.erase-subtitle', film), /视频没有独立字幕轨/);
