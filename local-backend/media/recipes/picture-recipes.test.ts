@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { nativeImageActionSettingsDefinition } from '../../../config/contracts/media/image-action-settings.ts';
 import { createTestMedia, type TestMedia } from '../test-media.ts';
-import { pixelsOf, recipeRunner } from './recipe-run.ts';
+import { pixelsOf, recipeRunner } from './test-recipe.ts';
 
 const PATTERN = ['-f', 'lavfi', '-i', 'testsrc2=s=40x20', '-frames:v', '1', '-pix_fmt', 'rgb24'];
 const plainPicture = (media: TestMedia, name: string, color: string, size = '40x20') =>

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { createTestMedia } from '../test-media.ts';
 import { gainFromMeasurement } from './audio-loudness.ts';
-import { mediaProbe, pixelsOf, recipeRunner, samplesOf } from './recipe-run.ts';
+import { mediaProbe, pixelsOf, recipeRunner, samplesOf } from './test-recipe.ts';
 
 const noise = (seconds: number, volume: string) => [
   ...['-f', 'lavfi', '-i', `anoisesrc=d=${seconds}:c=pink:seed=1,volume=${volume}`],

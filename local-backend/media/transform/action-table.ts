@@ -49,6 +49,9 @@ export const MEDIA_ACTIONS: ReadonlyMap<string, MediaAction> = new Map<string, M
   ],
   audioAction('audio.normalize', planAudioNormalize),
   audioAction('audio.denoise', planAudioDenoise),
+  audioAction('audio.voice-isolate', () => {
+    throw new Error('AUDIO_STEM_RUNTIME_UNAVAILABLE');
+  }),
   [
     'audio.voice-adjust',
     {

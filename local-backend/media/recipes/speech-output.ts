@@ -1,0 +1,107 @@
+// What happens to speech once a model has spoken it: its voice is adjusted, and a short taste of it is answered.
+import { mkdtemp, readFile, rm, stat, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { isNonBlank, type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
+import { hasAudioVoiceAdjustment } from '../../../config/contracts/media/voice-adjustment.ts';
+import { executeMediaTransform } from '../tools/transcoder.ts';
+import { audioLoudnessPlans, type LoudnessRecord } from './audio-loudness.ts';
+import { voiceAdjustmentArgs } from './audio-voice.ts';
+import {
+  requirePreviewWav,
+  SPEECH_PREVIEW_MAX_BYTES,
+  type SpeechPreview,
+  speechPreviewBytes,
+} from './speech-preview.ts';
+
+/** The bytes of a WAV, or where it lies. */
+export type WavInput = Buffer | string;
+
+const ADJUSTMENT_TIMEOUT_MS = 120_000;
+const LONGEST_PREVIEW = 180;
+/** With the directions that some models take between the words: 33 of 303 characters. */
+const LONGEST_DIRECTED_PREVIEW = LONGEST_PREVIEW + 33 * 303;
+const DIRECTION = /\[[^[\]\r\n]{1,300}\] ?/g;
+
+/** The adjusted file is there until `consume` has ended. */
+export function withVoiceAdjustmentFile<Result>(
+  input: WavInput,
+  value: unknown,
+  consume: (file: string) => Result | Promise<Result>,
+): Promise<Result> {
+  return inFolder('Fabrio-voice-adjust-', async (folder) => {
+    const adjusted = join(folder, 'adjusted.wav');
+    const source = typeof input === 'string' ? input : join(folder, 'source.wav');
+    if (typeof input !== 'string') await writeFile(source, input, { flag: 'wx' });
+    await executeMediaTransform(voiceAdjustmentArgs(value, source, adjusted), {
+      timeout: ADJUSTMENT_TIMEOUT_MS,
+    });
+    return await consume(adjusted);
+  });
+}
+
+export async function adjustGeneratedWav(input: WavInput, value?: unknown): Promise<Buffer> {
+  if (hasAudioVoiceAdjustment(value)) return withVoiceAdjustmentFile(input, value, (file) => readFile(file));
+  return typeof input === 'string' ? readFile(input) : input;
+}
+
+export async function generatedSpeechPreview(
+  input: WavInput,
+  value?: unknown,
+  normalizeDialogueLoudness = false,
+): Promise<SpeechPreview & { loudness?: LoudnessRecord }> {
+  const size = typeof input === 'string' ? (await stat(input)).size : input.length;
+  if (size > SPEECH_PREVIEW_MAX_BYTES) throw new Error('AUDIO_VOICE_PREVIEW_WAV_INVALID');
+  const adjusted = await adjustGeneratedWav(input, value);
+  if (!normalizeDialogueLoudness) return speechPreviewBytes(adjusted);
+  requirePreviewWav(adjusted);
+  return inFolder('Fabrio-dialogue-loudness-', async (folder) => {
+    const [source, output] = [join(folder, 'source.wav'), join(folder, 'leveled.wav')];
+    await writeFile(source, adjusted, { flag: 'wx' });
+    const request = { source, output, dialogue: true, executeFfmpeg: executeMediaTransform };
+    const plans = await audioLoudnessPlans(request).catch((error: Error) => {
+      // Silence has no loudness.
+      if (error.message !== 'AUDIO_NORMALIZE_NO_MEASURABLE_AUDIO') throw error;
+    });
+    if (!plans) return speechPreviewBytes(adjusted);
+    const [{ args, provenance }] = plans;
+    await executeMediaTransform(args);
+    return { ...speechPreviewBytes(await readFile(output)), loudness: provenance.loudness };
+  });
+}
+
+/** Refuses a request for speech whose preview would be none: one that saves something, or is too long. */
+export function assertSpeechPreview(raw: JsonObject, inlineDirections = false): void {
+  const { preview, normalizeDialogueLoudness, operation = 'generate', sourceNodeId, outputBinding } = raw;
+  const levelsPreview = normalizeDialogueLoudness === true && preview === true;
+  const isPreview =
+    operation === 'generate' &&
+    !sourceNodeId &&
+    !outputBinding &&
+    isPreviewText(objectOf(raw.input).prompt, inlineDirections);
+  const isSound =
+    (normalizeDialogueLoudness === undefined || levelsPreview) && (preview !== true || isPreview);
+  if (!isSound) throw new Error('AUDIO_VOICE_PREVIEW_REQUEST_INVALID');
+}
+
+/** A reference recording, as the models read it. */
+export async function prepareReferenceWav(source: string, output: string): Promise<void> {
+  await executeMediaTransform(voiceAdjustmentArgs({}, source, output));
+}
+
+function isPreviewText(prompt: unknown, inlineDirections: boolean): boolean {
+  if (!isNonBlank(prompt)) return false;
+  if (prompt.length <= LONGEST_PREVIEW) return true;
+  if (!inlineDirections || prompt.length > LONGEST_DIRECTED_PREVIEW) return false;
+  const spoken = prompt.replaceAll(DIRECTION, '');
+  return isNonBlank(spoken) && spoken.length <= LONGEST_PREVIEW;
+}
+
+async function inFolder<Result>(prefix: string, work: (folder: string) => Promise<Result>): Promise<Result> {
+  const folder = await mkdtemp(join(tmpdir(), prefix));
+  try {
+    return await work(folder);
+  } finally {
+    await rm(folder, { recursive: true, force: true });
+  }
+}
