@@ -5,7 +5,7 @@ import type { CanvasDocument, CanvasEdge, CanvasNode } from '../../contracts/can
 import { requireIdentifier, requireIdentifiers } from '../../contracts/identifiers.ts';
 import { isObject, isWholeNumber, type JsonObject, listOf } from '../../contracts/json-values.ts';
 import type { CanonicalPatchOperation } from '../../contracts/project-answers.ts';
-import { applyCanonicalPatch } from '../document/canonical-document.ts';
+import { patchWithoutValidation } from '../document/canonical-document.ts';
 import { nodesById } from '../document/document-index.ts';
 import { type GroupRequest, groupCanvas, ungroupCanvas } from '../groups/groups.ts';
 import { edgeFault } from '../links/edge-validity.ts';
@@ -47,7 +47,8 @@ export function patchCanvas(request: JsonObject): CanvasEdit {
     apply(document) {
       const patch = request.patch as CanonicalPatchOperation[];
       return {
-        document: applyCanonicalPatch(document, patch),
+        // Validated with what the edit brings besides, like the outcome of every other edit.
+        document: patchWithoutValidation(document, patch),
         result: { canonicalPatch: structuredClone(patch) },
       };
     },

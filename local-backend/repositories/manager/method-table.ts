@@ -45,6 +45,7 @@ import { planAssetBlobGc, purgeAssetBlobs } from '../removal/blob-gc.ts';
 import * as texts from '../texts/text-documents.ts';
 import { changeEvent } from '../writes/change-events.ts';
 import { canonicalPatch, transact } from '../writes/transact.ts';
+import { type CanvasEditRequest, editCanvas } from './canvas-edits.ts';
 import { deleteProject } from './delete-project.ts';
 import { bootstrappedProject, createProject, openProject } from './open-project.ts';
 import { importKeptOutput, importOwnedFile, isKeptOutput } from './owned-imports.ts';
@@ -175,6 +176,10 @@ export function createProjectStoreManagerFacade({ access, listeners }: ProjectMe
         announcement,
       );
     }),
+    editCanvas: async (projectId: string, request: CanvasEditRequest) =>
+      editCanvas(access.requireExisting(projectId), request, (view, answer, update) =>
+        emit(view, answer, 'canvas.updated', deltaLists({ ...update })),
+      ),
     canonicalPatch: writes('document', canonicalPatch),
     canvasHistoryState: onCanvas(canvasHistoryState),
     canvasHistoryStep: writes('document', canvasHistoryStep),

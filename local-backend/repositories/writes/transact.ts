@@ -161,7 +161,11 @@ function targetConflict(target: NavigationTarget): RevisionConflict {
 }
 
 /** A writer who names the hash of its canvas may be behind on other canvases; every other one must be up to date. */
-function basisHolds(store: ProjectStore, current: StoredSnapshot, transaction: CanvasTransaction): boolean {
+export function basisHolds(
+  store: ProjectStore,
+  current: StoredSnapshot,
+  transaction: CanvasTransaction,
+): boolean {
   const { projectId, canvasScopeId: canvasId } = store;
   const { expectedRevision, expectedCanvasDocumentHash, expectedDocumentHash, document, action } =
     transaction;

@@ -3,37 +3,21 @@
 import {
   assertNonDestructiveSave,
   buildCanvasDelta,
-  type CanvasDelta,
-  hasPresentationFieldChange,
-  isPresentationOnlyNodeUpdate,
-  sameDocumentOutsideNodes,
 } from '../../../config/canvas-model/document/canvas-delta.ts';
 import { settledCanvas } from '../../../config/canvas-model/document/settled-canvas.ts';
-import {
-  addEdge,
-  addNode,
-  type CanvasEdit,
-  deleteEdges,
-  deleteNodes,
-  groupNodes,
-  patchCanvas,
-  requireExpectedRevision,
-  ungroupNodes,
-  updateNode,
-} from '../../../config/canvas-model/edits/agent-edits.ts';
+import { requireExpectedRevision } from '../../../config/canvas-model/edits/agent-edits.ts';
 import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
 import { projectIdFrom, requireIdentifier, requirePayload } from '../../../config/contracts/identifiers.ts';
 import {
   isFiniteNumber,
-  isNonBlank,
   isNonEmptyText,
   isObject,
   type JsonObject,
   listOf,
 } from '../../../config/contracts/json-values.ts';
-import type { CanvasTransaction, ProjectSnapshot } from '../../../config/contracts/project-answers.ts';
-import { canvasDocumentRevisionMatches } from '../../repositories/canvases/canvas-snapshots.ts';
+import type { CanvasTransaction } from '../../../config/contracts/project-answers.ts';
 import type { NodeClone } from '../../repositories/canvases/node-clones.ts';
+import type { CanvasEditRequest, CanvasRouting } from '../../repositories/manager/canvas-edits.ts';
 import type { ProjectStoreManager } from '../../repositories/manager/manager.ts';
 import { type ClipAuditGuard, withAuditAuthorization } from '../../repositories/writes/host-write-guards.ts';
 import { openCanvas } from './open-canvas.ts';
@@ -43,43 +27,19 @@ import { routingChanges } from './routing-changes.ts';
 const MAX_CLONES = 100;
 
 export function createCanvasCommandService(repository: ProjectStoreManager, eventBus: ProjectEventBus) {
-  const publishSelectionChanges = (projectId: string, before: CanvasDocument, after: CanvasDocument) => {
+  const publishSelectionChanges = (projectId: string, before: CanvasRouting, after: CanvasRouting) => {
     for (const { kind, payload } of routingChanges(before, after)) eventBus.publish(projectId, kind, payload);
   };
 
-  const mutation = (editOf: (request: JsonObject) => CanvasEdit) => async (value: unknown) => {
+  const mutation = (edit: CanvasEditRequest['edit']) => async (value: unknown) => {
     const request = requirePayload(value);
-    const projectId = projectIdFrom(request);
-    const expectedRevision = requireExpectedRevision(request.expectedRevision);
-    const edit = editOf(request);
-    const snapshot = await openCanvas(repository, projectId, request.canvasId);
-    if (!isCurrentBasis(snapshot, request, edit.action)) {
-      return { ok: false as const, error: 'revision_conflict', current: snapshot };
-    }
-    const before = snapshot.document;
-    const { document: edited, result, isUnchanged } = edit.apply(before);
-    if (isUnchanged) {
-      const { revision } = snapshot;
-      return { ok: true as const, projectId, revision, document: before, idempotent: true, ...result };
-    }
-    const document = settledCanvas({ ...edited, lastModified: Date.now() }, before);
-    const canvasUpdate = buildCanvasDelta(before, document);
-    const answer = await repository.transact(projectId, {
-      ...canvasOf(request),
-      ...(request.expectedCanvasDocumentHash !== undefined && {
-        expectedCanvasDocumentHash: request.expectedCanvasDocumentHash as string,
-      }),
-      expectedRevision,
-      document,
-      action: edit.action,
-      summary: isNonBlank(request.summary) ? request.summary : edit.summary,
-      payload: ledgerPayload(request),
-      canvasUpdate: { ...canvasUpdate },
-      transientPresentation: isTransientPresentation(edit.scope, before, document, canvasUpdate),
-    });
-    if (!answer.ok) return answer;
-    publishSelectionChanges(projectId, before, document);
-    return Object.assign(answer, result, { canvasUpdate });
+    const answer = await repository.editCanvas(projectIdFrom(request), { edit, request });
+    if (!answer.ok || !answer.routing) return answer;
+    const { before, after } = answer.routing;
+    publishSelectionChanges(answer.projectId, before, after);
+    // Taken off, not copied without: the canvas beside it has not been parsed.
+    delete answer.routing;
+    return answer;
   };
 
   /** `auditAuthorization` is a capability of this process: no request can carry it. */
@@ -117,7 +77,7 @@ export function createCanvasCommandService(repository: ProjectStoreManager, even
 
   return Object.freeze({
     save,
-    patch: mutation(patchCanvas),
+    patch: mutation('patch'),
 
     async cloneNode(value: unknown) {
       const { request, projectId } = cloneRequestFrom(value);
@@ -138,13 +98,13 @@ export function createCanvasCommandService(repository: ProjectStoreManager, even
       return repository.cloneCanvasNodes(projectId, request);
     },
 
-    addNode: mutation(addNode),
-    updateNode: mutation(updateNode),
-    deleteNodes: mutation(deleteNodes),
-    addEdge: mutation(addEdge),
-    deleteEdges: mutation(deleteEdges),
-    group: mutation(groupNodes),
-    ungroup: mutation(ungroupNodes),
+    addNode: mutation('addNode'),
+    updateNode: mutation('updateNode'),
+    deleteNodes: mutation('deleteNodes'),
+    addEdge: mutation('addEdge'),
+    deleteEdges: mutation('deleteEdges'),
+    group: mutation('group'),
+    ungroup: mutation('ungroup'),
 
     /** Tells the project's followers how the recovery of a canvas went; writes nothing. */
     async reportRecovery(value: unknown) {
@@ -158,46 +118,8 @@ export function createCanvasCommandService(repository: ProjectStoreManager, even
   });
 }
 
-/** A writer that names the hash of its canvas may be behind on what happened elsewhere in the project. */
-function isCurrentBasis(snapshot: ProjectSnapshot, request: JsonObject, action: string): boolean {
-  const { projectId, document, canvasRevision } = snapshot;
-  const { expectedRevision, expectedCanvasDocumentHash, canvasId } = request;
-  if (expectedCanvasDocumentHash === undefined) return expectedRevision === snapshot.revision;
-  return canvasDocumentRevisionMatches(
-    { projectId, canvasId: canvasId as string, canvasRevision: canvasRevision as number },
-    snapshot,
-    expectedRevision,
-    expectedCanvasDocumentHash,
-    document,
-    action,
-  );
-}
-
-/** Whether the write only opens, closes or switches the tool panel of one node. The cheap tests come first. */
-function isTransientPresentation(
-  scope: CanvasEdit['scope'],
-  before: CanvasDocument,
-  after: CanvasDocument,
-  delta: CanvasDelta,
-): boolean {
-  const [updated] = delta.updatedNodes;
-  if (!scope || !updated || delta.updatedNodes.length > 1) return false;
-  const find = ({ nodes }: CanvasDocument) => nodes.find(({ id }) => id === updated.id);
-  const [old, now] = [find(before), find(after)];
-  return (
-    hasPresentationFieldChange(old, now) &&
-    (scope === 'node' || sameDocumentOutsideNodes(before, after)) &&
-    isPresentationOnlyNodeUpdate(delta, old, now)
-  );
-}
-
 function canvasOf({ canvasId }: JsonObject): { canvasId?: string } {
   return canvasId === undefined ? {} : { canvasId: canvasId as string };
-}
-
-function ledgerPayload({ payload, audit, nodeId }: JsonObject): JsonObject {
-  const given = [payload, audit].find(isObject);
-  return { ...given, ...(isNonEmptyText(nodeId) && { nodeId }) };
 }
 
 /** The store judges the document; here it only has to be one that can be compared with the stored one. */

@@ -1,6 +1,6 @@
 // Which media routes and agent model a write to a canvas has changed, for those who show or use them.
-import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
 import { isObject, type JsonObject } from '../../../config/contracts/json-values.ts';
+import type { CanvasRouting } from '../../repositories/manager/canvas-edits.ts';
 
 export interface RoutingChange {
   kind: 'settings.media-route.changed' | 'settings.media-route.cleared' | 'settings.agent-model.changed';
@@ -12,7 +12,7 @@ interface SelectionSnapshot {
   agentProvider?: { id: unknown; model: unknown };
 }
 
-export function routingChanges(before: CanvasDocument, after: CanvasDocument): RoutingChange[] {
+export function routingChanges(before: CanvasRouting, after: CanvasRouting): RoutingChange[] {
   const [old, now] = [selectionSnapshot(before), selectionSnapshot(after)];
   const changes: RoutingChange[] = [];
   for (const [mediaKind, route] of now.mediaRoutes) {
@@ -33,7 +33,7 @@ export function routingChanges(before: CanvasDocument, after: CanvasDocument): R
 }
 
 /** Only what names a route: keys, endpoints and credentials never leave the document. */
-function selectionSnapshot({ mediaRoutes, agentProvider }: CanvasDocument): SelectionSnapshot {
+function selectionSnapshot({ mediaRoutes, agentProvider }: CanvasRouting): SelectionSnapshot {
   const routes = Object.entries(isObject(mediaRoutes) ? mediaRoutes : {}).flatMap(([mediaKind, route]) => {
     if (!isObject(route)) return [];
     const { source, providerId, modelId, workflowId, deploymentId } = route;

@@ -1,0 +1,142 @@
+// The edits that agents and other clients make, carried out where the canvas is: none of them has to fetch a large canvas
+// first and send it back, and nobody else can write in between.
+import {
+  buildCanvasDelta,
+  type CanvasDelta,
+  hasPresentationFieldChange,
+  isPresentationOnlyNodeUpdate,
+  sameDocumentOutsideNodes,
+} from '../../../config/canvas-model/document/canvas-delta.ts';
+import { requireDocument } from '../../../config/canvas-model/document/document-validator.ts';
+import { settledCanvas } from '../../../config/canvas-model/document/settled-canvas.ts';
+import {
+  addEdge,
+  addNode,
+  type CanvasEdit,
+  deleteEdges,
+  deleteNodes,
+  groupNodes,
+  patchCanvas,
+  requireExpectedRevision,
+  ungroupNodes,
+  updateNode,
+} from '../../../config/canvas-model/edits/agent-edits.ts';
+import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
+import {
+  isNonBlank,
+  isNonEmptyText,
+  isObject,
+  type JsonObject,
+} from '../../../config/contracts/json-values.ts';
+import type {
+  ProjectSnapshot,
+  StoreWriteResult,
+  WriteRefusal,
+} from '../../../config/contracts/project-answers.ts';
+import { scopedCanvasStore } from '../canvases/canvas-snapshots.ts';
+import { requireSnapshot } from '../canvases/snapshots.ts';
+import type { ProjectStore } from '../projects/project-store.ts';
+import { basisHolds, transact } from '../writes/transact.ts';
+import { openProject } from './open-project.ts';
+
+const EDITS = {
+  patch: patchCanvas,
+  addNode,
+  updateNode,
+  deleteNodes,
+  addEdge,
+  deleteEdges,
+  group: groupNodes,
+  ungroup: ungroupNodes,
+} satisfies Record<string, (request: JsonObject) => CanvasEdit>;
+
+export interface CanvasEditRequest {
+  edit: keyof typeof EDITS;
+  /** As its caller sent it. */
+  request: JsonObject;
+}
+
+/** The members of a canvas that say which service makes what. */
+export interface CanvasRouting {
+  mediaRoutes?: unknown;
+  agentProvider?: unknown;
+}
+
+/** With what the kind of edit tells besides. */
+export type CanvasEditAnswer =
+  | (StoreWriteResult & {
+      canvasUpdate?: CanvasDelta;
+      routing?: { before: CanvasRouting; after: CanvasRouting };
+    })
+  | WriteRefusal;
+
+/** `onWritten` is called once for a canvas that has changed. */
+export function editCanvas(
+  store: ProjectStore,
+  { edit: name, request }: CanvasEditRequest,
+  onWritten: (view: ProjectStore, answer: StoreWriteResult, update: CanvasDelta) => void,
+): CanvasEditAnswer {
+  const expectedRevision = requireExpectedRevision(request.expectedRevision);
+  const expectedCanvasDocumentHash = request.expectedCanvasDocumentHash as string | undefined;
+  const edit = EDITS[name](request);
+  const canvasId = request.canvasId as string | undefined;
+  const snapshot: ProjectSnapshot = openProject(store, canvasId);
+  const view = scopedCanvasStore(store, canvasId);
+  const current = requireSnapshot(view);
+  const before = current.stored.document;
+  const basis = { expectedRevision, expectedCanvasDocumentHash, document: before, action: edit.action };
+  if (!basisHolds(view, current, basis)) return { ok: false, error: 'revision_conflict', current: snapshot };
+  const { document: edited, result, isUnchanged } = edit.apply(before);
+  const { projectId } = store;
+  if (isUnchanged) {
+    const { revision, updatedAt } = current;
+    return { ok: true, projectId, revision, document: before, updatedAt, idempotent: true, ...result };
+  }
+  const document = settledCanvas({ ...edited, lastModified: Date.now() }, before);
+  store.documents.keep(document, requireDocument(document));
+  const canvasUpdate = buildCanvasDelta(before, document);
+  const answer = transact(view, {
+    ...basis,
+    document,
+    summary: isNonBlank(request.summary) ? request.summary : edit.summary,
+    payload: ledgerPayload(request),
+    transientPresentation: isTransientPresentation(edit.scope, before, document, canvasUpdate),
+  });
+  if (!answer.ok) return answer;
+  onWritten(view, answer, canvasUpdate);
+  const isRerouted =
+    before.mediaRoutes !== document.mediaRoutes || before.agentProvider !== document.agentProvider;
+  return {
+    ...answer,
+    ...result,
+    canvasUpdate,
+    ...(isRerouted && { routing: { before: routingOf(before), after: routingOf(document) } }),
+  };
+}
+
+function routingOf({ mediaRoutes, agentProvider }: CanvasDocument): CanvasRouting {
+  return { mediaRoutes, agentProvider };
+}
+
+/** Whether the write only opens, closes or switches the tool panel of one node. The cheap tests come first. */
+function isTransientPresentation(
+  scope: CanvasEdit['scope'],
+  before: CanvasDocument,
+  after: CanvasDocument,
+  delta: CanvasDelta,
+): boolean {
+  const [updated] = delta.updatedNodes;
+  if (!scope || !updated || delta.updatedNodes.length > 1) return false;
+  const find = ({ nodes }: CanvasDocument) => nodes.find(({ id }) => id === updated.id);
+  const [old, now] = [find(before), find(after)];
+  return (
+    hasPresentationFieldChange(old, now) &&
+    (scope === 'node' || sameDocumentOutsideNodes(before, after)) &&
+    isPresentationOnlyNodeUpdate(delta, old, now)
+  );
+}
+
+function ledgerPayload({ payload, audit, nodeId }: JsonObject): JsonObject {
+  const given = [payload, audit].find(isObject);
+  return { ...given, ...(isNonEmptyText(nodeId) && { nodeId }) };
+}
