@@ -7,5 +7,6 @@ export type JsonWriter = typeof json;
 export function json(res: ServerResponse, status: number, body?: unknown): void {
   res.statusCode = status;
   res.setHeader('Content-Type', 'application/json; charset=utf-8');
-  res.end(jsonTextOf(body) ?? '');
+  // As bytes: Node would first measure a text and then encode it.
+  res.end(Buffer.from(jsonTextOf(body) ?? ''));
 }

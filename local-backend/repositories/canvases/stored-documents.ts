@@ -49,6 +49,7 @@ const MAX_TEXT_LENGTH = 32 * 1024 * 1024;
 export function createStoredDocuments(payloadFiles: PayloadFiles): StoredDocuments {
   const byDigest = new Map<string, StoredDocument>();
   const hashes = new WeakMap<CanvasDocument, string>();
+  const digests = new WeakMap<CanvasDocument, string>();
 
   function remember(digest: string, stored: StoredDocument): StoredDocument {
     byDigest.delete(digest);
@@ -89,9 +90,14 @@ export function createStoredDocuments(payloadFiles: PayloadFiles): StoredDocumen
 
     write(document: CanvasDocument, folder: string, copiedFields?: Record<string, unknown>) {
       const known = texts.get(document);
+      const stored = digests.get(document);
+      // The canvas that an undo step keeps stands on disk already, as the one before this edit.
+      const link = known && stored && payloadFiles.linkDocument(stored, folder, copiedFields);
+      if (link) return link;
       const text = known ?? requireDocument(document);
       const reference = payloadFiles.putDocument(text, folder, copiedFields);
       const digest = digestOf(reference);
+      if (known && digest) digests.set(document, digest);
       if (digest && !byDigest.has(digest))
         remember(digest, known ? { text, document } : parsedWhenAsked(text));
       return reference;

@@ -55,8 +55,9 @@ export function persist(store: ProjectStore): void {
   withDatabase(bytes, (db) => {
     verifyStructure(db, projectId);
     // A canvas that this store didn't write is no matter of this save, which may be one of another canvas.
-    if (hasSnapshot && (isInline(db) || payloadFiles.holdsValidDocument(activeColumn(db)))) {
-      verifySnapshot(db, payloadFiles, true);
+    if (hasSnapshot && isInline(db)) verifySnapshot(db, payloadFiles, true);
+    else if (hasSnapshot && payloadFiles.holdsValidDocument(activeColumn(db))) {
+      payloadFiles.proveDocument(activeColumn(db));
     }
   });
   if (hasSnapshot) writeVerifiedRecoveryBackup(store, bytes);

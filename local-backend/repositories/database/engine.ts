@@ -8,6 +8,8 @@ export class ProjectDatabase {
   readonly #db: DatabaseSync;
   readonly #statements = new Map<string, StatementSync>();
   readonly #changes = new Map<string, number>();
+  /** As long as nothing was written since: a save's image is what the next write falls back to. */
+  #image: Uint8Array | undefined;
   /** Where the bodies lie that rows only refer to; for code that is given nothing but the database. */
   payloadFiles: PayloadFiles | undefined;
 
@@ -35,10 +37,12 @@ export class ProjectDatabase {
   }
 
   get<R = Row>(sql: string, ...values: SQLInputValue[]): R | undefined {
+    if (sql.includes('RETURNING')) this.#countChange((table) => sql.includes(table));
     return this.#statement(sql).get(...values) as R | undefined;
   }
 
   all<R = Row>(sql: string, ...values: SQLInputValue[]): R[] {
+    if (sql.includes('RETURNING')) this.#countChange((table) => sql.includes(table));
     return this.#statement(sql).all(...values) as R[];
   }
 
@@ -65,6 +69,7 @@ export class ProjectDatabase {
   }
 
   #countChange(concerns = (_table: string) => true): void {
+    this.#image = undefined;
     for (const [table, count] of this.#changes) if (concerns(table)) this.#changes.set(table, count + 1);
   }
 
@@ -86,13 +91,16 @@ export class ProjectDatabase {
     }
   }
 
-  /** The whole image. Taken outside a transaction, or it may miss what the transaction wrote. */
+  /** The whole image, which its receivers leave as it is. Taken outside a transaction, or it may miss what that wrote. */
   serialize(): Uint8Array {
-    return this.#db.serialize();
+    if (this.inTransaction) return this.#db.serialize();
+    this.#image ??= this.#db.serialize();
+    return this.#image;
   }
 
   close(): void {
     this.#statements.clear();
+    this.#image = undefined;
     this.#db.close();
   }
 }

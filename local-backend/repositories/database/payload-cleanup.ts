@@ -1,6 +1,6 @@
 // Every edit writes the canvas into a file of its own, and undo reaches back a hundred of them. What no image of the
 // database names any more goes after a day: in small steps, each under the project's lock and none while somebody waits.
-import { readdirSync, readFileSync, rmSync, statSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { setImmediate as pause } from 'node:timers/promises';
 import { ensureContained } from '../../files/contained-path.ts';
@@ -33,7 +33,11 @@ export async function removeUnusedPayloads(projectDirectory: string, turn: Clean
   const { exclusively, isWanted, now = Date.now } = turn;
   // Whoever names a file again saves the database, and then nothing more is removed.
   const basis = imagesAsTheyAre(projectDirectory);
-  const unused = await unusedFiles(projectDirectory, now() - KEPT_MS, isWanted);
+  const unused = await unusedFiles(projectDirectory, now() - KEPT_MS, isWanted).catch((error) => {
+    // A save replaces images while they are read here.
+    if (imagesAsTheyAre(projectDirectory) === basis) throw error;
+    return undefined;
+  });
   if (!unused) return false;
   for (let start = 0; start < unused.length; start += FILES_PER_STEP) {
     await pause();
@@ -97,7 +101,8 @@ function* namedPayloads(db: ProjectDatabase, projectDirectory: string): Generato
     "SELECT payload_json AS text FROM ledger WHERE action = 'canvas.remove'",
   )) {
     for (const path of text.match(PAYLOAD_PATH) ?? []) {
-      yield* readFileSync(join(projectDirectory, path), 'utf8').match(PAYLOAD_PATH) ?? [];
+      const entry = join(projectDirectory, path);
+      if (existsSync(entry)) yield* readFileSync(entry, 'utf8').match(PAYLOAD_PATH) ?? [];
     }
   }
 }

@@ -34,8 +34,8 @@ export class PayloadFiles {
   /** Conversations and runs whose journals are behind the database, in the order in which they changed. */
   readonly pendingConversationIds = new Set<string>();
   readonly pendingRunIds = new Set<string>();
-  /** Where `putDocument` last wrote each of the latest documents, by digest. */
-  readonly #validDocuments = new Map<string, string>();
+  /** Where `putDocument` last wrote each of the latest documents, by digest, and the state of the file when it was proven. */
+  readonly #validDocuments = new Map<string, { path: string; proven?: string }>();
   readonly #changedFolders = new Set<string>();
 
   constructor(directory: string, options: { namespaces?: readonly string[] } = {}) {
@@ -78,10 +78,42 @@ export class PayloadFiles {
     const reference = this.#write(text, folder, copiedFields);
     const { filePayload } = JSON.parse(reference) as PayloadFileReference;
     this.#validDocuments.delete(filePayload.sha256);
-    this.#validDocuments.set(filePayload.sha256, filePayload.path);
+    this.#validDocuments.set(filePayload.sha256, { path: filePayload.path });
     const [oldest] = this.#validDocuments.keys();
     if (this.#validDocuments.size > REMEMBERED_DOCUMENTS && oldest) this.#validDocuments.delete(oldest);
     return reference;
+  }
+
+  /**
+   * Gives a document that is stored already another place, without its text. Nothing when its file is not the one that
+   * was proven, or there is something at that place.
+   */
+  linkDocument(sha256: string, folder: string, copiedFields: JsonObject = {}): string | undefined {
+    const known = this.#validDocuments.get(sha256);
+    if (!known?.proven) return undefined;
+    const path = `${folder}/${sha256}.json`;
+    const target = this.target(path);
+    try {
+      const twin = this.target(known.path);
+      if (stateOf(twin) !== known.proven) return undefined;
+      mkdirSync(dirname(target), { recursive: true });
+      linkSync(twin, target);
+    } catch {
+      return undefined;
+    }
+    this.#changedFolders.add(dirname(target));
+    return referenceTo(path, sha256, copiedFields);
+  }
+
+  /** Reads back what `putDocument` stored, and fails unless it is whole. */
+  proveDocument(column: string): void {
+    const value: unknown = JSON.parse(column);
+    if (!isReference(value)) return;
+    const { sha256, path } = value.filePayload as PayloadFileReference['filePayload'];
+    const before = stateOf(this.target(path));
+    this.#readBytes(value);
+    const known = this.#validDocuments.get(sha256);
+    if (known?.path === path) known.proven = before;
   }
 
   #write(
@@ -106,13 +138,12 @@ export class PayloadFiles {
     }
     // Also for a file that was there: the process that wrote it may have ended before it came to this.
     this.#changedFolders.add(dirname(target));
-    const { filePayload: _, ...fields } = copiedFields;
-    return JSON.stringify({ ...fields, filePayload: { format: FORMAT, path, sha256 } });
+    return referenceTo(path, sha256, copiedFields);
   }
 
   /** The canvas that an undo step keeps stands on disk already, as the current one: a second name for it costs nothing. */
   #linkTwin(sha256: string, bytes: Buffer, target: string): boolean {
-    const path = this.#validDocuments.get(sha256);
+    const path = this.#validDocuments.get(sha256)?.path;
     if (path === undefined) return false;
     try {
       const twin = this.target(path);
@@ -167,7 +198,11 @@ export class PayloadFiles {
     return isReference(value) ? JSON.parse(this.#readFile(value)) : value;
   }
 
-  #readFile({ filePayload }: { filePayload: unknown }): string {
+  #readFile(reference: { filePayload: unknown }): string {
+    return this.#readBytes(reference).toString('utf8');
+  }
+
+  #readBytes({ filePayload }: { filePayload: unknown }): Buffer {
     const { format, path, sha256 } = isObject(filePayload) ? filePayload : {};
     const isValid =
       format === FORMAT &&
@@ -181,7 +216,7 @@ export class PayloadFiles {
     if (!found.isFile() || found.size > MAX_PAYLOAD_BYTES) throw new Error('project_payload_file_invalid');
     const bytes = readFileSync(target);
     if (hash('sha256', bytes) !== sha256) throw new Error('project_payload_integrity_failed');
-    return bytes.toString('utf8');
+    return bytes;
   }
 
   /** A conversation's folder moves when it is archived or taken up again; references keep the older path. */
@@ -229,6 +264,17 @@ export class PayloadFiles {
     mkdirSync(dirname(target), { recursive: true });
     replaceFileSync(target, text);
   }
+}
+
+function referenceTo(path: string, sha256: string, copiedFields: JsonObject): string {
+  const { filePayload: _, ...fields } = copiedFields;
+  return JSON.stringify({ ...fields, filePayload: { format: FORMAT, path, sha256 } });
+}
+
+/** Another text whenever the file was written or replaced. */
+function stateOf(path: string): string {
+  const { ino, size, mtimeMs, ctimeMs } = statSync(path);
+  return `${ino}:${size}:${mtimeMs}:${ctimeMs}`;
 }
 
 function holds(path: string, bytes: Buffer): boolean {

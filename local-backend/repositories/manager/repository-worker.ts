@@ -45,6 +45,14 @@ export function startRepositoryWorker(options: RepositoryWorkerOptions): Reposit
   let lastId = 0;
   let isIdle = false;
 
+  let lastText = '';
+
+  const withDocument = <Given>(record: Given, { documentText, documentVersion }: DocumentApart): Given => {
+    if (!documentVersion) return record;
+    lastText = documentText ?? lastText;
+    return withDocumentText(record as Given & object, lastText, documentVersion);
+  };
+
   const settle = () => {
     if (pending.size > 0) return;
     worker.unref();
@@ -117,11 +125,6 @@ function messageOf(id: number, method: string, args: readonly unknown[]): Worker
   const { document, ...members } = request;
   const documentText = JSON.stringify(document);
   return { id, method, args: [projectId, members, ...rest], documentText, auditCapability };
-}
-
-function withDocument<Given>(record: Given, { documentText, documentVersion }: DocumentApart): Given {
-  if (documentText === undefined) return record;
-  return withDocumentText(record as Given & object, documentText, documentVersion);
 }
 
 /** Their fourth argument is a capability, which no message can carry; the envelope names it instead. */

@@ -60,15 +60,20 @@ async function serve({ method, args, documentText, auditCapability }: WorkerCall
   return { result, ...document, memory: await manager.memoryState() };
 }
 
+// The document that went out last. After a write it is in the event and in the answer, and a large one takes its time.
+let lastSent: string | undefined;
+
 /** The document of an answer or event apart, as text, where the store keeps it. */
 function withoutStoredDocument<Given>(record: Given): [record: Given, document?: DocumentApart] {
   const documentText = isObject(record) ? storedTextOf(record.document) : undefined;
   if (documentText === undefined) return [record];
   const { projectId, document } = record as unknown as ProjectChangeEvent;
   const documentVersion = versionOf(projectId, document!);
+  const isKnown = documentVersion.id === lastSent;
+  lastSent = documentVersion.id;
   return [
     { ...record, document: undefined },
-    { documentText, documentVersion },
+    { documentVersion, ...(!isKnown && { documentText }) },
   ];
 }
 
