@@ -34,6 +34,14 @@ test('shots with and without times become linked clips one after the other', () 
   assert.deepEqual(validateCanvasDocument(after).errors, []);
 });
 
+test('clips cover neither each other nor what stands there already', () => {
+  const other = { ...script('x'), id: 'o', position: { x: 500, y: 0 } };
+  const { nodes } = splitScriptIntoClips(canvas(script('【镜头1】a【镜头2】b'), other), 's');
+  const [, , first, second] = nodes;
+  assert.ok(first!.position.x >= 850 && second!.position.x === first!.position.x);
+  assert.ok(second!.position.y >= first!.position.y + 600);
+});
+
 test('a script without headers is cut at blank lines, and any other text stays whole', () => {
   const text = 'one\n\n two\n \nthree';
   assert.deepEqual(

@@ -5,6 +5,7 @@ import { nodesById } from '../document/document-index.ts';
 import { readScriptNodeBody } from '../document/legacy-script.ts';
 import { canvasModeOf, nodeBoxSize, nodePosition } from '../geometry/node-geometry.ts';
 import { placedNode } from '../geometry/node-place.ts';
+import { findPositionBeside, rectsInMode } from '../geometry/node-placement.ts';
 import { resolveNodePorts } from '../links/node-ports.ts';
 
 export interface Shot {
@@ -58,8 +59,13 @@ export function splitScriptIntoClips(document: CanvasDocument, scriptId: string)
   const { width, height } = nodeBoxSize(script, mode);
   const before = document.nodes.filter(({ type }) => type === 'clip').length;
   const column = Math.floor(before / CLIPS_PER_COLUMN) + 1;
+  // A clip may be higher than its script, and others may stand where the column would begin.
+  const step = Math.max(height, CLIP_SIZE.height) + GAP.down;
+  const whole = { width: CLIP_SIZE.width, height: shots.length * step };
+  const wanted = { x: x + (width + GAP.across) * column, y };
+  const top = findPositionBeside(wanted, whole, rectsInMode(document, mode));
   const clips = shots.map((shot, at) => {
-    const position = { x: x + (width + GAP.across) * column, y: y + at * (height + GAP.down) };
+    const position = { x: top.x, y: top.y + at * step };
     return clipOf(shot, before + at + 1, at, placedAt(position, mode));
   });
   const output = portOf(script, 'outputs');
