@@ -1,4 +1,4 @@
-import { Check, CloudOff, PencilLine, Plus, Save, Settings, TriangleAlert } from 'lucide-react';
+import { Check, CloudOff, ListTodo, PencilLine, Plus, Save, Settings, TriangleAlert } from 'lucide-react';
 import { type ReactNode, useEffect } from 'react';
 import { useTranslate } from '../../i18n/language.tsx';
 import type { CanvasPersistenceStatus } from '../../model/canvas-state.ts';
@@ -6,6 +6,7 @@ import { useHasUnsavedDrafts } from '../../persistence/unsaved-drafts.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { EditableTitle } from '../../ui/controls/editable-title.tsx';
 import { Icon } from '../../ui/controls/icon.tsx';
+import { IconButton } from '../../ui/controls/icon-button.tsx';
 import { MenuButton, type MenuEntry } from '../../ui/surfaces/menu.tsx';
 import { projectAuthorityPresentation } from '../projects/project-authority.ts';
 import { ProjectSwitcher } from '../projects/project-switcher.tsx';
@@ -22,6 +23,8 @@ export interface StageHeaderProps {
   nodeCount: number;
   navigationControl?: ReactNode;
   onOpenSettings: () => void;
+  isContextOpen: boolean;
+  onToggleContext: () => void;
 }
 
 /** Where one is, whether the work is safe, and the commands of the whole project. */
@@ -88,6 +91,13 @@ export function StageHeader(props: StageHeaderProps) {
         onSave={() => void workspace.save()}
       />
       <span className="stage-header-space" />
+      <IconButton
+        icon={ListTodo}
+        label="任务、输出与诊断"
+        pressed={props.isContextOpen}
+        actionId="shell.context.toggle"
+        onClick={props.onToggleContext}
+      />
       <MenuButton label="文件" look="quiet" size="s" align="end" entries={entries} actionId="shell.file" />
       <WindowControls />
     </header>

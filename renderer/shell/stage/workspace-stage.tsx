@@ -7,6 +7,7 @@ import { renderNodeCard } from '../../nodes/node-card.tsx';
 import { nodeKindView } from '../../nodes/node-kinds.ts';
 import { nodeMenuEntries } from '../../nodes/node-menu.ts';
 import type { CanvasLook } from '../appearance/canvas-appearance-settings.tsx';
+import { ContextSurface, type ContextView } from '../context/context-surface.tsx';
 import type { SidebarOperations } from '../sidebar/sidebar-operations.ts';
 import {
   useCanvasFocusRequests,
@@ -42,6 +43,7 @@ export function WorkspaceStage(props: WorkspaceStageProps) {
   const nodeCount = useCanvasStore(canvas, ({ document }) => document.nodes.length);
   const viewport = useCanvasStore(canvas, ({ document }) => document.viewport ?? BLANK_VIEWPORT);
   const [clipboard] = useState<KeptClipboard>({ current: null });
+  const [contextView, setContextView] = useState<ContextView | null>(null);
   const controls = useCanvasViewportControls(canvas);
   const focusNodes = useCanvasFocusRequests(canvas, controls);
   const selectNode = useCallback((nodeId: string) => canvas.setSelection([nodeId]), [canvas]);
@@ -71,6 +73,8 @@ export function WorkspaceStage(props: WorkspaceStageProps) {
         nodeCount={nodeCount}
         navigationControl={navigationControl}
         onOpenSettings={onOpenSettings}
+        isContextOpen={contextView !== null}
+        onToggleContext={() => setContextView(contextView ? null : 'queue')}
       />
       <WorkspaceAuthoritySurface
         status={status}
@@ -90,6 +94,15 @@ export function WorkspaceStage(props: WorkspaceStageProps) {
           backdropTone={canvasLook.canvasBackdropTone}
           connectionsShown={canvasLook.connectionsShown}
         />
+        {contextView && (
+          <ContextSurface
+            projectId={projectId}
+            status={status}
+            view={contextView}
+            onView={setContextView}
+            onClose={() => setContextView(null)}
+          />
+        )}
       </WorkspaceAuthoritySurface>
       <CanvasSaveToast projectId={projectId} canvasId={canvasId} />
     </main>

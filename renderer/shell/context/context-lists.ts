@@ -1,0 +1,82 @@
+// What the panel beside the canvas lists: the tasks of a project, and what came of them.
+
+import { isFiniteNumber, textOf } from '../../../config/contracts/json-values.ts';
+import type { ProjectReadModels } from '../../../config/contracts/project-answers.ts';
+
+export interface GenerationEntry {
+  taskId: string;
+  status: string;
+  title: string;
+  updatedAt: number;
+}
+
+export interface OutputAsset {
+  assetId: string;
+  label: string;
+  kind: string;
+  url: string;
+  contentVersion?: number;
+  available: boolean;
+  /** Where it came from: made here, or brought in. */
+  source: 'generated' | 'imported';
+  width?: number;
+  height?: number;
+  duration?: number;
+  sha256?: string;
+  updatedAt: number;
+}
+
+export type OutputType = 'all' | 'image' | 'video' | 'audio';
+export type OutputSource = 'all' | OutputAsset['source'];
+
+const FILMS = ['video', 'clip', 'output'];
+const SHOWN = ['image', 'audio', ...FILMS];
+
+export const canCancelQueuedGenerationTask = ({ status }: { status?: unknown }): boolean =>
+  status === 'queued';
+
+export const outputMatchesSource = ({ source }: Pick<OutputAsset, 'source'>, wanted: OutputSource): boolean =>
+  wanted === 'all' || source === wanted;
+
+export const outputMatchesType = ({ kind }: Pick<OutputAsset, 'kind'>, wanted: OutputType): boolean =>
+  wanted === 'all' || (wanted === 'video' ? FILMS.includes(kind) : kind === wanted);
+
+/** The newest first. */
+export function generationEntries({ generation }: Pick<ProjectReadModels, 'generation'>): GenerationEntry[] {
+  return Object.entries(generation)
+    .map(([taskId, task]) => ({
+      taskId,
+      status: textOf(task.status),
+      title: textOf(task.title) || textOf(task.label) || textOf(task.prompt) || taskId,
+      updatedAt: Number(task.updatedAt ?? task.createdAt) || 0,
+    }))
+    .sort((one, other) => other.updatedAt - one.updatedAt);
+}
+
+/** Media alone, and none that was hidden or deleted. */
+export function outputAssets({ assets }: Pick<ProjectReadModels, 'assets'>): OutputAsset[] {
+  const numberOf = (value: unknown) => (isFiniteNumber(value) ? value : undefined);
+  return Object.entries(assets)
+    .filter(([assetId, { kind, hidden, tombstoned }]) => {
+      const isMedium = SHOWN.includes(textOf(kind)) && assetId.startsWith('asset:');
+      return isMedium && hidden !== true && tombstoned !== true;
+    })
+    .map(([assetId, asset]) => ({
+      assetId,
+      label: textOf(asset.label) || textOf(asset.name),
+      kind: textOf(asset.kind),
+      url: textOf(asset.url),
+      contentVersion: numberOf(asset.contentVersion),
+      available: asset.available !== false,
+      source:
+        asset.taskId || asset.generationTaskId || asset.generated
+          ? ('generated' as const)
+          : ('imported' as const),
+      width: numberOf(asset.width),
+      height: numberOf(asset.height),
+      duration: numberOf(asset.duration),
+      sha256: textOf(asset.sha256) || undefined,
+      updatedAt: Number(asset.updatedAt ?? asset.createdAt) || 0,
+    }))
+    .sort((one, other) => other.updatedAt - one.updatedAt);
+}

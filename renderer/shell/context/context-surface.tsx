@@ -1,0 +1,252 @@
+import { Activity, Boxes, HardDrive, ListTodo, type LucideIcon, X } from 'lucide-react';
+import { useEffect, useState } from 'react';
+import { thrown } from '../../../config/contracts/failure.ts';
+import type { ProjectReadModels } from '../../../config/contracts/project-answers.ts';
+import { getLocalBackend } from '../../backend/local-backend.ts';
+import { useTranslate } from '../../i18n/language.tsx';
+import type { CanvasPersistenceStatus } from '../../model/canvas-state.ts';
+import { Button } from '../../ui/controls/button.tsx';
+import { EmptyState } from '../../ui/controls/empty-state.tsx';
+import { Icon } from '../../ui/controls/icon.tsx';
+import { IconButton } from '../../ui/controls/icon-button.tsx';
+import { SettingsSelect } from '../../ui/controls/select.tsx';
+import { Tabs } from '../../ui/controls/tabs.tsx';
+import { copyTextToClipboard } from '../../ui/notices/clipboard.ts';
+import { showToast } from '../../ui/notices/toasts.ts';
+import { projectAuthorityPresentation } from '../projects/project-authority.ts';
+import {
+  canCancelQueuedGenerationTask,
+  generationEntries,
+  type OutputAsset,
+  type OutputSource,
+  type OutputType,
+  outputAssets,
+  outputMatchesSource,
+  outputMatchesType,
+} from './context-lists.ts';
+import './context-surface.css';
+import { buildSanitizedDiagnosticsReport, type RuntimeDiagnostics } from './diagnostics-report.ts';
+import { OutputPreviewDialog, OutputRelinkButton, OutputThumbnail } from './output-pieces.tsx';
+import { useReadModels } from './use-read-models.ts';
+
+export type ContextView = 'queue' | 'outputs' | 'diagnostics';
+
+export interface ContextSurfaceProps {
+  projectId: string;
+  status: CanvasPersistenceStatus;
+  view: ContextView;
+  onView: (view: ContextView) => void;
+  onClose: () => void;
+}
+
+const VIEWS = [
+  { value: 'queue', label: '任务队列' },
+  { value: 'outputs', label: '输出' },
+  { value: 'diagnostics', label: '诊断' },
+];
+
+/** Beside the canvas: what runs, what came of it, and whether all parts work. */
+export function ContextSurface({ projectId, status, view, onView, onClose }: ContextSurfaceProps) {
+  const t = useTranslate();
+  const models = useReadModels(projectId);
+  return (
+    <aside className="context-surface" aria-label={t('任务、输出与诊断')} data-action-ui-id="shell.context">
+      <header>
+        <Tabs
+          label="任务、输出与诊断"
+          items={VIEWS}
+          value={view}
+          look="segments"
+          onChange={(next) => onView(next as ContextView)}
+        />
+        <IconButton icon={X} label="关闭" onClick={onClose} />
+      </header>
+      {models && view === 'queue' && <TaskQueue projectId={projectId} models={models} />}
+      {models && view === 'outputs' && <Outputs projectId={projectId} models={models} />}
+      {models && view === 'diagnostics' && (
+        <Diagnostics projectId={projectId} models={models} status={status} />
+      )}
+    </aside>
+  );
+}
+
+const TASK_STATES: Readonly<Record<string, string>> = {
+  queued: '排队中',
+  submitting: '正在提交',
+  running: '进行中',
+  cancelling: '正在取消',
+  cancelled: '已取消',
+  completed: '已完成',
+  ready: '已完成',
+  failed: '失败',
+  status_unknown: '状态未知',
+};
+
+function TaskQueue({ projectId, models }: { projectId: string; models: ProjectReadModels }) {
+  const t = useTranslate();
+  const tasks = generationEntries(models);
+  const cancel = async (taskId: string) => {
+    try {
+      const request = { projectId, taskId, status: 'cancelled', expectedRevision: models.revision };
+      const answer = await getLocalBackend()?.projectGenerationTransition?.(request);
+      if (answer && !answer.ok) throw thrown(answer);
+    } catch (error) {
+      showToast(thrown(error), { tone: 'error' });
+    }
+  };
+  if (tasks.length === 0) return <EmptyState variant="inline" icon={ListTodo} title="没有任务" />;
+  return (
+    <ul className="context-tasks">
+      {tasks.map((task) => (
+        <li key={task.taskId} data-status={task.status}>
+          <span title={task.title}>{task.title}</span>
+          <small>{t(TASK_STATES[task.status] ?? task.status)}</small>
+          {canCancelQueuedGenerationTask(task) && (
+            <IconButton icon={X} label="取消任务" onClick={() => void cancel(task.taskId)} />
+          )}
+        </li>
+      ))}
+    </ul>
+  );
+}
+
+const SOURCES = [
+  { value: 'all', label: '全部来源' },
+  { value: 'generated', label: '生成' },
+  { value: 'imported', label: '导入' },
+];
+const TYPES = [
+  { value: 'all', label: '全部类型' },
+  { value: 'image', label: '图像' },
+  { value: 'video', label: '视频' },
+  { value: 'audio', label: '音频' },
+];
+
+function Outputs({ projectId, models }: { projectId: string; models: ProjectReadModels }) {
+  const t = useTranslate();
+  const [source, setSource] = useState<OutputSource>('all');
+  const [type, setType] = useState<OutputType>('all');
+  const [shown, setShown] = useState<OutputAsset | null>(null);
+  const outputs = outputAssets(models).filter(
+    (output) => outputMatchesSource(output, source) && outputMatchesType(output, type),
+  );
+  const relink = async (assetId: string, file: File) => {
+    const relinkBytes = getLocalBackend()?.projectRelinkAssetBytes;
+    if (!relinkBytes) throw new Error('local_backend_unreachable');
+    const dataBase64 = await base64Of(file);
+    const request = { projectId, assetId, dataBase64, name: file.name, expectedRevision: models.revision };
+    const answer = await relinkBytes(request);
+    if (!answer.ok) throw thrown(answer);
+  };
+  return (
+    <>
+      <div className="context-filters">
+        <SettingsSelect
+          label="来源"
+          value={source}
+          options={SOURCES}
+          onChange={(next) => setSource(next as OutputSource)}
+        />
+        <SettingsSelect
+          label="类型"
+          value={type}
+          options={TYPES}
+          onChange={(next) => setType(next as OutputType)}
+        />
+      </div>
+      {outputs.length === 0 && <EmptyState variant="inline" icon={Boxes} title="没有输出" />}
+      <ul className="context-outputs">
+        {outputs.map((output) => (
+          <li key={output.assetId}>
+            <OutputThumbnail asset={output} projectId={projectId} onOpen={() => setShown(output)} />
+            <span title={output.label}>{output.label || t('输出')}</span>
+            {!output.available && <OutputRelinkButton asset={output} onRelink={relink} />}
+          </li>
+        ))}
+      </ul>
+      <OutputPreviewDialog asset={shown} projectId={projectId} onClose={() => setShown(null)} />
+    </>
+  );
+}
+
+function Diagnostics({
+  projectId,
+  models,
+  status,
+}: Pick<ContextSurfaceProps, 'projectId' | 'status'> & { models: ProjectReadModels }) {
+  const t = useTranslate();
+  const [helpers, setHelpers] = useState<readonly { name?: string; state?: string }[]>([]);
+  useEffect(() => {
+    void Promise.resolve(getLocalBackend()?.runtimeStatus?.())
+      .then((answer) => setHelpers((answer as { helpers?: typeof helpers } | undefined)?.helpers ?? []))
+      .catch(() => {});
+  }, []);
+  const stateOf = (name: string) => helpers.find((helper) => helper.name === name)?.state;
+  const runtimeDiagnostics: RuntimeDiagnostics = {
+    project: status,
+    comfy: stateOf('comfyui'),
+    director: stateOf('director'),
+    clip: stateOf('clip'),
+  };
+  const mediaDirectory = outputAssets(models);
+  const missing = mediaDirectory.filter(({ available }) => !available).length;
+  const copyReport = async () => {
+    const report = buildSanitizedDiagnosticsReport({
+      projectId,
+      runtimeDiagnostics,
+      mediaDirectory,
+      generationTasks: new Map(Object.entries(models.generation)),
+    });
+    const isCopied = await copyTextToClipboard(JSON.stringify(report, null, 2));
+    showToast(isCopied ? '诊断报告已复制。' : '无法复制诊断报告。', isCopied ? undefined : { tone: 'error' });
+  };
+  const { titleStatus } = projectAuthorityPresentation(status, 1);
+  return (
+    <div className="context-diagnostics">
+      <ContextStatusCard
+        icon={HardDrive}
+        title="项目存储"
+        state={titleStatus}
+        copy="画布、文本和素材的保存状态。"
+      />
+      <ContextStatusCard
+        icon={Boxes}
+        title="媒体文件"
+        state={missing === 0 ? '全部可用' : '有文件缺失'}
+        copy={t('共 {total} 个，缺失 {missing} 个。', { total: mediaDirectory.length, missing })}
+      />
+      {helpers.map(({ name = '', state = '' }) => (
+        <ContextStatusCard
+          key={name}
+          icon={Activity}
+          title={name}
+          state={state}
+          copy="由本应用管理的后台程序。"
+        />
+      ))}
+      <Button onClick={() => void copyReport()}>{t('复制诊断报告')}</Button>
+    </div>
+  );
+}
+
+export function ContextStatusCard(props: { icon: LucideIcon; title: string; state: string; copy: string }) {
+  const t = useTranslate();
+  return (
+    <article className="context-status">
+      <Icon icon={props.icon} />
+      <header>
+        <strong>{t(props.title)}</strong> <em>{t(props.state)}</em>
+      </header>
+      <p>{t(props.copy)}</p>
+    </article>
+  );
+}
+
+async function base64Of(file: File): Promise<string> {
+  const { promise, resolve, reject } = Promise.withResolvers<string>();
+  const reader = new FileReader();
+  reader.onload = () => resolve(String(reader.result).replace(/^[^,]*,/, ''));
+  reader.onerror = () => reject(reader.error);
+  reader.readAsDataURL(file);
+  return promise;
+}

@@ -1,0 +1,70 @@
+// What a person may hand on when something does not work: states and numbers, no names of files and no secrets.
+
+export interface RuntimeDiagnostics {
+  /** The state of the project's storage. */
+  project: string;
+  provider?: string;
+  providerId?: string;
+  providerState?: unknown;
+  comfy?: unknown;
+  director?: string;
+  clip?: string;
+}
+
+export interface DiagnosticsInputs {
+  projectId: string;
+  runtimeDiagnostics: RuntimeDiagnostics;
+  mediaDirectory: readonly { available?: unknown }[];
+  generationTasks: ReadonlyMap<string, { status?: unknown }>;
+}
+
+const ACTIVE = ['queued', 'running', 'cancelling'];
+const MAX_LENGTH = 800;
+const HIDDEN: readonly [RegExp, string][] = [
+  [/\b([a-z][a-z0-9+.-]*:\/\/)[^\s/@]+@/gi, '$1[redacted]@'],
+  [
+    /\b(authorization|bearer|token|password|passwd|secret|credential|api[-_]?key)\b(["']?\s*[:=]?\s*)("[^"]*"|\S+)/gi,
+    '$1$2[redacted]',
+  ],
+  [/\b(?:sk|pk|ghp|xox[a-z])[-_][\w-]{12,}/gi, '[redacted]'],
+  [/\bfile:\/\/\S+/gi, '[path]'],
+  [/\b[a-z]:[\\/][^\s"'|<>]*/gi, '[path]'],
+  [/\\\\[^\s"'|<>]+/g, '[path]'],
+  [/(^|[\s"'(=:])\/(?:[^\s"'/:]+\/)+[^\s"':]*/g, '$1[path]'],
+];
+
+export function sanitizeDiagnosticText(value: unknown): string {
+  const text = value === undefined || value === null ? '' : String(value);
+  return HIDDEN.reduce((clean, [secret, place]) => clean.replace(secret, place), text).slice(0, MAX_LENGTH);
+}
+
+export function buildSanitizedDiagnosticsReport(inputs: DiagnosticsInputs) {
+  const { projectId, runtimeDiagnostics: runtime, mediaDirectory, generationTasks } = inputs;
+  const statuses = [...generationTasks.values()].map(({ status }) => String(status));
+  const available = mediaDirectory.filter((entry) => entry.available === true).length;
+  return {
+    schema: 'quillion.runtime-diagnostics.v1',
+    projectId,
+    projectAuthority: runtime.project,
+    provider: {
+      route: sanitizeDiagnosticText(runtime.provider),
+      routeId: sanitizeDiagnosticText(runtime.providerId),
+      state: runtime.providerState,
+    },
+    runtimes: {
+      comfy: runtime.comfy,
+      director: sanitizeDiagnosticText(runtime.director),
+      clip: sanitizeDiagnosticText(runtime.clip),
+    },
+    media: { total: mediaDirectory.length, available, missing: mediaDirectory.length - available },
+    generation: {
+      total: statuses.length,
+      active: statuses.filter((status) => ACTIVE.includes(status)).length,
+      byStatus: Object.fromEntries(
+        [...new Set(statuses)]
+          .sort()
+          .map((status) => [status, statuses.filter((each) => each === status).length]),
+      ),
+    },
+  };
+}
