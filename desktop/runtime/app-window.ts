@@ -237,15 +237,15 @@ export function createWindowFrame(
       await move(next);
     }),
     show: act(async ({ focus = true } = {}) => {
-      if (hidden) {
-        await settle({ windowState: 'normal' }, () => state === 'normal');
-        if (wanted) await move(wanted);
-        if (isSizeLent) await target.session.send('Emulation.clearDeviceMetricsOverride');
-        wanted = null;
-        isSizeLent = false;
-        hidden = false;
-      }
+      if (hidden) await settle({ windowState: 'normal' }, () => state === 'normal');
+      // At once: what is typed into a window that has come into sight is lost until its page has the focus.
       if (focus) await takeFocus();
+      if (!hidden) return;
+      if (wanted) await move(wanted);
+      if (isSizeLent) await target.session.send('Emulation.clearDeviceMetricsOverride');
+      wanted = null;
+      isSizeLent = false;
+      hidden = false;
     }),
     focus: act(takeFocus),
     minimize: act(() => setState('minimized')),

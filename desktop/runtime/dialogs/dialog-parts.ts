@@ -8,8 +8,8 @@ export interface DialogParts {
     ...children: (Node | string)[]
   ): HTMLElementTagNameMap[Tag];
   icon(name: 'question' | 'warning' | 'error' | 'folder' | 'file' | 'up'): SVGSVGElement;
-  /** Dresses the document and puts the content in; afterwards the window is shown. */
-  show(title: string, ...content: Node[]): Promise<void>;
+  /** Dresses the document, puts the content in and has it take the focus; then the window is shown. */
+  show(title: string, content: HTMLElement, focus: () => void): Promise<void>;
   /** Whether the dialog has been seen long enough for a key or click to be meant for it. */
   seen(): boolean;
 }
@@ -46,7 +46,7 @@ export function dialogParts(bridge: PageBridge): DialogParts {
       svg.append(path);
       return svg;
     },
-    async show(title, ...content) {
+    async show(title, content, focus) {
       if (document.readyState === 'loading') {
         await new Promise((resolve) => document.addEventListener('DOMContentLoaded', resolve));
       }
@@ -66,12 +66,14 @@ export function dialogParts(bridge: PageBridge): DialogParts {
       }
       Object.assign(document.documentElement.dataset, look);
       document.title = title;
-      document.body.append(...content);
+      document.body.append(content);
+      focus();
       const height = document.querySelector('.dialog-fits')?.getBoundingClientRect().height;
       // Where the title bar counts as part of the window, it needs its room too.
       const titleBar = navigator.platform.startsWith('Win') ? Math.max(0, outerHeight - innerHeight) : 0;
+      // On its way into sight a window can vanish once more.
       document.addEventListener('visibilitychange', () => {
-        if (document.visibilityState === 'visible') shownAt = Math.min(shownAt, performance.now());
+        shownAt = document.visibilityState === 'visible' ? performance.now() : Number.POSITIVE_INFINITY;
       });
       await bridge.invoke('show', height && Math.ceil(height) + titleBar);
       shownAt = Math.min(shownAt, performance.now());

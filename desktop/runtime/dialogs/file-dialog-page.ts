@@ -271,13 +271,12 @@ export function fileDialogPage(bridge: PageBridge, { element, icon, show, seen }
       element('div', { class: 'buttons' }, cancel, accept),
     ),
   );
-  open(folder)
-    .then(() => show(options.title, page))
-    .then(() => {
-      if (kind !== 'save') return list.focus();
-      // The name without its ending is what one wants to change.
-      name.focus();
-      const end = proposed.lastIndexOf('.');
-      name.setSelectionRange(0, end > 0 ? end : proposed.length);
-    });
+  const takeFocus = () => {
+    if (kind !== 'save') return list.focus();
+    // The name without its ending is what one wants to change.
+    name.focus();
+    const end = proposed.lastIndexOf('.');
+    name.setSelectionRange(0, end > 0 ? end : proposed.length);
+  };
+  open(folder).then(() => show(options.title, page, takeFocus));
 }

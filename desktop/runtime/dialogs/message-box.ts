@@ -61,5 +61,5 @@ function messagePage(bridge: PageBridge, { element, icon, show, seen }: DialogPa
     element('div', { class: 'message-body' }, sign, text),
     element('div', { class: 'buttons' }, ...buttons),
   );
-  show(options.title, box).then(() => usual?.focus());
+  show(options.title, box, () => usual?.focus());
 }
