@@ -4,7 +4,7 @@ import { test } from 'node:test';
 import type { CanvasDocument } from '../config/contracts/canvas-document.ts';
 import type { ProjectSnapshot } from '../config/contracts/project-answers.ts';
 import { openBrowserSetup } from './browser-setup.ts';
-import { until } from './window-setup.ts';
+import { until } from './until.ts';
 
 const text = (id: string) => ({ id, type: 'text', data: { title: id, text: id } });
 

@@ -1,7 +1,7 @@
 // The workspace in a plain browser: a local server on a folder of its own, and a page that is signed in to it.
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import puppeteer, { type Browser, type Page, type Viewport } from 'puppeteer-core';
@@ -9,7 +9,8 @@ import { installedBrowser } from '../desktop/runtime/installed-browser.mjs';
 import { freePort } from '../local-backend/processes/free-port.ts';
 import { readAgentBridgeCredential } from '../local-backend/runtime/agent-bridge-credential.ts';
 import { buildPage } from '../scripts/build-page.ts';
-import { until } from './window-setup.ts';
+import { removeFolder } from './remove-folder.ts';
+import { until } from './until.ts';
 
 export interface BrowserSetup {
   browser: Browser;
@@ -92,7 +93,7 @@ export async function openBrowserSetup(pageFolder?: string): Promise<BrowserSetu
     async close() {
       await browser.close();
       await stopServer();
-      rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+      removeFolder(folder);
     },
   };
 }

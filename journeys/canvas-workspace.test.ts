@@ -1,75 +1,19 @@
 // A canvas in the running application: what is written, linked and grouped is there after the next start.
 import assert from 'node:assert/strict';
-import { execFileSync, spawn } from 'node:child_process';
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import { after, before, test } from 'node:test';
-import { setTimeout as sleep } from 'node:timers/promises';
-import { pathToFileURL } from 'node:url';
-import puppeteer, { type Browser, type Page } from 'puppeteer-core';
-import { build } from 'vite';
-import { buildBridge } from '../scripts/build-bridge.ts';
-import { openVirtualDisplay } from '../scripts/virtual-display.ts';
-import { READING_MS, until } from './window-setup.ts';
+import type { Page } from 'puppeteer-core';
+import { type ApplicationSetup, openApplicationSetup } from './application-setup.ts';
+import { until } from './until.ts';
 
-const root = join(import.meta.dirname, '..');
-const folder = mkdtempSync(join(tmpdir(), 'fabrio-canvas-'));
-const debuggingPort = 20_000 + (process.pid % 20_000);
-let display: Awaited<ReturnType<typeof openVirtualDisplay>>;
-let environment: NodeJS.ProcessEnv;
-let host: ReturnType<typeof spawn>;
-let visitor: Browser;
+let setup: ApplicationSetup;
 let page: Page;
 
 before(async () => {
-  const outDir = join(folder, 'page');
-  const [bridge] = await Promise.all([
-    buildBridge(),
-    build({ logLevel: 'error', build: { outDir, reportCompressedSize: false } }),
-  ]);
-  mkdirSync(join(root, 'dist'), { recursive: true });
-  writeFileSync(join(root, 'dist', 'window-bridge.js'), bridge);
-  display = await openVirtualDisplay();
-  environment = {
-    ...process.env,
-    ...display.env,
-    HOME: folder,
-    QUILLION_AGENT_PORT: String(40_000 + (process.pid % 20_000)),
-    FABRIO_DEVELOPMENT: '1',
-    FABRIO_RENDERER_URL: pathToFileURL(join(outDir, 'index.html')).href,
-  };
-  await start();
-});
-after(async () => {
-  host?.kill('SIGKILL');
-  await visitor?.disconnect();
-  display.close();
-  rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
-});
-
-async function start() {
-  host = spawn(
-    process.execPath,
-    [
-      'desktop/main.ts',
-      `--user-data-dir=${join(folder, 'profile')}`,
-      `--remote-debugging-port=${debuggingPort}`,
-    ],
-    { cwd: root, env: environment, stdio: ['ignore', 'inherit', 'inherit'] },
-  );
-  await until(async () => {
-    visitor = await puppeteer.connect({
-      browserURL: `http://127.0.0.1:${debuggingPort}`,
-      defaultViewport: null,
-    });
-    page = (await visitor.pages()).find((each) => each.url().includes('/page/index.html'))!;
-    return page;
-  }, 'the window');
+  setup = await openApplicationSetup();
+  page = await setup.start();
   await page.waitForSelector('.canvas-view');
-}
-const hand = (...args: string[]) =>
-  execFileSync('xdotool', args, { encoding: 'utf8', stdio: 'pipe', env: environment }).trim();
+});
+after(() => setup?.close());
 
 const press = async (id: string) => {
   const button = await page.waitForSelector(`[data-action-ui-id="${id}"]`, { visible: true });
@@ -113,13 +57,11 @@ test('texts, their link, their group and the view are there after closing at onc
   await page.mouse.wheel({ deltaX: 30, deltaY: 20 });
   await until(async () => (await cards()).length === 3, 'the group');
   const left = await cards();
-  hand('key', 'alt+F4');
-  await until(() => hand('getactivewindow', 'getwindowname') === '退出 Fabrio', 'the question');
-  await sleep(READING_MS);
-  hand('key', 'Return');
-  await until(() => host.exitCode !== null, 'the end of the host');
+  await setup.press('alt+F4');
+  await setup.answer('退出 Fabrio', 'Return');
+  await setup.ended();
 
-  await start();
+  page = await setup.start();
   await until(async () => (await cards()).length === 3, 'the cards');
   assert.deepEqual(await cards(), left);
   const [, , reader] = left;
@@ -163,9 +105,9 @@ test('What stores itself is no reason to ask, and the question speaks the langua
   await press('canvas.text-node.tool-edit');
   await page.waitForSelector('textarea:focus');
   await page.keyboard.type(' and still typing');
-  hand('key', 'alt+F4');
-  await until(() => hand('getactivewindow', 'getwindowname') === 'Quit Fabrio', 'the question');
-  const question = (await visitor.pages()).find((each) => each !== page)!;
+  await setup.press('alt+F4');
+  await setup.inFront('Quit Fabrio');
+  const question = (await page.browser().pages()).find((each) => each !== page)!;
   assert.deepEqual(await question.$$eval('button', (all) => all.map((button) => button.textContent)), [
     'Cancel',
     'Quit',

@@ -5,10 +5,10 @@ import { once } from 'node:events';
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
-import { setTimeout as sleep } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
 import { buildScript } from '../scripts/build-bridge.ts';
-import { openWindowSetup, READING_MS, until, type WindowSetup } from './window-setup.ts';
+import { until } from './until.ts';
+import { openWindowSetup, type WindowSetup } from './window-setup.ts';
 
 let setup: WindowSetup;
 let page: string;
@@ -45,37 +45,31 @@ async function start(title: string): Promise<ChildProcess> {
     },
   );
   host = started;
-  await until(() => setup.activeTitle() === title, 'the window');
+  await setup.inFront(title);
   return started;
 }
 
 /** Answers the title of the window, which shows what was typed. */
 async function type(): Promise<string> {
-  const before = setup.activeTitle();
-  await until(() => {
-    setup.press('x');
-    return setup.activeTitle() !== before;
+  const before = await setup.activeTitle();
+  // While the page still rests behind a dialog, it takes no key.
+  await until(async () => {
+    await setup.press('x');
+    return (await setup.activeTitle()) !== before;
   }, 'the typed text');
-  // All that was typed has arrived by then.
-  await sleep(300);
-  return setup.activeTitle();
-}
-
-async function answerQuestion(answer: string): Promise<void> {
-  await until(() => setup.activeTitle() === '退出 Fabrio', 'the question');
-  await sleep(READING_MS);
-  setup.press(answer);
-  await until(() => setup.activeTitle() !== '退出 Fabrio', 'its end');
+  // Keys arrive in their order.
+  await setup.press('y');
+  return until(async () => /.*y$/.exec(await setup.activeTitle())?.[0] ?? '', 'the last key');
 }
 
 test('an edit is there at the next start, after a session that ended cleanly', async () => {
   const first = await start('first');
   await type();
-  setup.press('alt+F4');
-  await answerQuestion('Escape');
+  await setup.press('alt+F4');
+  await setup.answer('退出 Fabrio', 'Escape');
   const title = await type();
-  setup.press('alt+F4');
-  await answerQuestion('Return');
+  await setup.press('alt+F4');
+  await setup.answer('退出 Fabrio', 'Return');
   assert.deepEqual(await once(first, 'exit'), [0, null]);
   const session = join(setup.folder, 'data/runtime-diagnostics/crashes/desktop-session.json');
   assert.match(readFileSync(session, 'utf8'), /"state": "clean"/);
@@ -85,6 +79,6 @@ test('an edit is there at the next start, after a session that ended cleanly', a
   // Ctrl+C reaches the whole group, and the host once more through its parents.
   process.kill(-second.pid!, 'SIGINT');
   second.kill('SIGINT');
-  await answerQuestion('Return');
+  await setup.answer('退出 Fabrio', 'Return');
   assert.deepEqual(await once(second, 'exit'), [0, null]);
 });

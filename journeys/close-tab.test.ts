@@ -2,7 +2,7 @@
 import { test } from 'node:test';
 import type { ProjectSnapshot } from '../config/contracts/project-answers.ts';
 import { openBrowserSetup } from './browser-setup.ts';
-import { until } from './window-setup.ts';
+import { until } from './until.ts';
 
 test('a canvas that was changed a moment ago is stored when its tab is closed', async (context) => {
   const setup = await openBrowserSetup();

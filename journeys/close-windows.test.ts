@@ -2,7 +2,6 @@
 import assert from 'node:assert/strict';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
-import { setTimeout as sleep } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
 import { CHANNELS } from '../config/contracts/ipc-channels.ts';
 import { createSaveDialogs } from '../desktop/app/save-handshake/save-dialogs.ts';
@@ -24,7 +23,8 @@ import {
   type WorkerProjectStoreManager,
 } from '../desktop/projects/project-repository.ts';
 import { buildBridge, buildScript } from '../scripts/build-bridge.ts';
-import { openWindowSetup, READING_MS, until, type WindowSetup } from './window-setup.ts';
+import { until } from './until.ts';
+import { openWindowSetup, type WindowSetup } from './window-setup.ts';
 
 let setup: WindowSetup;
 let manager: WorkerProjectStoreManager;
@@ -91,13 +91,6 @@ async function open(): Promise<WorkspaceWindow> {
 
 const storedTitle = async () => (await manager.openProject('film')).document.nodes[0]?.data.title;
 
-async function answer(title: string, ...keys: string[]) {
-  await until(() => setup.activeTitle() === title, title);
-  await sleep(READING_MS);
-  setup.press(...keys);
-  await until(() => setup.activeTitle() !== title, 'its end');
-}
-
 test('a change in one window reaches the other once, and an old basis conflicts', async () => {
   const [first, second] = [await open(), await open()];
   const save = (basis: string) =>
@@ -109,7 +102,7 @@ test('a change in one window reaches the other once, and an old basis conflicts'
   assert.deepEqual(await second.page.evaluate('workspace.changes'), [basis + 1]);
 
   second.close();
-  await answer('退出 Fabrio', 'Return');
+  await setup.answer('退出 Fabrio', 'Return');
   await until(() => second.destroyed, 'the close of one window');
   assert.equal(lifecycle.isCommitted(), false);
 });
@@ -117,7 +110,7 @@ test('a change in one window reaches the other once, and an old basis conflicts'
 test('an unsaved edit survives a reload that the page asks for', async () => {
   const { page } = workspace.getMainWindow()!;
   await page.evaluate(`workspace.title = 'third', localBackend.reloadWorkspaceWindow(), 0`);
-  await answer('重新加载窗口', 'Return');
+  await setup.answer('重新加载窗口', 'Return');
   await until(() => page.evaluate(`document.title === 'third'`), 'the reload');
   assert.equal(await storedTitle(), 'third');
 });
@@ -125,8 +118,8 @@ test('an unsaved edit survives a reload that the page asks for', async () => {
 test('closing can be cancelled, and the edit goes on', async () => {
   const window = workspace.getMainWindow()!;
   await window.page.evaluate(`workspace.title = 'fourth'`);
-  setup.press('alt+F4');
-  await answer('退出 Fabrio', 'Escape');
+  await setup.press('alt+F4');
+  await setup.answer('退出 Fabrio', 'Escape');
   assert.equal(await window.page.evaluate('workspace.save()'), 'saved');
   assert.equal(await storedTitle(), 'fourth');
 });
@@ -134,8 +127,8 @@ test('closing can be cancelled, and the edit goes on', async () => {
 test('closing the last window saves its edit and ends the session cleanly', async () => {
   const window = workspace.getMainWindow()!;
   await window.page.evaluate(`workspace.title = 'fifth'`);
-  setup.press('alt+F4');
-  await answer('退出 Fabrio', 'Return');
+  await setup.press('alt+F4');
+  await setup.answer('退出 Fabrio', 'Return');
   await until(() => window.destroyed && ended.length, 'the end');
   assert.deepEqual(ended, ['clean']);
   await manager.resume();

@@ -5,7 +5,7 @@ import type { Page } from 'puppeteer-core';
 import type { CanvasNode } from '../config/contracts/canvas-document.ts';
 import type { ProjectSnapshot } from '../config/contracts/project-answers.ts';
 import { type BrowserSetup, openBrowserSetup } from './browser-setup.ts';
-import { until } from './window-setup.ts';
+import { until } from './until.ts';
 
 let setup: BrowserSetup;
 before(async () => {

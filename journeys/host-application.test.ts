@@ -1,6 +1,6 @@
 // The whole application as a user starts it: its window, its server, a second start, and an end that leaves nothing.
 import assert from 'node:assert/strict';
-import { execFileSync, spawn } from 'node:child_process';
+import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import {
   existsSync,
@@ -15,19 +15,19 @@ import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
-import { setTimeout as sleep } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
 import puppeteer, { type Browser, type Page } from 'puppeteer-core';
-import { selectAgentBridgePort } from '../desktop/app/server-process/server-readiness.ts';
 import { createWorkerProjectStoreManager } from '../desktop/projects/project-repository.ts';
+import { freePort } from '../local-backend/processes/free-port.ts';
 import { buildBridge, buildScript } from '../scripts/build-bridge.ts';
 import { openVirtualDisplay } from '../scripts/virtual-display.ts';
-import { READING_MS, until } from './window-setup.ts';
+import { createHand, type Hand } from './hand.ts';
+import { removeFolder } from './remove-folder.ts';
+import { until } from './until.ts';
 
 const root = join(import.meta.dirname, '..');
 const folder = mkdtempSync(join(tmpdir(), 'fabrio-application-'));
 const profile = join(folder, 'profile');
-const debuggingPort = 20_000 + (process.pid % 20_000);
 /** While the first file is there, the server does not come up; with the second, it fails. */
 const [hold, broken] = [join(folder, 'hold'), join(folder, 'broken')];
 const OBSTACLE = `
@@ -39,8 +39,10 @@ const OBSTACLE = `
 
 const holder = createServer();
 let takenPort: number;
+let debuggingPort: number;
 let display: Awaited<ReturnType<typeof openVirtualDisplay>>;
 let environment: NodeJS.ProcessEnv;
+let hand: Hand;
 let host: ReturnType<typeof start>;
 let visitor: Browser;
 let page: Page;
@@ -54,13 +56,14 @@ before(async () => {
     writeFileSync(builtBridge, bridge);
   }
   display = await openVirtualDisplay();
+  hand = createHand(display.env);
   writeFileSync(join(folder, 'obstacle.mjs'), OBSTACLE);
   const file = join(folder, 'index.html');
   writeFileSync(
     file,
     `<title>Film</title><div id="root"><p>Title</p><input></div><script>${script}</script>`,
   );
-  takenPort = await selectAgentBridgePort(40_000 + (process.pid % 20_000));
+  [takenPort, debuggingPort] = [await freePort(), await freePort()];
   await once(holder.listen(takenPort, '127.0.0.1'), 'listening');
   environment = {
     ...process.env,
@@ -77,7 +80,7 @@ after(async () => {
   await visitor?.disconnect();
   holder.close();
   display.close();
-  rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+  removeFolder(folder);
 });
 
 function start(...args: string[]) {
@@ -88,9 +91,6 @@ function start(...args: string[]) {
   });
 }
 
-const hand = (...args: string[]) =>
-  execFileSync('xdotool', args, { encoding: 'utf8', stdio: 'pipe', env: environment }).trim();
-const activeTitle = () => hand('getactivewindow', 'getwindowname');
 const server = (): { status: string; pid: number } => {
   const journal = readFileSync(join(profile, 'runtime-diagnostics', 'agent-bridge.jsonl'), 'utf8');
   return JSON.parse(journal.trimEnd().split('\n').at(-1)!);
@@ -100,7 +100,7 @@ const token = () => page.evaluate('localBackend.getAgentBridgeSessionToken()');
 test('the window is there before the server, which takes the next free port', async () => {
   writeFileSync(hold, '');
   host = start(`--remote-debugging-port=${debuggingPort}`);
-  await until(() => activeTitle() === 'first', 'the window');
+  await hand.inFront('first');
   assert.equal(server().status, 'starting');
   rmSync(hold);
   const browserURL = `http://127.0.0.1:${debuggingPort}`;
@@ -164,10 +164,8 @@ test('an edit is saved by the end, after which nothing of the application is lef
   const family = processesBelow(host.pid!);
   assert.ok(family.includes(server().pid) && family.length > 3);
   await page.evaluate(`workspace.title = 'last words'`);
-  hand('key', 'alt+F4');
-  await until(() => activeTitle() === '退出 Fabrio', 'the question');
-  await sleep(READING_MS);
-  hand('key', 'Return');
+  await hand.press('alt+F4');
+  await hand.answer('退出 Fabrio', 'Return');
   await until(() => host.exitCode !== null, 'the end of the host');
   assert.equal(host.exitCode, 0);
   await until(() => family.every((id) => !existsSync(`/proc/${id}`)), 'the end of all processes');

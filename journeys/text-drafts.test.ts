@@ -1,7 +1,7 @@
 // A text that is being typed survives the sudden end of the browser, before any save.
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
@@ -11,7 +11,8 @@ import type { CanvasDocument } from '../config/contracts/canvas-document.ts';
 import type { ProjectSnapshot } from '../config/contracts/project-answers.ts';
 import { installedBrowser } from '../desktop/runtime/installed-browser.mjs';
 import { type BrowserSetup, openBrowserSetup } from './browser-setup.ts';
-import { until } from './window-setup.ts';
+import { removeFolder } from './remove-folder.ts';
+import { until } from './until.ts';
 
 const userDataDir = mkdtempSync(join(tmpdir(), 'fabrio-drafts-'));
 let setup: BrowserSetup;
@@ -26,7 +27,7 @@ before(async () => {
 after(async () => {
   await browser?.close();
   await setup?.close();
-  rmSync(userDataDir, { recursive: true, force: true, maxRetries: 5 });
+  removeFolder(userDataDir);
 });
 
 async function openPage(): Promise<Page> {

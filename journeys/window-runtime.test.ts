@@ -10,7 +10,10 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
 import puppeteer from 'puppeteer-core';
 import type { AppWindow } from '../desktop/runtime/desktop-runtime.ts';
-import { openWindowSetup, READING_MS, until, type WindowSetup } from './window-setup.ts';
+import { freePort } from '../local-backend/processes/free-port.ts';
+import { READING_MS } from './hand.ts';
+import { until } from './until.ts';
+import { openWindowSetup, type WindowSetup } from './window-setup.ts';
 
 let setup: WindowSetup;
 let window: AppWindow;
@@ -20,12 +23,13 @@ const site = createServer((_, response) => {
   response.end('<title>site</title><script>top.postMessage(typeof localBackend, "*")</script>');
 });
 const bridgeScript = 'window.localBackend = desktopBridge;';
-const port = 20_000 + (process.pid % 20_000);
+let port: number;
 
 before(async () => {
   site.listen(0, '127.0.0.1');
   await once(site, 'listening');
   const address = `http://127.0.0.1:${(site.address() as AddressInfo).port}/`;
+  port = await freePort();
   setup = await openWindowSetup(String(port));
   const { ipc, windows } = setup.runtime;
   ipc.handle('echo', (sender, ...args) => {
@@ -98,7 +102,7 @@ test('a page paints before it is shown, and does not leave what it shows', async
   await window.show();
   assert.deepEqual(await page.evaluate('sizes'), ['1000 700'], 'the page has its size all along');
   await page.setBackgroundThrottling(true);
-  await until(() => setup.activeTitle() === 'Test page', 'the window');
+  await setup.inFront('Test page');
 
   const opened: string[] = [];
   page.on('open', ({ address }) => opened.push(address));
@@ -106,7 +110,7 @@ test('a page paints before it is shown, and does not leave what it shows', async
     `link.click(); window.open('https://example.test/b'); location.href = 'https://example.test/c'`,
   );
   await page.evaluate('location.reload()');
-  setup.press('F5');
+  await setup.press('F5');
   await sleep(200);
   assert.deepEqual(opened, ['https://example.test/a', 'https://example.test/b']);
   assert.equal(await page.evaluate('location.href + typeof atStart'), `${page.address}string`);
@@ -126,12 +130,13 @@ test('a window that takes no size while it is hidden has its page laid out all t
   const sizes = (await small.page.evaluate('sizes')) as string[];
   assert.deepEqual([...new Set(sizes.map((size) => size.split(' ')[0]))], ['900']);
   small.destroy();
-  await until(() => setup.activeTitle() === 'Test page', 'the first window again');
+  await setup.inFront('Test page');
 });
 
 test('a message box is answered by keys, and keeps its owner from input', async () => {
   const { dialogs } = setup.runtime;
   const ask = async (...keys: string[]) => {
+    const release = await setup.hold('Return');
     const answer = dialogs.message(window, {
       type: 'question',
       title: '退出',
@@ -140,13 +145,13 @@ test('a message box is answered by keys, and keeps its owner from input', async 
       defaultId: 0,
       cancelId: 2,
     });
-    await until(() => setup.activeTitle() === '退出', 'the box');
-    // A key that was meant for the page is no answer.
-    setup.press('Return');
+    await setup.inFront('退出');
     await sleep(READING_MS);
-    setup.press(...keys);
+    // A key that was meant for the page is no answer.
+    await release();
+    await setup.press(...keys);
     const index = await answer;
-    await until(() => setup.activeTitle() === 'Test page', 'the owner again');
+    await setup.inFront('Test page');
     return index;
   };
   await window.page.evaluate('text.focus()');
@@ -155,8 +160,8 @@ test('a message box is answered by keys, and keeps its owner from input', async 
   assert.equal(await ask('Escape'), 2);
   assert.equal(await ask('alt+F4'), 2);
   await until(async () => {
-    setup.press('x');
-    return window.page.evaluate('text.value');
+    await setup.press('x');
+    return window.page.evaluate(`text.value.includes('x')`);
   }, 'typing in the owner');
 });
 
@@ -167,14 +172,14 @@ test('files are chosen, and saved without replacing one unasked', async () => {
   for (const name of ['a.png', 'b.png', 'notes.txt']) writeFileSync(join(folder, name), name);
   const filters = [{ name: '图片', extensions: ['png'] }];
   const answered = async <Answer>(title: string, answer: Promise<Answer>, ...keys: string[]) => {
-    await until(() => setup.activeTitle() === title, title);
+    await setup.inFront(title);
     await sleep(READING_MS);
     for (const key of keys) {
-      setup.press(key);
+      await setup.press(key);
       await sleep(60);
     }
     const paths = await answer;
-    await until(() => setup.activeTitle() === 'Test page', 'the owner again');
+    await setup.inFront('Test page');
     return paths;
   };
   const many = dialogs.openFiles(window, { title: '导入', path: folder, filters, multiple: true });
@@ -206,12 +211,12 @@ test('a close can be held, and differs from a browser that died', async () => {
     event.prevent();
   });
   for (const times of [1, 2]) {
-    setup.press('alt+F4');
+    await setup.press('alt+F4');
     await until(() => held === times, 'the question');
   }
   assert.equal(await window.page.evaluate('1'), 1);
   allow();
-  setup.press('alt+F4');
+  await setup.press('alt+F4');
   await until(() => window.destroyed, 'the end of the window');
   await until(() => events.length, 'the last window');
   // Whoever still talks to the page gets a refusal, and nobody has to listen for it.

@@ -1,7 +1,7 @@
 // Workspace windows open, survive their pages and the host, and come back where they were.
 import assert from 'node:assert/strict';
 import { type ChildProcess, spawn } from 'node:child_process';
-import { chmodSync, existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { chmodSync, existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import { after, before, test } from 'node:test';
@@ -14,7 +14,9 @@ import {
 import { type CrashRecoveryManager, createCrashRecoveryManager } from '../desktop/release/crash-recovery.ts';
 import { startBrowser } from '../desktop/runtime/browser.ts';
 import { installedBrowser } from '../desktop/runtime/installed-browser.mjs';
-import { openWindowSetup, READING_MS, until, type WindowSetup } from './window-setup.ts';
+import { removeFolder } from './remove-folder.ts';
+import { until } from './until.ts';
+import { openWindowSetup, type WindowSetup } from './window-setup.ts';
 
 const PAGE = `<title>Workspace</title><div id="root"></div><script>
   setTimeout(() => { root.innerHTML = '<p>ready</p>'; root.setAttribute('data-app-startup-ready', 'true'); }, 50);
@@ -85,15 +87,13 @@ test('a crashed page is loaded again twice, then the user is asked', async () =>
     await until(isNew, `reload ${reload}`);
   }
   killPages(browserProfile());
-  await until(() => setup.activeTitle() === 'Fabrio需要恢复', 'the question');
+  await setup.inFront('Fabrio需要恢复');
   assert.equal(window.page.crashed, true);
   assert.deepEqual(
     recorded().sort(),
     [...Array(3).fill('E_DESKTOP_RENDERER_CRASHED'), 'E_DESKTOP_RECOVERY_LOOP'].sort(),
   );
-  await sleep(READING_MS);
-  setup.press('Escape');
-  await until(() => setup.activeTitle() !== 'Fabrio需要恢复', 'its end');
+  await setup.answer('Fabrio需要恢复', 'Escape');
   window.destroy();
 });
 
@@ -135,7 +135,7 @@ test('no browser outlives a killed host, and the next start notes the unclean en
     assert.match(readFileSync(join(crashes, 'desktop-session.json'), 'utf8'), /"state": "clean"/);
   } finally {
     host.kill('SIGKILL');
-    rmSync(home, { recursive: true, force: true, maxRetries: 5 });
+    removeFolder(home);
   }
 });
 

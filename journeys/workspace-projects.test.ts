@@ -6,7 +6,7 @@ import type { Page } from 'puppeteer-core';
 import type { ProjectSnapshot, ProjectSummary } from '../config/contracts/project-answers.ts';
 import { type BrowserSetup, openBrowserSetup } from './browser-setup.ts';
 import { clippedElements, lowContrastTexts } from './page-inspection.ts';
-import { until } from './window-setup.ts';
+import { until } from './until.ts';
 
 let setup: BrowserSetup;
 before(async () => {

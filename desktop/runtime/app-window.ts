@@ -190,9 +190,10 @@ export function createWindowFrame(
 
   const settled = act(keepMinimum);
 
+  /** The page comes first: what is typed into a window in sight is lost until its page has the focus. */
   async function takeFocus(): Promise<void> {
-    if (state === 'minimized') await setState('normal');
     await target.session.send('Page.bringToFront');
+    if (state === 'minimized') await setState('normal');
   }
 
   function destroy(): void {
@@ -237,10 +238,9 @@ export function createWindowFrame(
       await move(next);
     }),
     show: act(async ({ focus = true } = {}) => {
-      if (hidden) await settle({ windowState: 'normal' }, () => state === 'normal');
-      // At once: what is typed into a window that has come into sight is lost until its page has the focus.
       if (focus) await takeFocus();
       if (!hidden) return;
+      await settle({ windowState: 'normal' }, () => state === 'normal');
       if (wanted) await move(wanted);
       if (isSizeLent) await target.session.send('Emulation.clearDeviceMetricsOverride');
       wanted = null;

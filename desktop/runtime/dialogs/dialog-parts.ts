@@ -28,6 +28,19 @@ export function dialogParts(bridge: PageBridge): DialogParts {
   };
   let shownAt = Number.POSITIVE_INFINITY;
 
+  // A key that was already down when the dialog came is meant for the page, however long it is held.
+  const pressed = new Set<string>();
+  const watchKeys = (event: KeyboardEvent) => {
+    if (event.type === 'keyup') pressed.delete(event.code);
+    else if (!event.repeat) pressed.add(event.code);
+    else if (!pressed.has(event.code)) {
+      event.preventDefault();
+      event.stopImmediatePropagation();
+    }
+  };
+  addEventListener('keydown', watchKeys, true);
+  addEventListener('keyup', watchKeys, true);
+
   return {
     element(tag, attributes = {}, ...children) {
       const node = document.createElement(tag);

@@ -1,0 +1,67 @@
+// The application in a process of its own, with its window on a display of its own, used from outside.
+import { type ChildProcess, spawn } from 'node:child_process';
+import { mkdtempSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { pathToFileURL } from 'node:url';
+import puppeteer, { type Browser, type Page } from 'puppeteer-core';
+import { freePort } from '../local-backend/processes/free-port.ts';
+import { buildPage } from '../scripts/build-page.ts';
+import { openVirtualDisplay } from '../scripts/virtual-display.ts';
+import { createHand, type Hand } from './hand.ts';
+import { removeFolder } from './remove-folder.ts';
+import { until } from './until.ts';
+
+export interface ApplicationSetup extends Hand {
+  /** Starts the application; answers the page of its window once that is in sight. */
+  start(): Promise<Page>;
+  /** Waits until the application has ended by itself. */
+  ended(): Promise<void>;
+  close(): Promise<void>;
+}
+
+const root = join(import.meta.dirname, '..');
+
+export async function openApplicationSetup(): Promise<ApplicationSetup> {
+  await buildPage();
+  const folder = mkdtempSync(join(tmpdir(), 'fabrio-application-'));
+  const display = await openVirtualDisplay();
+  const environment = {
+    ...process.env,
+    ...display.env,
+    HOME: folder,
+    QUILLION_AGENT_PORT: String(await freePort()),
+    FABRIO_DEVELOPMENT: '1',
+    FABRIO_RENDERER_URL: pathToFileURL(join(root, 'dist', 'page', 'index.html')).href,
+  };
+  let host: ChildProcess | undefined;
+  let visitor: Browser | undefined;
+  const hand = createHand(display.env);
+
+  return {
+    ...hand,
+    async start() {
+      const port = await freePort();
+      host = spawn(
+        process.execPath,
+        ['desktop/main.ts', `--user-data-dir=${join(folder, 'profile')}`, `--remote-debugging-port=${port}`],
+        { cwd: root, env: environment, stdio: ['ignore', 'inherit', 'inherit'] },
+      );
+      const browserURL = `http://127.0.0.1:${port}`;
+      visitor = await until(() => puppeteer.connect({ browserURL, defaultViewport: null }), 'the browser');
+      const page = await until(
+        async () => (await visitor!.pages()).find((each) => each.url().endsWith('/page/index.html')),
+        'the page',
+      );
+      await hand.inFront(await until(() => page!.title(), 'its title'));
+      return page!;
+    },
+    ended: () => until(() => host?.exitCode !== null, 'the end of the host').then(() => {}),
+    async close() {
+      await visitor?.disconnect();
+      host?.kill('SIGKILL');
+      display.close();
+      removeFolder(folder);
+    },
+  };
+}

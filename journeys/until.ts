@@ -1,0 +1,18 @@
+// How journeys wait: for what they need to see, not for a time.
+import { setTimeout as sleep } from 'node:timers/promises';
+
+/** A busy machine may take its time; only what never comes is a fault. */
+const PATIENCE_MS = 60_000;
+
+/** Waits until the condition holds; answers what it found. */
+export async function until<Found>(look: () => Found | Promise<Found>, what: string): Promise<Found> {
+  const deadline = performance.now() + PATIENCE_MS;
+  for (;;) {
+    const found = await Promise.resolve()
+      .then(look)
+      .catch(() => null as Found);
+    if (found) return found;
+    if (performance.now() > deadline) throw new Error(`Never came: ${what}`);
+    await sleep(25);
+  }
+}
