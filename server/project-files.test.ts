@@ -113,6 +113,10 @@ test('a file is deleted into the trash and comes back, and a new name leaves its
   assert.ok(!files.some(({ id }: Answer) => id === assetId));
   assert.ok((await ask('/api/files/restore', await basis())).ok);
   assert.equal(readFileSync(path, 'utf8'), 'four');
+  assert.ok((await ask('/api/files/delete', await basis())).ok);
+  assert.equal(readdirSync(join(project, 'trash')).length, 1);
+  assert.ok((await ask('/api/assets/purge', await basis())).ok);
+  assert.deepEqual(readdirSync(join(project, 'trash')), []);
 });
 
 test('a record that names a private file, a link or "../x" gives nothing away', async () => {

@@ -1,23 +1,27 @@
 // Whether a path that some record names is a file of the project. Records come from callers and from restored databases:
 // what they name is never taken for granted.
 import { lstatSync, type Stats } from 'node:fs';
-import { resolve } from 'node:path';
+import { join, resolve } from 'node:path';
 import { isInside, passesLink } from '../../files/contained-path.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
 
 /** A regular file of the asset folder to which no link leads. */
-export const isOwnFile = (store: ProjectStore, path: string): boolean => ownFile(store, path) !== undefined;
+export const isOwnFile = (store: ProjectStore, path: string): boolean =>
+  fileWithin(store.assetDirectory, path) !== undefined;
+
+/** The same for what was deleted and can still come back. */
+export const isTrashedFile = (store: ProjectStore, path: string): boolean =>
+  fileWithin(join(store.projectDirectory, 'trash'), path) !== undefined;
 
 /** The file of an asset's record, when it is one of the project's own and holds something. */
 export function usableArtifact(store: ProjectStore, artifactPath: unknown): string | undefined {
   if (typeof artifactPath !== 'string') return undefined;
   const path = resolve(artifactPath);
-  return (ownFile(store, path)?.size ?? 0) > 0 ? path : undefined;
+  return (fileWithin(store.assetDirectory, path)?.size ?? 0) > 0 ? path : undefined;
 }
 
-function ownFile({ assetDirectory }: ProjectStore, path: string): Stats | undefined {
-  if (path === assetDirectory || !isInside(assetDirectory, path) || passesLink(assetDirectory, path))
-    return undefined;
+function fileWithin(folder: string, path: string): Stats | undefined {
+  if (path === folder || !isInside(folder, path) || passesLink(folder, path)) return undefined;
   const found = lstatSync(path, { throwIfNoEntry: false });
   return found?.isFile() ? found : undefined;
 }

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
-import { existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
+import fs, { existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
+import { syncBuiltinESMExports } from 'node:module';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { pathToFileURL } from 'node:url';
@@ -154,6 +155,24 @@ test('a removal that was cut off after its save is finished when the project ope
   const bytes = readFileSync(gone.path);
   assert.ok(purgeAsset(store, { assetId: gone.assetId, expectedRevision: revisionOf(store) }).ok);
   writeFileSync(gone.path, bytes);
+  openAgain(t, store);
+  assert.ok(!existsSync(gone.path));
+});
+
+test('a file that another program holds does not undo its removal, and goes later', (t) => {
+  const { store, gone } = projectWithSharedAsset(t);
+  const { rmSync } = fs;
+  fs.rmSync = () => {
+    throw Object.assign(new Error('EBUSY'), { code: 'EBUSY' });
+  };
+  syncBuiltinESMExports();
+  try {
+    assert.ok(purgeAsset(store, { assetId: gone.assetId, expectedRevision: revisionOf(store) }).ok);
+  } finally {
+    fs.rmSync = rmSync;
+    syncBuiltinESMExports();
+  }
+  assert.ok(existsSync(gone.path));
   openAgain(t, store);
   assert.ok(!existsSync(gone.path));
 });

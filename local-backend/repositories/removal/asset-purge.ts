@@ -8,7 +8,7 @@ import { isNonBlank, isObject, type JsonObject } from '../../../config/contracts
 import type { RevisionConflict, StoreWriteResult } from '../../../config/contracts/project-answers.ts';
 import { replaceFileSync } from '../../files/atomic-file.ts';
 import { isInside } from '../../files/contained-path.ts';
-import { isOwnFile } from '../assets/own-files.ts';
+import { isOwnFile, isTrashedFile } from '../assets/own-files.ts';
 import { canvasesDirectory } from '../canvases/canvas-directory.ts';
 import {
   type CanvasHistory,
@@ -225,8 +225,9 @@ function filesToRemove(
       throw new Error('asset_purge_path_invalid');
     }
   }
+  const trashed = namedFile(target?.asset.trashPath);
   return {
-    paths,
+    paths: trashed && isTrashedFile(store, trashed) ? [...paths, trashed] : paths,
     blobIds: blobs.filter(({ path }) => freeNames.has(resolve(path).toLowerCase())).map(({ id }) => id),
   };
 }

@@ -29,6 +29,7 @@ import {
   namedAsset,
   nameOf,
   nextVersion,
+  releaseStaged,
   undoingUnlessTaken,
 } from './project-asset-access.ts';
 import { relinkAsset, relinkedName } from './relink-asset.ts';
@@ -194,7 +195,7 @@ export function createFileChanges(context: FileServiceContext) {
           withoutFacts: 'refuse',
         });
       } finally {
-        storage.removeStaging(named.projectId, staged.path);
+        releaseStaged(context, named.projectId, [staged.path]);
       }
     },
   };

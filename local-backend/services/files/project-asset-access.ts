@@ -57,3 +57,18 @@ export const nameOf = (asset: ProjectAsset): string => asset.label || asset.asse
 
 /** Counts from 1, also for assets of before there were versions. */
 export const nextVersion = (asset: ProjectAsset): number => (Number(asset.contentVersion) || 1) + 1;
+
+/** After the work is done: a staged file that can't be removed must not make it look failed. */
+export function releaseStaged(
+  { storage }: FileServiceContext,
+  projectId: string,
+  paths: readonly string[],
+): void {
+  for (const path of paths) {
+    try {
+      storage.removeStaging(projectId, path);
+    } catch {
+      // It only takes up room.
+    }
+  }
+}

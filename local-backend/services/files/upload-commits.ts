@@ -23,7 +23,7 @@ import { hashStream } from '../../files/metered-copy.ts';
 import { safeName } from '../../files/safe-file-name.ts';
 import { mimeFor } from '../../media/delivery/mime-for.ts';
 import { bytesFromBase64 } from './base64.ts';
-import type { FileServiceContext } from './project-asset-access.ts';
+import { type FileServiceContext, releaseStaged } from './project-asset-access.ts';
 
 /** For the backend's own services only; no request can carry them. */
 export interface CommitOptions {
@@ -42,7 +42,8 @@ const NO_OPERATION = '00000000-0000-4000-8000-000000000000';
 const MAX_ITEMS = 30;
 const MAX_UPLOAD_RECEIPTS = 256;
 
-export function createUploadCommits({ repository, storage }: FileServiceContext) {
+export function createUploadCommits(context: FileServiceContext) {
+  const { repository, storage } = context;
   const receipts = new Map<string, StoredReceipt>();
 
   async function upload(request: unknown): Promise<StagedUpload> {
@@ -75,10 +76,11 @@ export function createUploadCommits({ repository, storage }: FileServiceContext)
       });
       return { ...known.receipt, revision, document, updatedAt, idempotent: true };
     }
+    const stagedPaths = items.map((item) => item?.stagingPath);
     const done = await committedBefore(projectId, request);
     if (done) {
       // A process that died after the commit didn't come to this.
-      for (const { stagingPath } of items) storage.removeStaging(projectId, stagingPath);
+      releaseStaged(context, projectId, stagedPaths);
       return done;
     }
 
@@ -97,7 +99,7 @@ export function createUploadCommits({ repository, storage }: FileServiceContext)
       canvasId: canvasId ?? document.canonicalCanvasId ?? projectId,
     });
     if (receipts.size > MAX_UPLOAD_RECEIPTS) receipts.delete(receipts.keys().next().value!);
-    for (const { stagingPath } of items) storage.removeStaging(projectId, stagingPath);
+    releaseStaged(context, projectId, stagedPaths);
     return { ...receipt, document };
   }
 
