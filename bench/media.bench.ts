@@ -69,18 +69,25 @@ async function compareDeliveries(): Promise<void> {
         await fetch(`${server.origin}/files/id/${assetId}?projectId=${projectId}`, { headers })
       ).arrayBuffer();
     });
+  const longestWait = async (isOver: () => boolean) => {
+    let longest = 0;
+    while (!isOver()) {
+      const wait = await timed(async () => (await fetch(`${server.origin}/agent/health`)).arrayBuffer());
+      longest = Math.max(longest, wait);
+    }
+    return longest;
+  };
+  const rested = performance.now() + 2000;
+  const atRest = await longestWait(() => performance.now() > rested);
   let isDone = false;
   const delivering = firstByte().finally(() => {
     isDone = true;
   });
-  let longest = 0;
-  while (!isDone) {
-    const wait = await timed(async () => (await fetch(`${server.origin}/agent/health`)).arrayBuffer());
-    longest = Math.max(longest, wait);
-  }
+  const meanwhile = await longestWait(() => isDone);
   const [first, second] = [await delivering, await firstByte()];
   console.log(
     `first byte of 1 GiB: ${first.toFixed(0)} ms, then ${second.toFixed(1)} ms; ${(second / first).toFixed(3)} of ` +
-      `the first (at most 0.05); others waited at most ${longest.toFixed(0)} ms (at most 50)`,
+      `the first (at most 0.05); others waited at most ${meanwhile.toFixed(0)} ms ` +
+      `(at most 50), ${atRest.toFixed(0)} ms at rest`,
   );
 }

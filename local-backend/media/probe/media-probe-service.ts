@@ -41,6 +41,7 @@ type Format = readonly [extension: string, mimeType: string];
 
 const KINDS: readonly MediaKind[] = ['image', 'video', 'audio'];
 const HEADER_BYTES = 4096;
+const PNG_START = '\x89PNG\r\n\x1a\n\0\0\0\rIHDR';
 const AVIF: Format = ['.avif', 'image/avif'];
 const STILL_IMAGES: ReadonlyMap<string | undefined, Format> = new Map([
   ['png', ['.png', 'image/png']],
@@ -74,11 +75,24 @@ export function createMediaProbeService(given: MediaProbeOptions | string = {}) 
   return Object.freeze({
     async inspect(file: string, kind?: MediaKind): Promise<MediaProbeInfo> {
       if (kind !== undefined && !KINDS.includes(kind)) throw new Error('generated_media_kind_unsupported');
-      const report = await probed(file, (found) => found);
-      return inspected(report, await readStart(file, HEADER_BYTES), kind);
+      const header = await readStart(file, HEADER_BYTES).catch(() => Buffer.alloc(0));
+      const picture = kind === undefined || kind === 'image' ? pngInfo(header) : undefined;
+      return picture ?? inspected(await probed(file, (found) => found), header, kind);
     },
     probe: (file: string): Promise<MediaProbeResult> => probed(file, measured),
   });
+}
+
+/**
+ * A PNG, which every picture tool makes, has its size in its first bytes; ffprobe would decode it all. One with a camera's
+ * notes may be turned, so it goes the long way.
+ */
+function pngInfo(header: Buffer): MediaProbeInfo | undefined {
+  const isPlain = header.toString('latin1', 0, 16) === PNG_START && !header.includes('eXIf');
+  const [width, height] =
+    isPlain && header.length > 24 ? [header.readUInt32BE(16), header.readUInt32BE(20)] : [];
+  if (!width || !height) return undefined;
+  return { extension: '.png', mimeType: 'image/png', mediaType: 'image', codec: 'png', width, height };
 }
 
 function measured({ raw, duration, video, audio, showsOnlyCover }: ProbeReport): MediaProbeResult {
