@@ -10,7 +10,6 @@ import type {
   MediaTransformRecovery,
   MediaTransformResult,
 } from '../../../config/contracts/media/media-transform.ts';
-import { privateTemporaryFolder } from '../../files/private-temporary-folder.ts';
 import type { ProjectFileStorage } from '../../files/project-file-storage.ts';
 import { scopedCanvasRepository } from '../../repositories/canvases/scoped-canvas-repository.ts';
 import type { MediaProbeService } from '../probe/media-probe-service.ts';
@@ -22,6 +21,7 @@ import { type Execute, run, runWithCandidates } from '../tools/transcoder.ts';
 import { MEDIA_ACTIONS } from './action-table.ts';
 import type { ActionRun, MediaAction, MediaTransformPlan } from './media-action.ts';
 import { runPlans } from './run-plans.ts';
+import { createScratchFolders } from './scratch-folders.ts';
 import {
   createTransformOperations,
   type KeptWorkError,
@@ -57,6 +57,7 @@ export function createMediaTransformService({
   tempRoot,
 }: MediaTransformCollaborators) {
   if (!repository || !storage) throw new Error('MEDIA_TRANSFORM_AUTHORITY_REQUIRED');
+  const scratchFolder = createScratchFolders(tempRoot);
 
   /** The row of the table and the checked settings: all that can be refused without a look at the project. */
   function checkedAction(request: JsonObject): {
@@ -103,8 +104,8 @@ export function createMediaTransformService({
     const isBatch = action.saves === 'batch';
     const workDir = isBatch
       ? join(storage.roots(projectId).staging, `image-processing-${stem}`)
-      : join(tempRoot ?? privateTemporaryFolder('Quillion-media-transform'), stem);
-    mkdirSync(workDir, { recursive: true });
+      : scratchFolder(stem);
+    if (isBatch) mkdirSync(workDir, { recursive: true });
     const transcode: ActionRun['transcode'] = (args, options) =>
       runWithCandidates(ffmpegCandidates, args, execute, { ...options, signal });
     const actionRun: ActionRun = {
