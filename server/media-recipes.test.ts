@@ -62,6 +62,14 @@ test('a crop is a new node with exactly the pixels that were framed', async () =
   const upright = await transform(await imported('image', media.portraitPhoto()), 'image.crop');
   const { width, height } = pixelsOf(upright.outputPath);
   assert.deepEqual([width, height], [160, 320]);
+  const { sourceDimensions, outputDimensions } = upright.transform;
+  assert.deepEqual(
+    [sourceDimensions, outputDimensions],
+    [
+      { width: 200, height: 400 },
+      { width, height },
+    ],
+  );
 });
 
 test('a grid split makes a picture of each cell, or nothing at all', async () => {

@@ -17,7 +17,7 @@ import { planVideoErase } from '../recipes/video-erase.ts';
 import { planVideoFrame, requireFramePosition } from '../recipes/video-frame.ts';
 import { planVideoResize } from '../recipes/video-resize.ts';
 import { planImageWatermark, planVideoWatermark } from '../recipes/watermark.ts';
-import type { MediaAction } from './media-action.ts';
+import type { ActionRun, MediaAction } from './media-action.ts';
 
 type Row = readonly [id: string, action: MediaAction];
 type Plan = MediaAction['plan'];
@@ -32,6 +32,7 @@ export const MEDIA_ACTIONS: ReadonlyMap<string, MediaAction> = new Map<string, M
   imageAction('image.grid-split', planImageGridSplit, 'batch'),
   videoAction('video.resize', planVideoResize),
   videoAction('video.enhance', planVideoEnhance),
+  videoAction('video.nimbra-upscale', withoutUpscaler),
   videoAction('video.watermark', planVideoWatermark),
   videoAction('video.color-adjust', planVideoColors),
   videoAction('video.audio-separate', planAudioSeparation),
@@ -63,7 +64,7 @@ export const MEDIA_ACTIONS: ReadonlyMap<string, MediaAction> = new Map<string, M
 
 function imageAction(id: string, plan: Plan, saves: MediaAction['saves'] = 'each'): Row {
   const settings = (given: unknown) => normalizeNativeImageActionSettings(id, given);
-  return [id, { source: 'image', settings, plan, saves }];
+  return [id, { source: 'image', settings, plan, saves, recordsTransform: true }];
 }
 
 function videoAction(id: string, plan: Plan, check: (settings: JsonObject) => void = () => {}): Row {
@@ -77,6 +78,12 @@ function videoAction(id: string, plan: Plan, check: (settings: JsonObject) => vo
 
 function audioAction(id: string, plan: Plan): Row {
   return [id, { source: 'audio', settings: objectOf, plan, saves: 'each' }];
+}
+
+/** Its program is no part of a usual installation. */
+function withoutUpscaler({ settings }: ActionRun): never {
+  const isLocal = settings.processingEngine === 'local-vulkan';
+  throw new Error(`VIDEO_SUPER_RESOLUTION_${isLocal ? 'RUNTIME_UNAVAILABLE' : 'NODE_MODEL_REQUIRED'}`);
 }
 
 /** Generating models have a way of their own. */

@@ -1,10 +1,8 @@
 // Has ffmpeg write what a recipe has planned, and looks at each file before anybody relies on it.
 import { rm, stat } from 'node:fs/promises';
 import type { MediaProbeService } from '../probe/media-probe-service.ts';
-import { readStart } from '../probe/probe-report.ts';
 import type { MediaTransformPlan, RunTranscoder, TranscoderRun } from './media-action.ts';
 
-const PNG_HEAD_BYTES = 24;
 const MISSING = 'MEDIA_TRANSFORM_OUTPUT_MISSING';
 
 export interface PlanRunner {
@@ -19,24 +17,12 @@ export async function runPlans(plans: readonly MediaTransformPlan[], runner: Pla
     if (!('prepared' in plan)) await runPlan(plan, plan.output, runner.transcode);
     if (!(await hasContent(plan.output))) throw new Error(MISSING);
     if (plan.exactly) {
-      const { width, height } = await pictureSize(plan.output, runner.mediaProbe);
+      const { width, height } = await runner.mediaProbe.inspect(plan.output, 'image');
       const isExact = width === plan.exactly.width && height === plan.exactly.height;
       if (!isExact) throw new Error(plan.exactly.otherwise);
     }
     runner.onDone(index + 1);
   }
-}
-
-/** The head of a PNG tells it without a program, which counts where there are a hundred of them. */
-async function pictureSize(
-  file: string,
-  mediaProbe: PlanRunner['mediaProbe'],
-): Promise<{ width?: number; height?: number }> {
-  const head = await readStart(file, PNG_HEAD_BYTES);
-  const isPng = head.length === PNG_HEAD_BYTES && head.toString('latin1', 1, 4) === 'PNG';
-  return isPng
-    ? { width: head.readUInt32BE(16), height: head.readUInt32BE(20) }
-    : mediaProbe.inspect(file, 'image');
 }
 
 async function runPlan(
