@@ -31,6 +31,7 @@ export function audioSeparationPlans(
         extension: '.mp4',
         output: videoOutput,
         suffix: 'silent-video',
+        keepsSubtitles: true,
       },
       args: [...input, ...silent],
     },
