@@ -21,13 +21,13 @@ import { type Execute, run, runWithCandidates } from '../tools/transcoder.ts';
 import { MEDIA_ACTIONS } from './action-table.ts';
 import type { ActionRun, MediaAction, MediaTransformPlan } from './media-action.ts';
 import { runPlans } from './run-plans.ts';
-import { createScratchFolders } from './scratch-folders.ts';
 import {
   createTransformOperations,
   type KeptWorkError,
   type MediaTransformRunContext,
 } from './transform-operations.ts';
 import { measuredSource, readSource, readStoredAsset, showsAsset } from './transform-source.ts';
+import { createWorkFolders } from './work-folders.ts';
 
 export interface MediaTransformCollaborators {
   repository: ImportingRepository;
@@ -57,7 +57,7 @@ export function createMediaTransformService({
   tempRoot,
 }: MediaTransformCollaborators) {
   if (!repository || !storage) throw new Error('MEDIA_TRANSFORM_AUTHORITY_REQUIRED');
-  const scratchFolder = createScratchFolders(tempRoot);
+  const workFolder = createWorkFolders(tempRoot);
 
   /** The row of the table and the checked settings: all that can be refused without a look at the project. */
   function checkedAction(request: JsonObject): {
@@ -104,7 +104,7 @@ export function createMediaTransformService({
     const isBatch = action.saves === 'batch';
     const workDir = isBatch
       ? join(storage.roots(projectId).staging, `image-processing-${stem}`)
-      : scratchFolder(stem);
+      : workFolder(stem);
     if (isBatch) mkdirSync(workDir, { recursive: true });
     const transcode: ActionRun['transcode'] = (args, options) =>
       runWithCandidates(ffmpegCandidates, args, execute, { ...options, signal });
