@@ -15,6 +15,7 @@ import { until } from './until.ts';
 export interface BrowserSetup {
   browser: Browser;
   origin: string;
+  projectsRoot: string;
   /** Opens the workspace with its session address and waits until it is ready. */
   open(options?: { viewport?: Viewport; look?: object; search?: string; inPrivate?: boolean }): Promise<Page>;
   /** Asks the server as another program would. */
@@ -61,6 +62,7 @@ export async function openBrowserSetup(pageFolder?: string): Promise<BrowserSetu
   return {
     browser,
     origin,
+    projectsRoot: join(folder, '.quillion', 'projects'),
     startServer,
     stopServer,
     sessionAddress: () => `${origin}/#fabrio-session=${token()}`,

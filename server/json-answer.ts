@@ -1,5 +1,5 @@
 import type { ServerResponse } from 'node:http';
-import { jsonTextOf } from '../config/contracts/transfer/lazy-document.ts';
+import { jsonTextsOf } from '../config/contracts/transfer/lazy-document.ts';
 
 export type JsonWriter = typeof json;
 
@@ -8,5 +8,5 @@ export function json(res: ServerResponse, status: number, body?: unknown): void 
   res.statusCode = status;
   res.setHeader('Content-Type', 'application/json; charset=utf-8');
   // As bytes: Node would first measure a text and then encode it.
-  res.end(Buffer.from(jsonTextOf(body) ?? ''));
+  res.end(Buffer.concat(jsonTextsOf(body).map((text) => Buffer.from(text))));
 }

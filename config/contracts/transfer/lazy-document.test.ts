@@ -1,6 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { jsonTextOf, withDocumentText } from './lazy-document.ts';
+import { jsonTextsOf, withDocumentText } from './lazy-document.ts';
+
+const jsonTextOf = (value: unknown) => jsonTextsOf(value).join('');
 
 test('a document is passed on as the text that it came as, until a reader may have changed it', () => {
   const text = '{"nodes":[ ]}';
@@ -11,6 +13,6 @@ test('a document is passed on as the text that it came as, until a reader may ha
 
   const { nodes } = answer.document as { nodes: unknown[] };
   nodes.push('a');
-  assert.deepEqual(JSON.parse(jsonTextOf(answer)!), { ok: true, revision: 2, document: { nodes: ['a'] } });
-  assert.equal(jsonTextOf(undefined), undefined);
+  assert.deepEqual(JSON.parse(jsonTextOf(answer)), { ok: true, revision: 2, document: { nodes: ['a'] } });
+  assert.equal(jsonTextOf(undefined), '');
 });

@@ -52,9 +52,12 @@ export function joinDocument(members: JsonObject, documentText: string): string 
   return `${text}${text === '{' ? '' : ','}"document":${documentText}}`;
 }
 
-/** `JSON.stringify`, which here doesn't parse a document only to write it again. */
-export function jsonTextOf(value: unknown): string | undefined {
-  if (!isObject(value) || !texts.has(value)) return JSON.stringify(value);
+/**
+ * `JSON.stringify`, which here doesn't parse a document only to write it again. In parts to be written one after the
+ * other: joining them to one text copies the document once more.
+ */
+export function jsonTextsOf(value: unknown): string[] {
+  if (!isObject(value) || !texts.has(value)) return [JSON.stringify(value) ?? ''];
   const { members, documentText } = splitDocument(value);
-  return joinDocument(members, documentText!);
+  return [joinDocument(members, '').slice(0, -1), documentText!, '}'];
 }

@@ -38,7 +38,7 @@ test('a first document that could not be saved is not there on the second attemp
 });
 
 test('names and groups are tidied, bounded and stored as one revision', (t) => {
-  const store = openTestProject(t, { ...canvas(textNode('a')), title: ' Cafe\u0301 ' });
+  const store = openTestProject(t, { ...canvas(textNode('a')), title: ' Cafe\u0301\u0007 ' });
   assert.deepEqual(
     [projectMetadata(store).displayName, projectMetadata(store).groupName],
     ['Caf\u00e9', null],
@@ -63,6 +63,12 @@ test('names and groups are tidied, bounded and stored as one revision', (t) => {
   updateProjectMetadata(store, { groupName: '', expectedRevision: 2 });
   assert.deepEqual({ ...ledger() }, { action: 'project.group', summary: '移出项目分组' });
 
+  for (const change of [{ displayName: 'a\nb' }, { groupName: 'a\u001b[2J' }]) {
+    assert.throws(
+      () => updateProjectMetadata(store, { ...change, expectedRevision: 3 }),
+      /project_name_blocked/,
+    );
+  }
   assert.throws(
     () => updateProjectMetadata(store, { displayName: '  ', expectedRevision: 3 }),
     /project_name_invalid/,
