@@ -47,11 +47,8 @@ export function startRepositoryWorker(options: RepositoryWorkerOptions): Reposit
 
   let lastText = '';
 
-  const withDocument = <Given>(record: Given, { documentText, documentVersion }: DocumentApart): Given => {
-    if (!documentVersion) return record;
-    lastText = documentText ?? lastText;
-    return withDocumentText(record as Given & object, lastText, documentVersion);
-  };
+  const withDocument = <Given>(record: Given, { documentVersion }: DocumentApart): Given =>
+    documentVersion ? withDocumentText(record as Given & object, lastText, documentVersion) : record;
 
   const settle = () => {
     if (pending.size > 0) return;
@@ -79,6 +76,7 @@ export function startRepositoryWorker(options: RepositoryWorkerOptions): Reposit
   };
 
   worker.on('message', (message: ProjectWorkerMessage) => {
+    if ('documentText' in message) lastText = message.documentText ?? lastText;
     if ('id' in message) receive(message);
     else if (message.type === 'changed') onChanged(withDocument(message.event, message));
     else {

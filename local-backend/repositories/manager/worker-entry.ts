@@ -8,7 +8,13 @@ import { handOver, storedTextOf } from '../canvases/stored-documents.ts';
 import { restoreAuditCapability } from '../writes/host-write-guards.ts';
 import { createDocumentVersions } from './document-versions.ts';
 import { createProjectStoreManager } from './manager.ts';
+import type { ProjectMemoryState } from './memory-lifecycle.ts';
 import type { DocumentApart, ProjectWorkerMessage, WorkerCall, WorkerSettings } from './worker-messages.ts';
+
+interface Served {
+  result: unknown;
+  memory?: ProjectMemoryState;
+}
 
 type Operation = (...args: unknown[]) => Promise<unknown>;
 
@@ -24,10 +30,7 @@ const manager = createProjectStoreManager(projectsRoot, {
   memoryLifecycle: { ...(Number.isFinite(idleMs) && { idleMs }), onReleased: reportIdle },
 });
 const operations = { ...manager, ...withBasisHandles() } as unknown as Record<string, Operation | undefined>;
-manager.onChanged((event) => {
-  const [record, document] = withoutStoredDocument(event);
-  post({ type: 'changed', event: record, ...document });
-});
+manager.onChanged((event) => postRecord(event, (record) => ({ type: 'changed', event: record })));
 
 parentPort!.on('message', (call: WorkerCall) => {
   if (call.method === 'drain') void answer(call, drain);
@@ -38,15 +41,16 @@ parentPort!.on('message', (call: WorkerCall) => {
   }
 });
 
-async function answer({ id }: WorkerCall, work: () => Promise<object>): Promise<void> {
+async function answer({ id }: WorkerCall, work: () => Promise<Served>): Promise<void> {
   try {
-    post({ id, result: undefined, ...(await work()) });
+    const { result, memory } = await work();
+    postRecord(result, (record) => ({ id, result: record, memory }));
   } catch (error) {
     post({ id, failure: failureOf(error), ...(error instanceof Error && { stack: error.stack }) });
   }
 }
 
-async function serve({ method, args, documentText, auditCapability }: WorkerCall): Promise<object> {
+async function serve({ method, args, documentText, auditCapability }: WorkerCall): Promise<Served> {
   if (isClosing) throw new Error('project_repository_closed');
   const operation = Object.hasOwn(operations, method) ? operations[method] : undefined;
   if (!operation || method === 'onChanged') throw new Error('project_repository_method_invalid');
@@ -55,34 +59,34 @@ async function serve({ method, args, documentText, auditCapability }: WorkerCall
     handOver(document);
     (args[1] as JsonObject).document = document;
   }
-  const answer = await operation(...restoreAuditCapability(method, args, auditCapability));
-  const [result, document] = withoutStoredDocument(answer);
-  return { result, ...document, memory: await manager.memoryState() };
+  const result = await operation(...restoreAuditCapability(method, args, auditCapability));
+  return { result, memory: await manager.memoryState() };
 }
 
 // The document that went out last. After a write it is in the event and in the answer, and a large one takes its time.
 let lastSent: string | undefined;
 
-/** The document of an answer or event apart, as text, where the store keeps it. */
-function withoutStoredDocument<Given>(record: Given): [record: Given, document?: DocumentApart] {
+/** Posts an answer or event, its document apart from it where the store keeps that: as text, or not at all. */
+function postRecord<Given>(record: Given, messageOf: (record: Given) => ProjectWorkerMessage): void {
   const documentText = isObject(record) ? storedTextOf(record.document) : undefined;
-  if (documentText === undefined) return [record];
+  if (documentText === undefined) {
+    post(messageOf(record));
+    return;
+  }
   const { projectId, document } = record as unknown as ProjectChangeEvent;
   const documentVersion = versionOf(projectId, document!);
   const isKnown = documentVersion.id === lastSent;
+  const apart: DocumentApart = { documentVersion, ...(!isKnown && { documentText }) };
+  post({ ...messageOf({ ...record, document: undefined }), ...apart });
   lastSent = documentVersion.id;
-  return [
-    { ...record, document: undefined },
-    { documentVersion, ...(!isKnown && { documentText }) },
-  ];
 }
 
-async function drain(): Promise<object> {
+async function drain(): Promise<Served> {
   while (inFlight.size > 0) await Promise.all(inFlight);
   return { result: { drained: true } };
 }
 
-async function close(): Promise<object> {
+async function close(): Promise<Served> {
   isClosing = true;
   await drain();
   manager.close();

@@ -45,6 +45,24 @@ const managerIn = (root: string, options = {}) => `
   import { createWorkerProjectStoreManager } from '${new URL('./worker-manager.ts', import.meta.url)}';
   const manager = createWorkerProjectStoreManager(${JSON.stringify(root)}, ${JSON.stringify(options)});`;
 
+test('answers that cross each other bring each its own canvas', async (context) => {
+  const { manager } = openManager(context);
+  const projects = ['film', 'clip', 'play'];
+  const told: unknown[] = [];
+  manager.onChanged(({ projectId, document }) => told.push([projectId, document?.title]));
+  for (const id of projects) await manager.createProject(id, { ...canvas(), title: id });
+  const answers = await Promise.all(
+    Array.from({ length: 60 }, async (_, index) => {
+      const projectId = projects[index % 3]!;
+      if (index % 2) return [projectId, (await manager.openProject(projectId)).document.title];
+      const { revision } = await manager.openProject(projectId);
+      const answer = await manager.canonicalPatch(projectId, addNode(revision, `n${index}`));
+      return [projectId, answer.ok ? answer.document.title : answer.current.document.title];
+    }),
+  );
+  for (const [projectId, title] of [...answers, ...(told as string[][])]) assert.equal(title, projectId);
+});
+
 test('two processes edit one project and neither loses an edit', async (context) => {
   const { root, manager } = openManager(context);
   await manager.createProject('film', canvas());

@@ -25,7 +25,7 @@ export interface WorkerCall {
 
 /** The document of an answer or event, apart from it. */
 export interface DocumentApart {
-  /** Left out when it is that of the message before which had a document. */
+  /** Left out when it is that of the message before it which had a document. */
   documentText?: string;
   documentVersion?: DocumentVersion;
 }
