@@ -4,13 +4,14 @@ import { nodesById } from '../../config/canvas-model/document/document-index.ts'
 import { canvasModeOf, nodeBoxSize, nodePosition } from '../../config/canvas-model/geometry/node-geometry.ts';
 import { nodeKind } from '../../config/canvas-model/kinds/kinds.ts';
 import type { CanvasNode, Point } from '../../config/contracts/canvas-document.ts';
-import { failureOf } from '../../config/contracts/failure.ts';
+import { failureOf, finding } from '../../config/contracts/failure.ts';
 import type { CanvasEngine } from '../canvas-engine/canvas-engine.ts';
 import {
   canvasScreenSize,
   createAddNode,
   type HandleAddNode,
   nodeAfterLink,
+  placeNodeInViewport,
 } from '../canvas-engine/edits/add-node.ts';
 import {
   type CanvasClipboard,
@@ -25,6 +26,7 @@ import { type AnchorPicture, anchorPictures } from '../canvas-engine/edits/lore-
 import { newNodeGeometry } from '../canvas-engine/edits/node-factory.ts';
 import { wholeNodeLink } from '../canvas-engine/gestures/connect-nodes.ts';
 import type { CanvasEditing } from '../model/canvas-editing.ts';
+import { filesAt } from '../model/importing/imported-files.ts';
 import { BLANK_VIEWPORT } from '../model/viewport/canvas-camera.ts';
 import { clientToCanvasPoint } from '../model/viewport/viewport-math.ts';
 import { showToast } from '../ui/notices/toasts.ts';
@@ -59,11 +61,14 @@ export interface CanvasCommands {
   undo(): void;
   redo(): void;
   createDrawing(beside: CanvasNode): string;
+  /** Where they were dropped, or in a free place of the view. */
+  importFiles(files: readonly File[], client?: Point): Promise<void>;
   offerConnectedNode(sourceId: string, client: Point, how: 'drop' | 'click'): void;
   openContextMenu(client: Point, nodeId: string | undefined): void;
 }
 
 const DRAWING_GAP = 80;
+const IMPORTED_SIZE = { width: 350, height: 280 };
 /** From the front, the side and behind. */
 const ANCHOR_VIEWS = 3;
 /** The store copies no more at once. */
@@ -175,6 +180,23 @@ export function createCanvasCommands(host: CanvasCommandHost): CanvasCommands {
       const node = newNodeGeometry('file', position, data);
       edits.addNodes([node]);
       return node.id;
+    },
+    async importFiles(files, client) {
+      if (isLocked() || files.length === 0 || !editing.importFiles) return;
+      const at = client
+        ? toCanvas(client)
+        : placeNodeInViewport(editing.getDocument(), IMPORTED_SIZE, viewport(), canvasScreenSize());
+      const imported = filesAt(files, at);
+      try {
+        const placements = await editing.importFiles(imported);
+        const ids = imported.map(({ nodeId }) => nodeId);
+        editing.setSelection(ids);
+        requestAnimationFrame(() => (client ? engine()?.reveal(ids[0]!) : engine()?.showAll(ids)));
+        const assets = placements.filter(({ reused }) => !reused).length;
+        showToast(finding('assets_placed', { nodes: ids.length, assets }));
+      } catch (error) {
+        showToast(failureOf(error), { tone: 'error' });
+      }
     },
     offerConnectedNode(sourceId, client, how) {
       const source = nodesById(editing.getDocument()).get(sourceId);

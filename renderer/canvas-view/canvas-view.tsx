@@ -1,4 +1,4 @@
-import { Type } from 'lucide-react';
+import { FolderOpen, Type, Upload } from 'lucide-react';
 import { useEffect, useMemo, useRef, useState } from 'react';
 import { canvasModeOf } from '../../config/canvas-model/geometry/node-geometry.ts';
 import type { CanvasDocument, CanvasNode } from '../../config/contracts/canvas-document.ts';
@@ -14,7 +14,11 @@ import type { CanvasEditing, CanvasNavigation } from '../model/canvas-editing.ts
 import { BLANK_VIEWPORT } from '../model/viewport/canvas-camera.ts';
 import { Button } from '../ui/controls/button.tsx';
 import { EmptyState } from '../ui/controls/empty-state.tsx';
+import { IconButton } from '../ui/controls/icon-button.tsx';
 import type { MenuEntry } from '../ui/surfaces/menu.tsx';
+import { CanvasAssetsPanel } from './assets/canvas-assets-panel.tsx';
+import { useFileDrop } from './assets/use-file-drop.ts';
+import { useFilePicker } from './assets/use-file-picker.tsx';
 import { createCanvasCommands } from './canvas-commands.ts';
 import { CanvasCardsContext, type CardHostOperations } from './cards/canvas-cards.ts';
 import type { FindKindView, RenderCard } from './cards/node-kind-view.ts';
@@ -72,6 +76,7 @@ export function CanvasView(props: CanvasViewProps) {
   const [isMinimapShown, setMinimapShown] = useState(true);
   const [areStickersHidden, setStickersHidden] = useState(false);
   const [anchoring, setAnchoring] = useState<LoreAnchorRequest | null>(null);
+  const [areAssetsShown, setAssetsShown] = useState(false);
   const [isHelpOpen, setHelpOpen] = useState(false);
   const [menu, setMenu] = useState<OpenCanvasMenu | null>(null);
   useEffect(() => keepPageZoom(container.current!), []);
@@ -109,6 +114,9 @@ export function CanvasView(props: CanvasViewProps) {
     }),
     [editing, edits, inputs, locked, cardHost, commands],
   );
+
+  const picker = useFilePicker((files) => void commands.importFiles(files));
+  useFileDrop(container, commands.importFiles);
 
   const closeMenu = () => {
     setMenu(null);
@@ -237,7 +245,12 @@ export function CanvasView(props: CanvasViewProps) {
           tool={tool}
           locked={locked}
           nodeCount={document.nodes.length}
-          addEntries={addMenuEntries(nodeKindView, (type) => commands.addNode(type))}
+          addEntries={[
+            ...addMenuEntries(nodeKindView, (type) => commands.addNode(type)),
+            ...(editing.importFiles
+              ? ['-' as const, { id: 'import', label: '导入文件…', icon: Upload, onSelect: picker.pick }]
+              : []),
+          ]}
           onTool={setTool}
           onTidy={(strategy) => {
             const all = document.nodes.map(({ id }) => id);
@@ -261,7 +274,26 @@ export function CanvasView(props: CanvasViewProps) {
               engine?.showAll(ids);
             }}
           />
+          <IconButton
+            icon={FolderOpen}
+            label="资产"
+            tooltipSide="top"
+            pressed={areAssetsShown}
+            actionId="canvas.assets"
+            onClick={() => setAssetsShown(!areAssetsShown)}
+          />
         </CanvasToolbar>
+        {picker.input}
+        {areAssetsShown && (
+          <CanvasAssetsPanel
+            onUploadFiles={commands.importFiles}
+            onLocate={(ids) => {
+              editing.setSelection(ids);
+              engine?.showAll(ids);
+            }}
+            onClose={() => setAssetsShown(false)}
+          />
+        )}
         {engine && (
           <ViewportControls
             engine={engine}

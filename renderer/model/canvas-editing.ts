@@ -1,4 +1,6 @@
+import type { AssetPlacement } from '../../config/contracts/asset-operations.ts';
 import type { CanvasDocument, CanvasViewport } from '../../config/contracts/canvas-document.ts';
+import type { ImportedFile } from './importing/imported-files.ts';
 
 /** How one edit is named in the project's history. */
 export interface CanvasEditIntent {
@@ -31,6 +33,10 @@ export interface CanvasEditing {
   cloneNodes?(clones: { sourceNodeId: string; cloneNodeId: string }[]): Promise<void>;
   /** Pins a character or scene to pictures. The store checks the anchor. */
   setLoreAnchor?(nodeId: string, anchor: Record<string, unknown>): Promise<void>;
+  /** Takes files into the project, each with its node on this canvas. */
+  importFiles?(files: readonly ImportedFile[]): Promise<AssetPlacement[]>;
+  /** For good, wherever it is used. */
+  deleteAsset?(assetId: string): Promise<void>;
   /** A drag is one write and one undo step. */
   beginGesture(): void;
   endGesture(): void;

@@ -10,6 +10,7 @@ import {
   isSoundSuccessor,
   validateCanvasDocument,
 } from '../../config/canvas-model/validity/canvas-validation.ts';
+import type { AssetPlacement } from '../../config/contracts/asset-operations.ts';
 import type { CanvasDocument } from '../../config/contracts/canvas-document.ts';
 import { type Failure, failure as failed, failureOf, thrown } from '../../config/contracts/failure.ts';
 import { equalJson } from '../../config/contracts/json-values.ts';
@@ -17,7 +18,7 @@ import type { LocalBackend } from '../../config/contracts/local-backend-api.ts';
 import type { RevisionConflict, StoreWriteResult } from '../../config/contracts/project-answers.ts';
 import { randomUUID } from '../../config/contracts/values/random-uuid.ts';
 import { onPageLeaving } from '../backend/page-leaving.ts';
-import { registerPersistenceParticipant } from '../persistence/persistence-registry.ts';
+import { registerExitGuard, registerPersistenceParticipant } from '../persistence/persistence-registry.ts';
 import type { CanvasEditIntent, CanvasEditing } from './canvas-editing.ts';
 import {
   type CanvasCopies,
@@ -25,6 +26,7 @@ import {
   createCanvasCopies,
   retryableSaveError,
 } from './canvas-state.ts';
+import { type ImportedFile, MOST_FILES_AT_ONCE, sendFiles } from './importing/imported-files.ts';
 import { createIncomingChanges, type IncomingChange } from './project/incoming-changes.ts';
 import { watchProjectMemory } from './project/project-memory.ts';
 import { reasonOf } from './saving/canvas-save-failure.ts';
@@ -258,18 +260,33 @@ export function createCanvasStore(
   }
 
   /** A write that the store itself makes, on the newest basis. */
-  async function writeInStore(
-    write: (basis: { projectId: string; canvasId: string; expectedRevision: number }) => Promise<StoredEdit>,
-  ): Promise<void> {
+  async function writeInStore<Answer extends StoredEdit>(
+    write: (basis: { projectId: string; canvasId: string; expectedRevision: number }) => Promise<Answer>,
+  ): Promise<Exclude<Answer, RevisionConflict>> {
     for (let attempt = 1; attempt <= STORE_ATTEMPTS; attempt += 1) {
       await flushPendingChanges();
       const { canvasId, projectRevision: expectedRevision } = state.getState();
       const answer = await storing(() => write({ projectId, canvasId, expectedRevision }));
-      if (answer.ok) return;
+      if (answer.ok) return answer as Exclude<Answer, RevisionConflict>;
       if (answer.error !== 'revision_conflict') throw thrown(answer);
       incoming.take(answer.current, 'others');
     }
     throw new Error('canvas_basis_changed');
+  }
+
+  async function importFiles(files: readonly ImportedFile[]): Promise<AssetPlacement[]> {
+    const release = registerExitGuard('操作仍在进行，请完成后重试退出。');
+    try {
+      const placements: AssetPlacement[] = [];
+      for (let at = 0; at < files.length; at += MOST_FILES_AT_ONCE) {
+        const batch = files.slice(at, at + MOST_FILES_AT_ONCE);
+        const answer = await writeInStore((basis) => sendFiles(backend!, basis, batch));
+        placements.push(...answer.placements);
+      }
+      return placements;
+    } finally {
+      release();
+    }
   }
 
   async function retryCanvasSave(overwrite = false): Promise<void> {
@@ -343,12 +360,21 @@ export function createCanvasStore(
     updateCanvas,
     storing,
     ...(backend?.projectCloneNodes && {
-      cloneNodes: (clones) => writeInStore((basis) => backend.projectCloneNodes!({ ...basis, clones })),
+      async cloneNodes(clones) {
+        await writeInStore((basis) => backend.projectCloneNodes!({ ...basis, clones }));
+      },
     }),
     ...(backend?.canvasLoreAnchor && {
-      setLoreAnchor: (nodeId, anchor) =>
-        writeInStore((basis) => backend.canvasLoreAnchor!({ ...basis, nodeId, anchor })),
+      async setLoreAnchor(nodeId, anchor) {
+        await writeInStore((basis) => backend.canvasLoreAnchor!({ ...basis, nodeId, anchor }));
+      },
     }),
+    ...(backend?.projectAssetPurge && {
+      async deleteAsset(assetId) {
+        await writeInStore((basis) => backend.projectAssetPurge!({ ...basis, assetId }));
+      },
+    }),
+    ...((backend?.projectImportAssets || backend?.projectImportWebFiles) && { importFiles }),
     async commitCanonicalDocument(document, intent) {
       const { status } = state.getState();
       if (!backend?.projectCanonicalPatch || status === 'booting' || status === 'unavailable') return false;

@@ -1,13 +1,24 @@
 // The kinds of node that have a card of their own, one folder each.
 import type { ComponentType } from 'react';
 import type { FindKindView, NodeCardProps, NodeKindView } from '../canvas-view/cards/node-kind-view.ts';
+import { audioKindView } from './audio/audio-kind.ts';
 import { PlainNodeCard } from './frame/plain-node-card.tsx';
 import { groupKindView } from './group/group-kind.ts';
+import { imageKindView } from './image/image-kind.ts';
 import { modelKindView } from './model/model-kind.ts';
 import { outputKindView } from './output/output-kind.ts';
 import { textKindView } from './text/text-kind.ts';
+import { videoKindView } from './video/video-kind.ts';
 
-const VIEWS: readonly NodeKindView[] = [textKindView, groupKindView, outputKindView, modelKindView];
+const VIEWS: readonly NodeKindView[] = [
+  textKindView,
+  imageKindView,
+  videoKindView,
+  audioKindView,
+  groupKindView,
+  outputKindView,
+  modelKindView,
+];
 
 const BY_KIND = new Map(VIEWS.flatMap((view) => view.kinds.map((kind) => [kind, view])));
 

@@ -9,6 +9,12 @@ const MODEL_UNREADABLE: Sentence = ['无法识别这个 3D 模型文件。', 'Th
 
 /** Files on their way into a project, and the assets that they become. */
 export const ASSET_MESSAGES: MessageTable = {
+  assets_placed: [
+    '批量放置 {nodes} 个节点，新建 {assets} 个资产',
+    'Nodes placed: {nodes}. New files stored: {assets}.',
+  ],
+  asset_not_deleted: ['“{label}”未删除，请重试', '“{label}” was not deleted. Try again.'],
+  assets_partly_deleted: ['已删除 {count} 项；{reason}', 'Deleted {count}; {reason}'],
   asset_import_source_missing: ['找不到要导入的文件。', 'The file to import is gone.'],
   asset_import_size_invalid: [
     '文件为空或超过 4 GB，无法导入。',

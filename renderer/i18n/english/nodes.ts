@@ -149,4 +149,15 @@ export const NODES_ENGLISH: Readonly<Record<string, string>> = {
   当前机位: 'Current camera',
   '列 1': 'Column 1',
   '列 2': 'Column 2',
+
+  上传图片: 'Choose a picture',
+  上传视频: 'Choose a film',
+  上传音频: 'Choose a sound',
+  主图: 'Shown',
+  设为主图: 'Show this one',
+  已排队: 'Queued',
+  生成中: 'Generating',
+  图像生成失败: 'Not generated',
+  暂无可预览结果: 'Nothing to show',
+  '第 {round} 轮': 'Result {round}',
 };

@@ -1,6 +1,4 @@
 import { Clapperboard, Download } from 'lucide-react';
-import { autoNodeSize } from '../../../config/canvas-model/kinds/auto-node-size.ts';
-import { mediaDimensionsPatch } from '../../../config/canvas-model/kinds/media-size.ts';
 import { failureOf } from '../../../config/contracts/failure.ts';
 import { textOf } from '../../../config/contracts/json-values.ts';
 import { lockedLabelOr } from '../../canvas-engine/edits/canvas-lock.ts';
@@ -17,6 +15,7 @@ import { Spinner } from '../../ui/controls/spinner.tsx';
 import { showAlert } from '../../ui/notices/alerts.ts';
 import { renderNodeFrame } from '../frame/node-frame.tsx';
 import { useAutoNodeSize } from '../frame/use-auto-node-size.ts';
+import { useMeasuredMedia } from '../media/use-measured-media.ts';
 import { CHAT_NOT_READY } from '../text/text-generation.ts';
 import { requestAgentForNode } from '../toolbar/agent-hand-off.ts';
 import { NodeActionBar } from '../toolbar/node-action-bar.tsx';
@@ -44,25 +43,15 @@ export function OutputNodeCard(props: NodeCardProps) {
   const { node } = props;
   const { editing, locked } = useCanvasCards();
   const { projectId } = editing;
-  const { update, resize, remove } = useNodeEdits(node.id);
+  const { update, remove } = useNodeEdits(node.id);
   const { data } = node;
   const onAddToChat = useAddToChat(node.id);
   const t = useTranslate();
   const master = useProjectAssetObjectUrl(projectId, node);
   const phase = outputPhase(data, master.url !== undefined);
+  const measured = useMeasuredMedia(node);
   useAutoNodeSize(node);
 
-  const fit = (video: HTMLVideoElement) => {
-    if (locked) return;
-    const patch = mediaDimensionsPatch(node, video.videoWidth, video.videoHeight);
-    if (patch) update(patch);
-    const size = autoNodeSize(node, {
-      mode: node.__canvasMode,
-      mediaWidth: video.videoWidth,
-      mediaHeight: video.videoHeight,
-    });
-    if (size) resize(size, 'auto');
-  };
   const render = () => {
     const request = { projectId, nodeId: node.id, nodeType: 'output', prompt: masterRenderPrompt(data) };
     if (!requestAgentForNode(request)) void showAlert(CHAT_NOT_READY);
@@ -77,7 +66,9 @@ export function OutputNodeCard(props: NodeCardProps) {
             src={master.url}
             controls
             preload="metadata"
-            onLoadedMetadata={(event) => fit(event.currentTarget)}
+            onLoadedMetadata={(event) =>
+              measured(event.currentTarget.videoWidth, event.currentTarget.videoHeight)
+            }
           />
         ) : (
           <OutputPhaseNotice phase={phase} data={data} />

@@ -1,0 +1,84 @@
+// Media files come into a project through the assets panel, play, and are there after a restart.
+import assert from 'node:assert/strict';
+import { renameSync } from 'node:fs';
+import { join } from 'node:path';
+import { after, before, test } from 'node:test';
+import type { ElementHandle, Page } from 'puppeteer-core';
+import { createTestMedia } from '../local-backend/media/test-media.ts';
+import { type ApplicationSetup, openApplicationSetup } from './application-setup.ts';
+
+const media = createTestMedia({ after });
+let setup: ApplicationSetup;
+let page: Page;
+
+before(async () => {
+  setup = await openApplicationSetup();
+  page = await setup.start();
+  await page.waitForSelector('.canvas-view');
+});
+after(() => setup?.close());
+
+const action = (id: string) => `[data-action-ui-id="${id}"]`;
+
+async function bring(...files: string[]): Promise<void> {
+  if (!(await page.$(action('canvas.assets-panel')))) {
+    await page.locator(action('canvas.assets')).click();
+  }
+  const input = await page.waitForSelector(`${action('canvas.assets-panel')} input[type="file"]`);
+  await (input as ElementHandle<HTMLInputElement>).uploadFile(...files);
+}
+
+const hasText = (text: string) =>
+  page.waitForFunction((wanted) => document.body.textContent.includes(wanted), {}, text);
+
+/** Lets the medium of a card play from a place on, and answers where it is then. */
+async function playFrom(selector: string, seconds: number): Promise<number> {
+  const element = await page.waitForSelector(`.native-canvas ${selector}`);
+  return element!.evaluate(async (found, place) => {
+    const player = found as HTMLMediaElement;
+    player.muted = true;
+    if (player.readyState < 1) {
+      await new Promise((resolve) => player.addEventListener('loadedmetadata', resolve, { once: true }));
+    }
+    player.currentTime = place;
+    await new Promise((resolve) => player.addEventListener('seeked', resolve, { once: true }));
+    await player.play();
+    await new Promise((resolve) => player.addEventListener('timeupdate', resolve, { once: true }));
+    player.pause();
+    return player.currentTime;
+  }, seconds);
+}
+
+const isPictureShown = () =>
+  page.waitForFunction(
+    () =>
+      (document.querySelector('.media-card-stage > img') as HTMLImageElement | null)?.naturalWidth === 320,
+  );
+
+test('a picture and a sound come in through the panel, and are there after a restart', async () => {
+  const png = media.make('a.png', '-f', 'lavfi', '-i', 'testsrc=s=320x200', '-frames:v', '1');
+  const picture = join(media.folder, 'a.jpg');
+  renameSync(png, picture);
+  const sound = media.make('b.wav', '-f', 'lavfi', '-i', 'sine=d=3');
+  await bring(picture, sound);
+  await hasText('批量放置 2 个节点，新建 2 个资产');
+  await isPictureShown();
+  assert.ok((await playFrom('audio', 2)) >= 2);
+
+  await setup.press('alt+F4');
+  await setup.answer('退出 Fabrio', 'Return');
+  await setup.ended();
+  page = await setup.start();
+  await isPictureShown();
+  assert.ok((await playFrom('audio', 1)) >= 1);
+
+  await bring(picture);
+  await hasText('批量放置 1 个节点，新建 0 个资产');
+  const rows = `${action('canvas.assets-list')}[data-assets-count="2"]`;
+  await page.waitForSelector(rows);
+});
+
+test('a film seeks', async () => {
+  await bring(media.film('c.mp4', { seconds: 8 }));
+  assert.ok((await playFrom('video', 6)) >= 6);
+});

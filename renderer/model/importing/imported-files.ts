@@ -1,0 +1,121 @@
+// Files on their way from the user's hand into the project: what becomes of each, and how it travels.
+import type {
+  AssetsImported,
+  ImportKind,
+  UploadCommitReceipt,
+} from '../../../config/contracts/asset-operations.ts';
+import type { CanvasNode, Point, Size } from '../../../config/contracts/canvas-document.ts';
+import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
+import type { RevisionConflict } from '../../../config/contracts/project-answers.ts';
+
+export interface ImportedFile {
+  file: File;
+  kind: ImportKind;
+  assetId: string;
+  nodeId: string;
+  position: Point;
+  size?: Size;
+  /** The node is there already and takes the file in. */
+  replaceEmptyNode?: true;
+}
+
+export interface ImportBasis {
+  projectId: string;
+  canvasId: string;
+  expectedRevision: number;
+}
+
+/** What the store takes of each kind. */
+const EXTENSIONS: Readonly<Record<Exclude<ImportKind, 'file'>, readonly string[]>> = {
+  image: ['png', 'jpg', 'jpeg', 'webp', 'gif', 'avif', 'bmp'],
+  video: ['mp4', 'webm', 'mov', 'mkv'],
+  audio: ['mp3', 'wav', 'm4a', 'ogg', 'flac'],
+};
+export const ACCEPTED_FILES = {
+  image: accepted('image'),
+  video: accepted('video'),
+  audio: accepted('audio'),
+};
+/** A server takes no more at once. */
+export const MOST_FILES_AT_ONCE = 30;
+const COLUMNS = 5;
+const STEP: Size = { width: 390, height: 400 };
+
+function accepted(kind: keyof typeof EXTENSIONS): string {
+  return EXTENSIONS[kind].map((extension) => `.${extension}`).join(',');
+}
+
+export function kindOfFile({ name }: Pick<File, 'name'>): ImportKind {
+  const extension = name.split('.').at(-1)!.toLowerCase();
+  const kinds = Object.keys(EXTENSIONS) as (keyof typeof EXTENSIONS)[];
+  return kinds.find((kind) => EXTENSIONS[kind].includes(extension)) ?? 'file';
+}
+
+/** Side by side from one place on, a row after the other. */
+export function filesAt(files: readonly File[], { x, y }: Point, time = Date.now()): ImportedFile[] {
+  return files.map((file, index) => {
+    const stem = `${stemOf(file.name)}_${time}_${index}`;
+    return {
+      file,
+      kind: kindOfFile(file),
+      assetId: `asset:${stem}`,
+      nodeId: `import_${stem}`,
+      position: {
+        x: x + (index % COLUMNS) * STEP.width,
+        y: y + Math.floor(index / COLUMNS) * STEP.height,
+      },
+    };
+  });
+}
+
+export function fillEmptyNode(
+  { id, position, size }: CanvasNode,
+  kind: ImportKind,
+  file: File,
+  time = Date.now(),
+): ImportedFile {
+  const assetId = `asset:${stemOf(file.name)}_${time}`;
+  return { file, kind, assetId, nodeId: id, position, size, replaceEmptyNode: true };
+}
+
+/** An id begins with a letter or digit, also when the name is Chinese. */
+const stemOf = (name: string): string =>
+  name
+    .replaceAll(/[^A-Za-z0-9_-]/g, '_')
+    .replace(/^[_-]+/, '')
+    .slice(0, 70) || 'asset';
+
+/** A file of this machine is read by the store itself; what only the page holds is sent to it. */
+export async function sendFiles(
+  backend: LocalBackend,
+  basis: ImportBasis,
+  files: readonly ImportedFile[],
+): Promise<AssetsImported | RevisionConflict> {
+  type Answer = AssetsImported | RevisionConflict;
+  if (backend.runtimeKind === 'web-local-backend' && backend.projectImportWebFiles) {
+    const answer = (await backend.projectImportWebFiles({ ...basis, items: files })) as Answer &
+      Pick<UploadCommitReceipt, 'committed'>;
+    // A commit that was answered again tells less.
+    return answer.ok && !answer.placements ? { ...answer, placements: answer.committed } : answer;
+  }
+  const { resolveSelectedFilePath, projectImportAssets, projectImportAssetsBytes } = backend;
+  const paths = await Promise.all(files.map(({ file }) => resolveSelectedFilePath?.(file)));
+  if (projectImportAssets && paths.every(Boolean)) {
+    const items = files.map(({ file, ...item }, index) => ({
+      ...item,
+      sourcePath: paths[index]!,
+      label: file.name,
+    }));
+    return projectImportAssets({ ...basis, items });
+  }
+  if (!projectImportAssetsBytes) throw new Error('asset_import_source_missing');
+  const items = await Promise.all(
+    files.map(async ({ file, ...item }) => ({
+      ...item,
+      name: file.name,
+      label: file.name,
+      dataBase64: new Uint8Array(await file.arrayBuffer()).toBase64(),
+    })),
+  );
+  return (await projectImportAssetsBytes({ ...basis, items })) as Answer;
+}

@@ -1,0 +1,34 @@
+import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
+import { useCanvasCards, useNodeEdits } from '../../canvas-view/cards/canvas-cards.ts';
+import { useAddToChat } from '../../chat/add-to-chat.ts';
+import { NodeActionBar } from '../toolbar/node-action-bar.tsx';
+
+export interface MediaActionBarProps {
+  node: CanvasNode;
+  kind: 'image' | 'video' | 'audio';
+  hasMaterial: boolean;
+}
+
+/** The actions that every media card has. */
+export function MediaActionBar({ node, kind, hasMaterial }: MediaActionBarProps) {
+  const { locked } = useCanvasCards();
+  const { remove } = useNodeEdits(node.id);
+  const onAddToChat = useAddToChat(node.id);
+  const show = () => {
+    const media = document.querySelector(`[data-node-id="${CSS.escape(node.id)}"] :is(img, video, audio)`);
+    void media?.requestFullscreen().catch(() => {});
+  };
+  return (
+    <NodeActionBar
+      actionPrefix={`canvas.${kind}-node`}
+      disabled={locked}
+      materialAvailable={hasMaterial}
+      promoteAvailable={false}
+      clipActionVisible={false}
+      showPromoteLabel={false}
+      onAddToChat={onAddToChat}
+      onFullscreen={show}
+      onDelete={remove}
+    />
+  );
+}

@@ -1,0 +1,62 @@
+import { Film } from 'lucide-react';
+import { textOf } from '../../../config/contracts/json-values.ts';
+import { useCanvasCards, useNodeEdits } from '../../canvas-view/cards/canvas-cards.ts';
+import type { NodeCardProps } from '../../canvas-view/cards/node-kind-view.ts';
+import { useTranslate } from '../../i18n/language.tsx';
+import { useProjectMediaStream } from '../../media/use-project-media-stream.ts';
+import { renderNodeFrame } from '../frame/node-frame.tsx';
+import { EmptyMedia } from '../media/empty-media.tsx';
+import { MediaActionBar } from '../media/media-action-bar.tsx';
+import { removeVideoSlot, selectVideoSlot, videoSlotsOf } from '../media/media-slots.ts';
+import { ResultSlots } from '../media/result-slots.tsx';
+import { useMeasuredMedia } from '../media/use-measured-media.ts';
+import '../media/media-card.css';
+
+/** A film with its player, and the other results it was chosen from. */
+export function VideoNodeCard(props: NodeCardProps) {
+  const { node } = props;
+  const t = useTranslate();
+  const { editing } = useCanvasCards();
+  const { update } = useNodeEdits(node.id);
+  const film = useProjectMediaStream(editing.projectId, node);
+  const measured = useMeasuredMedia(node);
+  const { slots, index: primary } = videoSlotsOf(node.data);
+  const change = (patch: Record<string, unknown> | null) => patch && update(patch);
+
+  const body = (
+    <div className="media-card" data-action-ui-id="canvas.video-node.root">
+      <div className="media-card-stage">
+        {film.url ? (
+          // biome-ignore lint/a11y/useMediaCaption: the film carries its own subtitles
+          <video
+            className="nodrag"
+            src={film.url}
+            controls
+            preload="metadata"
+            onLoadedMetadata={({ currentTarget: { videoWidth, videoHeight } }) =>
+              measured(videoWidth, videoHeight)
+            }
+          />
+        ) : (
+          film.state === 'none' && <EmptyMedia node={node} kind="video" />
+        )}
+      </div>
+      {slots.length > 1 && (
+        <ResultSlots
+          kind="video"
+          slots={slots}
+          primary={primary}
+          onSelect={(index) => change(selectVideoSlot(slots, index))}
+          onRemove={(index) => change(removeVideoSlot(slots, primary, index))}
+        />
+      )}
+    </div>
+  );
+  return renderNodeFrame(props, textOf(node.data.title) || t('视频片段'), Film, body, node.type, {
+    assetMissing: film.state === 'failed',
+    onRetryAssetRead: film.retry,
+    renderToolbarTools: () => (
+      <MediaActionBar node={node} kind="video" hasMaterial={film.url !== undefined} />
+    ),
+  });
+}
