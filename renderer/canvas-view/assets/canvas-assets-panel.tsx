@@ -104,7 +104,7 @@ export function CanvasAssetsPanel({ onUploadFiles, onLocate, onClose }: CanvasAs
           actionId="canvas.assets-upload"
           onClick={picker.pick}
         >
-          {t('导入')}
+          {t('导入文件')}
         </Button>
         <IconButton
           icon={isFull ? Minimize2 : Maximize2}

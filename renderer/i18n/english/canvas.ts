@@ -204,6 +204,7 @@ export const CANVAS_ENGLISH: Readonly<Record<string, string>> = {
   正在校验和安装: 'Checking and installing',
   正在写入画布: 'Adding to the canvas',
 
+  导入文件: 'Import',
   '导入文件…': 'Import files…',
   展开面板: 'Enlarge panel',
   缩小面板: 'Shrink panel',
