@@ -14,6 +14,7 @@ import { FeedbackDialog, useFeedbackRequest } from './feedback-dialog.tsx';
 import { clampSidebarWidth, SIDEBAR_MAX, SIDEBAR_MIN } from './layout/responsive-layout.ts';
 import { WORKSPACE_SAVE_REQUEST_EVENT } from './layout/shortcuts.ts';
 import { useShellShortcuts } from './layout/use-shell-shortcuts.ts';
+import { ProjectDetailPage, type ProjectDetailTarget } from './project-detail/project-detail-page.tsx';
 import { CANVAS_OPEN_EVENT } from './projects/canvas-directory.ts';
 import { GlobalSearchDialog, useGlobalSearch } from './search/global-search-dialog.tsx';
 import { type Expansion, Sidebar } from './sidebar/sidebar.tsx';
@@ -23,6 +24,7 @@ import {
   useNavigationPreferences,
 } from './sidebar/use-navigation-preferences.ts';
 import { WorkspaceStage } from './stage/workspace-stage.tsx';
+import { useProjectCatalog } from './use-workspace.ts';
 import type { Workspace } from './workspace.ts';
 
 export interface AppShellProps {
@@ -41,6 +43,18 @@ export function AppShell({ workspace, operations, appearance }: AppShellProps) {
   const [isSettingsOpen, setSettingsOpen] = useState(false);
   const { feedbackRequest, setFeedbackRequest } = useFeedbackRequest();
   const canvasLook = useCanvasAppearancePreferences(false, ignoreLock);
+  const [detail, setDetail] = useState<ProjectDetailTarget | null>(null);
+  const { projects } = useProjectCatalog(workspace);
+  useEffect(() => {
+    // Whoever opens a canvas wants to see it.
+    const leave = () => setDetail(null);
+    window.addEventListener(CANVAS_OPEN_EVENT, leave);
+    const unsubscribe = workspace.open.subscribe(leave);
+    return () => {
+      window.removeEventListener(CANVAS_OPEN_EVENT, leave);
+      unsubscribe();
+    };
+  }, [workspace]);
   const [isSearchOpen, setSearchOpen] = useGlobalSearch();
   const openSettings = () => setSettingsOpen(true);
   const openSearch = () => setSearchOpen(true);
@@ -61,6 +75,7 @@ export function AppShell({ workspace, operations, appearance }: AppShellProps) {
     operations,
     onOpenSettings: openSettings,
     onSearch: openSearch,
+    onShowDetail: setDetail,
     expansion,
     setExpansion,
   };
@@ -110,7 +125,21 @@ export function AppShell({ workspace, operations, appearance }: AppShellProps) {
         </aside>
       )}
       {mode === 'full' && <SidebarEdge navigation={navigation} />}
+      {detail && (
+        <ProjectDetailPage
+          target={detail}
+          projectTitle={
+            projects.find(({ projectId }) => projectId === detail.projectId)?.title || detail.projectId
+          }
+          onBack={() => setDetail(null)}
+          onBackToProject={() => {
+            setDetail(null);
+            void operations.handleOpenCanvas({ projectId: detail.projectId }, detail.canvasId);
+          }}
+        />
+      )}
       <WorkspaceStage
+        hidden={detail !== null}
         workspace={workspace}
         operations={operations}
         navigationControl={shape === 'canvas-only' && expandControl}

@@ -1,6 +1,16 @@
 /** The frame around every screen. */
 export const SHELL_ENGLISH: Readonly<Record<string, string>> = {
   搜索: 'Search',
+  进入项目详情: 'Project details',
+  位置: 'Where you are',
+  项目库: 'Projects',
+  返回画布总览: 'Back to the canvas',
+  画布资产页面: 'Media and chats of the canvas',
+  聊天记录: 'Chats',
+  没有聊天记录: 'No chats',
+  '画布加载失败，请返回后重试': 'The canvas could not be read. Go back and try again',
+  '正在读取画布资产…': 'Reading the media of the canvas…',
+  这张画布还没有素材: 'This canvas has no media yet',
   '任务、输出与诊断': 'Tasks, outputs and diagnostics',
   任务队列: 'Tasks',
   诊断: 'Diagnostics',

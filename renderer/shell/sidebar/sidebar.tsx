@@ -1,4 +1,15 @@
-import { FolderOpen, FolderPlus, Pencil, Pin, PinOff, Plus, Search, Settings, Trash2 } from 'lucide-react';
+import {
+  FolderOpen,
+  FolderPlus,
+  PanelsTopLeft,
+  Pencil,
+  Pin,
+  PinOff,
+  Plus,
+  Search,
+  Settings,
+  Trash2,
+} from 'lucide-react';
 import {
   type Dispatch,
   Fragment,
@@ -17,6 +28,7 @@ import { IconButton } from '../../ui/controls/icon-button.tsx';
 import { confirmAction } from '../../ui/notices/alerts.ts';
 import { Menu, pointAnchor } from '../../ui/surfaces/menu.tsx';
 import { BrandMark } from '../brand-mark.tsx';
+import type { ProjectDetailTarget } from '../project-detail/project-detail-page.tsx';
 import { BatchProjectDeleteDialog } from '../projects/batch-project-delete-dialog.tsx';
 import { ProjectGroupDialog } from '../projects/project-group-dialog.tsx';
 import { shownCanvasName } from '../projects/project-names.ts';
@@ -41,6 +53,7 @@ export interface SidebarProps {
   foldControl: ReactNode;
   onOpenSettings: () => void;
   onSearch: () => void;
+  onShowDetail: (target: ProjectDetailTarget) => void;
   /** Which projects show their canvases. Outlives the sidebar, which may be folded away. */
   expansion: Expansion;
   setExpansion: Dispatch<SetStateAction<Expansion>>;
@@ -53,7 +66,8 @@ const UNGROUPED = UNGROUPED_PROJECT.projectId;
 
 /** The tree of projects and their canvases. */
 export function Sidebar(props: SidebarProps) {
-  const { workspace, operations, foldControl, onOpenSettings, onSearch, expansion, setExpansion } = props;
+  const { workspace, operations, foldControl, onOpenSettings, onSearch, onShowDetail } = props;
+  const { expansion, setExpansion } = props;
   const t = useTranslate();
   const { directory } = workspace;
   const { projects, projectCatalogState } = useProjectCatalog(workspace);
@@ -101,6 +115,14 @@ export function Sidebar(props: SidebarProps) {
       });
       if (confirmed) await operations.handleDeleteProject(project.projectId);
     };
+    const showDetail = async (project: ProjectSummary) => {
+      const { projectId } = project;
+      await directory.request(projectId).catch(() => {});
+      const canvases = directory.state.getState().lists[projectId]?.canvases ?? [];
+      const canvas = canvases.find(({ isDefault }) => isDefault) ?? canvases[0];
+      const title = canvas ? shownCanvasName(canvas.displayName, t) : titleOf(project);
+      onShowDetail({ projectId, canvasId: canvas?.canvasId ?? projectId, title });
+    };
     return {
       operations,
       titleOf,
@@ -122,6 +144,13 @@ export function Sidebar(props: SidebarProps) {
             icon: Plus,
             disabled: unavailable,
             onSelect: () => void operations.handleCreateCanvas(project),
+          },
+          {
+            id: 'detail',
+            label: '进入项目详情',
+            icon: PanelsTopLeft,
+            disabled: unavailable,
+            onSelect: () => void showDetail(project),
           },
           {
             id: 'rename',
@@ -210,6 +239,8 @@ export function Sidebar(props: SidebarProps) {
     renaming,
     pinned,
     pinProject,
+    directory,
+    onShowDetail,
     t,
   ]);
 

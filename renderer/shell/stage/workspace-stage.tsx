@@ -25,6 +25,8 @@ import { WorkspaceAuthoritySurface } from './workspace-authority-surface.tsx';
 import './workspace-stage.css';
 
 export interface WorkspaceStageProps {
+  /** Another page stands in its place; the canvas goes on living. */
+  hidden?: boolean;
   workspace: Workspace;
   operations: SidebarOperations;
   /** Stands at the start of the header where no sidebar is beside the stage. */
@@ -65,7 +67,7 @@ export function WorkspaceStage(props: WorkspaceStageProps) {
     openHome() {},
   });
   return (
-    <main className="workspace-stage">
+    <main className="workspace-stage" hidden={props.hidden}>
       <StageHeader
         workspace={workspace}
         operations={operations}
