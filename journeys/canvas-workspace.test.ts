@@ -89,6 +89,7 @@ test('a version is pinned, removed, and made a node of its own', async () => {
   await (await button('置顶版本 2'))!.click();
   await button('取消置顶版本 2');
   await (await button('删除版本 3'))!.click();
+  await (await page.waitForSelector('[role="alertdialog"] [data-look="danger"]'))!.click();
   await page.waitForSelector('.text-version:nth-child(4)', { hidden: true });
   await (await button('从版本 2 创建新文本节点'))!.click();
   await until(async () => (await cards()).length === 4, 'the new node');

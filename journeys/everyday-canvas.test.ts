@@ -225,3 +225,20 @@ test('Ten texts are written, linked, tidied and grouped by the keyboard alone', 
   assert.equal(new Set(texts.map(({ position }) => position.x)).size, 4);
   await page.close();
 });
+
+test('Nodes copied in one project are pasted in another, right after it was opened by a click', async () => {
+  const page = await openProject('source', [textNode('a', 0, 'Dawn'), textNode('b', 400, 'Noon')]);
+  const initialDocument = { version: 1, title: 'target', nodes: [], edges: [] };
+  await setup.request('/api/projects', { projectId: 'target', initialDocument });
+  await page.reload();
+  await page.waitForSelector(card('b'));
+  await page.click('.native-canvas');
+  await press(page, 'Control', 'a');
+  await press(page, 'Control', 'c');
+  await (await page.waitForSelector('[aria-label="展开target"]'))!.click();
+  await (await page.waitForSelector('[data-action-ui-id="shell.sidebar.canvas.target"]'))!.click();
+  await page.waitForSelector('.canvas-empty');
+  await press(page, 'Control', 'v');
+  await until(async () => (await stored('target')).length === 2, 'the pasted nodes');
+  await page.close();
+});

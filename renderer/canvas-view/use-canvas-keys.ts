@@ -42,7 +42,8 @@ export function useCanvasKeys<Clipboard>(
       const container = isOnlyPressed ? document.body : canvas;
       handleCanvasKeyDown(event, { ...newest.current(), container });
     };
-    let wasPressed = false;
+    // Opening another project may be what the press did.
+    let wasPressed = !document.activeElement?.matches(':focus-visible');
     const onPointerDown = () => {
       wasPressed = true;
     };
