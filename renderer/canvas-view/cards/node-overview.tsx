@@ -54,7 +54,10 @@ export function NodeOverview({ node }: { node: CanvasNode }) {
       ref={canvas}
       className="node-overview"
       role="img"
-      aria-label={`${title}${t('内容预览')}：${spokenContent(node).slice(0, MAX_SPOKEN)}`}
+      aria-label={t('{title}内容预览：{content}', {
+        title,
+        content: spokenContent(node).slice(0, MAX_SPOKEN),
+      })}
       data-canvas-node-overview={node.id}
     />
   );

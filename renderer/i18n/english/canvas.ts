@@ -195,7 +195,9 @@ export const CANVAS_ENGLISH: Readonly<Record<string, string>> = {
   类型: 'Type',
 
   素材不可用: 'Media not available',
-  内容预览: ' preview',
+  '{title}内容预览：{content}': '{title}, preview: {content}',
+  '{side} {name}，类型 {type}': '{side} {name}, type {type}',
+  '工作区布局：{layout}': 'Layout: {layout}',
   下载进度: 'Download',
   导入进度: 'Import',
   正在连接下载源: 'Connecting',

@@ -64,7 +64,11 @@ function Port({
       data-hover-label={
         isInput ? `${t('输入:')} ${name} - ${t('点击断开/拖拽重连')}` : `${t('输出:')} ${name}`
       }
-      aria-label={`${t(isInput ? '输入端口' : '输出端口')} ${t(port.name)}，${t('类型')} ${port.dataType}`}
+      aria-label={t('{side} {name}，类型 {type}', {
+        side: t(isInput ? '输入端口' : '输出端口'),
+        name: t(port.name),
+        type: port.dataType,
+      })}
       style={
         { top: portTop(index), '--port': `var(--port-${port.dataType}, var(--port-script))` } as CSSProperties
       }

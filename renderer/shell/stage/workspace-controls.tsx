@@ -89,7 +89,7 @@ export function WorkspaceLayoutMenu({ state, onChange }: WorkspaceLayoutMenuProp
         data-size="s"
         data-action-ui-id="workspace-layout-trigger"
         data-hover-label={t('切换工作区布局')}
-        aria-label={`${t('工作区布局')}：${t(label)}`}
+        aria-label={t('工作区布局：{layout}', { layout: t(label) })}
         aria-haspopup="menu"
         aria-expanded={open}
         onClick={() => setOpen(!open)}
