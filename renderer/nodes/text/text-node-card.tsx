@@ -164,13 +164,7 @@ export function TextNodeCard(props: NodeCardProps) {
   );
   const toolbar = (anchor: RefObject<HTMLDivElement | null>) => (
     <>
-      <TextTools
-        tools={tools}
-        toolbarRef={anchor}
-        disabled={locked || isBusy}
-        activeTool={activeTool}
-        onPick={pick}
-      />
+      <TextTools tools={tools} toolbarRef={anchor} disabled={locked} activeTool={activeTool} onPick={pick} />
       <NodeActionBar
         actionPrefix={ACTION_PREFIX}
         disabled={locked}

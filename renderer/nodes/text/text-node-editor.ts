@@ -182,8 +182,10 @@ export function createTextNodeEditor(card: () => TextNodeCard): TextNodeEditor {
     write: (draft) =>
       state.setState(({ savedText }) => ({ draft, isDirty: draft !== savedText, message: null })),
     saveTextNode,
-    openTextNodeVersions: (shown = state.getState().draft) =>
-      run(async () => {
+    async openTextNodeVersions(shown = state.getState().draft) {
+      // The newest words may be on their way.
+      await lastSave;
+      await run(async () => {
         if (!state.getState().isDirty) {
           const read = card().documents()?.projectTextDocumentRead;
           const stored = objectOf(await Promise.resolve(read?.(target())).catch(() => undefined));
@@ -194,7 +196,8 @@ export function createTextNodeEditor(card: () => TextNodeCard): TextNodeEditor {
         }
         state.setState({ isDocumentOpen: true });
         await loadVersions();
-      }),
+      });
+    },
     closeDocument() {
       state.setState({ isDocumentOpen: false });
       // After a step back the node and its document differ; the card shows the node.
