@@ -21,6 +21,8 @@ const WORD_END = `(?:(?<=[\\p{L}\\p{N}]-)(?=[\\p{L}\\p{N}])|(?<=[?—])(?=\\p{L}
 const UNIT = new RegExp(
   [
     '\\n',
+    // Most words, found without looking at each of their letters.
+    "[a-zA-Z0-9'.,]+(?=\\s|$)[^\\S\\n]*",
     `[${OPENING}]*(?:\\p{RI}{2}|[${WIDE}](?:[${JOINED}]|(?<=\\u200d).)*|[^\\s${WIDE}]+?${WORD_END})[${CLOSING}]*[^\\S\\n]*`,
     '[^\\S\\n]+',
     '.',
@@ -43,7 +45,13 @@ export function* textLines(
   room: number,
   widthOf: (part: string) => number,
 ): Generator<TextLine, void, undefined> {
-  const unit = new RegExp(UNIT);
+  let at = 0;
+  const next = (): string | undefined => {
+    UNIT.lastIndex = at;
+    const found = UNIT.exec(text)?.[0];
+    at += found?.length ?? 0;
+    return found;
+  };
   let rightToLeft = runsRightToLeft(paragraphAt(text, 0));
   let line = '';
   let width = 0;
@@ -53,10 +61,10 @@ export function* textLines(
     width = 0;
     return ended;
   };
-  for (let found = unit.exec(text)?.[0]; found; found = unit.exec(text)?.[0]) {
+  for (let found = next(); found; found = next()) {
     if (found === '\n') {
       yield end();
-      rightToLeft = runsRightToLeft(paragraphAt(text, unit.lastIndex));
+      rightToLeft = runsRightToLeft(paragraphAt(text, at));
       continue;
     }
     const word = found.trimEnd();
