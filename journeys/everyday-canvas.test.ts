@@ -27,6 +27,8 @@ async function openProject(projectId: string, nodes: CanvasNode[]): Promise<Page
   await setup.request('/api/projects', { projectId, initialDocument });
   const page = await setup.open({ search: `?project=${projectId}`, inPrivate: true });
   await page.waitForSelector('[data-storage="ready"]');
+  // A browser asks before it loads a page anew whose first sizes are still on their way.
+  page.on('dialog', (dialog) => void dialog.accept());
   return page;
 }
 const stored = async (projectId: string) =>
@@ -213,6 +215,7 @@ test('Ten texts are written, linked, tidied and grouped by the keyboard alone', 
   await page.waitForSelector('[role="menuitem"]:focus');
   await page.keyboard.press('Enter');
   await page.waitForSelector('[role="menuitem"]', { hidden: true });
+  await page.waitForFunction(() => !document.activeElement?.closest('[role="dialog"]'));
   await press(page, 'Control', 'g');
   const grouped = async () => {
     const { document } = (await setup.request('/api/projects/keyboard')) as ProjectSnapshot;
