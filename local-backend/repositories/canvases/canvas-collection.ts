@@ -20,11 +20,11 @@ import {
   canvasesDirectory,
   defaultCanvasRecord,
   emptyCanvasDocument,
-  hasIndex,
   readIndex,
   requireCanvasId,
   requireDisplayName,
   resolveCanvasCreatedAt,
+  wholeIndex,
 } from './canvas-directory.ts';
 
 export type ProjectCanvasStore = ReturnType<typeof createProjectCanvasStore>;
@@ -51,7 +51,7 @@ export function createProjectCanvasStore(projectsRoot: string, manager: ProjectS
 
   /** The list of canvases. One that was lost or damaged is made anew first, which only the store can do. */
   const indexOf = async (projectId: string): Promise<CanvasDirectoryIndex> => {
-    if (!hasIndex(root, projectId) && hasFurtherCanvases(join(root, projectId), projectId)) {
+    if (!wholeIndex(root, projectId) && hasFurtherCanvases(join(root, projectId), projectId)) {
       await manager.canvasDirectoryWrite(projectId, { operation: 'repair', canvasId: projectId });
     }
     return readIndex(root, projectId);

@@ -11,17 +11,17 @@ import {
   type CanvasDirectoryEntry,
   type CanvasDirectoryIndex,
   canvasesDirectory,
-  hasIndex,
   indexPath,
   readIndexCopy,
-  requireIndex,
+  wholeIndex,
   writeIndex,
 } from './canvas-directory.ts';
 
 /** For every decision and every change that a store takes part in. */
 export function soundIndex(store: ProjectStore): CanvasDirectoryIndex {
   const { projectsRoot, projectId } = store;
-  if (hasIndex(projectsRoot, projectId)) return requireIndex(projectsRoot, projectId);
+  const whole = wholeIndex(projectsRoot, projectId);
+  if (whole) return whole;
   const path = indexPath(projectsRoot, projectId);
   const index = indexFromDatabase(store);
   // A project that never had another canvas has no list either.
@@ -39,7 +39,7 @@ export function soundIndex(store: ProjectStore): CanvasDirectoryIndex {
 /** From a project's second canvas on, a missing list is a lost one. */
 export function ensureIndex(store: ProjectStore): void {
   const { projectsRoot, projectId } = store;
-  if (!hasIndex(projectsRoot, projectId)) writeIndex(projectsRoot, projectId, soundIndex(store));
+  if (!wholeIndex(projectsRoot, projectId)) writeIndex(projectsRoot, projectId, soundIndex(store));
 }
 
 /** A deletion may have been cut short after the database let go of the canvas: it would be listed and never open. */

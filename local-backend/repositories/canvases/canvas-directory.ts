@@ -63,15 +63,14 @@ export function readIndex(projectsRoot: string, projectId: string): CanvasDirect
   }
 }
 
-/** Whether there is a list that can be read. One that is only out of reach for a moment fails. */
-export function hasIndex(projectsRoot: string, projectId: string): boolean {
-  if (!existsSync(indexPath(projectsRoot, projectId))) return false;
+/** The list, unless it is missing or damaged. One that is only out of reach for a moment fails. */
+export function wholeIndex(projectsRoot: string, projectId: string): CanvasDirectoryIndex | undefined {
+  if (!existsSync(indexPath(projectsRoot, projectId))) return undefined;
   try {
-    requireIndex(projectsRoot, projectId);
-    return true;
+    return requireIndex(projectsRoot, projectId);
   } catch (error) {
     if (isAccessError(error)) throw error;
-    return false;
+    return undefined;
   }
 }
 

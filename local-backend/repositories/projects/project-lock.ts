@@ -107,7 +107,12 @@ export function createProjectFileLock(
         publishLockMarker(path, lockMarkerOf(owner, nonce, now()));
       } catch (error) {
         if (errorCode(error) !== 'EEXIST') throw error;
-        reapStaleMarker(path, recovery);
+        try {
+          reapStaleMarker(path, recovery);
+        } catch (reading) {
+          // The marker of another user, which only he may read, is waited for like any other.
+          if (errorCode(reading) !== 'EACCES') throw reading;
+        }
         return 'wait';
       }
       if (!markerExists(reaper)) return 'held';
