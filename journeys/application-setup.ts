@@ -53,7 +53,8 @@ export async function openApplicationSetup(): Promise<ApplicationSetup> {
         async () => (await visitor!.pages()).find((each) => each.url().endsWith('/page/index.html')),
         'the page',
       );
-      await hand.inFront(await until(() => page!.title(), 'its title'));
+      // The title names the canvas as soon as the page knows it, so both are asked anew.
+      await until(async () => (await hand.activeTitle()) === (await page!.title()), 'the window in front');
       return page!;
     },
     ended: () => until(() => host?.exitCode !== null, 'the end of the host').then(() => {}),
