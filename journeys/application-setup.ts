@@ -54,7 +54,10 @@ export async function openApplicationSetup(): Promise<ApplicationSetup> {
         'the page',
       );
       // The title names the canvas as soon as the page knows it, so both are asked anew.
-      await until(async () => (await hand.activeTitle()) === (await page!.title()), 'the window in front');
+      await until(async () => {
+        const title = await hand.activeTitle();
+        return title !== '' && title === (await page!.title());
+      }, 'the window in front');
       return page!;
     },
     ended: () => until(() => host?.exitCode !== null, 'the end of the host').then(() => {}),
