@@ -110,7 +110,6 @@ test('a change in one window reaches the other once, and an old basis conflicts'
 test('an unsaved edit survives a reload that the page asks for', async () => {
   const { page } = workspace.getMainWindow()!;
   await page.evaluate(`workspace.title = 'third', localBackend.reloadWorkspaceWindow(), 0`);
-  await setup.answer('重新加载窗口', 'Return');
   await until(() => page.evaluate(`document.title === 'third'`), 'the reload');
   assert.equal(await storedTitle(), 'third');
 });
