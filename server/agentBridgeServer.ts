@@ -2,6 +2,7 @@
 import { randomBytes } from 'node:crypto';
 import { createServer } from 'node:http';
 import { join, resolve } from 'node:path';
+import { installDesktopProxyDispatcher } from '../local-backend/network/desktop-proxy-dispatcher.ts';
 import { createAbsentAgentProviders } from './agent-providers.ts';
 import { startAgentBridgeServerLifecycle } from './agentBridgeServerLifecycle.ts';
 import { createBridgeRequestBoundary } from './bridgeBrowserOrigins.ts';
@@ -16,6 +17,7 @@ import { readTarget } from './request-target.ts';
 
 const HOST = '127.0.0.1';
 const { env } = process;
+installDesktopProxyDispatcher(env);
 const PORT = Number(env.QUILLION_AGENT_PORT || 17331);
 const PROJECT_ROOT = resolve(env.QUILLION_PROJECT_ROOT || '.');
 const PAGE_ROOT = env.QUILLION_RENDERER_DIST || join(import.meta.dirname, '..', 'dist', 'page');
