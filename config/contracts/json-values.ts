@@ -7,6 +7,10 @@ export function isObject(value: unknown): value is JsonObject {
   return typeof value === 'object' && value !== null && !Array.isArray(value);
 }
 
+/** An object without any member but these. */
+export const hasOnly = (value: unknown, keys: readonly string[]): value is JsonObject =>
+  isObject(value) && Object.keys(value).every((key) => keys.includes(key));
+
 export function isFiniteNumber(value: unknown): value is number {
   return typeof value === 'number' && Number.isFinite(value);
 }
@@ -27,9 +31,18 @@ export function isTextUpTo(value: unknown, maxLength: number): value is string {
   return typeof value === 'string' && value.length <= maxLength;
 }
 
+/** A SHA-256 as this program writes it. */
+export const isDigest = (value: unknown): value is string =>
+  typeof value === 'string' && /^[a-f0-9]{64}$/.test(value);
+
 /** Holds for a member that is missing, and for one that passes the test. */
 export function isAbsentOr<T>(value: unknown, test: (value: unknown) => value is T): value is T | undefined {
   return value === undefined || test(value);
+}
+
+/** The names and values that are present. */
+export function withoutAbsent(fields: JsonObject): JsonObject {
+  return Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined));
 }
 
 /** Reads of outside data: a value of another kind counts as an empty one. */

@@ -6,8 +6,8 @@ import {
   isTextUpTo,
   type JsonObject,
 } from '../../contracts/json-values.ts';
+import { audioControlValuesWellFormed } from '../../contracts/models/audio-controls.ts';
 import { validAssetId } from './asset-fields.ts';
-import { audioControlValuesWellFormed } from './audio-controls.ts';
 import {
   controlledFileUrl,
   generationFailureInvalid,

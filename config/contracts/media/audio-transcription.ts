@@ -1,8 +1,7 @@
 // What a request to recognise speech may ask for, and which recogniser serves it.
-import { isNonBlank, isObject, type JsonObject } from '../json-values.ts';
+import { hasOnly, isDigest, isNonBlank, isObject, type JsonObject } from '../json-values.ts';
 import languages from './audioTranscription.json' with { type: 'json' };
 import catalogue from './bundledAsrModels.json' with { type: 'json' };
-import { hasOnly, isDigest } from './image-processing/checks.ts';
 
 export interface AudioTranscriptionSettings {
   language: string;

@@ -2,8 +2,7 @@
 // `nativeImageActionSettings.json` gives the strict check, what an editor keeps, and the schema for agents.
 import { failure, isFailure } from '../failure.ts';
 import { assertAssetImportBatchCount, MAX_ASSET_IMPORT_ITEMS } from '../identifiers.ts';
-import { isObject, type JsonObject, objectOf } from '../json-values.ts';
-import { hasOnly } from './image-processing/checks.ts';
+import { hasOnly, isObject, type JsonObject, objectOf } from '../json-values.ts';
 import { imageForegroundSettingsSchema } from './image-processing/foreground-schema.ts';
 import { normalizeImageProcessingSettings } from './image-processing/recipe.ts';
 import table from './nativeImageActionSettings.json' with { type: 'json' };

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { controlValue } from './control-value.ts';
+import { controlValue } from '../models/model-controls.ts';
 import {
   normalizeSettingControls,
   projectSettingControls,

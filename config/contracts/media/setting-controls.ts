@@ -1,7 +1,7 @@
 // What an action declares about its settings. One declaration gives the strict check, what an editor keeps, and the
 // schema that agents see, so that the three never differ.
 import { isObject, type JsonObject } from '../json-values.ts';
-import { type ControlValue, controlValue, type ValueControl } from './control-value.ts';
+import { type ControlValue, controlValue, type ValueControl } from '../models/model-controls.ts';
 
 export interface SettingControl extends ValueControl {
   readonly label: string;

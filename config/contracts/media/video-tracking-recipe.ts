@@ -1,6 +1,13 @@
 // What to follow through a video, and what to put on it. Stored and compared as text: the order of the fields stays.
-import { isFiniteNumber, isNonBlank, isObject, isTextUpTo, type JsonObject } from '../json-values.ts';
-import { hasOnly, withoutAbsent } from './image-processing/checks.ts';
+import {
+  hasOnly,
+  isFiniteNumber,
+  isNonBlank,
+  isObject,
+  isTextUpTo,
+  type JsonObject,
+  withoutAbsent,
+} from '../json-values.ts';
 
 /** Fractions of the frame, downwards; in the order top left, top right, bottom right, bottom left. */
 export type TrackingQuad = [TrackingPoint, TrackingPoint, TrackingPoint, TrackingPoint];

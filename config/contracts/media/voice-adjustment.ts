@@ -1,6 +1,5 @@
 // What may be changed about a recorded or generated voice.
-import { isFiniteNumber, type JsonObject } from '../json-values.ts';
-import { hasOnly } from './image-processing/checks.ts';
+import { hasOnly, isFiniteNumber, type JsonObject } from '../json-values.ts';
 
 export interface VoiceAdjustment {
   speed: number;

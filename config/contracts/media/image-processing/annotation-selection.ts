@@ -1,6 +1,6 @@
 // The part of a picture or video that an edit is about: a rectangle, what was brushed over, or a range of colour.
-import { isObject, type JsonObject } from '../../json-values.ts';
-import { hasOnly, refused, requireWithin } from './checks.ts';
+import { hasOnly, isObject, type JsonObject } from '../../json-values.ts';
+import { refused, requireWithin } from './checks.ts';
 import { eraseFields, pointOf, strokesSchema } from './strokes.ts';
 import { IMAGE_PROCESSING } from './table.ts';
 

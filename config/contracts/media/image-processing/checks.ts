@@ -1,6 +1,6 @@
 // The small checks that the recipes of image processing are made of.
 import { failure } from '../../failure.ts';
-import { isFiniteNumber, isObject, type JsonObject } from '../../json-values.ts';
+import { hasOnly, isDigest, isFiniteNumber } from '../../json-values.ts';
 
 /** The sentence is what people and agents read, as it stands. */
 export const refused = (sentence: string): Error =>
@@ -10,17 +10,6 @@ export function requireWithin(value: unknown, minimum: number, maximum: number, 
   if (isFiniteNumber(value) && value >= minimum && value <= maximum) return value;
   throw refused(`${label}超出范围。`);
 }
-
-export const hasOnly = (value: unknown, keys: readonly string[]): value is JsonObject =>
-  isObject(value) && Object.keys(value).every((key) => keys.includes(key));
-
-/** The names and values that are present. */
-export function withoutAbsent(fields: JsonObject): JsonObject {
-  return Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined));
-}
-
-export const isDigest = (value: unknown): value is string =>
-  typeof value === 'string' && /^[a-f0-9]{64}$/.test(value);
 
 export const isAssetName = (value: unknown): value is string =>
   typeof value === 'string' && value.startsWith('asset:') && value.length <= 256;

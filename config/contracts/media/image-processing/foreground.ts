@@ -1,14 +1,6 @@
 // How the subject of a picture is found: by a model, by correcting a mask, or from a few hints.
-import { isObject, type JsonObject } from '../../json-values.ts';
-import {
-  type ExactAsset,
-  exactAsset,
-  hasOnly,
-  isAssetName,
-  isDigest,
-  refused,
-  requireWithin,
-} from './checks.ts';
+import { hasOnly, isDigest, isObject, type JsonObject } from '../../json-values.ts';
+import { type ExactAsset, exactAsset, isAssetName, refused, requireWithin } from './checks.ts';
 import { correctionStrokes, type MaskStroke, pointOf } from './strokes.ts';
 import { IMAGE_PROCESSING } from './table.ts';
 

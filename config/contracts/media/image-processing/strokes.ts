@@ -1,6 +1,6 @@
 // Brush strokes over a picture: those that mark what is erased, and those that correct a mask.
-import { isObject, type JsonObject } from '../../json-values.ts';
-import { hasOnly, refused, requireWithin } from './checks.ts';
+import { hasOnly, isObject, type JsonObject } from '../../json-values.ts';
+import { refused, requireWithin } from './checks.ts';
 import { IMAGE_PROCESSING } from './table.ts';
 
 /** Points are percentages of the picture; the size is that of the editor's brush. */

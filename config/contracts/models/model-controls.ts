@@ -1,8 +1,12 @@
 // The one test of a single value against the control that declares it. A value passes as it is, or is refused: none is
 // converted or brought onto the grid.
 import { failure } from '../failure.ts';
+import { isOnGrid } from '../values/number-grid.ts';
 
 export type ControlValue = string | number | boolean;
+
+/** By the ids of their controls; each has passed `controlValue`. */
+export type ControlValues = Readonly<Record<string, ControlValue>>;
 
 export interface ValueControl {
   readonly id: string;
@@ -15,7 +19,26 @@ export interface ValueControl {
   readonly choices?: readonly { readonly value: ControlValue; readonly label?: string }[];
 }
 
-const GRID_TOLERANCE = 1e-7;
+/** One parameter of a model product. */
+export interface ModelControl extends ValueControl {
+  readonly label: string;
+  readonly hidden?: boolean;
+  readonly presentation?: 'primary' | 'advanced';
+  /** The value 0 asks for a random one. */
+  readonly randomizeOnZero?: true;
+  /** A control of the configuration always has its default: nobody sets it. */
+  readonly valueSource?: 'configuration' | 'selection';
+  readonly widget?: 'slider' | 'select';
+  readonly suggestedValues?: readonly number[];
+  readonly default?: ControlValue;
+  /** The name by which an agent asks for it. */
+  readonly intentField?: string;
+  readonly required?: boolean;
+  /** The field of the canvas node that carries the value. */
+  readonly nodeField?: string;
+  readonly purpose?: string;
+  readonly unit?: string;
+}
 
 export function controlValue(control: ValueControl, value: unknown): ControlValue {
   const refused = (reason: string) => failure(`MODEL_PARAMETER_${reason}_INVALID`, { field: control.id });
@@ -38,8 +61,3 @@ function isOfType(control: ValueControl, value: unknown): value is ControlValue 
 
 const isChoice = ({ choices = [] }: ValueControl, value: unknown): boolean =>
   choices.some((choice) => choice.value === value);
-
-function isOnGrid(distance: number, step: number): boolean {
-  const steps = distance / step;
-  return Math.abs(steps - Math.round(steps)) <= GRID_TOLERANCE;
-}

@@ -1,0 +1,277 @@
+// The registry of local model products: what can run, with which weights, through which reviewed workflow. All of it is
+// data. No rule here knows a model, a backend or a mode by its name.
+import type { JsonObject } from '../json-values.ts';
+import type { ControlValue, ControlValues, ModelControl } from './model-controls.ts';
+
+/** Merging, patching and checking go through the collections in this order. */
+export const COLLECTIONS = Object.freeze([
+  'artifacts',
+  'capabilityProfiles',
+  'componentSets',
+  'executionProfiles',
+  'loras',
+  'products',
+  'aliases',
+] as const);
+export type Collection = (typeof COLLECTIONS)[number];
+
+/** Stands in the place of a project id where changes of the registry are told. */
+export const MODEL_PRODUCT_CONFIGURATION_EVENT_ID = 'catalog-model-products';
+
+export const MODEL_PRODUCT_RECORD_PATCH_LIMIT = 128;
+
+export interface ModelProductConfiguration {
+  readonly schemaVersion: 2;
+  readonly revision: number;
+  readonly artifacts: readonly ModelArtifact[];
+  readonly capabilityProfiles: readonly CapabilityProfile[];
+  readonly componentSets: readonly ComponentSet[];
+  readonly executionProfiles: readonly ExecutionProfile[];
+  readonly loras: readonly ModelLora[];
+  readonly products: readonly ConfiguredProduct[];
+  readonly aliases: readonly ModelAlias[];
+  readonly disabledProductIds?: readonly string[] | null;
+  /** Relative paths of further shipped files; only in the shipped base file. */
+  readonly bundledFragments?: readonly string[];
+}
+
+/** What the user's own file holds: records may lie over shipped ones, or name them. */
+export type ModelProductFragment = Partial<ModelProductConfiguration> &
+  Pick<ModelProductConfiguration, 'schemaVersion' | 'revision'>;
+
+/** Weight files that together are one loadable weight. */
+export interface ModelArtifact {
+  readonly id: string;
+  readonly role: string;
+  readonly componentKind?: string;
+  readonly files: readonly ArtifactFile[];
+}
+
+/** Picks one catalogued file: by its path, the end of its path, or its id. */
+export interface ArtifactFile {
+  readonly root?: string;
+  readonly relativePath?: string;
+  readonly pathSuffix?: string;
+  readonly modelId?: string;
+  readonly bytes?: number;
+  readonly sha256?: string;
+  /** The name under which ComfyUI loads it. */
+  readonly runtimeName?: string;
+  readonly runtimeCategories?: readonly string[];
+  readonly inspection?: WeightInspectionRule;
+}
+
+/** The structure that a weight file must have. */
+export interface WeightInspectionRule {
+  readonly format: string;
+  readonly headerSha256?: string;
+  readonly contentSha256?: string;
+  readonly tensorCount?: number;
+  readonly requiredTensors?: readonly RequiredTensor[];
+  readonly dtypeCounts?: Readonly<Record<string, number>>;
+}
+
+export interface RequiredTensor {
+  readonly name: string;
+  readonly shape?: readonly number[];
+  readonly dtypes?: readonly string[];
+}
+
+export interface CapabilityProfile {
+  readonly id: string;
+  readonly audioTask?: 'speech' | 'music';
+  readonly modes: readonly ProductMode[];
+  readonly controls: readonly ModelControl[];
+  readonly parameterPresets?: readonly ParameterPresetGroup[];
+  readonly inputConstraints?: { readonly maximumFiles?: number };
+}
+
+export interface ProductMode {
+  readonly id: string;
+  readonly label: string;
+  readonly operation: string;
+  readonly allowEmptyPrompt?: true;
+  readonly defaultLoras?: readonly string[];
+  readonly preferredForPromptEffects?: boolean;
+  readonly mediaActionId?: string;
+  readonly inputs: readonly ModeInputSlot[];
+  readonly outputs: readonly { readonly kind: string; readonly role: string }[];
+  readonly controls: readonly ModelControl[];
+  readonly parameterPresets?: readonly ParameterPresetGroup[];
+  readonly totalMaximum?: number;
+}
+
+export interface ModeInputSlot {
+  readonly id: string;
+  readonly kind: string;
+  readonly role: string;
+  readonly minimum: number;
+  readonly maximum: number;
+}
+
+export interface ParameterPresetGroup {
+  readonly id: string;
+  readonly label: string;
+  readonly options: readonly {
+    readonly id: string;
+    readonly label: string;
+    readonly parameters: ControlValues;
+  }[];
+}
+
+/** What a product loads besides its primary weight. */
+export interface ComponentSet {
+  readonly id: string;
+  readonly components: readonly ModelComponent[];
+}
+
+export interface ModelComponent {
+  readonly role: string;
+  readonly artifactId: string;
+  readonly alternativeArtifactIds?: readonly string[];
+}
+
+export interface ExecutionProfile {
+  readonly id: string;
+  readonly backend: string;
+  readonly adapterId: string;
+  /** Runs use the installation that lies with this artifact's files. */
+  readonly runtimeSelection?: { readonly strategy: 'model-package'; readonly artifactId: string };
+  readonly runtimePolicy?: ModelRuntimePolicy;
+  readonly templateBindings?: Readonly<Record<string, TemplateBinding>>;
+  readonly templateVariants?: Readonly<Record<string, readonly TemplateVariant[] | null>>;
+  readonly bindingDefaults?: TemplateBinding;
+  readonly frameMapping?: FrameMapping;
+  readonly clipRatioDimensions?: Readonly<Record<string, ControlValues>>;
+  readonly clipControlFields?: Readonly<Record<string, string>>;
+}
+
+export interface FrameMapping {
+  readonly durationParameter: string;
+  readonly frameParameter: string;
+  readonly fps: number;
+  readonly grid: { readonly step: number; readonly offset: number };
+  readonly rounding?: 'nearest' | 'floor' | 'ceil';
+}
+
+/** Ties a mode to a reviewed workflow, or to the one of another mode. What else it holds is the compiler's to read. */
+export interface TemplateBinding extends JsonObject {
+  readonly workflowId?: string;
+  readonly reuseMode?: string;
+  readonly artifactBindings?: readonly { readonly role?: string; readonly artifactId?: string }[];
+  readonly requiredLoraIds?: readonly string[];
+  readonly nodeParameterPolicy?: string;
+}
+
+/** Takes the binding's place, whole, while a control has this value. */
+export interface TemplateVariant {
+  readonly id: string;
+  readonly when: { readonly controlId: string; readonly equals: ControlValue };
+  readonly binding: TemplateBinding;
+}
+
+export interface ModelLora {
+  readonly id: string;
+  readonly label: string;
+  readonly artifactId: string;
+  readonly strengthControls: readonly ModelControl[];
+  readonly compatibility: {
+    readonly productIds?: readonly string[];
+    readonly executionProfileIds?: readonly string[];
+  };
+  readonly recommendedParameters?: ControlValues;
+  readonly incompatibleLoraIds?: readonly string[];
+}
+
+/** A product as the registry declares it; menus see `ModelProduct`, which says whether it can run. */
+export interface ConfiguredProduct {
+  readonly id: string;
+  readonly label: string;
+  readonly nodeKind: string;
+  readonly primaryArtifactId: string;
+  readonly capabilityProfileId: string;
+  readonly executionProfileId: string;
+  readonly componentSetId: string;
+  readonly defaultLoras: readonly string[];
+  readonly familyId?: string;
+}
+
+/** A former id of a product or model. */
+export interface ModelAlias {
+  readonly id: string;
+  readonly productId: string;
+  readonly primaryArtifactId?: string;
+}
+
+/** What reviewed sources say that a product's weights need of the machine. */
+export interface ModelRuntimePolicy {
+  readonly schemaVersion: 1;
+  readonly reviewedProfileId?: string;
+  readonly disablePinnedMemoryOnWindowsRocm?: boolean;
+  readonly requirements: readonly RuntimeRequirement[];
+  readonly sources: readonly {
+    readonly url: string;
+    readonly sourceKind: string;
+    readonly versionScope: string;
+  }[];
+  readonly alternatives?: readonly {
+    readonly productId: string;
+    readonly label: string;
+    readonly reason: string;
+  }[];
+  readonly tuning?: readonly RuntimeTuning[];
+  readonly notes?: readonly string[];
+  readonly hardwareGuidance?: {
+    readonly backends: readonly string[];
+    readonly scope: string;
+    readonly referenceVramGiB?: number;
+  };
+  readonly configurationFit?: {
+    readonly recipes: readonly ConfigurationRecipe[];
+    readonly attentionAdvice: string;
+  };
+}
+
+export interface RuntimeRequirement {
+  readonly artifactId: string;
+  readonly format: string;
+  readonly operations: readonly string[];
+  readonly loaders?: readonly string[];
+  readonly backends?: readonly string[];
+  readonly minimumComputeCapability?: readonly [major: number, minor: number];
+}
+
+export interface RuntimeTuning {
+  readonly parameter: string;
+  readonly value: ControlValue;
+  readonly reason: string;
+  readonly automatic: boolean;
+  readonly requiresOperations: readonly string[];
+}
+
+/** A combination that the model's author recommends. */
+export interface ConfigurationRecipe {
+  readonly id: string;
+  readonly label: string;
+  readonly loraIds: readonly string[];
+  readonly expectations: readonly {
+    readonly classType: string;
+    readonly parameter: string;
+    readonly oneOf: readonly ControlValue[];
+    readonly transform?: 'sigma-intervals' | 'sigma-sequence';
+  }[];
+  readonly reason: string;
+  readonly minimumComfyVersion?: string;
+  readonly strengths?: Readonly<Record<string, number>>;
+}
+
+/** A new empty registry. */
+export function emptyModelProductConfiguration(revision = 0): ModelProductConfiguration {
+  const collections = Object.fromEntries(COLLECTIONS.map((name) => [name, []]));
+  return {
+    schemaVersion: 2,
+    revision,
+    ...collections,
+    disabledProductIds: [],
+  } as unknown as ModelProductConfiguration;
+}
