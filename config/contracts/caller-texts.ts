@@ -4,6 +4,12 @@ export const CALLER_TEXTS: Readonly<Record<string, string>> = {
   AGENT_BRIDGE_PORT_INVALID: 'QUILLION_AGENT_PORT is "{port}", but has to be a port from 1 to 65535.',
   AGENT_BRIDGE_START_FAILED: 'AGENT_BRIDGE_START_FAILED:{reason}',
   AGENT_BRIDGE_STOP_FAILED: 'AGENT_BRIDGE_STOP_FAILED:{reason}',
+  CUSTOM_NODE_DISABLED:
+    'CUSTOM_NODE_DISABLED: 相同定义 {id} 已停用；请明确设置 enabled:true 复用并启用，或按现有 id 编辑。',
+  CUSTOM_NODE_FORMATS_REQUIRED:
+    'CUSTOM_NODE_FORMATS_REQUIRED: 必须明确声明支持的文件扩展名，例如 glb、png；不能省略或使用任意格式。',
+  CUSTOM_NODE_FUNCTION_REQUIRED:
+    'CUSTOM_NODE_FUNCTION_REQUIRED: 新节点必须通过说明文本或约束说明明确声明功能。',
   DESKTOP_CONFIGURATION_CHANGED: '通用配置已更改，请读取最新内容后重试。',
   DESKTOP_CONFIGURATION_INVALID: '通用配置 JSON 无法读取，请更正文件内容后重试。',
   PROJECT_METHOD_NOT_BUILT: 'PROJECT_METHOD_NOT_BUILT:{method}',
@@ -30,6 +36,12 @@ export const CALLER_TEXTS: Readonly<Record<string, string>> = {
   project_legacy_script_migration_backup_invalid: 'project_legacy_script_migration_backup_invalid:{reason}',
   project_repository_worker_exited: 'project_repository_worker_exited:{exitCode}',
   request_address_invalid: '请求地址无效',
+  subtitle_file_invalid: '字幕文件无法解析，请检查其格式。',
+  subtitle_text_invalid: '字幕文字不能为空；分行请使用单次换行。',
+  subtitle_time_invalid: '字幕结束时间须晚于开始时间，且时间不能为负数。',
+  table_file_header_invalid: '表头无效或超过 100 列',
+  table_file_header_missing: '表格文件没有表头',
+  table_file_rows_invalid: '行列数量不一致或内容超限',
   voice_name_invalid: '音色名称需为 1–80 个字，不能包含控制字符。',
   window_calls_timeout: '等待工作区操作写入超时。',
   window_save_cancelled: '退出保存已取消，窗口已保留。',

@@ -1,5 +1,6 @@
 import { CANVAS_ENGLISH } from './english/canvas.ts';
 import { CHECKS_ENGLISH } from './english/checks.ts';
+import { FILES_ENGLISH } from './english/files.ts';
 import { NODES_ENGLISH } from './english/nodes.ts';
 import { SAVING_ENGLISH } from './english/saving.ts';
 import { SETTINGS_ENGLISH } from './english/settings.ts';
@@ -19,6 +20,7 @@ export const ENGLISH_DICTIONARY: ReadonlyMap<string, string> = new Map(
     WORKSPACE_ENGLISH,
     CANVAS_ENGLISH,
     NODES_ENGLISH,
+    FILES_ENGLISH,
     SAVING_ENGLISH,
     CHECKS_ENGLISH,
   ].flatMap((area) => Object.entries(area)),

@@ -1,4 +1,5 @@
 import { isNonBlank, isTextUpTo, type JsonObject, listOf } from '../../contracts/json-values.ts';
+import { TABLE_LIMITS } from './delimited-table.ts';
 import { NODE_WIDTH, type NodeKind } from './node-kind.ts';
 import { inlineTableNodeToDocument, tableDocumentToLlmContent } from './table-llm-content.ts';
 
@@ -26,13 +27,15 @@ function validTable({ columns, rows }: JsonObject): boolean {
   return (
     Array.isArray(columns) &&
     columns.length >= 1 &&
-    columns.length <= 100 &&
-    columns.every((column) => isNonBlank(column) && column.length <= 128) &&
+    columns.length <= TABLE_LIMITS.columns &&
+    columns.every((column) => isNonBlank(column) && column.length <= TABLE_LIMITS.header) &&
     Array.isArray(rows) &&
-    rows.length <= 1000 &&
+    rows.length <= TABLE_LIMITS.rows &&
     rows.every(
       (row) =>
-        Array.isArray(row) && row.length === columns.length && row.every((cell) => isTextUpTo(cell, 10_000)),
+        Array.isArray(row) &&
+        row.length === columns.length &&
+        row.every((cell) => isTextUpTo(cell, TABLE_LIMITS.cell)),
     )
   );
 }

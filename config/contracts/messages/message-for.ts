@@ -5,6 +5,7 @@ import { ASSET_MESSAGES } from './assets.ts';
 import { CANVAS_CHANGE_MESSAGES } from './canvas-changes.ts';
 import { CANVAS_CHECK_MESSAGES } from './canvas-checks.ts';
 import { CANVAS_SAVING_MESSAGES } from './canvas-saving.ts';
+import { CARD_MESSAGES } from './cards.ts';
 import { COMFY_MESSAGES } from './comfy.ts';
 import { FILE_MESSAGES } from './files.ts';
 import { MEDIA_MESSAGES } from './media.ts';
@@ -23,6 +24,7 @@ export const MESSAGE_TABLES: readonly MessageTable[] = [
   CANVAS_CHANGE_MESSAGES,
   CANVAS_CHECK_MESSAGES,
   CANVAS_SAVING_MESSAGES,
+  CARD_MESSAGES,
   COMFY_MESSAGES,
   FILE_MESSAGES,
   MEDIA_MESSAGES,

@@ -1,0 +1,42 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import {
+  parseSubtitleDocument,
+  serializeSubtitleDocument,
+  setSubtitleTimePart,
+  validateSubtitleCues,
+} from './subtitle-document.ts';
+
+test('a file is written back as it was read, in its own format', () => {
+  const files = [
+    '1\n00:00:01,000 --> 00:00:02,000\nTom & Ann\nsecond line\n',
+    '1\n00:00:01,000 --> 00:00:02,000\na &lt;b&gt; c\n',
+    'WEBVTT\n\n00:00:01.000 --> 00:00:02.000\n1 &lt; 2\n',
+  ];
+  for (const file of files) assert.equal(serializeSubtitleDocument(parseSubtitleDocument(file)), file);
+  for (const file of ['', 'no subtitles', `${files[0]}\n\n2\nbroken\nx`]) {
+    assert.throws(() => parseSubtitleDocument(file), { code: 'subtitle_file_invalid' });
+  }
+});
+
+test('a cue has a time and a text without empty lines', () => {
+  const check = (startTime: number, endTime: number, text = 'a') =>
+    validateSubtitleCues([{ startTime, endTime, text }]);
+  check(0, 1, 'two\nlines');
+  for (const [start, end] of [
+    [2, 2],
+    [-0.5, 1],
+    [0, Number.POSITIVE_INFINITY],
+  ] as const) {
+    assert.throws(() => check(start, end), { message: '字幕结束时间须晚于开始时间，且时间不能为负数。' });
+  }
+  for (const text of [' ', 'a\n \nb', 'a\0']) {
+    assert.throws(() => check(0, 1, text), { message: '字幕文字不能为空；分行请使用单次换行。' });
+  }
+});
+
+test('a part of a time may carry over', () => {
+  assert.equal(setSubtitleTimePart(3723.25, 'minutes', 5), 3903.25);
+  assert.equal(setSubtitleTimePart(10, 'seconds', 75), 75);
+  assert.equal(setSubtitleTimePart(10.5, 'milliseconds', -3), 10);
+});

@@ -1,0 +1,187 @@
+// The kinds of node that users and agents declare themselves. They belong to the browser profile, so every project has
+// them; a node carries what it needs of its definition along.
+import {
+  type CustomNodeDataType,
+  customNodeContract,
+  customNodeRegistrationKey,
+  isPortList,
+  normalizeCustomNodeFormats,
+} from '../../../config/canvas-model/kinds/custom-nodes.ts';
+import { failure } from '../../../config/contracts/failure.ts';
+import { isObject, listOf, textOf } from '../../../config/contracts/json-values.ts';
+import { type CustomNodeDefinition, DRAWING_ANIMATION_PRESET } from './custom-node-definition.ts';
+
+/** What came from a form, a tool or a file. */
+export type CustomNodeDraft = { [Member in keyof CustomNodeDefinition]?: unknown };
+
+export interface CustomNodeRegistry {
+  listCustomNodeDefinitions(): readonly CustomNodeDefinition[];
+  saveCustomNodeDefinition(draft: CustomNodeDraft): CustomNodeDefinition;
+  findCustomNodeDefinition(id: string): CustomNodeDefinition | undefined;
+  findEquivalentCustomNodeDefinition(definition: CustomNodeDefinition): CustomNodeDefinition | undefined;
+  removeCustomNodeDefinition(id: string): void;
+  exportCustomNodeDefinitions(): string;
+  importCustomNodeDefinitions(text: string): CustomNodeDefinition[];
+  subscribeCustomNodeRegistry(listener: () => void): () => void;
+}
+
+type RegistryPage = Pick<
+  Window,
+  'localStorage' | 'addEventListener' | 'removeEventListener' | 'dispatchEvent'
+>;
+
+export const CUSTOM_NODE_LIMITS = customNodeContract;
+const STORAGE_KEY = 'quillion.custom-node-definitions.v1';
+const CHANGE_EVENT = 'quillion:custom-node-registry-changed';
+const EXPORT_SCHEMA = 'fabrio.custom-nodes.v1';
+const { textLimits, maxFormats } = customNodeContract;
+
+export function createCustomNodeRegistry(
+  page: () => RegistryPage | undefined = () => globalThis.window,
+  now: () => number = Date.now,
+): CustomNodeRegistry {
+  let read: { text: string; definitions: readonly CustomNodeDefinition[] } | null = null;
+
+  function list(): readonly CustomNodeDefinition[] {
+    const text = page()?.localStorage.getItem(STORAGE_KEY) ?? '[]';
+    if (read?.text === text) return read.definitions;
+    try {
+      const stored = listOf(JSON.parse(text)).filter(isDefinition);
+      read = { text, definitions: stored };
+      return stored;
+    } catch {
+      read = null;
+      return [];
+    }
+  }
+
+  function write(definitions: readonly CustomNodeDefinition[]): void {
+    const open = page();
+    if (!open) return;
+    open.localStorage.setItem(STORAGE_KEY, JSON.stringify(definitions));
+    read = null;
+    open.dispatchEvent(new Event(CHANGE_EVENT));
+  }
+
+  const findStored = (id: string) => list().find((definition) => definition.id === id);
+
+  const findEquivalent = (definition: CustomNodeDefinition) => {
+    const key = customNodeRegistrationKey(definition);
+    return list().find(
+      (stored) =>
+        customNodeRegistrationKey(stored) === key && normalizeCustomNodeFormats(stored.formats).length > 0,
+    );
+  };
+
+  /** Whoever imports trusts the file: it may hold declarations of earlier versions. */
+  function save(draft: CustomNodeDraft, isTrusted: boolean): CustomNodeDefinition {
+    const time = now();
+    const id = textOf(draft.id) || newDefinitionId(time);
+    const previous = findStored(id);
+    if (!isTrusted) requireDeclaration(draft, previous);
+    const definition = definitionOf(draft, id, time, previous);
+    const same = previous || isTrusted ? undefined : findEquivalent(definition);
+    if (same) return reuse(same, draft, definition.formats);
+    write([...list().filter((stored) => stored.id !== id), definition]);
+    return definition;
+  }
+
+  function reuse(
+    same: CustomNodeDefinition,
+    { enabled }: CustomNodeDraft,
+    formats: string[],
+  ): CustomNodeDefinition {
+    if (!same.enabled && enabled === undefined) throw failure('CUSTOM_NODE_DISABLED', { id: same.id });
+    const isEnabled = enabled === undefined ? same.enabled : enabled === true;
+    const isSame = isEnabled === same.enabled && String(same.formats) === String(formats);
+    return isSame ? same : save({ ...same, formats, enabled: isEnabled }, false);
+  }
+
+  return Object.freeze({
+    listCustomNodeDefinitions: list,
+    saveCustomNodeDefinition: (draft) => save(draft, false),
+    findCustomNodeDefinition: (id) =>
+      id === DRAWING_ANIMATION_PRESET.id ? DRAWING_ANIMATION_PRESET : findStored(id),
+    findEquivalentCustomNodeDefinition: findEquivalent,
+    removeCustomNodeDefinition: (id) => write(list().filter((stored) => stored.id !== id)),
+    exportCustomNodeDefinitions: () =>
+      JSON.stringify({ schema: EXPORT_SCHEMA, definitions: list() }, null, 2),
+    importCustomNodeDefinitions(text) {
+      const file: unknown = JSON.parse(text);
+      if (!isObject(file) || !Array.isArray(file.definitions)) throw failure('CUSTOM_NODE_IMPORT_INVALID');
+      return file.definitions.map((definition) => {
+        if (!isObject(definition)) throw failure('CUSTOM_NODE_IMPORT_INVALID');
+        return save(definition, true);
+      });
+    },
+    subscribeCustomNodeRegistry(listener) {
+      const open = page();
+      if (!open) return () => {};
+      const onStored = ({ key }: StorageEvent) => {
+        if (key !== STORAGE_KEY) return;
+        read = null;
+        listener();
+      };
+      open.addEventListener(CHANGE_EVENT, listener);
+      open.addEventListener('storage', onStored);
+      return () => {
+        open.removeEventListener(CHANGE_EVENT, listener);
+        open.removeEventListener('storage', onStored);
+      };
+    },
+  } satisfies CustomNodeRegistry);
+}
+
+export const customNodeRegistry = createCustomNodeRegistry();
+
+const isDefinition = (stored: unknown): stored is CustomNodeDefinition =>
+  isObject(stored) && typeof stored.id === 'string' && typeof stored.name === 'string';
+
+const newDefinitionId = (time: number): string =>
+  `custom-node:${time}:${Math.random().toString(36).slice(2, 8)}`;
+
+/** A new function says what it does and with which files; an old one that named none may stay so. */
+function requireDeclaration(draft: CustomNodeDraft, previous: CustomNodeDefinition | undefined): void {
+  const isOld = previous !== undefined && normalizeCustomNodeFormats(previous.formats).length === 0;
+  const formats = normalizeCustomNodeFormats(draft.formats ?? previous?.formats);
+  const given = listOf(draft.formats);
+  const isEachOne = given.every((format) => normalizeCustomNodeFormats([format]).length === 1);
+  if ((formats.length === 0 && !isOld) || given.length > maxFormats || !isEachOne) {
+    throw failure('CUSTOM_NODE_FORMATS_REQUIRED');
+  }
+  const isExplained = [draft.description, draft.instruction].some((text) => textOf(text).trim() !== '');
+  if (!previous && !isExplained) throw failure('CUSTOM_NODE_FUNCTION_REQUIRED');
+}
+
+function definitionOf(
+  draft: CustomNodeDraft,
+  id: string,
+  time: number,
+  previous: CustomNodeDefinition | undefined,
+): CustomNodeDefinition {
+  for (const types of [draft.inputTypes, draft.outputTypes]) {
+    if (types !== undefined && !isPortList(types)) throw failure('CUSTOM_NODE_PORT_TYPES_INVALID');
+  }
+  const name = textOf(draft.name).trim().slice(0, textLimits.name);
+  if (name === '') throw failure('CUSTOM_NODE_NAME_REQUIRED');
+  const text = (member: 'description' | 'instruction') =>
+    textOf(draft[member] ?? previous?.[member])
+      .trim()
+      .slice(0, textLimits[member]);
+  const ports = (member: 'inputTypes' | 'outputTypes') =>
+    (draft[member] as CustomNodeDataType[] | undefined) ?? previous?.[member] ?? ['asset'];
+  const preview = customNodeContract.previewKinds.find((kind) => kind === draft.previewKind);
+  return {
+    id,
+    name,
+    description: text('description'),
+    instruction: text('instruction'),
+    inputTypes: ports('inputTypes'),
+    outputTypes: ports('outputTypes'),
+    formats: normalizeCustomNodeFormats(draft.formats ?? previous?.formats),
+    previewKind: preview ?? previous?.previewKind ?? 'none',
+    enabled: typeof draft.enabled === 'boolean' ? draft.enabled : (previous?.enabled ?? true),
+    createdAt: previous?.createdAt ?? time,
+    updatedAt: time,
+  };
+}

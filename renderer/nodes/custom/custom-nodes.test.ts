@@ -1,0 +1,83 @@
+import assert from 'node:assert/strict';
+import { beforeEach, test } from 'node:test';
+import { type CustomNodeRegistry, createCustomNodeRegistry } from './custom-node-registry.ts';
+import {
+  createCustomNodeFileNode,
+  customNodeDefinitionFromNode,
+  customNodeSnapshotFields,
+} from './custom-node-snapshot.ts';
+
+let registry: CustomNodeRegistry;
+let time: number;
+beforeEach(() => {
+  const kept = new Map<string, string>();
+  const localStorage = {
+    getItem: (key: string) => kept.get(key) ?? null,
+    setItem: (key: string, value: string) => void kept.set(key, value),
+  } as Storage;
+  const page = Object.assign(new EventTarget(), { localStorage }) as unknown as Window;
+  time = 100;
+  registry = createCustomNodeRegistry(
+    () => page,
+    () => time,
+  );
+});
+
+const relief = { name: 'Relief', description: 'Makes a relief', formats: ['.PNG', '*.glb', 'png'] };
+
+test('a definition is stored whole, told of, and found again', () => {
+  let changes = 0;
+  registry.subscribeCustomNodeRegistry(() => (changes += 1));
+  const saved = registry.saveCustomNodeDefinition(relief);
+  assert.deepEqual(saved.formats, ['glb', 'png']);
+  assert.deepEqual(registry.listCustomNodeDefinitions(), [saved]);
+  time = 200;
+  const renamed = registry.saveCustomNodeDefinition({ id: saved.id, name: 'Other' });
+  assert.deepEqual(renamed, { ...saved, name: 'Other', updatedAt: 200 });
+  registry.removeCustomNodeDefinition(saved.id);
+  assert.equal(registry.findCustomNodeDefinition(saved.id), undefined);
+  assert.equal(changes, 3);
+});
+
+test('what says too little is refused, and nothing is stored', () => {
+  const cases: [Record<string, unknown>, string][] = [
+    [{ ...relief, formats: undefined }, 'CUSTOM_NODE_FORMATS_REQUIRED'],
+    [{ ...relief, formats: ['png', 'a b'] }, 'CUSTOM_NODE_FORMATS_REQUIRED'],
+    [{ ...relief, description: ' ' }, 'CUSTOM_NODE_FUNCTION_REQUIRED'],
+    [{ ...relief, inputTypes: ['smell'] }, 'CUSTOM_NODE_PORT_TYPES_INVALID'],
+  ];
+  for (const [draft, code] of cases) {
+    assert.throws(() => registry.saveCustomNodeDefinition(draft), { code });
+  }
+  assert.deepEqual(registry.listCustomNodeDefinitions(), []);
+});
+
+test('the same function is stored once, whatever it is called', () => {
+  const { id } = registry.saveCustomNodeDefinition(relief);
+  assert.equal(registry.saveCustomNodeDefinition({ ...relief, name: 'Again' }).id, id);
+  registry.saveCustomNodeDefinition({ id, name: 'Relief', enabled: false });
+  assert.throws(() => registry.saveCustomNodeDefinition(relief), { code: 'CUSTOM_NODE_DISABLED' });
+  assert.equal(registry.saveCustomNodeDefinition({ ...relief, enabled: true }).id, id);
+  assert.equal(registry.listCustomNodeDefinitions().length, 1);
+});
+
+test('definitions travel by file, and an old one without formats stays editable', () => {
+  registry.saveCustomNodeDefinition(relief);
+  const old = { id: 'old', name: 'Old' };
+  const file = JSON.parse(registry.exportCustomNodeDefinitions());
+  file.definitions.push(old);
+  for (let round = 0; round < 2; round += 1) registry.importCustomNodeDefinitions(JSON.stringify(file));
+  assert.equal(registry.listCustomNodeDefinitions().length, 2);
+  assert.equal(registry.saveCustomNodeDefinition({ ...old, name: 'Older' }).name, 'Older');
+  assert.throws(() => registry.importCustomNodeDefinitions('{}'), { code: 'CUSTOM_NODE_IMPORT_INVALID' });
+});
+
+test('a node carries its definition along', () => {
+  const saved = registry.saveCustomNodeDefinition({ ...relief, inputTypes: ['frame'], previewKind: 'image' });
+  const node = createCustomNodeFileNode(saved, { x: 1, y: 2 });
+  assert.deepEqual(node.position, { x: 1, y: 2 });
+  const carried = { ...saved, createdAt: 0, updatedAt: 0 };
+  assert.deepEqual(customNodeDefinitionFromNode(node.data), carried);
+  const odd = customNodeSnapshotFields({ id: 'a', inputTypes: ['frame', 'smell'], previewKind: 'smell' });
+  assert.deepEqual([odd.customNodeInputTypes, odd.customNodePreviewKind], [['frame'], 'none']);
+});
