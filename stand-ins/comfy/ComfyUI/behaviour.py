@@ -1,0 +1,38 @@
+"""
+The side door: what a test has this ComfyUI do that a real one only does on a bad day. `POST /behaviour` changes these and
+answers them all.
+"""
+import threading
+import time
+
+BEHAVIOUR = {
+    "busy": False,  # its queue tells of a prompt that never ends
+    "statsFail": False,  # the queue answers, the statistics don't
+    "freeFails": False,  # it keeps its models
+    "freed": 0,  # how often it was asked to free them
+    "prompts": 0,  # how many it has accepted
+    "loseAnswers": 0,  # so many accepted prompts lose their connection before the answer
+    "stepMs": 0,  # how long each step of a sampler takes
+    "silentMs": 0,  # it answers nobody for so long, once, as while it loads a model
+}
+
+_lock = threading.Lock()
+_silent_until = 0.0
+
+
+def change(wanted):
+    global _silent_until
+    with _lock:
+        BEHAVIOUR.update({name: value for name, value in wanted.items() if name in BEHAVIOUR})
+        _silent_until = time.monotonic() + BEHAVIOUR["silentMs"] / 1000
+        BEHAVIOUR["silentMs"] = 0
+        return dict(BEHAVIOUR)
+
+
+def count(name, by=1):
+    with _lock:
+        BEHAVIOUR[name] += by
+
+
+def wait_while_silent():
+    time.sleep(max(0.0, _silent_until - time.monotonic()))

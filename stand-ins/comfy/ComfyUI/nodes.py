@@ -1,0 +1,155 @@
+"""
+The core nodes that this ComfyUI knows. A model is its name, a latent the size and seed of a picture, a picture its PNG
+bytes. To add a node, describe it as the others are: its inputs, what it gives, and what it does.
+"""
+import os
+import time
+import zlib
+
+import folder_paths
+import pictures
+from behaviour import BEHAVIOUR
+
+NODES = {}
+
+
+def node(category, required, gives=(), optional=None, saves=False):
+    """`required` and `optional` name the inputs with their types, in the form in which ComfyUI tells of them."""
+
+    def declare(run):
+        NODES[run.__name__] = {
+            "run": run,
+            "required": required,
+            "optional": optional or {},
+            "gives": gives,
+            "category": category,
+            "saves": saves,
+        }
+        return run
+
+    return declare
+
+
+def inputs_of(kind):
+    """Lists of files are read anew each time."""
+    found = {}
+    for group in ("required", "optional"):
+        fields = NODES[kind][group]
+        found[group] = {name: [field[0]() if callable(field[0]) else field[0], *field[1:]] for name, field in fields.items()}
+    return found
+
+
+def describe(kind):
+    known = NODES[kind]
+    inputs = inputs_of(kind)
+    return {
+        "input": inputs,
+        "input_order": {group: list(fields) for group, fields in inputs.items()},
+        "output": list(known["gives"]),
+        "output_is_list": [False] * len(known["gives"]),
+        "output_name": list(known["gives"]),
+        "name": kind,
+        "display_name": kind,
+        "description": "",
+        "python_module": "nodes",
+        "category": known["category"],
+        "output_node": known["saves"],
+    }
+
+
+def whole(default, low, high, step=1):
+    return ["INT", {"default": default, "min": low, "max": high, "step": step}]
+
+
+def fraction(default, low, high):
+    return ["FLOAT", {"default": default, "min": low, "max": high, "step": 0.01}]
+
+
+SIDE = whole(512, 16, 16384, 8)
+SEED = whole(0, 0, 2**64 - 1)
+
+
+@node("loaders", {"ckpt_name": [lambda: folder_paths.models("checkpoints")]}, ("MODEL", "CLIP", "VAE"))
+def CheckpointLoaderSimple(run, ckpt_name):
+    return ckpt_name, ckpt_name, ckpt_name
+
+
+@node(
+    "loaders",
+    {
+        "model": ["MODEL"],
+        "clip": ["CLIP"],
+        "lora_name": [lambda: folder_paths.models("loras")],
+        "strength_model": fraction(1.0, -100.0, 100.0),
+        "strength_clip": fraction(1.0, -100.0, 100.0),
+    },
+    ("MODEL", "CLIP"),
+)
+def LoraLoader(run, model, clip, lora_name, strength_model, strength_clip):
+    return f"{model}+{lora_name}", clip
+
+
+@node("conditioning", {"text": ["STRING", {"multiline": True}], "clip": ["CLIP"]}, ("CONDITIONING",))
+def CLIPTextEncode(run, text, clip):
+    return (text,)
+
+
+@node("latent", {"width": SIDE, "height": SIDE, "batch_size": whole(1, 1, 4096)}, ("LATENT",))
+def EmptyLatentImage(run, width, height, batch_size):
+    return ({"width": width, "height": height, "count": batch_size, "seed": 0},)
+
+
+@node("latent", {"pixels": ["IMAGE"], "vae": ["VAE"]}, ("LATENT",))
+def VAEEncode(run, pixels, vae):
+    width, height = pictures.size(pixels[0])
+    return ({"width": width, "height": height, "count": len(pixels), "seed": zlib.crc32(pixels[0])},)
+
+
+@node(
+    "sampling",
+    {
+        "model": ["MODEL"],
+        "seed": SEED,
+        "steps": whole(20, 1, 10000),
+        "cfg": fraction(8.0, 0.0, 100.0),
+        "sampler_name": [["euler", "dpmpp_2m"]],
+        "scheduler": [["normal", "karras"]],
+        "positive": ["CONDITIONING"],
+        "negative": ["CONDITIONING"],
+        "latent_image": ["LATENT"],
+        "denoise": fraction(1.0, 0.0, 1.0),
+    },
+    ("LATENT",),
+)
+def KSampler(run, model, seed, steps, cfg, sampler_name, scheduler, positive, negative, latent_image, denoise):
+    for step in range(steps):
+        time.sleep(BEHAVIOUR["stepMs"] / 1000)
+        run.progress(step + 1, steps)
+    return ({**latent_image, "seed": zlib.crc32(f"{seed} {model} {positive}".encode()) ^ latent_image["seed"]},)
+
+
+@node("latent", {"samples": ["LATENT"], "vae": ["VAE"]}, ("IMAGE",))
+def VAEDecode(run, samples, vae):
+    return ([pictures.gradient(samples["width"], samples["height"], samples["seed"] + n) for n in range(samples["count"])],)
+
+
+def uploads():
+    root = folder_paths.folder("input")
+    return sorted(name for name in os.listdir(root) if os.path.isfile(os.path.join(root, name)))
+
+
+@node("image", {"image": [uploads, {"image_upload": True}]}, ("IMAGE", "MASK"))
+def LoadImage(run, image):
+    subfolder, name = os.path.split(image)
+    picture = pictures.read(folder_paths.file_in("input", subfolder, name))
+    return [picture], [picture]
+
+
+@node("image", {"images": ["IMAGE"], "filename_prefix": ["STRING", {"default": "ComfyUI"}]}, saves=True)
+def SaveImage(run, images, filename_prefix):
+    return {"images": [run.save(image, "output", filename_prefix, ".png") for image in images]}
+
+
+@node("image", {"images": ["IMAGE"]}, saves=True)
+def PreviewImage(run, images):
+    return {"images": [run.save(image, "temp", "ComfyUI_temp", ".png") for image in images]}

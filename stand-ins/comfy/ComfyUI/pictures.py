@@ -1,0 +1,35 @@
+"""Pictures as PNG bytes, made without any package."""
+import shutil
+import struct
+import subprocess
+import zlib
+
+
+def gradient(width, height, seed):
+    """Looks different for each seed, and the same for the same one."""
+    colour = [(seed * factor) % 200 + 40 for factor in (37, 101, 173)]
+    row = bytearray()
+    for x in range(width):
+        light = 0.4 + 0.6 * x / max(1, width - 1)
+        row += bytes(int(part * light) for part in colour)
+    pixels = zlib.compress((b"\0" + bytes(row)) * height, 1)
+    header = struct.pack(">IIBBBBB", width, height, 8, 2, 0, 0, 0)
+    return b"\x89PNG\r\n\x1a\n" + _chunk(b"IHDR", header) + _chunk(b"IDAT", pixels) + _chunk(b"IEND", b"")
+
+
+def _chunk(kind, data):
+    return struct.pack(">I", len(data)) + kind + data + struct.pack(">I", zlib.crc32(kind + data))
+
+
+def size(png):
+    return struct.unpack(">II", png[16:24])
+
+
+def read(path):
+    """Any picture that ffmpeg can read."""
+    with open(path, "rb") as file:
+        data = file.read()
+    if data.startswith(b"\x89PNG"):
+        return data
+    command = [shutil.which("ffmpeg") or "ffmpeg", "-v", "error", "-i", path, "-frames:v", "1"]
+    return subprocess.run([*command, "-f", "image2pipe", "-c:v", "png", "-"], stdout=subprocess.PIPE, check=True).stdout
