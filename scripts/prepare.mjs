@@ -63,6 +63,7 @@ const TOOLS = [
   { label: 'ffmpeg', found: () => programOnPath('ffmpeg') && programOnPath('ffprobe'), apt: 'ffmpeg' },
 ];
 const TEST_TOOLS = [
+  { label: 'Python 3', found: () => programOnPath('python3'), apt: 'python3' },
   { label: 'a virtual display', found: () => programOnPath('Xvfb'), apt: 'xvfb' },
   { label: 'a window manager', found: () => programOnPath('openbox'), apt: 'openbox' },
   { label: 'xdotool', found: () => programOnPath('xdotool'), apt: 'xdotool' },

@@ -48,9 +48,22 @@ export interface ComfyAccess {
     hostPid: number,
     launchArgs: string | undefined,
     /** Without one, the launch finds the accelerator by itself. */
-    detectAccelerator: (() => ComfyAccelerator & { available: true }) | undefined,
-    options: { disablePinnedMemoryOnWindowsRocm: boolean },
-  ): RuntimeSpec;
+    detectAccelerator?: DetectAccelerator,
+    options?: ComfySpecOptions,
+  ): Promise<RuntimeSpec>;
+}
+
+/** What a graphics card is used through, as ComfyUI's Python tells. */
+export type DetectAccelerator = (
+  python: string,
+  signal?: AbortSignal,
+) => { backend: string; available: boolean } | Promise<{ backend: string; available: boolean }>;
+
+export interface ComfySpecOptions {
+  disablePinnedMemoryOnWindowsRocm?: boolean;
+  /** Nobody waits for the answer any more. */
+  signal?: AbortSignal;
+  platform?: string;
 }
 
 /** The signature of the paths of the models tells whether they have changed. */

@@ -2,7 +2,7 @@
 import { resolve } from 'node:path';
 import { failure } from '../../config/contracts/failure.ts';
 import type { HelperProcess, ProcessIdentity } from '../runtime/helper-leases.ts';
-import type { RuntimeState } from '../runtime/runtime-supervisor.ts';
+import type { RuntimeSpec, RuntimeState } from '../runtime/runtime-supervisor.ts';
 import {
   COMFY_EXTERNAL_PORT,
   COMFY_MANAGED_PORT,
@@ -46,7 +46,9 @@ export function createComfyLauncher(options: ComfyLauncherOptions): ComfyLaunche
   let comfyPaths: ComfyLaunch | undefined;
   let faultedComfyDevice: ProcessIdentity | undefined;
   /** The start or reload that is not on record yet. */
-  let launching: Promise<ReadyComfy> | undefined;
+  let launching: Promise<unknown> | undefined;
+  /** Those who wait for it hold a lease, but no run that it could end. */
+  let waiting = 0;
 
   const current = process.state;
   const isSame = (identity: Partial<ProcessIdentity> | undefined, state: RuntimeState) =>
@@ -88,7 +90,7 @@ export function createComfyLauncher(options: ComfyLauncherOptions): ComfyLaunche
     if (port !== COMFY_MANAGED_PORT && port !== COMFY_EXTERNAL_PORT) throw new Error('COMFY_PORT_INVALID');
     const root = rootIdentity(request.managedRoot);
     const launchArgs = (request.launchArgs ?? '').split(/\s+/).filter(Boolean).join(' ');
-    if (isServing(current(), port)) await launching?.catch(() => {});
+    if (isServing(current(), port)) await whileWaiting(launching);
     const before = current();
     const keepsPolicy =
       request.disablePinnedMemoryOnWindowsRocm === undefined &&
@@ -106,7 +108,7 @@ export function createComfyLauncher(options: ComfyLauncherOptions): ComfyLaunche
         options.hostPid,
         request.launchArgs,
         accelerator && (() => ({ ...accelerator, available: true })),
-        { disablePinnedMemoryOnWindowsRocm },
+        { disablePinnedMemoryOnWindowsRocm, signal: process.closing, platform: options.platform },
       );
 
     if (isServing(before, port)) {
@@ -129,8 +131,12 @@ export function createComfyLauncher(options: ComfyLauncherOptions): ComfyLaunche
         !needsReset &&
         health.ready &&
         ['amd-rocm', 'nvidia-cuda', 'directml'].includes(health.accelerator.backend);
-      const spec = specFor(isKnown ? health.accelerator : undefined);
-      return recorded(process.restart(spec), port, { ...launch, signature });
+      const restart = async (spec: RuntimeSpec) => {
+        assertReloadable(await healthProbe(port), before, needsReset);
+        return process.restart(spec);
+      };
+      const building = specFor(isKnown ? health.accelerator : undefined);
+      return recorded(building, restart, port, { ...launch, signature });
     }
 
     const health = await healthProbe(port);
@@ -150,23 +156,46 @@ export function createComfyLauncher(options: ComfyLauncherOptions): ComfyLaunche
     process.assertOpen();
     // What another request has started meanwhile is judged like any running process.
     if (isServing(current(), port)) return ensure(request, allowStart);
-    return recorded(process.start(specFor()), port, { ...launch, signature });
+    const start = async (spec: RuntimeSpec) => {
+      process.assertOpen();
+      return process.start(spec);
+    };
+    return recorded(specFor(), start, port, { ...launch, signature });
   }
 
+  /**
+   * Looking at the hardware may take half a minute, and others wait for it: `run` judges anew what it does. A request that
+   * can't be built fails alone; a start that fails does so for all who wait.
+   */
   function recorded(
-    launched: Promise<RuntimeState>,
+    building: Promise<RuntimeSpec>,
+    run: (spec: RuntimeSpec) => Promise<RuntimeState>,
     port: number,
     launch: Omit<ComfyLaunch, keyof ProcessIdentity>,
   ): Promise<ReadyComfy> {
     const record = async () => {
-      const state = await confirmedComfyReady(await launched, port);
+      const state = await confirmedComfyReady(await run(await building), port);
       rememberPaths(state, launch);
       return state;
     };
-    launching = record().finally(() => {
-      launching = undefined;
-    });
-    return launching;
+    const launched = record();
+    const shared = building
+      .then(
+        () => launched,
+        () => {},
+      )
+      .finally(() => {
+        launching = undefined;
+      });
+    shared.catch(() => {});
+    launching = shared;
+    return launched;
+  }
+
+  async function whileWaiting(launch: Promise<unknown> | undefined): Promise<void> {
+    waiting += 1;
+    await launch?.catch(() => {});
+    waiting -= 1;
   }
 
   /** Pinned memory is switched off by an argument of the application's own, which the launch text may hold as well. */
@@ -182,7 +211,7 @@ export function createComfyLauncher(options: ComfyLauncherOptions): ComfyLaunche
 
   /** Nobody else may lose a run by the reload. */
   function assertReloadable(health: ComfyHealth, before: RuntimeState, needsReset: boolean): void {
-    if (health.busy === true || process.leaseCount() !== 1)
+    if (health.busy === true || process.leaseCount() - waiting !== 1)
       throw failure('COMFY_MODEL_PATHS_REFRESH_PENDING');
     const isIdle = health.busy === false && (health.ready || needsReset);
     if (!isIdle || !process.isOwned() || !isSame(before, current())) {

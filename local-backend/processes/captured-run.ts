@@ -7,6 +7,9 @@ export interface CaptureOptions {
   timeout: number;
   /** For each of the two streams. */
   maxBytes: number;
+  /** Only for a command with an absolute path. */
+  cwd?: string;
+  env?: NodeJS.ProcessEnv;
 }
 
 export interface CapturedRun {
@@ -24,7 +27,7 @@ const WORKING_FOLDER = import.meta.dirname;
 export async function runCaptured(
   command: string,
   args: readonly string[],
-  { signal, timeout, maxBytes }: CaptureOptions,
+  { signal, timeout, maxBytes, cwd = WORKING_FOLDER, env }: CaptureOptions,
 ): Promise<CapturedRun> {
   const output: Record<'stdout' | 'stderr', Buffer[]> = { stdout: [], stderr: [] };
   const finished = (exit: ChildExit, endedBy?: CapturedRun['endedBy']): CapturedRun => ({
@@ -37,7 +40,7 @@ export async function runCaptured(
   if (signal?.aborted) return finished(notStarted, 'signal');
   let child: RunningChild;
   try {
-    child = startChild(command, args, { cwd: WORKING_FOLDER, stdio: ['ignore', 'pipe', 'pipe'] });
+    child = startChild(command, args, { cwd, env, stdio: ['ignore', 'pipe', 'pipe'] });
   } catch (error) {
     // Some failures to start are thrown at once, others told later.
     return finished({ ...notStarted, error: error as Error });

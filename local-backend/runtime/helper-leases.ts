@@ -39,6 +39,8 @@ export interface HelperProcess {
   leaseCount(): number;
   /** Fails once all helpers were ended for good. */
   assertOpen(): void;
+  /** Fires then. */
+  readonly closing: AbortSignal;
   start(spec: RuntimeSpec): Promise<RuntimeState>;
   /** Whoever wants the helper meanwhile waits for it. */
   restart(spec: RuntimeSpec): Promise<RuntimeState>;
@@ -77,7 +79,7 @@ export function createHelperLeases<Request extends { kind: string }, Outcome>(
   const { supervisor, setTimer = unrefTimer } = options;
   const { clearTimer = (timer: unknown) => clearTimeout(timer as NodeJS.Timeout) } = options;
   const entries = new Map<string, Held>();
-  let isClosed = false;
+  const closing = new AbortController();
   for (const kind of Object.keys(options.helpers) as Request['kind'][]) {
     entries.set(kind, { kind, helper: options.helpers[kind](processOf(kind)) });
   }
@@ -89,7 +91,7 @@ export function createHelperLeases<Request extends { kind: string }, Outcome>(
   }
 
   function assertOpen(): void {
-    if (isClosed) throw failure(CLOSED);
+    if (closing.signal.aborted) throw failure(CLOSED);
   }
 
   function processOf(kind: string): HelperProcess {
@@ -98,6 +100,7 @@ export function createHelperLeases<Request extends { kind: string }, Outcome>(
       isOwned: () => supervisor.owns(kind),
       leaseCount: () => count(entryOf(kind)),
       assertOpen,
+      closing: closing.signal,
       start: (spec) => supervisor.start(kind, spec),
       restart: (spec) => whileStopping(entryOf(kind), supervisor.restart(kind, spec)),
       observeExternal: (details) => supervisor.observeExternal(kind, details),
@@ -149,7 +152,7 @@ export function createHelperLeases<Request extends { kind: string }, Outcome>(
 
   function scheduleIdle(entry: Held, delay = entry.helper.idleMs): void {
     cancelIdle(entry);
-    if (isClosed || delay === Number.POSITIVE_INFINITY) return;
+    if (closing.signal.aborted || delay === Number.POSITIVE_INFINITY) return;
     const timer: Held['timer'] = { handle: undefined, isProbing: false };
     timer.handle = setTimer(() => {
       reclaim(entry, timer).catch((error) => console.error('RUNTIME_IDLE_RECLAIM_FAILED', entry.kind, error));
@@ -208,7 +211,7 @@ export function createHelperLeases<Request extends { kind: string }, Outcome>(
     },
     /** Ends all of them for good, and answers their states in the order of their rules. */
     async close(): Promise<RuntimeState[]> {
-      isClosed = true;
+      closing.abort();
       for (const entry of entries.values()) cancelIdle(entry);
       return Promise.all([...entries.values()].map(stop));
     },

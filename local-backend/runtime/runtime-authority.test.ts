@@ -30,7 +30,8 @@ interface Setup extends Partial<RuntimeAuthorityOptions> {
 async function openSetup({ backend, ...options }: Setup = {}) {
   const supervisor = createRuntimeSupervisor({
     archiveDirectory: folder,
-    spawnProcess: ({ command, args = [] }) => startChild(command, args, { stdio: 'ignore' }).process,
+    spawnProcess: ({ command, args = [], env }) =>
+      startChild(command, args, { stdio: 'ignore', env }).process,
     terminateProcess: terminateOwnedProcess,
   });
   const { started, state, startByHand, ...access } = await createTestComfy(backend);
@@ -160,7 +161,7 @@ test('a ComfyUI that the user started serves those who accept it', async () => {
     code: 'COMFY_MODEL_RUNTIME_EXTERNAL',
   });
   const { ownership, detail } = await authority.ensure(external);
-  assert.deepEqual([ownership, detail], ['external', 'ComfyUI 1']);
+  assert.deepEqual([ownership, detail], ['external', 'ComfyUI 0.3.68']);
   assert.equal((await authority.ensure({ kind })).ownership, 'managed');
   await assert.rejects(authority.ensure(external), /^Error: MANAGED_RUNTIME_ACTIVE$/);
   await end();
@@ -168,7 +169,7 @@ test('a ComfyUI that the user started serves those who accept it', async () => {
 
 test('a kept ComfyUI gives its models back, and ends when its device is lost', async () => {
   const { authority, state, idle, supervisor, passIdleTime } = await openSetup({ keepComfyReady: true });
-  const isReleased = (times: number) => async () => (await state()).released === times;
+  const isReleased = (times: number) => async () => (await state()).freed === times;
   const isStopped = () => supervisor.snapshot(kind).status === 'stopped';
   const { pid = 0, generation } = await authority.ensure({ kind });
   authority.release({ kind });
@@ -176,19 +177,19 @@ test('a kept ComfyUI gives its models back, and ends when its device is lost', a
   await authority.ensure({ kind });
   authority.release({ kind }, { failedRun: true });
   assert.equal(idle[0]?.ms, 0);
-  await state({ refusesRelease: true });
+  await state({ freeFails: true });
   assert.equal(await passIdleTime(isReleased(1)), 10_000);
-  await state({ refusesRelease: false });
+  await state({ freeFails: false });
   assert.equal(await passIdleTime(isReleased(1)), undefined);
   assert.equal(supervisor.snapshot(kind).pid, pid);
 
   await authority.ensure({ kind, executionOwner: 'a' });
   authority.release({ kind });
   await authority.ensure({ kind, executionOwner: 'b' });
-  assert.equal((await state()).released, 2, 'another owner finds the memory free');
+  assert.equal((await state()).freed, 2, 'another owner finds the memory free');
 
   authority.release({ kind }, { failedRun: true, deviceFault: { pid, generation } });
-  await state({ busy: true, isBroken: true });
+  await state({ busy: true, statsFail: true });
   assert.equal(await passIdleTime(isStopped), 30_000, 'still at work');
   await state({ busy: false });
   assert.equal(await passIdleTime(isStopped), undefined);
@@ -198,7 +199,7 @@ test('an execution gets a new process in place of one whose device is lost', asy
   const { authority, started, state } = await openSetup({ backend: 'amd-rocm' });
   const { pid = 0, generation } = await authority.ensure({ kind });
   authority.release({ kind }, { failedRun: true, deviceFault: { pid, generation } });
-  await state({ isBroken: true });
+  await state({ statsFail: true });
   const next = await authority.ensure({ kind });
   assert.notEqual(next.pid, pid);
   assert.equal(started[1]?.accelerator, undefined, 'what the lost device says of itself is not used');
@@ -220,7 +221,7 @@ test('an execution that comes while an idle process ends is known as the owner o
   await authority.ensure({ kind, executionOwner: 'b' });
   authority.release({ kind });
   await authority.ensure({ kind, executionOwner: 'c' });
-  assert.equal((await state()).released, 1);
+  assert.equal((await state()).freed, 1);
 });
 
 test('on Windows, a product decides on pinned memory, and those without a wish take what runs', async () => {

@@ -118,9 +118,15 @@ export function createWebRuntimeService(
   let isClosed = false;
 
   function chooseRoot(): string | undefined {
-    const configured = resolveManagedRoot(options.comfyRoot || env.QUILLION_COMFY_ROOT);
-    if (isManagedRootReady(configured)) return configured;
-    return options.discoverManagedRoot === false ? undefined : options.discoverComfyRoot?.();
+    try {
+      const configured = resolveManagedRoot(options.comfyRoot || env.QUILLION_COMFY_ROOT);
+      if (isManagedRootReady(configured)) return configured;
+      return options.discoverManagedRoot === false ? undefined : options.discoverComfyRoot?.();
+    } catch (error) {
+      // A damaged folder is no reason for the server not to start. Whoever names it is told.
+      console.error('[agent-bridge] the ComfyUI folder can’t be used:', error);
+      return undefined;
+    }
   }
 
   const assertOpen = () => {

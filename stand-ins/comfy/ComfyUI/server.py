@@ -87,8 +87,7 @@ class ComfyHandler(BaseHTTPRequestHandler):
             "embedded_python": True,
             "argv": sys.argv,
         }
-        device = {"name": "cpu", "type": "cpu", "index": None, "vram_total": memory, "vram_free": memory // 2}
-        self.json({"system": system, "devices": [device]})
+        self.json({"system": system, "devices": [device_of(memory)]})
 
     def get_object_info(self, _):
         kinds = [kind for kind in ([self.rest] if self.rest else NODES) if kind in NODES]
@@ -199,6 +198,14 @@ class ComfyHandler(BaseHTTPRequestHandler):
 
     def log_message(self, *_):
         pass
+
+
+def device_of(memory):
+    if not torch.cuda.is_available():
+        return {"name": "cpu", "type": "cpu", "index": None, "vram_total": memory, "vram_free": memory // 2}
+    size = torch.cuda.get_device_properties(0).total_memory
+    name = f"cuda:0 {torch.cuda.get_device_name(0)} : native"
+    return {"name": name, "type": "cuda", "index": 0, "vram_total": size, "vram_free": size // 2}
 
 
 def is_other_file(path, content):

@@ -1,0 +1,92 @@
+// What a ComfyUI on a port of this machine is doing, by its own word. Nothing here starts or loads anything.
+import { request } from 'node:http';
+import { failure } from '../../config/contracts/failure.ts';
+import { isFiniteNumber, listOf, objectOf, textOf } from '../../config/contracts/json-values.ts';
+import type { ComfyAccelerator, ComfyHealth } from './comfy-access.ts';
+
+const SILENCE_MS = 1500;
+const RELEASE_MS = 5000;
+const MAX_CHARACTERS = 1024 * 1024;
+
+interface LocalAnswer {
+  status: number;
+  text: string;
+}
+
+function ask(
+  port: number,
+  path: string,
+  { body, silenceMs, signal }: { body?: object; silenceMs?: number; signal?: AbortSignal },
+): Promise<LocalAnswer> {
+  return new Promise((resolve, reject) => {
+    const headers = body && { 'Content-Type': 'application/json' };
+    const method = body ? 'POST' : 'GET';
+    const sent = request({ host: '127.0.0.1', port, path, method, headers, signal }, (response) => {
+      let text = '';
+      response.setEncoding('utf8');
+      response.on('data', (chunk: string) => {
+        // What is cut off is no JSON any more.
+        if (text.length < MAX_CHARACTERS) text += chunk;
+      });
+      response.on('end', () => resolve({ status: response.statusCode ?? 0, text }));
+      response.on('error', reject);
+    });
+    if (silenceMs !== undefined) sent.setTimeout(silenceMs, () => sent.destroy(new Error('HEALTH_TIMEOUT')));
+    sent.on('error', reject);
+    sent.end(body && JSON.stringify(body));
+  });
+}
+
+export async function requestJson(port: number, pathname: string, timeoutMs = SILENCE_MS): Promise<unknown> {
+  const { status, text } = await ask(port, pathname, { silenceMs: timeoutMs });
+  if (status !== 200) throw new Error(`HTTP_${status}`);
+  return JSON.parse(text);
+}
+
+export async function probeComfy(port: number): Promise<ComfyHealth> {
+  const queue = await requestJson(port, '/queue').then(objectOf, () => undefined);
+  const { queue_running: running, queue_pending: pending } = queue ?? {};
+  if (!Array.isArray(running) || !Array.isArray(pending)) return { ready: false };
+  const busy = running.length + pending.length > 0;
+  const stats = await requestJson(port, '/system_stats').then(
+    objectOf,
+    () => ({}) as Record<string, unknown>,
+  );
+  const version = objectOf(stats.system).comfyui_version;
+  if (typeof version !== 'string') return { ready: false, busy };
+  return { ready: true, version, busy, accelerator: classifyComfyStats(stats) };
+}
+
+export function classifyComfyStats(stats: unknown): ComfyAccelerator {
+  const { system, devices } = objectOf(stats);
+  const first = objectOf(listOf(devices)[0]);
+  const device = textOf(first.name);
+  const type = textOf(first.type).toLowerCase();
+  const pytorchVersion = textOf(objectOf(system).pytorch_version);
+  const bytes = (value: unknown) => (isFiniteNumber(value) ? value : 0);
+  return {
+    backend: backendOf(device, type, pytorchVersion.toLowerCase()),
+    device,
+    type,
+    pytorchVersion,
+    vramTotal: bytes(first.vram_total),
+    vramFree: bytes(first.vram_free),
+  };
+}
+
+function backendOf(device: string, type: string, pytorch: string): ComfyAccelerator['backend'] {
+  const isDirectml = (text: string) => /directml|privateuseone/.test(text);
+  if (type === 'cpu' || device.toLowerCase() === 'cpu') return 'cpu';
+  if (isDirectml(type)) return 'directml';
+  if (/rocm|\+hip/.test(pytorch) || /\bAMD\s+Radeon\b/i.test(device)) return 'amd-rocm';
+  if (/\+cu\d|cuda/.test(pytorch) || /nvidia/i.test(device)) return 'nvidia-cuda';
+  if (isDirectml(`${pytorch} ${type} ${device}`)) return 'directml';
+  return `${type} ${device}`.includes('cpu') ? 'cpu' : 'unknown';
+}
+
+/** Asks it to unload its models and to free their memory. */
+export async function releaseComfyModels(port: number): Promise<void> {
+  const body = { unload_models: true, free_memory: true };
+  const { status } = await ask(port, '/free', { body, signal: AbortSignal.timeout(RELEASE_MS) });
+  if (status < 200 || status > 299) throw failure('COMFY_IDLE_RELEASE_FAILED', { status });
+}

@@ -1,0 +1,56 @@
+// Walks through a folder without holding up the thread, depth first, each folder in the order of its names.
+import { createReadStream } from 'node:fs';
+import { readdir } from 'node:fs/promises';
+import { join } from 'node:path';
+import { hashStream } from './metered-copy.ts';
+
+export interface TreeEntry {
+  path: string;
+  /** From the folder on, with "/" between the names. */
+  relative: string;
+  name: string;
+  kind: 'file' | 'folder' | 'link' | 'other';
+  /** 0 directly in the folder. */
+  depth: number;
+}
+
+export interface TreeWalk {
+  /** Whether to go on inside a folder; by default always. Links are never followed. */
+  enters?(folder: TreeEntry): boolean;
+  /** Folders that can't be read are passed over. */
+  skipsUnreadable?: boolean;
+}
+
+const names = new Intl.Collator('en');
+
+export async function* walkTree(
+  folder: string,
+  { enters = () => true, skipsUnreadable = false }: TreeWalk = {},
+  above = '',
+  depth = 0,
+): AsyncGenerator<TreeEntry> {
+  const found = await readdir(folder, { withFileTypes: true }).catch((error) => {
+    if (skipsUnreadable) return [];
+    throw error;
+  });
+  for (const each of found.sort((one, other) => names.compare(one.name, other.name))) {
+    const { name } = each;
+    const kind = each.isSymbolicLink()
+      ? 'link'
+      : each.isDirectory()
+        ? 'folder'
+        : each.isFile()
+          ? 'file'
+          : 'other';
+    const entry: TreeEntry = { path: join(folder, name), relative: above + name, name, kind, depth };
+    yield entry;
+    if (kind === 'folder' && enters(entry)) {
+      yield* walkTree(entry.path, { enters, skipsUnreadable }, `${entry.relative}/`, depth + 1);
+    }
+  }
+}
+
+/** The digest of a file of any size. */
+export async function treeFileDigest({ path }: TreeEntry): Promise<string> {
+  return (await hashStream(createReadStream(path))).sha256;
+}

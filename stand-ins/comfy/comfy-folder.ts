@@ -1,0 +1,42 @@
+// A copy of the stand-in ComfyUI, which a test may write into and start as often as it likes.
+import { cpSync, mkdtempSync, realpathSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+
+/** Has the layout of a portable ComfyUI: `python_embeded/python.exe` and `ComfyUI/main.py`. */
+export interface ComfyFolder {
+  readonly root: string;
+  remove(): void;
+}
+
+/** What a real one only does on a bad day; `ComfyUI/behaviour.py` says what each means. */
+export interface ComfyBehaviour {
+  busy: boolean;
+  statsFail: boolean;
+  freeFails: boolean;
+  freed: number;
+  prompts: number;
+  loseAnswers: number;
+  stepMs: number;
+  silentMs: number;
+}
+
+export function copyComfyFolder(): ComfyFolder {
+  const root = realpathSync(mkdtempSync(join(tmpdir(), 'fabrio-comfy-')));
+  for (const name of ['python_embeded', 'ComfyUI']) {
+    cpSync(join(import.meta.dirname, name), join(root, name), { recursive: true });
+  }
+  return { root, remove: () => rmSync(root, { recursive: true, force: true }) };
+}
+
+/** Changes and answers how the ComfyUI on a port behaves. */
+export async function comfyBehaviour(
+  port: number,
+  change: Partial<ComfyBehaviour> = {},
+): Promise<ComfyBehaviour> {
+  const answer = await fetch(`http://127.0.0.1:${port}/behaviour`, {
+    method: 'POST',
+    body: JSON.stringify(change),
+  });
+  return answer.json() as Promise<ComfyBehaviour>;
+}
