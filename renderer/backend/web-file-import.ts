@@ -7,6 +7,8 @@ type Fields = Record<string, unknown>;
 
 export interface WebFileItem extends Fields {
   file: File;
+  /** Stores the content again although the project has it. */
+  forceCopy?: boolean;
   replaceEmptyNode?: boolean;
   attachOnly?: boolean;
 }
@@ -90,7 +92,7 @@ function commitBody(
       sha256: staged[index]?.sha256,
       position: item.position,
       size: item.size,
-      forceCopy: true,
+      ...(item.forceCopy && { forceCopy: true }),
       ...(item.metadata !== undefined && { metadata: item.metadata }),
       ...(item.attachOnly && { attachOnly: true }),
       ...(item.replaceEmptyNode && { replaceEmptyNode: true }),

@@ -12,6 +12,8 @@ import { type ProjectAssetObjectUrl, projectAssetUrls } from './use-project-asse
 
 export interface MediaStream {
   url: string;
+  mimeType: string;
+  size: number;
   release(): void;
 }
 
@@ -25,15 +27,20 @@ export async function acquireProjectMediaStream(
   const { projectAcquireMediaStream: acquire, projectReleaseMediaStream: release } = backend ?? {};
   if (!acquire || !release) return undefined;
   const given = await acquire({ projectId, assetKey: identity.assetId });
-  const { url, streamId } = validateProjectMediaStream(given as ProjectMediaStreamDescriptor, identity);
+  const { url, mimeType, size, streamId } = validateProjectMediaStream(
+    given as ProjectMediaStreamDescriptor,
+    identity,
+  );
   let isReleased = false;
   return {
-    url,
+    ...{ url, mimeType, size },
     release() {
       if (isReleased) return;
       isReleased = true;
-      // The server forgets it by itself in the end.
-      Promise.resolve(release({ projectId, streamId })).catch(() => {});
+      release({ projectId, streamId }).catch(() => {
+        // The next call tries again; in the end the server forgets the stream by itself.
+        isReleased = false;
+      });
     },
   };
 }

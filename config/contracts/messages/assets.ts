@@ -42,9 +42,23 @@ export const ASSET_MESSAGES: MessageTable = {
   file_text_size_invalid: ['文本文件超过 2 MB，无法打开。', 'Texts of more than 2 MB can’t be opened.'],
   file_path_outside_project: FILE_GONE,
   file_reparse_point_denied: FILE_GONE,
-  asset_file_unavailable: FILE_GONE,
+  asset_file_unavailable: [
+    '该素材的文件已不在本地磁盘上，可以删除这条记录后重新导入。',
+    'The file of this asset is no longer on this machine. Delete the asset and import it again.',
+  ],
+  PROJECT_ASSET_NOT_AVAILABLE: [
+    '找不到该素材文件，它可能已被移动或删除。',
+    'The file of this asset can’t be found. It may have been moved or deleted.',
+  ],
   asset_artifact_unavailable: FILE_GONE,
-  asset_trash_file_unavailable: ['回收站中找不到该文件。', 'The file is no longer in the trash.'],
+  asset_trash_file_unavailable: [
+    '已删除素材的文件已被清理，无法恢复，请重新导入。',
+    'The file of this deleted asset was cleared away. Import it again.',
+  ],
+  model_camera_invalid: [
+    '三维预览机位无效，请复位视角后再生成。',
+    'The camera of the 3D preview is not valid. Reset the view, then try again.',
+  ],
   asset_not_found: ASSET_GONE,
   asset_not_promotable: ['素材尚未就绪。', 'This asset is not ready yet.'],
   asset_hidden: ['素材已隐藏，请先恢复显示。', 'This asset is hidden. Show it first.'],

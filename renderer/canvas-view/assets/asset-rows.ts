@@ -1,9 +1,9 @@
 // What the assets panel lists: the assets of the project, and the media of the canvas that are none yet.
-import { mediaKindOf } from '../../../config/canvas-model/kinds/kinds.ts';
 import { currentProjectMediaAssetId } from '../../../config/canvas-model/kinds/media-references.ts';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { isFiniteNumber, listOf, textOf } from '../../../config/contracts/json-values.ts';
 import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
+import { mediaKindForNodeType } from '../../media/resources/media-kinds.ts';
 
 export type AssetRowKind = 'image' | 'video' | 'audio' | 'file';
 export type AssetTimeFilter = 'all' | 'today' | 'week' | 'month';
@@ -31,7 +31,6 @@ export const ASSET_ROW_KINDS: readonly { kind: AssetRowKind; label: string }[] =
 const DAY_MS = 86_400_000;
 const MOST_TAGS = 6;
 const FILE_TYPES = ['file', 'placeholder'];
-const LISTED_TYPES = ['image', 'image_edit', 'video', 'clip', 'audio', 'audio_edit', 'voice_change'];
 
 export function assetRows(assets: readonly ProjectAsset[], nodes: readonly CanvasNode[]): AssetRow[] {
   const shown = new Map<string, CanvasNode>();
@@ -70,8 +69,7 @@ export function assetRows(assets: readonly ProjectAsset[], nodes: readonly Canva
 }
 
 export function assetRowKindOfNode({ type }: CanvasNode): AssetRowKind | undefined {
-  if (FILE_TYPES.includes(type)) return 'file';
-  return LISTED_TYPES.includes(type) ? (mediaKindOf(type) as AssetRowKind | undefined) : undefined;
+  return FILE_TYPES.includes(type) ? 'file' : mediaKindForNodeType(type);
 }
 
 export function assetRowLabelOfNode({ id, type, data }: CanvasNode): string {

@@ -139,10 +139,8 @@ async function assetKind(
   node: CanvasNode,
 ): Promise<RecoverableKind> {
   const models = objectOf(await authority.projectReadModels?.({ projectId }));
-  const record = listOf(models.assets)
-    .map(objectOf)
-    .find((asset) => asset.assetId === assetId);
-  const stored = (['image', 'video', 'audio', 'file'] as const).find((kind) => kind === record?.kind);
+  const record = objectOf(objectOf(models.assets)[assetId]);
+  const stored = (['image', 'video', 'audio', 'file'] as const).find((kind) => kind === record.kind);
   const mimeType = textOf(objectOf(node.data).mimeType);
   const byMime = (['image', 'video', 'audio'] as const).find((kind) => mimeType.startsWith(`${kind}/`));
   return stored ?? KINDS[node.type] ?? byMime ?? 'file';

@@ -1,6 +1,7 @@
 import { AudioLines, Box, File, FileText, Film, Image, type LucideIcon, X } from 'lucide-react';
 import { type ReactNode, useCallback, useEffect, useState } from 'react';
 import { useTranslate } from '../../i18n/language.tsx';
+import { RESOURCE_PREVIEW_OPEN_EVENT } from '../../media/resources/resource-preview-request.ts';
 import { Icon } from '../../ui/controls/icon.tsx';
 import './resource-preview-tabs.css';
 import {
@@ -11,7 +12,6 @@ import {
   type ResourceTabs,
 } from './resource-tabs.ts';
 
-const OPEN_EVENT = 'quillion:open-resource-preview';
 const ICONS: Partial<Record<ResourceTab['kind'], LucideIcon>> = {
   image: Image,
   video: Film,
@@ -42,8 +42,8 @@ export function useResourcePreviewTabs(
       const tab = describe({ ...detail, projectId });
       setState((before) => ({ projectId, ...openResourceTab(before, tab) }));
     };
-    window.addEventListener(OPEN_EVENT, onOpen);
-    return () => window.removeEventListener(OPEN_EVENT, onOpen);
+    window.addEventListener(RESOURCE_PREVIEW_OPEN_EVENT, onOpen);
+    return () => window.removeEventListener(RESOURCE_PREVIEW_OPEN_EVENT, onOpen);
   }, [projectId, describe]);
   const setActiveId = useCallback((activeId: string) => setState((before) => ({ ...before, activeId })), []);
   const closeTab = useCallback(

@@ -1,4 +1,5 @@
 // The strip of file previews: which are open, and which one shows.
+import type { ResourceKind } from '../../media/resources/preview-kind.ts';
 
 export interface ResourceTab {
   /** The address without brackets: one tab for each resource. */
@@ -6,7 +7,7 @@ export interface ResourceTab {
   href: string;
   projectId: string;
   label: string;
-  kind: 'image' | 'video' | 'audio' | 'markdown' | 'text' | 'html' | 'pdf' | 'model' | 'unknown';
+  kind: ResourceKind;
   sourceNodeId?: string;
   storyboardSettings?: unknown;
   modelRotation?: readonly number[];

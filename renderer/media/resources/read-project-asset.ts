@@ -1,0 +1,14 @@
+import { getLocalBackend } from '../../backend/local-backend.ts';
+
+/** The bytes of an asset, with their type. */
+export async function readProjectAssetBlob(request: { projectId: string; assetKey: string }): Promise<Blob> {
+  const { projectId, assetKey } = request;
+  if (!projectId) throw new Error('file_project_required');
+  const backend = getLocalBackend();
+  if (backend?.projectReadWebFile) return backend.projectReadWebFile({ projectId, assetKey });
+  const answer = (await backend?.projectReadAssetBytes?.({ projectId, assetId: assetKey })) as
+    | { base64: string; mimeType: string }
+    | undefined;
+  if (!answer) throw new Error('file_reader_unavailable');
+  return new Blob([Uint8Array.fromBase64(answer.base64)], { type: answer.mimeType });
+}
