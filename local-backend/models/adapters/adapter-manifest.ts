@@ -1,7 +1,13 @@
 // Checks what an adapter's manifest declares, and reads the folders in which manifests lie.
 import { lstatSync, readdirSync, readFileSync } from 'node:fs';
 import { isAbsolute, join, resolve } from 'node:path';
-import { isNonBlank, isObject, type JsonObject, objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import {
+  isNonBlank,
+  isObject,
+  type JsonObject,
+  objectOf,
+  textOf,
+} from '../../../config/contracts/json-values.ts';
 import {
   ADAPTER_MANIFEST_SCHEMA,
   type AdapterDeclarations,
@@ -36,7 +42,8 @@ const RUNTIME_HINT =
 
 /** `workerRoot` holds the application's own workers. */
 export function validateAdapterManifest(raw: unknown, workerRoot: string, sourceFile = ''): AdapterManifest {
-  if (!isObject(raw) || raw.$schema !== ADAPTER_MANIFEST_SCHEMA) throw new Error('model_adapter_schema_invalid');
+  if (!isObject(raw) || raw.$schema !== ADAPTER_MANIFEST_SCHEMA)
+    throw new Error('model_adapter_schema_invalid');
   const id = matching(raw, 'id', ID);
   const family = matching(raw, 'family', ID);
   const kind = matching(raw, 'kind', KIND) as AdapterKind;
@@ -188,7 +195,11 @@ function processOf({ command, args = [], cwd }: JsonObject) {
       `model_adapter_command_must_be_absolute: runtime.command must be the actual absolute interpreter used by the successful self-check, not default "python". ${RUNTIME_HINT}`,
     );
   }
-  if (!Array.isArray(args) || args.length > MAX_ARGUMENTS || !args.every((entry) => typeof entry === 'string')) {
+  if (
+    !Array.isArray(args) ||
+    args.length > MAX_ARGUMENTS ||
+    !args.every((entry) => typeof entry === 'string')
+  ) {
     throw new Error('model_adapter_args_invalid');
   }
   if (cwd !== undefined && (typeof cwd !== 'string' || !isAbsolute(cwd))) {

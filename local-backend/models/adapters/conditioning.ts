@@ -26,7 +26,14 @@ const MEDIA_FIELDS = new Set(
   [
     'conditions',
     ...['reference', 'references', 'referenceImage', 'referenceImages', 'referenceVideo', 'referenceVideos'],
-    ...['referenceAudio', 'referenceAudios', 'firstFrame', 'lastFrame', 'firstFrameAssetId', 'lastFrameAssetId'],
+    ...[
+      'referenceAudio',
+      'referenceAudios',
+      'firstFrame',
+      'lastFrame',
+      'firstFrameAssetId',
+      'lastFrameAssetId',
+    ],
   ].map((name) => name.toLowerCase()),
 );
 const ITEM_FIELDS = ['assetId', 'kind', 'role', 'sha256', 'size', 'contentVersion'];
@@ -68,7 +75,12 @@ export function validateConditioningCapabilities(value: unknown = []): readonly 
   }
   return Object.freeze(
     entries.map(({ kind, roles, maxItems, inputFormat }) =>
-      Object.freeze({ kind, roles: Object.freeze([...roles]), maxItems, ...(inputFormat && { inputFormat }) }),
+      Object.freeze({
+        kind,
+        roles: Object.freeze([...roles]),
+        maxItems,
+        ...(inputFormat && { inputFormat }),
+      }),
     ),
   );
 }

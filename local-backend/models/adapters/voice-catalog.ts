@@ -34,7 +34,8 @@ export function validateAdapterVoiceCatalog(
 ): AdapterVoiceCatalog | undefined {
   if (value === undefined) return undefined;
   ensure(kind === 'audio' && hasOnly(value, FIELDS) && hasValidShape(value));
-  const { voices, task, voiceRequired, voiceDesign, defaultVoiceId, discovery, referenceTextRequired } = value;
+  const { voices, task, voiceRequired, voiceDesign, defaultVoiceId, discovery, referenceTextRequired } =
+    value;
   const referenceAudio = value.referenceAudio === true;
   ensure(
     !referenceAudio ||
@@ -47,7 +48,8 @@ export function validateAdapterVoiceCatalog(
   ensure(
     voiceDesign === undefined ||
       (task === 'speech' &&
-        capabilities?.controls?.some(({ key, type }) => key === 'styleInstruction' && type === 'text') === true),
+        capabilities?.controls?.some(({ key, type }) => key === 'styleInstruction' && type === 'text') ===
+          true),
   );
   ensure(defaultVoiceId === undefined || ids.has(defaultVoiceId as string));
   return Object.freeze({
@@ -74,7 +76,8 @@ export function validateVoiceCapabilities(value: unknown): AudioControlCapabilit
 }
 
 function hasValidShape(value: JsonObject): boolean {
-  const { voices, task, voiceRequired, referenceAudio, referenceTextRequired, voiceDesign, discovery } = value;
+  const { voices, task, voiceRequired, referenceAudio, referenceTextRequired, voiceDesign, discovery } =
+    value;
   if (!Array.isArray(voices) || voices.length > MAX_ADAPTER_VOICES) return false;
   const isMusic = task === 'music';
   const needsNoVoice = isMusic || (task === 'speech' && referenceAudio !== true && voices.length === 0);

@@ -24,13 +24,21 @@ export interface WorkerContract {
 }
 
 /** Nothing for a runtime that uses no worker of the application, or one from before there were contracts. */
-export function sharedWorkerContract(runtime: AdapterRuntime, workerRoot: string): WorkerContract | undefined {
+export function sharedWorkerContract(
+  runtime: AdapterRuntime,
+  workerRoot: string,
+): WorkerContract | undefined {
   const files = contractFiles(runtime, workerRoot);
   if (files.length > 1) throw new Error('model_adapter_worker_contract_ambiguous');
   const [file] = files;
   if (file === undefined) return undefined;
   const contract = readContract(file);
-  if (!isObject(contract) || contract.schemaVersion !== 1 || !contract.capabilities || typeof contract.kind !== 'string') {
+  if (
+    !isObject(contract) ||
+    contract.schemaVersion !== 1 ||
+    !contract.capabilities ||
+    typeof contract.kind !== 'string'
+  ) {
     throw new Error('model_adapter_worker_contract_invalid');
   }
   return contract as unknown as WorkerContract;

@@ -3,10 +3,10 @@
 import { lstatSync, readdirSync, realpathSync, statSync } from 'node:fs';
 import { basename, dirname, extname, join, relative, resolve, sep } from 'node:path';
 import type { ModelCatalogEntry } from '../../../config/contracts/models/catalog-entry.ts';
-import { isInside } from '../../files/contained-path.ts';
+import { comparablePath, isInside } from '../../files/contained-path.ts';
 import { createDiffusersPackageProbe, type PackageDeclaration } from './diffusers-package-probe.ts';
 import type { Watch, WatchFolder } from './folder-watch.ts';
-import { comparablePath, realKey } from './index-build.ts';
+import { realKey } from './index-build.ts';
 import { describeModelFile, isRuntimeDependency, MODEL_EXTENSIONS } from './model-classification.ts';
 
 const DEEPEST_LEVEL = 12;

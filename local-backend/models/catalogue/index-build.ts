@@ -1,10 +1,10 @@
 // Makes the catalogue's index out of what a walk found. Whatever didn't change keeps the record it had.
 import { realpathSync } from 'node:fs';
-import { basename, dirname, isAbsolute, relative, resolve, sep } from 'node:path';
+import { basename, dirname, isAbsolute, relative, sep } from 'node:path';
 import { isObject } from '../../../config/contracts/json-values.ts';
 import type { ModelCatalogEntry } from '../../../config/contracts/models/catalog-entry.ts';
 import { sha256 } from '../../files/catalog-files.ts';
-import { isInside } from '../../files/contained-path.ts';
+import { comparablePath, isInside } from '../../files/contained-path.ts';
 import type { ModelCatalogState } from './catalog-state.ts';
 import {
   type DiffusersPackageProbe,
@@ -71,11 +71,6 @@ export function haveDistinctFiles(models: readonly unknown[]): boolean {
     files.every((file) => typeof file === 'string' && isAbsolute(file)) &&
     new Set(files.map((file) => comparablePath(file as string))).size === files.length
   );
-}
-
-export function comparablePath(path: string): string {
-  const absolute = resolve(path);
-  return process.platform === 'win32' ? absolute.toLowerCase() : absolute;
 }
 
 /** By this path two names of one file are the same. */

@@ -5,6 +5,7 @@ import { basename, dirname, join, resolve } from 'node:path';
 import type { ModelCatalogConfig } from '../../../config/contracts/models/catalog-config.ts';
 import type { ModelCatalogEntry } from '../../../config/contracts/models/catalog-entry.ts';
 import { bindModelCatalogRoots } from '../../../config/contracts/models/catalog-roots.ts';
+import { comparablePath } from '../../files/contained-path.ts';
 import { errorCode } from '../../files/error-code.ts';
 import { createProjectFileLock } from '../../repositories/projects/project-lock.ts';
 import {
@@ -19,7 +20,6 @@ import { createDiffusersPackageProbe, type PackageDeclaration } from './diffuser
 import { type WatchFolder, watchFolder } from './folder-watch.ts';
 import {
   buildIndex,
-  comparablePath,
   declarationsKeyOf,
   haveDistinctFiles,
   INDEX_IDENTITY_VERSION,
