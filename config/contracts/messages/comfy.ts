@@ -12,4 +12,40 @@ export const COMFY_MESSAGES: MessageTable = {
     '工作流所需的素材已丢失，请重新选择。',
     'Media of this workflow is missing. Choose it again.',
   ],
+  comfy_launch_arg_not_allowed: [
+    'ComfyUI 启动参数不能包含“{argument}”。',
+    'The launch arguments of ComfyUI can’t contain “{argument}”.',
+  ],
+  comfy_launch_arg_value_invalid: [
+    'ComfyUI 启动参数的值无效：{detail}',
+    'A launch argument of ComfyUI has a wrong value: {detail}',
+  ],
+  comfy_launch_args_conflict: [
+    'ComfyUI 启动参数互相冲突，同类选项只能保留一个。',
+    'Some launch arguments of ComfyUI exclude each other. Keep one of each kind.',
+  ],
+  comfy_launch_args_too_many: [
+    'ComfyUI 启动参数太多，最多 64 项。',
+    'ComfyUI takes at most 64 launch arguments.',
+  ],
+  comfy_managed_root_required: ['请先选择 ComfyUI 所在的文件夹。', 'Choose the folder of ComfyUI first.'],
+  comfy_managed_root_unavailable: ['请先选择 ComfyUI 所在的文件夹。', 'Choose the folder of ComfyUI first.'],
+  comfy_managed_root_invalid: [
+    '所选文件夹中没有可启动的 ComfyUI。',
+    'The chosen folder holds no ComfyUI that can be started.',
+  ],
+  comfy_model_runtime_descriptor_invalid: [
+    '所选文件夹中的 fabrio-runtime.json 无法使用。',
+    'The file fabrio-runtime.json in the chosen folder can’t be used.',
+  ],
+  comfy_extra_model_paths_marker_invalid: [
+    'ComfyUI 的 extra_model_paths.yaml 中标记不成对，文件未被更改。请删除多余的 fabrio-managed 行。',
+    'In ComfyUI’s extra_model_paths.yaml the fabrio-managed lines don’t pair. The file is unchanged: remove the odd one.',
+  ],
+  comfy_model_paths_refresh_pending: [
+    'ComfyUI 正在工作，完成后才能使用新的设置。',
+    'ComfyUI is at work. The new settings hold once it has finished.',
+  ],
+  port_owned_externally: ['ComfyUI 的端口已被其他程序占用。', 'Another program uses the port of ComfyUI.'],
+  startup_timeout: ['ComfyUI 启动超时，请重试。', 'ComfyUI took too long to start. Try again.'],
 };

@@ -1,7 +1,6 @@
 // The web: searched, read, and brought onto the canvas.
-import type { WebPageFetchResult, WebSearchResponse } from '../web-answers.ts';
 import { nothing, record } from './inputs.ts';
-import { answers, operation, serverOperation } from './operation.ts';
+import { operation, serverOperation } from './operation.ts';
 
 /** The fault is another server's. */
 const OUTSIDE = { '*': 502 };
@@ -10,17 +9,13 @@ export const WEB_PAGES = {
   webSearch: operation({
     channel: 'web-search:query',
     route: 'GET /api/web/search?q=query&maxResults',
-    input: record<{ query: string; maxResults?: number }>(),
-    answer: answers<WebSearchResponse>(),
-    service: 'webSearchService.search',
+    service: 'webSearch.search',
     statuses: OUTSIDE,
   }),
   webFetch: operation({
     channel: 'web-page:fetch',
     route: 'GET /api/web/fetch?url&maxChars',
-    input: record<{ url: string; maxChars?: number }>(),
-    answer: answers<WebPageFetchResult>(),
-    service: 'webPageFetchService.fetchPage',
+    service: 'webFetch.fetch',
     statuses: OUTSIDE,
   }),
   webPagePrepareFrame: operation({
