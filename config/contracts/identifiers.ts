@@ -83,6 +83,6 @@ export function assertAssetImportBatchCount(count: unknown): number {
 
 // A canvas is stored as "canvases/<id>.json", and a default canvas has the project's id. "index.json" in that
 // folder is the directory of canvases, which a canvas of this name would overwrite.
-function isCanvasDirectoryName(id: string): boolean {
+export function isCanvasDirectoryName(id: string): boolean {
   return id.toLowerCase() === 'index';
 }

@@ -124,6 +124,61 @@ export interface ProjectArchiveAnswer {
   bytes: number;
 }
 
+export interface ProjectFileExport {
+  ok: true;
+  projectId: string;
+  revision: number;
+  fileName: string;
+  content: string;
+  bytes: number;
+  /** Assets whose content the file doesn't bring. */
+  missingAssetCount: number;
+  /** Older chats that no longer fit. */
+  omittedChatCount?: number;
+}
+
+export interface ProjectFileImport extends ProjectSnapshot {
+  ok: true;
+  currentCanvasId: string;
+  canvases: { canvasId: string; displayName: string; pinned: boolean; createdAt: number }[];
+  missingAssetCount: number;
+}
+
+export interface BackupDirectory {
+  ok: true;
+  /** Empty for the default folder as long as no project is named. */
+  directory: string;
+  isDefault: boolean;
+}
+
+export interface ProjectBackup extends Omit<ProjectFileExport, 'content'> {
+  directory: string;
+  filePath: string;
+}
+
+export type ProjectMoved =
+  | { ok: true; projectId: string; idempotent: true }
+  | { ok: true; projectId: string; previousProjectId: string; revision: number; assetDirectory: string };
+
+export interface ProjectQuarantined {
+  ok: true;
+  format: string;
+  version: number;
+  quarantineId: string;
+  projectId: string;
+  reason: string;
+  quarantinedAt: number;
+}
+
+export interface DeletedProject {
+  deletionId: string;
+  projectId: string;
+  title: string;
+  groupName: string | null;
+  deletedAt: number;
+  revision: number;
+}
+
 export interface CanvasDirectoryEntry {
   canvasId: string;
   displayName: string;

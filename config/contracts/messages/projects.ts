@@ -13,6 +13,11 @@ const DAMAGED: Sentence = [
   'The data of this project is damaged. It can’t be opened.',
 ];
 
+const ARCHIVE_DAMAGED: Sentence = [
+  '归档文件已损坏或内容不完整，没有恢复任何内容。',
+  'The archive is damaged. Nothing was restored.',
+];
+
 /** Projects, their groups and the list of their canvases. */
 export const PROJECT_MESSAGES: MessageTable = {
   local_backend_unreachable: UNAVAILABLE,
@@ -50,6 +55,80 @@ export const PROJECT_MESSAGES: MessageTable = {
     'The files of the project may not be read or written. Check their rights and try again.',
   ],
   revision_conflict: ['项目刚刚发生变化，请重试。', 'The project has just changed. Try again.'],
+
+  project_target_exists: ['已有使用此标识的项目。', 'There is a project with this id already.'],
+  project_id_invalid: [
+    '项目标识只能包含字母、数字、“-”和“_”，最多 64 个字符。',
+    'An id has up to 64 letters, digits, “-” and “_”.',
+  ],
+  canvas_id_conflicts_with_project: [
+    '该标识与项目中的一张画布相同，请换一个。',
+    'A canvas of the project has this id. Choose another one.',
+  ],
+  project_deleted_not_found: ['已删除的项目不存在。', 'The deleted project is gone.'],
+  project_quarantine_requires_unavailable: [
+    '该项目当前可以正常读取，不能移出项目库。',
+    'This project can be read. It stays in the list.',
+  ],
+  project_quarantine_rejected: [
+    '项目暂时无法读取，请稍后重试；数据没有损坏，不能移出项目库。',
+    'The project can’t be read just now, but it is not damaged. It stays in the list.',
+  ],
+  project_quarantine_unavailable: UNAVAILABLE,
+
+  project_archive_limit_exceeded: [
+    '项目文件超过 256 MB，无法归档。',
+    'The files of this project take more than 256 MB: too much for an archive.',
+  ],
+  project_archive_symlink_forbidden: [
+    '项目中有指向其他位置的链接，无法归档。',
+    'The project holds a link to another place. It can’t be archived.',
+  ],
+  project_archive_location_uncontrolled: [
+    '只能恢复项目库“_archives”文件夹中的归档。',
+    'Archives are restored from the folder “_archives” beside the projects.',
+  ],
+  ...Object.fromEntries(
+    ['invalid', 'path_invalid', 'path_duplicate', 'database_missing', 'integrity_failed'].map((reason) => [
+      `project_archive_${reason}`,
+      ARCHIVE_DAMAGED,
+    ]),
+  ),
+
+  project_backup_canvas_changing: [
+    '画布切换尚未完成，请稍后重新保存。',
+    'Another canvas is being opened. Save again in a moment.',
+  ],
+  project_backup_directory_incomplete: [
+    '保存目录无效，请使用完整的文件夹路径。',
+    'The folder needs its full path.',
+  ],
+  project_backup_directory_invalid: ['保存目录无效，请选择文件夹。', 'Choose a folder.'],
+  project_backup_directory_missing: [
+    '保存目录不存在，请重新选择已存在的文件夹。',
+    'The folder is gone. Choose one that exists.',
+  ],
+  project_backup_directory_not_plain: [
+    '保存地址不是普通文件夹，请重新选择保存目录。',
+    'This is no ordinary folder. Choose another one.',
+  ],
+  project_backup_directory_read_only: [
+    '保存目录不可写，请选择有写入权限的文件夹。',
+    'The folder may not be written to. Choose another one.',
+  ],
+  project_backup_disk_full: [
+    '保存失败：磁盘空间不足，请清理空间或更换保存目录。',
+    'The disk is full. Make room, or choose another folder.',
+  ],
+  project_backup_failed: ['工程备份写入失败：{reason}', 'The backup was not written: {reason}'],
+  project_backup_name_taken: [
+    '备份文件地址被占用，请选择其他保存目录。',
+    'Something else has the name of the backup. Choose another folder.',
+  ],
+  project_backup_outdated: [
+    '工程已更新，本次备份未覆盖旧文件，请重新保存。',
+    'The project changed meanwhile, and the old backup stays. Save again.',
+  ],
 
   canvas_list_unavailable: ['画布列表不可用，请重试。', 'The canvases can’t be listed now. Try again.'],
   canvas_create_unavailable: [

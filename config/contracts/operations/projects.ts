@@ -1,11 +1,18 @@
 // Projects as a whole: listed, opened, named, moved, kept and thrown away.
-import type { CanvasDocument } from '../canvas-document.ts';
+import type { CanvasDocument, CanvasViewport } from '../canvas-document.ts';
 import { projectIdFrom, requireProjectId } from '../identifiers.ts';
 import type { JsonObject } from '../json-values.ts';
 import type {
+  BackupDirectory,
+  DeletedProject,
   LedgerEntry,
   ProjectArchiveAnswer,
+  ProjectBackup,
   ProjectDeletion,
+  ProjectFileExport,
+  ProjectFileImport,
+  ProjectMoved,
+  ProjectQuarantined,
   ProjectReadModels,
   ProjectSnapshot,
   ProjectSummary,
@@ -14,6 +21,13 @@ import type {
 } from '../project-answers.ts';
 import { inNamedProject, inProject, nothing, perhapsInProject, projectAlone, record } from './inputs.ts';
 import { answers, operation } from './operation.ts';
+
+/** Which canvas of the file is the active one, and how it is looked at. */
+interface ExportChoice {
+  expectedRevision?: number;
+  activeCanvasId?: string;
+  viewport?: CanvasViewport;
+}
 
 type MetadataWrite = StoreWriteResult | RevisionConflict;
 
@@ -92,6 +106,7 @@ export const PROJECTS = {
     channel: 'project:list-deleted',
     route: 'GET /api/projects/deleted',
     input: nothing,
+    answer: answers<DeletedProject[]>(),
     store: { method: 'listDeletedProjects', with: () => [] },
   }),
   projectDelete: operation({
@@ -108,13 +123,14 @@ export const PROJECTS = {
     channel: 'project:restore-deleted',
     route: 'POST /api/projects/restore-deleted',
     input: record<{ deletionId: string }>(),
+    answer: answers<ProjectSnapshot & { ok: true }>(),
     store: { method: 'restoreDeletedProject', with: ({ deletionId }) => [deletionId] },
   }),
   projectMove: operation({
     channel: 'project:move',
     route: 'POST /api/projects/:projectId/move',
     input: inNamedProject<{ nextProjectId: string }>(),
-    answer: answers<{ ok: boolean; projectId: string }>(),
+    answer: answers<ProjectMoved>(),
     store: {
       method: 'moveProject',
       with: ({ projectId, nextProjectId }) => [projectId, requireProjectId(nextProjectId)],
@@ -131,32 +147,36 @@ export const PROJECTS = {
     channel: 'project:restore-archive',
     route: 'POST /api/projects/restore',
     input: record<{ archivePath: string }>(),
-    answer: answers<{ ok: boolean; projectId: string }>(),
+    answer: answers<ProjectSnapshot & { ok: true }>(),
     store: { method: 'restoreArchive', with: ({ archivePath }) => [archivePath] },
   }),
   projectExportFile: operation({
     channel: 'project:export-file',
     route: 'POST /api/projects/:projectId/export-file',
-    input: inNamedProject<JsonObject>(),
+    input: inNamedProject<ExportChoice>(),
+    answer: answers<ProjectFileExport>(),
     store: 'exportProjectFile',
   }),
   projectSaveBackup: operation({
     channel: 'project:save-backup',
     route: 'POST /api/projects/:projectId/save-backup',
-    input: inNamedProject<JsonObject>(),
+    input: inNamedProject<ExportChoice & { directory?: string }>(),
+    answer: answers<ProjectBackup>(),
     store: 'saveProjectBackup',
     exitPersistence: 'optional-snapshot',
   }),
   projectValidateBackupDirectory: operation({
     channel: 'project:validate-backup-directory',
     route: 'POST /api/projects/backup/validate-directory',
-    input: record<JsonObject>(),
+    input: record<{ directory?: string; projectId?: string }>(),
+    answer: answers<BackupDirectory>(),
     store: { method: 'validateProjectBackupDirectory', with: (payload) => [payload] },
   }),
   projectImportFile: operation({
     channel: 'project:import-file',
     route: 'POST /api/projects/import-file',
-    input: record<JsonObject>(),
+    input: record<{ content: string; projectId?: string }>(),
+    answer: answers<ProjectFileImport>(),
     store: { method: 'importProjectFile', with: (payload) => [payload] },
     maxBodyBytes: 66 * 1024 * 1024,
   }),
@@ -164,6 +184,7 @@ export const PROJECTS = {
     channel: 'project:quarantine',
     route: 'POST /api/projects/:projectId/quarantine',
     input: inNamedProject(),
+    answer: answers<ProjectQuarantined>(),
     store: { method: 'quarantineProject', with: projectAlone },
   }),
   projectBootstrap: operation({

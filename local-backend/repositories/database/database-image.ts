@@ -12,7 +12,7 @@ import {
   utimesSync,
   writeFileSync,
 } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { requireDocument } from '../../../config/canvas-model/document/document-validator.ts';
 import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
 import { isObject } from '../../../config/contracts/json-values.ts';
@@ -33,7 +33,7 @@ import { readMeta } from './meta-table.ts';
 export const RECOVERY_BACKUP_LIMIT = 2;
 export const DATABASE_NAME = 'project.sqlite';
 export const RECOVERY_FOLDER = '.recovery';
-const LEFTOVER = /^project\.(?:json|sqlite)\.(?:tmp|recover)-/;
+const LEFTOVER = /^project\.(?:json|sqlite)\.(?:tmp|recover|move)-/;
 
 export interface FlushAnswer {
   ok: true;
@@ -133,8 +133,17 @@ export function flush(store: ProjectStore): FlushAnswer {
   };
 }
 
+/**
+ * The image that a project's database becomes once its folder has the name of `projectId`. It is written before the
+ * folder gets that name, and counts from then on: no crash leaves a project that no id opens.
+ */
+export const movedDatabase = (projectDirectory: string, projectId = basename(projectDirectory)): string =>
+  join(projectDirectory, `${DATABASE_NAME}.move-${projectId}`);
+
 /** The database of a project folder, or while that is missing the newest copy, which the next opening puts in place. */
 export function databaseFile(projectDirectory: string): string | undefined {
+  const moved = movedDatabase(projectDirectory);
+  if (isThere(moved)) return moved;
   const file = join(projectDirectory, DATABASE_NAME);
   if (isThere(file)) return file;
   const folder = join(projectDirectory, RECOVERY_FOLDER);

@@ -10,6 +10,7 @@ import { createStoredDocuments } from '../canvases/stored-documents.ts';
 import { removeAbandonedImports } from '../imports/staged-content.ts';
 import { lastSavedRevision } from '../projects/project-sidecar.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
+import { completeMove } from '../relocation/complete-move.ts';
 import { deleteRemovedFiles } from '../removal/removed-files.ts';
 import { migrateCanvasSnapshots } from './canvas-migration.ts';
 import {
@@ -32,6 +33,7 @@ export function openProjectStore(projectsRoot: string, projectId: string): Proje
   // A link would lead every write out of the projects folder.
   for (const folder of ['.', RECOVERY_FOLDER]) ensureContained(projectsRoot, join(projectDirectory, folder));
   mkdirSync(projectDirectory, { recursive: true });
+  completeMove(projectsRoot, projectId);
   let damage: string | undefined;
   const openingBytes = readDatabaseWithRecovery(projectDirectory, databasePath, projectId, (reason) => {
     damage = reason;

@@ -8,10 +8,10 @@ import { flushNames, renameSyncWithSharingRetry, writeFlushedFileSync } from '..
 import { readSnapshotRevision } from '../database/database-image.ts';
 import type { ProjectAccess } from './project-access.ts';
 
-/** The folder of a deleted project until its last file is gone, or one that a creation was cut short in. */
-const REMAINS = /^\.[a-zA-Z0-9][a-zA-Z0-9_-]{0,63}\.(delete|create)-[0-9a-f-]{36}$/;
-/** No creation takes so long. */
-const CREATION_MS = 60 * 60 * 1000;
+/** The folder of a deleted project until its last file is gone, or one in which an arrival was cut short. */
+const REMAINS = /^\.[a-zA-Z0-9][a-zA-Z0-9_-]{0,63}\.(delete|create|import|restore)-[0-9a-f-]{36}$/;
+/** No arrival takes so long. */
+const ARRIVAL_MS = 60 * 60 * 1000;
 const REMOVAL = { recursive: true, maxRetries: 3, retryDelay: 50 } as const;
 
 export async function deleteProject(
@@ -63,8 +63,8 @@ export async function removeDeletedRemains(projectsRoot: string): Promise<void> 
   for (const name of await readdir(projectsRoot).catch(() => [])) {
     // What can't be removed now is tried again at the next start.
     const path = join(projectsRoot, name);
-    const isCreation = REMAINS.exec(name)?.[1] === 'create';
-    const isLeft = REMAINS.test(name) && (!isCreation || Date.now() - lstatSync(path).mtimeMs > CREATION_MS);
+    const purpose = REMAINS.exec(name)?.[1];
+    const isLeft = purpose === 'delete' || (purpose && Date.now() - lstatSync(path).mtimeMs > ARRIVAL_MS);
     if (isLeft) await rm(path, { ...REMOVAL, force: true }).catch(() => {});
   }
 }

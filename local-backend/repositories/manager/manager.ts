@@ -55,7 +55,11 @@ export function createProjectStoreManager(
     ...memoryLifecycle,
     closeStore: closeProjectStore,
   });
-  const methods = createProjectStoreManagerFacade({ access, listeners });
+  const methods = createProjectStoreManagerFacade({
+    access,
+    listeners,
+    hold: (projectId) => lock.acquire([projectId]),
+  });
 
   const upkeep = createPayloadUpkeep(access, lock, () => memory.snapshot().busyProjects > 0);
 

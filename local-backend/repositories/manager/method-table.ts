@@ -36,6 +36,8 @@ import {
   writePluginStorage,
 } from '../plugins/plugin-nodes.ts';
 import { pluginState, setPluginEnabled } from '../plugins/plugin-states.ts';
+import { saveProjectBackup } from '../portable/project-backups.ts';
+import { exportProjectFile } from '../portable/project-export.ts';
 import { diagnostics, exportDocument, listAgentConversations, listLedger } from '../projects/diagnostics.ts';
 import { listProjects, readProjectCoverAssets } from '../projects/project-list.ts';
 import { bootstrap, isManagedWorkspaceTarget, updateProjectMetadata } from '../projects/project-metadata.ts';
@@ -47,9 +49,15 @@ import { changeEvent } from '../writes/change-events.ts';
 import { canonicalPatch, transact } from '../writes/transact.ts';
 import { type CanvasEditRequest, editCanvas } from './canvas-edits.ts';
 import { deleteProject } from './delete-project.ts';
+import { listDeletedProjects, restoreDeletedProject } from './deleted-projects.ts';
+import type { HoldProject } from './install-project.ts';
+import { moveProject } from './move-project.ts';
 import { bootstrappedProject, createProject, openProject } from './open-project.ts';
 import { importKeptOutput, importOwnedFile, isKeptOutput } from './owned-imports.ts';
 import type { ProjectAccess } from './project-access.ts';
+import { archiveProject, restoreArchive } from './project-archives.ts';
+import { importProjectFile, validateBackupDirectory } from './project-files.ts';
+import { quarantineProject } from './quarantine-project.ts';
 
 export type ProjectChangeListener = (event: ProjectChangeEvent) => void;
 export type ProjectMethods = ReturnType<typeof createProjectStoreManagerFacade>;
@@ -57,6 +65,8 @@ export type ProjectMethods = ReturnType<typeof createProjectStoreManagerFacade>;
 export interface ProjectMethodContext {
   access: ProjectAccess;
   listeners: Set<ProjectChangeListener>;
+  /** For operations that learn only on the way which project they make. */
+  hold: HoldProject;
 }
 
 /** How a row reaches the project's store: the default project may be created by it, or must exist as any other. */
@@ -69,7 +79,7 @@ interface Announcement {
   details?: object;
 }
 
-export function createProjectStoreManagerFacade({ access, listeners }: ProjectMethodContext) {
+export function createProjectStoreManagerFacade({ access, listeners, hold }: ProjectMethodContext) {
   /** The whole project, and so its active canvas. */
   const onProject =
     <Payload = unknown, Answer = unknown>(
@@ -142,12 +152,13 @@ export function createProjectStoreManagerFacade({ access, listeners }: ProjectMe
     getCanvasPreview: async (projectId: string, canvas: unknown) =>
       getCanvasPreview(access.requireExisting(projectId), canvasIdOf(canvas)),
     deleteCanvasPreview: onProject(deleteCanvasPreview, 'requireExisting'),
-    listDeletedProjects: notBuilt('listDeletedProjects'),
+    listDeletedProjects: async () => listDeletedProjects(access.projectsRoot),
     openProject: async (projectId: string, options: OnCanvas = {}) =>
       openProject(access.requireExisting(projectId), options.canvasId),
     createProject: async (projectId: string, initialDocument: CanvasDocument) =>
       createProject(access, projectId, initialDocument),
-    moveProject: notBuilt('moveProject'),
+    moveProject: async (projectId: string, nextProjectId: string) =>
+      moveProject(access, projectId, nextProjectId),
     updateProjectMetadata: async (projectId: string, change: Parameters<typeof updateProjectMetadata>[1]) => {
       const store = access.requireExisting(projectId);
       const answer = updateProjectMetadata(store, change);
@@ -155,13 +166,15 @@ export function createProjectStoreManagerFacade({ access, listeners }: ProjectMe
     },
     deleteProject: async (projectId: string, expectedRevision?: unknown) =>
       deleteProject(access, projectId, expectedRevision),
-    restoreDeletedProject: notBuilt('restoreDeletedProject'),
-    archiveProject: notBuilt('archiveProject'),
-    restoreArchive: notBuilt('restoreArchive'),
-    exportProjectFile: notBuilt('exportProjectFile'),
-    importProjectFile: notBuilt('importProjectFile'),
-    saveProjectBackup: notBuilt('saveProjectBackup'),
-    validateProjectBackupDirectory: notBuilt('validateProjectBackupDirectory'),
+    restoreDeletedProject: async (deletionId: unknown) => restoreDeletedProject(access, hold, deletionId),
+    archiveProject: async (projectId: string) => archiveProject(access, projectId),
+    restoreArchive: async (archivePath: unknown) => restoreArchive(access, hold, archivePath),
+    exportProjectFile: onProject(exportProjectFile, 'requireExisting'),
+    importProjectFile: async (input: Parameters<typeof importProjectFile>[2]) =>
+      importProjectFile(access, hold, input),
+    saveProjectBackup: onProject(saveProjectBackup, 'requireExisting'),
+    validateProjectBackupDirectory: async (input: { directory?: unknown; projectId?: unknown }) =>
+      validateBackupDirectory(access, input),
     bootstrap: async (projectId: string, initialDocument: CanvasDocument) =>
       projectId === DEFAULT_PROJECT_ID
         ? bootstrap(access.get(projectId), initialDocument)
@@ -285,7 +298,7 @@ export function createProjectStoreManagerFacade({ access, listeners }: ProjectMe
       listeners.add(listener);
       return () => listeners.delete(listener);
     },
-    quarantine: notBuilt('quarantine'),
+    quarantine: async (projectId: string) => quarantineProject(access, projectId),
   };
   return Object.freeze(table);
 }

@@ -1,15 +1,10 @@
 // How a project comes into being, and what it answers when a window opens it.
-import { randomUUID } from 'node:crypto';
-import { existsSync, lstatSync } from 'node:fs';
-import { rm } from 'node:fs/promises';
-import { join } from 'node:path';
 import { requireDocument } from '../../../config/canvas-model/document/document-validator.ts';
 import { settledCanvas } from '../../../config/canvas-model/document/settled-canvas.ts';
 import { isPoint } from '../../../config/canvas-model/geometry/node-placement.ts';
 import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
 import { requireNewProjectId } from '../../../config/contracts/identifiers.ts';
 import type { ProjectSnapshot } from '../../../config/contracts/project-answers.ts';
-import { flushNames, renameSyncWithSharingRetry } from '../../files/atomic-file.ts';
 import { canvasRevision, currentCanvasId, scopedCanvasStore } from '../canvases/canvas-snapshots.ts';
 import { readSnapshot, requireSnapshot, type StoredSnapshot } from '../canvases/snapshots.ts';
 import { closeProjectStore, openProjectStore } from '../database/open-store.ts';
@@ -17,6 +12,7 @@ import { restoredState } from '../database/restored-state.ts';
 import { type BootstrapAnswer, bootstrap } from '../projects/project-metadata.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
 import { transact } from '../writes/transact.ts';
+import { installProject } from './install-project.ts';
 import type { ProjectAccess } from './project-access.ts';
 
 /**
@@ -72,26 +68,20 @@ export async function createProject(
   projectId: string,
   initialDocument: CanvasDocument,
 ): Promise<BootstrapAnswer> {
-  const directory = access.projectDirectory(requireNewProjectId(projectId));
-  access.assertNoMaintenance(projectId);
-  if (existsSync(access.fencePath(projectId))) throw new Error('project_not_found');
-  if (lstatSync(directory, { throwIfNoEntry: false })) throw new Error('project_target_exists');
-  // Built out of sight and moved in one step: a creation that is cut short leaves the id free.
-  const site = join(access.projectsRoot, `.${projectId}.create-${randomUUID()}`);
-  try {
-    const store = openProjectStore(site, projectId);
-    let answer: BootstrapAnswer;
-    try {
-      answer = bootstrap(store, initialDocument);
-    } finally {
-      closeProjectStore(store);
-    }
-    renameSyncWithSharingRetry(join(site, projectId), directory);
-    flushNames(access.projectsRoot);
-    return answer;
-  } finally {
-    await rm(site, { recursive: true, force: true });
-  }
+  let answer: BootstrapAnswer;
+  return installProject(access, {
+    projectId: requireNewProjectId(projectId),
+    arrival: 'create',
+    build(_, site) {
+      const store = openProjectStore(site, projectId);
+      try {
+        answer = bootstrap(store, initialDocument);
+      } finally {
+        closeProjectStore(store);
+      }
+    },
+    open: () => answer,
+  });
 }
 
 function blankProject(title: string): CanvasDocument {

@@ -9,8 +9,6 @@ import type { ProjectStore } from '../projects/project-store.ts';
 export interface OpenOptions {
   /** For the operation that itself holds the project under maintenance. */
   allowMaintenance?: boolean;
-  /** For the restore of an archive: the one way in which a deleted id comes back. */
-  explicitArchiveRestore?: boolean;
 }
 
 export interface ProjectAccess {
@@ -47,8 +45,7 @@ export function createProjectAccess(projectsRoot: string): ProjectAccess {
 
   const get = (projectId = DEFAULT_PROJECT_ID, options: OpenOptions = {}) => {
     // Before the cache: a project that another process deleted may still be loaded here.
-    if (!options.explicitArchiveRestore && existsSync(fencePath(projectId)))
-      throw new Error('project_not_found');
+    if (existsSync(fencePath(projectId))) throw new Error('project_not_found');
     if (!options.allowMaintenance) assertNoMaintenance(projectId);
     const open = stores.get(projectId);
     if (open && lostItsDatabase(open)) discard(projectId);

@@ -1,0 +1,110 @@
+// Keeps a project whole in one file, and brings it back from there, also after it was deleted.
+import { lstatSync, mkdirSync, openSync } from 'node:fs';
+import { dirname, extname, join, resolve } from 'node:path';
+import { PROJECT_ID } from '../../../config/contracts/identifiers.ts';
+import type { ProjectArchiveAnswer, ProjectSnapshot } from '../../../config/contracts/project-answers.ts';
+import {
+  discardFile,
+  flushFileSync,
+  flushFolder,
+  flushNames,
+  renameSyncWithSharingRetry,
+} from '../../files/atomic-file.ts';
+import { ensureContained } from '../../files/contained-path.ts';
+import { ARCHIVE_EXTENSION, MAX_ARCHIVE_BYTES, requireArchivePath } from '../archives/archive-format.ts';
+import { type ArchiveEntry, extractArchive, readArchiveContents } from '../archives/archive-reader.ts';
+import { archivedFiles, writeArchive } from '../archives/archive-writer.ts';
+import { DATABASE_NAME, persist } from '../database/database-image.ts';
+import { type HoldProject, installProject } from './install-project.ts';
+import { bootstrappedProject } from './open-project.ts';
+import type { ProjectAccess } from './project-access.ts';
+
+const ARCHIVES = '_archives';
+
+/** The caller holds the project's lock. */
+export async function archiveProject(
+  access: ProjectAccess,
+  projectId: string,
+): Promise<ProjectArchiveAnswer> {
+  access.assertNoMaintenance(projectId);
+  access.maintenance.add(projectId);
+  try {
+    const store = access.requireExisting(projectId, { allowMaintenance: true });
+    persist(store);
+    const files = archivedFiles(store.projectDirectory);
+    const createdAt = Date.now();
+    const folder = join(access.projectsRoot, ARCHIVES);
+    mkdirSync(folder, { recursive: true });
+    const archivePath = join(folder, `${projectId}-${createdAt}${ARCHIVE_EXTENSION}`);
+    const temporary = `${archivePath}.tmp`;
+    try {
+      const bytes = await writeArchive(temporary, store.projectDirectory, files, { projectId, createdAt });
+      renameSyncWithSharingRetry(temporary, archivePath);
+      flushNames(folder);
+      return { ok: true, projectId, archivePath, fileCount: files.length, bytes };
+    } catch (error) {
+      discardFile(temporary);
+      throw error;
+    }
+  } finally {
+    access.maintenance.delete(projectId);
+  }
+}
+
+/** The archive stays as it is. */
+export async function restoreArchive(
+  access: ProjectAccess,
+  hold: HoldProject,
+  given: unknown,
+): Promise<ProjectSnapshot & { ok: true }> {
+  const path = requireOwnArchive(access.projectsRoot, given);
+  const { projectId, files } = readArchiveContents(path);
+  if (typeof projectId !== 'string' || !PROJECT_ID.test(projectId))
+    throw new Error('project_archive_invalid');
+  const paths = requirePaths(files);
+  const release = await hold(projectId);
+  try {
+    return await installProject(access, {
+      projectId,
+      arrival: 'restore',
+      build: (directory) => extractProject(path, files, paths, directory),
+      open: (store) => ({ ok: true as const, ...bootstrappedProject(store) }),
+    });
+  } finally {
+    release();
+  }
+}
+
+/** No other file is read, whatever its name. */
+function requireOwnArchive(projectsRoot: string, given: unknown): string {
+  const path = typeof given === 'string' ? resolve(given) : '';
+  if (dirname(path) !== resolve(projectsRoot, ARCHIVES) || extname(path) !== ARCHIVE_EXTENSION) {
+    throw new Error('project_archive_location_uncontrolled');
+  }
+  const found = lstatSync(path);
+  if (!found.isFile() || found.size > 2 * MAX_ARCHIVE_BYTES)
+    throw new Error('project_archive_limit_exceeded');
+  return path;
+}
+
+function requirePaths(files: readonly ArchiveEntry[]): string[] {
+  const paths = files.map((entry) => requireArchivePath(entry.path));
+  if (new Set(paths).size !== paths.length) throw new Error('project_archive_path_duplicate');
+  if (!paths.includes(DATABASE_NAME)) throw new Error('project_archive_database_missing');
+  return paths;
+}
+
+function extractProject(
+  archivePath: string,
+  files: readonly ArchiveEntry[],
+  paths: readonly string[],
+  directory: string,
+): void {
+  const targets = paths.map((path) => ensureContained(directory, join(directory, path)));
+  const folders = new Set(targets.map(dirname));
+  for (const folder of folders) mkdirSync(folder, { recursive: true });
+  extractArchive(archivePath, files, (index) => openSync(targets[index]!, 'wx'));
+  // After all of them are written, most have reached the disk already.
+  for (const target of targets) flushFileSync(target);
+  for (const folder of folders) flushFolder(folder);
+}

@@ -1,0 +1,156 @@
+import assert from 'node:assert/strict';
+import { hash } from 'node:crypto';
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { basename, join } from 'node:path';
+import { test } from 'node:test';
+import { canvas } from '../database/test-project.ts';
+import { canvasOf, killedAt, makeFilm, openTestManager, projectsIn, type TestManager } from './test-film.ts';
+
+/** All that a person finds in the project, undo included. */
+async function contentOf(manager: TestManager, projectId: string) {
+  const { canvases } = await manager.listCanvases(projectId);
+  const documents = [];
+  for (const { canvasId } of canvases) documents.push(await canvasOf(manager, projectId, canvasId));
+  const pins = await manager.readPluginStorage(projectId, {
+    canvasId: canvases.at(-1)!.canvasId,
+    nodeId: 'board',
+    pluginId: 'plugin:moodboard',
+    key: 'pins',
+  });
+  return { names: canvases.map(({ displayName }) => displayName), documents, pins: pins.value };
+}
+
+/** Every path in the project's database names a file that is there, and none lies in another folder. */
+function assertOwnFiles(value: unknown, directory: string): void {
+  const paths = [...JSON.stringify(value).matchAll(/"(?:artifactPath|path)":"([^"]+)"/g)].map(
+    ([, path]) => path!,
+  );
+  assert.ok(paths.length > 0);
+  for (const path of paths) assert.ok(path.startsWith(join(directory, '/')) && existsSync(path), path);
+}
+
+test('a project that gets another id is whole, with its undo and what plug-ins keep', async (t) => {
+  const { root, manager } = openTestManager(t);
+  const { projectId, scene } = await makeFilm(manager, root, 'a');
+  // A neighbour whose name begins alike.
+  await manager.createProject('a2', canvas());
+  await manager.setCanvasPreview(projectId, 'a', { blank: true, revision: 1, capturedAt: 1 });
+  const before = await contentOf(manager, projectId);
+  const moved = await manager.moveProject(projectId, 'b');
+  assert.deepEqual([moved.ok, projectsIn(root)], [true, ['a2', 'b']]);
+  const after = await contentOf(manager, 'b');
+  assert.deepEqual(after.names, before.names);
+  assertOwnFiles(after, join(root, 'b'));
+  assert.ok(await manager.getCanvasPreview('b', 'b'));
+  for (let step = 0; step < 5; step += 1) {
+    const { revision: expectedRevision } = await manager.openProject('b');
+    const answer = await manager.canvasHistoryStep('b', {
+      action: 'undo',
+      expectedRevision,
+      canvasId: scene,
+    });
+    assert.ok(answer.ok);
+  }
+  const first = await canvasOf(manager, 'b', scene);
+  assert.deepEqual(
+    first.nodes.map(({ id }) => id),
+    ['sea', 'sky'],
+  );
+  assertOwnFiles(first, join(root, 'b'));
+  await assert.rejects(manager.openProject('a'), /project_not_found/);
+  await assert.rejects(manager.moveProject('b', scene), /canvas_id_conflicts_with_project/);
+  await assert.rejects(manager.moveProject('b', 'a2'), /project_target_exists/);
+  assert.deepEqual(projectsIn(root), ['a2', 'b']);
+});
+
+test('a change of id that is killed at any step leaves the project whole under exactly one id', async (t) => {
+  // Each step ends with something that gets its name.
+  const steps = [3, 8, 9, 10, 11, 12, 13, 14, 16, 19];
+  const found = await Promise.all(
+    steps.map(async (step) => {
+      const { root, manager } = openTestManager(t);
+      await makeFilm(manager, root, 'a');
+      const before = await contentOf(manager, 'a');
+      await killedAt(root, [step], () => "await manager.moveProject('a', 'b');", ['renameSync']);
+      const { manager: next } = openTestManager(t, root);
+      const [project, ...others] = await next.listProjects();
+      assert.deepEqual([project?.unavailable, others], [undefined, []], `step ${step}`);
+      const after = await contentOf(next, project!.projectId);
+      assert.deepEqual(after.names, before.names);
+      assertOwnFiles(after, join(root, project!.projectId));
+      return project!.projectId;
+    }),
+  );
+  t.diagnostic(found.join(' '));
+  assert.deepEqual([found[0], found.at(-1)], ['a', 'b']);
+});
+
+test('an archive brings a deleted project back as it was', async (t) => {
+  const { root, manager } = openTestManager(t);
+  const { projectId } = await makeFilm(manager, root);
+  const left = join(root, projectId, 'sessions/project/operations/objects');
+  writeFileSync(join(left, `${'0'.repeat(64)}.json.tmp-killed`), 'x');
+  const before = await contentOf(manager, projectId);
+  const { archivePath } = await manager.archiveProject(projectId);
+  await assert.rejects(manager.restoreArchive(archivePath), /project_target_exists/);
+  await manager.deleteProject(projectId);
+  await assert.rejects(manager.createProject(projectId, canvas()), /project_not_found/);
+  await manager.restoreArchive(archivePath);
+  assert.deepEqual(await contentOf(manager, projectId), before);
+  assert.deepEqual(
+    readdirSync(join(root, '.locks')).filter((name) => name.endsWith('.deleted')),
+    [],
+  );
+});
+
+test('an archive that would write elsewhere, or was altered, writes nothing', async (t) => {
+  const { root, manager } = openTestManager(t);
+  const { projectId } = await makeFilm(manager, root);
+  const { archivePath } = await manager.archiveProject(projectId);
+  await manager.deleteProject(projectId);
+  const archive = JSON.parse(readFileSync(archivePath, 'utf8'));
+  const entry = (path: string, data = 'x') => {
+    const bytes = Buffer.from(data);
+    return { path, size: bytes.length, sha256: hash('sha256', bytes), data: bytes.toString('base64') };
+  };
+  const refused: [code: string, files: object[]][] = [
+    ['project_archive_path_invalid', [...archive.files, entry('assets/../../x')]],
+    ['project_archive_path_invalid', [...archive.files, entry('/x')]],
+    ['project_archive_path_invalid', [...archive.files, entry('assets\\..\\..\\x')]],
+    ['project_archive_path_invalid', [...archive.files, entry('project.json')]],
+    ['project_archive_path_duplicate', [...archive.files, archive.files.at(-1)]],
+    ['project_archive_database_missing', archive.files.slice(1)],
+    [
+      'project_archive_integrity_failed',
+      [...archive.files, { ...entry('assets/x'), sha256: '0'.repeat(64) }],
+    ],
+    ['project_archive_integrity_failed', [...archive.files, { ...entry('assets/x'), size: 2 }]],
+    ['project_archive_invalid', []],
+  ];
+  const all = () => readdirSync(root).toSorted();
+  const before = all();
+  for (const [index, [code, files]] of refused.entries()) {
+    const path = join(root, '_archives', `bad-${index}.quillion-archive`);
+    writeFileSync(path, JSON.stringify({ ...archive, files }, null, index % 2));
+    await assert.rejects(manager.restoreArchive(path), new Error(code));
+  }
+  await assert.rejects(
+    manager.restoreArchive(join(root, basename(archivePath))),
+    /project_archive_location_uncontrolled/,
+  );
+  assert.deepEqual(all(), before);
+  await assert.rejects(manager.createProject(projectId, canvas()), /project_not_found/);
+});
+
+test('only a project that can not be opened is moved out of the list', async (t) => {
+  const { root, manager } = openTestManager(t);
+  const { projectId } = await makeFilm(manager, root);
+  await assert.rejects(manager.quarantineProject(projectId), /project_quarantine_requires_unavailable/);
+  mkdirSync(join(root, 'broken'));
+  writeFileSync(join(root, 'broken', 'project.sqlite'), 'garbage');
+  const { quarantineId, reason } = await manager.quarantineProject('broken');
+  assert.equal(reason, 'project_database_corrupt');
+  assert.deepEqual(projectsIn(root), [projectId]);
+  assert.equal(readFileSync(join(root, '_quarantine', quarantineId, 'project.sqlite'), 'utf8'), 'garbage');
+  await manager.createProject('broken', canvas());
+});

@@ -1,0 +1,83 @@
+// What of a project's data may leave this machine: what a person wrote or arranged, but no path, address, running state
+// or secret.
+import { isFiniteNumber, isObject, type JsonObject } from '../../../config/contracts/json-values.ts';
+
+export const MAX_NESTING = 48;
+
+/** What belongs to a run, a session or the state of this installation. */
+const RUNTIME_KEY = wholeKey(
+  `canonicalCanvasId checkpoint checkpoints controller controllerState providerSessions sessionId nativeSessionId
+  requestId activeRequestId providerRequestId runId taskId jobId queueId mediaActionId actionId connectionGeneration
+  runtimeGeneration retryPayload pendingApproval pendingApprovals approval approvals queue generationTasks toolCalls
+  toolResults toolOutput toolOutputs receipt receipts evidence ledger history operationHistory renderJob recoverySummary
+  previewCapture previewSnapshot isPlaying playing projectStorageDirectory projectDirectory assetDirectory databasePath`,
+);
+const BINARY_KEY = wholeKey(
+  `dataBase64 base64 bytes binary buffer blob blobId thumbnail thumbnailUrl thumbnailData thumb thumbUrl imageData
+  audioData videoData previewImage poster posterUrl frames waveformData`,
+);
+const LOCATION_KEY =
+  /(?:url|uri|href|artifactPath|sourcePath|filePath|outputPath|localPath|canvasPath|directory)$|^(?:src|path|rootPath|cachePath)$/i;
+const SECRET_KEY = /(?:apiKey|accessToken|refreshToken|secret|password|credential|authorization)$/i;
+const RESERVED_KEYS: ReadonlySet<string> = new Set(['__proto__', 'prototype', 'constructor']);
+/** A person's own words, which may name an address and stay as they are. */
+const AUTHORED_KEY: ReadonlySet<string> = new Set(
+  `title name label text rawScript scriptText prompt negativePrompt generationPrompt promptDescription description
+  contentText sceneSummary systemPrompt quote note comment caption subtitle columns rows featureTags characters dialogue
+  narration sourceText rawText`.split(/\s+/),
+);
+
+const MEDIA_LOCATION = /^(?:blob:|data:|file:\/\/|https?:\/\/|[a-z]:[/\\]|\\\\)/i;
+
+export const isMediaLocation = (value: unknown): value is string =>
+  typeof value === 'string' && MEDIA_LOCATION.test(value);
+
+/** A member whose text tells where a medium lies. */
+export const isLocationKey = (key: string): boolean =>
+  LOCATION_KEY.test(key) && !RUNTIME_KEY.test(key) && !SECRET_KEY.test(key) && !BINARY_KEY.test(key);
+
+export const isDroppedKey = (key: string): boolean =>
+  RESERVED_KEYS.has(key) ||
+  RUNTIME_KEY.test(key) ||
+  BINARY_KEY.test(key) ||
+  LOCATION_KEY.test(key) ||
+  SECRET_KEY.test(key);
+
+export const isAuthoredKey = (key: string): boolean => AUTHORED_KEY.has(key);
+
+/** A copy of a value without what may not leave; nothing when that is all of it. */
+export function portableValue(value: unknown, depth = 0, authoredContext = false): unknown {
+  requireNesting(depth);
+  if (value === null || typeof value === 'boolean') return value;
+  if (typeof value === 'number') return isFiniteNumber(value) ? value : null;
+  if (typeof value === 'string') return isMediaLocation(value) && !authoredContext ? undefined : value;
+  if (Array.isArray(value)) {
+    return value
+      .map((element) => portableValue(element, depth + 1, authoredContext))
+      .filter((element) => element !== undefined);
+  }
+  if (!isObject(value)) return undefined;
+  return portableMembers(value, (key, member) => portableValue(member, depth + 1, isAuthoredKey(key)));
+}
+
+/** The members that may leave, each as `copy` answers it. */
+export function portableMembers(
+  value: JsonObject,
+  copy: (key: string, member: unknown) => unknown,
+): JsonObject {
+  const result: JsonObject = {};
+  for (const [key, member] of Object.entries(value)) {
+    if (isDroppedKey(key)) continue;
+    const copied = copy(key, member);
+    if (copied !== undefined) result[key] = copied;
+  }
+  return result;
+}
+
+export function requireNesting(depth: number): void {
+  if (depth > MAX_NESTING) throw new Error('project_file_nesting_limit');
+}
+
+function wholeKey(names: string): RegExp {
+  return new RegExp(`^(?:${names.split(/\s+/).join('|')})$`, 'i');
+}

@@ -1,0 +1,75 @@
+// The backup of a project: its project file under a name that never changes, so that each backup replaces the last.
+import { randomUUID } from 'node:crypto';
+import { closeSync, lstatSync, mkdirSync, openSync, realpathSync, rmSync } from 'node:fs';
+import { isAbsolute, join, resolve } from 'node:path';
+import { failure, failureOf } from '../../../config/contracts/failure.ts';
+import { hasControlCharacter } from '../../../config/contracts/json-values.ts';
+import type { BackupDirectory, ProjectBackup } from '../../../config/contracts/project-answers.ts';
+import { replaceFileSync } from '../../files/atomic-file.ts';
+import { errorCode } from '../../files/error-code.ts';
+import type { ProjectStore } from '../projects/project-store.ts';
+import { exportProjectFile, type ProjectExportOptions } from './project-export.ts';
+
+/** By the code or the system's own code of what went wrong. */
+const FAILURES: Readonly<Record<string, string>> = {
+  project_file_revision_conflict: 'project_backup_outdated',
+  project_file_canvas_transition_pending: 'project_backup_canvas_changing',
+  ENOENT: 'project_backup_directory_missing',
+  EACCES: 'project_backup_directory_read_only',
+  EPERM: 'project_backup_directory_read_only',
+  ENOSPC: 'project_backup_disk_full',
+};
+
+/** Media stay in the project. */
+export function saveProjectBackup(
+  store: ProjectStore,
+  options: ProjectExportOptions & { directory?: unknown } = {},
+): ProjectBackup {
+  const { directory } = resolveBackupDirectory(options.directory, store.projectDirectory);
+  return namingFailures(() => {
+    const { content, fileName: _, ...exported } = exportProjectFile(store, options);
+    const fileName = `${store.projectId}-latest.fbos`;
+    const filePath = join(directory, fileName);
+    const found = lstatSync(filePath, { throwIfNoEntry: false });
+    if (found && !found.isFile()) throw failure('project_backup_name_taken');
+    replaceFileSync(filePath, content, join(directory, `.${fileName}.${randomUUID()}.tmp`));
+    return { ...exported, directory, filePath, fileName };
+  });
+}
+
+/** Where backups of a project go. Without a choice, into the project itself; its folder is named once there is a project. */
+export function resolveBackupDirectory(chosen: unknown, projectDirectory?: string): BackupDirectory {
+  if (chosen !== undefined && typeof chosen !== 'string') throw failure('project_backup_directory_invalid');
+  const directory = chosen?.trim() ?? '';
+  const isDefault = directory === '';
+  if (isDefault && projectDirectory === undefined) return { ok: true, directory: '', isDefault };
+  if (!isDefault && (!isAbsolute(directory) || hasControlCharacter(directory))) {
+    throw failure('project_backup_directory_incomplete');
+  }
+  const path = isDefault ? join(projectDirectory!, 'backups') : resolve(directory);
+  return namingFailures(() => {
+    if (isDefault) mkdirSync(path, { recursive: true });
+    if (!lstatSync(path).isDirectory()) throw failure('project_backup_directory_not_plain');
+    const real = realpathSync(path);
+    requireWritable(real);
+    return { ok: true, directory: real, isDefault };
+  });
+}
+
+function requireWritable(directory: string): void {
+  const probe = join(directory, `.fbos-write-check-${randomUUID()}`);
+  closeSync(openSync(probe, 'wx'));
+  rmSync(probe);
+}
+
+function namingFailures<Answer>(work: () => Answer): Answer {
+  try {
+    return work();
+  } catch (error) {
+    const reason = failureOf(error);
+    const code = FAILURES[errorCode(error) ?? ''] ?? FAILURES[reason.code];
+    throw code
+      ? failure(code, {}, { cause: error })
+      : failure('project_backup_failed', { reason }, { cause: error });
+  }
+}

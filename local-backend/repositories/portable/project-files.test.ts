@@ -1,0 +1,168 @@
+import assert from 'node:assert/strict';
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { canvas, textNode } from '../database/test-project.ts';
+import { canvasOf, killedAt, launcher, makeFilm, openTestManager, projectsIn } from '../manager/test-film.ts';
+
+const pins = (key: string) => ({ nodeId: 'board', pluginId: 'plugin:moodboard', key, value: 1 });
+
+test('a project file brings every canvas and text to another place, and its pictures as missing', async (t) => {
+  const [here, there] = [openTestManager(t), openTestManager(t)];
+  const { projectId, scene } = await makeFilm(here.manager, here.root);
+  const exported = await here.manager.exportProjectFile(projectId, {});
+  assert.equal(exported.missingAssetCount, 3);
+  assert.equal(exported.fileName, '片场.fbos');
+  for (const secret of [here.root, 'file://']) assert.ok(!exported.content.includes(secret), secret);
+
+  const imported = await there.manager.importProjectFile({ content: exported.content });
+  assert.match(imported.projectId, /^project_[0-9a-f]{32}$/);
+  assert.deepEqual([imported.revision, imported.missingAssetCount], [1, 3]);
+  const [first, second] = [
+    await canvasOf(there.manager, imported.projectId),
+    await canvasOf(there.manager, imported.projectId, scene),
+  ];
+  const data = (document: typeof first, id: string) => document.nodes.find((node) => node.id === id)?.data;
+  assert.equal(data(first, 'idea')?.text, 'A house by the sea');
+  assert.deepEqual([data(first, 'still')?.assetMissing, data(first, 'still')?.status], [true, 'error']);
+  const notes = data(first, 'notes');
+  assert.equal(notes?.status, 'ready');
+  assert.equal(readFileSync(String(notes?.artifactPath), 'utf8'), '# Notes\n');
+  assert.ok(String(notes?.artifactPath).startsWith(join(there.root, imported.projectId, 'assets')));
+  assert.deepEqual(
+    second.nodes.map(({ id }) => id),
+    (await canvasOf(here.manager, projectId, scene)).nodes.map(({ id }) => id),
+  );
+  const pins = await there.manager.readPluginStorage(imported.projectId, {
+    canvasId: scene,
+    nodeId: 'board',
+    pluginId: 'plugin:moodboard',
+    key: 'pins',
+  });
+  assert.equal((pins.value as { pins: { note: string }[] }).pins[0]?.note, 'low tide');
+
+  const again = JSON.parse((await there.manager.exportProjectFile(imported.projectId, {})).content);
+  const ids = ({ assets }: { assets: { assetId: string }[] }) => assets.map(({ assetId }) => assetId).sort();
+  assert.deepEqual(ids(again), ids(JSON.parse(exported.content)));
+  assert.deepEqual(
+    readdirSync(there.root).filter((name) => /import/.test(name)),
+    [],
+  );
+});
+
+const nested = (depth: number): unknown => (depth === 0 ? 'end' : { in: nested(depth - 1) });
+
+test('a file that breaks a rule is refused by its name and leaves nothing', async (t) => {
+  const { root, manager } = openTestManager(t);
+  const file = {
+    format: 'fabrio-project',
+    version: 1,
+    defaultCanvasId: 'film',
+    document: canvas(textNode('a'), launcher('board')),
+    canvases: [],
+    assets: [],
+  };
+  const refused: [code: string, content: unknown][] = [
+    ['project_file_size_invalid', ''],
+    ['project_file_size_invalid', ' '.repeat(32 * 1024 * 1024 + 1)],
+    ['project_file_invalid', '{'],
+    ['project_file_invalid', { ...file, format: 'other' }],
+    ['project_file_version_unsupported', { ...file, version: 2 }],
+    ['project_file_nesting_limit', { ...file, document: { ...file.document, story: nested(48) } }],
+    [
+      'project_file_document_geometry_invalid',
+      { ...file, document: canvas({ ...textNode('a'), size: { width: 0, height: 1 } }) },
+    ],
+    ['project_file_active_canvas_invalid', { ...file, activeCanvasId: 'elsewhere' }],
+    [
+      'project_file_text_asset_invalid',
+      { ...file, assets: [{ assetId: 'a', kind: 'image', contentText: 'x' }] },
+    ],
+    ['PORTABLE_CHAT_SUMMARY_INVALID:conversation_fields', { ...file, chatSummaries: [{ secret: 1 }] }],
+    ['project_file_plugin_document_invalid', { ...file, pluginDocuments: [pins('k'.repeat(241))] }],
+    ['plugin_storage_key_invalid', { ...file, pluginDocuments: [pins('k'.repeat(161))] }],
+  ];
+  for (const [code, content] of refused) {
+    const text = typeof content === 'string' ? content : JSON.stringify(content);
+    await assert.rejects(manager.importProjectFile({ content: text }), new Error(code));
+  }
+  assert.deepEqual(projectsIn(root), []);
+  const whole = JSON.stringify({ ...file, pluginDocuments: [pins('k'.repeat(160))] });
+  const { projectId } = await manager.importProjectFile({ content: `\uFEFF${whole}` });
+  assert.deepEqual(projectsIn(root), [projectId]);
+  await assert.rejects(
+    manager.importProjectFile({ content: whole, projectId }),
+    new Error('project_target_exists'),
+  );
+});
+
+test('what a person wrote leaves the machine, and neither paths nor secrets do', async (t) => {
+  const { root, manager } = openTestManager(t);
+  const private_ = {
+    apiKey: 'sk-planted',
+    service: { accessToken: 'planted' },
+    imageUrl: 'https://example.com/planted.png',
+    outputDirectory: '/home/planted',
+    prompt: 'see https://example.com/moon',
+    references: [{ kind: 'image', src: 'file:///home/planted.png' }],
+  };
+  await manager.createProject(
+    'film',
+    canvas({ ...textNode('a'), type: 'image', data: { slots: [], status: 'idle', ...private_ } }),
+  );
+  const { content } = await manager.exportProjectFile('film', {});
+  assert.doesNotMatch(content, /planted/);
+  assert.match(content, /see https:\/\/example.com\/moon/);
+  const { document } = JSON.parse(content);
+  assert.deepEqual(document.nodes[0].data.references[0].assetUrlFields, ['src']);
+  assert.ok(!content.includes(root));
+});
+
+test('a process that is killed during an import leaves no project in the list', async (t) => {
+  const { root, manager } = openTestManager(t);
+  const { content } = await manager.exportProjectFile((await makeFilm(manager, root)).projectId, {});
+  const file = join(root, 'film.fbos');
+  writeFileSync(file, content);
+  const work = (id: string) =>
+    `await manager.importProjectFile({ content: readFileSync(${JSON.stringify(file)}, 'utf8'), projectId: '${id}' });`;
+  const outcomes = await killedAt(root, [3, 20, 45, 60, 75], (calls) => work(`copy-${calls}`));
+  assert.deepEqual(outcomes, Array(5).fill('SIGKILL'));
+  assert.deepEqual(
+    (await manager.listProjects()).map(({ projectId }) => projectId),
+    ['film'],
+  );
+  assert.equal((await manager.importProjectFile({ content, projectId: 'copy-45' })).revision, 1);
+});
+
+test('a backup replaces the last one, and no failure harms it', async (t) => {
+  const { root, manager } = openTestManager(t);
+  const { projectId } = await makeFilm(manager, root);
+  const saved = await manager.saveProjectBackup(projectId, {});
+  assert.deepEqual(
+    [saved.directory, saved.fileName, saved.missingAssetCount],
+    [join(root, projectId, 'backups'), 'film-latest.fbos', 3],
+  );
+  const before = readFileSync(saved.filePath);
+  const chosen = join(root, 'chosen');
+  const refusals: [text: string, options: object][] = [
+    ['工程已更新，本次备份未覆盖旧文件，请重新保存。', { expectedRevision: 1 }],
+    ['保存目录无效，请使用完整的文件夹路径。', { directory: 'here' }],
+    ['保存目录无效，请选择文件夹。', { directory: 7 }],
+    ['保存目录不存在，请重新选择已存在的文件夹。', { directory: chosen }],
+  ];
+  for (const [text, options] of refusals) {
+    await assert.rejects(manager.saveProjectBackup(projectId, options), new RegExp(`^Error: ${text}$`));
+  }
+  assert.deepEqual(readFileSync(saved.filePath), before);
+  mkdirSync(join(chosen, 'film-latest.fbos'), { recursive: true });
+  await assert.rejects(
+    manager.saveProjectBackup(projectId, { directory: chosen }),
+    /^Error: 工程备份写入失败：备份文件地址被占用，请选择其他保存目录。$/,
+  );
+  assert.deepEqual(readdirSync(saved.directory), ['film-latest.fbos']);
+  assert.deepEqual(await manager.validateProjectBackupDirectory({}), {
+    ok: true,
+    directory: '',
+    isDefault: true,
+  });
+});

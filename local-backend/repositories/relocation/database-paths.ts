@@ -1,0 +1,224 @@
+// Every path and id in a project's database, when the project gets another folder or id. Values are rewritten one by one:
+// a text that only looks like a path of the project, such as that of a folder beside it, stays as it is.
+import { isObject, type JsonObject } from '../../../config/contracts/json-values.ts';
+import { rewriteProjectPaths } from '../../files/project-paths.ts';
+import type { ProjectPayloadFiles } from '../agents/project-payload-files.ts';
+import { ACTIVE_CANVAS_KEY, storedCanvasSnapshotRows } from '../canvases/canvas-snapshots.ts';
+import type { ProjectDatabase } from '../database/engine.ts';
+import type { PayloadFileReference } from '../database/payload-files.ts';
+
+/** Where a project lay and what it was called, and where and what it will be. */
+export interface ProjectRelocation {
+  source: string;
+  target: string;
+  projectId: string;
+  nextProjectId: string;
+}
+
+const HISTORY_FOLDER = 'canvases/history/objects';
+const CHECKPOINTS_FOLDER = 'canvases/current/checkpoints';
+const JSON_PATHS = [
+  ['snapshots', 'id', 'document_json'],
+  ['assets', 'asset_id', 'metadata_json'],
+  ['generation_tasks', 'task_id', 'state_json'],
+  ['agent_conversations', 'conversation_id', 'conversation_json'],
+  ['agent_runs', 'request_id', 'run_json'],
+  ['ledger', 'id', 'payload_json'],
+] as const;
+
+/** Runs inside the caller's transaction; `payloadFiles` are those of the folder in which the project lies now. */
+export function rewriteProjectDatabasePaths(
+  db: ProjectDatabase,
+  payloadFiles: ProjectPayloadFiles,
+  relocation: ProjectRelocation,
+): void {
+  const { projectId, nextProjectId } = relocation;
+  const rewrite = rewriterOf(relocation);
+  const tables = new Set(
+    db.all<{ name: string }>("SELECT name FROM sqlite_master WHERE type = 'table'").map(({ name }) => name),
+  );
+  if (projectId !== nextProjectId) {
+    if (tables.has('project_info')) {
+      db.run(
+        'UPDATE project_info SET project_id = ?, updated_at = ? WHERE id = 1',
+        nextProjectId,
+        Date.now(),
+      );
+    }
+    if (tables.has('canvas_previews')) {
+      db.run('UPDATE canvas_previews SET canvas_id = ? WHERE canvas_id = ?', nextProjectId, projectId);
+    }
+  }
+  rewriteMeta(db, relocation);
+  if (tables.has('canvas_snapshots')) rewriteCanvasSnapshotsForProjectMove(db, payloadFiles, relocation);
+  for (const [table, key, column] of JSON_PATHS) {
+    if (!tables.has(table)) continue;
+    for (const row of db.all<{ id: string | number; text: string }>(
+      `SELECT ${key} AS id, ${column} AS text FROM ${table}`,
+    )) {
+      const text = rewrittenColumn(payloadFiles, table, row.text, rewrite);
+      if (text !== row.text) db.run(`UPDATE ${table} SET ${column} = ? WHERE ${key} = ?`, text, row.id);
+    }
+  }
+  if (tables.has('canvas_history')) rewriteHistory(db, payloadFiles, rewrite);
+  if (tables.has('asset_blobs')) {
+    for (const { id, path } of db.all<{ id: string; path: string }>(
+      'SELECT blob_id AS id, artifact_path AS path FROM asset_blobs',
+    )) {
+      const moved = rewrite(path);
+      if (moved !== path) db.run('UPDATE asset_blobs SET artifact_path = ? WHERE blob_id = ?', moved, id);
+    }
+  }
+  if (tables.has('plugin_node_storage_entries')) rewritePluginValues(db, rewrite);
+}
+
+/** The canvases' own rows. What they referred to stays on disk, for the copies of the database that still name it. */
+function rewriteCanvasSnapshotsForProjectMove(
+  db: ProjectDatabase,
+  payloadFiles: ProjectPayloadFiles,
+  relocation: ProjectRelocation,
+): void {
+  const { projectId, nextProjectId } = relocation;
+  const rewrite = rewriterOf(relocation);
+  if (projectId !== nextProjectId) {
+    const isTaken = db.get('SELECT 1 FROM canvas_snapshots WHERE canvas_id = ?', nextProjectId);
+    if (isTaken) throw new Error('canvas_id_conflicts_with_project');
+    // A canvas of this name may have been deleted once; the project's own never is.
+    db.run('DELETE FROM meta WHERE key = ?', `deleted_canvas:${nextProjectId}`);
+  }
+  for (const { canvasId, document, past, future } of storedCanvasSnapshotRows(db)) {
+    db.run(
+      `UPDATE canvas_snapshots SET canvas_id = ?, document_json = ?, past_json = ?, future_json = ?
+       WHERE canvas_id = ?`,
+      canvasId === projectId ? nextProjectId : canvasId,
+      rewrittenPayload(payloadFiles, document, rewrite, CHECKPOINTS_FOLDER),
+      rewrittenEntries(payloadFiles, past, rewrite),
+      rewrittenEntries(payloadFiles, future, rewrite),
+      canvasId,
+    );
+  }
+  db.run(
+    `UPDATE meta SET value = ? WHERE key = '${ACTIVE_CANVAS_KEY}' AND value = ?`,
+    nextProjectId,
+    projectId,
+  );
+  db.run('UPDATE canvas_ledger_scopes SET canvas_id = ? WHERE canvas_id = ?', nextProjectId, projectId);
+}
+
+type Rewrite = <Value>(value: Value) => Value;
+
+const rewriterOf =
+  ({ source, target, projectId, nextProjectId }: ProjectRelocation): Rewrite =>
+  (value) =>
+    rewriteProjectPaths(value, source, target, projectId, nextProjectId);
+
+function rewrittenColumn(
+  payloadFiles: ProjectPayloadFiles,
+  table: (typeof JSON_PATHS)[number][0],
+  text: string,
+  rewrite: Rewrite,
+): string {
+  if (table !== 'agent_conversations' && table !== 'agent_runs') {
+    return rewrittenPayload(payloadFiles, text, rewrite);
+  }
+  const isConversation = table === 'agent_conversations';
+  const value = (
+    isConversation ? payloadFiles.readConversation(text) : payloadFiles.read(text)
+  ) as JsonObject;
+  const moved = rewrite(value);
+  if (JSON.stringify(moved) === JSON.stringify(value)) return text;
+  if (!isReference(JSON.parse(text))) return JSON.stringify(moved);
+  return isConversation ? payloadFiles.putConversation(moved) : payloadFiles.putRun(moved);
+}
+
+/** The very text when nothing in it changes; what lay in a file gets a new one in the same folder. */
+function rewrittenPayload(
+  payloadFiles: ProjectPayloadFiles,
+  text: string,
+  rewrite: Rewrite,
+  folder?: string,
+): string {
+  const stored: unknown = JSON.parse(text);
+  const value = payloadFiles.resolve(stored);
+  const moved = rewrite(value);
+  if (!isReference(stored)) return isSame(moved, value) ? text : JSON.stringify(moved);
+  const { filePayload, ...copied } = stored;
+  const movedFields = rewrite(copied);
+  if (isSame(moved, value) && isSame(movedFields, copied)) return text;
+  return payloadFiles.put(moved, folder ?? filePayload.path.replace(/\/[^/]+$/, ''), movedFields);
+}
+
+function rewrittenEntries(payloadFiles: ProjectPayloadFiles, list: string, rewrite: Rewrite): string {
+  const entries = JSON.parse(list) as unknown[];
+  const moved = entries.map((entry) => {
+    const text = JSON.stringify(entry);
+    return JSON.parse(
+      rewrittenPayload(payloadFiles, text, rewrite, isReference(entry) ? HISTORY_FOLDER : undefined),
+    ) as unknown;
+  });
+  return isSame(moved, entries) ? list : JSON.stringify(moved);
+}
+
+function rewriteHistory(db: ProjectDatabase, payloadFiles: ProjectPayloadFiles, rewrite: Rewrite): void {
+  const row = db.get<{ past: string; future: string }>(
+    'SELECT past_json AS past, future_json AS future FROM canvas_history WHERE id = 1',
+  );
+  if (!row) return;
+  db.run(
+    'UPDATE canvas_history SET past_json = ?, future_json = ? WHERE id = 1',
+    rewrittenEntries(payloadFiles, row.past, rewrite),
+    rewrittenEntries(payloadFiles, row.future, rewrite),
+  );
+}
+
+function rewritePluginValues(db: ProjectDatabase, rewrite: Rewrite): void {
+  for (const { nodeId, key, text } of db.all<{ nodeId: string; key: string; text: string }>(
+    'SELECT node_id AS nodeId, storage_key AS key, value_json AS text FROM plugin_node_storage_entries',
+  )) {
+    const moved = JSON.stringify(rewrite(JSON.parse(text)));
+    if (moved === text) continue;
+    db.run(
+      `UPDATE plugin_node_storage_entries SET value_json = ?, value_bytes = ?
+       WHERE node_id = ? AND storage_key = ?`,
+      moved,
+      Buffer.byteLength(moved),
+      nodeId,
+      key,
+    );
+  }
+}
+
+/** Some of the project's own notes are kept by canvas, as "note:canvas" or `note:["canvas",…]`, and some hold paths. */
+function rewriteMeta(db: ProjectDatabase, relocation: ProjectRelocation): void {
+  const rewrite = rewriterOf(relocation);
+  const { projectId, nextProjectId } = relocation;
+  for (const { key, value } of db.all<{ key: string; value: string }>('SELECT key, value FROM meta')) {
+    const [note = '', ...rest] = key.split(':');
+    const subject = rest.join(':');
+    const list = parsed(subject);
+    let movedKey = key;
+    if (subject === projectId) movedKey = `${note}:${nextProjectId}`;
+    else if (Array.isArray(list) && list[0] === projectId) {
+      movedKey = `${note}:${JSON.stringify([nextProjectId, ...list.slice(1)])}`;
+    }
+    const content = parsed(value);
+    const isList = typeof content === 'object' && content !== null;
+    const movedValue = isList ? JSON.stringify(rewrite(content)) : value;
+    if (movedKey !== key || movedValue !== value) {
+      db.run('UPDATE meta SET key = ?, value = ? WHERE key = ?', movedKey, movedValue, key);
+    }
+  }
+}
+
+function parsed(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+}
+
+const isSame = (one: unknown, other: unknown): boolean => JSON.stringify(one) === JSON.stringify(other);
+
+const isReference = (value: unknown): value is PayloadFileReference =>
+  isObject(value) && Object.hasOwn(value, 'filePayload');
