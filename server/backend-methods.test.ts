@@ -69,6 +69,9 @@ const hasNodes =
 /** What paths name. */
 const named = { id: 'x', name: 'x', assetId: 'x', requestId: 'x', pluginId: 'x', runId: randomUUID() };
 
+/** In public-web.test.ts. */
+const TESTED_WITH_A_NETWORK = ['webSearch', 'webFetch'];
+
 /** Called in this order on one project; `expectedRevision` is always the current one. */
 const ROWS: Row[] = [
   ['projectCreate', { initialDocument: graph(text('a')) }, hasNodes('a')],
@@ -188,7 +191,7 @@ test('each method does its work, and one whose service is still to come says so'
     const answer = await call(method, { projectId: 'film', expectedRevision, ...payload });
     assert.ok(check(answer), `${method}: ${JSON.stringify(answer)}`);
   }
-  const tested = new Set(ROWS.map(([method]) => method));
+  const tested = new Set([...ROWS.map(([method]) => method), ...TESTED_WITH_A_NETWORK]);
   const clone = { sourceNodeId: 'a', cloneNodeId: 'b' };
   const ids = { projectId: 'film', nextProjectId: 'next', canvasId: 'film', ...clone };
   const payload = { ...ids, ...named, expectedRevision: 1, clones: [clone] };

@@ -31,6 +31,16 @@ export function isInside(root: string, candidate: string): boolean {
   return way !== '..' && !way.startsWith(`..${sep}`) && !isAbsolute(way);
 }
 
+/** One form for all spellings of a path that mean the same place to the system. */
+export function comparablePath(path: string): string {
+  const absolute = resolve(path);
+  return process.platform === 'win32' ? absolute.toLowerCase() : absolute;
+}
+
+export function isSamePath(one: string, other: string): boolean {
+  return comparablePath(one) === comparablePath(other);
+}
+
 /** Whether an existing component of the path, below the root, is a link. */
 export function passesLink(root: string, target: string): boolean {
   const way = relative(root, target);

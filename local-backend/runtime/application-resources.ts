@@ -23,6 +23,7 @@ export function createApplicationResourceLayout(dataRoot: string, resources: str
     connectorRoot: folder('mcp-tools/connectors', 'connectors'),
     skillRoot: folder('skill-library', 'skills'),
     workflowRoot: folder('generation-workflows', 'workflows'),
+    modelAdapterRoot: folder('conf/model-adapters', 'config/model-adapters'),
     modelRoot: join(isInstalled ? dirname(resourceRoot) : resourceRoot, 'models'),
     pythonRoot: folder('python', 'resources/app-python'),
     workerRoot: join(resourceRoot, 'workers'),

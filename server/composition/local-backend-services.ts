@@ -1,5 +1,6 @@
 // Builds every service of the server exactly once. The one projects root feeds all that read or write a project.
 import { resolve } from 'node:path';
+import { failureOf } from '../../config/contracts/failure.ts';
 import { unavailableService } from '../../config/contracts/unavailable-service.ts';
 import { createFileDigests } from '../../local-backend/files/file-digests.ts';
 import { createProjectFileStorage } from '../../local-backend/files/project-file-storage.ts';
@@ -21,6 +22,11 @@ import {
 } from '../../local-backend/services/projects/canvas-comfy-execution-service.ts';
 import { createCanvasService } from '../../local-backend/services/projects/canvas-service.ts';
 import { createProjectEventBus } from '../../local-backend/services/projects/project-event-bus.ts';
+import {
+  createWebPageFetchService,
+  type WebPageFetchService,
+} from '../../local-backend/services/web/web-page-fetch-service.ts';
+import { createWebSearchService } from '../../local-backend/services/web/web-search-service.ts';
 import { unavailableComfyPolicy } from './unavailable-comfy-policy.ts';
 
 export interface LocalBackendOptions {
@@ -75,12 +81,25 @@ export function createLocalBackendServices(
       comfyRunService,
       frozenPolicy: frozenComfyPolicy,
     }),
+    webPageFetchService: webPageFetchService(),
+    webSearchService: createWebSearchService(),
     runtimeService,
     runtimeRequests: createRuntimeRequests(runtimeService, prewarmComfy),
     prepareStartupRuntimes: async (_signal: AbortSignal) => {},
   });
   projectRepository.onChanged((event) => eventBus.publish(event.projectId, event.kind, event));
   return services;
+}
+
+/** A proxy setting that can't be used takes away the reading of pages, not the whole server. */
+function webPageFetchService(): WebPageFetchService {
+  try {
+    return createWebPageFetchService();
+  } catch (error) {
+    const { code } = failureOf(error);
+    console.error('[agent-bridge] pages of the web can’t be read:', code);
+    return unavailableService<WebPageFetchService>(code);
+  }
 }
 
 function isDesktopServer(): boolean {

@@ -1,6 +1,7 @@
 // The web: searched, read, and brought onto the canvas.
+import type { WebPageFetchResult, WebSearchResponse } from '../web-answers.ts';
 import { nothing, record } from './inputs.ts';
-import { operation, serverOperation } from './operation.ts';
+import { answers, operation, serverOperation } from './operation.ts';
 
 /** The fault is another server's. */
 const OUTSIDE = { '*': 502 };
@@ -9,13 +10,17 @@ export const WEB_PAGES = {
   webSearch: operation({
     channel: 'web-search:query',
     route: 'GET /api/web/search?q=query&maxResults',
-    service: 'webSearch.search',
+    input: record<{ query: string; maxResults?: number }>(),
+    answer: answers<WebSearchResponse>(),
+    service: 'webSearchService.search',
     statuses: OUTSIDE,
   }),
   webFetch: operation({
     channel: 'web-page:fetch',
     route: 'GET /api/web/fetch?url&maxChars',
-    service: 'webFetch.fetch',
+    input: record<{ url: string; maxChars?: number }>(),
+    answer: answers<WebPageFetchResult>(),
+    service: 'webPageFetchService.fetchPage',
     statuses: OUTSIDE,
   }),
   webPagePrepareFrame: operation({

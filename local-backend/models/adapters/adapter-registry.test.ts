@@ -1,0 +1,108 @@
+import assert from 'node:assert/strict';
+import { cpSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join, resolve } from 'node:path';
+import { type TestContext, test } from 'node:test';
+import { createModelAdapterRegistry } from './adapter-registry.ts';
+import { createAdapterResources } from './adapter-resources.ts';
+
+const CONFIG = resolve(import.meta.dirname, '../../../config');
+
+function open(context: TestContext, findManagedPython: () => string | undefined = () => undefined) {
+  const home = mkdtempSync(join(tmpdir(), 'fabrio-registry-'));
+  context.after(() => rmSync(home, { recursive: true, force: true }));
+  const configRoot = join(home, 'config');
+  mkdirSync(configRoot);
+  for (const name of ['model-audio-clone.json', 'model-audio-speech.json', 'model-adapters']) {
+    cpSync(join(CONFIG, name), join(configRoot, name), { recursive: true });
+  }
+  const modelAdapterRoot = join(configRoot, 'model-adapters');
+  const folders = { configRoot, modelAdapterRoot, workerRoot: join(home, 'workers') };
+  const registry = createModelAdapterRegistry(
+    join(home, 'projects'),
+    createAdapterResources(folders),
+    findManagedPython,
+  );
+  const declare = (id: string, change: object = {}, root = registry.adapterRoot) => {
+    const manifest = {
+      $schema: 'fabrio.model-adapter.v1',
+      id,
+      family: 'own',
+      kind: 'audio',
+      formats: ['safetensors'],
+      operations: ['generate'],
+      match: { filePatterns: ['song-*'] },
+      runtime: { transport: 'stdio-json', command: process.execPath, args: [] },
+      ...change,
+    };
+    writeFileSync(join(root, `${id}.adapter.json`), JSON.stringify(manifest));
+  };
+  return { ...folders, registry, declare };
+}
+
+function model(relativePath: string, category = 'checkpoint') {
+  const name = relativePath.split('/').at(-1)!;
+  const format = name.split('.').at(-1)!;
+  return { name, format, category, relativePath, filePath: `/models/${relativePath}` } as never;
+}
+
+test('a model is told what it still needs, and who runs it', (context) => {
+  const { registry, declare, modelAdapterRoot } = open(context);
+  const status = (path: string, category?: string) => {
+    const { status, familyId } = registry.inspect(model(path, category));
+    return [status, familyId];
+  };
+  assert.deepEqual(status('kokoro-v1.0.onnx'), ['adapter-required', 'kokoro-onnx']);
+  assert.deepEqual(status('kokoro-v1.0.onnx', 'vae'), ['unrecognized', null]);
+  assert.deepEqual(status('x/tiny-sd/taesd3_decoder.safetensors'), ['unrecognized', null]);
+  assert.deepEqual(status('Song-1.safetensors'), ['unrecognized', null]);
+  declare('one');
+  assert.deepEqual(status('Song-1.safetensors'), ['runtime-configured', 'own']);
+  declare('one', { runtime: { transport: 'stdio-json', command: '/nowhere/python', args: [] } });
+  assert.deepEqual(status('Song-1.safetensors'), ['runtime-missing', 'own']);
+  declare('two');
+  assert.deepEqual(registry.inspect(model('Song-1.safetensors')).adapterIds, ['one', 'two']);
+  // One of the application's under the same id gives way to the user's.
+  declare('two', { match: { filePatterns: ['*'] } }, modelAdapterRoot);
+  assert.equal(registry.adapters().accepted.length, 2);
+  declare('wrong', { family: 'kokoro-onnx', kind: 'llm' });
+  assert.deepEqual(
+    registry.adapters().rejected.map(({ error }) => error),
+    ['model_adapter_family_contract_mismatch'],
+  );
+});
+
+test("the application's own worker runs on the managed Python, once both are there", (context) => {
+  let python: string | undefined;
+  const { registry, declare, workerRoot } = open(context, () => python);
+  mkdirSync(workerRoot);
+  const contract = {
+    schemaVersion: 1,
+    kind: 'audio',
+    operations: ['generate'],
+    conditioning: [],
+    capabilities: {},
+  };
+  writeFileSync(join(workerRoot, 'sing.contract.json'), JSON.stringify(contract));
+  writeFileSync(join(workerRoot, 'sing.py'), '');
+  declare('sing', { runtime: { transport: 'shared-python', worker: 'sing.py', version: 1 } });
+  const song = model('song-1.safetensors');
+  assert.equal(registry.inspect(song).status, 'runtime-missing');
+  python = process.execPath;
+  assert.equal(registry.inspect(song).status, 'runtime-configured');
+  assert.deepEqual(registry.adapters().accepted[0]?.runtime, {
+    transport: 'stdio-json',
+    engine: 'independent',
+    command: python,
+    args: ['-s', '-B', '-X', 'utf8', join(workerRoot, 'sing.py')],
+  });
+});
+
+test('a broken table of families fails the models, not the start of the program', (context) => {
+  const { registry, modelAdapterRoot } = open(context);
+  writeFileSync(join(modelAdapterRoot, 'builtinFamilies.json'), '["unknown"]');
+  assert.throws(() => registry.inspect(model('a.safetensors')), {
+    message: 'model_family_undeclared:unknown',
+  });
+  assert.ok(readFileSync(join(CONFIG, 'model-adapters/builtinFamilies.json')));
+});

@@ -1,0 +1,196 @@
+// Answers for each model which adapter runs it. The user's adapters come before those of the application.
+import { existsSync, mkdirSync, realpathSync } from 'node:fs';
+import { join, resolve } from 'node:path';
+import type {
+  AdapterCompatibility,
+  ModelFamilyFacts,
+} from '../../../config/contracts/models/adapter-compatibility.ts';
+import type {
+  AdapterDeclarations,
+  AdapterManifest,
+  AdapterRuntime,
+  RuntimeEngine,
+} from '../../../config/contracts/models/adapter-manifest.ts';
+import type { ModelCatalogEntry } from '../../../config/contracts/models/catalog-entry.ts';
+import { readAdapterDeclarations } from './adapter-manifest.ts';
+import type { AdapterResources } from './adapter-resources.ts';
+import {
+  adapterMatchesModel,
+  identifyBuiltinFamily,
+  type MatchedModel,
+  type ModelFamily,
+} from './model-families.ts';
+import { migrateQwenModelBinding } from './qwen/model-binding.ts';
+import { qwenTtsRuntimeConfiguration } from './qwen/runtime-configuration.ts';
+import {
+  bundledModelAdapters,
+  type FindManagedPython,
+  resolveSharedPythonAdapter,
+} from './shared-workers.ts';
+
+/** Run ComfyUI's code inside a worker of ours. */
+const COMFY_WORKERS = ['serverless_comfy_adapter.py', 'serverless_flux_image_adapter.py'];
+const CUSTOM_RUNTIME =
+  '当前适配器使用自定义启动参数，无法无损映射到标准设置表单。请通过原适配器 JSON 编辑该自定义配置。';
+
+export interface MovedAdapter {
+  adapter: AdapterManifest;
+  prior: AdapterManifest;
+}
+
+export type ModelAdapterRegistry = ReturnType<typeof createModelAdapterRegistry>;
+
+export function createModelAdapterRegistry(
+  projectRoot: string,
+  resources: AdapterResources,
+  findManagedPython: FindManagedPython,
+) {
+  const adapterRoot = resolve(projectRoot, '.quillion', 'model-adapters');
+  mkdirSync(adapterRoot, { recursive: true });
+
+  function adapters(): AdapterDeclarations {
+    const own = readAdapterDeclarations(adapterRoot, resources.workerRoot, '.adapter.json');
+    const bundled = bundledModelAdapters(resources, findManagedPython);
+    const replaced = new Set(own.accepted.map(({ id }) => id));
+    const accepted: AdapterManifest[] = [];
+    const rejected = [...own.rejected, ...bundled.rejected];
+    for (const manifest of [...own.accepted, ...bundled.accepted.filter(({ id }) => !replaced.has(id))]) {
+      try {
+        const family = familyOf(manifest);
+        if (family && family.kind !== manifest.kind) {
+          throw new Error('model_adapter_family_contract_mismatch');
+        }
+        accepted.push(resolveSharedPythonAdapter(manifest, resources, findManagedPython));
+      } catch (error) {
+        rejected.push({ file: manifest.sourceFile, error: (error as Error).message });
+      }
+    }
+    return { accepted, rejected };
+  }
+
+  const familyOf = ({ family }: AdapterManifest) => resources.families().find(({ id }) => id === family);
+
+  function inspect(
+    model: MatchedModel,
+    declarations: AdapterDeclarations = adapters(),
+  ): AdapterCompatibility {
+    const matching = declarations.accepted.filter((adapter) => adapterMatchesModel(adapter, model));
+    const [adapter] = matching;
+    const family = adapter ? familyOf(adapter) : identifyBuiltinFamily(resources.families(), model);
+    const common = {
+      runtimeVerified: false,
+      recommendedSkillId: 'model-adapter-builder',
+      ...profilesOf(family),
+      ...configurationOf(family, adapter),
+    } as const;
+    if (adapter && matching.length > 1) {
+      return {
+        status: 'adapter-conflict',
+        ...factsOf(family),
+        kind: family?.kind ?? adapter.kind,
+        operations: [],
+        conditioning: [],
+        ...common,
+        adapterIds: matching.map(({ id }) => id),
+      };
+    }
+    if (adapter) return { ...ofAdapter(adapter, family), ...common };
+    return {
+      status: family ? 'adapter-required' : 'unrecognized',
+      ...factsOf(family),
+      kind: family?.kind ?? null,
+      operations: family?.operations ?? [],
+      conditioning: [],
+      ...common,
+    };
+  }
+
+  function ofAdapter(adapter: AdapterManifest, family: ModelFamily | undefined) {
+    const { runtime, kind, operations, conditioning, voiceCatalog, capabilities } = adapter;
+    return {
+      status: isRuntimePresent(adapter) ? 'runtime-configured' : 'runtime-missing',
+      familyId: adapter.family,
+      familyLabel: family?.label ?? adapter.family,
+      kind,
+      operations,
+      conditioning,
+      preferredEngine: family?.preferredEngine ?? runtime.transport,
+      adapterId: adapter.id,
+      adapterLabel: adapter.label,
+      runtimeEngine: engineOf(runtime),
+      ...(voiceCatalog && { voiceCatalog }),
+      ...(capabilities && { capabilities }),
+    } as const;
+  }
+
+  /** Whether the model is set up by a form, or has outgrown it. */
+  function configurationOf(family: ModelFamily | undefined, adapter: AdapterManifest | undefined) {
+    const runtimeConfigurationSchema = family?.runtimeConfigurationSchema;
+    if (!runtimeConfigurationSchema) return {};
+    const isStandard = !adapter || qwenTtsRuntimeConfiguration(resources.qwen(), adapter);
+    return isStandard ? { runtimeConfigurationSchema } : { runtimeConfigurationIssue: CUSTOM_RUNTIME };
+  }
+
+  function engineOf(runtime: AdapterRuntime): RuntimeEngine {
+    if (runtime.transport === 'shared-python') return 'independent';
+    const comfyWorkers = COMFY_WORKERS.flatMap((name) => realPathOf(join(resources.workerRoot, name)) ?? []);
+    const runsComfy =
+      runtime.transport === 'stdio-json' &&
+      runtime.args.some((argument) => {
+        const path = realPathOf(resolve(runtime.cwd ?? process.cwd(), argument));
+        return path !== undefined && comfyWorkers.includes(path);
+      });
+    return runsComfy ? 'comfyui-library' : (runtime.engine ?? 'independent');
+  }
+
+  return Object.freeze({
+    adapterRoot,
+    adapters,
+    inspect,
+    /** One reading of the manifests for a whole catalogue, with adapters that followed their moved models. */
+    forCatalog(models: readonly ModelCatalogEntry[]) {
+      const { accepted, rejected } = adapters();
+      const moved: MovedAdapter[] = [];
+      const current = accepted.map((prior) => {
+        const adapter = migrateQwenModelBinding(resources.qwen(), prior, models);
+        if (adapter !== prior) moved.push({ adapter, prior });
+        return adapter;
+      });
+      const declarations: AdapterDeclarations = { accepted: current, rejected };
+      return Object.freeze({
+        adapters: () => declarations,
+        inspect: (model: MatchedModel) => inspect(model, declarations),
+        moved,
+      });
+    },
+    families: (): ModelFamilyFacts[] => resources.families().map(({ file: _, path: __, ...facts }) => facts),
+  });
+}
+
+function factsOf(family: ModelFamily | undefined) {
+  return {
+    familyId: family?.id ?? null,
+    familyLabel: family?.label ?? null,
+    preferredEngine: family?.preferredEngine ?? null,
+  };
+}
+
+function profilesOf(family: ModelFamily | undefined) {
+  const officialProfiles = family?.officialProfiles;
+  return (
+    officialProfiles && ({ officialProfiles, capabilityBasis: 'official-declaration-not-runtime' } as const)
+  );
+}
+
+function isRuntimePresent({ runtime, sourceFile }: AdapterManifest): boolean {
+  if (runtime.transport === 'shared-python') return false;
+  return existsSync(runtime.transport === 'stdio-json' ? runtime.command : sourceFile);
+}
+
+function realPathOf(path: string): string | undefined {
+  try {
+    return realpathSync.native(path);
+  } catch {
+    return undefined;
+  }
+}

@@ -1,0 +1,35 @@
+// The application's own files that the adapters build on, read when they are first needed: a broken one fails the models, not
+// the whole server.
+import type { ApplicationResourceLayout } from '../../runtime/application-resources.ts';
+import { type ModelFamily, readModelFamilies } from './model-families.ts';
+import { readQwenCloneContract } from './qwen/clone-contract.ts';
+import type { QwenResources } from './qwen/runtime-configuration.ts';
+
+export type AdapterFolders = Pick<
+  ApplicationResourceLayout,
+  'configRoot' | 'workerRoot' | 'modelAdapterRoot'
+>;
+
+export interface AdapterResources extends AdapterFolders {
+  families(): readonly ModelFamily[];
+  qwen(): QwenResources;
+}
+
+export function createAdapterResources(folders: AdapterFolders): AdapterResources {
+  const { configRoot, workerRoot, modelAdapterRoot } = folders;
+  let families: readonly ModelFamily[] | undefined;
+  let qwen: QwenResources | undefined;
+  return Object.freeze({
+    configRoot,
+    workerRoot,
+    modelAdapterRoot,
+    families() {
+      families ??= readModelFamilies(configRoot, modelAdapterRoot);
+      return families;
+    },
+    qwen() {
+      qwen ??= { contract: readQwenCloneContract(configRoot), workerRoot };
+      return qwen;
+    },
+  });
+}

@@ -1,0 +1,90 @@
+// Lists every model and metadata file below the model folders. Each folder is read once, also where roots overlap.
+
+import type { Dirent } from 'node:fs';
+import { lstatSync, readdirSync } from 'node:fs';
+import { extname, join, relative, sep } from 'node:path';
+import { errorCode, isAccessError } from '../../files/error-code.ts';
+import { isRuntimeDependency, isVoiceAsset, MODEL_EXTENSIONS } from './model-classification.ts';
+
+/** Size, and time of the last change in whole milliseconds. */
+export type FileStamp = [size: number, modified: number];
+
+export interface DirectoryInventory {
+  files: Map<string, FileStamp>;
+  /** Model files in the order in which they were met. */
+  candidates: string[];
+  /** The first root below which each was met. */
+  scopes: Map<string, string>;
+}
+
+export interface WalkRules {
+  /** Names in lower case. */
+  metadataNames: ReadonlySet<string>;
+  /** Whether the committed index has models below a folder: if so, it must not look empty because it can't be read. */
+  holdsModels(folder: string): boolean;
+  /** Throws when nobody waits for the result any more. */
+  checkpoint(): void;
+}
+
+const DEEPEST_LEVEL = 12;
+/** The walk is synchronous for speed; after so many folders it lets others have their turn. */
+const FOLDERS_IN_A_ROW = 64;
+
+export async function readDirectoryIndex(
+  roots: readonly string[],
+  { metadataNames, holdsModels, checkpoint }: WalkRules,
+): Promise<DirectoryInventory> {
+  const inventory: DirectoryInventory = { files: new Map(), candidates: [], scopes: new Map() };
+  const listings = new Map<string, Dirent[]>();
+
+  function list(folder: string, level: number): Dirent[] {
+    const known = listings.get(folder);
+    if (known) return known;
+    let entries: Dirent[] = [];
+    try {
+      entries = readdirSync(folder, { withFileTypes: true });
+    } catch (error) {
+      const isClosed = level > 0 && isAccessError(error) && !holdsModels(folder);
+      if (errorCode(error) !== 'ENOENT' && !isClosed) throw error;
+    }
+    listings.set(folder, entries);
+    return entries;
+  }
+
+  function meet(root: string, path: string, way: string, name: string): void {
+    const extension = extname(name).toLowerCase();
+    const isCandidate = MODEL_EXTENSIONS.has(extension) && !isVoiceAsset(root, way, extension);
+    if (!isCandidate && !metadataNames.has(name.toLowerCase())) return;
+    if (!inventory.files.has(path)) {
+      const found = lstatSync(path, { throwIfNoEntry: false });
+      if (!found?.isFile()) return;
+      inventory.files.set(path, [found.size, Math.trunc(found.mtimeMs)]);
+    }
+    if (!isCandidate || inventory.scopes.has(path)) return;
+    inventory.candidates.push(path);
+    inventory.scopes.set(path, root);
+  }
+
+  let folders = 0;
+  async function walk(root: string, folder: string, level: number): Promise<void> {
+    folders += 1;
+    if (folders % FOLDERS_IN_A_ROW === 0) await new Promise(setImmediate);
+    checkpoint();
+    const entries = list(folder, level);
+    checkpoint();
+    for (const entry of entries) {
+      if (entry.isSymbolicLink() || entry.name.startsWith('.')) continue;
+      const path = join(folder, entry.name);
+      const way = relative(root, path).split(sep).join('/');
+      if (isRuntimeDependency(root, way)) continue;
+      if (entry.isDirectory()) {
+        if (level < DEEPEST_LEVEL) await walk(root, path, level + 1);
+      } else if (entry.isFile()) {
+        meet(root, path, way, entry.name);
+      }
+    }
+  }
+
+  for (const root of roots) await walk(root, root, 0);
+  return inventory;
+}
