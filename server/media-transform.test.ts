@@ -150,6 +150,20 @@ test('what can not be done is refused before anything runs', async () => {
   }
 });
 
+test('an error tells no paths of this machine; a place far out is no reason to lose the work', async () => {
+  const blue = ['-f', 'lavfi', '-i', 'color=blue:s=40x20', '-frames:v', '1'];
+  const picture = await imported('image', media.make('blue.png', ...blue));
+  const request = { ...picture, actionId: 'image.color-adjust' };
+  const cut = await server.ask('/api/media/transform', {
+    ...request,
+    settings: { lutData: 'LUT_3D_SIZE 2' },
+  });
+  assert.match(cut.error, /look\.cube/);
+  assert.doesNotMatch(cut.error, /tmp|Brien/);
+  const far = await server.ask('/api/media/transform', { ...request, position: { x: 1e300, y: 0 } });
+  assert.ok(far.ok, far.error);
+});
+
 test('a server that stops takes its work along', async () => {
   const film = await imported('video', media.film('last.mp4', { size: '64x36', seconds: 12 }));
   await start({ ...film, actionId: 'video.resize', settings: { longEdge: 3840 } });
