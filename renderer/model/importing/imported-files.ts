@@ -17,6 +17,8 @@ export interface ImportedFile {
   size?: Size;
   /** The node is there already and takes the file in. */
   replaceEmptyNode?: true;
+  /** Kept with the asset, and in the data of its node. */
+  metadata?: Record<string, unknown>;
 }
 
 export interface ImportBasis {
@@ -35,6 +37,7 @@ export const ACCEPTED_FILES = {
   image: accepted('image'),
   video: accepted('video'),
   audio: accepted('audio'),
+  file: '.glb,.gltf',
 };
 /** A server takes no more at once. */
 export const MOST_FILES_AT_ONCE = 30;
@@ -49,6 +52,12 @@ export function kindOfFile({ name }: Pick<File, 'name'>): ImportKind {
   const extension = name.split('.').at(-1)!.toLowerCase();
   const kinds = Object.keys(EXTENSIONS) as (keyof typeof EXTENSIONS)[];
   return kinds.find((kind) => EXTENSIONS[kind].includes(extension)) ?? 'file';
+}
+
+/** By what it says it is, which a name may contradict. */
+export function mediaKindOfFile(file: Pick<File, 'name' | 'type'>): ImportKind {
+  const family = /^(image|video|audio)\//.exec(file.type)?.[1];
+  return (family as ImportKind | undefined) ?? kindOfFile(file);
 }
 
 /** Side by side from one place on, a row after the other. */
@@ -76,6 +85,11 @@ export function fillEmptyNode(
 ): ImportedFile {
   const assetId = `asset:${stemOf(file.name)}_${time}`;
   return { file, kind, assetId, nodeId: id, position, size, replaceEmptyNode: true };
+}
+
+/** A file with a node of its own, where another node stands. */
+export function fileInPlaceOf({ position, size }: CanvasNode, file: File): ImportedFile {
+  return { ...filesAt([file], position)[0]!, size };
 }
 
 /** An id begins with a letter or digit, also when the name is Chinese. */
