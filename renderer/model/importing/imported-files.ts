@@ -1,4 +1,5 @@
 // Files on their way from the user's hand into the project: what becomes of each, and how it travels.
+import { fileCardSize } from '../../../config/canvas-model/kinds/file.ts';
 import type {
   AssetsImported,
   ImportKind,
@@ -43,6 +44,7 @@ export const ACCEPTED_FILES = {
 export const MOST_FILES_AT_ONCE = 30;
 const COLUMNS = 5;
 const STEP: Size = { width: 390, height: 400 };
+const GAP = 40;
 
 function accepted(kind: keyof typeof EXTENSIONS): string {
   return EXTENSIONS[kind].map((extension) => `.${extension}`).join(',');
@@ -62,6 +64,10 @@ export function mediaKindOfFile(file: Pick<File, 'name' | 'type'>): ImportKind {
 
 /** Side by side from one place on, a row after the other. */
 export function filesAt(files: readonly File[], { x, y }: Point, time = Date.now()): ImportedFile[] {
+  const sizes = files.map(sizeOfCard);
+  const step = (side: keyof Size) =>
+    Math.max(STEP[side], ...sizes.map((size) => (size ? size[side] + GAP : 0)));
+  const [across, down] = [step('width'), step('height')];
   return files.map((file, index) => {
     const stem = `${stemOf(file.name)}_${time}_${index}`;
     return {
@@ -69,13 +75,15 @@ export function filesAt(files: readonly File[], { x, y }: Point, time = Date.now
       kind: kindOfFile(file),
       assetId: `asset:${stem}`,
       nodeId: `import_${stem}`,
-      position: {
-        x: x + (index % COLUMNS) * STEP.width,
-        y: y + Math.floor(index / COLUMNS) * STEP.height,
-      },
+      position: { x: x + (index % COLUMNS) * across, y: y + Math.floor(index / COLUMNS) * down },
+      ...(sizes[index] && { size: sizes[index] }),
     };
   });
 }
+
+/** Media say themselves how large they are. */
+const sizeOfCard = (file: File): Size | undefined =>
+  kindOfFile(file) === 'file' ? fileCardSize({ title: file.name }) : undefined;
 
 export function fillEmptyNode(
   { id, position, size }: CanvasNode,

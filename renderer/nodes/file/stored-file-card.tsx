@@ -9,6 +9,7 @@ import { lockedLabelOr } from '../../canvas-engine/edits/canvas-lock.ts';
 import { newNodeGeometry } from '../../canvas-engine/edits/node-factory.ts';
 import { useCanvasCards, useNodeEdits } from '../../canvas-view/cards/canvas-cards.ts';
 import type { NodeCardProps } from '../../canvas-view/cards/node-kind-view.ts';
+import { useCanvasSurface } from '../../canvas-view/surface/surface-context.ts';
 import { useAddToChat } from '../../chat/add-to-chat.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { readProjectAssetBlob } from '../../media/resources/read-project-asset.ts';
@@ -36,6 +37,7 @@ export function StoredFileCard(props: NodeCardProps) {
   const t = useTranslate();
   const { editing, edits, locked } = useCanvasCards();
   const { remove } = useNodeEdits(node.id);
+  const engine = useCanvasSurface()?.engine;
   const onAddToChat = useAddToChat(node.id);
   const [isReading, setReading] = useState(false);
   useAutoNodeSize(node);
@@ -80,6 +82,7 @@ export function StoredFileCard(props: NodeCardProps) {
                 const data = { title: name, ...parseDelimitedTable(await content.text()) };
                 const table = newNodeGeometry('table', undefined, data);
                 edits.addNodes([placedBeside(editing.getDocument(), node.id, table)]);
+                requestAnimationFrame(() => engine?.reveal(table.id));
               })
             }
           />
