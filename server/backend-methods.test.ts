@@ -69,8 +69,17 @@ const hasNodes =
 /** What paths name. */
 const named = { id: 'x', name: 'x', assetId: 'x', requestId: 'x', pluginId: 'x', runId: randomUUID() };
 
-/** In public-web.test.ts. */
-const TESTED_WITH_A_NETWORK = ['webSearch', 'webFetch'];
+/** In public-web.test.ts and saved-web-pages.test.ts. */
+const TESTED_WITH_A_NETWORK = [
+  'webSearch',
+  'webFetch',
+  'webPageCreate',
+  'webPagePrepareFrame',
+  'webPageReleaseFrame',
+  'webPagePrepareSelection',
+  'webPageExtractSelection',
+  'webPageCancelSelection',
+];
 
 /** Called in this order on one project; `expectedRevision` is always the current one. */
 const ROWS: Row[] = [

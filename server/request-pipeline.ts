@@ -4,6 +4,7 @@ import { refusal } from '../config/contracts/failure.ts';
 import { PLUGIN_FILE_ROUTES } from '../config/contracts/operations/plugins.ts';
 import { ROUTES, type RouteTable } from '../config/contracts/operations/route-table.ts';
 import { WEB_PAGE_ROUTES } from '../config/contracts/operations/web-pages.ts';
+import { WEB_PAGE_FRAME_PATH } from '../config/contracts/web-page.ts';
 import {
   createAgentBridgeStatus,
   readRuntimeActivity,
@@ -53,7 +54,6 @@ const ROUTER_BODY_BYTES = 50 * 1024 * 1024;
 
 const NO_PLUGIN_FILE = 'Plugin static file not found';
 const PLUGIN_STATIC_PATH = /^\/api\/plugins\/([^/]+)\/static\/(.+)$/;
-const WEB_PAGE_FRAME_PATH = /^\/api\/web-pages\/frame\/[0-9a-f]{64}$/;
 const BACKEND_PATH = /^\/(?:api|files|agent|workspace)\//;
 const AGENT_PATH = /^\/agent\/(?:tool-result|run|run-stream|cancel|context-usage|compact)$/;
 

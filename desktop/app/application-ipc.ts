@@ -13,6 +13,7 @@ import type { KnowingIpc } from './knowing-ipc.ts';
 import { registerMediaStreamsIpc } from './media-streams-ipc.ts';
 import { type RuntimeIpcCollaborators, registerDesktopRuntimeIpc } from './runtime-ipc.ts';
 import { registerSettingsIpc, type SettingsIpcCollaborators } from './settings-ipc.ts';
+import { registerWebPageIpc } from './web-page-ipc.ts';
 import { registerWindowIpc, type WindowIpcCollaborators } from './window-ipc.ts';
 import { desktopRendererSource } from './workspace-windows.ts';
 
@@ -41,6 +42,7 @@ export function registerDesktopApplicationIpc(collaborators: ApplicationIpcColla
     shell: runtime.shell,
   });
   registerMediaStreamsIpc(collaborators);
+  registerWebPageIpc({ ...collaborators, broadcast: runtime.windows.broadcast });
   ipc.handle(CHANNELS.followedProjects, (_sender, projects) => followProjects(projects));
   registerWindowIpc(collaborators);
   registerSettingsIpc(collaborators);

@@ -1,4 +1,5 @@
 // The backend of a page without a host: every method becomes an authenticated request to the local server.
+
 import { failure } from '../../config/contracts/failure.ts';
 import { objectOf } from '../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../config/contracts/local-backend-api.ts';
@@ -6,6 +7,7 @@ import type { Operations } from '../../config/contracts/operations/index.ts';
 import { bridgeRequestTimeoutMs } from '../../config/contracts/operations/media-operation-timeouts.ts';
 import { queryOf } from '../../config/contracts/operations/routes.ts';
 import type { ProjectSnapshot } from '../../config/contracts/project-answers.ts';
+import { WEB_PAGE_FRAME_PATH } from '../../config/contracts/web-page.ts';
 import { backendOrigin } from './backend-origin.ts';
 import { readBounded, toBase64 } from './binary-read.ts';
 import { readBridgeSessionToken } from './bridge-session.ts';
@@ -161,7 +163,7 @@ export async function createLocalBackendClient(
     clipFinalizeRendered: finalizeClip,
     async webPagePrepareFrame(payload: Fields) {
       const { framePath } = (await invokeRoutedMethod('webPagePrepareFrame', payload)) as Fields;
-      if (typeof framePath !== 'string' || !/^\/api\/web-pages\/frame\/[0-9a-f]{64}$/.test(framePath)) {
+      if (typeof framePath !== 'string' || !WEB_PAGE_FRAME_PATH.test(framePath)) {
         throw new Error('WEB_PAGE_FRAME_INVALID');
       }
       return { url: new URL(framePath, origin).href };

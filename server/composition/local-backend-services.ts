@@ -26,6 +26,7 @@ import {
   createWebPageFetchService,
   type WebPageFetchService,
 } from '../../local-backend/services/web/web-page-fetch-service.ts';
+import { createWebPageNodeService } from '../../local-backend/services/web/web-page-node-service.ts';
 import { createWebSearchService } from '../../local-backend/services/web/web-search-service.ts';
 import { unavailableComfyPolicy } from './unavailable-comfy-policy.ts';
 
@@ -82,6 +83,11 @@ export function createLocalBackendServices(
       frozenPolicy: frozenComfyPolicy,
     }),
     webPageFetchService: webPageFetchService(),
+    webPageService: createWebPageNodeService({
+      repository: projectRepository,
+      storage: projectFileStorage,
+      mediaProbe,
+    }),
     webSearchService: createWebSearchService(),
     runtimeService,
     runtimeRequests: createRuntimeRequests(runtimeService, prewarmComfy),

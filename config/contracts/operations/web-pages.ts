@@ -1,6 +1,15 @@
 // The web: searched, read, and brought onto the canvas.
 import type { WebPageFetchResult, WebSearchResponse } from '../web-answers.ts';
-import { nothing, record } from './inputs.ts';
+import {
+  FRAME_HEADERS,
+  type WebPageCreated,
+  type WebPageCreation,
+  type WebPageExtracted,
+  type WebPageExtraction,
+  type WebPageSelection,
+  type WebPageSelectionRequest,
+} from '../web-page.ts';
+import { nothing, type OnCanvas, record } from './inputs.ts';
 import { answers, operation, serverOperation } from './operation.ts';
 
 /** The fault is another server's. */
@@ -26,32 +35,54 @@ export const WEB_PAGES = {
   webPagePrepareFrame: operation({
     channel: 'web-page:frame',
     route: 'POST /api/web-pages/frame',
+    input: record<{ html: string }>(),
+    answer: answers<{ url: string }>(),
     service: 'webPageService.prepareFrame',
+    refusesOtherVerbs: true,
   }),
   webPageReleaseFrame: operation({
     channel: 'web-page:frame-release',
     route: 'POST /api/web-pages/frame-release',
+    input: record<{ framePath: string }>(),
+    answer: answers<{ ok: true }>(),
     service: 'webPageService.releaseFrame',
+    refusesOtherVerbs: true,
   }),
   webPageCreate: operation({
     channel: 'web-page:create',
     route: 'POST /api/web-pages/create',
+    scope: 'canvas',
+    input: record<WebPageCreation>(),
+    answer: answers<WebPageCreated>(),
     service: 'webPageService.createWebPage',
+    refusesOtherVerbs: true,
   }),
   webPagePrepareSelection: operation({
     channel: 'web-page:selection',
     route: 'POST /api/web-pages/selection',
+    scope: 'canvas',
+    input: record<WebPageSelectionRequest>(),
+    answer: answers<WebPageSelection>(),
     service: 'webPageService.prepareSelection',
+    refusesOtherVerbs: true,
   }),
   webPageExtractSelection: operation({
     channel: 'web-page:extract',
     route: 'POST /api/web-pages/extract',
+    scope: 'canvas',
+    input: record<WebPageExtraction>(),
+    answer: answers<WebPageExtracted>(),
     service: 'webPageService.extractSelection',
+    refusesOtherVerbs: true,
   }),
   webPageCancelSelection: operation({
     channel: 'web-page:cancel',
     route: 'POST /api/web-pages/cancel',
+    scope: 'canvas',
+    input: record<OnCanvas & { selectionId: string }>(),
+    answer: answers<{ ok: true; cancelled: boolean }>(),
     service: 'webPageService.cancelSelection',
+    refusesOtherVerbs: true,
   }),
   approveBrowserImport: operation({
     channel: 'browser-import:approve',
@@ -76,8 +107,13 @@ export const WEB_PAGE_ROUTES = {
   webPageFrame: serverOperation({
     route: 'GET /api/web-pages/frame/:key',
     input: record<{ key: string }>(),
-    service: { method: 'webPageService.readFrame', with: ({ key }) => [key] },
+    service: {
+      method: 'webPageService.readFrame',
+      with: ({ key }) => [key],
+      answer: (frame) => frame ?? { html: '', headers: FRAME_HEADERS },
+    },
     sends: 'html',
+    refusesOtherVerbs: true,
   }),
   browserImportEnqueue: serverOperation({
     route: 'POST /api/browser-import/enqueue',

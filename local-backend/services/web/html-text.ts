@@ -44,6 +44,18 @@ export function withoutElements(html: string, names: readonly string[]): string 
   return kept + html.slice(position);
 }
 
+export function withoutComments(html: string): string {
+  let kept = '';
+  let position = 0;
+  for (let start = html.indexOf('<!--'); start >= 0; start = html.indexOf('<!--', position)) {
+    const end = html.indexOf('-->', start + 4);
+    if (end < 0) break;
+    kept += html.slice(position, start);
+    position = end + 3;
+  }
+  return kept + html.slice(position);
+}
+
 export function withoutTags(html: string, replacement = ''): string {
   const marked = upToLastTag(html);
   return marked.replace(/<[^>]*>/g, replacement) + html.slice(marked.length);
@@ -69,6 +81,6 @@ export function inOneLine(text: string): string {
 }
 
 /** Behind the last ">" no tag ends, and a search for one would begin anew at every "<". */
-function upToLastTag(html: string): string {
+export function upToLastTag(html: string): string {
   return html.slice(0, html.lastIndexOf('>') + 1);
 }
