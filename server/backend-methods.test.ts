@@ -69,8 +69,8 @@ const hasNodes =
 /** What paths name. */
 const named = { id: 'x', name: 'x', assetId: 'x', requestId: 'x', pluginId: 'x', runId: randomUUID() };
 
-/** In public-web.test.ts and saved-web-pages.test.ts. */
-const TESTED_WITH_A_NETWORK = [
+/** With the network or the folders that they need. */
+const TESTED_ELSEWHERE = [
   'webSearch',
   'webFetch',
   'webPageCreate',
@@ -79,6 +79,15 @@ const TESTED_WITH_A_NETWORK = [
   'webPagePrepareSelection',
   'webPageExtractSelection',
   'webPageCancelSelection',
+  'projectRestoreDeleted',
+  'projectMove',
+  'projectArchive',
+  'projectRestoreArchive',
+  'projectExportFile',
+  'projectSaveBackup',
+  'projectValidateBackupDirectory',
+  'projectImportFile',
+  'projectQuarantine',
 ];
 
 /** Called in this order on one project; `expectedRevision` is always the current one. */
@@ -190,6 +199,7 @@ const ROWS: Row[] = [
   ['projectCanvasPreviewList', {}, (previews) => previews.second.blank === true],
   ['projectCanvasPreviewGet', { canvasId: 'second' }, ({ blank }) => blank === true],
   ['projectCanvasDelete', { canvasId: 'second' }, ({ deleted }) => deleted],
+  ['projectListDeleted', {}, (deleted) => Array.isArray(deleted)],
   ['projectDelete', {}, isOk],
 ];
 
@@ -200,7 +210,7 @@ test('each method does its work, and one whose service is still to come says so'
     const answer = await call(method, { projectId: 'film', expectedRevision, ...payload });
     assert.ok(check(answer), `${method}: ${JSON.stringify(answer)}`);
   }
-  const tested = new Set([...ROWS.map(([method]) => method), ...TESTED_WITH_A_NETWORK]);
+  const tested = new Set([...ROWS.map(([method]) => method), ...TESTED_ELSEWHERE]);
   const clone = { sourceNodeId: 'a', cloneNodeId: 'b' };
   const ids = { projectId: 'film', nextProjectId: 'next', canvasId: 'film', ...clone };
   const payload = { ...ids, ...named, expectedRevision: 1, clones: [clone] };
