@@ -189,6 +189,13 @@ export interface CanvasDirectoryEntry {
   updatedAt?: number | null;
 }
 
+export interface CanvasMoved {
+  projectId: string;
+  targetProjectId: string;
+  canvas: CanvasDirectoryEntry;
+  moved: true;
+}
+
 export interface CanvasList {
   projectId: string;
   canvases: CanvasDirectoryEntry[];

@@ -148,6 +148,26 @@ export const PROJECT_MESSAGES: MessageTable = {
     '这张画布仍有任务进行中，请完成或取消后再删除。',
     'Something still runs on this canvas. Finish or cancel it first.',
   ],
+  canvas_already_exists: ['目标项目中已有这张画布。', 'The other project has this canvas already.'],
+  canvas_directory_conflict: CHANGED_MEANWHILE,
+  canvas_move_same_project: ['画布已在该项目中。', 'The canvas is in this project already.'],
+  canvas_default_move_unsupported: [
+    '项目的第一张创作页不能移动。',
+    'The first canvas of a project can’t be moved.',
+  ],
+  canvas_target_project_missing: ['目标项目已不存在。', 'The other project is gone.'],
+  canvas_move_asset_missing: [
+    '画布中有素材文件缺失，请先重新关联或移除。',
+    'A file of this canvas is missing. Find it or remove it first.',
+  ],
+  canvas_move_asset_identity_invalid: [
+    '画布中有素材文件被更改，未移动画布。',
+    'A file of this canvas was changed outside Fabrio. The canvas was not moved.',
+  ],
+  canvas_move_asset_identity_conflict: [
+    '目标项目中有同名但内容不同的素材，未移动画布。',
+    'The other project has a different file in place of one of these. The canvas was not moved.',
+  ],
   canvas_id_invalid: [
     '项目标识过长，无法在其中新建创作页。',
     'The id of this project is too long for another canvas.',

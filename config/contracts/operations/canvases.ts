@@ -7,6 +7,7 @@ import type {
   CanvasDirectoryEntry,
   CanvasHistoryState,
   CanvasList,
+  CanvasMoved,
   CanvasTransaction,
   OpenedCanvas,
   RevisionConflict,
@@ -37,6 +38,7 @@ export const CANVASES = {
     channel: 'project:canvas-move',
     route: 'POST /api/projects/:projectId/canvases/:canvasId/move',
     input: inProject<OneCanvas & { targetProjectId: string }>(),
+    answer: answers<CanvasMoved>(),
     store: 'moveCanvas',
   }),
   projectCanvasPreviewSet: operation({

@@ -26,6 +26,7 @@ import {
   resolveCanvasCreatedAt,
   wholeIndex,
 } from './canvas-directory.ts';
+import { moveCanvas } from './canvas-move.ts';
 
 export type ProjectCanvasStore = ReturnType<typeof createProjectCanvasStore>;
 
@@ -192,9 +193,8 @@ export function createProjectCanvasStore(projectsRoot: string, manager: ProjectS
     pinCanvas: (projectId: string, payload: JsonObject) =>
       manager.canvasDirectoryWrite(projectId, { ...payload, operation: 'pinCanvas' }),
 
-    async moveCanvas(_projectId: string, _payload: JsonObject): Promise<never> {
-      throw new Error('PROJECT_METHOD_NOT_BUILT:moveCanvas');
-    },
+    moveCanvas: (projectId: string, payload: JsonObject) =>
+      moveCanvas({ root, manager, indexOf }, projectId, payload),
   });
 }
 

@@ -47,6 +47,7 @@ export interface FlushAnswer {
 /** Saves the image. Nothing on disk changes before its bytes are verified. */
 export function persist(store: ProjectStore): void {
   const { image, projectId, projectDirectory, payloadFiles } = store;
+  if (image.isSavedLater) return;
   if (signatureOf(store.databasePath) !== image.persistedSignature) {
     throw new Error('project_database_changed_during_write');
   }

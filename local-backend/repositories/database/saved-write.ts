@@ -35,6 +35,21 @@ export function restoringOnFailure<Answer>(store: ProjectStore, work: () => Answ
   }
 }
 
+/** Several of these writes, saved once at their end: until then nothing of them reaches the disk. */
+export function savedTogether<Answer>(store: ProjectStore, work: () => Answer): Answer {
+  return restoringOnFailure(store, () => {
+    store.image.isSavedLater = true;
+    let answer: Answer;
+    try {
+      answer = work();
+    } finally {
+      store.image.isSavedLater = false;
+    }
+    persist(store);
+    return answer;
+  });
+}
+
 function transactionUnlessUnchanged<Answer>(
   store: ProjectStore,
   work: () => Answer | Unchanged<Answer>,

@@ -15,6 +15,7 @@ import { promoteAsset } from '../assets/asset-promotion.ts';
 import * as assets from '../assets/asset-records.ts';
 import { readCanvasAssets, readModels } from '../assets/asset-views.ts';
 import { updateManagedAsset } from '../assets/managed-assets.ts';
+import { type CanvasCopyRequest, copyCanvasSnapshot } from '../canvases/canvas-copy.ts';
 import { canvasDirectoryWrite } from '../canvases/canvas-directory-writes.ts';
 import { canvasHistoryState, canvasHistoryStep } from '../canvases/canvas-history.ts';
 import { type CanvasLifecycleRequest, canvasSnapshotLifecycle } from '../canvases/canvas-lifecycle.ts';
@@ -203,7 +204,11 @@ export function createProjectStoreManagerFacade({ access, listeners, hold }: Pro
       const store = access.accessProject(projectId);
       return announce(store, canvasSnapshotLifecycle(store, request), 'canvas-directory');
     },
-    canvasSnapshotCopy: notBuilt('canvasSnapshotCopy'),
+    canvasSnapshotCopy: async (projectId: string, sourceProjectId: string, request: CanvasCopyRequest) => {
+      const store = access.requireExisting(projectId);
+      const answer = copyCanvasSnapshot(store, access.requireExisting(sourceProjectId), request);
+      return announce(store, answer, 'canvas-directory');
+    },
     canvasDirectoryWrite: onProject(canvasDirectoryWrite),
     flush: onProject(flush),
 

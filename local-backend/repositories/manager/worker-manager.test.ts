@@ -96,7 +96,7 @@ test('a worker that dies fails its calls and leaves no lock behind', async (cont
   await manager.createProject('b', canvas());
   const release = await createProjectFileLock(root).acquire(['b']);
   // The first call holds "a" while it waits for "b", the second waits behind it.
-  const calls = [manager.canvasSnapshotCopy('a', 'b', {}), manager.openProject('a')];
+  const calls = [manager.moveProject('a', 'b'), manager.openProject('a')];
   const settled = Promise.allSettled(calls);
   while (markers(root).length < 2) await new Promise((resolve) => setTimeout(resolve, 5));
   await workers[0]!.terminate();

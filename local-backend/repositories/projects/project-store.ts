@@ -12,6 +12,8 @@ export interface StoreImage {
   persistedSignature: string | null;
   /** True after a save that failed while writing or replacing the file. */
   persistenceFailed: boolean;
+  /** While several writes are to be saved as one. */
+  isSavedLater?: boolean;
   closed: boolean;
 }
 

@@ -1,0 +1,101 @@
+import assert from 'node:assert/strict';
+import { appendFileSync, existsSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { canvas, textNode } from '../database/test-project.ts';
+import { canvasOf, killedAt, makeFilm, openTestManager } from '../manager/test-film.ts';
+
+const listed = async (manager: ReturnType<typeof openTestManager>['manager'], projectId: string) =>
+  (await manager.listCanvases(projectId)).canvases.map(({ canvasId }) => canvasId);
+
+test('a canvas takes its pictures, its undo and its plug-in values to another project', async (t) => {
+  const { root, manager } = openTestManager(t);
+  const { projectId, scene } = await makeFilm(manager, root);
+  await manager.createProject('other', canvas(textNode('own')));
+  await manager.setCanvasPreview(projectId, scene, { blank: true, revision: 1, capturedAt: 1 });
+  const before = await canvasOf(manager, projectId, scene);
+  const moved = await manager.moveCanvas(projectId, { canvasId: scene, targetProjectId: 'other' });
+  assert.equal(moved.canvas.displayName, 'Scene');
+  assert.deepEqual(await listed(manager, projectId), [projectId]);
+  assert.deepEqual(await listed(manager, 'other'), ['other', scene]);
+  await manager.deleteProject(projectId);
+
+  const { manager: later } = openTestManager(t, root);
+  const pins = { canvasId: scene, nodeId: 'board', pluginId: 'plugin:moodboard', key: 'pins' };
+  const after = await canvasOf(later, 'other', scene);
+  assert.deepEqual(
+    after.nodes.map(({ id, data }) => [id, data.title, data.text]),
+    before.nodes.map(({ id, data }) => [id, data.title, data.text]),
+  );
+  const stored = JSON.stringify([after, await later.readPluginStorage('other', pins)]);
+  assert.ok(!stored.includes(join(root, projectId)));
+  for (let step = 0; step < 5; step += 1) {
+    const { revision: expectedRevision } = await later.openProject('other');
+    const request = { action: 'undo', expectedRevision, canvasId: scene };
+    assert.ok((await later.canvasHistoryStep('other', request)).ok);
+  }
+  const first = await canvasOf(later, 'other', scene);
+  assert.deepEqual(
+    first.nodes.map(({ id, data }) => [id, existsSync(String(data.artifactPath))]),
+    [
+      ['sea', true],
+      ['sky', true],
+    ],
+  );
+  assert.ok(await later.getCanvasPreview('other', scene));
+});
+
+test('a picture that was altered stops the move, and the other project stays byte for byte', async (t) => {
+  const { root, manager } = openTestManager(t);
+  const { projectId, scene } = await makeFilm(manager, root);
+  await manager.createProject('other', canvas(textNode('own')));
+  const { nodes } = await canvasOf(manager, projectId, scene);
+  appendFileSync(String(nodes.find(({ id }) => id === 'sky')?.data.artifactPath), 'x');
+  const database = join(root, 'other', 'project.sqlite');
+  const before = readFileSync(database);
+  const move = (manager_ = manager) =>
+    manager_.moveCanvas(projectId, { canvasId: scene, targetProjectId: 'other' });
+  await assert.rejects(move(), /^Error: canvas_move_asset_identity_invalid$/);
+  assert.deepEqual(readFileSync(database), before);
+  assert.deepEqual(readdirSync(join(root, 'other', 'assets')), []);
+  assert.deepEqual(await listed(manager, 'other'), ['other']);
+  assert.equal(existsSync(join(root, 'other', 'canvases', `${scene}.json`)), false);
+
+  rmSync(String(nodes.find(({ id }) => id === 'sky')?.data.artifactPath));
+  await assert.rejects(move(), /^Error: canvas_move_asset_missing$/);
+  await assert.rejects(
+    manager.moveCanvas(projectId, { canvasId: projectId, targetProjectId: 'other' }),
+    /^Error: canvas_default_move_unsupported$/,
+  );
+});
+
+test('a move that is killed leaves the canvas whole in one of the projects, or in both', async (t) => {
+  const found = await Promise.all(
+    [4, 12, 20, 26, 32, 38, 44].map(async (step) => {
+      const { root, manager } = openTestManager(t);
+      const { projectId, scene } = await makeFilm(manager, root);
+      await manager.createProject('other', canvas());
+      const before = (await canvasOf(manager, projectId, scene)).nodes.length;
+      const module = new URL('./canvas-collection.ts', import.meta.url);
+      const work = `
+        const { attachProjectCanvasStore } = await import('${module}');
+        const canvases = attachProjectCanvasStore(${JSON.stringify(root)}, manager);
+        await canvases.moveCanvas('${projectId}', { canvasId: '${scene}', targetProjectId: 'other' });`;
+      await killedAt(root, [step], () => work, ['renameSync']);
+      const { manager: next } = openTestManager(t, root);
+      const places = [];
+      for (const id of [projectId, 'other']) {
+        const nodes = await canvasOf(next, id, scene).then(
+          (document) => document.nodes,
+          () => [],
+        );
+        if (nodes.length > 0) places.push(id);
+        assert.ok([0, before].includes(nodes.length));
+        assert.ok(!JSON.stringify(nodes).includes(join(root, id === 'other' ? projectId : 'other')));
+      }
+      return places.join('+');
+    }),
+  );
+  t.diagnostic(found.join(' '));
+  assert.ok(!found.includes('') && found.includes('film') && found.includes('other'));
+});
