@@ -1,7 +1,15 @@
 // Files on their way into a project over HTTP, against the real server.
 import assert from 'node:assert/strict';
 import { randomUUID } from 'node:crypto';
-import { existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { dirname, join } from 'node:path';
 import { after, before, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -111,6 +119,12 @@ test('a file is deleted into the trash and comes back, and a new name leaves its
   assert.equal((await ask('/api/files/delete', await basis())).idempotent, true);
   const { files } = await ask(`/api/files?projectId=${projectId}`);
   assert.ok(!files.some(({ id }: Answer) => id === assetId));
+  assert.ok((await ask('/api/files/restore', await basis())).ok);
+  assert.equal(readFileSync(path, 'utf8'), 'four');
+
+  // A process that died between the record and the move has left the file where it was.
+  const again = await ask('/api/files/delete', await basis());
+  renameSync(again.asset.trashPath, path);
   assert.ok((await ask('/api/files/restore', await basis())).ok);
   assert.equal(readFileSync(path, 'utf8'), 'four');
   assert.ok((await ask('/api/files/delete', await basis())).ok);

@@ -4,7 +4,7 @@ import { randomUUID } from 'node:crypto';
 import { lstatSync, mkdirSync, readFileSync, rmdirSync, rmSync, type Stats, writeFileSync } from 'node:fs';
 import { dirname, isAbsolute, join } from 'node:path';
 import { requireProjectId } from '../../config/contracts/identifiers.ts';
-import { discardFile } from './atomic-file.ts';
+import { discardFile, writeFlushedFileSync } from './atomic-file.ts';
 import { sha256 } from './catalog-files.ts';
 import { ensureContained } from './contained-path.ts';
 import { errorCode } from './error-code.ts';
@@ -159,12 +159,15 @@ function readText(target: string): string {
   return readFileSync(target, 'utf8');
 }
 
-/** Writes beside the target, which stays as it is: the caller renames the temporary into place, or removes it. */
+/**
+ * Writes beside the target, which stays as it is: the caller renames the temporary into place, or removes it. A power cut
+ * takes nothing of it back.
+ */
 function replaceText(target: string, content: unknown): { bytes: Uint8Array; temporary: string } {
   const bytes = Buffer.from(String(content ?? ''), 'utf8');
   if (bytes.length > TEXT_LIMIT_BYTES) throw new Error('file_text_size_invalid');
   const temporary = `${target}.${randomUUID()}.tmp`;
-  writeFileSync(temporary, bytes, { flag: 'wx' });
+  writeFlushedFileSync(temporary, bytes, 'wx');
   return { bytes, temporary };
 }
 

@@ -13,11 +13,16 @@ export const isOwnFile = (store: ProjectStore, path: string): boolean =>
 export const isTrashedFile = (store: ProjectStore, path: string): boolean =>
   fileWithin(join(store.projectDirectory, 'trash'), path) !== undefined;
 
-/** The file of an asset's record, when it is one of the project's own and holds something. */
-export function usableArtifact(store: ProjectStore, artifactPath: unknown): string | undefined {
+/** The file of an asset's record, when it is one of the project's own and holds something, or as much as it should. */
+export function usableArtifact(
+  store: ProjectStore,
+  artifactPath: unknown,
+  size?: number,
+): string | undefined {
   if (typeof artifactPath !== 'string') return undefined;
   const path = resolve(artifactPath);
-  return (fileWithin(store.assetDirectory, path)?.size ?? 0) > 0 ? path : undefined;
+  const found = fileWithin(store.assetDirectory, path)?.size ?? 0;
+  return found > 0 && found === (size ?? found) ? path : undefined;
 }
 
 function fileWithin(folder: string, path: string): Stats | undefined {

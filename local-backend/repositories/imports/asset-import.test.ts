@@ -1,5 +1,14 @@
 import assert from 'node:assert/strict';
-import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import {
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  truncateSync,
+  writeFileSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import type { AssetImportItem } from '../../../config/contracts/asset-operations.ts';
@@ -68,7 +77,10 @@ test('a file is stored once under what it really is, whoever shows it', (t) => {
   const copy = importing(store, image(store, 'four', { forceCopy: true, assetId: 'asset:own' }));
   assert.equal(copy.placements[0]?.assetId, 'asset:own');
 
-  // The file of an asset may have been deleted by hand: the import brings it back instead of showing nothing.
+  // The file of an asset may have been cut short or deleted: the import brings it back instead of showing nothing.
+  for (const name of filesOf(store)) truncateSync(join(store.assetDirectory, name), 9);
+  const whole = importing(store, image(store, 'whole')).placements[0]!.assetId;
+  assert.deepEqual(readFileSync(String(readAssetRow(store.image.db, whole)!.artifactPath)), PNG);
   for (const name of filesOf(store)) rmSync(join(store.assetDirectory, name));
   assert.equal(importing(store, image(store, 'five')).assetsCreated, 1);
 });

@@ -210,7 +210,7 @@ function identityOf(
 /** One whose file is gone is of no use to a new node: then the content is stored again. */
 function usableAsset(store: ProjectStore, { sha256, size }: FileIdentity): JsonObject | undefined {
   const asset = reusableAssetByContent(store.image.db, sha256, size);
-  return asset && usableArtifact(store, asset.artifactPath) ? asset : undefined;
+  return asset && usableArtifact(store, asset.artifactPath, size) ? asset : undefined;
 }
 
 function newTarget(store: ProjectStore, assetId: string, extension: string, earlier: CheckedItem[]): string {

@@ -17,7 +17,7 @@ import { projectIdFrom } from '../../../config/contracts/identifiers.ts';
 import { isNonEmptyText, isObject } from '../../../config/contracts/json-values.ts';
 import type { OnCanvas } from '../../../config/contracts/operations/inputs.ts';
 import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
-import { discardFile, renameSyncWithSharingRetry } from '../../files/atomic-file.ts';
+import { discardFile, flushNames, renameSyncWithSharingRetry } from '../../files/atomic-file.ts';
 import { safeName } from '../../files/safe-file-name.ts';
 import { mimeFor, UNKNOWN_TYPE } from '../../media/delivery/mime-for.ts';
 import { canonicalAssetCatalog } from '../../repositories/assets/asset-rows.ts';
@@ -97,6 +97,7 @@ export function createFileChanges(context: FileServiceContext) {
       const answer = await undoingUnlessTaken(
         async () => {
           renameSyncWithSharingRetry(temporary, target);
+          flushNames(dirname(target));
           const { sha256, size } = storage.hashFile(target);
           const patch = {
             ...{ artifactPath: target, size, sha256, contentVersion, previousBlobId: asset.blobId },
@@ -137,18 +138,21 @@ export function createFileChanges(context: FileServiceContext) {
       const asset = await repository.getAsset(projectId, assetId);
       if (!asset || asset.tombstoned) return alreadyDone(projectId);
       const file = asset.artifactPath ? storage.assetFileState(projectId, asset.artifactPath) : undefined;
-      const trashPath = file?.present ? newTrashPath(storage.roots(projectId).trash, file.path) : null;
-      if (trashPath) renameSyncWithSharingRetry(file!.path, trashPath);
-      return undoingUnlessTaken(
-        () =>
-          update(named, {
-            expectedRevision: request.expectedRevision,
-            patch: { available: false, tombstoned: true, status: 'deleted', trashPath },
-            action: 'file.delete',
-            summary: `删除文件 ${nameOf(asset)}`,
-          }),
-        () => trashPath && moveBack(trashPath, file!.path),
-      );
+      const { trash } = storage.roots(projectId);
+      const trashPath = file?.present ? join(trash, `${randomUUID()}-${basename(file.path)}`) : null;
+      const answer = await update(named, {
+        expectedRevision: request.expectedRevision,
+        patch: { available: false, tombstoned: true, status: 'deleted', trashPath },
+        action: 'file.delete',
+        summary: `删除文件 ${nameOf(asset)}`,
+      });
+      if (answer.ok && trashPath) {
+        moveToTrash(file!.path, trashPath);
+        // Somebody may have taken the deletion back before the file had moved.
+        const now = await repository.getAsset(projectId, assetId);
+        if (now && now.trashPath !== trashPath) moveBack(trashPath, file!.path);
+      }
+      return answer;
     },
 
     async restore(request: Request<ChangeOfAsset>): Promise<FileChangeAnswer> {
@@ -158,11 +162,14 @@ export function createFileChanges(context: FileServiceContext) {
       if (!asset) throw new Error('asset_not_found');
       if (!asset.tombstoned) return alreadyDone(projectId);
       if (!isNonEmptyText(asset.trashPath)) throw new Error('asset_trash_file_unavailable');
-      const trashed = storage.resolveTrash(projectId, asset.trashPath);
       const name = safeName(asset.artifactPath ? basename(asset.artifactPath) : asset.label);
       const target = join(storage.roots(projectId).assets, name);
-      if (existsSync(target)) throw new Error('file_target_exists');
-      renameSyncWithSharingRetry(trashed, target);
+      const trashed = deletedFile(context, projectId, asset, target);
+      if (trashed !== target) {
+        if (existsSync(target)) throw new Error('file_target_exists');
+        renameSyncWithSharingRetry(trashed, target);
+        flushNames(dirname(target));
+      }
       return undoingUnlessTaken(
         () =>
           update(named, {
@@ -177,7 +184,7 @@ export function createFileChanges(context: FileServiceContext) {
             action: 'file.restore',
             summary: `恢复文件 ${nameOf(asset)}`,
           }),
-        () => moveBack(target, trashed),
+        () => trashed !== target && moveBack(target, trashed),
       );
     },
 
@@ -223,9 +230,30 @@ function renamedType({ kind = '', mimeType }: ProjectAsset, name: string): strin
   return isPossible ? named : (mimeType ?? named);
 }
 
-function newTrashPath(trash: string, path: string): string {
-  mkdirSync(trash, { recursive: true });
-  return join(trash, `${randomUUID()}-${basename(path)}`);
+/** In the trash, or still in its place when a process died between the record and the move. */
+function deletedFile(
+  { storage }: FileServiceContext,
+  projectId: string,
+  { artifactPath, trashPath }: ProjectAsset,
+  place: string,
+): string {
+  try {
+    return storage.resolveTrash(projectId, String(trashPath));
+  } catch (error) {
+    const isMissing = (error as Error).message === 'asset_trash_file_unavailable';
+    if (isMissing && artifactPath === place && storage.assetFileState(projectId, place).present) return place;
+    throw error;
+  }
+}
+
+/** After the record says so: a file that can't be moved, or whose process dies here, is found where it was. */
+function moveToTrash(path: string, trashPath: string): void {
+  try {
+    mkdirSync(dirname(trashPath), { recursive: true });
+    renameSyncWithSharingRetry(path, trashPath);
+  } catch {
+    // It only takes up room among the others.
+  }
 }
 
 function moveBack(from: string, to: string): void {

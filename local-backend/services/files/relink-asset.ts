@@ -6,7 +6,7 @@ import type { AssetUpdateAnswer } from '../../../config/contracts/asset-operatio
 import { objectOf } from '../../../config/contracts/json-values.ts';
 import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
 import { MAX_IMPORTED_ASSET_BYTES } from '../../assets/media-types.ts';
-import { discardFile } from '../../files/atomic-file.ts';
+import { discardFile, flushNames } from '../../files/atomic-file.ts';
 import { copyMetered } from '../../files/metered-copy.ts';
 import { safeName } from '../../files/safe-file-name.ts';
 import { mimeFor } from '../../media/delivery/mime-for.ts';
@@ -62,6 +62,7 @@ export async function relinkAsset(
         tooLarge: 'asset_import_size_invalid',
         flush: true,
       });
+      flushNames(assets);
       const patch = {
         label: name,
         artifactPath,
