@@ -19,7 +19,6 @@ import type { MenuEntry } from '../ui/surfaces/menu.tsx';
 import { CanvasAssetsPanel } from './assets/canvas-assets-panel.tsx';
 import { useFileDrop } from './assets/use-file-drop.ts';
 import { useFilePicker } from './assets/use-file-picker.tsx';
-import { useMediaUpload } from './assets/use-media-upload.tsx';
 import { createCanvasCommands } from './canvas-commands.ts';
 import { CanvasCardsContext, type CardHostOperations } from './cards/canvas-cards.ts';
 import type { FindKindView, RenderCard } from './cards/node-kind-view.ts';
@@ -117,8 +116,7 @@ export function CanvasView(props: CanvasViewProps) {
   );
 
   const picker = useFilePicker((files) => void commands.importFiles(files));
-  useFileDrop(container, commands.dropFiles);
-  const mediaUpload = useMediaUpload(editing);
+  useFileDrop(container, commands.importFiles);
 
   const closeMenu = () => {
     setMenu(null);
@@ -286,7 +284,6 @@ export function CanvasView(props: CanvasViewProps) {
           />
         </CanvasToolbar>
         {picker.input}
-        {mediaUpload}
         {areAssetsShown && (
           <CanvasAssetsPanel
             onUploadFiles={commands.importFiles}

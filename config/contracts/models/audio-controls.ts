@@ -75,7 +75,6 @@ const MAX_TEXT_LENGTH = 4096;
 const CONTROL_KEY = /^[a-z][a-zA-Z0-9_]{0,47}$/;
 const UNSAFE_KEYS = ['constructor', 'prototype'];
 const RESERVED_KEYS = ['speed', 'pitch', 'emotion', 'duration', ...UNSAFE_KEYS];
-// Tabs and line breaks belong to a text; no other control character does.
 // biome-ignore lint/suspicious/noControlCharactersInRegex: refusing them is its purpose
 const FORBIDDEN_CHARACTERS = /[\u0000-\u0008\u000b\u000c\u000e-\u001f\u007f]/;
 
@@ -233,7 +232,8 @@ function isValue(value: unknown): boolean {
   return typeof value === 'boolean' || isFiniteNumber(value) || isPlainText(value, MAX_TEXT_LENGTH);
 }
 
-const isPlainText = (value: unknown, maxLength: number): boolean =>
+/** Tabs and line breaks are its only control characters. */
+export const isPlainText = (value: unknown, maxLength: number): boolean =>
   isTextUpTo(value, maxLength) && !FORBIDDEN_CHARACTERS.test(value);
 
 // The checks of a declaration. They answer the normal form of what they are given, or throw.

@@ -1,0 +1,51 @@
+// What the checks of all collections share: the first rule that fails is told by its field.
+import { failure } from '../../failure.ts';
+import type { JsonObject } from '../../json-values.ts';
+import type { Collection } from '../model-product.ts';
+import { areRecords, isRecordId } from '../record-values.ts';
+
+export type RegistryRecord = JsonObject & { readonly id: string };
+export type RegistryRecords = Readonly<Record<Collection, readonly RegistryRecord[]>>;
+
+export interface RegistryCheck {
+  /** Of a part of the registry, whose records may name others that lie elsewhere. */
+  readonly isFragment: boolean;
+  ensure(holds: boolean, field: string): asserts holds;
+  /** A rule that joins records: a fragment has not all of them. */
+  ensureJoined(holds: () => boolean, field: string): void;
+  ensureReference(collection: Collection, id: unknown, field: string): asserts id is string;
+  ensureRecords(value: unknown, field: string): asserts value is readonly RegistryRecord[];
+  find(collection: Collection, id: unknown): RegistryRecord | undefined;
+}
+
+export function registryFailure(field: string): Error {
+  return failure('MODEL_PRODUCT_CONFIGURATION_INVALID', { field });
+}
+
+export function ensureRegistry(holds: boolean, field: string): asserts holds {
+  if (!holds) throw registryFailure(field);
+}
+
+export function requireRecords(value: unknown, field: string): asserts value is readonly RegistryRecord[] {
+  ensureRegistry(Array.isArray(value), field);
+  ensureRegistry(areRecords(value), `${field}.id`);
+}
+
+export function registryCheck(records: RegistryRecords, isFragment: boolean): RegistryCheck {
+  const indexes = Object.fromEntries(
+    Object.entries(records).map(([name, list]) => [name, new Map(list.map((record) => [record.id, record]))]),
+  ) as Record<Collection, Map<unknown, RegistryRecord>>;
+  const find: RegistryCheck['find'] = (collection, id) => indexes[collection].get(id);
+  return {
+    isFragment,
+    find,
+    ensure: ensureRegistry,
+    ensureJoined(holds, field) {
+      ensureRegistry(isFragment || holds(), field);
+    },
+    ensureReference(collection, id, field) {
+      ensureRegistry(isRecordId(id) && (isFragment || find(collection, id) !== undefined), field);
+    },
+    ensureRecords: requireRecords,
+  };
+}
