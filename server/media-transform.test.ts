@@ -128,7 +128,10 @@ test('what can not be done is refused before anything runs', async () => {
   const secret = media.film('secret.ts');
   writeFileSync(playlist, `#EXTM3U\n#EXT-X-TARGETDURATION:1\n#EXTINF:1,\n${secret}\n#EXT-X-ENDLIST\n`);
   const hidden = join(media.folder, 'hidden.mp4');
-  writeFileSync(hidden, `ID3\x04\x00\x00\x00\x00\x00\x05tag: #EXTM3U\n#EXTINF:1,\n${secret}\n`);
+  const tag = 'ID3\x04\x00\x10\x00\x00\x00\x05tag: 3DI\x04\x00\x10\x00\x00\x00\x05';
+  writeFileSync(hidden, `${tag}#EXTM3U\n#EXTINF:1,\n${secret}\n\x00`);
+  const manifest = join(media.folder, 'manifest.mp4');
+  writeFileSync(manifest, `<?xml version="1.0"?><!--${' '.repeat(70_000)}--><MPD></MPD>`);
   const resize = { ...film, actionId: 'video.resize' };
   const cases: [request: object, error: string][] = [
     [{ ...resize, projectId: undefined }, 'project_id_invalid'],
@@ -140,10 +143,25 @@ test('what can not be done is refused before anything runs', async () => {
     [{ ...resize, assetId: 'asset:gone' }, 'MEDIA_TRANSFORM_SOURCE_UNAVAILABLE'],
     [{ ...resize, ...(await imported('video', playlist)) }, 'MEDIA_TRANSFORM_SOURCE_UNAVAILABLE'],
     [{ ...resize, ...(await imported('video', hidden)) }, 'MEDIA_TRANSFORM_SOURCE_UNAVAILABLE'],
+    [{ ...resize, ...(await imported('video', manifest)) }, 'MEDIA_TRANSFORM_SOURCE_UNAVAILABLE'],
   ];
   for (const [request, error] of cases) {
     assert.equal((await server.ask('/api/media/transform', request)).error, error);
   }
+});
+
+test('an error tells no paths of this machine; a place far out is no reason to lose the work', async () => {
+  const blue = ['-f', 'lavfi', '-i', 'color=blue:s=40x20', '-frames:v', '1'];
+  const picture = await imported('image', media.make('blue.png', ...blue));
+  const request = { ...picture, actionId: 'image.color-adjust' };
+  const cut = await server.ask('/api/media/transform', {
+    ...request,
+    settings: { lutData: 'LUT_3D_SIZE 2' },
+  });
+  assert.match(cut.error, /look\.cube/);
+  assert.doesNotMatch(cut.error, /tmp|Brien/);
+  const far = await server.ask('/api/media/transform', { ...request, position: { x: 1e300, y: 0 } });
+  assert.ok(far.ok, far.error);
 });
 
 test('a server that stops takes its work along', async () => {

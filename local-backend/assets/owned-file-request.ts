@@ -1,20 +1,14 @@
 // The request to place a file on the canvas that an agent wrote into the project's folder.
 import type { OwnedFileImport } from '../../config/contracts/asset-operations.ts';
 import { IDENTIFIER, requirePayload } from '../../config/contracts/identifiers.ts';
-import {
-  hasControlCharacter,
-  isFiniteNumber,
-  isNonBlank,
-  isObject,
-  isWholeNumber,
-} from '../../config/contracts/json-values.ts';
+import { hasControlCharacter, isNonBlank, isWholeNumber } from '../../config/contracts/json-values.ts';
+import { isPlace } from '../../config/contracts/values/place.ts';
 import { utf8LengthExceeds } from '../../config/contracts/values/utf8-length.ts';
 
 const KEYS = new Set(['projectId', 'path', 'expectedRevision', 'label', 'position', 'actionId']);
 const MAX_PATH_LENGTH = 1024;
 const MAX_SEGMENT_BYTES = 240;
 const MAX_LABEL_LENGTH = 240;
-const MAX_COORDINATE = 1_000_000;
 const DEVICE = /^(?:con|prn|aux|nul|com[1-9]|lpt[1-9])(?:\.|$)/i;
 
 export function ownedFileImportPayload(value: unknown): OwnedFileImport & { projectId?: string } {
@@ -27,7 +21,7 @@ export function ownedFileImportPayload(value: unknown): OwnedFileImport & { proj
     [isRelativePath(path), 'relative_path_required'],
     [isWholeNumber(expectedRevision) && expectedRevision >= 1, 'revision_required'],
     [label === undefined || (isLabel && !/[/\\]/.test(label)), 'label_invalid'],
-    [position === undefined || isPlace(position), 'position_invalid'],
+    [position === undefined || isOnlyPlace(position), 'position_invalid'],
     [actionId === undefined || isAction, 'action_invalid'],
   ];
   for (const [isValid, code] of checks) if (!isValid) throw new Error(`asset_owned_import_${code}`);
@@ -52,7 +46,4 @@ function isRelativePath(path: unknown): path is string {
   );
 }
 
-function isPlace(value: unknown): boolean {
-  if (!isObject(value) || Object.keys(value).some((key) => key !== 'x' && key !== 'y')) return false;
-  return [value.x, value.y].every((at) => isFiniteNumber(at) && Math.abs(at) <= MAX_COORDINATE);
-}
+const isOnlyPlace = (value: unknown): boolean => isPlace(value) && Object.keys(value).length === 2;

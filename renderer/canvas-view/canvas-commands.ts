@@ -3,6 +3,8 @@
 import { nodesById } from '../../config/canvas-model/document/document-index.ts';
 import { canvasModeOf, nodeBoxSize, nodePosition } from '../../config/canvas-model/geometry/node-geometry.ts';
 import { nodeKind } from '../../config/canvas-model/kinds/kinds.ts';
+import { emptyMediaUploadKind } from '../../config/canvas-model/kinds/media-references.ts';
+import { replaceableEmptyMediaNode } from '../../config/canvas-model/kinds/replaceable-media-node.ts';
 import type { CanvasNode, Point } from '../../config/contracts/canvas-document.ts';
 import { failureOf, finding } from '../../config/contracts/failure.ts';
 import type { CanvasEngine } from '../canvas-engine/canvas-engine.ts';
@@ -25,12 +27,14 @@ import type { CanvasEdits } from '../canvas-engine/edits/canvas-edits.ts';
 import { type AnchorPicture, anchorPictures } from '../canvas-engine/edits/lore-anchor-draft.ts';
 import { newNodeGeometry } from '../canvas-engine/edits/node-factory.ts';
 import { wholeNodeLink } from '../canvas-engine/gestures/connect-nodes.ts';
+import { findNodeAtPoint } from '../canvas-engine/gestures/point-queries.ts';
 import type { CanvasEditing } from '../model/canvas-editing.ts';
 import { filesAt } from '../model/importing/imported-files.ts';
 import { BLANK_VIEWPORT } from '../model/viewport/canvas-camera.ts';
 import { clientToCanvasPoint } from '../model/viewport/viewport-math.ts';
 import { showToast } from '../ui/notices/toasts.ts';
 import type { MenuEntry } from '../ui/surfaces/menu.tsx';
+import { fillNode } from './assets/use-media-upload.tsx';
 import type { FindKindView } from './cards/node-kind-view.ts';
 import { addMenuEntries, connectMenuEntries } from './tools/add-menu.ts';
 import type { OpenCanvasMenu } from './tools/canvas-menu.tsx';
@@ -63,6 +67,8 @@ export interface CanvasCommands {
   createDrawing(beside: CanvasNode): string;
   /** Where they were dropped, or in a free place of the view. */
   importFiles(files: readonly File[], client?: Point): Promise<void>;
+  /** One file on an empty media node is for that node. */
+  dropFiles(files: readonly File[], client?: Point): Promise<void>;
   offerConnectedNode(sourceId: string, client: Point, how: 'drop' | 'click'): void;
   openContextMenu(client: Point, nodeId: string | undefined): void;
 }
@@ -197,6 +203,15 @@ export function createCanvasCommands(host: CanvasCommandHost): CanvasCommands {
       } catch (error) {
         showToast(failureOf(error), { tone: 'error' });
       }
+    },
+    async dropFiles(files, client) {
+      const [file] = files;
+      const document = editing.getDocument();
+      const under = client && nodesById(document).get(findNodeAtPoint(document, toCanvas(client)) ?? '');
+      const kind = under && emptyMediaUploadKind(under);
+      const isForNode = files.length === 1 && kind && replaceableEmptyMediaNode(under, kind);
+      if (!isForNode) await commands.importFiles(files, client);
+      else if (!isLocked()) await fillNode(editing, under.id, kind, file!);
     },
     offerConnectedNode(sourceId, client, how) {
       const source = nodesById(editing.getDocument()).get(sourceId);

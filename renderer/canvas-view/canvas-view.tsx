@@ -19,6 +19,7 @@ import type { MenuEntry } from '../ui/surfaces/menu.tsx';
 import { CanvasAssetsPanel } from './assets/canvas-assets-panel.tsx';
 import { useFileDrop } from './assets/use-file-drop.ts';
 import { useFilePicker } from './assets/use-file-picker.tsx';
+import { useMediaUpload } from './assets/use-media-upload.tsx';
 import { createCanvasCommands } from './canvas-commands.ts';
 import { CanvasCardsContext, type CardHostOperations } from './cards/canvas-cards.ts';
 import type { FindKindView, RenderCard } from './cards/node-kind-view.ts';
@@ -116,7 +117,8 @@ export function CanvasView(props: CanvasViewProps) {
   );
 
   const picker = useFilePicker((files) => void commands.importFiles(files));
-  useFileDrop(container, commands.importFiles);
+  useFileDrop(container, commands.dropFiles);
+  const mediaUpload = useMediaUpload(editing);
 
   const closeMenu = () => {
     setMenu(null);
@@ -284,6 +286,7 @@ export function CanvasView(props: CanvasViewProps) {
           />
         </CanvasToolbar>
         {picker.input}
+        {mediaUpload}
         {areAssetsShown && (
           <CanvasAssetsPanel
             onUploadFiles={commands.importFiles}

@@ -2,11 +2,14 @@
 import type { ComponentType } from 'react';
 import type { FindKindView, NodeCardProps, NodeKindView } from '../canvas-view/cards/node-kind-view.ts';
 import { audioKindView } from './audio/audio-kind.ts';
+import { fileKindView } from './file/file-kind.ts';
 import { PlainNodeCard } from './frame/plain-node-card.tsx';
 import { groupKindView } from './group/group-kind.ts';
 import { imageKindView } from './image/image-kind.ts';
 import { modelKindView } from './model/model-kind.ts';
 import { outputKindView } from './output/output-kind.ts';
+import { placeholderKindView } from './placeholder/placeholder-kind.ts';
+import { tableKindView } from './table/table-kind.ts';
 import { textKindView } from './text/text-kind.ts';
 import { videoKindView } from './video/video-kind.ts';
 
@@ -18,6 +21,9 @@ const VIEWS: readonly NodeKindView[] = [
   groupKindView,
   outputKindView,
   modelKindView,
+  fileKindView,
+  tableKindView,
+  placeholderKindView,
 ];
 
 const BY_KIND = new Map(VIEWS.flatMap((view) => view.kinds.map((kind) => [kind, view])));

@@ -64,14 +64,16 @@ export const fileKind: NodeKind = {
     );
   },
   size: DEFAULT_SIZE,
-  autoSize(data) {
-    const size = VARIANTS.find((variant) => variant.applies(data))?.size ?? DEFAULT_SIZE;
-    return typeof size === 'function' ? size(data) : size;
-  },
+  autoSize: fileCardSize,
   sizeByData: drawingSize,
   ports: (data) => comfyNativePorts(data) ?? customNodePorts(data, PORTS) ?? PORTS,
   media: { kind: 'file', addressField: 'fileUrl', missingStatus: 'missing' },
 };
+
+export function fileCardSize(data: JsonObject): Size {
+  const size = VARIANTS.find((variant) => variant.applies(data))?.size ?? DEFAULT_SIZE;
+  return typeof size === 'function' ? size(data) : size;
+}
 
 /** The drawing says how large its card is. */
 function drawingSize(data: JsonObject): Size | undefined {

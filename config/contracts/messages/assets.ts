@@ -14,6 +14,7 @@ export const ASSET_MESSAGES: MessageTable = {
     'Nodes placed: {nodes}. New files stored: {assets}.',
   ],
   asset_not_deleted: ['“{label}”未删除，请重试', '“{label}” was not deleted. Try again.'],
+  media_upload_failed: ['媒体上传失败：{reason}', 'The file was not taken in. {reason}'],
   assets_partly_deleted: ['已删除 {count} 项；{reason}', 'Deleted {count}; {reason}'],
   asset_import_source_missing: ['找不到要导入的文件。', 'The file to import is gone.'],
   asset_import_size_invalid: [

@@ -25,6 +25,9 @@ export interface ProbedStream {
 const TIMEOUT_MS = 30_000;
 const MAX_OUTPUT_BYTES = 4 * 1024 ** 2;
 const HEADER_BYTES = 64 * 1024;
+const PROBED_BYTES = 1024 ** 2;
+const TAG_HEADER_BYTES = 10;
+const PLAYLIST = /^(?:\xef\xbb\xbf)?\s*(?:#EXTM3U|ffconcat)|^[^\0]*<(?:MPD|CompositionPlaylist)/i;
 const ENTRIES =
   'format=duration,format_name:stream=codec_type,codec_name,width,height:stream_disposition=attached_pic:stream_side_data=rotation';
 
@@ -116,21 +119,30 @@ function mayBeTurnedPhoto(bytes: Buffer): boolean {
  * such file may reach it.
  */
 export async function isPlaylistFile(file: string): Promise<boolean> {
-  let offset = 0;
-  let header = await readStart(file, HEADER_BYTES);
-  // ffmpeg looks past the tags of a song, and so could a playlist hide behind one.
-  while (header.toString('latin1', 0, 3) === 'ID3' && header.length > 10) {
-    offset += 10 + header.subarray(6, 10).reduce((size, byte) => size * 128 + (byte & 127), 0);
-    header = await readStart(file, HEADER_BYTES, offset);
-  }
-  return /^(?:\xef\xbb\xbf)?\s*(?:#EXTM3U|ffconcat)|^[^\0]*<MPD/i.test(header.toString('latin1'));
+  const header = await readStart(file, HEADER_BYTES);
+  // ffmpeg looks that far into a text, and past the tags of a song: a playlist could hide in both places.
+  const mayHide = header.length === HEADER_BYTES && (hasTags(header) || !header.includes(0));
+  const start = mayHide ? await readStart(file, PROBED_BYTES) : header;
+  return PLAYLIST.test(start.toString('latin1', endOfTags(start)));
 }
 
-/** The first bytes of a file, or those from an offset; fewer when it ends before. */
-export async function readStart(path: string, length: number, offset = 0): Promise<Buffer> {
+const hasTags = (bytes: Buffer, at = 0): boolean => bytes.toString('latin1', at, at + 3) === 'ID3';
+
+function endOfTags(bytes: Buffer): number {
+  let end = 0;
+  while (hasTags(bytes, end) && end + TAG_HEADER_BYTES <= bytes.length) {
+    const hasFooter = (bytes[end + 5]! & 0x10) !== 0;
+    const size = bytes.subarray(end + 6, end + 10).reduce((sum, byte) => sum * 128 + (byte & 127), 0);
+    end += TAG_HEADER_BYTES + size + (hasFooter ? TAG_HEADER_BYTES : 0);
+  }
+  return end;
+}
+
+/** The first bytes of a file; fewer when it ends before. */
+export async function readStart(path: string, length: number): Promise<Buffer> {
   const file = await open(path);
   try {
-    const { buffer, bytesRead } = await file.read(Buffer.alloc(length), 0, length, offset);
+    const { buffer, bytesRead } = await file.read(Buffer.alloc(length), 0, length, 0);
     return buffer.subarray(0, bytesRead);
   } finally {
     await file.close();

@@ -121,6 +121,10 @@ test('a colour table is applied from a folder with any name, and one of the proj
     /MEDIA_COLOR_LUT_IDENTITY_MISMATCH/,
   );
   await assert.rejects(run('image.color-adjust', red, { lutData: 'nothing' }), /MEDIA_TRANSFORM_LUT_INVALID/);
+  await assert.rejects(
+    run('image.color-adjust', red, { ...chosen, lutAssetSha256: 'none' }),
+    /MEDIA_COLOR_LUT_REFERENCE_INVALID/,
+  );
 });
 
 test('a picture takes on the colours of another one', async (t) => {

@@ -9,6 +9,7 @@ import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import type { MediaTransformOutput } from '../../../config/contracts/media/media-transform.ts';
 import type { ProjectSnapshot, RevisionConflict } from '../../../config/contracts/project-answers.ts';
 import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
+import { MAX_COORDINATE } from '../../../config/contracts/values/place.ts';
 import type { MediaProbeService } from '../probe/media-probe-service.ts';
 import type { PlannedOutput } from '../transform/media-action.ts';
 
@@ -31,7 +32,12 @@ export function anchorOf(position: unknown, index: number): Point {
   const { x, y } = { ...USUAL_POSITION, ...(position as Partial<Point> | undefined) };
   const finite = (value: unknown, otherwise: number) =>
     Number.isFinite(Number(value)) ? Number(value) : otherwise;
-  return { x: finite(x, USUAL_POSITION.x), y: finite(y, USUAL_POSITION.y) + DISTANCE * index };
+  // A place out there is no reason to lose the work.
+  const onCanvas = (at: number) => Math.min(MAX_COORDINATE, Math.max(-MAX_COORDINATE, at));
+  return {
+    x: onCanvas(finite(x, USUAL_POSITION.x)),
+    y: onCanvas(finite(y, USUAL_POSITION.y) + DISTANCE * index),
+  };
 }
 
 export const labelOf = (base: string, { suffix, extension }: PlannedOutput): string =>

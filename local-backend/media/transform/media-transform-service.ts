@@ -175,9 +175,14 @@ export function createMediaTransformService({
   });
 }
 
-/** What ffmpeg says is full of them, and agents and phones read it. */
+/** What ffmpeg says is full of them, some with marks in front of their quotes; agents and phones read it. */
 function withoutPaths(error: Error, folders: readonly string[]): Error {
-  error.message = folders.reduce((text, folder) => text.replaceAll(folder + sep, ''), error.message);
+  for (const folder of folders) {
+    const path = Array.from(folder + sep, (char) =>
+      /[\\/]/.test(char) ? '[\\\\/]+' : `\\\\*${RegExp.escape(char)}`,
+    );
+    error.message = error.message.replaceAll(new RegExp(path.join(''), 'g'), '');
+  }
   return error;
 }
 

@@ -6,6 +6,7 @@ import type { AssetPromotion, CanvasWriteAnswer } from '../../../config/contract
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { IDENTIFIER, NODE_ID } from '../../../config/contracts/identifiers.ts';
 import { isNonBlank, isObject, type JsonObject, listOf } from '../../../config/contracts/json-values.ts';
+import { isPlace } from '../../../config/contracts/values/place.ts';
 import { lastingForm } from '../database/canonical-form.ts';
 import { mediaNodeData } from '../imports/media-node-data.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
@@ -16,7 +17,6 @@ import { readAssetRow, writeAssetRow } from './asset-rows.ts';
 import { usableArtifact } from './own-files.ts';
 
 const DEFAULT_SIZE = { width: 280, height: 180 };
-const MAX_COORDINATE = 1_000_000;
 const MAX_SIDE = 2000;
 const NODE_TYPES = ['image', 'video', 'audio', 'file', 'text'];
 
@@ -61,8 +61,8 @@ function requirePromotion(request: AssetPromotion): Required<AssetPromotion> {
     typeof nodeId === 'string' &&
     NODE_ID.test(nodeId) &&
     isNonBlank(nodeType) &&
-    isObject(position) &&
-    [position.x, position.y].every((value) => isWhole(value, -MAX_COORDINATE, MAX_COORDINATE)) &&
+    isPlace(position) &&
+    [position.x, position.y].every(Number.isInteger) &&
     isObject(size) &&
     [size.width, size.height].every((value) => isWhole(value, 1, MAX_SIDE));
   if (!isValid) throw new Error('asset_promotion_invalid');

@@ -5,15 +5,10 @@ import { basename, extname, isAbsolute, join } from 'node:path';
 import { isModelFileNode } from '../../../config/canvas-model/kinds/media-references.ts';
 import { replaceableEmptyMediaNode } from '../../../config/canvas-model/kinds/replaceable-media-node.ts';
 import type { AssetImportItem, ImportKind } from '../../../config/contracts/asset-operations.ts';
-import type { CanvasNode, Point } from '../../../config/contracts/canvas-document.ts';
+import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { NODE_ID } from '../../../config/contracts/identifiers.ts';
-import {
-  isAbsentOr,
-  isFiniteNumber,
-  isObject,
-  type JsonObject,
-  objectOf,
-} from '../../../config/contracts/json-values.ts';
+import { isAbsentOr, isObject, type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
+import { isPlace } from '../../../config/contracts/values/place.ts';
 import { MAX_IMPORTED_ASSET_BYTES, MIME_BY_EXTENSION } from '../../assets/media-types.ts';
 import { validateOwnedModel } from '../../assets/owned-model.ts';
 import { type FileIdentity, hashFile, identifyMediaFile } from '../../files/file-identity.ts';
@@ -43,7 +38,6 @@ export interface CheckedItem {
 }
 
 const ASSET_ID = /^asset:[a-zA-Z0-9][a-zA-Z0-9:_-]{0,113}$/;
-const MAX_COORDINATE = 1_000_000;
 const EXTENSIONS: Readonly<Record<ImportKind, readonly string[] | undefined>> = {
   video: ['.mp4', '.webm', '.mov', '.mkv'],
   image: ['.png', '.jpg', '.jpeg', '.webp', '.gif', '.avif', '.bmp'],
@@ -134,12 +128,6 @@ const isNodeId = (value: unknown): value is string => typeof value === 'string' 
 const isAssetId = (value: unknown): value is string => typeof value === 'string' && ASSET_ID.test(value);
 const isText = (value: unknown): value is string => typeof value === 'string';
 const isFlag = (value: unknown): value is boolean => typeof value === 'boolean';
-
-function isPlace(value: unknown): value is Point {
-  const isNear = (coordinate: unknown) =>
-    isFiniteNumber(coordinate) && Math.abs(coordinate) <= MAX_COORDINATE;
-  return isObject(value) && isNear(value.x) && isNear(value.y);
-}
 
 interface Content {
   extension: string;

@@ -79,6 +79,10 @@ export function nodeAfterLink(
 ): CanvasNode {
   const node = newNodeGeometry(type);
   if (droppedAt) return { ...node, position: { x: droppedAt.x, y: droppedAt.y - node.size.height / 2 } };
+  return placedBeside(document, sourceId, node);
+}
+
+export function placedBeside(document: CanvasDocument, sourceId: string, node: CanvasNode): CanvasNode {
   const source = nodesById(document).get(sourceId);
   if (!source) return node;
   const mode = canvasModeOf(document);

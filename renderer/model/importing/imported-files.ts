@@ -1,4 +1,5 @@
 // Files on their way from the user's hand into the project: what becomes of each, and how it travels.
+import { fileCardSize } from '../../../config/canvas-model/kinds/file.ts';
 import type {
   AssetsImported,
   ImportKind,
@@ -17,6 +18,8 @@ export interface ImportedFile {
   size?: Size;
   /** The node is there already and takes the file in. */
   replaceEmptyNode?: true;
+  /** Kept with the asset, and in the data of its node. */
+  metadata?: Record<string, unknown>;
 }
 
 export interface ImportBasis {
@@ -35,11 +38,13 @@ export const ACCEPTED_FILES = {
   image: accepted('image'),
   video: accepted('video'),
   audio: accepted('audio'),
+  file: '.glb,.gltf',
 };
 /** A server takes no more at once. */
 export const MOST_FILES_AT_ONCE = 30;
 const COLUMNS = 5;
 const STEP: Size = { width: 390, height: 400 };
+const GAP = 40;
 
 function accepted(kind: keyof typeof EXTENSIONS): string {
   return EXTENSIONS[kind].map((extension) => `.${extension}`).join(',');
@@ -51,8 +56,18 @@ export function kindOfFile({ name }: Pick<File, 'name'>): ImportKind {
   return kinds.find((kind) => EXTENSIONS[kind].includes(extension)) ?? 'file';
 }
 
+/** By what it says it is, which a name may contradict. */
+export function mediaKindOfFile(file: Pick<File, 'name' | 'type'>): ImportKind {
+  const family = /^(image|video|audio)\//.exec(file.type)?.[1];
+  return (family as ImportKind | undefined) ?? kindOfFile(file);
+}
+
 /** Side by side from one place on, a row after the other. */
 export function filesAt(files: readonly File[], { x, y }: Point, time = Date.now()): ImportedFile[] {
+  const sizes = files.map(sizeOfCard);
+  const step = (side: keyof Size) =>
+    Math.max(STEP[side], ...sizes.map((size) => (size ? size[side] + GAP : 0)));
+  const [across, down] = [step('width'), step('height')];
   return files.map((file, index) => {
     const stem = `${stemOf(file.name)}_${time}_${index}`;
     return {
@@ -60,13 +75,15 @@ export function filesAt(files: readonly File[], { x, y }: Point, time = Date.now
       kind: kindOfFile(file),
       assetId: `asset:${stem}`,
       nodeId: `import_${stem}`,
-      position: {
-        x: x + (index % COLUMNS) * STEP.width,
-        y: y + Math.floor(index / COLUMNS) * STEP.height,
-      },
+      position: { x: x + (index % COLUMNS) * across, y: y + Math.floor(index / COLUMNS) * down },
+      ...(sizes[index] && { size: sizes[index] }),
     };
   });
 }
+
+/** Media say themselves how large they are. */
+const sizeOfCard = (file: File): Size | undefined =>
+  kindOfFile(file) === 'file' ? fileCardSize({ title: file.name }) : undefined;
 
 export function fillEmptyNode(
   { id, position, size }: CanvasNode,
@@ -76,6 +93,11 @@ export function fillEmptyNode(
 ): ImportedFile {
   const assetId = `asset:${stemOf(file.name)}_${time}`;
   return { file, kind, assetId, nodeId: id, position, size, replaceEmptyNode: true };
+}
+
+/** A file with a node of its own, where another node stands. */
+export function fileInPlaceOf({ position, size }: CanvasNode, file: File): ImportedFile {
+  return { ...filesAt([file], position)[0]!, size };
 }
 
 /** An id begins with a letter or digit, also when the name is Chinese. */

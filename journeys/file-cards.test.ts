@@ -1,0 +1,124 @@
+// Files that are no media have cards that show what they hold.
+import assert from 'node:assert/strict';
+import { mkdtempSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { after, before, test } from 'node:test';
+import type { ElementHandle, Page } from 'puppeteer-core';
+import type { CanvasNode } from '../config/contracts/canvas-document.ts';
+import type { ProjectSnapshot } from '../config/contracts/project-answers.ts';
+import { createTestMedia } from '../local-backend/media/test-media.ts';
+import { testZip } from '../renderer/nodes/file/zip/test-zip.ts';
+import { type BrowserSetup, openBrowserSetup } from './browser-setup.ts';
+import { removeFolder } from './remove-folder.ts';
+
+const media = createTestMedia({ after });
+const folder = mkdtempSync(join(tmpdir(), 'fabrio-files-'));
+let setup: BrowserSetup;
+let page: Page;
+
+before(async () => {
+  setup = await openBrowserSetup();
+  page = await setup.open();
+  await page.waitForSelector('.canvas-view');
+});
+after(async () => {
+  await setup?.close();
+  removeFolder(folder);
+});
+
+const action = (id: string) => `[data-action-ui-id="${id}"]`;
+const press = (id: string) => page.locator(action(id)).click();
+const hasText = (text: string, within = 'body') =>
+  page.waitForFunction(
+    (wanted, place) =>
+      [...document.querySelectorAll(place)].some((element) => element.textContent.includes(wanted)),
+    {},
+    text,
+    within,
+  );
+
+function file(name: string, content: string | Uint8Array): string {
+  const path = join(folder, name);
+  writeFileSync(path, content);
+  return path;
+}
+
+/** Through the assets panel, which then makes room for the cards. */
+async function bring(...files: string[]): Promise<void> {
+  await press('canvas.assets');
+  const input = await page.waitForSelector(`${action('canvas.assets-panel')} input[type="file"]`);
+  await (input as ElementHandle<HTMLInputElement>).uploadFile(...files);
+  await press('canvas.assets');
+}
+
+async function answerAlert(text: string): Promise<void> {
+  await hasText(text, '[role="alertdialog"]');
+  await page.click('[role="alertdialog"] button');
+  await page.waitForFunction(() => !document.querySelector('[role="alertdialog"]'));
+}
+
+test('a result takes its place on the canvas of its placeholder, whichever is the current one', async () => {
+  const open = async (canvasId = '') =>
+    (await setup.request(`/api/projects/default${canvasId && `/canvases/${canvasId}`}`)) as ProjectSnapshot;
+  const add = async (canvasId: string, node: object) => {
+    const { revision: expectedRevision } = await open();
+    const request = { projectId: 'default', canvasId, expectedRevision, node };
+    assert.partialDeepStrictEqual(await setup.request('/api/canvas/add-node', request), { ok: true });
+  };
+  const data = {
+    status: 'ready',
+    progress: 100,
+    targetType: 'text',
+    targetData: { title: 'Dawn', text: 'A gull lands', status: 'idle' },
+  };
+  await add('default', { id: 'result', type: 'placeholder', position: { x: 40, y: 120 }, data });
+  await setup.request('/api/projects/default/canvases', { canvasId: 'second' });
+  await setup.request('/api/projects/default/canvases/second', { activate: true });
+  await add('second', { id: 'other', type: 'text', data: { title: 'x', text: 'x' } });
+
+  await page.locator('[data-node-id="result"]').click();
+  await press('canvas.placeholder-canvas-node.materialize');
+  await hasText('A gull lands', '[data-node-id="result"]');
+  const stored = (await open('default')).document.nodes.find(({ id }: CanvasNode) => id === 'result')!;
+  assert.deepEqual([stored.type, stored.position], ['text', { x: 40, y: 120 }]);
+});
+
+test('an archive shows its folders, a damaged one says so', async () => {
+  const entries = [
+    { name: 'shots/one/a.png', size: 2048 },
+    { name: 'read me.txt', size: 12 },
+  ];
+  await bring(file('good.zip', testZip(entries)), file('false.zip', testZip(entries, { count: 3 })));
+  await hasText('read me.txt', '.zip-view');
+  await hasText('无法读取压缩包目录。', '.zip-notice');
+  assert.equal(await page.$('[data-zip-path="shots/one/a.png"]'), null);
+  await page.locator('.zip-view ::-p-text(one)').click();
+  await hasText('2.0 KB', '[data-zip-path="shots/one/a.png"]');
+});
+
+test('a table comes out of a file, unless it has too many rows', async () => {
+  const rows = (count: number) => `shot,seconds\n${'"1, wide",3\n'.repeat(count)}`;
+  await bring(file('large.csv', rows(1001)));
+  await hasText('1, wide', '.file-card-text');
+  await press('canvas.file-node.to-table');
+  await answerAlert('行列数量不一致或内容超限');
+  await bring(file('shots.csv', rows(1000)));
+  await page.waitForSelector('.node-toolbar[aria-label="shots.csv"]');
+  await press('canvas.file-node.to-table');
+  await page.locator('.table-grid td ::-p-text(1, wide)').click();
+  await page.screenshot({ path: '/tmp/import24/table.png' });
+});
+
+test('a film on an empty picture node is refused, a picture fills it', async () => {
+  await press('canvas.add-node-menu');
+  await press('canvas.add.image');
+  const choose = async (path: string) => {
+    const [chooser] = await Promise.all([page.waitForFileChooser(), press('canvas.image-node.upload')]);
+    await chooser.accept([path]);
+  };
+  await choose(media.film('a.mp4'));
+  await answerAlert('请选择图片文件。');
+  await choose(media.make('a.png', '-f', 'lavfi', '-i', 'testsrc=s=320x200', '-frames:v', '1'));
+  await page.waitForSelector('.media-card-stage > img');
+});

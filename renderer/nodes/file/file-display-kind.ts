@@ -1,0 +1,25 @@
+// Which card shows a file.
+import { isModelFile } from '../../../config/canvas-model/kinds/file.ts';
+import { type JsonObject, textOf } from '../../../config/contracts/json-values.ts';
+import {
+  type PreviewKind,
+  resourceContentKind,
+  resourcePreviewKind,
+} from '../../media/resources/preview-kind.ts';
+
+export type FileDisplayKind = 'plugin' | 'zip' | 'binary' | Exclude<PreviewKind, 'markdown'>;
+
+const ZIP_TYPE = /^application\/(zip|x-zip-compressed)$/;
+
+export function fileNodeDisplayKind(data: JsonObject): FileDisplayKind {
+  if (data.model === 'plugin' && data.pluginId) return 'plugin';
+  const mimeType = textOf(data.mimeType).split(';')[0]!.trim().toLowerCase();
+  const isKnown = resourcePreviewKind('', '', mimeType) !== 'unknown';
+  const name = textOf(data.name) || textOf(data.title);
+  if (!isKnown && isModelFile(data)) return 'model';
+  if (ZIP_TYPE.test(mimeType) || (!isKnown && /\.zip$/i.test(name))) return 'zip';
+  const byName = resourcePreviewKind('', name);
+  const kind = isKnown ? resourceContentKind(byName, mimeType) : byName;
+  if (kind === 'markdown') return 'text';
+  return kind === 'unknown' ? 'binary' : kind;
+}

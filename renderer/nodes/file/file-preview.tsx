@@ -1,0 +1,93 @@
+import { File } from 'lucide-react';
+import { useEffect, useState } from 'react';
+import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
+import { useCanvasCards } from '../../canvas-view/cards/canvas-cards.ts';
+import { useTranslate } from '../../i18n/language.tsx';
+import { useProjectAssetObjectUrl } from '../../media/use-project-asset-url.ts';
+import { useProjectMediaStream } from '../../media/use-project-media-stream.ts';
+import { Icon } from '../../ui/controls/icon.tsx';
+import { Spinner } from '../../ui/controls/spinner.tsx';
+import { AssetMissingNotice } from '../media/asset-missing-notice.tsx';
+import type { FileDisplayKind } from './file-display-kind.ts';
+import { ZipArchiveView } from './zip/zip-archive-view.tsx';
+
+export interface FilePreviewProps {
+  node: CanvasNode;
+  kind: FileDisplayKind;
+  name: string;
+}
+
+/** The content of a file, as far as it can be shown. What can't be is not read either. */
+export function FilePreview(props: FilePreviewProps) {
+  switch (props.kind) {
+    case 'zip':
+    case 'text':
+    case 'pdf':
+    case 'image':
+      return <ReadFile {...props} />;
+    case 'video':
+    case 'audio':
+      return <PlayedFile {...props} />;
+    default:
+      return <NamedFile name={props.name} />;
+  }
+}
+
+function ReadFile({ node, kind, name }: FilePreviewProps) {
+  const { projectId } = useCanvasCards().editing;
+  const { url, state, retry } = useProjectAssetObjectUrl(projectId, node);
+  if (state === 'failed') return <AssetMissingNotice node={node} onRetry={retry} />;
+  if (kind === 'zip') return <ZipArchiveView projectUrl={url} filename={name} />;
+  if (!url) return <Reading />;
+  if (kind === 'text') return <TextFile url={url} />;
+  if (kind === 'image') return <img className="file-card-picture" src={url} alt={name} draggable={false} />;
+  return <iframe className="file-card-page" src={`${url}#view=FitH&toolbar=0`} title={name} />;
+}
+
+function PlayedFile({ node, kind }: FilePreviewProps) {
+  const { projectId } = useCanvasCards().editing;
+  const { url, state, retry } = useProjectMediaStream(projectId, node);
+  if (state === 'failed') return <AssetMissingNotice node={node} onRetry={retry} />;
+  if (!url) return <Reading />;
+  const Player = kind === 'video' ? 'video' : 'audio';
+  return <Player className="file-card-player nodrag" src={url} controls preload="metadata" />;
+}
+
+const Reading = () => (
+  <div className="file-card-notice" role="status">
+    <Spinner />
+  </div>
+);
+
+const NamedFile = ({ name }: { name: string }) => (
+  <div className="file-card-notice">
+    <Icon icon={File} size="hero" />
+    <p>{name}</p>
+  </div>
+);
+
+const SHOWN_BYTES = 256 * 1024;
+
+function TextFile({ url }: { url: string }) {
+  const t = useTranslate();
+  const [shown, setShown] = useState<{ text: string; isCut: boolean } | null>(null);
+  useEffect(() => {
+    let isOver = false;
+    void fetch(url)
+      .then((response) => response.blob())
+      .then(async (content) => {
+        const text = await content.slice(0, SHOWN_BYTES).text();
+        if (!isOver) setShown({ text, isCut: content.size > SHOWN_BYTES });
+      });
+    return () => {
+      isOver = true;
+    };
+  }, [url]);
+  if (!shown) return <Reading />;
+  return (
+    <div className="file-card-text nowheel">
+      <pre dir="auto">{shown.text}</pre>
+      {shown.isCut && <p>{t('仅显示开头部分，可下载后查看全文。')}</p>}
+    </div>
+  );
+}

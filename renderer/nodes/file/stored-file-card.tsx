@@ -1,0 +1,109 @@
+import { Download, File, FileArchive, FileText, type LucideIcon, Table2 } from 'lucide-react';
+import { useState } from 'react';
+import { parseDelimitedTable } from '../../../config/canvas-model/kinds/delimited-table.ts';
+import { currentProjectMediaAssetId } from '../../../config/canvas-model/kinds/media-references.ts';
+import { failureOf } from '../../../config/contracts/failure.ts';
+import { textOf } from '../../../config/contracts/json-values.ts';
+import { placedBeside } from '../../canvas-engine/edits/add-node.ts';
+import { lockedLabelOr } from '../../canvas-engine/edits/canvas-lock.ts';
+import { newNodeGeometry } from '../../canvas-engine/edits/node-factory.ts';
+import { useCanvasCards, useNodeEdits } from '../../canvas-view/cards/canvas-cards.ts';
+import type { NodeCardProps } from '../../canvas-view/cards/node-kind-view.ts';
+import { useCanvasSurface } from '../../canvas-view/surface/surface-context.ts';
+import { useAddToChat } from '../../chat/add-to-chat.ts';
+import { useTranslate } from '../../i18n/language.tsx';
+import { readProjectAssetBlob } from '../../media/resources/read-project-asset.ts';
+import { saveFile } from '../../media/save-file.ts';
+import { IconButton } from '../../ui/controls/icon-button.tsx';
+import { showAlert } from '../../ui/notices/alerts.ts';
+import { renderNodeFrame } from '../frame/node-frame.tsx';
+import { useAutoNodeSize } from '../frame/use-auto-node-size.ts';
+import { NodeActionBar } from '../toolbar/node-action-bar.tsx';
+import { EmptyFile } from './empty-file.tsx';
+import { type FileDisplayKind, fileNodeDisplayKind } from './file-display-kind.ts';
+import { FilePreview } from './file-preview.tsx';
+import './stored-file-card.css';
+
+const PREFIX = 'canvas.file-node';
+const ICONS: Partial<Record<FileDisplayKind, LucideIcon>> = {
+  zip: FileArchive,
+  text: FileText,
+  pdf: FileText,
+};
+
+/** A file of the project: what it holds as far as that can be shown, and the way to take it out. */
+export function StoredFileCard(props: NodeCardProps) {
+  const { node } = props;
+  const t = useTranslate();
+  const { editing, edits, locked } = useCanvasCards();
+  const { remove } = useNodeEdits(node.id);
+  const engine = useCanvasSurface()?.engine;
+  const onAddToChat = useAddToChat(node.id);
+  const [isReading, setReading] = useState(false);
+  useAutoNodeSize(node);
+  const kind = fileNodeDisplayKind(node.data);
+  const assetId = currentProjectMediaAssetId(node);
+  const name = textOf(node.data.filename) || textOf(node.data.title) || textOf(node.data.name) || t('文件');
+
+  const withContent = async (use: (content: Blob) => unknown) => {
+    setReading(true);
+    try {
+      await use(await readProjectAssetBlob({ projectId: editing.projectId, assetKey: assetId }));
+    } catch (error) {
+      void showAlert(failureOf(error));
+    } finally {
+      setReading(false);
+    }
+  };
+  const body = (
+    <div className="file-card" data-file-kind={kind}>
+      {assetId ? <FilePreview node={node} kind={kind} name={name} /> : <EmptyFile node={node} />}
+    </div>
+  );
+  return renderNodeFrame(props, name, ICONS[kind] ?? File, body, 'file', {
+    actionId: PREFIX,
+    renderToolbarTools: () => (
+      <>
+        <IconButton
+          icon={Download}
+          label="下载文件"
+          actionId={`${PREFIX}.download`}
+          disabled={!assetId || isReading}
+          onClick={() => void withContent((content) => saveFile(content, name))}
+        />
+        {/\.(csv|tsv)$/i.test(name) && (
+          <IconButton
+            icon={Table2}
+            label={lockedLabelOr(locked, '转为表格')}
+            actionId={`${PREFIX}.to-table`}
+            disabled={locked || !assetId || isReading}
+            onClick={() =>
+              void withContent(async (content) => {
+                const data = { title: name, ...parseDelimitedTable(await content.text()) };
+                const table = newNodeGeometry('table', undefined, data);
+                edits.addNodes([placedBeside(editing.getDocument(), node.id, table)]);
+                requestAnimationFrame(() => engine?.reveal(table.id));
+              })
+            }
+          />
+        )}
+        <NodeActionBar
+          actionPrefix={PREFIX}
+          disabled={locked}
+          materialAvailable={assetId !== ''}
+          promoteAvailable={false}
+          clipActionVisible={false}
+          showPromoteLabel={false}
+          onAddToChat={onAddToChat}
+          onFullscreen={() =>
+            void document
+              .querySelector(`[data-node-id="${CSS.escape(node.id)}"] .file-card`)
+              ?.requestFullscreen()
+              .catch(() => {})
+          }
+          onDelete={remove}
+        />
+      </>
+    ),
+  });
+}

@@ -1,0 +1,115 @@
+import { CircleCheck, Hourglass, TriangleAlert } from 'lucide-react';
+import { useState } from 'react';
+import { nodeTypeLabel } from '../../../config/canvas-model/kinds/node-catalog.ts';
+import { type Failure, failureOf } from '../../../config/contracts/failure.ts';
+import { isFiniteNumber, textOf } from '../../../config/contracts/json-values.ts';
+import { lockedLabelOr } from '../../canvas-engine/edits/canvas-lock.ts';
+import { useCanvasCards, useNodeEdits } from '../../canvas-view/cards/canvas-cards.ts';
+import type { NodeCardProps } from '../../canvas-view/cards/node-kind-view.ts';
+import { useTranslate } from '../../i18n/language.tsx';
+import { TaskProgressBar } from '../../media/download-import-progress.tsx';
+import { Button } from '../../ui/controls/button.tsx';
+import { Icon } from '../../ui/controls/icon.tsx';
+import { Spinner } from '../../ui/controls/spinner.tsx';
+import { showAlert } from '../../ui/notices/alerts.ts';
+import { renderNodeFrame } from '../frame/node-frame.tsx';
+import { useAutoNodeSize } from '../frame/use-auto-node-size.ts';
+import { CHAT_NOT_READY } from '../text/text-generation.ts';
+import { requestAgentForNode } from '../toolbar/agent-hand-off.ts';
+import { NodeDeleteButton } from '../toolbar/node-action-bar.tsx';
+import { materializePlaceholderNode } from './materialize-placeholder.ts';
+import './placeholder-node-card.css';
+
+const PREFIX = 'canvas.placeholder-canvas-node';
+const ICONS = { generating: Hourglass, ready: CircleCheck, failed: TriangleAlert };
+const NAME = '生成占位';
+
+/** Stands where a result will be: how far that is, the finished result, or why there is none. */
+export function PlaceholderNodeCard(props: NodeCardProps) {
+  const { node } = props;
+  const { status, progress, title, targetType, errorMessage } = node.data;
+  const t = useTranslate();
+  const { editing, locked } = useCanvasCards();
+  const { projectId, canvasId } = editing;
+  const { remove } = useNodeEdits(node.id);
+  const [isBusy, setBusy] = useState(false);
+  const [failed, setFailed] = useState<Failure | null>(null);
+  useAutoNodeSize(node);
+  const phase = status === 'generating' || status === 'ready' ? status : 'failed';
+  const percent = isFiniteNumber(progress) ? Math.min(100, Math.max(0, progress)) : 0;
+  const problem = textOf(errorMessage) ? failureOf(errorMessage) : (failed ?? '生成结果无效');
+
+  const materialize = async () => {
+    setBusy(true);
+    setFailed(null);
+    try {
+      await editing.storing(() => materializePlaceholderNode(projectId, node.id, canvasId));
+    } catch (error) {
+      setFailed(failureOf(error));
+    } finally {
+      setBusy(false);
+    }
+  };
+  const retry = () => {
+    const prompt = [
+      `请重试占位节点 ${node.id} 的生成，并把结果写回该节点。`,
+      textOf(targetType) && `目标类型：${textOf(targetType)}`,
+      `失败原因：${textOf(errorMessage) || failed?.code || '生成结果无效'}`,
+    ]
+      .filter(Boolean)
+      .join('\n');
+    const request = { projectId, nodeId: node.id, nodeType: 'placeholder', prompt };
+    if (!requestAgentForNode(request)) void showAlert(CHAT_NOT_READY);
+  };
+
+  const contents = {
+    generating: () => (
+      <>
+        <Spinner size="hero" />
+        <p>{textOf(title) || t('生成中…')}</p>
+        <TaskProgressBar label={NAME} value={percent} />
+        <p>{isFiniteNumber(progress) ? progress : 0}%</p>
+      </>
+    ),
+    ready: () => (
+      <>
+        <Icon icon={CircleCheck} size="hero" />
+        <p>{textOf(title) || t('生成结果已就绪')}</p>
+        <p className="placeholder-detail">
+          {t('目标：{type} · 保留 node ID / 位置 / 尺寸', { type: t(nodeTypeLabel(textOf(targetType))) })}
+        </p>
+        {failed && <p role="alert">{t(failed)}</p>}
+        <Button
+          size="s"
+          look="primary"
+          busy={isBusy}
+          disabled={locked}
+          title={t(lockedLabelOr(locked, '原位替换为真实节点'))}
+          actionId={`${PREFIX}.materialize`}
+          onClick={() => void materialize()}
+        >
+          {t(isBusy ? '物化中…' : '原位替换为真实节点')}
+        </Button>
+      </>
+    ),
+    failed: () => (
+      <>
+        <Icon icon={TriangleAlert} size="hero" />
+        <p role="alert">{t(problem)}</p>
+        <p className="placeholder-detail">{t('占位节点已保留，可安全重试')}</p>
+        <Button size="s" disabled={locked} onClick={retry}>
+          {t('交给 Agent 重试')}
+        </Button>
+      </>
+    ),
+  };
+  const body = (
+    <div className={`placeholder-card is-${phase}`} data-placeholder-phase={phase}>
+      {contents[phase]()}
+    </div>
+  );
+  return renderNodeFrame(props, textOf(title) || NAME, ICONS[phase], body, 'placeholder', {
+    actionId: `${PREFIX}.card`,
+    renderToolbarTools: () => <NodeDeleteButton actionPrefix={PREFIX} disabled={locked} onDelete={remove} />,
+  });
+}

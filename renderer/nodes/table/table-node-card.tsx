@@ -1,0 +1,146 @@
+import {
+  BetweenHorizontalStart,
+  BetweenVerticalStart,
+  FileUp,
+  FoldHorizontal,
+  FoldVertical,
+  Table2,
+} from 'lucide-react';
+import { useRef, useState } from 'react';
+import {
+  type DelimitedTable,
+  parseDelimitedTable,
+} from '../../../config/canvas-model/kinds/delimited-table.ts';
+import { failureOf } from '../../../config/contracts/failure.ts';
+import { textOf } from '../../../config/contracts/json-values.ts';
+import { useCanvasCards, useNodeEdits } from '../../canvas-view/cards/canvas-cards.ts';
+import type { NodeCardProps } from '../../canvas-view/cards/node-kind-view.ts';
+import { NodeOverview } from '../../canvas-view/cards/node-overview.tsx';
+import { useNodeToolbarToolPreference } from '../../canvas-view/cards/node-toolbar-scope.ts';
+import { useAddToChat } from '../../chat/add-to-chat.ts';
+import { useTranslate } from '../../i18n/language.tsx';
+import { showAlert } from '../../ui/notices/alerts.ts';
+import { renderNodeFrame } from '../frame/node-frame.tsx';
+import { useAutoNodeSize } from '../frame/use-auto-node-size.ts';
+import { NodeActionBar } from '../toolbar/node-action-bar.tsx';
+import { NodeToolbarTools } from '../toolbar/node-toolbar-tools.tsx';
+import type { NodeToolbarTool } from '../toolbar/node-tools.ts';
+import {
+  HEADER_ROW,
+  type TablePlace,
+  tableOf,
+  withCell,
+  withColumnAfter,
+  withoutColumn,
+  withoutRow,
+  withRowAfter,
+} from './table-edits.ts';
+import { TableGrid } from './table-grid.tsx';
+
+const PREFIX = 'canvas.table-node';
+const PINNED = ['add-row', 'add-column', 'remove-row', 'remove-column', 'import'];
+
+/** A table that is written in place, or read from a file. */
+export function TableNodeCard(props: NodeCardProps) {
+  const { node, isSelected, compactPreview } = props;
+  const t = useTranslate();
+  const { locked } = useCanvasCards();
+  const { update, remove } = useNodeEdits(node.id);
+  const onAddToChat = useAddToChat(node.id);
+  const input = useRef<HTMLInputElement>(null);
+  const [place, setPlace] = useState<TablePlace | null>(null);
+  const { pinned, showNames } = useNodeToolbarToolPreference('table', PINNED, false);
+  useAutoNodeSize(node);
+  const table = tableOf(node.data);
+  const { columns, rows } = table;
+  const change = (next: DelimitedTable | null) => next && update({ ...next });
+
+  const importTable = async (file: File | undefined) => {
+    if (!file) return;
+    try {
+      update({ ...parseDelimitedTable(await file.text()) });
+      setPlace(null);
+    } catch (error) {
+      void showAlert(failureOf(error));
+    }
+  };
+  const tools: NodeToolbarTool[] = [
+    { id: 'add-row', label: '添加行', icon: BetweenHorizontalStart },
+    { id: 'add-column', label: '添加列', icon: BetweenVerticalStart },
+    { id: 'remove-row', label: '删除行', icon: FoldVertical, disabled: !place || place.row === HEADER_ROW },
+    { id: 'remove-column', label: '删除列', icon: FoldHorizontal, disabled: !place || columns.length === 1 },
+    { id: 'import', label: '从文件读取表格', icon: FileUp },
+  ];
+  const pick = (tool: string) => {
+    const { row = rows.length - 1, column = columns.length - 1 } = place ?? {};
+    if (tool === 'import') input.current?.click();
+    else if (tool === 'add-row') change(withRowAfter(table, row));
+    else if (tool === 'add-column') {
+      change(withColumnAfter(table, column, t('列 {number}', { number: columns.length + 1 })));
+    } else {
+      change(tool === 'remove-row' ? withoutRow(table, row) : withoutColumn(table, column));
+      setPlace(null);
+    }
+  };
+  const showFullscreen = () => {
+    const grid = document.querySelector(`[data-node-id="${CSS.escape(node.id)}"] .table-grid`);
+    void grid?.requestFullscreen().catch(() => {});
+  };
+
+  const title = textOf(node.data.title) || t('表格');
+  const body = (
+    <>
+      {compactPreview ? (
+        <NodeOverview node={node} />
+      ) : (
+        <TableGrid
+          label={title}
+          table={table}
+          place={isSelected ? place : null}
+          canEdit={isSelected && !locked}
+          onPlace={setPlace}
+          onWrite={(at, text) => change(withCell(table, at, text))}
+        />
+      )}
+      <input
+        ref={input}
+        type="file"
+        hidden
+        accept=".csv,.tsv,.txt"
+        onChange={(event) => {
+          void importTable(event.target.files?.[0]);
+          event.target.value = '';
+        }}
+      />
+    </>
+  );
+  return renderNodeFrame(props, title, Table2, body, 'table', {
+    actionId: PREFIX,
+    renderToolbarTools: (toolbar) => (
+      <>
+        <NodeToolbarTools
+          actionPrefix={PREFIX}
+          owner="table"
+          tools={tools}
+          pinned={pinned}
+          defaultPinned={PINNED}
+          showNames={showNames}
+          toolbarRef={toolbar}
+          disabled={locked}
+          activeTool={null}
+          onPick={pick}
+        />
+        <NodeActionBar
+          actionPrefix={PREFIX}
+          disabled={locked}
+          promoteAvailable={false}
+          clipActionVisible={false}
+          showPromoteLabel={false}
+          onAddToChat={onAddToChat}
+          onFullscreen={showFullscreen}
+          onDelete={remove}
+        />
+      </>
+    ),
+  });
+}
