@@ -2,6 +2,7 @@ import { PanelLeft, PanelLeftClose, Plus, Search, Settings } from 'lucide-react'
 import { type CSSProperties, type KeyboardEvent, useEffect, useRef, useState } from 'react';
 import { useTranslate } from '../i18n/language.tsx';
 import type { AppearanceStore } from '../settings/appearance-store.ts';
+import type { SavingSettingsStore } from '../settings/saving-settings.ts';
 import { SettingsDialog } from '../settings/settings-dialog.tsx';
 import { IconButton } from '../ui/controls/icon-button.tsx';
 import { focusQuietly, useFocusTrap, useRestoreFocus, useSurface } from '../ui/surfaces/focus.ts';
@@ -15,7 +16,10 @@ import { clampSidebarWidth, SIDEBAR_MAX, SIDEBAR_MIN } from './layout/responsive
 import { WORKSPACE_SAVE_REQUEST_EVENT } from './layout/shortcuts.ts';
 import { useShellShortcuts } from './layout/use-shell-shortcuts.ts';
 import { ProjectDetailPage, type ProjectDetailTarget } from './project-detail/project-detail-page.tsx';
+import { BackupSettings } from './projects/backup-settings.tsx';
 import { CANVAS_OPEN_EVENT } from './projects/canvas-directory.ts';
+import { ProjectImportInput, projectFileEntries } from './projects/project-file-menu.tsx';
+import type { ProjectFiles } from './projects/project-files.ts';
 import { GlobalSearchDialog, useGlobalSearch } from './search/global-search-dialog.tsx';
 import { type Expansion, Sidebar } from './sidebar/sidebar.tsx';
 import type { SidebarOperations } from './sidebar/sidebar-operations.ts';
@@ -31,10 +35,12 @@ export interface AppShellProps {
   workspace: Workspace;
   operations: SidebarOperations;
   appearance: AppearanceStore;
+  saving: SavingSettingsStore;
+  files: ProjectFiles;
 }
 
 /** The frame around the work: the sidebar in the form that the window has room for, and the stage. */
-export function AppShell({ workspace, operations, appearance }: AppShellProps) {
+export function AppShell({ workspace, operations, appearance, saving, files }: AppShellProps) {
   const navigation = useNavigationPreferences();
   const { responsiveLayout, sidebarCollapsed, setSidebarCollapsed } = navigation;
   const { mode } = responsiveLayout;
@@ -144,14 +150,17 @@ export function AppShell({ workspace, operations, appearance }: AppShellProps) {
         operations={operations}
         navigationControl={shape === 'canvas-only' && expandControl}
         onOpenSettings={openSettings}
+        fileEntries={projectFileEntries({ operations, files, onSave: () => requestSave(workspace) })}
         canvasLook={canvasLook}
       />
+      <ProjectImportInput files={files} />
       <SidebarDrawer
         {...sidebar}
         open={isDrawerOpen && mode !== 'full'}
         onClose={() => setDrawerOpen(false)}
       />
       <SettingsDialog open={isSettingsOpen} appearance={appearance} onClose={() => setSettingsOpen(false)}>
+        <BackupSettings settings={saving} />
         <CanvasAppearanceSettings look={canvasLook} />
       </SettingsDialog>
       <GlobalSearchDialog

@@ -4,26 +4,29 @@ import { type Translate, translateText } from '../i18n/translate.ts';
 import { useWorkspacePersistenceHandshake } from '../persistence/use-workspace-persistence-handshake.ts';
 import { AppearanceRoot } from '../settings/appearance-root.tsx';
 import { type AppearanceStore, createAppearanceStore } from '../settings/appearance-store.ts';
-import { confirmAction } from '../ui/notices/alerts.ts';
+import { createSavingSettings } from '../settings/saving-settings.ts';
+import { confirmAction, showAlert } from '../ui/notices/alerts.ts';
 import { showToast } from '../ui/notices/toasts.ts';
 import { createActionRunner } from './action-runner.ts';
 import { AppShell } from './app-shell.tsx';
 import { watchApplicationStartup } from './application-readiness.ts';
+import { createProjectBackups } from './projects/project-backups.ts';
 import { isCancelled, projectFailure } from './projects/project-failure.ts';
+import { createProjectFiles } from './projects/project-files.ts';
 import { createSidebarOperations } from './sidebar/sidebar-operations.ts';
 import { guardUnsavedWork } from './unsaved-work.ts';
-import { createWorkspace } from './workspace.ts';
+import { createWorkspace, type Workspace } from './workspace.ts';
 
 /** The root of a window's page. */
 export function App() {
-  const [{ appearance, workspace, operations, stop }] = useState(startApplication);
+  const [{ stop, ...application }] = useState(startApplication);
   useWorkspacePersistenceHandshake();
   useEffect(() => stop, [stop]);
   useEffect(watchApplicationStartup, []);
   useEffect(() => (isHosted() ? undefined : guardUnsavedWork(window)), []);
   return (
-    <AppearanceRoot store={appearance}>
-      <AppShell workspace={workspace} operations={operations} appearance={appearance} />
+    <AppearanceRoot store={application.appearance}>
+      <AppShell {...application} />
     </AppearanceRoot>
   );
 }
@@ -55,5 +58,47 @@ function startApplication() {
       }),
   });
   const operations = createSidebarOperations(workspace, createActionRunner(text));
-  return { appearance, workspace, operations, stop: workspace.start() };
+  const saving = createSavingSettings(window);
+  const backups = createProjectBackups({
+    backend: getLocalBackend,
+    canvas: () => workspace.open.getState().canvas,
+    onChange: (listener) => followOpenCanvas(workspace, listener),
+    settings: saving,
+  });
+  const files = createProjectFiles({
+    backend: getLocalBackend,
+    canvas: () => workspace.open.getState().canvas,
+    confirmProjectTransition: workspace.catalog.confirmProjectTransition,
+    async openImported(projectId, canvasId) {
+      await workspace.catalog.load();
+      await workspace.openCanvas(projectId, canvasId);
+    },
+    alert: showAlert,
+    download: downloadText,
+  });
+  const stops = [workspace.start(), backups.start()];
+  const stop = () => {
+    for (const end of stops) end();
+  };
+  return { appearance, workspace, operations, saving, files, stop };
+}
+
+/** Calls back for each change of the canvas that is open, and whenever another project is. */
+function followOpenCanvas({ open }: Workspace, listener: () => void): () => void {
+  let unfollow = open.getState().canvas.subscribe(listener);
+  const unsubscribe = open.subscribe(({ canvas }) => {
+    unfollow();
+    unfollow = canvas.subscribe(listener);
+    listener();
+  });
+  return () => {
+    unfollow();
+    unsubscribe();
+  };
+}
+
+function downloadText(fileName: string, content: string): void {
+  const url = URL.createObjectURL(new Blob([content], { type: 'application/json;charset=utf-8' }));
+  Object.assign(document.createElement('a'), { href: url, download: fileName }).click();
+  setTimeout(() => URL.revokeObjectURL(url), 1000);
 }

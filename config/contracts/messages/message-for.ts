@@ -11,6 +11,7 @@ import { FILE_MESSAGES } from './files.ts';
 import { MEDIA_MESSAGES } from './media.ts';
 import type { Language, MessageTable, Sentence } from './message-table.ts';
 import { MODEL_MESSAGES } from './models.ts';
+import { PROJECT_FILE_MESSAGES } from './project-files.ts';
 import { PROJECT_MESSAGES } from './projects.ts';
 import { PROVIDER_MESSAGES } from './providers.ts';
 import { SYSTEM_MESSAGES } from './system.ts';
@@ -29,6 +30,7 @@ export const MESSAGE_TABLES: readonly MessageTable[] = [
   FILE_MESSAGES,
   MEDIA_MESSAGES,
   MODEL_MESSAGES,
+  PROJECT_FILE_MESSAGES,
   PROJECT_MESSAGES,
   PROVIDER_MESSAGES,
   SYSTEM_MESSAGES,

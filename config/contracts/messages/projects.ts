@@ -76,6 +76,10 @@ export const PROJECT_MESSAGES: MessageTable = {
   ],
   project_quarantine_unavailable: UNAVAILABLE,
 
+  project_archived: [
+    '项目已归档，可用此文件恢复：\n{path}',
+    'The project is in the archive. This file brings it back:\n{path}',
+  ],
   project_archive_limit_exceeded: [
     '项目文件超过 256 MB，无法归档。',
     'The files of this project take more than 256 MB: too much for an archive.',
@@ -94,41 +98,6 @@ export const PROJECT_MESSAGES: MessageTable = {
       ARCHIVE_DAMAGED,
     ]),
   ),
-
-  project_backup_canvas_changing: [
-    '画布切换尚未完成，请稍后重新保存。',
-    'Another canvas is being opened. Save again in a moment.',
-  ],
-  project_backup_directory_incomplete: [
-    '保存目录无效，请使用完整的文件夹路径。',
-    'The folder needs its full path.',
-  ],
-  project_backup_directory_invalid: ['保存目录无效，请选择文件夹。', 'Choose a folder.'],
-  project_backup_directory_missing: [
-    '保存目录不存在，请重新选择已存在的文件夹。',
-    'The folder is gone. Choose one that exists.',
-  ],
-  project_backup_directory_not_plain: [
-    '保存地址不是普通文件夹，请重新选择保存目录。',
-    'This is no ordinary folder. Choose another one.',
-  ],
-  project_backup_directory_read_only: [
-    '保存目录不可写，请选择有写入权限的文件夹。',
-    'The folder may not be written to. Choose another one.',
-  ],
-  project_backup_disk_full: [
-    '保存失败：磁盘空间不足，请清理空间或更换保存目录。',
-    'The disk is full. Make room, or choose another folder.',
-  ],
-  project_backup_failed: ['工程备份写入失败：{reason}', 'The backup was not written: {reason}'],
-  project_backup_name_taken: [
-    '备份文件地址被占用，请选择其他保存目录。',
-    'Something else has the name of the backup. Choose another folder.',
-  ],
-  project_backup_outdated: [
-    '工程已更新，本次备份未覆盖旧文件，请重新保存。',
-    'The project changed meanwhile, and the old backup stays. Save again.',
-  ],
 
   canvas_list_unavailable: ['画布列表不可用，请重试。', 'The canvases can’t be listed now. Try again.'],
   canvas_create_unavailable: [
@@ -155,6 +124,7 @@ export const PROJECT_MESSAGES: MessageTable = {
     '项目的第一张创作页不能移动。',
     'The first canvas of a project can’t be moved.',
   ],
+  canvas_move_unavailable: UNAVAILABLE,
   canvas_target_project_missing: ['目标项目已不存在。', 'The other project is gone.'],
   canvas_move_asset_missing: [
     '画布中有素材文件缺失，请先重新关联或移除。',

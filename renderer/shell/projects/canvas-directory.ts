@@ -25,6 +25,8 @@ export interface CanvasDirectory {
   renameCanvas(projectId: string, canvasId: string, displayName: string): Promise<void>;
   pinCanvas(projectId: string, canvasId: string, pinned: boolean): Promise<void>;
   deleteCanvas(projectId: string, canvasId: string): Promise<void>;
+  /** With its media and its history, to another project. */
+  moveCanvas(projectId: string, canvasId: string, targetProjectId: string): Promise<void>;
 }
 
 export function createCanvasDirectory(host: CanvasDirectoryHost): CanvasDirectory {
@@ -82,6 +84,17 @@ export function createCanvasDirectory(host: CanvasDirectoryHost): CanvasDirector
       if (!remove) throw new Error('canvas_delete_unavailable');
       await remove({ projectId, canvasId });
       await refresh(projectId, canvasId);
+    },
+    async moveCanvas(projectId, canvasId, targetProjectId) {
+      if (host.hasTaskInProgress?.(projectId, canvasId)) throw new Error('canvas_has_active_tasks');
+      const move = host.backend()?.projectCanvasMove;
+      if (!move) throw new Error('canvas_move_unavailable');
+      try {
+        await move({ projectId, canvasId, targetProjectId });
+      } finally {
+        // Also when it was cut short: the canvas may stand in either list.
+        for (const changed of [projectId, targetProjectId]) await refresh(changed, canvasId);
+      }
     },
   });
 }

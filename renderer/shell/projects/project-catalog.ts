@@ -50,6 +50,8 @@ export interface ProjectCatalog {
   deleteProject(projectId: string): Promise<void>;
   deleteProjects(projectIds: readonly unknown[]): Promise<ProjectDeletions>;
   restoreDeletedProject(deletionId: string): Promise<void>;
+  /** Moves a project that can't be read out of the list; its files stay. */
+  quarantineProject(projectId: string): Promise<void>;
   archiveProject(projectId: string): Promise<ProjectArchiveAnswer>;
   restoreProjectArchive(archivePath: string): Promise<void>;
 }
@@ -260,6 +262,10 @@ export function createProjectCatalog(host: ProjectCatalogHost): ProjectCatalog {
     restoreDeletedProject: guarded(async (deletionId) => {
       await operation('projectRestoreDeleted', 'PROJECT_RESTORE_UNAVAILABLE')({ deletionId });
       reloadProjectCatalog();
+    }),
+    quarantineProject: guarded(async (projectId) => {
+      await operation('projectQuarantine', 'project_quarantine_unavailable')({ projectId });
+      await forget(new Set([projectId]));
     }),
     archiveProject: guarded(async (projectId) => {
       const archive = operation('projectArchive', 'PROJECT_ARCHIVE_AUTHORITY_UNAVAILABLE');

@@ -1,6 +1,7 @@
 // What the sidebar does with projects and canvases. Each failure is reported under the label of its command.
-import { thrown } from '../../../config/contracts/failure.ts';
+import { finding, thrown } from '../../../config/contracts/failure.ts';
 import type { ProjectSummary } from '../../../config/contracts/project-answers.ts';
+import { showAlert } from '../../ui/notices/alerts.ts';
 import { showToast } from '../../ui/notices/toasts.ts';
 import type { ActionRunner } from '../action-runner.ts';
 import type { ProjectDeletions } from '../projects/project-catalog.ts';
@@ -22,6 +23,12 @@ export interface SidebarOperations {
   handleRenameCanvas(projectId: string, canvasId: string, displayName: string): Promise<boolean>;
   handlePinCanvas(projectId: string, canvasId: string, pinned: boolean): Promise<boolean>;
   handleDeleteCanvas(project: InProject, canvasId: string): Promise<boolean>;
+  handleMoveCanvas(project: InProject, canvasId: string, target: ProjectSummary): Promise<boolean>;
+  /** Gives a project another id, and with it another folder. */
+  handleMoveProject(projectId: string, nextProjectId: string): Promise<boolean>;
+  handleQuarantineProject(projectId: string): Promise<boolean>;
+  handleArchiveProject(projectId: string): Promise<boolean>;
+  handleRestoreArchive(archivePath: string): Promise<boolean>;
 }
 
 export function createSidebarOperations(workspace: Workspace, run: ActionRunner): SidebarOperations {
@@ -87,5 +94,30 @@ export function createSidebarOperations(workspace: Workspace, run: ActionRunner)
         await directory.deleteCanvas(projectId, canvasId);
         if (isOpen) await workspace.openCanvas(projectId, projectId);
       }),
+    handleMoveCanvas: ({ projectId }, canvasId, target) =>
+      runWithNotice('移动创作页', '已移动创作页。', async () => {
+        const { canvas } = workspace.open.getState();
+        const isOpen = canvas.projectId === projectId && canvas.canvasId === canvasId;
+        // What is open here is stored first, and shown again where it went.
+        if (isOpen) await canvas.flushPendingChanges();
+        await directory.moveCanvas(projectId, canvasId, target.projectId);
+        if (isOpen) await workspace.openCanvas(target.projectId, canvasId);
+      }),
+    handleMoveProject: (projectId, nextProjectId) =>
+      run('更改项目标识', () => catalog.moveProject(projectId, nextProjectId)),
+    handleQuarantineProject: (projectId) =>
+      runWithNotice('移出项目库', '已移出项目库，文件保留在“_quarantine”文件夹。', () =>
+        catalog.quarantineProject(projectId),
+      ),
+    async handleArchiveProject(projectId) {
+      let archivePath = '';
+      const isDone = await run('归档项目', async () => {
+        ({ archivePath } = await catalog.archiveProject(projectId));
+      });
+      if (isDone) await showAlert(finding('project_archived', { path: archivePath }), '归档项目');
+      return isDone;
+    },
+    handleRestoreArchive: (archivePath) =>
+      runWithNotice('恢复归档', '已恢复项目。', () => catalog.restoreProjectArchive(archivePath)),
   });
 }

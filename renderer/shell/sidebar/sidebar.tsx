@@ -1,6 +1,10 @@
 import {
+  Archive,
+  FolderInput,
   FolderOpen,
   FolderPlus,
+  IdCard,
+  PackageMinus,
   PanelsTopLeft,
   Pencil,
   Pin,
@@ -25,7 +29,7 @@ import type { ProjectSummary } from '../../../config/contracts/project-answers.t
 import { useTranslate } from '../../i18n/language.tsx';
 import { Button } from '../../ui/controls/button.tsx';
 import { IconButton } from '../../ui/controls/icon-button.tsx';
-import { confirmAction } from '../../ui/notices/alerts.ts';
+import { askText, confirmAction } from '../../ui/notices/alerts.ts';
 import { Menu, pointAnchor } from '../../ui/surfaces/menu.tsx';
 import { BrandMark } from '../brand-mark.tsx';
 import type { ProjectDetailTarget } from '../project-detail/project-detail-page.tsx';
@@ -115,6 +119,23 @@ export function Sidebar(props: SidebarProps) {
       });
       if (confirmed) await operations.handleDeleteProject(project.projectId);
     };
+    const changeId = async (project: ProjectSummary) => {
+      const next = await askText({
+        title: '更改项目标识',
+        text: '标识也是项目文件夹的名称。',
+        label: '项目标识',
+        value: project.projectId,
+      });
+      if (next) await operations.handleMoveProject(project.projectId, next);
+    };
+    const moveOut = async (project: ProjectSummary) => {
+      const confirmed = await confirmAction({
+        title: '移出项目库',
+        text: `${titleOf(project)}\n\n${t('无法读取的项目不再显示，其文件原样保留。')}`,
+        confirmLabel: '移出',
+      });
+      if (confirmed) await operations.handleQuarantineProject(project.projectId);
+    };
     const showDetail = async (project: ProjectSummary) => {
       const { projectId } = project;
       await directory.request(projectId).catch(() => {});
@@ -122,6 +143,18 @@ export function Sidebar(props: SidebarProps) {
       const canvas = canvases.find(({ isDefault }) => isDefault) ?? canvases[0];
       const title = canvas ? shownCanvasName(canvas.displayName, t) : titleOf(project);
       onShowDetail({ projectId, canvasId: canvas?.canvasId ?? projectId, title });
+    };
+    /** A second menu in place of the first, once that has closed. */
+    const chooseTarget = (project: ProjectSummary, canvasId: string) => {
+      const { anchor } = lastMenu.current;
+      const entries = projects
+        .filter(({ projectId, unavailable }) => projectId !== project.projectId && !unavailable)
+        .map((target) => ({
+          id: target.projectId,
+          label: titleOf(target),
+          onSelect: () => void operations.handleMoveCanvas(project, canvasId, target),
+        }));
+      requestAnimationFrame(() => showMenu({ label: '移动到项目…', entries, anchor }));
     };
     return {
       operations,
@@ -193,6 +226,30 @@ export function Sidebar(props: SidebarProps) {
             : []),
           '-',
           {
+            id: 'archive',
+            label: '归档项目',
+            icon: Archive,
+            disabled: unavailable,
+            onSelect: () => void operations.handleArchiveProject(projectId),
+          },
+          {
+            id: 'id',
+            label: '更改项目标识…',
+            icon: IdCard,
+            disabled: unavailable,
+            onSelect: () => void changeId(project),
+          },
+          ...(unavailable
+            ? [
+                {
+                  id: 'quarantine',
+                  label: '移出项目库…',
+                  icon: PackageMinus,
+                  onSelect: () => void moveOut(project),
+                },
+              ]
+            : []),
+          {
             id: 'delete',
             label: '删除项目',
             icon: Trash2,
@@ -209,6 +266,13 @@ export function Sidebar(props: SidebarProps) {
           icon: canvas.pinned ? PinOff : Pin,
           disabled: canvas.isDefault,
           onSelect: () => void operations.handlePinCanvas(project.projectId, canvas.canvasId, !canvas.pinned),
+        },
+        {
+          id: 'move',
+          label: '移动到项目…',
+          icon: FolderInput,
+          disabled: canvas.isDefault || projects.length < 2,
+          onSelect: () => chooseTarget(project, canvas.canvasId),
         },
         '-',
         {
@@ -240,6 +304,7 @@ export function Sidebar(props: SidebarProps) {
     pinned,
     pinProject,
     directory,
+    projects,
     onShowDetail,
     t,
   ]);

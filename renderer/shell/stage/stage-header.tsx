@@ -1,4 +1,4 @@
-import { Check, CloudOff, ListTodo, PencilLine, Plus, Save, Settings, TriangleAlert } from 'lucide-react';
+import { Check, CloudOff, ListTodo, PencilLine, Settings, TriangleAlert } from 'lucide-react';
 import { type ReactNode, useEffect } from 'react';
 import { useTranslate } from '../../i18n/language.tsx';
 import type { CanvasPersistenceStatus } from '../../model/canvas-state.ts';
@@ -23,6 +23,7 @@ export interface StageHeaderProps {
   nodeCount: number;
   navigationControl?: ReactNode;
   onOpenSettings: () => void;
+  fileEntries: readonly MenuEntry[];
   isContextOpen: boolean;
   onToggleContext: () => void;
 }
@@ -41,21 +42,7 @@ export function StageHeader(props: StageHeaderProps) {
   }, [canvasTitle, projectTitle]);
   const opensWindows = workspace.backend()?.newWorkspaceWindow !== undefined;
   const entries: MenuEntry[] = [
-    {
-      id: 'save',
-      label: '保存当前工程',
-      icon: Save,
-      hint: 'Ctrl+S',
-      actionId: 'shell.file.save',
-      onSelect: () => void workspace.save(),
-    },
-    {
-      id: 'new',
-      label: '新建项目',
-      icon: Plus,
-      actionId: 'shell.file.new-project',
-      onSelect: () => void operations.handleCreateProject(),
-    },
+    ...props.fileEntries,
     ...(opensWindows
       ? [
           {

@@ -6,6 +6,7 @@ import { BLANK_VIEWPORT } from '../../model/viewport/canvas-camera.ts';
 import { renderNodeCard } from '../../nodes/node-card.tsx';
 import { nodeKindView } from '../../nodes/node-kinds.ts';
 import { nodeMenuEntries } from '../../nodes/node-menu.ts';
+import type { MenuEntry } from '../../ui/surfaces/menu.tsx';
 import type { CanvasLook } from '../appearance/canvas-appearance-settings.tsx';
 import { ContextSurface, type ContextView } from '../context/context-surface.tsx';
 import type { SidebarOperations } from '../sidebar/sidebar-operations.ts';
@@ -32,6 +33,8 @@ export interface WorkspaceStageProps {
   /** Stands at the start of the header where no sidebar is beside the stage. */
   navigationControl?: ReactNode;
   onOpenSettings: () => void;
+  /** What the menu of the project offers. */
+  fileEntries: readonly MenuEntry[];
   canvasLook: CanvasLook;
 }
 
@@ -75,6 +78,7 @@ export function WorkspaceStage(props: WorkspaceStageProps) {
         nodeCount={nodeCount}
         navigationControl={navigationControl}
         onOpenSettings={onOpenSettings}
+        fileEntries={props.fileEntries}
         isContextOpen={contextView !== null}
         onToggleContext={() => setContextView(contextView ? null : 'queue')}
       />

@@ -1,21 +1,27 @@
-import { useSyncExternalStore } from 'react';
+import { useState, useSyncExternalStore } from 'react';
 import { useTranslate } from '../../i18n/language.tsx';
 import { Button } from '../controls/button.tsx';
+import { TextField } from '../controls/field.tsx';
 import { Dialog } from '../surfaces/dialog.tsx';
 import { useRetainedValue } from '../surfaces/presence.ts';
-import { pageAlerts } from './alerts.ts';
+import { type AlertRequest, pageAlerts } from './alerts.ts';
 
 /** Draws the messages of `showAlert` and `confirmAction`. Stands once, in the shell root. */
 export function AlertHost() {
-  const t = useTranslate();
   const current = useSyncExternalStore(pageAlerts.subscribe, pageAlerts.current);
   const request = useRetainedValue(current).current;
-  if (!request) return null;
-  const { title, text, confirmLabel, cancelLabel, danger, settle } = request;
+  return request && <AlertDialog key={request.id} open={current !== null} request={request} />;
+}
+
+function AlertDialog({ open, request }: { open: boolean; request: AlertRequest }) {
+  const t = useTranslate();
+  const { title, text, confirmLabel, cancelLabel, danger, field, settle } = request;
+  const [written, setWritten] = useState(field?.value ?? '');
+  const confirm = () => settle(true, written.trim());
+  const isAnswered = !field || written.trim() !== '';
   return (
     <Dialog
-      key={request.id}
-      open={current !== null}
+      open={open}
       alert
       size="s"
       title={title}
@@ -29,8 +35,9 @@ export function AlertHost() {
           )}
           <Button
             look={danger ? 'danger' : 'primary'}
-            onClick={() => settle(true)}
-            data-initial-focus={danger ? undefined : ''}
+            disabled={!isAnswered}
+            onClick={confirm}
+            data-initial-focus={danger || field ? undefined : ''}
           >
             {t(confirmLabel)}
           </Button>
@@ -38,6 +45,16 @@ export function AlertHost() {
       }
     >
       <p className="ui-message">{t(text)}</p>
+      {field && (
+        <form
+          onSubmit={(event) => {
+            event.preventDefault();
+            if (isAnswered) confirm();
+          }}
+        >
+          <TextField label={field.label} value={written} onValueChange={setWritten} data-initial-focus="" />
+        </form>
+      )}
     </Dialog>
   );
 }

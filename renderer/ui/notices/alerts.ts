@@ -8,7 +8,9 @@ export type AlertRequest = {
   /** Absent for a plain message. */
   cancelLabel?: string;
   danger: boolean;
-  settle: (confirmed: boolean) => void;
+  /** The answer is a text that the user writes. */
+  field?: { label: string; value: string };
+  settle: (confirmed: boolean, written?: string) => void;
 };
 
 export type ConfirmOptions = {
@@ -20,9 +22,17 @@ export type ConfirmOptions = {
   danger?: boolean;
 };
 
+export type QuestionOptions = Omit<ConfirmOptions, 'danger'> & {
+  label: string;
+  /** Stands in the field at first. */
+  value?: string;
+};
+
 export type Alerts = {
   showAlert: (text: Said, title?: string) => Promise<void>;
   confirmAction: (options: ConfirmOptions) => Promise<boolean>;
+  /** Answers null when the user thinks better of it. */
+  askText: (options: QuestionOptions) => Promise<string | null>;
   current: () => AlertRequest | null;
   subscribe: (listener: () => void) => () => void;
 };
@@ -37,12 +47,12 @@ export function createAlerts(): Alerts {
     for (const listener of listeners) listener();
   };
   const ask = (request: Omit<AlertRequest, 'id' | 'settle'>) =>
-    new Promise<boolean>((resolve) => {
+    new Promise<{ confirmed: boolean; written: string }>((resolve) => {
       lastId += 1;
       const id = lastId;
-      const settle = (confirmed: boolean) => {
+      const settle = (confirmed: boolean, written = '') => {
         change(waiting.filter((other) => other.id !== id));
-        resolve(confirmed);
+        resolve({ confirmed, written });
       };
       change([...waiting, { ...request, id, settle }]);
     });
@@ -50,8 +60,14 @@ export function createAlerts(): Alerts {
     async showAlert(text, title = '提示') {
       await ask({ title, text, confirmLabel: '知道了', danger: false });
     },
-    confirmAction: ({ title, text, confirmLabel = '确定', cancelLabel = '取消', danger = false }) =>
-      ask({ title, text, confirmLabel, cancelLabel, danger }),
+    async confirmAction({ title, text, confirmLabel = '确定', cancelLabel = '取消', danger = false }) {
+      return (await ask({ title, text, confirmLabel, cancelLabel, danger })).confirmed;
+    },
+    async askText({ title, text, confirmLabel = '确定', cancelLabel = '取消', label, value = '' }) {
+      const field = { label, value };
+      const answer = await ask({ title, text, confirmLabel, cancelLabel, danger: false, field });
+      return answer.confirmed ? answer.written : null;
+    },
     current: () => waiting[0] ?? null,
     subscribe(listener) {
       listeners.add(listener);
@@ -62,4 +78,4 @@ export function createAlerts(): Alerts {
 
 /** The page's own messages, in place of the browser's. Callable from anywhere; `AlertHost` draws them. */
 export const pageAlerts = createAlerts();
-export const { showAlert, confirmAction } = pageAlerts;
+export const { showAlert, confirmAction, askText } = pageAlerts;

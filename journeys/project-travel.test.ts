@@ -1,0 +1,134 @@
+// Whole projects in the hands of a person: kept in backups, taken out and brought in, archived, renamed and rescued.
+import assert from 'node:assert/strict';
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { after, before, test } from 'node:test';
+import type { ElementHandle, Page } from 'puppeteer-core';
+import type { ProjectSnapshot, ProjectSummary } from '../config/contracts/project-answers.ts';
+import { attachProjectCanvasStore } from '../local-backend/repositories/canvases/canvas-collection.ts';
+import { createProjectStoreManager } from '../local-backend/repositories/manager/manager.ts';
+import { makeFilm } from '../local-backend/repositories/manager/test-film.ts';
+import { type BrowserSetup, openBrowserSetup } from './browser-setup.ts';
+import { until } from './until.ts';
+
+let setup: BrowserSetup;
+let page: Page;
+before(async () => {
+  setup = await openBrowserSetup();
+  const local = createProjectStoreManager(setup.projectsRoot);
+  await makeFilm(attachProjectCanvasStore(setup.projectsRoot, local), setup.projectsRoot);
+  local.close();
+  page = await setup.open({ search: '?project=film' });
+  await isOpen('film');
+});
+after(() => setup?.close());
+
+const action = (id: string) => `[data-action-ui-id="${id}"]`;
+const withText = (tag: string, text: string) => `::-p-xpath(//${tag}[normalize-space()="${text}"])`;
+const backups = () => join(setup.projectsRoot, 'film', 'backups');
+const projects = async () =>
+  ((await setup.request('/api/projects')) as ProjectSummary[]).map(({ projectId }) => projectId);
+
+const isOpen = (projectId: string) =>
+  page.waitForFunction(
+    (id) =>
+      sessionStorage.getItem('quillion:active-project') === id &&
+      document.querySelector('[data-storage="ready"]') !== null,
+    {},
+    projectId,
+  );
+
+async function press(selector: string): Promise<void> {
+  const element = await page.waitForSelector(selector, { visible: true });
+  await element!.evaluate((found) => (found as HTMLElement).click());
+}
+
+async function notice(start: string): Promise<string> {
+  const found = await page.waitForFunction(
+    (wanted) =>
+      [...document.querySelectorAll('.canvas-save-toast, [role="alertdialog"] p')]
+        .map((element) => element.textContent)
+        .find((text) => text?.startsWith(wanted)),
+    {},
+    start,
+  );
+  return String(await found.jsonValue());
+}
+
+async function bringIn(path: string): Promise<void> {
+  const input = await page.$('#project-import-input');
+  await (input as ElementHandle<HTMLInputElement>).uploadFile(path);
+}
+
+async function chooseInMenu(projectTitle: string, entry: string): Promise<void> {
+  const row = await page.waitForSelector(
+    `::-p-xpath(//*[@data-row="project"][.//button[normalize-space()="${projectTitle}"]])`,
+  );
+  await row!.evaluate((found) => (found.querySelector('[aria-haspopup="menu"]') as HTMLElement).click());
+  await press(withText('*[@role="menuitem"]', entry));
+}
+
+test('Ctrl+S keeps the project in one file, which another project can be made of', async () => {
+  await page.keyboard.down('Control');
+  await page.keyboard.press('s');
+  await page.keyboard.up('Control');
+  assert.equal(await notice('工程备份已保存'), '工程备份已保存；备份未包含 3 项素材文件，请另行保留。');
+  await press(action('shell.file'));
+  await press(action('shell.file.save'));
+  await until(() => readdirSync(backups()).length === 1, 'one backup');
+  assert.deepEqual(readdirSync(backups()), ['film-latest.fbos']);
+
+  await bringIn(join(backups(), 'film-latest.fbos'));
+  const copy = await until(
+    async () => (await projects()).find((id) => id.startsWith('project_')),
+    'the copy',
+  );
+  await isOpen(copy!);
+  const { document } = (await setup.request(`/api/projects/${copy}`)) as ProjectSnapshot;
+  assert.deepEqual(
+    document.nodes.map(({ id, data }) => [id, data.assetMissing === true]),
+    [
+      ['idea', false],
+      ['still', true],
+      ['notes', false],
+    ],
+  );
+});
+
+test('a project file that is too large is refused before it is read', async () => {
+  const large = join(setup.projectsRoot, 'large.fbos');
+  writeFileSync(large, Buffer.alloc(33 * 1024 * 1024));
+  const before = await projects();
+  await bringIn(large);
+  assert.equal(await notice('工程导入失败'), '工程导入失败：工程文件超过 32 MB，请减少文字内容后重试。');
+  await press(withText('button', '知道了'));
+  assert.deepEqual(await projects(), before);
+});
+
+test('a broken project can be moved out of the list, and a healthy one can not', async () => {
+  mkdirSync(join(setup.projectsRoot, 'broken'));
+  writeFileSync(join(setup.projectsRoot, 'broken', 'project.sqlite'), 'garbage');
+  await page.reload();
+  await chooseInMenu('broken', '移出项目库…');
+  await press(withText('button', '移出'));
+  await until(async () => !(await projects()).includes('broken'), 'the end of it');
+  const [kept] = readdirSync(join(setup.projectsRoot, '_quarantine'));
+  const database = join(setup.projectsRoot, '_quarantine', kept!, 'project.sqlite');
+  assert.equal(readFileSync(database, 'utf8'), 'garbage');
+  assert.deepEqual(await setup.request('/api/projects/film/quarantine', {}), {
+    ok: false,
+    error: 'project_quarantine_requires_unavailable',
+  });
+});
+
+test('looking at a project leaves the canvas that is open in the workspace', async () => {
+  const current = async () =>
+    ((await setup.request('/api/projects/film')) as ProjectSnapshot).currentCanvasId;
+  const before = await current();
+  const openNow = await page.evaluate(() => sessionStorage.getItem('quillion:active-project'));
+  await chooseInMenu('片场', '进入项目详情');
+  await page.waitForSelector('[data-source-route="project-detail"]');
+  await page.waitForSelector('.project-detail-assets li');
+  assert.equal(await current(), before);
+  assert.equal(await page.evaluate(() => sessionStorage.getItem('quillion:active-project')), openNow);
+});

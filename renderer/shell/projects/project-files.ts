@@ -1,0 +1,141 @@
+// Whole projects in and out of the workspace, as files that the user picks and keeps.
+import { failureOf } from '../../../config/contracts/failure.ts';
+import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
+import type { Said } from '../../../config/contracts/messages/message-table.ts';
+import type { CanvasStore } from '../../model/canvas-store.ts';
+import { registerExitGuard } from '../../persistence/persistence-registry.ts';
+import { flushWorkspaceForBackup } from './project-backups.ts';
+
+export interface ProjectFilesHost {
+  backend(): LocalBackend | undefined;
+  canvas(): CanvasStore;
+  confirmProjectTransition(): Promise<boolean>;
+  openImported(projectId: string, canvasId: string): Promise<void>;
+  /** Tells the user and waits until he has read it. */
+  alert(text: Said): Promise<void>;
+  download(fileName: string, content: string): void;
+}
+
+export interface ProjectFiles {
+  /** Whether the user may pick a file now. */
+  mayImport(): Promise<boolean>;
+  importFile(file: Pick<File, 'size' | 'text'>): Promise<void>;
+  exportProject(): Promise<void>;
+  /** Writes a clip editor's timeline as a draft for the editor Jianying, and shows it in its folder. */
+  exportJianying(nodeId: string): Promise<void>;
+}
+
+const MAX_FILE_BYTES = 32 * 1024 * 1024;
+const BUSY = 'project_files_busy';
+
+/** What the user reads, by words in the code of the failure. */
+const REASONS: readonly [RegExp, string][] = [
+  [/version|unsupported_format/i, 'project_file_of_other_version'],
+  [/too_large|size_limit|size_invalid/i, 'project_file_too_large'],
+  [/invalid|malformed|parse|json|document_validation|nesting_limit/i, 'project_file_malformed'],
+  [/not_found|unavailable|offline|unreachable|fetch failed/i, 'project_file_service_unavailable'],
+];
+
+export function createProjectFiles(host: ProjectFilesHost): ProjectFiles {
+  let isBusy = false;
+
+  /** One at a time; the window stays open until it is done. */
+  async function exclusively(failure: string, work: () => Promise<void>, guarded = true): Promise<void> {
+    if (isBusy) return;
+    const release = guarded ? registerExitGuard(BUSY) : () => {};
+    isBusy = true;
+    try {
+      await work();
+    } catch (error) {
+      const reason = failureOf(error);
+      const code = REASONS.find(([words]) => words.test(reason.code))?.[1];
+      await host.alert({
+        code: failure,
+        values: { reason: failure === 'project_draft_not_exported' || !code ? reason : { code, values: {} } },
+      });
+    } finally {
+      isBusy = false;
+      release();
+    }
+  }
+
+  const store = (canvas: CanvasStore) =>
+    flushWorkspaceForBackup(canvas.projectId, () => canvas.flushPendingChanges(), true);
+
+  const requireCurrent = (canvas: CanvasStore, code: string) => {
+    if (host.canvas() !== canvas) throw new Error(code);
+  };
+
+  return Object.freeze<ProjectFiles>({
+    mayImport: async () => !isBusy && host.confirmProjectTransition(),
+
+    importFile: (file) =>
+      exclusively('project_not_imported', async () => {
+        if (file.size > MAX_FILE_BYTES) throw new Error('project_file_too_large');
+        const importProject = host.backend()?.projectImportFile;
+        if (!importProject) throw new Error('project_service_unavailable');
+        const canvas = host.canvas();
+        const content = await file.text();
+        if (content === '') throw new Error('project_file_invalid');
+        if (canvas.getState().status === 'ready') await store(canvas);
+        requireCurrent(canvas, 'project_changed_while_importing');
+        const answer = await importProject({ content });
+        const { projectId, revision, document, currentCanvasId } = answer ?? {};
+        if (!answer?.ok || !projectId || !Number.isInteger(revision) || !Array.isArray(document?.nodes)) {
+          throw new Error('project_import_result_invalid');
+        }
+        if (host.canvas() === canvas) await host.openImported(projectId, currentCanvasId || projectId);
+      }),
+
+    async exportProject() {
+      const canvas = host.canvas();
+      const { projectId } = canvas;
+      const exportFile = host.backend()?.projectExportFile;
+      if (!exportFile || canvas.getState().status !== 'ready') {
+        await host.alert('项目保存服务不可用，未导出工程。');
+        return;
+      }
+      await exclusively('project_not_exported', async () => {
+        await store(canvas);
+        requireCurrent(canvas, 'project_changed_while_exporting');
+        const { viewport, title } = canvas.getDocument();
+        const activeCanvasId = canvas.getState().canvasId;
+        const answer = await exportFile({ projectId, activeCanvasId, ...(viewport && { viewport }) });
+        if (!answer?.ok || typeof answer.content !== 'string')
+          throw new Error('project_export_result_invalid');
+        const plainTitle = (title || 'Fabrio工程').replace(/[\\/:*?"<>|]/g, '_');
+        host.download(answer.fileName || `${plainTitle}.fbos`, answer.content);
+      });
+    },
+
+    exportJianying: (nodeId) =>
+      exclusively(
+        'project_draft_not_exported',
+        async () => {
+          const canvas = host.canvas();
+          if (canvas.getState().status !== 'ready') return;
+          const exportClip = host.backend()?.clipExport;
+          if (!exportClip) throw new Error('clip_timeline_unreadable');
+          await store(canvas);
+          const node = canvas.getDocument().nodes.find(({ id }) => id === nodeId);
+          if (node?.data.pluginId !== 'clip-studio') throw new Error('clip_timeline_removed');
+          const { projectId } = canvas;
+          const answer = await exportClip({
+            projectId,
+            nodeId,
+            format: 'jianying',
+            installJianyingDraft: true,
+          });
+          const { draftDirectory, outputPath = '' } = answer as {
+            draftDirectory?: string;
+            outputPath?: string;
+          };
+          const folder = draftDirectory || outputPath.replace(/[/\\][^/\\]*$/, '');
+          const revealed = folder ? await host.backend()?.revealPath?.(folder) : undefined;
+          if (!revealed?.ok)
+            await host.alert({ code: 'project_draft_exported', values: { path: outputPath } });
+        },
+        false,
+      ),
+  });
+}
