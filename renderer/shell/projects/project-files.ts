@@ -98,13 +98,12 @@ export function createProjectFiles(host: ProjectFilesHost): ProjectFiles {
       await exclusively('project_not_exported', async () => {
         await store(canvas);
         requireCurrent(canvas, 'project_changed_while_exporting');
-        const { viewport, title } = canvas.getDocument();
+        const { viewport } = canvas.getDocument();
         const activeCanvasId = canvas.getState().canvasId;
         const answer = await exportFile({ projectId, activeCanvasId, ...(viewport && { viewport }) });
         if (!answer?.ok || typeof answer.content !== 'string')
           throw new Error('project_export_result_invalid');
-        const plainTitle = (title || 'Fabrio工程').replace(/[\\/:*?"<>|]/g, '_');
-        host.download(answer.fileName || `${plainTitle}.fbos`, answer.content);
+        host.download(answer.fileName, answer.content);
       });
     },
 
