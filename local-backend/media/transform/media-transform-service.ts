@@ -1,6 +1,7 @@
 // Applies an action to a picture, a sound or a video of a project, and saves what came out beside the node that shows it.
 // The source never changes. Which actions there are, and what they do, says the table.
 import { randomUUID } from 'node:crypto';
+import { mkdirSync } from 'node:fs';
 import { rm, writeFile } from 'node:fs/promises';
 import { dirname, join, sep } from 'node:path';
 import { requirePayload, requireProjectId } from '../../../config/contracts/identifiers.ts';
@@ -26,7 +27,7 @@ import {
   type MediaTransformRunContext,
 } from './transform-operations.ts';
 import { measuredSource, readSource, readStoredAsset, showsAsset } from './transform-source.ts';
-import { createWorkFolders, newWorkFolder, RECOVERY_FILE } from './work-folders.ts';
+import { createWorkFolders } from './work-folders.ts';
 
 export interface MediaTransformCollaborators {
   repository: ImportingRepository;
@@ -102,8 +103,9 @@ export function createMediaTransformService({
     const stem = randomUUID().replaceAll('-', '');
     const isBatch = action.saves === 'batch';
     const workDir = isBatch
-      ? newWorkFolder(storage.roots(projectId).staging, 'image-processing-', stem)
+      ? join(storage.roots(projectId).staging, `image-processing-${stem}`)
       : workFolder(stem);
+    if (isBatch) mkdirSync(workDir, { recursive: true });
     const transcode: ActionRun['transcode'] = (args, options) =>
       runWithCandidates(ffmpegCandidates, args, execute, { ...options, signal });
     const actionRun: ActionRun = {
@@ -196,7 +198,7 @@ async function keptWork(
   }));
   const recovery: MediaTransformRecovery = { retryGeneration: false, ...of, outputs };
   const record = { ...recovery, ...action, failure: cause.message };
-  await writeFile(join(of.workDir, RECOVERY_FILE), JSON.stringify(record)).catch(() => {});
+  await writeFile(join(of.workDir, 'recovery.json'), JSON.stringify(record)).catch(() => {});
   return Object.assign(new Error(BATCH.kept, { cause }), {
     ...{ recovery, recoverableOutputPath: outputs[0]!.path, retryGeneration: false as const },
   });
