@@ -265,6 +265,15 @@ export interface ConfigurationRecipe {
   readonly strengths?: Readonly<Record<string, number>>;
 }
 
+/**
+ * Where the user changed nothing. It says nothing about disabled products, so what ships disabled stays so: an empty list
+ * would switch all of them on.
+ */
+export function unchangedModelProducts(): ModelProductFragment {
+  const { disabledProductIds: _, ...unchanged } = emptyModelProductConfiguration();
+  return unchanged;
+}
+
 /** A new empty registry. */
 export function emptyModelProductConfiguration(revision = 0): ModelProductConfiguration {
   const collections = Object.fromEntries(COLLECTIONS.map((name) => [name, []]));

@@ -1,6 +1,11 @@
 // The shipped registry with the user's changes on top. The user's record takes the place of the shipped one as a whole.
 import { clone } from '../json-values.ts';
-import { COLLECTIONS, type ModelProductConfiguration, type ModelProductFragment } from './model-product.ts';
+import {
+  COLLECTIONS,
+  type ModelProductConfiguration,
+  type ModelProductFragment,
+  unchangedModelProducts,
+} from './model-product.ts';
 import {
   isSettled,
   settledConfiguration,
@@ -11,16 +16,13 @@ interface IdentifiedRecord {
   readonly id: string;
 }
 
-/** Where the user changed nothing. It says nothing about disabled products, so what ships disabled stays so. */
-const UNCHANGED: ModelProductFragment = { schemaVersion: 2, revision: 0 };
-
 /**
  * The registry in force, checked and closed: nobody can change it any more. Its text gives the digest that runs compare,
  * so the order of its keys and records counts.
  */
 export function mergeModelProductConfigurations(
   shipped: unknown,
-  overrides: unknown = UNCHANGED,
+  overrides: unknown = unchangedModelProducts(),
 ): ModelProductConfiguration {
   const base = settledCopy(validateModelProductConfiguration(shipped));
   const own = settledCopy(validateModelProductConfiguration(overrides, { fragment: true }));
