@@ -53,7 +53,15 @@ export function matchArtifactFile<Model extends IndexedModel>(
   file: ArtifactFile,
   models: readonly Model[],
 ): Model[] {
-  return matchesOf(file, models.map(located));
+  return artifactFileMatcher(models)(file);
+}
+
+/** The same for many declarations: what is read of the index is read once. */
+export function artifactFileMatcher<Model extends IndexedModel>(
+  models: readonly Model[],
+): (file: ArtifactFile) => Model[] {
+  const places = models.map(located);
+  return (file) => matchesOf(file, places);
 }
 
 export function artifactAvailability(
