@@ -61,6 +61,12 @@ export async function endProcessTree(child: ChildProcess, graceMs = DEFAULT_GRAC
   if (child.pid !== undefined) await (ON_WINDOWS ? endTree(child) : endGroup(child.pid, graceMs));
 }
 
+/** The same for one that another process of ours had started and left behind. Its identity is the caller's to check. */
+export async function endForsakenTree(pid: number, graceMs = DEFAULT_GRACE_MS): Promise<void> {
+  if (ON_WINDOWS) await killTree(pid);
+  else await endGroup(pid, graceMs);
+}
+
 async function endGroup(leader: number, graceMs: number): Promise<void> {
   const deadline = performance.now() + graceMs;
   let isAlive = signalGroup(leader, 'SIGTERM');
@@ -83,9 +89,10 @@ function signalGroup(leader: number, signal: NodeJS.Signals | 0): boolean {
 /** Without a console there is nothing to ask politely; the tree can only be found while its root lives. */
 async function endTree(child: ChildProcess): Promise<void> {
   if (child.exitCode !== null || child.signalCode !== null) return;
-  const killer = spawn('taskkill', ['/PID', String(child.pid), '/T', '/F'], {
-    stdio: 'ignore',
-    windowsHide: true,
-  });
-  await once(killer, 'exit').catch(() => child.kill());
+  await killTree(child.pid as number).catch(() => child.kill());
+}
+
+async function killTree(pid: number): Promise<void> {
+  const killer = spawn('taskkill', ['/PID', String(pid), '/T', '/F'], { stdio: 'ignore', windowsHide: true });
+  await once(killer, 'exit');
 }

@@ -4,14 +4,15 @@ import { failureOf } from '../../config/contracts/failure.ts';
 import { unavailableService } from '../../config/contracts/unavailable-service.ts';
 import { createFileDigests } from '../../local-backend/files/file-digests.ts';
 import { createProjectFileStorage } from '../../local-backend/files/project-file-storage.ts';
+import { openInferenceJournal } from '../../local-backend/inference/inference-journal.ts';
+import { createInferenceRequests } from '../../local-backend/inference/inference-requests.ts';
+import { localInferenceActivity } from '../../local-backend/inference/local-inference.ts';
 import { createMediaDeliveryService } from '../../local-backend/media/delivery/media-delivery-service.ts';
 import { createProjectMediaStreamAuthority } from '../../local-backend/media/delivery/project-media-streams.ts';
 import { createMediaProbeService } from '../../local-backend/media/probe/media-probe-service.ts';
 import { createMediaTransformService } from '../../local-backend/media/transform/media-transform-service.ts';
 import type { ProjectCanvasStore } from '../../local-backend/repositories/canvases/canvas-collection.ts';
 import type { WorkerProjectStoreManager } from '../../local-backend/repositories/manager/worker-manager.ts';
-import { createRuntimeRequests } from '../../local-backend/runtime/runtime-requests.ts';
-import { createWebRuntimeService } from '../../local-backend/runtime/web-runtime-service.ts';
 import { createArtifactService } from '../../local-backend/services/assets/artifact-service.ts';
 import { createAssetDependencyService } from '../../local-backend/services/assets/asset-dependency-service.ts';
 import { createAssetService } from '../../local-backend/services/assets/asset-service.ts';
@@ -28,7 +29,7 @@ import {
 } from '../../local-backend/services/web/web-page-fetch-service.ts';
 import { createWebPageNodeService } from '../../local-backend/services/web/web-page-node-service.ts';
 import { createWebSearchService } from '../../local-backend/services/web/web-search-service.ts';
-import { unavailableComfyPolicy } from './unavailable-comfy-policy.ts';
+import { createComfyServices } from './comfy-services.ts';
 
 export interface LocalBackendOptions {
   /** An absolute folder that directly holds the project folders. */
@@ -53,8 +54,9 @@ export function createLocalBackendServices(
   const projectFileStorage = createProjectFileStorage(projectRoot, { projectsRoot });
   const mediaService = createMediaDeliveryService(projectRepository, projectFileStorage, createFileDigests());
   const comfyRunService = unavailableService<ComfyRunPort>('COMFY_RUN_SERVICE_UNAVAILABLE');
-  const frozenComfyPolicy = unavailableComfyPolicy();
-  const runtimeService = createWebRuntimeService(projectRoot, { keepComfyReady: isDesktopServer() });
+  const comfy = createComfyServices(projectRoot, { projectsRoot, resourceRoot });
+  const { runtimeService, frozenComfyPolicy } = comfy;
+  openInferenceJournal(localInferenceActivity, projectRoot, 'bridge');
   const mediaProbe = createMediaProbeService({ projectRoot, resourcesRoot: resourceRoot });
   // Operations name their services by these members; one that isn't here is still to come.
   const services = Object.freeze({
@@ -90,7 +92,8 @@ export function createLocalBackendServices(
     }),
     webSearchService: createWebSearchService(),
     runtimeService,
-    runtimeRequests: createRuntimeRequests(runtimeService, prewarmComfy),
+    runtimeRequests: comfy.runtimeRequests,
+    localInferenceActivity: createInferenceRequests(localInferenceActivity),
     prepareStartupRuntimes: async (_signal: AbortSignal) => {},
   });
   projectRepository.onChanged((event) => eventBus.publish(event.projectId, event.kind, event));
@@ -106,14 +109,4 @@ function webPageFetchService(): WebPageFetchService {
     console.error('[agent-bridge] pages of the web can’t be read:', code);
     return unavailableService<WebPageFetchService>(code);
   }
-}
-
-function isDesktopServer(): boolean {
-  return process.env.QUILLION_DESKTOP_COMFY_PREWARM === '1';
-}
-
-/** Only the desktop's server, or one who names a product, may warm ComfyUI; and there is none to warm yet. */
-async function prewarmComfy({ productId }: { productId?: string } = {}) {
-  const isAllowed = productId !== undefined || isDesktopServer();
-  return { skipped: isAllowed ? 'COMFY_MANAGED_ROOT_REQUIRED' : 'NOT_DESKTOP_LIFECYCLE' };
 }

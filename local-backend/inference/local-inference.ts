@@ -1,0 +1,296 @@
+/*
+ * What models on this machine are at work on. A task stays until its processes have really ended, so that the page neither
+ * frees a card too early nor keeps it locked after a restart.
+ */
+import { AsyncLocalStorage } from 'node:async_hooks';
+import type { ChildProcess } from 'node:child_process';
+import { randomUUID } from 'node:crypto';
+import { readLoopbackOwner, readProcessIdentity, stopOwnedProcess } from '../processes/process-identity.ts';
+import { inferenceJournalFile, unfinishedInJournal, writeInferenceJournal } from './inference-journal.ts';
+import {
+  type CancelInference,
+  COMFY_ROUTE,
+  type FinishedStatus,
+  hasOpenProcess,
+  type InferenceDetails,
+  isFinishedStatus,
+  isUnfinished,
+  type LocalInferenceSnapshot,
+  type LocalInferenceTask,
+  type OwnedProcess,
+} from './inference-task.ts';
+
+export type LocalInferenceActivity = ReturnType<typeof createLocalInferenceActivity>;
+export type CancelAnswer =
+  | { ok: true; alreadySettled: true }
+  | { ok: true; pending: boolean }
+  | { ok: false; error: 'local_inference_cancel_unavailable' };
+/** Makes room before work begins. */
+export type PrepareDispatch = (context: unknown) => unknown;
+
+const RECONCILE_MS = 2000;
+const MAX_FINISHED = 32;
+/** Progress may be told many times a second, and is of no use to the next process. */
+const PROGRESS_MS = 1000;
+const PROGRESS = ['executionTelemetry', 'executionDetails'];
+
+export function createLocalInferenceActivity(
+  processes = { readIdentity: readProcessIdentity, stop: stopOwnedProcess, readOwner: readLoopbackOwner },
+) {
+  const instanceId = randomUUID();
+  const tasks = new Map<string, LocalInferenceTask>();
+  /** The task for which the code runs, however deep it is called. */
+  const scope = new AsyncLocalStorage<string>();
+  let journal: string | undefined;
+  let progressTimer: NodeJS.Timeout | undefined;
+  let prepareDispatch: PrepareDispatch = () => undefined;
+  let reservations = 0;
+  let reconciling: Promise<void> | undefined;
+  let reconciledAt = Number.NEGATIVE_INFINITY;
+
+  function write(): void {
+    clearTimeout(progressTimer);
+    progressTimer = undefined;
+    if (journal) writeInferenceJournal(journal, instanceId, tasks.values());
+  }
+
+  /** For changes that count whether or not they can be written down. */
+  function writeIfPossible(): void {
+    try {
+      write();
+    } catch (error) {
+      console.error('[local-inference] the list of running tasks can’t be written:', error);
+    }
+  }
+
+  function begin(details: InferenceDetails, cancel?: CancelInference): string {
+    const taskId = details.taskId || randomUUID();
+    const known = tasks.get(taskId);
+    if (isUnfinished(known)) {
+      if (cancel) known.cancel = cancel;
+      return taskId;
+    }
+    tasks.delete(taskId);
+    tasks.set(taskId, { ...details, taskId, status: 'running', startedAt: Date.now(), cancel });
+    write();
+    return taskId;
+  }
+
+  function update(taskId: string, patch: Partial<LocalInferenceTask>): void {
+    const task = tasks.get(taskId);
+    if (!isUnfinished(task)) return;
+    Object.assign(task, patch);
+    if (Object.keys(patch).every((name) => PROGRESS.includes(name))) {
+      progressTimer ??= setTimeout(writeIfPossible, PROGRESS_MS).unref();
+    } else write();
+  }
+
+  function finish(taskId: string, status: FinishedStatus = 'succeeded'): void {
+    if (!isFinishedStatus(status)) throw new Error('local_inference_terminal_required');
+    const task = tasks.get(taskId);
+    if (!isUnfinished(task)) return;
+    if (hasOpenProcess(task)) task.pendingTerminal = status;
+    else settle(task, status);
+    write();
+  }
+
+  function settle(task: LocalInferenceTask, status: FinishedStatus): void {
+    Object.assign(task, { status, endedAt: Date.now() });
+    const finished = [...tasks.values()].filter((each) => isFinishedStatus(each.status));
+    for (const { taskId } of finished.slice(0, -MAX_FINISHED)) tasks.delete(taskId);
+  }
+
+  async function run<Result>(
+    details: InferenceDetails,
+    execute: (taskId: string) => Result | Promise<Result>,
+    cancel?: CancelInference,
+    context?: unknown,
+  ): Promise<Result> {
+    const isTaken = details.taskId !== undefined && isUnfinished(tasks.get(details.taskId));
+    const taskId = begin(
+      isTaken ? { ...details, taskId: `${details.taskId}:${randomUUID()}` } : details,
+      cancel,
+    );
+    return scope.run(taskId, async () => {
+      if (details.endpoint) void observeOwner(taskId, details.endpoint);
+      try {
+        await prepareDispatch(context);
+        const result = await execute(taskId);
+        const isRefused = (result as { ok?: unknown } | undefined)?.ok === false;
+        finish(taskId, isRefused ? 'failed' : 'succeeded');
+        return result;
+      } catch (error) {
+        const { name, message } = error instanceof Error ? error : new Error(String(error));
+        const isAborted = name === 'AbortError';
+        // A server that doesn't answer any more may still be at work.
+        const isLost = isAborted || /fetch failed|timeout|network|econn/i.test(message);
+        if (details.route === 'loopback-http' && isLost) {
+          update(taskId, { status: 'outcome-unknown', observationLost: true });
+        } else finish(taskId, isAborted || /cancelled/i.test(message) ? 'cancelled' : 'failed');
+        throw error;
+      }
+    });
+  }
+
+  async function observeOwner(taskId: string, endpoint: string): Promise<void> {
+    const owner = await processes.readOwner(endpoint).catch(() => null);
+    if (owner) update(taskId, { observerProcess: owner });
+  }
+
+  function bindProcess(child: ChildProcess): void {
+    const task = currentTask();
+    const { pid } = child;
+    if (!task || pid === undefined) return;
+    const owned: OwnedProcess = { pid, ended: false };
+    task.processes = [...(task.processes ?? []), owned];
+    child.once('close', () => {
+      owned.ended = true;
+      if (task.pendingTerminal && !hasOpenProcess(task)) settle(task, task.pendingTerminal);
+      writeIfPossible();
+    });
+    write();
+    processes
+      .readIdentity(pid)
+      .then((identity) => {
+        if (!identity || owned.ended) return;
+        owned.creation = identity.creation;
+        writeIfPossible();
+      })
+      .catch(() => {});
+  }
+
+  /** A process that serves the task, and others after it. */
+  function bindObserverProcess(child: ChildProcess): void {
+    const taskId = currentTask()?.taskId;
+    const { pid } = child;
+    if (taskId === undefined || pid === undefined) return;
+    update(taskId, { observerProcess: { pid } });
+    processes
+      .readIdentity(pid)
+      .then((identity) => identity && update(taskId, { observerProcess: identity }))
+      .catch(() => {});
+  }
+
+  const currentTask = () => tasks.get(scope.getStore() ?? '');
+
+  /** Whether it has surely ended; another process with its id is not it. */
+  async function hasEnded({ pid, creation }: { pid: number; creation?: string }): Promise<boolean> {
+    const identity = await processes.readIdentity(pid);
+    return identity === null || (creation !== undefined && identity.creation !== creation);
+  }
+
+  function reconcile(): Promise<void> {
+    if (reconciling) return reconciling;
+    if (performance.now() - reconciledAt < RECONCILE_MS) return Promise.resolve();
+    reconciledAt = performance.now();
+    const uncertain = [...tasks.values()].filter(
+      (task) =>
+        isUnfinished(task) &&
+        task.route !== COMFY_ROUTE &&
+        (task.restored || task.status === 'outcome-unknown'),
+    );
+    reconciling = Promise.all(uncertain.map(settleWhenEnded)).then(() => {
+      reconciling = undefined;
+    });
+    return reconciling;
+  }
+
+  /** In doubt it stays as it is. */
+  async function settleWhenEnded(task: LocalInferenceTask): Promise<void> {
+    const { processes: owned = [], observerProcess } = task;
+    const isGone = (process: { pid: number; creation?: string }) => hasEnded(process).catch(() => false);
+    const open = owned.filter(({ ended }) => !ended);
+    await Promise.all(
+      open.map(async (process) => {
+        if (await isGone(process)) process.ended = true;
+      }),
+    );
+    const isOver =
+      owned.length > 0 ? !hasOpenProcess(task) : observerProcess && (await isGone(observerProcess));
+    if (isOver && isUnfinished(task)) settle(task, 'failed');
+    if (isOver || open.length > 0) writeIfPossible();
+  }
+
+  async function cancel(taskId: string): Promise<CancelAnswer> {
+    const task = tasks.get(taskId);
+    if (!isUnfinished(task)) return { ok: true, alreadySettled: true };
+    if (!task.cancel) return { ok: false, error: 'local_inference_cancel_unavailable' };
+    if (task.status === 'cancelling') return { ok: true, pending: true };
+    const before = task.restored ? task.status : 'running';
+    update(taskId, { status: 'cancelling' });
+    try {
+      await task.cancel();
+    } catch (error) {
+      update(taskId, { status: before });
+      throw error;
+    }
+    return { ok: true, pending: isUnfinished(tasks.get(taskId)) };
+  }
+
+  async function endRestored(task: LocalInferenceTask): Promise<void> {
+    for (const process of task.processes ?? []) {
+      if (process.ended) continue;
+      if (await hasEnded(process)) process.ended = true;
+      else if (process.creation === undefined) throw new Error('local_inference_process_identity_unknown');
+      else await processes.stop(process.pid);
+    }
+    await settleWhenEnded(task);
+  }
+
+  return Object.freeze({
+    /** Takes up what an earlier process of this owner has left unfinished. */
+    configure(root: string, owner: string): void {
+      const file = inferenceJournalFile(root, owner);
+      if (file === journal) return;
+      journal = file;
+      for (const saved of unfinishedInJournal(file)) {
+        const task: LocalInferenceTask = {
+          ...saved,
+          status: 'outcome-unknown',
+          restored: true,
+          observationLost: true,
+        };
+        const canEnd = task.processes?.some(({ ended, creation }) => !ended && creation !== undefined);
+        if (canEnd) task.cancel = () => endRestored(task);
+        tasks.set(task.taskId, task);
+      }
+    },
+    begin,
+    update,
+    finish,
+    run,
+    bindProcess,
+    bindObserverProcess,
+    /** Settles tasks whose processes are gone. */
+    reconcile,
+    cancel,
+    snapshot: (): LocalInferenceSnapshot => ({
+      instanceId,
+      observedAt: Date.now(),
+      tasks: [...tasks.values()]
+        .filter(isUnfinished)
+        .map((task) => ({ ...task, cancel: undefined, canCancel: task.cancel !== undefined })),
+    }),
+    /** Counts as work from now on, before there is a task. */
+    reserveDispatch(context?: unknown) {
+      reservations += 1;
+      let isHeld = true;
+      const ready = Promise.resolve().then(() => prepareDispatch(context));
+      ready.catch(() => {});
+      return {
+        ready,
+        release() {
+          if (isHeld) reservations -= 1;
+          isHeld = false;
+        },
+      };
+    },
+    hasForegroundWork: () => reservations > 0 || [...tasks.values()].some(isUnfinished),
+    setDispatchPreparation(prepare: PrepareDispatch) {
+      prepareDispatch = prepare;
+    },
+  });
+}
+
+/** Of this process: whoever runs a model on this machine tells it here. */
+export const localInferenceActivity = createLocalInferenceActivity();

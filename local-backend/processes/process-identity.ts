@@ -1,0 +1,72 @@
+// Tells a process from a later one that has got the same id, also on Windows: by when it was created.
+import { readFile } from 'node:fs/promises';
+import { isWholeNumber, objectOf, textOf } from '../../config/contracts/json-values.ts';
+import { errorCode } from '../files/error-code.ts';
+import { runCaptured } from './captured-run.ts';
+import { endForsakenTree } from './child-process.ts';
+
+export interface CreatedProcess {
+  pid: number;
+  creation: string;
+}
+
+const ON_WINDOWS = process.platform === 'win32';
+const QUERY_MS = 5000;
+const MAX_ANSWER_BYTES = 64 * 1024;
+
+/** Nothing when no such process runs; a failure says nothing about it. */
+export async function readProcessIdentity(pid: unknown): Promise<CreatedProcess | null> {
+  if (!isWholeNumber(pid) || pid < 1) return null;
+  const creation = ON_WINDOWS ? await creationDate(pid) : await startTicks(pid);
+  return creation === null ? null : { pid, creation };
+}
+
+async function startTicks(pid: number): Promise<string | null> {
+  let stat: string;
+  try {
+    stat = await readFile(`/proc/${pid}/stat`, 'latin1');
+  } catch (error) {
+    const code = errorCode(error);
+    if (code === 'ENOENT' || code === 'ESRCH') return null;
+    throw error;
+  }
+  // The name before it may itself hold brackets.
+  const fields = stat.slice(stat.lastIndexOf(') ') + 2).split(' ');
+  // A dead one that nobody has asked for its end still has an entry.
+  return fields[0] === 'Z' || fields[0] === 'X' ? null : (fields[19] ?? null);
+}
+
+async function creationDate(pid: number): Promise<string | null> {
+  const answer = await askPowerShell(`
+$found = Get-CimInstance Win32_Process -Filter 'ProcessId = ${pid}' -ErrorAction Stop
+if ($found) { @{ creation = $found.CreationDate.ToUniversalTime().ToString('o') } | ConvertTo-Json -Compress }`);
+  return answer === null ? null : textOf(objectOf(answer).creation) || null;
+}
+
+/** Who listens at an address of this machine; nothing when it isn't one process alone. Only Windows tells. */
+export async function readLoopbackOwner(endpoint: unknown): Promise<CreatedProcess | null> {
+  const url = URL.parse(textOf(endpoint));
+  if (!ON_WINDOWS || !url || !['127.0.0.1', 'localhost', '[::1]'].includes(url.hostname)) return null;
+  const port = Number(url.port || (url.protocol === 'https:' ? 443 : 80));
+  const answer = await askPowerShell(`
+$owners = @(Get-NetTCPConnection -State Listen -LocalPort ${port} -ErrorAction SilentlyContinue |
+  Select-Object -ExpandProperty OwningProcess -Unique)
+if ($owners.Count -eq 1) { @{ pid = $owners[0] } | ConvertTo-Json -Compress }`);
+  return answer === null ? null : readProcessIdentity(objectOf(answer).pid);
+}
+
+/** Ends a process that was left behind, with all that it started. */
+export async function stopOwnedProcess(pid: number): Promise<void> {
+  await endForsakenTree(pid);
+}
+
+async function askPowerShell(command: string): Promise<unknown> {
+  const args = ['-NoProfile', '-NonInteractive', '-Command', command];
+  const { stdout, stderr, exit } = await runCaptured('powershell.exe', args, {
+    timeout: QUERY_MS,
+    maxBytes: MAX_ANSWER_BYTES,
+  });
+  if (exit.code !== 0) throw exit.error ?? new Error(stderr.trim() || 'the query of a process failed');
+  const text = stdout.toString('utf8').trim();
+  return text === '' ? null : JSON.parse(text);
+}

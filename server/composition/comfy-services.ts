@@ -1,0 +1,75 @@
+// The ComfyUI of this machine as the server lends it: where it lies, how it is started, and which workflows may run on it.
+import { join } from 'node:path';
+import { probeComfy, releaseComfyModels } from '../../local-backend/comfy/comfy-health.ts';
+import { createComfyPrewarm, type PrewarmCollaborators } from '../../local-backend/comfy/comfy-prewarm.ts';
+import { readLaunchArgs, readManagedRoot } from '../../local-backend/comfy/comfy-settings-files.ts';
+import { resolveComfySpec } from '../../local-backend/comfy/comfy-spec.ts';
+import { createFrozenComfyPolicy } from '../../local-backend/comfy/frozen-policy.ts';
+import {
+  discoverComfyRoot,
+  isManagedRootReady,
+  resolveManagedRoot,
+} from '../../local-backend/comfy/managed-root.ts';
+import { type ExtraModelPaths, syncComfyExtraModelPaths } from '../../local-backend/comfy/model-paths.ts';
+import { createApplicationResourceLayout } from '../../local-backend/runtime/application-resources.ts';
+import { createRuntimeRequests } from '../../local-backend/runtime/runtime-requests.ts';
+import { createWebRuntimeService } from '../../local-backend/runtime/web-runtime-service.ts';
+import { unavailableComfyPolicy } from './unavailable-comfy-policy.ts';
+
+/** What the catalogue of models and the settings of the user know. */
+export interface ComfyKnowledge
+  extends Pick<PrewarmCollaborators, 'readConnection' | 'managedRoot' | 'launchArgs' | 'executionProfile'> {
+  /** Where the user's models lie. */
+  modelFolders(): Promise<Omit<ExtraModelPaths, 'managedRoot'>>;
+}
+
+export function createComfyServices(
+  projectRoot: string,
+  { projectsRoot, resourceRoot }: { projectsRoot: string; resourceRoot?: string },
+  known: Partial<ComfyKnowledge> = {},
+) {
+  const knowledge: ComfyKnowledge = {
+    readConnection: () => ({
+      inferenceServiceMode: 'local-comfyui',
+      localComfyUrl: 'http://127.0.0.1:18188',
+    }),
+    managedRoot: () => readManagedRoot(projectsRoot),
+    launchArgs: () => readLaunchArgs(projectsRoot),
+    executionProfile: () => undefined,
+    modelFolders: async () => ({ roots: [] }),
+    ...known,
+  };
+  const isDesktopServer = process.env.QUILLION_DESKTOP_COMFY_PREWARM === '1';
+  const runtimeService = createWebRuntimeService(projectRoot, {
+    keepComfyReady: isDesktopServer,
+    isManagedRootReady,
+    resolveManagedRoot,
+    discoverComfyRoot,
+    healthProbe: probeComfy,
+    releaseComfyModels,
+    comfySpec: resolveComfySpec,
+    prepareComfy: async (managedRoot) =>
+      syncComfyExtraModelPaths({ ...(await knowledge.modelFolders()), managedRoot }),
+  });
+  const prewarmComfy = createComfyPrewarm({
+    ...knowledge,
+    isDesktopServer,
+    prewarm: runtimeService.prewarm,
+  });
+  return {
+    runtimeService,
+    runtimeRequests: createRuntimeRequests(runtimeService, prewarmComfy),
+    frozenComfyPolicy: frozenPolicy(projectRoot, resourceRoot),
+  };
+}
+
+/** A damaged file costs ComfyUI, not the server. */
+function frozenPolicy(projectRoot: string, resourceRoot?: string) {
+  const { configRoot } = createApplicationResourceLayout(projectRoot, resourceRoot);
+  try {
+    return createFrozenComfyPolicy(projectRoot, { manifestFile: join(configRoot, 'frozen-comfyui.json') });
+  } catch (error) {
+    console.error('[agent-bridge] the rules for ComfyUI workflows can’t be read:', error);
+    return unavailableComfyPolicy();
+  }
+}
