@@ -13,6 +13,8 @@ export interface TestServer {
   readonly credentialPath: string;
   /** Starts it again on the same folder and port. */
   start(): Promise<void>;
+  /** What it wrote to its error stream since it was started last. */
+  log(): string;
   /** Answers the exit code. */
   stop(): Promise<number>;
   remove(): void;
@@ -32,12 +34,18 @@ export async function startTestServer(env: NodeJS.ProcessEnv = {}): Promise<Test
   const credentialPath = join(state, 'Fabrio', 'bridge-sessions', `${port}.json`);
   let child: ChildProcess;
   let token = '';
+  let log = '';
 
   const start = async () => {
+    log = '';
     child = spawn(process.execPath, [join(import.meta.dirname, 'agentBridge.ts')], {
       cwd: dataRoot,
       env: { ...process.env, HOME: root, LOCALAPPDATA: state, QUILLION_AGENT_PORT: String(port), ...env },
-      stdio: ['ignore', 'pipe', 'inherit'],
+      stdio: ['ignore', 'pipe', 'pipe'],
+    });
+    child.stderr?.on('data', (text) => {
+      log += text;
+      process.stderr.write(text);
     });
     await once(child.stdout!, 'data');
     token = JSON.parse(readFileSync(credentialPath, 'utf8')).sessionToken;
@@ -64,6 +72,7 @@ export async function startTestServer(env: NodeJS.ProcessEnv = {}): Promise<Test
       return token;
     },
     start,
+    log: () => log,
     async stop() {
       child.kill('SIGTERM');
       const [code] = await once(child, 'exit');

@@ -131,7 +131,10 @@ test('pages lease the server from the host, and ComfyUI from the server', async 
   await projects();
   assert.notEqual(server().pid, pid, 'the setting that waited for the page has taken effect');
 
-  await assert.rejects(call('runtime:ensure', { kind: 'comfyui' }), /^Error: COMFY_RUNTIME_UNAVAILABLE$/);
+  await assert.rejects(
+    call('runtime:ensure', { kind: 'comfyui' }),
+    /^Error: COMFY_MANAGED_ROOT_UNAVAILABLE$/,
+  );
   assert.deepEqual(await call('runtime:ensure', { kind: 'comfyui', prepareProductIds: ['a'] }), {
     skipped: 'COMFY_MANAGED_ROOT_REQUIRED',
   });
