@@ -88,6 +88,7 @@ const TESTED_ELSEWHERE = [
   'projectValidateBackupDirectory',
   'projectImportFile',
   'projectQuarantine',
+  'projectCanvasMove',
 ];
 
 /** Called in this order on one project; `expectedRevision` is always the current one. */
@@ -121,6 +122,8 @@ const ROWS: Row[] = [
   ['runtimeStatus', {}, ({ helpers }) => helpers.length > 0],
   ['runtimeEnsure', { kind: 'comfyui', prepareProductIds: [] }, ({ skipped }) => skipped !== undefined],
   ['runtimeRelease', { kind: 'comfyui' }, ({ name }) => name === 'comfyui'],
+  ['localInferenceActivity', {}, ({ tasks }) => tasks.length === 0],
+  ['localInferenceCancel', { taskId: 'none' }, ({ alreadySettled }) => alreadySettled],
 
   ['projectTextDocumentRead', script, (document) => document === null],
   ['projectTextDocumentWrite', { ...script, text: 'one' }, isOk],
