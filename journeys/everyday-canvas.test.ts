@@ -217,13 +217,15 @@ test('Ten texts are written, linked, tidied and grouped by the keyboard alone', 
   await page.waitForSelector('[role="menuitem"]', { hidden: true });
   await page.waitForFunction(() => !document.activeElement?.closest('[role="dialog"]'));
   await press(page, 'Control', 'g');
+  const textsIn = ({ nodes }: ProjectSnapshot['document']) => nodes.filter(({ type }) => type === 'text');
   const grouped = async () => {
     const { document } = (await setup.request('/api/projects/keyboard')) as ProjectSnapshot;
-    return document.nodes.length === 11 ? document : null;
+    const written = new Set(textsIn(document).map(({ data }) => data.text));
+    return document.nodes.length === 11 && written.size === 10 && document;
   };
-  const { nodes, edges } = (await until(grouped, 'the group'))!;
-  const texts = nodes.filter(({ type }) => type === 'text');
-  assert.deepEqual([new Set(texts.map(({ data }) => data.text)).size, edges.length], [10, 9]);
+  const group = (await until(grouped, 'the group of ten texts')) as ProjectSnapshot['document'];
+  const texts = textsIn(group);
+  assert.equal(group.edges.length, 9);
   // A grid of four columns.
   assert.equal(new Set(texts.map(({ position }) => position.x)).size, 4);
   await page.close();

@@ -6,6 +6,7 @@ import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { sameCanvasDocument } from '../../config/canvas-model/document/canvas-values.ts';
 import { applyNodeChanges, moveCanvasNodes } from '../../config/canvas-model/edits/change-lists.ts';
+import { resizeCanvasNode } from '../../config/canvas-model/geometry/node-geometry.ts';
 import type { CanvasDocument, CanvasNode } from '../../config/contracts/canvas-document.ts';
 import type { Failure } from '../../config/contracts/failure.ts';
 import type { LocalBackend } from '../../config/contracts/local-backend-api.ts';
@@ -36,7 +37,7 @@ interface Window_ {
   store: CanvasStore;
   feed: { isHeld: boolean; held: ProjectChangeEvent[]; tell(event: ProjectChangeEvent): void };
   calls: string[];
-  fault: { error?: Error; losesAnswers?: boolean };
+  fault: { error?: Error; losesAnswers?: boolean; isLate?: Promise<void> };
   /** What the window was told of edits that were lost. */
   lost: string[];
 }
@@ -88,6 +89,7 @@ function windowOf(manager: () => Manager): Window_ {
       const { projectId, ...rest } = copyOf(payload);
       const answer = copyOf(await run(projectId, rest as never));
       if (fault.losesAnswers) throw new TypeError('Failed to fetch');
+      await fault.isLate;
       return answer;
     };
   };
@@ -313,6 +315,45 @@ test('an edit whose answer was lost does not contradict the next one', async (co
   await store.flushPendingChanges();
   assert.equal(store.getState().status, 'ready');
   assert.equal(nodeOf((await film.manager.openProject(PROJECT)).document, 'a').data.text, '第一场');
+});
+
+const writeText = async (film: Project, nodeId: string, text: string) => {
+  const payload = { documentId: `text-document:${nodeId}`, nodeId, text, nodeData: { status: 'ready' } };
+  return copyOf(await film.manager.writeTextDocument(PROJECT, payload));
+};
+
+test('a text that is stored contradicts nothing that its window did meanwhile', async (context) => {
+  // Its size follows the text.
+  const film = await project(context, canvas({ ...textNode('a'), sizeMode: 'auto' }));
+  const { store, fault, calls } = await film.open();
+  const { promise, resolve } = Promise.withResolvers<void>();
+  fault.isLate = promise;
+  move(store, 'a', 10);
+  const written = store.flushPendingChanges();
+  await until(() => calls.includes('write'));
+  const stored = store.storing(() => writeText(film, 'a', 'words\n'.repeat(20)));
+  const rect = { x: 20, y: 0, width: 90, height: 90 };
+  store.updateCanvas((document) => resizeCanvasNode(document, 'a', rect), { ...MOVE, payload: {} });
+  await settled();
+  resolve();
+  await Promise.all([written, stored]);
+  assert.equal(store.getState().status, 'ready');
+  await store.flushPendingChanges();
+  const { position, size, data } = nodeOf((await film.manager.openProject(PROJECT)).document, 'a');
+  assert.deepEqual([position.x, size.width, String(data.text).length], [20, 90, 120]);
+});
+
+test('a node that one window moves and another writes in gets both', async (context) => {
+  const film = await project(context, canvas({ ...textNode('a'), sizeMode: 'auto' }));
+  const { store, feed } = await film.open();
+  feed.isHeld = true;
+  await writeText(film, 'a', 'words\n'.repeat(20));
+  move(store, 'a', 10);
+  for (const event of feed.held) feed.tell(event);
+  assert.equal(store.getState().status, 'ready');
+  await store.flushPendingChanges();
+  const { position, data } = nodeOf((await film.manager.openProject(PROJECT)).document, 'a');
+  assert.deepEqual([position.x, String(data.text).length], [10, 120]);
 });
 
 test('edits reach the canvas that they were made on, however it was left', async (context) => {

@@ -250,23 +250,27 @@ export function createCanvasStore(
     return true;
   }
 
-  function storing<Answer extends object>(work: () => Promise<Answer>): Promise<Answer> {
-    return incoming.during(async () => {
-      const { epoch } = state.getState();
-      const answer = await work();
-      if (state.getState().epoch === epoch) incoming.take(answer, 'own');
-      return answer;
-    });
+  function takeOwn<Answer extends object>(answer: Answer, epoch: number): Answer {
+    if (state.getState().epoch === epoch) incoming.take(answer, 'own');
+    return answer;
   }
 
-  /** A write that the store itself makes, on the newest basis. */
+  function storing<Answer extends object>(work: () => Promise<Answer>): Promise<Answer> {
+    const { epoch } = state.getState();
+    return incoming.during(() => writes.inTurn(async () => takeOwn(await work(), epoch)));
+  }
+
+  /** A write that the store itself makes, on the newest basis. It may take long, and edits go on meanwhile. */
   async function writeInStore<Answer extends StoredEdit>(
     write: (basis: { projectId: string; canvasId: string; expectedRevision: number }) => Promise<Answer>,
   ): Promise<Exclude<Answer, RevisionConflict>> {
     for (let attempt = 1; attempt <= STORE_ATTEMPTS; attempt += 1) {
       await flushPendingChanges();
-      const { canvasId, projectRevision: expectedRevision } = state.getState();
-      const answer = await storing(() => write({ projectId, canvasId, expectedRevision }));
+      const { canvasId, epoch, projectRevision: expectedRevision } = state.getState();
+      const answer = await incoming.during(async () => {
+        const received = await write({ projectId, canvasId, expectedRevision });
+        return writes.inTurn(async () => takeOwn(received, epoch));
+      });
       if (answer.ok) return answer as Exclude<Answer, RevisionConflict>;
       if (answer.error !== 'revision_conflict') throw thrown(answer);
       incoming.take(answer.current, 'others');

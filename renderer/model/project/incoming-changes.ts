@@ -1,7 +1,10 @@
 // Changes made elsewhere, by whichever way they reach the page, meet the working copy here.
 
 import { sameCanvasDocument } from '../../../config/canvas-model/document/canvas-values.ts';
-import { threeWayMergeCanvasDocument } from '../../../config/canvas-model/merge/document-merge.ts';
+import {
+  mergeKeepingLocal,
+  threeWayMergeCanvasDocument,
+} from '../../../config/canvas-model/merge/document-merge.ts';
 import { keepIdentities } from '../../../config/canvas-model/merge/kept-identities.ts';
 import { isShowableSuccessor } from '../../../config/canvas-model/validity/canvas-validation.ts';
 import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
@@ -81,6 +84,7 @@ export function createIncomingChanges(copies: CanvasCopies, readAgain: () => voi
       persistedDocument: base,
       currentRevision: stored.revision,
       localWriteAcknowledgement: acknowledged >= 0,
+      isOwnAnswer: origin === 'own' && !failure?.conflictBase,
     });
     copies.stored = { document: incoming, revision: change.revision, ledgerId: change.ledgerId };
 
@@ -91,7 +95,11 @@ export function createIncomingChanges(copies: CanvasCopies, readAgain: () => voi
         state.setState({ failure: null, status: 'ready' });
         break;
       case 'merge-external':
-        rebaseSteps(base, incoming, local, resolution.document);
+        rebaseSteps(local, resolution.document, (after) =>
+          origin === 'own'
+            ? mergeKeepingLocal(base, after, incoming)
+            : threeWayMergeCanvasDocument(base, after, incoming),
+        );
         adopt(resolution.document);
         state.setState(
           failure && !failure.conflictBase ? { status: 'error' } : { failure: null, status: 'ready' },
@@ -142,13 +150,12 @@ export function createIncomingChanges(copies: CanvasCopies, readAgain: () => voi
 
   /** A step that the change contradicts is left out: the next one, or the working copy, holds what it did. */
   function rebaseSteps(
-    base: CanvasDocument,
-    incoming: CanvasDocument,
     local: CanvasDocument,
     next: CanvasDocument,
+    merge: (after: CanvasDocument) => CanvasDocument | null,
   ): void {
     copies.steps = copies.steps.filter((step) => {
-      const merged = step.after === local ? next : threeWayMergeCanvasDocument(base, step.after, incoming);
+      const merged = step.after === local ? next : merge(step.after);
       if (merged) step.after = merged;
       return merged !== null;
     });

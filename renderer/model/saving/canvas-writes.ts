@@ -32,6 +32,8 @@ export interface CanvasWrites {
   activate(intent: CanvasEditIntent): Promise<void>;
   /** False when there is nothing to step to; fails when the step could not be taken. */
   historyStep(action: 'undo' | 'redo'): Promise<boolean>;
+  /** Runs the work while no edit is on its way: answers that cross would seem to contradict each other. */
+  inTurn<Answer>(work: () => Promise<Answer>): Promise<Answer>;
   /** The writes under way. Fails with what was not stored in the end. */
   readPending(): Promise<void>;
   wake(): void;
@@ -245,6 +247,10 @@ export function createCanvasWrites(options: CanvasWritesOptions): CanvasWrites {
       });
       return (await step) ?? false;
     },
+    inTurn: (work) =>
+      new Promise((resolve, reject) => {
+        void queue.enqueue({ run: () => work().then(resolve, reject) }).catch(() => {});
+      }),
     readPending() {
       // A change from outside may have settled the failure since.
       if (hasFailed && !state.getState().failure) pending = Promise.resolve();

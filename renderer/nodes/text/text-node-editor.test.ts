@@ -34,12 +34,20 @@ function openEditor(methods: Record<string, (fields: Fields) => unknown> = {}, d
   return { editor: createTextNodeEditor(() => card), log, updates, card };
 }
 
-test('The canvas is stored before the first text of a node, and saves keep their order', async () => {
-  const { editor, log, updates } = openEditor();
+test('A node that is not stored yet is stored before its first text, and saves keep their order', async () => {
+  let isStored = false;
+  const { editor, log, updates } = openEditor({
+    async projectTextDocumentWrite(fields) {
+      if (!isStored) throw new Error('text_document_node_invalid');
+      log.push(`write ${fields.text}`);
+      return { ok: true, ...fields };
+    },
+  });
   const unregister = registerPersistenceParticipant({
     scope: { projectId: 'p', resource: 'canvas' },
     async flush() {
       await new Promise((resolve) => setTimeout(resolve, 5));
+      isStored = true;
       log.push('canvas');
     },
   });
@@ -48,7 +56,7 @@ test('The canvas is stored before the first text of a node, and saves keep their
   editor.write('two');
   assert.deepEqual(await Promise.all([first, editor.saveTextNode()]), [true, true]);
   unregister();
-  assert.deepEqual(log, ['canvas', 'write one', 'canvas', 'write two']);
+  assert.deepEqual(log, ['canvas', 'write one', 'write two']);
   assert.deepEqual(
     updates.map(({ text, backingDocumentId }) => [text, backingDocumentId]),
     [

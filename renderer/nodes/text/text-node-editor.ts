@@ -88,14 +88,17 @@ export function createTextNodeEditor(card: () => TextNodeCard): TextNodeEditor {
 
   async function writeTextNodeDocument(id: string, body: string, nodeData: object): Promise<void> {
     const { node, projectId, documents, storing } = card();
-    if (!node.data.backingDocumentId && projectId) {
-      // The store looks the node up in the canvas it has.
-      await flushPersistenceScope({ projectId, resource: 'canvas' });
-    }
     const write = documents()?.projectTextDocumentWrite;
     if (!write) throw new Error('TEXT_DOCUMENT_AUTHORITY_UNAVAILABLE');
     const request = { projectId, documentId: id, nodeId: node.id, text: body, nodeData };
-    const answer = await storing(async () => objectOf(await write(request)));
+    const send = () => storing(async () => objectOf(await write(request)));
+    const isFirst = !node.data.backingDocumentId && projectId;
+    // Edits made earlier are stored before it, also the one that added the node. One that failed is tried again first.
+    const answer = await send().catch(async (error) => {
+      if (!isFirst) throw error;
+      await flushPersistenceScope({ projectId, resource: 'canvas' });
+      return send();
+    });
     if (answer.ok !== true || answer.documentId !== id || answer.nodeId !== node.id) {
       throw new Error('TEXT_DOCUMENT_WRITE_NOT_CONFIRMED');
     }
