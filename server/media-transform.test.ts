@@ -160,6 +160,14 @@ test('an error tells no paths of this machine; a place far out is no reason to l
   });
   assert.match(cut.error, /look\.cube/);
   assert.doesNotMatch(cut.error, /tmp|Brien/);
+  const { projectDirectory } = await server.ask(`/api/projects/${projectId}/diagnostics`);
+  const assets = join(projectDirectory, 'assets');
+  execFileSync('chattr', ['+i', assets]);
+  const unsaved = await server
+    .ask('/api/media/transform', request)
+    .finally(() => execFileSync('chattr', ['-i', assets]));
+  assert.match(unsaved.error, /EPERM|EACCES/);
+  assert.doesNotMatch(unsaved.error, /tmp\/|Brien/);
   const far = await server.ask('/api/media/transform', { ...request, position: { x: 1e300, y: 0 } });
   assert.ok(far.ok, far.error);
 });

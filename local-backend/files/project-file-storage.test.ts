@@ -21,6 +21,7 @@ import {
 import { createProjectFileStorage, MAX_UPLOAD_BYTES } from './project-file-storage.ts';
 import { resolveProjectsRoot } from './projects-root.ts';
 import { safeName } from './safe-file-name.ts';
+import { mountDisk } from './test-disk.ts';
 
 const base = mkdtempSync(join(tmpdir(), 'fabrio-storage-'));
 after(() => rmSync(base, { recursive: true, force: true }));
@@ -55,6 +56,14 @@ test('a file name is one that every system can store', () => {
   for (const given of [undefined, '', ' ..', ' ', '画'.repeat(81)]) {
     throws('file_name_invalid', () => safeName(given));
   }
+});
+
+test('an upload for which there is no room leaves nothing behind', (t) => {
+  const disk = mountDisk(t);
+  if (!disk) return t.skip('no disk can be mounted here');
+  const storage = createProjectFileStorage(undefined, { projectsRoot: disk.root });
+  assert.throws(() => storage.stage('film', 'a.bin', Buffer.alloc(30 * 1024 ** 2)), { code: 'ENOSPC' });
+  assert.deepEqual(readdirSync(storage.roots('film').staging), []);
 });
 
 test('what is staged can be found by its path until it is removed', () => {

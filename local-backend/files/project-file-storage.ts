@@ -55,7 +55,12 @@ export function createProjectFileStorage(projectRoot?: string, options: { projec
     const size = bytes instanceof Uint8Array ? bytes.byteLength : 0;
     if (size < 1 || size > MAX_UPLOAD_BYTES) throw new Error('upload_size_invalid');
     const { path, absolutePath } = newStagingPlace(projectId, fileName);
-    writeFileSync(absolutePath, bytes, { flag: 'wx' });
+    try {
+      writeFileSync(absolutePath, bytes, { flag: 'wx' });
+    } catch (error) {
+      discardStaged(absolutePath);
+      throw error;
+    }
     return { path, absolutePath, size, sha256: sha256(bytes) };
   }
 
@@ -80,8 +85,7 @@ export function createProjectFileStorage(projectRoot?: string, options: { projec
       if (written.size === 0) throw new Error('upload_size_invalid');
       return { path, absolutePath, ...written };
     } catch (error) {
-      discardFile(absolutePath);
-      removeEmptyFolder(dirname(absolutePath));
+      discardStaged(absolutePath);
       throw error;
     }
   }
@@ -150,6 +154,12 @@ export function createProjectFileStorage(projectRoot?: string, options: { projec
     MAX_UPLOAD_BYTES,
     MAX_STREAM_STAGING_BYTES,
   });
+}
+
+/** A full disk must not keep what it had no room for. */
+function discardStaged(path: string): void {
+  discardFile(path);
+  removeEmptyFolder(dirname(path));
 }
 
 /** Of a path that was resolved before. */

@@ -4,6 +4,7 @@ import { randomUUID } from 'node:crypto';
 import { mkdirSync } from 'node:fs';
 import { rm, writeFile } from 'node:fs/promises';
 import { dirname, join, sep } from 'node:path';
+import { failure, isFailure } from '../../../config/contracts/failure.ts';
 import { requirePayload, requireProjectId } from '../../../config/contracts/identifiers.ts';
 import { type JsonObject, textOf } from '../../../config/contracts/json-values.ts';
 import type {
@@ -175,14 +176,19 @@ export function createMediaTransformService({
   });
 }
 
-/** What ffmpeg says is full of them, some with marks in front of their quotes; agents and phones read it. */
+/** What ffmpeg and the system say is full of them, and agents and phones read it. */
 function withoutPaths(error: Error, folders: readonly string[]): Error {
-  for (const folder of folders) {
-    const path = Array.from(folder + sep, (char) =>
+  // ffmpeg puts marks in front of quotes.
+  const places = folders.map((folder) =>
+    Array.from(folder + sep, (char) =>
       /[\\/]/.test(char) ? '[\\\\/]+' : `\\\\*${RegExp.escape(char)}`,
-    );
-    error.message = error.message.replaceAll(new RegExp(path.join(''), 'g'), '');
+    ).join(''),
+  );
+  const cleaned = (text: string) => text.replaceAll(new RegExp(places.join('|'), 'g'), '');
+  if (isFailure(error) && typeof error.values.text === 'string') {
+    return failure(error.code, { ...error.values, text: cleaned(error.values.text) }, { cause: error });
   }
+  error.message = cleaned(error.message);
   return error;
 }
 
