@@ -140,12 +140,18 @@ export function createModelCatalogRepository(projectRoot: string, options: Model
     }
   }
 
-  async function setRoots(given: unknown): Promise<ModelCatalogConfig> {
+  /** Throws for what `setRoots` would refuse. */
+  function checkRoots(given: unknown, state: ModelCatalogState = stateFile.read(false)): string[] {
     const roots = normalizeModelRoots(given);
+    const current = new Set((configuredRootsOf(state) ?? [defaultRoot]).map(comparablePath));
+    // A drive that isn't plugged in today stays configured.
+    for (const root of roots) if (!current.has(comparablePath(root))) requireFolder(root);
+    return roots;
+  }
+
+  async function setRoots(given: unknown): Promise<ModelCatalogConfig> {
     await updateState((state) => {
-      const current = new Set((configuredRootsOf(state) ?? [defaultRoot]).map(comparablePath));
-      // A drive that isn't plugged in today stays configured.
-      for (const root of roots) if (!current.has(comparablePath(root))) requireFolder(root);
+      const roots = checkRoots(given, state);
       return { ...withoutOlderRoots(state), configuredRoots: roots, signature: '', updatedAt: Date.now() };
     });
     changes.invalidate();
@@ -319,6 +325,7 @@ export function createModelCatalogRepository(projectRoot: string, options: Model
 
   return Object.freeze({
     config: () => config(),
+    checkRoots,
     setRoots,
     scan,
     readIndex,

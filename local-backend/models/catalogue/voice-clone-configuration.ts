@@ -46,7 +46,7 @@ export function createVoiceCloneConfiguration(dataRoot: string, configRoot: stri
   async function configure(
     update: NativeAudioCloneConfigurationUpdate,
   ): Promise<NativeAudioCloneConfigurationSnapshot> {
-    const { expectedDigest, configuration } = update;
+    const { expectedDigest, configuration } = update ?? {};
     if (expectedDigest !== null && !/^[a-f0-9]{64}$/.test(textOf(expectedDigest))) {
       throw new Error('audio_clone_expected_digest_required');
     }
