@@ -23,16 +23,18 @@ export interface ComfyKnowledge
   modelFolders(): Promise<Omit<ExtraModelPaths, 'managedRoot'>>;
 }
 
+export const defaultComfyConnection = () => ({
+  inferenceServiceMode: 'local-comfyui',
+  localComfyUrl: 'http://127.0.0.1:18188',
+});
+
 export function createComfyServices(
   projectRoot: string,
   { projectsRoot, resourceRoot }: { projectsRoot: string; resourceRoot?: string },
   known: Partial<ComfyKnowledge> = {},
 ) {
   const knowledge: ComfyKnowledge = {
-    readConnection: () => ({
-      inferenceServiceMode: 'local-comfyui',
-      localComfyUrl: 'http://127.0.0.1:18188',
-    }),
+    readConnection: defaultComfyConnection,
     managedRoot: () => readManagedRoot(projectsRoot),
     launchArgs: () => readLaunchArgs(projectsRoot),
     executionProfile: () => undefined,

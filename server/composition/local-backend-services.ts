@@ -29,7 +29,8 @@ import {
 } from '../../local-backend/services/web/web-page-fetch-service.ts';
 import { createWebPageNodeService } from '../../local-backend/services/web/web-page-node-service.ts';
 import { createWebSearchService } from '../../local-backend/services/web/web-search-service.ts';
-import { createComfyServices } from './comfy-services.ts';
+import { createComfyServices, defaultComfyConnection } from './comfy-services.ts';
+import { createModelServices } from './model-services.ts';
 
 export interface LocalBackendOptions {
   /** An absolute folder that directly holds the project folders. */
@@ -54,7 +55,11 @@ export function createLocalBackendServices(
   const projectFileStorage = createProjectFileStorage(projectRoot, { projectsRoot });
   const mediaService = createMediaDeliveryService(projectRepository, projectFileStorage, createFileDigests());
   const comfyRunService = unavailableService<ComfyRunPort>('COMFY_RUN_SERVICE_UNAVAILABLE');
-  const comfy = createComfyServices(projectRoot, { projectsRoot, resourceRoot });
+  const { comfyKnowledge, ...models } = createModelServices(projectRoot, {
+    ...{ projectsRoot, resourceRoot, eventBus },
+    readConnection: defaultComfyConnection,
+  });
+  const comfy = createComfyServices(projectRoot, { projectsRoot, resourceRoot }, comfyKnowledge);
   const { runtimeService, frozenComfyPolicy } = comfy;
   openInferenceJournal(localInferenceActivity, projectRoot, 'bridge');
   const mediaProbe = createMediaProbeService({ projectRoot, resourcesRoot: resourceRoot });
@@ -65,6 +70,7 @@ export function createLocalBackendServices(
     projectFileStorage,
     resourceRoot: resolve(resourceRoot || projectRoot),
     eventBus,
+    ...models,
     fileService: createFileService(projectRepository, projectFileStorage, mediaProbe),
     assetService: createAssetService(projectRepository, projectFileStorage, eventBus),
     artifactService: createArtifactService(projectRepository),

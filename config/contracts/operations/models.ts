@@ -1,6 +1,18 @@
 // Models on this machine: the catalogue, products, sources and adapters.
-import { nothing } from './inputs.ts';
-import { operation, serverOperation } from './operation.ts';
+import type {
+  ModelCatalogChange,
+  ModelCatalogView,
+  ModelTextFile,
+  NodePickerCatalog,
+} from '../models/catalog-view.ts';
+import type { ModelProductInspection, ModelProductInspectRequest } from '../models/registry-catalog.ts';
+import type {
+  ModelProductConfigureReceipt,
+  ModelProductConfigureRequest,
+  ModelProductRegistrySnapshot,
+} from '../models/registry-snapshot.ts';
+import { nothing, record } from './inputs.ts';
+import { answers, operation, serverOperation } from './operation.ts';
 
 export const MODELS = {
   qwenAudioRuntimeRegister: operation({
@@ -11,12 +23,14 @@ export const MODELS = {
   modelCatalogConfigure: operation({
     channel: 'model-catalog:configure',
     route: 'PUT /api/models/config',
+    input: record<ModelCatalogChange>(),
     service: 'modelCatalogService.configure',
   }),
   modelProductConfiguration: operation({
     channel: 'model-products:configuration',
     route: 'GET /api/models/products/config',
     input: nothing,
+    answer: answers<ModelProductRegistrySnapshot>(),
     service: 'modelCatalogService.productConfiguration',
   }),
   modelProductCompile: operation({
@@ -27,12 +41,16 @@ export const MODELS = {
   modelProductInspect: operation({
     channel: 'model-products:inspect',
     route: 'POST /api/models/products/inspect',
+    input: record<ModelProductInspectRequest>(),
+    answer: answers<ModelProductInspection>(),
     service: 'modelCatalogService.inspectProduct',
     timeout: 'long-media',
   }),
   modelProductConfigure: operation({
     channel: 'model-products:configure',
     route: 'PUT /api/models/products/config',
+    input: record<ModelProductConfigureRequest>(),
+    answer: answers<ModelProductConfigureReceipt>(),
     service: 'modelCatalogService.configureProducts',
   }),
   modelSourceSearch: operation({
@@ -54,6 +72,7 @@ export const MODELS = {
   modelReadText: operation({
     channel: 'model-read:text',
     route: 'POST /api/models/read-text',
+    answer: answers<ModelTextFile>(),
     service: 'modelCatalogService.readText',
   }),
   modelRuntimeCandidates: operation({
@@ -100,7 +119,8 @@ export const MODELS = {
 export const MODEL_ROUTES = {
   modelCatalog: serverOperation({
     route: 'GET /api/models?view&category&productId&modelId&retryRuntime&indexOnly',
-    service: 'modelCatalogService.getCatalog',
+    answer: answers<ModelCatalogView | NodePickerCatalog>(),
+    service: 'modelCatalogService.view',
   }),
   modelPackages: serverOperation({
     route: 'GET /api/models/preparations',

@@ -281,6 +281,9 @@ export function createModelProductRegistryRepository(dataRoot: string, options: 
   }
 
   return Object.freeze({
+    /** The same for a caller that can't wait. */
+    current: (): ModelProductRegistrySnapshot => examine(false).snapshot,
+
     /** Closed to changes, and the same until a file changes. */
     read: async (force = false): Promise<ModelProductRegistrySnapshot> => examine(force).snapshot,
 

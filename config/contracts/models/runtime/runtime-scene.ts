@@ -1,4 +1,5 @@
 // What is known of the machine, its Python environment and the running ComfyUI, read in the light of a product's policy.
+import type { JsonObject } from '../../json-values.ts';
 import type { ModelRuntimePolicy, RuntimeRequirement } from '../model-product.ts';
 import type { ModelRuntimeContext } from './product-runtime.ts';
 
@@ -14,7 +15,7 @@ export interface ModelRuntimeEvidence {
   readonly python?: string;
   readonly torch?: string;
   readonly comfyVersion?: string;
-  readonly packages?: Readonly<Record<string, string>>;
+  readonly packages?: Readonly<JsonObject>;
   readonly kitchen?: Readonly<Record<string, KernelBackend>>;
   /** Whether the running service registered these node classes. */
   readonly loaders?: Readonly<Record<string, boolean>>;

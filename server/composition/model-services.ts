@@ -1,0 +1,141 @@
+// The models of this machine: their files, what runs them, and the products that are made of them.
+import { join } from 'node:path';
+import { failureOf } from '../../config/contracts/failure.ts';
+import { MODEL_PRODUCT_CONFIGURATION_EVENT_ID } from '../../config/contracts/models/model-product.ts';
+import { matchArtifactFile } from '../../config/contracts/models/product-projection.ts';
+import type { ModelRuntimeEvidence } from '../../config/contracts/models/runtime/runtime-scene.ts';
+import { unavailableService } from '../../config/contracts/unavailable-service.ts';
+import { embeddedPython } from '../../local-backend/comfy/comfy-folders.ts';
+import type { ComfyConnection } from '../../local-backend/comfy/comfy-prewarm.ts';
+import { readLaunchArgs, readManagedRoot } from '../../local-backend/comfy/comfy-settings-files.ts';
+import { isManagedRootReady, resolveManagedRoot } from '../../local-backend/comfy/managed-root.ts';
+import { inspectModelProductRuntime } from '../../local-backend/comfy/product-evidence.ts';
+import { createModelAdapterRegistry } from '../../local-backend/models/adapters/adapter-registry.ts';
+import { createAdapterResources } from '../../local-backend/models/adapters/adapter-resources.ts';
+import {
+  createModelCatalogRepository,
+  type ModelCatalogRepository,
+} from '../../local-backend/models/catalogue/model-catalog-repository.ts';
+import {
+  createModelCatalogService,
+  type ModelCatalogService,
+} from '../../local-backend/models/catalogue/model-catalog-service.ts';
+import { discoverRuntimeCandidates } from '../../local-backend/models/interpreters/runtime-candidates.ts';
+import {
+  createModelProductRegistryRepository,
+  type ModelProductRegistryRepository,
+} from '../../local-backend/models/products/registry-repository.ts';
+import { createModelProductRegistryService } from '../../local-backend/models/products/registry-service.ts';
+import { createModelWeightInspectionService } from '../../local-backend/models/weights/weight-inspection-service.ts';
+import { createApplicationResourceLayout } from '../../local-backend/runtime/application-resources.ts';
+import type { ProjectEventBus } from '../../local-backend/services/projects/project-event-bus.ts';
+import type { ComfyKnowledge } from './comfy-services.ts';
+
+export interface ModelServices {
+  readonly modelCatalogService: ModelCatalogService;
+  readonly modelCatalogRepository?: ModelCatalogRepository;
+  readonly productRegistryRepository?: ModelProductRegistryRepository;
+  /** For ComfyUI, which looks for the models at the same places. */
+  readonly comfyKnowledge: Pick<ComfyKnowledge, 'executionProfile' | 'modelFolders'>;
+}
+
+export interface ModelServiceOptions {
+  readonly projectsRoot: string;
+  readonly resourceRoot?: string | undefined;
+  readonly eventBus: Pick<ProjectEventBus, 'publish'>;
+  readConnection(): ComfyConnection | Promise<ComfyConnection>;
+}
+
+/** A folder that can't be used costs the models, not the server. */
+export function createModelServices(projectRoot: string, options: ModelServiceOptions): ModelServices {
+  try {
+    return openModelServices(projectRoot, options);
+  } catch (error) {
+    const { code } = failureOf(error);
+    console.error('[agent-bridge] the models of this machine can’t be read:', error);
+    return {
+      modelCatalogService: unavailableService<ModelCatalogService>(code),
+      comfyKnowledge: { executionProfile: () => undefined, modelFolders: async () => ({ roots: [] }) },
+    };
+  }
+}
+
+function openModelServices(
+  projectRoot: string,
+  { projectsRoot, resourceRoot, eventBus, readConnection }: ModelServiceOptions,
+): ModelServices {
+  const layout = createApplicationResourceLayout(projectRoot, resourceRoot);
+  const managedRoot = () => resolveManagedRoot(readManagedRoot(projectsRoot));
+  const managedPython = () => {
+    const root = managedRoot();
+    return root && isManagedRootReady(root) ? embeddedPython(root) : undefined;
+  };
+  const resources = createAdapterResources(layout);
+  const adapterRegistry = createModelAdapterRegistry(projectRoot, resources, managedPython);
+  const productRegistryRepository = createModelProductRegistryRepository(projectRoot, {
+    bundledFile: join(layout.configRoot, 'model-products.json'),
+    onChanged: (notice) =>
+      eventBus.publish(MODEL_PRODUCT_CONFIGURATION_EVENT_ID, 'model.configuration.changed', notice),
+  });
+  let migration: Promise<void> | undefined;
+  const modelCatalogRepository = createModelCatalogRepository(projectRoot, {
+    configRoot: layout.configRoot,
+    declarations: () => adapterRegistry.adapters().accepted,
+    discoverComfyRoot: managedRoot,
+    watchChanges: false,
+    async indexConfigurationKey() {
+      migration ??= productRegistryRepository.migrateLegacy().catch(() => {});
+      await migration;
+      const { status, configurationDigest } = productRegistryRepository.current();
+      return status === 'valid' ? configurationDigest : undefined;
+    },
+  });
+  const readModels = () => modelCatalogRepository.readIndex(modelCatalogRepository.config());
+  const productRegistry = createModelProductRegistryService(productRegistryRepository, {
+    weightInspector: createModelWeightInspectionService(projectRoot),
+    getModelIndex: readModels,
+    async runtimeInspector(request) {
+      const evidence = await inspectModelProductRuntime({
+        ...request,
+        managedRoot: managedRoot() ?? '',
+        connection: await readConnection(),
+        launchArgs: readLaunchArgs(projectsRoot),
+      });
+      // Our own script in ComfyUI's Python wrote the facts about its kernels.
+      return evidence as ModelRuntimeEvidence;
+    },
+  });
+  return {
+    modelCatalogRepository,
+    productRegistryRepository,
+    modelCatalogService: createModelCatalogService(modelCatalogRepository, adapterRegistry, {
+      productRegistry,
+      runtimeCandidates: () =>
+        discoverRuntimeCandidates({
+          searchRoots: modelCatalogRepository.config().roots,
+          managedRoot: managedRoot(),
+          resourceRoot: layout.resourceRoot,
+          searchInsideModelRoots: true,
+          neededPackages: adapterRegistry
+            .families()
+            .flatMap(({ runtimePreparation }) => runtimePreparation?.packages ?? []),
+        }),
+    }),
+    comfyKnowledge: {
+      executionProfile(productId) {
+        const { configuration } = productRegistryRepository.current();
+        const product = configuration?.products.find(({ id }) => id === productId);
+        return configuration?.executionProfiles.find(({ id }) => id === product?.executionProfileId);
+      },
+      async modelFolders() {
+        const { configuration } = productRegistryRepository.current();
+        return {
+          roots: modelCatalogRepository.config().roots,
+          models: await readModels(),
+          modelArtifacts: configuration?.artifacts ?? [],
+          matchArtifactFile: matchArtifactFile as never,
+        };
+      },
+    },
+  };
+}
