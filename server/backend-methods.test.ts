@@ -3,7 +3,7 @@ import assert from 'node:assert/strict';
 import { randomUUID } from 'node:crypto';
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { join, resolve } from 'node:path';
 import { after, before, test } from 'node:test';
 import type { LocalBackend } from '../config/contracts/local-backend-api.ts';
 import { CANVAS_ROUTES } from '../config/contracts/operations/canvas-edits.ts';
@@ -23,7 +23,7 @@ const call = (method: string, payload: object): Promise<Answer> =>
   (backend as Record<string, (payload: object) => Promise<Answer>>)[method]!(payload);
 
 before(async () => {
-  server = await startTestServer();
+  server = await startTestServer({ QUILLION_RESOURCE_ROOT: resolve(import.meta.dirname, '..') });
   writeFileSync(note, '雨夜');
   const page = new URL(`${server.origin}/#fabrio-session=${server.token}`);
   Object.assign(globalThis, { location: page, history: { replaceState() {} }, addEventListener() {} });
@@ -89,6 +89,9 @@ const TESTED_ELSEWHERE = [
   'projectImportFile',
   'projectQuarantine',
   'projectCanvasMove',
+  'modelProductConfigure',
+  'modelProductInspect',
+  'modelReadText',
 ];
 
 /** Called in this order on one project; `expectedRevision` is always the current one. */
@@ -122,6 +125,13 @@ const ROWS: Row[] = [
   ['runtimeStatus', {}, ({ helpers }) => helpers.length > 0],
   ['runtimeEnsure', { kind: 'comfyui', prepareProductIds: [] }, ({ skipped }) => skipped !== undefined],
   ['runtimeRelease', { kind: 'comfyui' }, ({ name }) => name === 'comfyui'],
+  [
+    'modelCatalogConfigure',
+    { roots: [folder] },
+    ({ config, models }) => config.roots[0] === folder && !models.length,
+  ],
+  ['modelProductConfiguration', {}, ({ status }) => status === 'valid'],
+  ['modelRuntimeCandidates', {}, ({ candidates }) => Array.isArray(candidates)],
   ['localInferenceActivity', {}, ({ tasks }) => tasks.length === 0],
   ['localInferenceCancel', { taskId: 'none' }, ({ alreadySettled }) => alreadySettled],
 
