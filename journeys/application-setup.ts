@@ -1,5 +1,6 @@
 // The application in a process of its own, with its window on a display of its own, used from outside.
 import { type ChildProcess, spawn } from 'node:child_process';
+import { once } from 'node:events';
 import { mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -15,6 +16,8 @@ import { until } from './until.ts';
 export interface ApplicationSetup extends Hand {
   /** Starts the application; answers the page of its window once that is in sight. */
   start(): Promise<Page>;
+  /** Starts it once more beside the running one; answers the code with which that start ends. */
+  startAgain(...args: string[]): Promise<number | null>;
   /** Waits until the application has ended by itself. */
   ended(): Promise<void>;
   close(): Promise<void>;
@@ -37,16 +40,17 @@ export async function openApplicationSetup(): Promise<ApplicationSetup> {
   let host: ChildProcess | undefined;
   let visitor: Browser | undefined;
   const hand = createHand(display.env);
+  const command = ['desktop/main.ts', `--user-data-dir=${join(folder, 'profile')}`];
 
   return {
     ...hand,
     async start() {
       const port = await freePort();
-      host = spawn(
-        process.execPath,
-        ['desktop/main.ts', `--user-data-dir=${join(folder, 'profile')}`, `--remote-debugging-port=${port}`],
-        { cwd: root, env: environment, stdio: ['ignore', 'inherit', 'inherit'] },
-      );
+      host = spawn(process.execPath, [...command, `--remote-debugging-port=${port}`], {
+        cwd: root,
+        env: environment,
+        stdio: ['ignore', 'inherit', 'inherit'],
+      });
       const browserURL = `http://127.0.0.1:${port}`;
       visitor = await until(() => puppeteer.connect({ browserURL, defaultViewport: null }), 'the browser');
       const page = await until(
@@ -59,6 +63,15 @@ export async function openApplicationSetup(): Promise<ApplicationSetup> {
         return title !== '' && title === (await page!.title());
       }, 'the window in front');
       return page!;
+    },
+    async startAgain(...args) {
+      const second = spawn(process.execPath, [...command, ...args], {
+        cwd: root,
+        env: environment,
+        stdio: ['ignore', 'inherit', 'inherit'],
+      });
+      const [code] = await once(second, 'exit');
+      return code;
     },
     ended: () => until(() => host?.exitCode !== null, 'the end of the host').then(() => {}),
     async close() {

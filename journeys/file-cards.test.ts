@@ -107,7 +107,6 @@ test('a table comes out of a file, unless it has too many rows', async () => {
   await page.waitForSelector('.node-toolbar[aria-label="shots.csv"]');
   await press('canvas.file-node.to-table');
   await page.locator('.table-grid td ::-p-text(1, wide)').click();
-  await page.screenshot({ path: '/tmp/import24/table.png' });
 });
 
 test('a film on an empty picture node is refused, a picture fills it', async () => {

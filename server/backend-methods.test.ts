@@ -71,6 +71,9 @@ const named = { id: 'x', name: 'x', assetId: 'x', requestId: 'x', pluginId: 'x',
 
 /** With the network or the folders that they need. */
 const TESTED_ELSEWHERE = [
+  'approveBrowserImport',
+  'rejectBrowserImport',
+  'browserImportPending',
   'webSearch',
   'webFetch',
   'webPageCreate',
@@ -81,6 +84,7 @@ const TESTED_ELSEWHERE = [
   'webPageCancelSelection',
   'projectRestoreDeleted',
   'projectMove',
+  'projectCanvasMove',
   'projectArchive',
   'projectRestoreArchive',
   'projectExportFile',

@@ -1,6 +1,7 @@
 // The backend object `window.localBackend`, as the page sees it: the host's bridge in the desktop, the HTTP
 // client in a plain browser. Its operations take one record and answer a promise; which of them are there depends on
 // the backend.
+import type { BrowserImportQueued, BrowserImportRequest } from './browser-import.ts';
 import type { OPERATIONS, SERVER_OPERATIONS } from './operations/index.ts';
 import type { Operation } from './operations/operation.ts';
 import type { HostAppearance } from './operations/settings.ts';
@@ -38,7 +39,9 @@ export interface OwnMembers {
   /** A client that asks for each project's changes by itself needs to know which one is meant. */
   onProjectChanged(listener: (event: ProjectChangeEvent) => void, projectId?: string): Unsubscribe;
   onSystemAppearanceChanged(listener: (appearance: HostAppearance) => void): Unsubscribe;
-  onBrowserImportPending(listener: (pending: unknown) => void): Unsubscribe;
+  onBrowserImportPending(listener: (pending: BrowserImportRequest[]) => void): Unsubscribe;
+  /** A desktop gets such addresses from the system. */
+  enqueueBrowserImport(request: { url: string }): Promise<BrowserImportQueued>;
   onModelProductConfigurationChanged(listener: (notice: unknown) => void): Unsubscribe;
 
   modelCatalog(

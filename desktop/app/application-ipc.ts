@@ -8,6 +8,7 @@ import { registerProjectAssetsIpc } from '../projects/project-assets-ipc.ts';
 import { registerProjectAuthorityIpc } from '../projects/project-authority-ipc.ts';
 import type { DesktopRuntime } from '../runtime/desktop-runtime.ts';
 import type { DesktopApplicationServices } from './application-services.ts';
+import type { BrowserImportProtocolLifecycle } from './browser-import/protocol-lifecycle.ts';
 import { registerForwardedIpc } from './forwarded-ipc.ts';
 import type { KnowingIpc } from './knowing-ipc.ts';
 import { registerMediaStreamsIpc } from './media-streams-ipc.ts';
@@ -24,6 +25,7 @@ export interface ApplicationIpcCollaborators
   runtime: DesktopRuntime;
   ipc: KnowingIpc;
   services: Required<DesktopApplicationServices>;
+  browserImports: Pick<BrowserImportProtocolLifecycle, 'registerIpc'>;
   env: NodeJS.ProcessEnv;
 }
 
@@ -47,6 +49,7 @@ export function registerDesktopApplicationIpc(collaborators: ApplicationIpcColla
   registerWindowIpc(collaborators);
   registerSettingsIpc(collaborators);
   registerDesktopRuntimeIpc(collaborators);
+  collaborators.browserImports.registerIpc(ipc);
   registerForwardedIpc(collaborators);
   refuseTheRest(ipc);
 }

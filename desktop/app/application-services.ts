@@ -26,6 +26,7 @@ import type { DesktopRuntime, IpcRegistry } from '../runtime/desktop-runtime.ts'
 import type { DesktopPreferences } from '../shared/desktop-preferences.ts';
 import { loadAgentProfileBundle } from './agent-profile-bundle.ts';
 import { assetCenterRoot, ensureStorageRoot, resolveDesktopProjectRoot } from './application-folders.ts';
+import { importUrls } from './browser-import/protocol-lifecycle.ts';
 import { fanOutProjectChanges } from './change-fan-out.ts';
 import { AGENT_BRIDGE } from './server-process/server-child.ts';
 import { inspectLoopbackPort, selectAgentBridgePort } from './server-process/server-readiness.ts';
@@ -139,7 +140,9 @@ function startCrashRecovery({ runtime, args, beforeFatalExit }: ServiceInitialis
   return manager;
 }
 
-/** For starting the application again as it was started. */
+/** For starting the application again as it was started. What a browser sent along came once. */
 export function ownArguments(): string[] {
-  return process.argv.slice(1).filter((arg) => arg !== RECOVERED_SWITCH);
+  const args = process.argv.slice(1);
+  const sent = importUrls(args);
+  return args.filter((arg) => arg !== RECOVERED_SWITCH && !sent.includes(arg));
 }

@@ -6,6 +6,7 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { DESKTOP_CONFIGURATION_FILE } from '../../local-backend/files/desktop-configuration.ts';
 import { readAgentBridgeCredential } from '../../local-backend/runtime/agent-bridge-credential.ts';
+import { createBrowserImportAuthority } from '../../local-backend/services/browser-import/browser-import-authority.ts';
 import { createLoginItem } from '../runtime/system/login-item.ts';
 import { createNetwork } from '../runtime/system/network.ts';
 import { createDesktopPreferences, syncDesktopProxyMode } from '../shared/desktop-preferences.ts';
@@ -22,6 +23,8 @@ import {
   openRuntimeAuthority,
   ownArguments,
 } from './application-services.ts';
+import { registerImportScheme } from './browser-import/import-scheme.ts';
+import { createBrowserImportProtocolLifecycle } from './browser-import/protocol-lifecycle.ts';
 import { createFabrioRuntime } from './fabrio-runtime.ts';
 import { createKnowingIpc } from './knowing-ipc.ts';
 import { attachPersistenceWindow, createPersistenceAwareIpc } from './save-handshake/save-handshake.ts';
@@ -71,12 +74,23 @@ export async function startDesktopApplication(): Promise<DesktopApplicationLifec
     requestRestart(window) {
       getPersistence()?.requestRestart(window).catch(console.error);
     },
-    join: [(window) => attachPersistenceWindow(window, getPersistence, console.error)],
+    join: [
+      (window) => attachPersistenceWindow(window, getPersistence, console.error),
+      (window) => browserImports.attachWindow(window),
+    ],
   });
+  const browserImports = createBrowserImportProtocolLifecycle({
+    app,
+    windows: runtime.windows,
+    getMainWindow: workspace.getMainWindow,
+    args,
+  });
+  registerImportScheme(app, env);
   app.on('second-instance', (later) => {
     // Whoever quits and starts again at once wants a window, and not the end of the old one.
     if (isQuitting() || getPersistence()?.snapshot().sealed) return later.prevent();
     if (!app.hasDisplay) later.answer(invitation(services.agentBridgePort) ?? '');
+    browserImports.receiveArguments(later.args);
     workspace.getMainWindow()?.requestWorkspaceShow();
   });
 
@@ -114,8 +128,8 @@ export async function startDesktopApplication(): Promise<DesktopApplicationLifec
     windows: workspace.windows,
     createWindow: workspace.createWindow,
     beforeInitialisation: () => syncDesktopProxyMode(network, preferences.publicState().proxyMode),
-    initialise: () =>
-      initializeDesktopApplicationServices(services, {
+    async initialise() {
+      const ready = await initializeDesktopApplicationServices(services, {
         runtime,
         ipc,
         args,
@@ -125,7 +139,12 @@ export async function startDesktopApplication(): Promise<DesktopApplicationLifec
         ensureAgentBridge,
         onRuntimeInitialized: () => lifecycle.prepareShutdown(),
         beforeFatalExit: () => lifecycle.prepareCrashExit(),
-      }),
+      });
+      const { projectStore, projectsRoot: projectRoot, resourceLayout } = ready;
+      const { resourceRoot } = resourceLayout;
+      browserImports.setAuthority(createBrowserImportAuthority({ projectStore, projectRoot, resourceRoot }));
+      return ready;
+    },
     onReady() {
       registerDesktopApplicationIpc({
         runtime,
@@ -139,6 +158,7 @@ export async function startDesktopApplication(): Promise<DesktopApplicationLifec
         app,
         createWindow: workspace.createWindow,
         windows: workspace.windows,
+        browserImports,
         getPersistenceLifecycle: getPersistence,
       });
       startServer();

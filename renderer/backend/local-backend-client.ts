@@ -131,6 +131,8 @@ export async function createLocalBackendClient(
     },
     projectReleaseMediaStream: (body: Fields) =>
       requestLocalBackendJson({ method: 'DELETE', path: '/api/media/project-streams', body }),
+    enqueueBrowserImport: (body: Fields) =>
+      requestLocalBackendJson({ method: 'POST', path: '/api/browser-import/enqueue', body }),
     projectImportWebFiles: (payload: WebFileImport) =>
       importWebFiles(requestLocalBackendJson, payload, fromPhone),
     async pluginCommitState(payload: Fields) {

@@ -11,6 +11,7 @@ import './app-shell.css';
 import { CanvasAppearanceSettings } from './appearance/canvas-appearance-settings.tsx';
 import { useCanvasAppearancePreferences } from './appearance/use-canvas-appearance.ts';
 import { BrandMark } from './brand-mark.tsx';
+import { WorkspaceBrowserImport } from './browser-import/workspace-browser-import.tsx';
 import { FeedbackDialog, useFeedbackRequest } from './feedback-dialog.tsx';
 import { clampSidebarWidth, SIDEBAR_MAX, SIDEBAR_MIN } from './layout/responsive-layout.ts';
 import { WORKSPACE_SAVE_REQUEST_EVENT } from './layout/shortcuts.ts';
@@ -169,6 +170,7 @@ export function AppShell({ workspace, operations, appearance, saving, files }: A
         operations={operations}
         onClose={() => setSearchOpen(false)}
       />
+      <WorkspaceBrowserImport workspace={workspace} />
       <FeedbackDialog request={feedbackRequest} onClose={() => setFeedbackRequest(null)} />
     </div>
   );

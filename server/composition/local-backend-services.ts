@@ -16,6 +16,7 @@ import type { WorkerProjectStoreManager } from '../../local-backend/repositories
 import { createArtifactService } from '../../local-backend/services/assets/artifact-service.ts';
 import { createAssetDependencyService } from '../../local-backend/services/assets/asset-dependency-service.ts';
 import { createAssetService } from '../../local-backend/services/assets/asset-service.ts';
+import { createBrowserImportService } from '../../local-backend/services/browser-import/browser-import-authority.ts';
 import { createFileService } from '../../local-backend/services/files/file-service.ts';
 import {
   type ComfyRunPort,
@@ -90,6 +91,11 @@ export function createLocalBackendServices(
       comfyRunService,
       frozenPolicy: frozenComfyPolicy,
     }),
+    browserImportService: createBrowserImportService(
+      projectRepository,
+      projectsRoot,
+      resolve(resourceRoot || projectRoot),
+    ),
     webPageFetchService: webPageFetchService(),
     webPageService: createWebPageNodeService({
       repository: projectRepository,

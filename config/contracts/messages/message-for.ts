@@ -2,6 +2,7 @@
 import { type Failure, failureOf, filledText } from '../failure.ts';
 import { ASSET_RECOVERY_MESSAGES } from './asset-recovery.ts';
 import { ASSET_MESSAGES } from './assets.ts';
+import { BROWSER_IMPORT_MESSAGES } from './browser-import.ts';
 import { CANVAS_CHANGE_MESSAGES } from './canvas-changes.ts';
 import { CANVAS_CHECK_MESSAGES } from './canvas-checks.ts';
 import { CANVAS_SAVING_MESSAGES } from './canvas-saving.ts';
@@ -22,6 +23,7 @@ import { WINDOW_SAVING_MESSAGES } from './window-saving.ts';
 export const MESSAGE_TABLES: readonly MessageTable[] = [
   ASSET_MESSAGES,
   ASSET_RECOVERY_MESSAGES,
+  BROWSER_IMPORT_MESSAGES,
   CANVAS_CHANGE_MESSAGES,
   CANVAS_CHECK_MESSAGES,
   CANVAS_SAVING_MESSAGES,

@@ -1,6 +1,7 @@
 // All operations. Which of them clients are told of, and in which order, says the command table.
 import { AGENT_SETTINGS, AGENTS } from './agents.ts';
 import { ASSET_FILES, ASSETS } from './assets.ts';
+import { BROWSER_IMPORTS } from './browser-import.ts';
 import { CANVAS_ANCHORS, CANVAS_TEXTS } from './canvas-edits.ts';
 import { CANVASES } from './canvases.ts';
 import { COMFY, COMFY_CONNECTION } from './comfy.ts';
@@ -46,6 +47,7 @@ export const OPERATIONS = Object.freeze({
   ...RUNTIMES,
   ...GOALS,
   ...WEB_PAGES,
+  ...BROWSER_IMPORTS,
   ...SETTINGS,
   ...WINDOWS,
 });

@@ -68,6 +68,8 @@ export interface Operation<Input = unknown, Answer = unknown> {
   readonly statuses?: Readonly<Record<string, number>>;
   /** Whether a path with a verb of no operation answers 405, not 404. */
   readonly refusesOtherVerbs?: true;
+  /** Below this path, whatever no operation takes answers 405, not 404. */
+  readonly refusesOthersUnder?: `/${string}/`;
   /** The member of the record that callers give alone, in place of a record. */
   readonly argument?: string;
   /** The operation may be left out when its window closes. */

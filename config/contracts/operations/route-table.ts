@@ -1,6 +1,7 @@
 // Every route of the server, by which it finds the operation that a request means.
 import { AGENT_SESSION_ROUTES } from './agents.ts';
 import { ASSET_ROUTES } from './assets.ts';
+import { BROWSER_IMPORT_ROUTES } from './browser-import.ts';
 import { CANVAS_ROUTES } from './canvas-edits.ts';
 import { COMFY_ROUTES } from './comfy.ts';
 import { CONNECTOR_ROUTES } from './connectors.ts';
@@ -24,6 +25,7 @@ const OTHER_ROUTES = {
   ...CONNECTOR_ROUTES,
   ...MEDIA_ROUTES,
   ...WEB_PAGE_ROUTES,
+  ...BROWSER_IMPORT_ROUTES,
 };
 
 export type RouteTable = ReturnType<typeof createRouteTable>;

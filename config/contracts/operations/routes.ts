@@ -87,8 +87,10 @@ function segment(value: unknown): string {
 /** Finds operations by verb and path. A path without a place in it goes before the others, and these in their order. */
 export function createRouteTable<Found extends Operation>(operations: Iterable<Found>) {
   const fixed = new Map<string, FoundOperation<Found>>();
+  const refused: string[] = [];
   const patterns: (ParsedRoute & { operation: Found; pattern: RegExp })[] = [];
   for (const operation of operations) {
+    if (operation.refusesOthersUnder) refused.push(operation.refusesOthersUnder);
     for (const route of routesOf(operation)) {
       const parsed = parseRoute(route);
       const { verb, path, query } = parsed;
@@ -112,6 +114,7 @@ export function createRouteTable<Found extends Operation>(operations: Iterable<F
     find,
     /** For a path of which no operation has the verb. */
     refusesOtherVerbs: (path: string) =>
+      refused.some((folder) => path.startsWith(folder)) ||
       VERBS.some((verb) => find(verb, path)?.operation.refusesOtherVerbs === true),
   });
 }

@@ -9,7 +9,7 @@ import {
   type WebPageSelection,
   type WebPageSelectionRequest,
 } from '../web-page.ts';
-import { nothing, type OnCanvas, record } from './inputs.ts';
+import { type OnCanvas, record } from './inputs.ts';
 import { answers, operation, serverOperation } from './operation.ts';
 
 /** The fault is another server's. */
@@ -84,23 +84,6 @@ export const WEB_PAGES = {
     service: 'webPageService.cancelSelection',
     refusesOtherVerbs: true,
   }),
-  approveBrowserImport: operation({
-    channel: 'browser-import:approve',
-    route: 'POST /api/browser-import/approve',
-    service: 'browserImportService.approve',
-  }),
-  rejectBrowserImport: operation({
-    channel: 'browser-import:reject',
-    route: 'POST /api/browser-import/reject',
-    service: 'browserImportService.reject',
-  }),
-  browserImportPending: operation({
-    channel: 'browser-import:list',
-    route: 'GET /api/browser-import/pending',
-    input: nothing,
-    service: 'browserImportService.listPending',
-  }),
-  browserImportPairingCode: operation({ channel: 'browser-import:pairing-code', input: nothing }),
 };
 
 export const WEB_PAGE_ROUTES = {
@@ -114,9 +97,5 @@ export const WEB_PAGE_ROUTES = {
     },
     sends: 'html',
     refusesOtherVerbs: true,
-  }),
-  browserImportEnqueue: serverOperation({
-    route: 'POST /api/browser-import/enqueue',
-    service: 'browserImportService.enqueueUrl',
   }),
 };

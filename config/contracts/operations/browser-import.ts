@@ -1,0 +1,50 @@
+// What a browser extension has sent, until somebody takes it into a project.
+import type {
+  BrowserImportAnswer,
+  BrowserImportApproval,
+  BrowserImportQueued,
+  BrowserImportRequest,
+} from '../browser-import.ts';
+import { nothing, record } from './inputs.ts';
+import { answers, operation, serverOperation } from './operation.ts';
+
+export const BROWSER_IMPORTS = {
+  approveBrowserImport: operation({
+    channel: 'browser-import:approve',
+    route: 'POST /api/browser-import/approve',
+    input: record<BrowserImportApproval>(),
+    answer: answers<BrowserImportAnswer>(),
+    service: 'browserImportService.approve',
+    timeout: 'none',
+    refusesOthersUnder: '/api/browser-import/',
+  }),
+  rejectBrowserImport: operation({
+    channel: 'browser-import:reject',
+    route: 'POST /api/browser-import/reject',
+    input: record<{ requestId: string }>(),
+    answer: answers<{ ok: true; rejected: boolean }>(),
+    service: { method: 'browserImportService.reject', with: ({ requestId }) => [requestId] },
+  }),
+  browserImportPending: operation({
+    channel: 'browser-import:list',
+    route: 'GET /api/browser-import/pending',
+    input: nothing,
+    answer: answers<BrowserImportRequest[]>(),
+    service: 'browserImportService.listPending',
+  }),
+  browserImportPairingCode: operation({
+    channel: 'browser-import:pairing-code',
+    input: nothing,
+    answer: answers<string>(),
+  }),
+};
+
+/** The desktop gets them from the system. */
+export const BROWSER_IMPORT_ROUTES = {
+  enqueueBrowserImport: serverOperation({
+    route: 'POST /api/browser-import/enqueue',
+    input: record<{ url: string }>(),
+    answer: answers<BrowserImportQueued>(),
+    service: { method: 'browserImportService.enqueueUrl', with: ({ url }) => [url] },
+  }),
+};

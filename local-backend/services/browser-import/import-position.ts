@@ -1,0 +1,52 @@
+// Where an imported node stands: at the place that was asked for, or beside what stands there.
+import type { BrowserImportKind } from '../../../config/contracts/browser-import.ts';
+import type { CanvasNode, Point, Size } from '../../../config/contracts/canvas-document.ts';
+import { failure } from '../../../config/contracts/failure.ts';
+import { isFiniteNumber, isObject } from '../../../config/contracts/json-values.ts';
+
+export const IMPORT_SIZES: Readonly<Record<BrowserImportKind, Size>> = {
+  text: { width: 350, height: 500 },
+  audio: { width: 360, height: 260 },
+  image: { width: 350, height: 280 },
+  video: { width: 350, height: 280 },
+};
+const UNKNOWN_SIZE: Size = { width: 350, height: 280 };
+const MAX_COORDINATE = 1_000_000;
+const CLEARANCE = 36;
+const STEP_GAP = 56;
+
+export function validPosition(value: unknown): value is Point {
+  const isNear = (coordinate: unknown) =>
+    isFiniteNumber(coordinate) && Math.abs(coordinate) <= MAX_COORDINATE;
+  return isObject(value) && isNear(value.x) && isNear(value.y);
+}
+
+export function importPosition(
+  nodes: readonly CanvasNode[],
+  kind: BrowserImportKind,
+  { x, y }: Point,
+  avoidOverlap: boolean,
+): Point {
+  if (!avoidOverlap) return { x, y };
+  const { width, height } = IMPORT_SIZES[kind];
+  const others = nodes
+    .filter(({ position, parentId }) => position && !parentId)
+    .map(({ position, size }) => ({
+      ...position,
+      width: size?.width || UNKNOWN_SIZE.width,
+      height: size?.height || UNKNOWN_SIZE.height,
+    }));
+  const isFree = (place: Point) =>
+    others.every(
+      (other) =>
+        place.x >= other.x + other.width + CLEARANCE ||
+        place.x + width + CLEARANCE <= other.x ||
+        place.y >= other.y + other.height + CLEARANCE ||
+        place.y + height + CLEARANCE <= other.y,
+    );
+  for (let step = 0; step <= nodes.length + 1; step += 1) {
+    const place = { x: x + step * (width + STEP_GAP), y };
+    if (validPosition(place) && isFree(place)) return place;
+  }
+  throw failure('BROWSER_IMPORT_POSITION_UNAVAILABLE');
+}

@@ -1,0 +1,42 @@
+import { useEffect, useState } from 'react';
+import type { BrowserImportRequest } from '../../../config/contracts/browser-import.ts';
+import { failureOf } from '../../../config/contracts/failure.ts';
+import { createForegroundPoll } from '../../backend/foreground-poll.ts';
+import { getLocalBackend } from '../../backend/local-backend.ts';
+import { showToast } from '../../ui/notices/toasts.ts';
+import { importBrowserRequestFromHash } from './hash-import.ts';
+
+/** What browsers have sent and nobody has taken yet. A host tells of it, a server is asked. */
+export function usePendingImports(): readonly BrowserImportRequest[] {
+  const [pending, setPending] = useState<readonly BrowserImportRequest[]>([]);
+  useEffect(() => {
+    const backend = getLocalBackend();
+    const list = backend?.browserImportPending;
+    if (!list) return undefined;
+    if (backend.onBrowserImportPending) {
+      list().then(setPending, () => {});
+      return backend.onBrowserImportPending(setPending);
+    }
+    let known = '';
+    const poll = createForegroundPoll(async () => {
+      const found = await list();
+      const text = JSON.stringify(found);
+      if (text === known) return false;
+      known = text;
+      setPending(found);
+      return true;
+    });
+    const readHash = () =>
+      importBrowserRequestFromHash(backend, location, history).then(
+        (isQueued) => isQueued && poll.wake(),
+        (error) => void showToast(failureOf(error), { tone: 'error' }),
+      );
+    void readHash();
+    window.addEventListener('hashchange', readHash);
+    return () => {
+      window.removeEventListener('hashchange', readHash);
+      poll.dispose();
+    };
+  }, []);
+  return pending;
+}
