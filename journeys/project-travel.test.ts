@@ -29,6 +29,20 @@ const backups = () => join(setup.projectsRoot, 'film', 'backups');
 const projects = async () =>
   ((await setup.request('/api/projects')) as ProjectSummary[]).map(({ projectId }) => projectId);
 
+const SHORT = {
+  version: 10,
+  nodes: [
+    {
+      id: 'a',
+      type: 'text',
+      position: { x: 0, y: 0 },
+      size: { width: 200, height: 100 },
+      data: { title: 'a', text: 'cut' },
+    },
+  ],
+  edges: [],
+};
+
 const isOpen = (projectId: string) =>
   page.waitForFunction(
     (id) =>
@@ -55,14 +69,22 @@ async function notice(start: string): Promise<string> {
   return String(await found.jsonValue());
 }
 
+/** Writes the answer into the question that is open. */
+async function answer(text: string): Promise<void> {
+  const field = await page.waitForSelector('[role="alertdialog"] input');
+  await field!.click({ count: 3 });
+  await page.keyboard.type(text);
+  await page.keyboard.press('Enter');
+}
+
 async function bringIn(path: string): Promise<void> {
   const input = await page.$('#project-import-input');
   await (input as ElementHandle<HTMLInputElement>).uploadFile(path);
 }
 
-async function chooseInMenu(projectTitle: string, entry: string): Promise<void> {
+async function chooseInMenu(name: string, entry: string, kind = 'project'): Promise<void> {
   const row = await page.waitForSelector(
-    `::-p-xpath(//*[@data-row="project"][.//button[normalize-space()="${projectTitle}"]])`,
+    `::-p-xpath(//*[@data-row="${kind}"][.//button[normalize-space()="${name}"]])`,
   );
   await row!.evaluate((found) => (found.querySelector('[aria-haspopup="menu"]') as HTMLElement).click());
   await press(withText('*[@role="menuitem"]', entry));
@@ -131,4 +153,56 @@ test('looking at a project leaves the canvas that is open in the workspace', asy
   await page.waitForSelector('.project-detail-assets li');
   assert.equal(await current(), before);
   assert.equal(await page.evaluate(() => sessionStorage.getItem('quillion:active-project')), openNow);
+});
+
+test('a project is archived, deleted and brought back, and gets another id', async () => {
+  await setup.request('/api/projects', { projectId: 'short', initialDocument: { ...SHORT, title: '短片' } });
+  await page.reload();
+  await chooseInMenu('短片', '归档项目');
+  const path = (await notice('项目已归档')).split('\n').at(-1)!;
+  await press(withText('button', '知道了'));
+  await chooseInMenu('短片', '删除项目');
+  await press('[role="alertdialog"] [data-look="danger"]');
+  await until(async () => !(await projects()).includes('short'), 'the end of it');
+  assert.match(
+    JSON.stringify(await setup.request('/api/projects', { projectId: 'short', initialDocument: SHORT })),
+    /not_found/,
+  );
+  await press(action('shell.file'));
+  await press(action('shell.file.restore-archive'));
+  await answer(path);
+  await until(async () => (await projects()).includes('short'), 'the project');
+
+  await chooseInMenu('短片', '更改项目标识…');
+  await answer('long');
+  await until(async () => (await projects()).includes('long'), 'the project under its new id');
+  assert.ok(!(await projects()).includes('short'));
+  const { document } = (await setup.request('/api/projects/long')) as ProjectSnapshot;
+  assert.deepEqual(document.nodes[0]?.data.text, 'cut');
+});
+
+test('a canvas goes to another project and is shown there', async () => {
+  await page.goto(`${setup.origin}/?project=film`);
+  await isOpen('film');
+  const canvas = `[data-action-ui-id="shell.sidebar.canvas.film-scene"]`;
+  await press(canvas);
+  await page.waitForSelector(`${canvas}[aria-current="page"]`);
+  await page.waitForFunction(
+    (row) =>
+      (
+        document
+          .querySelector(row)!
+          .closest('[data-row]')!
+          .querySelector('[aria-haspopup="menu"]') as HTMLElement
+      ).click() === undefined,
+    {},
+    canvas,
+  );
+  await press(withText('*[@role="menuitem"]', '移动到项目…'));
+  await press(withText('*[@role="menuitem"]', '短片'));
+  await isOpen('long');
+  await page.waitForSelector(`${canvas}[aria-current="page"]`);
+  await page.waitForSelector('.native-canvas');
+  const moved = (await setup.request('/api/projects/long?canvasId=film-scene')) as ProjectSnapshot;
+  assert.equal(moved.document.nodes.length, 7);
 });

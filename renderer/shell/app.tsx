@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react';
 import { getLocalBackend } from '../backend/local-backend.ts';
 import { type Translate, translateText } from '../i18n/translate.ts';
+import { createPreviewPublisher } from '../model/preview/preview-publisher.ts';
 import { useWorkspacePersistenceHandshake } from '../persistence/use-workspace-persistence-handshake.ts';
 import { AppearanceRoot } from '../settings/appearance-root.tsx';
 import { type AppearanceStore, createAppearanceStore } from '../settings/appearance-store.ts';
@@ -76,7 +77,9 @@ function startApplication() {
     alert: showAlert,
     download: downloadText,
   });
-  const stops = [workspace.start(), backups.start()];
+  const previews = createPreviewPublisher(getLocalBackend);
+  const drawPreview = () => previews.follow(workspace.open.getState().canvas);
+  const stops = [workspace.start(), backups.start(), followOpenCanvas(workspace, drawPreview), previews.stop];
   const stop = () => {
     for (const end of stops) end();
   };

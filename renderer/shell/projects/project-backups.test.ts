@@ -1,0 +1,66 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { setImmediate as turn } from 'node:timers/promises';
+import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
+import { messageFor } from '../../../config/contracts/messages/message-for.ts';
+import type { CanvasStore } from '../../model/canvas-store.ts';
+import type { SavingSettings } from '../../settings/saving-settings.ts';
+import { createProjectBackups } from './project-backups.ts';
+
+test('a backup is written when the user saves, and by the clock only when something changed', async (t) => {
+  t.mock.timers.enable({ apis: ['setInterval'] });
+  const page = new EventTarget();
+  Object.assign(globalThis, { window: page });
+  const notices: string[] = [];
+  for (const name of ['quillion:save-receipt', 'quillion:held-save-receipt', 'quillion:save-failure']) {
+    page.addEventListener(name, (event) =>
+      notices.push(messageFor((event as CustomEvent).detail.message, 'zh')),
+    );
+  }
+  let projectRevision = 1;
+  let failure: Error | null = null;
+  const written: unknown[] = [];
+  const backend = {
+    async projectSaveBackup(given: unknown) {
+      if (failure) throw failure;
+      written.push(given);
+      return { ok: true, projectId: 'film', revision: projectRevision, missingAssetCount: 2 };
+    },
+  } as unknown as LocalBackend;
+  const canvas = {
+    projectId: 'film',
+    getState: () => ({ status: 'ready', projectRevision }),
+    getDocument: () => ({ nodes: [], edges: [] }),
+    flushPendingChanges: async () => {},
+  } as unknown as CanvasStore;
+  const settings: SavingSettings = { autoSave: true, autoSaveDirectory: '', autoSaveIntervalMinutes: 5 };
+  const { start, save } = createProjectBackups({
+    backend: () => backend,
+    canvas: () => canvas,
+    onChange: () => () => {},
+    settings: { current: () => settings, change: () => {}, subscribe: () => () => {} },
+  });
+  t.after(start());
+  t.after(() => Reflect.deleteProperty(globalThis, 'window'));
+  const minutes = async (count: number) => {
+    t.mock.timers.tick(count * 60_000);
+    for (let step = 0; step < 5; step += 1) await turn();
+  };
+  await minutes(5);
+  await minutes(5);
+  assert.equal(written.length, 1);
+  projectRevision = 2;
+  await minutes(5);
+  assert.equal(written.length, 2);
+  assert.equal(await save(), true);
+  assert.equal(written.length, 3);
+  failure = new Error('project_backup_disk_full');
+  assert.equal(await save(), false);
+  const without = '；备份未包含 2 项素材文件，请另行保留。';
+  assert.deepEqual(notices, [
+    `工程备份已自动保存${without}`,
+    `工程备份已自动保存${without}`,
+    `工程备份已保存${without}`,
+    '工程备份保存失败：保存失败：磁盘空间不足，请清理空间或更换保存目录。',
+  ]);
+});
