@@ -1,6 +1,14 @@
 // The files behind assets as a page gets them, over a real project.
 import assert from 'node:assert/strict';
-import { existsSync, mkdtempSync, readdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
@@ -10,6 +18,7 @@ import {
   type WorkerProjectStoreManager,
 } from '../../local-backend/repositories/manager/worker-manager.ts';
 import type { Sender } from '../runtime/desktop-runtime.ts';
+import { copyAssetToProjectCommand } from './copy-asset-command.ts';
 import { registerProjectAssetsIpc } from './project-assets-ipc.ts';
 
 const projectId = 'film';
@@ -93,4 +102,41 @@ test('no record leads out of the project', async () => {
     }
   }
   assert.equal(revealed.length, 1);
+});
+
+test('an asset goes to another project; a name that is taken there is the person’s to settle', async () => {
+  await projectStore.createProject('sequel', { version: 10, title: '', nodes: [], edges: [] });
+  const copy = (more: object) =>
+    copyAssetToProjectCommand.invoke(
+      projectStore,
+      { sourceProjectId: projectId, targetProjectId: 'sequel', assetId, label: ' A.TXT', ...more },
+      folder,
+    );
+  const assetId = await bring('one', 'a.txt');
+  const first = await copy({ label: 'a.txt' });
+  assert.deepEqual([first.ok, first.label, first.conflictStrategy], [true, 'a.txt', undefined]);
+  const taken = await copy({});
+  assert.deepEqual(
+    [taken.ok, taken.error, taken.existingAssetId],
+    [false, 'asset_name_conflict', first.copiedAssetId],
+  );
+  const labels = [await copy({ conflictStrategy: 'copy' }), await copy({ conflictStrategy: 'copy' })];
+  assert.deepEqual(
+    labels.map(({ label }) => label),
+    ['A 副本.TXT', 'A 副本 2.TXT'],
+  );
+
+  const source = join(folder, 'two.txt');
+  writeFileSync(source, 'two');
+  await call('project:asset-relink-path', {
+    assetId,
+    sourcePath: source,
+    expectedRevision: await revision(),
+  });
+  const over = await copy({ conflictStrategy: 'overwrite' });
+  assert.deepEqual([over.ok, over.copiedAssetId], [true, first.copiedAssetId]);
+  const asset = await projectStore.getAsset('sequel', String(first.copiedAssetId));
+  assert.deepEqual([asset?.size, asset?.label, asset?.contentVersion], [3, 'A.TXT', 2]);
+  assert.equal(readFileSync(asset!.artifactPath!, 'utf8'), 'two');
+  assert.match(String((await copy({ targetProjectId: projectId })).error), /TARGET_INVALID/);
 });

@@ -1,9 +1,9 @@
 // What pages ask of the files behind a project's assets: their bytes, their place on this machine, other files in their
 // stead. A record's path is never taken for granted: the storage confines it first.
 import { randomUUID } from 'node:crypto';
-import { lstatSync, type Stats } from 'node:fs';
+import type { Stats } from 'node:fs';
 import { mkdir, open, readFile, rm, stat, writeFile } from 'node:fs/promises';
-import { basename, isAbsolute, join } from 'node:path';
+import { basename, extname, join } from 'node:path';
 import type { AssetImportBatch } from '../../config/contracts/asset-operations.ts';
 import { renamed, thrown } from '../../config/contracts/failure.ts';
 import { requirePayload, requireProjectId } from '../../config/contracts/identifiers.ts';
@@ -14,8 +14,8 @@ import { mediaFileVersion, mediaIdentity } from '../../local-backend/media/deliv
 import { UNKNOWN_TYPE } from '../../local-backend/media/delivery/mime-for.ts';
 import { createMediaProbeService } from '../../local-backend/media/probe/media-probe-service.ts';
 import type { WorkerProjectStoreManager } from '../../local-backend/repositories/manager/worker-manager.ts';
-import { relinkAsset } from '../../local-backend/services/files/relink-asset.ts';
 import type { DesktopRuntime, IpcRegistry } from '../runtime/desktop-runtime.ts';
+import { MAX_GIVEN_BYTES, relinkFromPath } from './relink-from-path.ts';
 
 export interface ProjectAssetsIpcCollaborators {
   ipc: Pick<IpcRegistry, 'handle'>;
@@ -28,8 +28,6 @@ export interface ProjectAssetsIpcCollaborators {
 const MIB = 1024 ** 2;
 const CHUNK_BYTES = MIB;
 const WHOLE_FILE_BYTES = 20 * MIB;
-/** Of what a page sends, or has an asset linked to. */
-const MAX_GIVEN_BYTES = 100 * MIB;
 const BASE64 = /^[A-Za-z0-9+/]*={0,2}$/;
 
 const OUTSIDE: Readonly<Record<string, string>> = {
@@ -37,15 +35,9 @@ const OUTSIDE: Readonly<Record<string, string>> = {
   file_reparse_point_denied: 'PROJECT_ASSET_PATH_OUTSIDE_PROJECT',
   asset_file_unavailable: 'PROJECT_ASSET_NOT_AVAILABLE',
 };
-const RELINK_CODES: Readonly<Record<string, string>> = {
-  asset_not_found: 'ASSET_RELINK_NOT_FOUND',
-  asset_relink_extension_invalid: 'ASSET_RELINK_EXTENSION_INVALID',
-};
-
 export function registerProjectAssetsIpc(collaborators: ProjectAssetsIpcCollaborators): void {
   const { ipc, projectStore, projectsRoot, shell } = collaborators;
   const storage = createProjectFileStorage(undefined, { projectsRoot });
-  const mediaProbe = createMediaProbeService();
 
   async function readableFile(payload: unknown): Promise<{ path: string; mimeType: string }> {
     const { projectId, assetId } = mediaIdentity(payload);
@@ -133,7 +125,7 @@ export function registerProjectAssetsIpc(collaborators: ProjectAssetsIpcCollabor
       const staged = [];
       for (const given of items) {
         const { dataBase64, name, ...item } = objectOf(given);
-        const bytes = bytesOf(dataBase64);
+        const bytes = bytesOf(dataBase64, 'asset_import_invalid', 'asset_import_size_invalid');
         const folder = join(storage.projectsRoot, '_import-staging', randomUUID());
         folders.push(folder);
         await mkdir(folder, { recursive: true });
@@ -148,30 +140,37 @@ export function registerProjectAssetsIpc(collaborators: ProjectAssetsIpcCollabor
     }
   });
 
+  const relinking = { repository: projectStore, storage, mediaProbe: createMediaProbeService() };
+
   ipc.handle(CHANNELS.relinkAssetFromPath, async (_sender, payload) => {
-    const { projectId: named, assetId, expectedRevision, sourcePath, name } = requirePayload(payload);
-    const projectId = requireProjectId(named);
-    const found =
-      typeof sourcePath === 'string' &&
-      isAbsolute(sourcePath) &&
-      lstatSync(sourcePath, { throwIfNoEntry: false });
-    if (!found) throw new Error('ASSET_RELINK_SOURCE_MISSING');
-    if (!found.isFile() || found.size < 1 || found.size > MAX_GIVEN_BYTES) {
-      throw new Error('ASSET_RELINK_SIZE_INVALID');
-    }
+    const { sourcePath, name } = requirePayload(payload);
+    return relinkFromPath(relinking, { ...relinkedAsset(payload), sourcePath, name: textOf(name) });
+  });
+
+  ipc.handle(CHANNELS.projectRelinkAssetBytes, async (_sender, payload) => {
+    const target = relinkedAsset(payload);
+    const { dataBase64, name } = requirePayload(payload);
+    const bytes = bytesOf(dataBase64, 'ASSET_RELINK_BASE64_INVALID', 'ASSET_RELINK_SIZE_INVALID');
+    const folder = join(storage.projectsRoot, '_relink-staging');
+    const fileName = basename(textOf(name)) || 'cover.png';
+    const sourcePath = join(folder, `${randomUUID()}${extname(fileName).toLowerCase() || '.png'}`);
+    await mkdir(folder, { recursive: true });
     try {
-      return await relinkAsset(
-        { repository: projectStore, storage, mediaProbe },
-        {
-          ...{ projectId, assetId: String(assetId ?? ''), expectedRevision: Number(expectedRevision) },
-          content: { sourcePath: sourcePath as string, name: textOf(name) || basename(sourcePath as string) },
-          withoutFacts: 'accept',
-        },
-      );
-    } catch (error) {
-      throw thrown(renamed(error, RELINK_CODES));
+      await writeFile(sourcePath, bytes, { flag: 'wx' });
+      return await relinkFromPath(relinking, { ...target, sourcePath, name: textOf(name) });
+    } finally {
+      await rm(sourcePath, { force: true }).catch(() => {});
     }
   });
+}
+
+function relinkedAsset(payload: unknown) {
+  const { projectId, assetId, expectedRevision } = requirePayload(payload);
+  return {
+    projectId: requireProjectId(projectId),
+    assetId: String(assetId ?? ''),
+    expectedRevision: Number(expectedRevision),
+  };
 }
 
 const isCount = (value: unknown): value is number => Number.isSafeInteger(value) && Number(value) >= 0;
@@ -181,11 +180,11 @@ function versionOf(status: Stats): string {
   return mediaFileVersion(status);
 }
 
-function bytesOf(value: unknown): Buffer {
+function bytesOf(value: unknown, malformed: string, wrongSize: string): Buffer {
   const text = textOf(value);
-  if (text.length % 4 !== 0 || !BASE64.test(text)) throw new Error('asset_import_invalid');
+  if (text.length % 4 !== 0 || !BASE64.test(text)) throw new Error(malformed);
   const bytes = Buffer.from(text, 'base64');
-  if (bytes.length < 1 || bytes.length > MAX_GIVEN_BYTES) throw new Error('asset_import_size_invalid');
+  if (bytes.length < 1 || bytes.length > MAX_GIVEN_BYTES) throw new Error(wrongSize);
   return bytes;
 }
 
