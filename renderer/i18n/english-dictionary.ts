@@ -6,6 +6,7 @@ import { SAVING_ENGLISH } from './english/saving.ts';
 import { SETTINGS_ENGLISH } from './english/settings.ts';
 import { SHELL_ENGLISH } from './english/shell.ts';
 import { UI_ENGLISH } from './english/ui.ts';
+import { WEB_PAGES_ENGLISH } from './english/web-pages.ts';
 import { WORKSPACE_ENGLISH } from './english/workspace.ts';
 
 /**
@@ -23,5 +24,6 @@ export const ENGLISH_DICTIONARY: ReadonlyMap<string, string> = new Map(
     FILES_ENGLISH,
     SAVING_ENGLISH,
     CHECKS_ENGLISH,
+    WEB_PAGES_ENGLISH,
   ].flatMap((area) => Object.entries(area)),
 );

@@ -1,6 +1,7 @@
 import type { AssetPlacement } from '../../config/contracts/asset-operations.ts';
 import type { CanvasDocument, CanvasViewport } from '../../config/contracts/canvas-document.ts';
-import type { ImportedFile } from './importing/imported-files.ts';
+import type { ProjectSnapshot, StoreWriteResult } from '../../config/contracts/project-answers.ts';
+import type { ImportBasis, ImportedFile } from './importing/imported-files.ts';
 
 /** How one edit is named in the project's history. */
 export interface CanvasEditIntent {
@@ -18,6 +19,10 @@ export interface CanvasNavigation {
   handleZoomTo(zoom: number): void;
 }
 
+/** What the store answers to a write of its own; a conflict tells the newer state, or at least its number. */
+export type StoredWrite =
+  StoreWriteResult | { ok: false; error: string; current?: ProjectSnapshot; currentRevision?: number };
+
 /** What the canvas store offers the canvas view. */
 export interface CanvasEditing {
   readonly projectId: string;
@@ -29,6 +34,10 @@ export interface CanvasEditing {
   updateCanvas(updater: (document: CanvasDocument) => CanvasDocument, intent: CanvasEditIntent): boolean;
   /** Runs a call of the store that changes this canvas as well: its answer is this window's own edit. */
   storing<Answer extends object>(work: () => Promise<Answer>): Promise<Answer>;
+  /** A write that the store makes, on the newest basis: tried again when others were faster. Absent where there is none. */
+  writeInStore?<Answer extends StoredWrite>(
+    write: (basis: ImportBasis) => Promise<Answer>,
+  ): Promise<Extract<Answer, { ok: true }>>;
   /** Copies nodes in the store. Absent where there is none. */
   cloneNodes?(clones: { sourceNodeId: string; cloneNodeId: string }[]): Promise<void>;
   /** Pins a character or scene to pictures. The store checks the anchor. */

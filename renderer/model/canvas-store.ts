@@ -15,18 +15,22 @@ import type { CanvasDocument } from '../../config/contracts/canvas-document.ts';
 import { type Failure, failure as failed, failureOf, thrown } from '../../config/contracts/failure.ts';
 import { equalJson } from '../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../config/contracts/local-backend-api.ts';
-import type { RevisionConflict, StoreWriteResult } from '../../config/contracts/project-answers.ts';
 import { randomUUID } from '../../config/contracts/values/random-uuid.ts';
 import { onPageLeaving } from '../backend/page-leaving.ts';
 import { registerExitGuard, registerPersistenceParticipant } from '../persistence/persistence-registry.ts';
-import type { CanvasEditIntent, CanvasEditing } from './canvas-editing.ts';
+import type { CanvasEditIntent, CanvasEditing, StoredWrite } from './canvas-editing.ts';
 import {
   type CanvasCopies,
   type CanvasState,
   createCanvasCopies,
   retryableSaveError,
 } from './canvas-state.ts';
-import { type ImportedFile, MOST_FILES_AT_ONCE, sendFiles } from './importing/imported-files.ts';
+import {
+  type ImportBasis,
+  type ImportedFile,
+  MOST_FILES_AT_ONCE,
+  sendFiles,
+} from './importing/imported-files.ts';
 import { createIncomingChanges, type IncomingChange } from './project/incoming-changes.ts';
 import { watchProjectMemory } from './project/project-memory.ts';
 import { reasonOf } from './saving/canvas-save-failure.ts';
@@ -68,7 +72,6 @@ const RETRY_AFTER_MS = 5000;
 const LONGEST_REST = 8;
 const STORE_ATTEMPTS = 6;
 
-type StoredEdit = StoreWriteResult | RevisionConflict;
 const RETRY_INTENT: CanvasEditIntent = { action: 'canvas.transaction', summary: '重试保存画布' };
 
 export function createCanvasStore(
@@ -261,9 +264,9 @@ export function createCanvasStore(
   }
 
   /** A write that the store itself makes, on the newest basis. It may take long, and edits go on meanwhile. */
-  async function writeInStore<Answer extends StoredEdit>(
-    write: (basis: { projectId: string; canvasId: string; expectedRevision: number }) => Promise<Answer>,
-  ): Promise<Exclude<Answer, RevisionConflict>> {
+  async function writeInStore<Answer extends StoredWrite>(
+    write: (basis: ImportBasis) => Promise<Answer>,
+  ): Promise<Extract<Answer, { ok: true }>> {
     for (let attempt = 1; attempt <= STORE_ATTEMPTS; attempt += 1) {
       await flushPendingChanges();
       const { canvasId, epoch, projectRevision: expectedRevision } = state.getState();
@@ -271,9 +274,10 @@ export function createCanvasStore(
         const received = await write({ projectId, canvasId, expectedRevision });
         return writes.inTurn(async () => takeOwn(received, epoch));
       });
-      if (answer.ok) return answer as Exclude<Answer, RevisionConflict>;
+      if (answer.ok) return answer as Extract<Answer, { ok: true }>;
       if (answer.error !== 'revision_conflict') throw thrown(answer);
-      incoming.take(answer.current, 'others');
+      const { current, currentRevision } = answer;
+      incoming.take(current ?? { projectId, revision: currentRevision }, 'others');
     }
     throw new Error('canvas_basis_changed');
   }
@@ -378,6 +382,7 @@ export function createCanvasStore(
         await writeInStore((basis) => backend.projectAssetPurge!({ ...basis, assetId }));
       },
     }),
+    ...(backend && { writeInStore }),
     ...((backend?.projectImportAssets || backend?.projectImportWebFiles) && { importFiles }),
     async commitCanonicalDocument(document, intent) {
       const { status } = state.getState();

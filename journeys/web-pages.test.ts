@@ -1,0 +1,215 @@
+// A saved web page on the canvas: shown live, adjusted, and taken apart.
+import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import { createServer } from 'node:http';
+import { after, before, test } from 'node:test';
+import type { Frame, Page } from 'puppeteer-core';
+import type { ProjectSnapshot } from '../config/contracts/project-answers.ts';
+import type { WebPageCreated } from '../config/contracts/web-page.ts';
+import { enterSmallInternet } from '../local-backend/network/test-public-network.ts';
+import { type BrowserSetup, openBrowserSetup } from './browser-setup.ts';
+import { until } from './until.ts';
+
+const internet = enterSmallInternet({ addresses: ['11.0.0.1'], hosts: [['site.test', '11.0.0.1']] });
+const options = { skip: internet ? false : 'this machine makes no namespaces' };
+
+const PNG = Buffer.from(
+  'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==',
+  'base64',
+);
+const PAGES: Record<string, string> = {
+  '/harbour': `<!doctype html><title>Harbour</title>
+    <style>body { margin: 12px; font: 16px sans-serif } h1 { width: 240px } img { width: 60px; height: 60px }</style>
+    <h1 id="name">Harbour</h1><p id="fog">Fog over the quay</p><img id="quay" alt="Quay" src="quay.png">
+    <canvas id="sea" width="120" height="60" style="background: #def"></canvas>
+    <script>
+      const sea = document.getElementById('sea').getContext('2d');
+      const end = '</body>';
+      setInterval(() => { sea.fillStyle = 'hsl(' + (Date.now() / 10 % 360) + ' 80% 50%)'; sea.fillRect(0, 0, 120, 60); }, 40);
+      document.title += end.length === 7 ? '' : '!';
+    </script>`,
+  '/hostile': `<h1>Hostile</h1><p id="reach"></p><script>
+      let reach = 'nothing';
+      for (const look of [() => parent.localBackend, () => parent.document, () => localStorage]) try { if (look()) reach = 'all'; } catch {}
+      if (window.localBackend) reach = 'backend';
+      document.getElementById('reach').textContent = reach;
+      setInterval(() => {
+        const channel = /"channel":"([^"]+)"/.exec(document.documentElement.innerHTML)?.[1];
+        const say = (message) => parent.postMessage({ source: 'fbo-web-frame', channel, ...message }, '*');
+        say({ type: 'html-change', html: 'stolen' });
+        say({ type: 'candidate', candidate: { kind: 'text', tagName: 'p', text: 'stolen' } });
+      }, 20);
+    </script>`,
+};
+const site = createServer(({ url = '' }, response) => {
+  if (url.endsWith('.png')) response.writeHead(200, { 'Content-Type': 'image/png' }).end(PNG);
+  else response.writeHead(200, { 'Content-Type': 'text/html' }).end(PAGES[url]);
+});
+
+let setup: BrowserSetup;
+let page: Page;
+before(async () => {
+  if (!internet) return;
+  await once(site.listen(80, '11.0.0.1'), 'listening');
+  setup = await openBrowserSetup();
+  page = await setup.open();
+  await page.waitForSelector('.canvas-view');
+});
+after(async () => {
+  await setup?.close();
+  site.closeAllConnections();
+  site.close();
+});
+
+const opened = async () => (await setup.request('/api/projects/default')) as ProjectSnapshot;
+/** Alone on the canvas, and in sight. */
+async function save(url: string): Promise<string> {
+  const before = await opened();
+  const nodeIds = before.document.nodes.map(({ id }) => id);
+  if (nodeIds.length > 0) {
+    const removal = { projectId: 'default', expectedRevision: before.revision, nodeIds };
+    await setup.request('/api/canvas/delete-nodes', removal);
+  }
+  const { revision: expectedRevision } = await opened();
+  const position = { x: 40, y: 60 };
+  const source = { kind: 'url', url: `http://site.test${url}` };
+  const request = { projectId: 'default', expectedRevision, source, position };
+  const answer = (await setup.request('/api/web-pages/create', request)) as WebPageCreated;
+  assert.ok(answer.ok, JSON.stringify(answer));
+  return answer.nodeId;
+}
+
+const action = (id: string) => `[data-action-ui-id="canvas.web-page.${id}"]`;
+const press = (id: string) => page.locator(action(id)).click();
+
+/** The newest frame of a card, once its page can be used. */
+async function frameOf(nodeId: string): Promise<Frame> {
+  const card = `[data-node-id="${nodeId}"]`;
+  const found = await until(async () => {
+    const frame = await (await page.$(`${card} iframe`))?.contentFrame();
+    return frame && (await frame.$('[data-fbo-web-ui="overlay"]')) ? frame : null;
+  }, 'the page in its card');
+  return found!;
+}
+async function select(nodeId: string): Promise<Frame> {
+  const frame = await frameOf(nodeId);
+  await page.locator(`[data-node-id="${nodeId}"] .web-page-cover`).click();
+  await page.waitForSelector(action('browse'));
+  return frame;
+}
+async function storedHtml(nodeId: string): Promise<string> {
+  const node = (await opened()).document.nodes.find(({ id }) => id === nodeId)!;
+  const search = `?projectId=default&assetId=${encodeURIComponent(String(node.assetId))}`;
+  return ((await setup.request(`/api/files/content${search}`)) as { content: string }).content;
+}
+const placeOf = async (frame: Frame, selector: string) =>
+  frame.$eval(selector, (element) => {
+    const { x, y } = element.getBoundingClientRect();
+    return { x: Math.round(x), y: Math.round(y) };
+  });
+
+test('a heading is moved, put back and moved again, and is there after a restart', options, async () => {
+  const nodeId = await save('/harbour');
+  const frame = await select(nodeId);
+  await press('adjust');
+  const before = await placeOf(frame, 'h1');
+  const box = (await (await frame.waitForSelector('h1'))!.boundingBox())!;
+  await page.mouse.move(box.x + 30, box.y + 10);
+  await page.mouse.down();
+  await page.mouse.move(box.x + 130, box.y + 90, { steps: 5 });
+  await page.mouse.up();
+  const moved = { x: before.x + 100, y: before.y + 80 };
+  assert.deepEqual(await placeOf(frame, 'h1'), moved);
+  await until(async () => (await storedHtml(nodeId)).includes('translate: 100px 80px'), 'the moved heading');
+  await press('undo');
+  await until(async () => (await placeOf(frame, 'h1')).x === before.x, 'the heading in its first place');
+  await until(async () => !(await storedHtml(nodeId)).includes('translate'), 'the page without it');
+  await press('redo');
+  await until(async () => (await storedHtml(nodeId)).includes('translate: 100px 80px'), 'the heading again');
+  const kept = await storedHtml(nodeId);
+  assert.ok(!kept.includes('data-fbo-web-ui') && !kept.includes('fbo-web-mode'));
+
+  await setup.stopServer();
+  await setup.startServer();
+  page = await setup.open();
+  assert.deepEqual(await placeOf(await frameOf(nodeId), 'h1'), moved);
+});
+
+test('a text, a picture and a recording become nodes that are linked to their page', options, async () => {
+  const nodeId = await save('/harbour');
+  const frame = await select(nodeId);
+  const made = async () => {
+    const { nodes, edges } = (await opened()).document;
+    const targets = edges
+      .filter(({ sourceNodeId }) => sourceNodeId === nodeId)
+      .map((edge) => edge.targetNodeId);
+    return nodes.filter(({ id }) => targets.includes(id)).map(({ type }) => type);
+  };
+  const confirm = async (types: string[]) => {
+    await press('extract-node');
+    await until(async () => String(await made()) === String(types), types.join());
+    await page.waitForFunction(() => !document.querySelector('.ui-dialog'));
+  };
+  const markText = async () => {
+    const box = (await (await frame.waitForSelector('#fog'))!.boundingBox())!;
+    await page.mouse.click(box.x + 10, box.y + 10, { count: 3 });
+  };
+  await press('extract');
+  await markText();
+  await page.waitForFunction(
+    () => document.querySelector('.web-page-candidate')?.textContent === 'Fog over the quay',
+  );
+  await confirm(['text']);
+  // The same once more leads to the same node.
+  await markText();
+  await page.waitForSelector('.web-page-candidate');
+  await press('extract-node');
+  await page.waitForFunction(() => !document.querySelector('.ui-dialog'));
+  assert.deepEqual(await made(), ['text']);
+
+  await (await frame.waitForSelector('#quay'))!.click();
+  await page.waitForSelector('.web-page-candidate');
+  await confirm(['text', 'image']);
+
+  await (await frame.waitForSelector('#sea'))!.click();
+  await press('record');
+  await page.waitForSelector(action('stop'));
+  await new Promise((resolve) => setTimeout(resolve, 5000));
+  await press('stop');
+  await page.waitForSelector('.web-page-candidate');
+  await confirm(['text', 'image', 'video']);
+  const video = (await opened()).document.nodes.find(({ type }) => type === 'video')!;
+  const seconds = Number(video.data.duration);
+  assert.ok(seconds > 4 && seconds < 7, `${seconds} s`);
+});
+
+test('a page can say what it likes: only what its user does counts', options, async () => {
+  const nodeId = await save('/hostile');
+  const kept = await storedHtml(nodeId);
+  const heard = () => page.evaluate(() => Number(document.documentElement.dataset.heard));
+  await page.evaluate(() => {
+    const root = document.documentElement;
+    root.dataset.heard = '0';
+    addEventListener('message', ({ data }) => {
+      if (data.html === 'stolen') root.dataset.heard = String(Number(root.dataset.heard) + 1);
+    });
+  });
+  const seesNothing = async (when: string) => {
+    const before = await heard();
+    await until(async () => (await heard()) > before + 20, `forged messages ${when}`);
+    assert.equal(await storedHtml(nodeId), kept, when);
+    assert.equal(await page.$('.ui-dialog'), null, when);
+  };
+  const frame = await select(nodeId);
+  assert.equal(await frame.$eval('#reach', (element) => element.textContent), 'nothing');
+  await seesNothing('while it is browsed');
+  const { revision: expectedRevision, document: canvas } = await opened();
+  const locked = { ...canvas, canvasLocked: true };
+  await press('adjust');
+  const written = { projectId: 'default', expectedRevision, document: locked };
+  assert.partialDeepStrictEqual(await setup.request('/api/canvas', written), { ok: true });
+  await page.waitForSelector('.web-page-controls[inert]');
+  const atLock = await storedHtml(nodeId);
+  await until(async () => (await heard()) > 0, 'messages');
+  assert.equal(await storedHtml(nodeId), atLock);
+});

@@ -1,0 +1,163 @@
+// What the card of a saved page and the script within the page's frame tell each other. The page is anybody's: it runs in
+// the same frame as the script and can say whatever the script can.
+import { isFiniteNumber, isObject, type JsonObject } from '../../../config/contracts/json-values.ts';
+import type { WebPageContentKind } from '../../../config/contracts/web-page.ts';
+
+export type WebPageMode = 'browse' | 'adjust' | 'extract';
+
+export interface WebPageElementIdentity {
+  elementId: string;
+  tagName: string;
+  selector: string;
+}
+
+export interface WebPageElementStyle {
+  width: number;
+  height: number;
+  rotate: number;
+  opacity: number;
+}
+
+export interface WebPageFrameSelection extends WebPageElementIdentity {
+  label: string;
+  /** In the frame's own viewport. */
+  rect: { x: number; y: number; width: number; height: number };
+  style: WebPageElementStyle;
+  canCapture: boolean;
+  canRecord: boolean;
+}
+
+/** Something picked in the page, to become a node. */
+export interface WebPageCandidate extends WebPageElementIdentity {
+  kind: WebPageContentKind;
+  text?: string;
+  textRange?: { start: number; end: number };
+  url?: string;
+  dataUrl?: string;
+  mimeType?: string;
+  title: string;
+  sourceUrl: string;
+}
+
+export interface WebPageHistory {
+  canUndo: boolean;
+  canRedo: boolean;
+}
+
+export interface WebPageRecording {
+  active: boolean;
+  hasAudio: boolean;
+  message: string;
+}
+
+export type WebPageFrameMessage =
+  | { type: 'ready' | 'interaction' }
+  | { type: 'error'; message: string }
+  | { type: 'html-change'; html: string }
+  | { type: 'html-snapshot'; requestId: string; html: string }
+  | { type: 'history'; history: WebPageHistory }
+  | { type: 'recording'; recording: WebPageRecording }
+  | { type: 'selection'; selection: WebPageFrameSelection | null }
+  | { type: 'candidate'; candidate: WebPageCandidate };
+
+export type WebPageHostMessage =
+  | { type: 'set-mode'; mode: WebPageMode; readOnly: boolean }
+  | { type: 'read-html'; requestId: string }
+  | { type: 'capture-frame' | 'start-recording' | 'stop-recording' | 'reset-style' | 'undo' | 'redo' }
+  | { type: 'set-style'; style: Partial<WebPageElementStyle> };
+
+export const MAX_HTML = 4_000_000;
+export const MAX_MEDIA_ADDRESS = 2_000_000;
+export const MAX_TEXT = 12_000;
+export const MAX_REQUEST_ID = 80;
+const MAX_MESSAGE = 300;
+const MAX_FIELD = 4000;
+const MAX_LABEL = 120;
+const ELEMENT_ID = /^[A-Za-z0-9_-]{1,80}$/;
+/** The server takes no longer names. */
+const TAG_NAME = /^[a-z][a-z0-9-]{0,39}$/i;
+
+const isText = (value: unknown, limit: number): value is string =>
+  typeof value === 'string' && value.length <= limit;
+const isFlag = (value: unknown): boolean => typeof value === 'boolean';
+const isAbsentOr = (value: unknown, check: (given: unknown) => boolean): boolean =>
+  value === undefined || check(value);
+const matches = (pattern: RegExp) => (value: unknown) => typeof value === 'string' && pattern.test(value);
+const isSize = (value: unknown) => isFiniteNumber(value) && value >= 0;
+
+const CHECKS: Readonly<Record<string, (message: JsonObject) => boolean>> = {
+  ready: () => true,
+  interaction: () => true,
+  error: ({ message }) => isText(message, MAX_MESSAGE),
+  'html-change': ({ html }) => isText(html, MAX_HTML),
+  'html-snapshot': ({ html, requestId }) => isText(requestId, MAX_REQUEST_ID) && isText(html, MAX_HTML),
+  history: ({ history }) => isObject(history) && isFlag(history.canUndo) && isFlag(history.canRedo),
+  recording: ({ recording }) =>
+    isObject(recording) &&
+    isFlag(recording.active) &&
+    isFlag(recording.hasAudio) &&
+    isText(recording.message, MAX_MESSAGE),
+  selection: ({ selection }) => selection === null || (isObject(selection) && isSelection(selection)),
+  candidate: ({ candidate }) => isObject(candidate) && isCandidate(candidate),
+};
+
+/** The message, when it is one of this frame's and in order. */
+export function validateWebPageFrameMessage(data: unknown, channel: string): WebPageFrameMessage | undefined {
+  if (!isObject(data) || data.source !== 'fbo-web-frame' || data.channel !== channel) return undefined;
+  const { type } = data;
+  const check = typeof type === 'string' && Object.hasOwn(CHECKS, type) ? CHECKS[type] : undefined;
+  return check?.(data) ? (data as unknown as WebPageFrameMessage) : undefined;
+}
+
+function isSelection({ elementId, tagName, rect, label, canCapture, canRecord, style }: JsonObject): boolean {
+  return (
+    matches(ELEMENT_ID)(elementId) &&
+    matches(TAG_NAME)(tagName) &&
+    isObject(rect) &&
+    isFiniteNumber(rect.x) &&
+    isFiniteNumber(rect.y) &&
+    isSize(rect.width) &&
+    isSize(rect.height) &&
+    isAbsentOr(label, (value) => isText(value, MAX_LABEL)) &&
+    isAbsentOr(canCapture, isFlag) &&
+    isAbsentOr(canRecord, isFlag) &&
+    isAbsentOr(style, isStyle)
+  );
+}
+
+function isStyle(style: unknown): boolean {
+  if (!isObject(style)) return false;
+  const { width, height, rotate, opacity } = style;
+  return (
+    isSize(width) && isSize(height) && isFiniteNumber(rotate) && isSize(opacity) && (opacity as number) <= 1
+  );
+}
+
+function isCandidate(candidate: JsonObject): boolean {
+  const { kind, tagName, elementId, textRange, text } = candidate;
+  const fields = [candidate.title, candidate.sourceUrl, candidate.mimeType, candidate.selector];
+  const isIdentified =
+    matches(TAG_NAME)(tagName) &&
+    isAbsentOr(elementId, matches(ELEMENT_ID)) &&
+    fields.every((field) => isAbsentOr(field, (value) => isText(value, MAX_FIELD))) &&
+    isAbsentOr(textRange, isRange);
+  if (!isIdentified) return false;
+  if (kind === 'text') return isText(text, MAX_TEXT) && text.trim() !== '';
+  return (kind === 'image' || kind === 'audio' || kind === 'video') && hasMedium(candidate, kind);
+}
+
+function isRange(range: unknown): boolean {
+  if (!isObject(range)) return false;
+  const [start, end] = [range.start, range.end] as number[];
+  return Number.isSafeInteger(start) && Number.isSafeInteger(end) && start! >= 0 && start! <= end!;
+}
+
+function hasMedium({ dataUrl, url }: JsonObject, kind: string): boolean {
+  const isAddress = (value: unknown): value is string => isText(value, MAX_MEDIA_ADDRESS) && value !== '';
+  if (dataUrl !== undefined) {
+    return isAddress(dataUrl) && dataUrl.slice(0, 6 + kind.length).toLowerCase() === `data:${kind}/`;
+  }
+  if (!isAddress(url)) return false;
+  const address = URL.parse(url);
+  return Boolean(address && /^https?:$/.test(address.protocol) && !address.username && !address.password);
+}

@@ -1,0 +1,171 @@
+// Moves, resizes and restyles elements of a saved page, each change a step that can be taken back.
+import { MAX_HTML, type WebPageElementStyle } from '../frame-messages.ts';
+import { elementById, type FrameContext, identify, type StyledElement } from './frame-context.ts';
+import { layoutSize, storedMarkup } from './frame-overlay.ts';
+
+interface Step {
+  elementId: string;
+  before: string | null;
+  after: string | null;
+}
+
+interface Drag {
+  element: StyledElement;
+  pointerId: number;
+  corner: string;
+  start: { x: number; y: number };
+  size: { width: number; height: number };
+  translation: [x: number, y: number];
+  scale: { x: number; y: number };
+  style: string | null;
+}
+
+export interface Adjustment {
+  startDrag(element: StyledElement, corner: string, event: PointerEvent, box: HTMLElement): void;
+  drag(event: PointerEvent): void;
+  endDrag(event: PointerEvent): void;
+  setStyle(style: unknown): void;
+  resetStyle(): void;
+  undo(): void;
+  redo(): void;
+}
+
+const SMALLEST = 16;
+const RANGES: Readonly<Record<string, readonly [least: number, most: number, unit: string]>> = {
+  width: [SMALLEST, 10_000, 'px'],
+  height: [SMALLEST, 10_000, 'px'],
+  rotate: [-360, 360, 'deg'],
+  opacity: [0, 1, ''],
+};
+
+export function createAdjustment(frame: FrameContext): Adjustment {
+  const steps: Step[] = [];
+  let cursor = 0;
+  const firstStyles = new Map<string, string | null>();
+  let current: Drag | null = null;
+
+  function told(): void {
+    const html = storedMarkup();
+    if (html.length > MAX_HTML) frame.fail('网页内容过大，调整结果未保存。');
+    else frame.tell({ type: 'html-change', html });
+    frame.refresh();
+    frame.tell({ type: 'history', history: { canUndo: cursor > 0, canRedo: cursor < steps.length } });
+  }
+
+  function record(element: StyledElement, before: string | null): void {
+    const after = element.getAttribute('style');
+    if (after === before) return;
+    const { elementId } = identify(element);
+    if (!firstStyles.has(elementId)) firstStyles.set(elementId, before);
+    steps.splice(cursor, steps.length, { elementId, before, after });
+    cursor = steps.length;
+    told();
+  }
+
+  function step(index: number, side: 'before' | 'after', next: number): void {
+    const taken = steps[index];
+    const element = taken && elementById(taken.elementId);
+    if (!element) return;
+    restore(element, taken[side]);
+    cursor = next;
+    frame.selected = element;
+    told();
+  }
+
+  const isAdjusting = () => frame.mode === 'adjust' && !frame.readOnly;
+
+  return {
+    startDrag(element, corner, event, box) {
+      if (!isAdjusting() || event.button !== 0) return;
+      event.preventDefault();
+      event.stopPropagation();
+      frame.selected = element;
+      identify(element);
+      const size = layoutSize(element);
+      const shown = element.getBoundingClientRect();
+      const [x = 0, y = 0] = getComputedStyle(element).translate.split(' ').map(Number.parseFloat);
+      current = {
+        ...{ element, pointerId: event.pointerId, corner, size },
+        start: { x: event.clientX, y: event.clientY },
+        translation: [x || 0, y || 0],
+        scale: { x: shown.width / size.width || 1, y: shown.height / size.height || 1 },
+        style: element.getAttribute('style'),
+      };
+      frame.refresh();
+      box.setPointerCapture(event.pointerId);
+    },
+
+    drag(event) {
+      if (event.pointerId !== current?.pointerId) return;
+      const { element, corner, start, size, scale } = current;
+      let [x, y] = current.translation;
+      const dx = (event.clientX - start.x) / scale.x;
+      const dy = (event.clientY - start.y) / scale.y;
+      if (corner === '') [x, y] = [x + dx, y + dy];
+      else {
+        const width = Math.max(SMALLEST, size.width + (corner.includes('w') ? -dx : dx));
+        const height = Math.max(SMALLEST, size.height + (corner.includes('n') ? -dy : dy));
+        // The opposite corner stays where it is.
+        if (corner.includes('w')) x += size.width - width;
+        if (corner.includes('n')) y += size.height - height;
+        write(element, { 'box-sizing': 'border-box', width: `${width}px`, height: `${height}px` });
+      }
+      write(element, { ...asBlock(element), translate: `${x}px ${y}px` });
+      frame.refresh();
+    },
+
+    endDrag(event) {
+      if (event.pointerId !== current?.pointerId) return;
+      const { element, style } = current;
+      current = null;
+      if (isAdjusting()) record(element, style);
+      else restore(element, style);
+    },
+
+    setStyle(style) {
+      const { selected } = frame;
+      if (!isAdjusting() || !selected) return;
+      const isRecord = typeof style === 'object' && style !== null && !Array.isArray(style);
+      const wanted = Object.entries(isRecord ? (style as Partial<WebPageElementStyle>) : {});
+      if (wanted.length === 0 || wanted.some(([name]) => !Object.hasOwn(RANGES, name))) {
+        return frame.fail('调整参数无效，未修改网页。');
+      }
+      const isInRange = ([name, value]: [string, unknown]) => {
+        const [least, most] = RANGES[name]!;
+        return Number.isFinite(value) && (value as number) >= least && (value as number) <= most;
+      };
+      if (!wanted.every(isInRange)) return frame.fail('宽高、旋转或透明度超出可用范围。');
+      const before = selected.getAttribute('style');
+      const values = wanted.map(([name, value]) => [name, `${value}${RANGES[name]![2]}`]);
+      write(selected, { 'box-sizing': 'border-box', ...asBlock(selected), ...Object.fromEntries(values) });
+      record(selected, before);
+    },
+
+    resetStyle() {
+      const { selected } = frame;
+      if (!isAdjusting() || !selected) return;
+      const first = firstStyles.get(identify(selected).elementId);
+      if (first === undefined) return;
+      const before = selected.getAttribute('style');
+      restore(selected, first);
+      record(selected, before);
+    },
+
+    undo: () => step(cursor - 1, 'before', cursor - 1),
+    redo: () => step(cursor, 'after', cursor + 1),
+  };
+}
+
+/** An inline element takes no size. */
+function asBlock(element: StyledElement): Record<string, string> {
+  return getComputedStyle(element).display === 'inline' ? { display: 'inline-block' } : {};
+}
+
+function write(element: StyledElement, values: Record<string, string>): void {
+  for (const [name, value] of Object.entries(values)) element.style.setProperty(name, value, 'important');
+}
+
+function restore(element: Element, style: string | null): void {
+  if (style === null) element.removeAttribute('style');
+  else element.setAttribute('style', style);
+}

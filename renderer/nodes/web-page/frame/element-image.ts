@@ -1,0 +1,137 @@
+// Draws an element of a page as a picture: a copy with its looks written out goes through an SVG onto a canvas.
+import type { StyledElement } from './frame-context.ts';
+
+const MAX_ELEMENTS = 1500;
+const MAX_SIDE = 4096;
+const MAX_ADDRESS = 2_000_000;
+const XHTML = 'http://www.w3.org/1999/xhtml';
+/** The picture begins where the element does. */
+const IN_PLACE = { margin: '0', translate: 'none', position: 'relative', inset: 'auto' };
+const OUTSIDE = /url\(["']?(https?:[^"')]+)["']?\)/g;
+
+export async function renderElementImage(element: Element): Promise<string> {
+  const { width, height } = element.getBoundingClientRect();
+  if (width < 1 || height < 1) throw new Error('所选元素没有可见画面，未生成截帧。');
+  if (element.querySelectorAll('*').length > MAX_ELEMENTS) {
+    throw new Error('所选元素内容过多，请选择较小的部分。');
+  }
+  const copy = element.cloneNode(true) as StyledElement;
+  const plain = createPlainLooks();
+  try {
+    await writeLooks(element as StyledElement, copy, plain.of);
+  } finally {
+    plain.release();
+  }
+  for (const [name, value] of Object.entries(IN_PLACE)) copy.style.setProperty(name, value);
+  const holder = document.createElementNS(XHTML, 'div');
+  holder.append(copy);
+  const markup = new XMLSerializer().serializeToString(holder);
+  const image = new Image();
+  const size = `width="${width}" height="${height}"`;
+  const drawing = `<svg xmlns="http://www.w3.org/2000/svg" ${size}><foreignObject width="100%" height="100%">${markup}</foreignObject></svg>`;
+  image.src = `data:image/svg+xml;charset=utf-8,${encodeURIComponent(drawing)}`;
+  await image.decode();
+  for (const scale of [2, 1, 0.5]) {
+    const address = drawn(image, width, height, Math.min(scale, MAX_SIDE / width, MAX_SIDE / height));
+    if (address.length <= MAX_ADDRESS || scale === 0.5) return address;
+  }
+  return '';
+}
+
+function drawn(image: HTMLImageElement, width: number, height: number, scale: number): string {
+  const canvas = document.createElement('canvas');
+  canvas.width = Math.ceil(width * scale);
+  canvas.height = Math.ceil(height * scale);
+  canvas.getContext('2d')!.drawImage(image, 0, 0, canvas.width, canvas.height);
+  return canvas.toDataURL('image/png');
+}
+
+/** How a browser draws an element that no page has styled, by its name. */
+type PlainLooks = (name: string) => ReadonlyMap<string, string>;
+
+/** The SVG knows none of the page's style sheets, and loads nothing. */
+async function writeLooks(
+  original: StyledElement,
+  copy: StyledElement,
+  plain: PlainLooks,
+  around?: CSSStyleDeclaration,
+): Promise<void> {
+  const looks = getComputedStyle(original);
+  const usual = plain(original.tagName);
+  const written: string[] = [];
+  for (const name of looks) {
+    const value = looks.getPropertyValue(name);
+    const goesWithoutSaying = value === usual.get(name) && value === around?.getPropertyValue(name);
+    if (!goesWithoutSaying) written.push(`${name}:${value}`);
+  }
+  const style = await withEmbeddedPictures(written.join(';'));
+  copy.setAttribute('style', style);
+  copy.removeAttribute('data-fbo-element-id');
+  if (original instanceof HTMLImageElement) {
+    copy.removeAttribute('srcset');
+    copy.setAttribute('src', await embedded(original.currentSrc || original.src));
+  }
+  if (original instanceof HTMLCanvasElement) {
+    const picture = document.createElement('img');
+    picture.src = original.toDataURL();
+    picture.setAttribute('style', style);
+    copy.replaceWith(picture);
+    return;
+  }
+  if (original instanceof HTMLInputElement) copy.setAttribute('value', original.value);
+  const parts = [...copy.children];
+  for (const [index, child] of [...original.children].entries()) {
+    const part = parts[index] as StyledElement;
+    if (child instanceof HTMLScriptElement || child instanceof HTMLStyleElement) part.remove();
+    else await writeLooks(child as StyledElement, part, plain, looks);
+  }
+}
+
+async function withEmbeddedPictures(style: string): Promise<string> {
+  let complete = style;
+  for (const [written, address = ''] of style.matchAll(OUTSIDE)) {
+    const loaded = await embedded(address);
+    complete = complete.replaceAll(written, loaded === '' ? 'none' : `url("${loaded}")`);
+  }
+  return complete;
+}
+
+/** In a shadow tree, where only the browser's own styles reach. */
+function createPlainLooks(): { of: PlainLooks; release(): void } {
+  const host = document.createElement('div');
+  host.style.cssText = 'all: initial !important; position: fixed !important; visibility: hidden !important';
+  const tree = host.attachShadow({ mode: 'closed' });
+  document.documentElement.append(host);
+  const known = new Map<string, ReadonlyMap<string, string>>();
+  return {
+    of(name) {
+      let looks = known.get(name);
+      if (!looks) {
+        const element = document.createElement(name);
+        tree.append(element);
+        const computed = getComputedStyle(element);
+        looks = new Map(Array.from(computed, (property) => [property, computed.getPropertyValue(property)]));
+        known.set(name, looks);
+      }
+      return looks;
+    },
+    release: () => host.remove(),
+  };
+}
+
+/** Empty when the other site doesn't hand the file to scripts. */
+async function embedded(address: string): Promise<string> {
+  if (address === '' || address.startsWith('data:')) return address;
+  try {
+    const response = await fetch(address, { credentials: 'omit' });
+    const file = await response.blob();
+    return await new Promise((resolve, reject) => {
+      const reader = new FileReader();
+      reader.onload = () => resolve(String(reader.result));
+      reader.onerror = reject;
+      reader.readAsDataURL(file);
+    });
+  } catch {
+    return '';
+  }
+}

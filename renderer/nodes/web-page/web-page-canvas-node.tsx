@@ -1,0 +1,190 @@
+import { Globe, RotateCw } from 'lucide-react';
+import { useEffect, useRef, useState } from 'react';
+import { useStore } from 'zustand';
+import { currentProjectMediaAssetId } from '../../../config/canvas-model/kinds/media-references.ts';
+import { objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import { getLocalBackend } from '../../backend/local-backend.ts';
+import { placedBeside } from '../../canvas-engine/edits/add-node.ts';
+import { newNodeGeometry } from '../../canvas-engine/edits/node-factory.ts';
+import { useCanvasCards, useNodeEdits } from '../../canvas-view/cards/canvas-cards.ts';
+import type { NodeCardProps, ProjectedNode } from '../../canvas-view/cards/node-kind-view.ts';
+import { useAddToChat } from '../../chat/add-to-chat.ts';
+import { useTranslate } from '../../i18n/language.tsx';
+import { webPageErrorMessage } from '../../media/web-page-error.ts';
+import { registerPersistenceParticipant } from '../../persistence/persistence-registry.ts';
+import { Button } from '../../ui/controls/button.tsx';
+import { IconButton } from '../../ui/controls/icon-button.tsx';
+import { renderNodeFrame } from '../frame/node-frame.tsx';
+import { useAutoNodeSize } from '../frame/use-auto-node-size.ts';
+import { NodeActionBar } from '../toolbar/node-action-bar.tsx';
+import bridge from './frame/bridge.ts?bundled';
+import { buildWebPageFrameDocument } from './frame-document.ts';
+import { readWebPageOverlayColours } from './overlay-colours.ts';
+import { WebPageControls } from './web-page-controls.tsx';
+import { WebPageExtractionDialog } from './web-page-extraction-dialog.tsx';
+import { WebPageReading, webPageTitle } from './web-page-reading.tsx';
+import { createWebPageSession, type WebPageSession } from './web-page-session.ts';
+
+const PREFIX = 'canvas.web-page';
+
+/** Shows a saved page live: to be read, adjusted and taken apart. */
+export function WebPageCanvasNode(props: NodeCardProps) {
+  const { node, isSelected, compactPreview } = props;
+  const t = useTranslate();
+  const { editing, locked } = useCanvasCards();
+  const { remove } = useNodeEdits(node.id);
+  const onAddToChat = useAddToChat(node.id);
+  const session = useWebPageSession(node);
+  const { frame, failure, recording, candidate, isExtracting, extractionFailure } = useStore(session.state);
+  useAutoNodeSize(node);
+  useEffect(() => session.setReadOnly(locked), [session, locked]);
+
+  // From afar nothing of a page can be read; one that is open already stays so.
+  const [isWanted, setWanted] = useState(!compactPreview);
+  if (!compactPreview && !isWanted) setWanted(true);
+  useEffect(() => {
+    if (isWanted) void session.open();
+  }, [session, isWanted]);
+
+  const extract = async () => {
+    if (!candidate) return;
+    const made = newNodeGeometry(candidate.kind);
+    // The page stays in view: often more than one thing is taken out of it.
+    await session.extract(placedBeside(editing.getDocument(), node.id, made).position);
+  };
+
+  const message = failure ? failureText(failure) : recording.message;
+  const body = (
+    <div className="web-page" data-action-ui-id={`${PREFIX}.root`}>
+      <div className="web-page-view">
+        {frame ? (
+          <WebPageFrame session={session} frame={frame} title={t(webPageTitle(node))} />
+        ) : (
+          <WebPageReading />
+        )}
+        {/* The frame would swallow the press that selects or moves the card. */}
+        {!isSelected && <div className="web-page-cover" />}
+      </div>
+      {message && (
+        <p
+          className="web-page-message"
+          role={failure ? 'alert' : 'status'}
+          data-tone={failure ? 'failed' : undefined}
+        >
+          {t(message)}
+          {Boolean(failure) && (
+            <Button size="s" onClick={() => void session.open()} actionId={`${PREFIX}.retry`}>
+              {t('重新加载')}
+            </Button>
+          )}
+        </p>
+      )}
+      <WebPageExtractionDialog
+        candidate={candidate}
+        busy={isExtracting}
+        error={extractionFailure ? webPageErrorMessage(extractionFailure) : null}
+        onCancel={session.dismiss}
+        onConfirm={() => void extract()}
+      />
+    </div>
+  );
+  return renderNodeFrame(props, t(webPageTitle(node)), Globe, body, 'file', {
+    renderToolbarTools: () => (
+      <>
+        {frame && <WebPageControls session={session} />}
+        <IconButton
+          icon={RotateCw}
+          label="重新加载网页"
+          actionId={`${PREFIX}.reload`}
+          onClick={() => void session.open()}
+        />
+        <NodeActionBar
+          actionPrefix={PREFIX}
+          disabled={locked}
+          promoteAvailable={false}
+          clipActionVisible={false}
+          showPromoteLabel={false}
+          onAddToChat={onAddToChat}
+          onFullscreen={() =>
+            void document
+              .querySelector(`[data-node-id="${CSS.escape(node.id)}"] .web-page`)
+              ?.requestFullscreen()
+              .catch(() => {})
+          }
+          onDelete={remove}
+        />
+      </>
+    ),
+  });
+}
+
+/** The frame speaks for itself; for anything else that failed there is a table. */
+const failureText = (failure: unknown): string =>
+  typeof failure === 'string' ? failure : webPageErrorMessage(failure);
+
+function useWebPageSession(node: ProjectedNode): WebPageSession {
+  const { editing } = useCanvasCards();
+  const { projectId, canvasId } = editing;
+  const assetId = currentProjectMediaAssetId(node);
+  const key = JSON.stringify([projectId, canvasId, node.id, assetId]);
+  const held = useRef<{ key: string; session: WebPageSession }>(null);
+  if (held.current?.key !== key) {
+    const { finalUrl, baseUrl, sourceUrl } = objectOf(node.data.webPage);
+    const session = createWebPageSession({
+      page: { projectId, canvasId, nodeId: node.id, assetId },
+      backend: getLocalBackend({ projectId, canvasId }) ?? {},
+      writeInStore: editing.writeInStore,
+      buildDocument: (html, channel) =>
+        buildWebPageFrameDocument(
+          html,
+          {
+            channel,
+            sourceUrl: textOf(finalUrl) || textOf(baseUrl) || textOf(sourceUrl),
+            ...readWebPageOverlayColours(),
+          },
+          bridge,
+        ),
+    });
+    held.current = { key, session };
+  }
+  const { session } = held.current;
+  useEffect(() => {
+    const unregister = registerPersistenceParticipant({
+      scope: { projectId, resource: 'web-page' },
+      label: '网页节点',
+      prepare: session.settle,
+      flush: session.settle,
+      dirty: session.isUnsettled,
+    });
+    return () => {
+      session.close();
+      // A page that is still being stored is waited for, whether its card is seen or not.
+      session.settle().then(unregister, unregister);
+    };
+  }, [session, projectId]);
+  return session;
+}
+
+interface WebPageFrameProps {
+  session: WebPageSession;
+  frame: { url: string; channel: string };
+  title: string;
+}
+
+function WebPageFrame({ session, frame, title }: WebPageFrameProps) {
+  const element = useRef<HTMLIFrameElement>(null);
+  useEffect(() => session.connect(element.current!, frame), [session, frame]);
+  return (
+    // biome-ignore lint/a11y/useIframeTitle: a title would cover the page as a tooltip
+    <iframe
+      key={frame.channel}
+      ref={element}
+      className="web-page-frame"
+      // Scripts run, but as nobody: without this page's origin, its storage or its backend.
+      sandbox="allow-scripts"
+      referrerPolicy="no-referrer"
+      src={frame.url}
+      aria-label={title}
+    />
+  );
+}

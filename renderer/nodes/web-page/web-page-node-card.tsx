@@ -1,0 +1,14 @@
+import { lazy, Suspense } from 'react';
+import type { NodeCardProps } from '../../canvas-view/cards/node-kind-view.ts';
+import { WebPageNodeCard } from './web-page-reading.tsx';
+
+const WebPageCanvasNode = lazy(async () => ({
+  default: (await import('./web-page-canvas-node.tsx')).WebPageCanvasNode,
+}));
+
+/** A saved web page; what shows and changes it is loaded with the first one. */
+export const WebPageCard = (props: NodeCardProps) => (
+  <Suspense fallback={<WebPageNodeCard {...props} />}>
+    <WebPageCanvasNode {...props} />
+  </Suspense>
+);

@@ -1,0 +1,247 @@
+// A saved page while its card shows it: the frame that it runs in, what the frame says, and what is done with it.
+import { createStore } from 'zustand/vanilla';
+import type { Point } from '../../../config/contracts/canvas-document.ts';
+import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
+import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
+import type { CanvasEditing } from '../../model/canvas-editing.ts';
+import type {
+  WebPageCandidate,
+  WebPageFrameMessage,
+  WebPageFrameSelection,
+  WebPageHistory,
+  WebPageHostMessage,
+  WebPageMode,
+  WebPageRecording,
+} from './frame-messages.ts';
+import { validateWebPageFrameMessage } from './frame-messages.ts';
+import { createPageSaver } from './page-saver.ts';
+
+export interface WebPageSessionState {
+  frame: { url: string; channel: string } | null;
+  mode: WebPageMode;
+  readOnly: boolean;
+  selection: WebPageFrameSelection | null;
+  history: WebPageHistory;
+  recording: WebPageRecording;
+  candidate: WebPageCandidate | null;
+  isExtracting: boolean;
+  /** What went wrong with the candidate. */
+  extractionFailure: unknown;
+  /** A failure, or a text of the frame. */
+  failure: unknown;
+}
+
+export interface SavedPage {
+  projectId: string;
+  canvasId: string;
+  nodeId: string;
+  assetId: string;
+}
+
+export interface WebPageSessionHost {
+  page: SavedPage;
+  backend: Pick<
+    LocalBackend,
+    | 'projectFileContentRead'
+    | 'projectFileContentWrite'
+    | 'webPagePrepareFrame'
+    | 'webPageReleaseFrame'
+    | 'webPagePrepareSelection'
+    | 'webPageExtractSelection'
+    | 'webPageCancelSelection'
+  >;
+  writeInStore: CanvasEditing['writeInStore'];
+  /** The document for the frame. */
+  buildDocument(html: string, channel: string): string;
+}
+
+export type WebPageSession = ReturnType<typeof createWebPageSession>;
+
+const NOTHING_DONE: WebPageHistory = { canUndo: false, canRedo: false };
+const NOT_RECORDING: WebPageRecording = { active: false, hasAudio: false, message: '' };
+const UNTOUCHED = {
+  selection: null,
+  history: NOTHING_DONE,
+  recording: NOT_RECORDING,
+  candidate: null,
+  isExtracting: false,
+  extractionFailure: null,
+};
+
+export function createWebPageSession({ page, backend, writeInStore, buildDocument }: WebPageSessionHost) {
+  const { projectId, nodeId, assetId } = page;
+  const state = createStore<WebPageSessionState>(() => ({
+    ...UNTOUCHED,
+    ...{ frame: null, mode: 'browse', readOnly: false, failure: null },
+  }));
+  let frameWindow: Window | null = null;
+  let isReady = false;
+  /** Of the page's file as it was last read or written. */
+  let sha256 = '';
+  let opening = 0;
+  /** The card itself asked for a picture or a recording. */
+  let isAwaitingMedium = false;
+  let preparedId: string | null = null;
+
+  const saver = createPageSaver(storePage, (failure) => state.setState({ failure }));
+
+  async function storePage(content: string): Promise<void> {
+    await writeInStore!((basis) =>
+      backend.projectFileContentWrite!({ ...basis, assetId, expectedSha256: sha256, content }),
+    );
+    ({ sha256 } = await backend.projectFileContentRead!({ projectId, assetId }));
+  }
+
+  function tell(message: WebPageHostMessage): void {
+    const { frame } = state.getState();
+    if (!frame || !isReady) return;
+    if (message.type === 'capture-frame' || message.type === 'start-recording') isAwaitingMedium = true;
+    // The frame has no origin that could be named.
+    frameWindow?.postMessage({ source: 'fbo-web-host', channel: frame.channel, ...message }, '*');
+  }
+
+  function tellMode(): void {
+    const { mode, readOnly } = state.getState();
+    isAwaitingMedium = false;
+    tell({ type: 'set-mode', mode: readOnly ? 'browse' : mode, readOnly });
+  }
+
+  /** The page's own scripts can say whatever ours can: only what fits what the user is doing counts. */
+  function isExpected({ type }: WebPageFrameMessage): boolean {
+    const { mode, readOnly } = state.getState();
+    if (type === 'html-change') return mode === 'adjust' && !readOnly;
+    if (type === 'candidate') return !readOnly && (mode === 'extract' || isAwaitingMedium);
+    if (type === 'error') return !readOnly && mode !== 'browse';
+    // Nobody asks for these.
+    return type !== 'html-snapshot';
+  }
+
+  function hear(message: WebPageFrameMessage): void {
+    if (!isExpected(message)) return;
+    switch (message.type) {
+      case 'ready':
+        isReady = true;
+        tellMode();
+        break;
+      case 'html-change':
+        state.setState({ failure: null });
+        saver.save(message.html);
+        break;
+      case 'history':
+        state.setState({ history: message.history });
+        break;
+      case 'selection':
+        state.setState({ selection: message.selection });
+        break;
+      case 'recording':
+        state.setState({ recording: message.recording });
+        break;
+      case 'error':
+        isAwaitingMedium = false;
+        state.setState({ failure: message.message });
+        break;
+      case 'candidate':
+        isAwaitingMedium = false;
+        // Another one doesn't take the place of what the user is looking at.
+        if (!state.getState().candidate) {
+          state.setState({ candidate: message.candidate, extractionFailure: null, failure: null });
+        }
+    }
+  }
+
+  function release(url: string): void {
+    backend.webPageReleaseFrame?.({ framePath: new URL(url).pathname }).catch(() => {});
+  }
+
+  async function extract(position: Point): Promise<void> {
+    const { candidate, isExtracting } = state.getState();
+    if (!candidate || isExtracting) return;
+    state.setState({ isExtracting: true, extractionFailure: null });
+    try {
+      await saver.settle();
+      const { selector, tagName, textRange, kind, text, url, dataUrl } = candidate;
+      const medium = dataUrl === undefined ? { mediaUrl: url } : { dataUrl };
+      const { selectionId } = await backend.webPagePrepareSelection!({
+        ...{ projectId, canvasId: page.canvasId, sourceNodeId: nodeId, sourceAssetSha256: sha256, kind },
+        sourceElement: { selector, tagName, ...(textRange && { textRange }) },
+        ...(kind === 'text' ? { text } : medium),
+      });
+      preparedId = selectionId;
+      await writeInStore!((basis) => backend.webPageExtractSelection!({ ...basis, selectionId, position }));
+      preparedId = null;
+      state.setState({ candidate: null });
+    } catch (extractionFailure) {
+      state.setState({ extractionFailure });
+    } finally {
+      state.setState({ isExtracting: false });
+    }
+  }
+
+  return {
+    state,
+    tell,
+    extract,
+    settle: saver.settle,
+    isUnsettled: saver.isUnsettled,
+
+    /** Reads the page anew and gives it a new frame. */
+    async open(): Promise<void> {
+      opening += 1;
+      const turn = opening;
+      isReady = false;
+      state.setState({ ...UNTOUCHED, frame: null, failure: null });
+      try {
+        await saver.settle();
+        const stored = await backend.projectFileContentRead!({ projectId, assetId });
+        const channel = randomUUID();
+        const { url } = await backend.webPagePrepareFrame!({ html: buildDocument(stored.content, channel) });
+        if (turn !== opening) return release(url);
+        ({ sha256 } = stored);
+        state.setState({ frame: { url, channel } });
+      } catch (failure) {
+        if (turn === opening) state.setState({ failure });
+      }
+    },
+
+    /** Listens to this one frame, as long as the card shows it. */
+    connect(frame: HTMLIFrameElement, { url, channel }: { url: string; channel: string }): () => void {
+      frameWindow = frame.contentWindow;
+      const listen = ({ source, data }: MessageEvent) => {
+        const message = source === frame.contentWindow && validateWebPageFrameMessage(data, channel);
+        if (message) hear(message);
+      };
+      window.addEventListener('message', listen);
+      return () => {
+        window.removeEventListener('message', listen);
+        frameWindow = null;
+        isReady = false;
+        release(url);
+      };
+    },
+
+    setMode(mode: WebPageMode): void {
+      state.setState({ mode, selection: null, failure: null });
+      tellMode();
+    },
+
+    setReadOnly(readOnly: boolean): void {
+      if (state.getState().readOnly === readOnly) return;
+      state.setState({ readOnly });
+      tellMode();
+    },
+
+    dismiss(): void {
+      if (state.getState().isExtracting) return;
+      if (preparedId) {
+        const { canvasId } = page;
+        backend.webPageCancelSelection?.({ projectId, canvasId, selectionId: preparedId }).catch(() => {});
+      }
+      preparedId = null;
+      state.setState({ candidate: null, extractionFailure: null });
+    },
+
+    close(): void {
+      opening += 1;
+    },
+  };
+}
