@@ -1,6 +1,10 @@
 /** Saved web pages on the canvas, and what their frames report. */
 export const WEB_PAGES_ENGLISH: Readonly<Record<string, string>> = {
   网页: 'Web page',
+  网页节点: 'Web page',
+  网页素材: 'From a web page',
+  录制: 'Recording',
+  '画面录制（无音轨）': 'Recording without sound',
   '正在读取网页…': 'Reading the page…',
   重新加载: 'Load again',
   重新加载网页: 'Load the page again',
