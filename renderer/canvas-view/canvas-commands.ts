@@ -5,7 +5,7 @@ import { canvasModeOf, nodeBoxSize, nodePosition } from '../../config/canvas-mod
 import { nodeKind } from '../../config/canvas-model/kinds/kinds.ts';
 import { emptyMediaUploadKind } from '../../config/canvas-model/kinds/media-references.ts';
 import { replaceableEmptyMediaNode } from '../../config/canvas-model/kinds/replaceable-media-node.ts';
-import type { CanvasNode, Point } from '../../config/contracts/canvas-document.ts';
+import type { CanvasNode, Point, Size } from '../../config/contracts/canvas-document.ts';
 import { failureOf, finding } from '../../config/contracts/failure.ts';
 import type { CanvasEngine } from '../canvas-engine/canvas-engine.ts';
 import {
@@ -69,6 +69,12 @@ export interface CanvasCommands {
   importFiles(files: readonly File[], client?: Point): Promise<void>;
   /** One file on an empty media node is for that node. */
   dropFiles(files: readonly File[], client?: Point): Promise<void>;
+  /** In the view, where nothing stands. */
+  freePlace(size: Size): Point;
+  /** Adds the node there. */
+  place(node: CanvasNode): void;
+  /** A node that the store has made. */
+  show(nodeId: string): void;
   offerConnectedNode(sourceId: string, client: Point, how: 'drop' | 'click'): void;
   openContextMenu(client: Point, nodeId: string | undefined): void;
 }
@@ -189,9 +195,7 @@ export function createCanvasCommands(host: CanvasCommandHost): CanvasCommands {
     },
     async importFiles(files, client) {
       if (isLocked() || files.length === 0 || !editing.importFiles) return;
-      const at = client
-        ? toCanvas(client)
-        : placeNodeInViewport(editing.getDocument(), IMPORTED_SIZE, viewport(), canvasScreenSize());
+      const at = client ? toCanvas(client) : commands.freePlace(IMPORTED_SIZE);
       const imported = filesAt(files, at);
       try {
         const placements = await editing.importFiles(imported);
@@ -203,6 +207,12 @@ export function createCanvasCommands(host: CanvasCommandHost): CanvasCommands {
       } catch (error) {
         showToast(failureOf(error), { tone: 'error' });
       }
+    },
+    freePlace: (size) => placeNodeInViewport(editing.getDocument(), size, viewport(), canvasScreenSize()),
+    place: (node) => add({ ...node, position: commands.freePlace(node.size) }),
+    show(nodeId) {
+      editing.setSelection([nodeId]);
+      requestAnimationFrame(() => engine()?.reveal(nodeId));
     },
     async dropFiles(files, client) {
       const [file] = files;

@@ -49,6 +49,8 @@ export interface CanvasViewProps {
   renderCard: RenderCard;
   /** Further entries of a node's menu. Keep it the same function. */
   nodeMenuEntries?: (node: CanvasNode, editing: CanvasEditing, locked: boolean) => MenuEntry[];
+  /** Further entries of the add menu; their nodes get a free place. */
+  addedEntries?: (add: (node: CanvasNode) => void) => MenuEntry[];
   backdrop?: 'dots' | 'grid' | 'none';
   backdropTone?: string;
   connectionsShown?: boolean;
@@ -249,6 +251,7 @@ export function CanvasView(props: CanvasViewProps) {
           nodeCount={document.nodes.length}
           addEntries={[
             ...addMenuEntries(nodeKindView, (type) => commands.addNode(type)),
+            ...(props.addedEntries ? ['-' as const, ...props.addedEntries(commands.place)] : []),
             ...(editing.importFiles
               ? ['-' as const, { id: 'import', label: '导入文件…', icon: Upload, onSelect: picker.pick }]
               : []),

@@ -11,6 +11,7 @@ import './app-shell.css';
 import { CanvasAppearanceSettings } from './appearance/canvas-appearance-settings.tsx';
 import { useCanvasAppearancePreferences } from './appearance/use-canvas-appearance.ts';
 import { BrandMark } from './brand-mark.tsx';
+import { BrowserExtensionSettings } from './browser-import/browser-extension-settings.tsx';
 import { WorkspaceBrowserImport } from './browser-import/workspace-browser-import.tsx';
 import { FeedbackDialog, useFeedbackRequest } from './feedback-dialog.tsx';
 import { clampSidebarWidth, SIDEBAR_MAX, SIDEBAR_MIN } from './layout/responsive-layout.ts';
@@ -163,6 +164,7 @@ export function AppShell({ workspace, operations, appearance, saving, files }: A
       <SettingsDialog open={isSettingsOpen} appearance={appearance} onClose={() => setSettingsOpen(false)}>
         <BackupSettings settings={saving} />
         <CanvasAppearanceSettings look={canvasLook} />
+        <BrowserExtensionSettings />
       </SettingsDialog>
       <GlobalSearchDialog
         open={isSearchOpen}

@@ -1,21 +1,26 @@
-import { FoldVertical, Palette, UnfoldVertical, Ungroup } from 'lucide-react';
+import { Download, FoldVertical, Palette, UnfoldVertical, Ungroup } from 'lucide-react';
+import { useCallback, useState } from 'react';
 import { GROUP_COLOURS, groupColourValue } from '../../../config/canvas-model/groups/group-colours.ts';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
+import { failureOf } from '../../../config/contracts/failure.ts';
 import { useCanvasCards, useNodeEdits } from '../../canvas-view/cards/canvas-cards.ts';
+import { useFromCanvas } from '../../canvas-view/cards/use-canvas-document.ts';
 import { useCanvasSurface } from '../../canvas-view/surface/surface-context.ts';
 import { useAddToChat } from '../../chat/add-to-chat.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { Icon } from '../../ui/controls/icon.tsx';
 import { IconButton } from '../../ui/controls/icon-button.tsx';
+import { showAlert } from '../../ui/notices/alerts.ts';
 import { MenuButton, type MenuEntry } from '../../ui/surfaces/menu.tsx';
 import { NodeActionBar } from '../toolbar/node-action-bar.tsx';
+import { downloadGroupFiles, groupFiles } from './group-files.ts';
 
 const RESIZED_AFTER_MS = 120;
 
 /** The tools of one group, for whichever toolbar shows them. */
 export function GroupTools({ node }: { node: CanvasNode }) {
   const t = useTranslate();
-  const { edits, locked } = useCanvasCards();
+  const { editing, edits, locked } = useCanvasCards();
   const { update, remove } = useNodeEdits(node.id);
   const onAddToChat = useAddToChat(node.id);
   const isCollapsed = node.data.collapsed === true;
@@ -25,6 +30,21 @@ export function GroupTools({ node }: { node: CanvasNode }) {
     await canvas?.requestFullscreen().catch(() => undefined);
     // The surface takes its new size first.
     setTimeout(() => surface?.engine.showAll([node.id]), RESIZED_AFTER_MS);
+  };
+  const files = useFromCanvas(
+    editing,
+    useCallback((document) => groupFiles(document, node.id), [node.id]),
+  );
+  const [isDownloading, setDownloading] = useState(false);
+  const download = async () => {
+    setDownloading(true);
+    try {
+      await downloadGroupFiles(editing.projectId, files);
+    } catch (error) {
+      void showAlert(failureOf(error));
+    } finally {
+      setDownloading(false);
+    }
   };
   const colours: MenuEntry[] = GROUP_COLOURS.map(({ name, label }) => ({
     id: name,
@@ -52,6 +72,13 @@ export function GroupTools({ node }: { node: CanvasNode }) {
         label="解散分组"
         disabled={locked}
         onClick={() => void edits.ungroup(node.id)}
+      />
+      <IconButton
+        icon={Download}
+        label="下载组内文件"
+        actionId="canvas.group-node.download-files"
+        disabled={files.length === 0 || isDownloading}
+        onClick={() => void download()}
       />
       <NodeActionBar
         actionPrefix="canvas.group-node"

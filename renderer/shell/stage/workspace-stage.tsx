@@ -3,6 +3,9 @@ import type { KeptClipboard } from '../../canvas-engine/edits/canvas-clipboard.t
 import { CanvasView } from '../../canvas-view/canvas-view.tsx';
 import { useCanvasStore } from '../../canvas-view/use-canvas-store.ts';
 import { BLANK_VIEWPORT } from '../../model/viewport/canvas-camera.ts';
+import { customNodeEntries } from '../../nodes/custom/custom-node-menu.ts';
+import { CustomNodeTypesDialog } from '../../nodes/custom/custom-node-types-dialog.tsx';
+import { useCustomNodeTypes } from '../../nodes/custom/use-custom-node-types.ts';
 import { renderNodeCard } from '../../nodes/node-card.tsx';
 import { nodeKindView } from '../../nodes/node-kinds.ts';
 import { nodeMenuEntries } from '../../nodes/node-menu.ts';
@@ -49,6 +52,8 @@ export function WorkspaceStage(props: WorkspaceStageProps) {
   const viewport = useCanvasStore(canvas, ({ document }) => document.viewport ?? BLANK_VIEWPORT);
   const [clipboard] = useState<KeptClipboard>({ current: null });
   const [contextView, setContextView] = useState<ContextView | null>(null);
+  const customTypes = useCustomNodeTypes();
+  const [isManagingTypes, setManagingTypes] = useState(false);
   const controls = useCanvasViewportControls(canvas);
   const focusNodes = useCanvasFocusRequests(canvas, controls);
   const selectNode = useCallback((nodeId: string) => canvas.setSelection([nodeId]), [canvas]);
@@ -95,6 +100,7 @@ export function WorkspaceStage(props: WorkspaceStageProps) {
           nodeKindView={nodeKindView}
           renderCard={renderNodeCard}
           nodeMenuEntries={nodeMenuEntries}
+          addedEntries={(add) => customNodeEntries(customTypes, add, () => setManagingTypes(true))}
           clipboard={clipboard}
           backdrop={canvasLook.canvasBackdrop}
           backdropTone={canvasLook.canvasBackdropTone}
@@ -110,6 +116,7 @@ export function WorkspaceStage(props: WorkspaceStageProps) {
           />
         )}
       </WorkspaceAuthoritySurface>
+      <CustomNodeTypesDialog open={isManagingTypes} onClose={() => setManagingTypes(false)} />
       <CanvasSaveToast projectId={projectId} canvasId={canvasId} />
     </main>
   );

@@ -1,0 +1,35 @@
+// A kind of node that the user declares can be added at once, and waits for a file of its own.
+import { after, before, test } from 'node:test';
+import type { Page } from 'puppeteer-core';
+import { type BrowserSetup, openBrowserSetup } from './browser-setup.ts';
+
+let setup: BrowserSetup;
+let page: Page;
+
+before(async () => {
+  setup = await openBrowserSetup();
+  page = await setup.open();
+  await page.waitForSelector('.canvas-view');
+});
+after(() => setup?.close());
+
+const press = (id: string) => page.locator(`[data-action-ui-id="${id}"]`).click();
+const write = (label: string, text: string) =>
+  page.locator(`::-p-aria([name="${label}"][role="textbox"])`).fill(text);
+
+test('a declared kind stands in the menu and on the canvas', async () => {
+  await press('canvas.add-node-menu');
+  await press('canvas.custom-node-types');
+  await press('custom-node-types.new');
+  await write('名称', 'Relief');
+  await write('功能说明', 'Makes a relief of a picture');
+  await press('custom-node-types.save');
+  await page.waitForSelector('[role="alert"] ::-p-text(文件扩展名)');
+  await write('文件扩展名', '.GLB，png');
+  await press('custom-node-types.save');
+  await page.waitForSelector('.custom-node-types ::-p-text(glb png)');
+  await page.keyboard.press('Escape');
+  await press('canvas.add-node-menu');
+  await page.locator('[role="menuitem"] ::-p-text(Relief)').click();
+  await page.waitForSelector('[data-node-kind="file"] ::-p-text(Makes a relief)');
+});

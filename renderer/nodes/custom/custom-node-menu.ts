@@ -1,0 +1,29 @@
+// What the add menu offers beyond the built-in kinds of node.
+import { Component, Settings2 } from 'lucide-react';
+import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
+import type { MenuEntry } from '../../ui/surfaces/menu.tsx';
+import type { CustomNodeDefinition } from './custom-node-definition.ts';
+import { createCustomNodeFileNode } from './custom-node-snapshot.ts';
+
+export function customNodeEntries(
+  definitions: readonly CustomNodeDefinition[],
+  onAdd: (node: CanvasNode) => void,
+  onManage: () => void,
+): MenuEntry[] {
+  const offered = definitions.filter(({ enabled }) => enabled);
+  return [
+    ...offered.map((definition) => ({
+      id: definition.id,
+      label: definition.name,
+      icon: Component,
+      onSelect: () => onAdd(createCustomNodeFileNode(definition)),
+    })),
+    {
+      id: 'custom-node-types',
+      label: '自定义节点类型…',
+      icon: Settings2,
+      actionId: 'canvas.custom-node-types',
+      onSelect: onManage,
+    },
+  ];
+}
