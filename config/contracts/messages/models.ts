@@ -29,6 +29,27 @@ export const MODEL_MESSAGES: MessageTable = {
     '连接的参考素材过多，请断开一部分后重试。',
     'Too much is linked. Remove some links and try again.',
   ],
+  MODEL_PRODUCT_CONFIGURATION_INVALID: [
+    '模型产品配置有误（{field}），未作更改。',
+    'The model products have a mistake ({field}). Nothing was changed.',
+  ],
+  MODEL_PRODUCT_CONFIG_REPAIR_REQUIRED: [
+    '模型产品配置文件已损坏，请先修复。',
+    'The file of the model products is damaged. Repair it first.',
+  ],
+  MODEL_PRODUCT_CONFIG_HISTORY_INVALID: [
+    '找不到要恢复的模型产品配置。',
+    'The earlier state of the model products can’t be found.',
+  ],
+  MODEL_EXECUTION_CONFIGURATION_UNAVAILABLE: [
+    '模型产品配置当前不可用，请在模型设置中查看。',
+    'The model products can’t be used now. See the model settings.',
+  ],
+  MODEL_LORA_INCOMPATIBLE: ['所选 LoRA 不适用于此模型。', 'The chosen LoRA doesn’t fit this model.'],
+  MODEL_WEIGHT_INSPECTION_REJECTED: [
+    '模型文件与声明不符，请重新下载。',
+    'The model files are not the expected ones. Download them again.',
+  ],
   invalid_model_roots: [
     '模型目录无效，请在设置中重新选择。',
     'The model folder is not valid. Choose it again in the settings.',

@@ -1,11 +1,11 @@
 // The values that every record of the registry is made of.
 import { isObject, type JsonObject } from '../json-values.ts';
-import { isUnsafeName } from '../values/plain-json.ts';
 
-const RECORD_ID = /^[A-Za-z0-9][A-Za-z0-9._:/-]{0,239}$/;
+/** Names that every object has are left out. */
+const RECORD_ID = /^(?!prototype$|constructor$)[A-Za-z0-9][A-Za-z0-9._:/-]{0,239}$/;
 
 export const isRecordId = (value: unknown): value is string =>
-  typeof value === 'string' && RECORD_ID.test(value) && !isUnsafeName(value);
+  typeof value === 'string' && RECORD_ID.test(value);
 
 /** Objects that each have an id of their own. */
 export function areRecords(

@@ -1,12 +1,14 @@
 import { isNonBlank, isObject } from '../../json-values.ts';
 import { isDistinctList, isPathBelow, isRecordId, isWrittenDigest } from '../record-values.ts';
 import { validateWeightInspection } from '../weight-structure.ts';
-import type { RegistryCheck, RegistryRecord } from './check.ts';
+import { type RegistryCheck, type RegistryRecord, settledRecords } from './check.ts';
 
 const MAX_SUFFIX_LENGTH = 1024;
 const MAX_CATEGORIES = 32;
 
-export function requireArtifact({ role, files }: RegistryRecord, check: RegistryCheck): void {
+export function requireArtifact(artifact: RegistryRecord, check: RegistryCheck): void {
+  if (settledRecords.has(artifact)) return;
+  const { role, files } = artifact;
   check.ensure(isNonBlank(role), 'artifact.role');
   check.ensure(Array.isArray(files) && files.length > 0, 'artifact.files');
   for (const file of files as unknown[]) requireFile(file, check);

@@ -1,12 +1,16 @@
 import { isNonBlank, isObject, type JsonObject, listOf } from '../../json-values.ts';
 import { controlValue, type ModelControl, requireControls } from '../model-controls.ts';
 import { isDistinctList, isRecordId } from '../record-values.ts';
-import { type RegistryCheck, type RegistryRecord, registryFailure } from './check.ts';
+import { type RegistryCheck, type RegistryRecord, registryFailure, settledRecords } from './check.ts';
 
 const ACTION_ID = /^(?:image|audio|video|3d)\.[a-z][a-z-]{0,47}$/;
 const MAX_PRESET_OPTIONS = 16;
 
 export function requireCapabilityProfile(profile: RegistryRecord, check: RegistryCheck): void {
+  if (settledRecords.has(profile)) {
+    for (const mode of profile.modes as readonly RegistryRecord[]) requireDefaultLoras(mode, check);
+    return;
+  }
   const { audioTask, modes, controls } = profile;
   check.ensure([undefined, 'speech', 'music'].includes(audioTask as string), 'capability.audioTask');
   check.ensureRecords(modes, 'capability.modes');
@@ -21,15 +25,14 @@ export function requireCapabilityProfile(profile: RegistryRecord, check: Registr
 }
 
 function requireMode(mode: RegistryRecord, check: RegistryCheck): void {
-  const { operation, defaultLoras, preferredForPromptEffects: isPreferred, inputs, outputs } = mode;
+  const { operation, preferredForPromptEffects: isPreferred, inputs, outputs } = mode;
   check.ensure(isNonBlank(mode.label), 'mode.label');
   check.ensure(isRecordId(operation), 'mode.operation');
   check.ensure(
     mode.allowEmptyPrompt === undefined || (mode.allowEmptyPrompt === true && generatesFrom(mode)),
     'mode.allowEmptyPrompt',
   );
-  check.ensure(defaultLoras === undefined || isDistinctList(defaultLoras), 'mode.defaultLoras');
-  for (const id of listOf(defaultLoras)) check.ensureReference('loras', id, 'mode.defaultLora');
+  requireDefaultLoras(mode, check);
   check.ensure(
     isPreferred === undefined ||
       isPreferred === false ||
@@ -45,6 +48,11 @@ function requireMode(mode: RegistryRecord, check: RegistryCheck): void {
   check.ensure(Array.isArray(outputs) && outputs.length > 0, 'mode.outputs');
   check.ensure(inputs.every(isInputSlot), 'mode.input');
   check.ensure((outputs as unknown[]).every(hasKindAndRole), 'mode.output');
+}
+
+function requireDefaultLoras({ defaultLoras }: RegistryRecord, check: RegistryCheck): void {
+  check.ensure(defaultLoras === undefined || isDistinctList(defaultLoras), 'mode.defaultLoras');
+  for (const id of listOf(defaultLoras)) check.ensureReference('loras', id, 'mode.defaultLora');
 }
 
 /** Asked before the slots are checked, so it takes them as they come. */

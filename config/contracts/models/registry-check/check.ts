@@ -7,6 +7,12 @@ import { areRecords, isRecordId } from '../record-values.ts';
 export type RegistryRecord = JsonObject & { readonly id: string };
 export type RegistryRecords = Readonly<Record<Collection, readonly RegistryRecord[]>>;
 
+/**
+ * Records of checked documents that nobody can change any more. In another document only what they name is asked anew: each
+ * change of the user makes a registry of mostly the same records.
+ */
+export const settledRecords = new WeakSet<RegistryRecord>();
+
 export interface RegistryCheck {
   /** Of a part of the registry, whose records may name others that lie elsewhere. */
   readonly isFragment: boolean;

@@ -1,14 +1,14 @@
 import { hasOnly, isFiniteNumber, isObject, type JsonObject, listOf } from '../../json-values.ts';
 import { validateStoryboardCameraConditioning } from '../camera-conditioning.ts';
 import { validateWorkflowMediaActionCapabilities } from '../media-products.ts';
-import type { ExecutionProfile } from '../model-product.ts';
+import type { ExecutionProfile, ModelRuntimePolicy } from '../model-product.ts';
 import { isDistinctList, isRecordId } from '../record-values.ts';
 import { validateModelRuntimePolicy } from '../runtime/runtime-policy.ts';
 import {
   modelProductTemplateArtifactDependencies,
   modelProductTemplateBindings,
 } from '../template-binding.ts';
-import type { RegistryCheck, RegistryRecord } from './check.ts';
+import { type RegistryCheck, type RegistryRecord, settledRecords } from './check.ts';
 
 const NODE_PARAMETER_POLICIES: readonly unknown[] = [
   'declared-defaults-with-explicit-overrides',
@@ -20,7 +20,8 @@ const CAMERA_FORMAT = 'trained-camera-descriptor-v1';
 
 export function requireExecutionProfile(profile: RegistryRecord, check: RegistryCheck): void {
   requireRuntimeSelection(profile, check);
-  requireRuntimePolicy(profile.runtimePolicy, check);
+  const isSettled = settledRecords.has(profile);
+  requireRuntimePolicy(profile.runtimePolicy, isSettled, check);
   check.ensure(isRecordId(profile.backend) && isRecordId(profile.adapterId), 'execution.backend/adapterId');
   check.ensure(
     !Object.hasOwn(profile, 'runtimeVerified') && !Object.hasOwn(profile, 'ready'),
@@ -32,6 +33,7 @@ export function requireExecutionProfile(profile: RegistryRecord, check: Registry
       check.ensureReference('artifacts', artifactId, 'execution.templateArtifactId');
     }
   }
+  if (isSettled) return;
   const { templateBindings: bindings, frameMapping } = profile;
   if (isObject(bindings)) {
     for (const binding of Object.values(bindings)) {
@@ -53,9 +55,10 @@ function requireRuntimeSelection({ runtimeSelection, backend }: RegistryRecord, 
   check.ensureReference('artifacts', runtimeSelection.artifactId, 'execution.runtimeSelection.artifactId');
 }
 
-function requireRuntimePolicy(value: unknown, check: RegistryCheck): void {
+function requireRuntimePolicy(value: unknown, isSettled: boolean, check: RegistryCheck): void {
   if (value === undefined) return;
-  const { requirements, alternatives = [], configurationFit } = validateModelRuntimePolicy(value);
+  const policy = isSettled ? (value as ModelRuntimePolicy) : validateModelRuntimePolicy(value);
+  const { requirements, alternatives = [], configurationFit } = policy;
   for (const { artifactId } of requirements) {
     check.ensureReference('artifacts', artifactId, 'execution.runtimePolicy.artifactId');
   }

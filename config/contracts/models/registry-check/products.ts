@@ -26,13 +26,29 @@ export function requireLora(lora: RegistryRecord, check: RegistryCheck): void {
 
 export function requireProducts(products: readonly RegistryRecord[], check: RegistryCheck): void {
   const taken = new Set<unknown>();
+  const exchangeable = new Map<unknown, readonly unknown[]>();
+  /** What may fill the parts of a set that have alternatives. */
+  const exchangeableIn = (setId: unknown): readonly unknown[] => {
+    let candidates = exchangeable.get(setId);
+    if (!candidates) {
+      const { components } = check.find('componentSets', setId)!;
+      candidates = listOf(components).filter(hasAlternatives).flatMap(candidatesOf);
+      exchangeable.set(setId, candidates);
+    }
+    return candidates;
+  };
   for (const product of products) {
-    requireProduct(product, taken, check);
+    requireProduct(product, taken, exchangeableIn, check);
     taken.add(product.primaryArtifactId);
   }
 }
 
-function requireProduct(product: RegistryRecord, taken: ReadonlySet<unknown>, check: RegistryCheck): void {
+function requireProduct(
+  product: RegistryRecord,
+  taken: ReadonlySet<unknown>,
+  exchangeableIn: (setId: unknown) => readonly unknown[],
+  check: RegistryCheck,
+): void {
   const { primaryArtifactId, defaultLoras } = product;
   check.ensure(isNonBlank(product.label), 'product.label');
   check.ensure(isRecordId(product.nodeKind), 'product.nodeKind');
@@ -40,7 +56,10 @@ function requireProduct(product: RegistryRecord, taken: ReadonlySet<unknown>, ch
   check.ensureReference('capabilityProfiles', product.capabilityProfileId, 'product.capabilityProfileId');
   check.ensureReference('executionProfiles', product.executionProfileId, 'product.executionProfileId');
   check.ensureReference('componentSets', product.componentSetId, 'product.componentSetId');
-  check.ensureJoined(() => knowsAlternatives(product, check), 'component.alternativeRuntimePolicy');
+  check.ensureJoined(
+    () => hasRequirements(product, exchangeableIn(product.componentSetId), check),
+    'component.alternativeRuntimePolicy',
+  );
   check.ensure(!taken.has(primaryArtifactId), 'product.duplicatePrimary');
   check.ensureJoined(
     () => check.find('artifacts', primaryArtifactId)!.role === 'model',
@@ -51,14 +70,14 @@ function requireProduct(product: RegistryRecord, taken: ReadonlySet<unknown>, ch
 }
 
 /** A part that may be filled by several weights can run only as far as each of them has its requirements. */
-function knowsAlternatives(product: RegistryRecord, check: RegistryCheck): boolean {
-  const components = listOf(check.find('componentSets', product.componentSetId)!.components);
-  const candidates = components.filter(hasAlternatives).flatMap(candidatesOf);
-  if (!candidates.length) return true;
-  const { runtimePolicy } = check.find('executionProfiles', product.executionProfileId)!;
+function hasRequirements(
+  { executionProfileId }: RegistryRecord,
+  artifactIds: readonly unknown[],
+  check: RegistryCheck,
+): boolean {
+  const { runtimePolicy } = check.find('executionProfiles', executionProfileId)!;
   const requirements = isObject(runtimePolicy) ? listOf(runtimePolicy.requirements) : [];
-  const known = new Set(requirements.map((requirement) => isObject(requirement) && requirement.artifactId));
-  return candidates.every((id) => known.has(id as string));
+  return artifactIds.every((id) => requirements.some((rule) => isObject(rule) && rule.artifactId === id));
 }
 
 export function requireAlias({ productId, primaryArtifactId }: RegistryRecord, check: RegistryCheck): void {

@@ -10,6 +10,7 @@ import {
   type RegistryRecords,
   registryCheck,
   requireRecords,
+  settledRecords,
 } from './check.ts';
 import { requireComponentSet } from './component-sets.ts';
 import { requireExecutionProfile } from './execution-profiles.ts';
@@ -40,16 +41,17 @@ export function validateModelProductConfiguration(
 // Documents that nobody can change any more need no second check, which matters where a page asks on every keystroke.
 const validDocuments = new WeakMap<object, 'whole' | 'fragment'>();
 
-/**
- * Checks a document and closes it for good: from now on it is known to be valid. It belongs to the caller alone; what of
- * it is frozen came from here.
- */
+/** Checks a document and closes it with its records for good: from now on it is known to be valid. */
 export function settledConfiguration(value: unknown): ModelProductConfiguration;
 export function settledConfiguration(value: unknown, options: { fragment: boolean }): ModelProductFragment;
 export function settledConfiguration(value: unknown, { fragment = false } = {}): ModelProductFragment {
   if (!isKnownValid(value, fragment)) {
-    requireRegistry(value, fragment);
-    validDocuments.set(deeplyFrozen(value as object), fragment ? 'fragment' : 'whole');
+    // What lies deeper is read-only by its type: to freeze all of it takes longer than the whole check.
+    for (const records of Object.values(requireRegistry(value, fragment))) {
+      for (const record of records) settledRecords.add(Object.freeze(record));
+      Object.freeze(records);
+    }
+    validDocuments.set(Object.freeze(value as object), fragment ? 'fragment' : 'whole');
   }
   return value as ModelProductFragment;
 }
@@ -62,15 +64,7 @@ function isKnownValid(value: unknown, fragment: boolean): boolean {
   return known === 'whole' || (known === 'fragment' && fragment);
 }
 
-function deeplyFrozen<Value extends object>(value: Value): Value {
-  if (Object.isFrozen(value)) return value;
-  for (const member of Object.values(value)) {
-    if (typeof member === 'object' && member !== null) deeplyFrozen(member);
-  }
-  return Object.freeze(value);
-}
-
-function requireRegistry(value: unknown, isFragment: boolean): void {
+function requireRegistry(value: unknown, isFragment: boolean): RegistryRecords {
   ensureRegistry(
     isObject(value) &&
       value.schemaVersion === 2 &&
@@ -91,6 +85,7 @@ function requireRegistry(value: unknown, isFragment: boolean): void {
   const disabled = value.disabledProductIds ?? [];
   ensureRegistry(isDistinctList(disabled), 'disabledProductIds');
   for (const id of listOf(disabled)) check.ensureReference('products', id, 'disabledProductId');
+  return records;
 }
 
 function recordsOf(value: JsonObject, isFragment: boolean): RegistryRecords {

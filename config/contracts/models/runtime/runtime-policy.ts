@@ -32,10 +32,10 @@ const listOf =
   (value) =>
     Array.isArray(value) && value.length >= minimum && value.length <= maximum && value.every(test);
 /** A record whose members pass; it may have others. */
-const recordOf =
-  (members: Readonly<Record<string, Test>>): Test =>
-  (value) =>
-    isObject(value) && Object.entries(members).every(([name, test]) => test(value[name]));
+function recordOf(members: Readonly<Record<string, Test>>): Test {
+  const tests = Object.entries(members);
+  return (value) => isObject(value) && tests.every(([name, test]) => test(value[name]));
+}
 
 const isVersionPart: Test = (value) => Number.isInteger(value) && Number(value) >= 0 && Number(value) <= 99;
 
