@@ -60,6 +60,8 @@ const handleAgentBridgeRequest = createRequestHandler(pipeline);
 const server = createServer(handleAgentBridgeRequest);
 // Large uploads and long agent runs take their time; by default the server would cut them off after five minutes.
 server.requestTimeout = 0;
+// An agent that asks every few seconds keeps its connection. After the usual five it might send just when we hang up.
+server.keepAliveTimeout = 65_000;
 
 startAgentBridgeServerLifecycle({
   server,

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { createServer, request as httpRequest, type IncomingHttpHeaders } from 'node:http';
+import { createServer, request as httpRequest, type IncomingHttpHeaders, type OutgoingHttpHeaders } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -56,8 +56,8 @@ function pipeline(services: Partial<PipelineServices> = {}) {
 }
 
 /** Sends the target as it is written: a browser's own client would tidy it up first. */
-async function send(method: string, path: string, headers: object = {}, body?: string) {
-  const sent = httpRequest({ port, host: '127.0.0.1', method, path, headers: { ...headers } });
+async function send(method: string, path: string, headers: OutgoingHttpHeaders = {}, body?: string) {
+  const sent = httpRequest({ port, host: '127.0.0.1', method, path, headers, agent: false });
   sent.end(body);
   const [answer] = await once(sent, 'response');
   const text = (await answer.setEncoding('utf8').toArray()).join('');

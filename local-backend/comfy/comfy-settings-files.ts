@@ -1,7 +1,9 @@
 // Where the user's settings of the managed ComfyUI lie, beside the projects.
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { isNonEmptyText, listOf, objectOf } from '../../config/contracts/json-values.ts';
+import { type JsonObject, listOf, objectOf, textOf } from '../../config/contracts/json-values.ts';
+
+const MAX_LAUNCH_TOKENS = 64;
 
 export function managedRootFile(projectsRoot: string): string {
   return join(projectsRoot, '.quillion', 'comfyui-managed-root.json');
@@ -13,20 +15,27 @@ export function launchArgsFile(projectsRoot: string): string {
 
 /** Empty when none is set. */
 export function readManagedRoot(projectsRoot: string): string {
-  try {
-    const { root } = objectOf(JSON.parse(readFileSync(managedRootFile(projectsRoot), 'utf8')));
-    return typeof root === 'string' ? root.trim() : '';
-  } catch {
-    return '';
-  }
+  return textOf(settingIn(managedRootFile(projectsRoot)).root).trim();
 }
 
-/** The saved arguments as one text; empty when there are none. */
+/** The saved arguments, one by one. */
+export function readLaunchTokens(projectsRoot: string): string[] {
+  const { args } = settingIn(launchArgsFile(projectsRoot));
+  return listOf(args)
+    .filter((entry) => typeof entry === 'string')
+    .slice(0, MAX_LAUNCH_TOKENS);
+}
+
+/** The same as one text; empty when there are none. */
 export function readLaunchArgs(projectsRoot: string): string {
+  return readLaunchTokens(projectsRoot).join('\n');
+}
+
+/** A missing or damaged file reads as an empty one; the next write replaces it. */
+function settingIn(file: string): JsonObject {
   try {
-    const { args } = objectOf(JSON.parse(readFileSync(launchArgsFile(projectsRoot), 'utf8')));
-    return listOf(args).filter(isNonEmptyText).join('\n');
+    return objectOf(JSON.parse(readFileSync(file, 'utf8')));
   } catch {
-    return '';
+    return {};
   }
 }

@@ -1,0 +1,116 @@
+import assert from 'node:assert/strict';
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { type TestContext, test } from 'node:test';
+import type { WatchOptions } from '../../models/catalogue/folder-watch.ts';
+import { launchArgsFile } from '../comfy-settings-files.ts';
+import { createInferenceConnectionStore } from './inference-connection.ts';
+import { createComfyLaunchArgsStore, createComfyManagedRootStore } from './launch-settings.ts';
+
+function projectsRoot(context: TestContext): string {
+  const root = mkdtempSync(join(tmpdir(), 'fabrio-comfy-settings-'));
+  context.after(() => rmSync(root, { recursive: true, force: true }));
+  return root;
+}
+
+test('launch arguments replace only what their writer has seen', async (context) => {
+  const root = projectsRoot(context);
+  const { readLaunchArgs, writeLaunchArgs } = createComfyLaunchArgsStore(root);
+  const text = '--lowvram\n--preview-method\nauto';
+  assert.equal(
+    (await writeLaunchArgs({ text: '--lowvram --preview-method auto', expectedText: '' })).text,
+    text,
+  );
+  const cases: [object, RegExp][] = [
+    [{ text: '--cpu', expectedText: '' }, /^COMFY_LAUNCH_ARGS_CHANGED_RECHECK$/],
+    [{ text: '--listen 0.0.0.0' }, /^COMFY_LAUNCH_ARG_NOT_ALLOWED:--listen$/],
+    [{ args: Array(65).fill('--cpu') }, /^COMFY_LAUNCH_ARGS_TOO_MANY$/],
+    [{ text: ' '.repeat(4097) }, /^COMFY_LAUNCH_ARGS_TOO_LONG$/],
+  ];
+  for (const [change, message] of cases) await assert.rejects(writeLaunchArgs(change), { message });
+  assert.equal(readLaunchArgs().text, text);
+  writeFileSync(launchArgsFile(root), '{"args":["--cpu",7');
+  assert.deepEqual(readLaunchArgs().args, []);
+});
+
+test('ComfyUI is offered where the user has models', (context) => {
+  const root = projectsRoot(context);
+  const comfy = join(root, 'portable');
+  for (const file of ['python_embeded/python.exe', 'ComfyUI/main.py']) {
+    mkdirSync(dirname(join(comfy, file)), { recursive: true });
+    writeFileSync(join(comfy, file), '');
+  }
+  mkdirSync(join(root, '.quillion/catalogs'), { recursive: true });
+  const roots = { configuredRoots: [join(comfy, 'ComfyUI/models/loras')] };
+  writeFileSync(join(root, '.quillion/catalogs/models.json'), JSON.stringify(roots));
+  const store = createComfyManagedRootStore(root);
+  assert.deepEqual(store.writeManagedRoot({ root: `  ${comfy} ` }), { root: comfy });
+  assert.deepEqual(store.readManagedRoot(), {
+    root: comfy,
+    candidates: [{ root: comfy, source: 'model-directory' }],
+  });
+});
+
+test('requests go only where the settings once led', (context) => {
+  const store = createInferenceConnectionStore(projectsRoot(context));
+  assert.deepEqual([store.readConnection().configured, store.readConnection().serviceId], [false, undefined]);
+  const local = store.resolve();
+  assert.equal(store.readConnection().serviceId, local.serviceId);
+  const remote = { inferenceServiceMode: 'remote-comfyui', remoteComfyIp: '' };
+  store.writeConnection(remote);
+  assert.throws(() => store.resolve(), { message: 'REMOTE_COMFY_LITERAL_IP_REQUIRED' });
+  const cases: [object, string][] = [
+    [{ remoteComfyIp: '8.8.8.8' }, 'REMOTE_COMFY_PUBLIC_HTTPS_REQUIRED'],
+    [{ remoteComfyTokenEnv: 'PATH' }, 'REMOTE_COMFY_TOKEN_ENV_INVALID'],
+    [{ localComfyUrl: 'http://192.168.0.2:8188' }, 'comfy_origin_non_loopback_forbidden'],
+    [{ inferenceServiceMode: 'cloud' }, 'INFERENCE_SERVICE_MODE_INVALID'],
+  ];
+  for (const [change, message] of cases) {
+    assert.throws(() => store.writeConnection({ ...remote, ...change }), { message });
+  }
+  store.writeConnection({ ...remote, remoteComfyIp: '192.168.0.2' });
+  assert.equal(store.resolve().origin, 'http://192.168.0.2:8188');
+  assert.equal(store.resolve(local.serviceId).origin, 'http://127.0.0.1:18188');
+  assert.throws(() => store.resolve('a'.repeat(64)), { message: 'COMFY_SERVICE_NOT_AUTHORIZED' });
+  assert.equal(
+    store.writeConnection({ initializeOnly: true, remoteComfyIp: '' }).remoteComfyIp,
+    '192.168.0.2',
+  );
+});
+
+test('the chosen models are kept by kind, and whoever shows them hears of a change by hand', async (context) => {
+  const root = projectsRoot(context);
+  let watched: WatchOptions | undefined;
+  let changes = 0;
+  const store = createInferenceConnectionStore(root, {
+    onMediaRoutesChanged: () => {
+      changes += 1;
+    },
+    watch: (_, options) => {
+      watched = options;
+      return { close() {} };
+    },
+  });
+  const route = { source: 'local', providerId: 'comfyui', modelId: 'a', more: 1 };
+  const use = (kind: string, change = {}) =>
+    store.writeConnection({ lastUsedMediaRoute: { kind, route: { ...route, ...change } } });
+  use('image');
+  use('image');
+  assert.equal(changes, 1);
+  const { more: _, ...kept } = route;
+  assert.deepEqual(store.readConnection().mediaModelRoutes, { lastUsed: { image: kept } });
+  for (const wrong of [
+    () => use('smell'),
+    () => use('image', { workflowApi: {} }),
+    () => use('image', { modelId: '' }),
+  ]) {
+    assert.throws(wrong, { message: 'MEDIA_ROUTE_SETTINGS_INVALID' });
+  }
+  const file = join(root, '.quillion/inference-connection.json');
+  writeFileSync(file, readFileSync(file, 'utf8').replace('"a"', '"b"'));
+  for (let index = 0; index < 5; index += 1) watched?.onChange('inference-connection.json');
+  await new Promise((resolve) => setTimeout(resolve, 200));
+  assert.equal(changes, 2);
+  store.dispose();
+});

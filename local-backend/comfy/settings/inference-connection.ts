@@ -1,0 +1,241 @@
+// Where generations go: the ComfyUI of this machine, workers of its own, or a ComfyUI at an address that the user typed in.
+// Whoever sends to one names it by its id, and only addresses that were saved here have one.
+import { chmodSync, existsSync, mkdirSync, readFileSync, realpathSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { isObject, type JsonObject, objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import {
+  applyMediaRouteSettings,
+  type MediaRouteSettings,
+  readMediaRouteSettings,
+} from '../../../config/contracts/models/media-routes.ts';
+import { assertLoopbackUrl } from '../../../config/contracts/values/loopback-url.ts';
+import mediaKinds from '../../../config/media-kinds.json' with { type: 'json' };
+import { replaceFileSync } from '../../files/atomic-file.ts';
+import { parseCatalogJson } from '../../files/catalog-files.ts';
+import { type Watch, type WatchFolder, watchFolder } from '../../models/catalogue/folder-watch.ts';
+import {
+  assertComfyEndpoint,
+  assertTokenVariable,
+  type ComfyEndpoint,
+  comfyServiceId,
+  type RemoteConnectionPlan,
+  remoteConnectionPlan,
+  remoteEndpoint,
+} from '../comfy-endpoint.ts';
+
+const FILE_NAME = 'inference-connection.json';
+const SETTLE_MS = 60;
+const MODES = ['local-comfyui', 'local-adapter', 'remote-comfyui'] as const;
+
+export interface ConnectionSettings {
+  inferenceServiceMode: (typeof MODES)[number];
+  localComfyUrl: string;
+  remoteComfyIp: string;
+  remoteComfyPort: number;
+  remoteComfyHttps: boolean;
+  remoteComfyTokenEnv: string;
+}
+
+export interface ReadConnection extends ConnectionSettings {
+  /** Absent while the settings lead nowhere. */
+  serviceId?: string;
+  mediaModelRoutes?: MediaRouteSettings;
+  configured: boolean;
+}
+
+interface StoredConnection {
+  settings: ConnectionSettings;
+  endpoints: Record<string, ComfyEndpoint>;
+  mediaModelRoutes?: unknown;
+  connectionPlan?: RemoteConnectionPlan | null;
+}
+
+export const DEFAULT_INFERENCE_CONNECTION: Readonly<ConnectionSettings> = Object.freeze({
+  inferenceServiceMode: 'local-comfyui',
+  localComfyUrl: 'http://127.0.0.1:18188',
+  remoteComfyIp: '',
+  remoteComfyPort: 8188,
+  remoteComfyHttps: false,
+  remoteComfyTokenEnv: '',
+});
+const FIELDS = Object.keys(DEFAULT_INFERENCE_CONNECTION) as (keyof ConnectionSettings)[];
+
+export type InferenceConnectionStore = ReturnType<typeof createInferenceConnectionStore>;
+
+export function createInferenceConnectionStore(
+  projectsRoot: string,
+  {
+    onMediaRoutesChanged,
+    watch = watchFolder,
+  }: { onMediaRoutesChanged?: () => void; watch?: WatchFolder } = {},
+) {
+  const file = join(projectsRoot, '.quillion', FILE_NAME);
+  let watcher: Watch | undefined;
+  let timer: NodeJS.Timeout | undefined;
+  let knownRoutes: string | undefined;
+  let disposed = false;
+
+  function readState(): StoredConnection {
+    if (!existsSync(file)) return { settings: { ...DEFAULT_INFERENCE_CONNECTION }, endpoints: {} };
+    const state = parseCatalogJson(readFileSync(file));
+    if (!isObject(state) || !isObject(state.settings) || !isObject(state.endpoints)) {
+      throw new Error('INFERENCE_CONNECTION_STORE_INVALID');
+    }
+    return { ...state, settings: { ...DEFAULT_INFERENCE_CONNECTION, ...state.settings } } as StoredConnection;
+  }
+
+  function persist(state: StoredConnection): void {
+    mkdirSync(dirname(file), { recursive: true });
+    replaceFileSync(file, JSON.stringify(state, null, 2));
+    chmodSync(file, 0o600);
+  }
+
+  function readConnection(): ReadConnection {
+    watchRoutes();
+    const { settings, endpoints, mediaModelRoutes } = readState();
+    const serviceId = attempt(() => endpointOf(settings).serviceId);
+    const routes =
+      mediaModelRoutes === undefined
+        ? undefined
+        : attempt(() => readMediaRouteSettings(mediaModelRoutes, mediaKinds.media));
+    return {
+      ...settings,
+      ...(serviceId && endpoints[serviceId] && { serviceId }),
+      ...(routes && { mediaModelRoutes: routes }),
+      configured: existsSync(file),
+    };
+  }
+
+  function writeConnection(payload: JsonObject): Partial<ReadConnection> {
+    if (Object.hasOwn(payload, 'mediaRouteSelection') || Object.hasOwn(payload, 'lastUsedMediaRoute')) {
+      return writeRoutes(payload);
+    }
+    if (payload.initializeOnly === true && existsSync(file)) return readState().settings;
+    const state = readState();
+    const given = Object.fromEntries(
+      FIELDS.filter((name) => Object.hasOwn(payload, name)).map((name) => [name, payload[name]]),
+    );
+    const settings = normalized({ ...state.settings, ...given });
+    const isRemote = settings.inferenceServiceMode === 'remote-comfyui';
+    const endpoints = { ...state.endpoints };
+    // An address that is still to be typed may be saved; it leads nowhere until then.
+    if (settings.inferenceServiceMode !== 'local-adapter' && !(isRemote && settings.remoteComfyIp === '')) {
+      const endpoint = endpointOf(settings);
+      endpoints[endpoint.serviceId] = endpoint;
+    }
+    const connectionPlan = (isRemote && attempt(() => remoteConnectionPlan(settings))) || null;
+    persist({ ...state, settings, endpoints, connectionPlan });
+    return settings;
+  }
+
+  function writeRoutes(payload: JsonObject): Partial<ReadConnection> {
+    const state = readState();
+    const mediaModelRoutes = applyMediaRouteSettings(state.mediaModelRoutes, payload, mediaKinds.media);
+    if (JSON.stringify(mediaModelRoutes) !== JSON.stringify(state.mediaModelRoutes)) {
+      persist({ ...state, mediaModelRoutes });
+      knownRoutes = JSON.stringify(mediaModelRoutes);
+      onMediaRoutesChanged?.();
+    }
+    return { ...state.settings, mediaModelRoutes };
+  }
+
+  /** The endpoint that an id stands for, or that of the settings. It is checked on every use. */
+  function resolve(serviceId?: string): ComfyEndpoint & { serviceId: string } {
+    const state = readState();
+    if (serviceId !== undefined) {
+      const stored = Object.hasOwn(state.endpoints, serviceId) ? state.endpoints[serviceId] : undefined;
+      if (stored?.serviceId !== serviceId) throw new Error('COMFY_SERVICE_NOT_AUTHORIZED');
+      return { ...assertComfyEndpoint(stored), serviceId };
+    }
+    const endpoint = endpointOf(state.settings);
+    if (!state.endpoints[endpoint.serviceId]) {
+      persist({ ...state, endpoints: { ...state.endpoints, [endpoint.serviceId]: endpoint } });
+    }
+    return endpoint;
+  }
+
+  /** Also edits by hand reach whoever shows the routes. */
+  function watchRoutes(): void {
+    if (!onMediaRoutesChanged || watcher || disposed) return;
+    knownRoutes = attempt(() => JSON.stringify(readState().mediaModelRoutes));
+    watcher = attempt(() =>
+      watch(realpathSync.native(dirname(file)), {
+        recursive: false,
+        onChange: (name) => {
+          if (disposed || (name !== null && name.toLowerCase() !== FILE_NAME)) return;
+          clearTimeout(timer);
+          timer = setTimeout(reportRoutes, SETTLE_MS).unref();
+        },
+        onEnd: () => {
+          watcher = undefined;
+        },
+      }),
+    );
+  }
+
+  function reportRoutes(): void {
+    try {
+      const routes = JSON.stringify(readState().mediaModelRoutes);
+      if (disposed || routes === knownRoutes) return;
+      knownRoutes = routes;
+    } catch {
+      // Half-written: the rest of it reports again.
+      return;
+    }
+    onMediaRoutesChanged?.();
+  }
+
+  return Object.freeze({
+    readConnection,
+    writeConnection,
+    resolve,
+    dispose(): void {
+      disposed = true;
+      clearTimeout(timer);
+      watcher?.close();
+    },
+  });
+}
+
+function normalized(settings: JsonObject): ConnectionSettings {
+  const mode = MODES.find((known) => known === settings.inferenceServiceMode);
+  if (!mode) throw new Error('INFERENCE_SERVICE_MODE_INVALID');
+  const remoteComfyTokenEnv = textOf(settings.remoteComfyTokenEnv).trim();
+  const localComfyUrl = assertLoopbackUrl(settings.localComfyUrl, 'comfy_origin');
+  if (remoteComfyTokenEnv) assertTokenVariable(remoteComfyTokenEnv);
+  return {
+    ...objectOf(settings),
+    inferenceServiceMode: mode,
+    localComfyUrl,
+    remoteComfyIp: textOf(settings.remoteComfyIp).trim(),
+    remoteComfyPort: Number(settings.remoteComfyPort),
+    remoteComfyHttps: settings.remoteComfyHttps === true,
+    remoteComfyTokenEnv,
+  };
+}
+
+/** The id depends on the order of the members. */
+function endpointOf(settings: ConnectionSettings): ComfyEndpoint & { serviceId: string } {
+  const { inferenceServiceMode: mode, localComfyUrl, remoteComfyTokenEnv } = settings;
+  if (mode === 'local-adapter') throw new Error('INFERENCE_ADAPTER_REQUIRES_MODEL_ROUTE');
+  if (mode === 'local-comfyui') {
+    const origin = new URL(assertLoopbackUrl(localComfyUrl, 'comfy_origin')).origin;
+    const endpoint = { mode, origin } as const;
+    return { ...endpoint, serviceId: comfyServiceId(endpoint) };
+  }
+  const { origin, ip, port, tls, private: isPrivate } = remoteEndpoint(settings);
+  const endpoint = {
+    mode,
+    origin: new URL(origin).origin,
+    ...{ ip, port, tls, private: isPrivate, remoteComfyTokenEnv },
+  } as const;
+  return { ...endpoint, serviceId: comfyServiceId(endpoint) };
+}
+
+function attempt<T>(work: () => T): T | undefined {
+  try {
+    return work();
+  } catch {
+    return undefined;
+  }
+}

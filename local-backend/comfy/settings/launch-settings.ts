@@ -1,0 +1,114 @@
+// The user's settings for the ComfyUI that the application starts: its folder, and what it is started with.
+import { mkdirSync, readFileSync } from 'node:fs';
+import { dirname, isAbsolute, join } from 'node:path';
+import { listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import { replaceFileSync } from '../../files/atomic-file.ts';
+import { parseCatalogJson } from '../../files/catalog-files.ts';
+import {
+  parseComfyLaunchArgs,
+  readComfyLaunchFlagDeclarations,
+  validateInstalledComfyLaunchArgs,
+} from '../comfy-arguments.ts';
+import { comfyCore } from '../comfy-folders.ts';
+import {
+  launchArgsFile,
+  managedRootFile,
+  readLaunchTokens,
+  readManagedRoot,
+} from '../comfy-settings-files.ts';
+import { managedComfyRootsNear, resolveManagedRoot } from '../managed-root.ts';
+
+const MAX_TEXT = 4096;
+const MAX_ROOT = 1024;
+
+export interface LaunchArgs {
+  args: string[];
+  /** One argument a line; what the next write names as `expectedText`. */
+  text: string;
+}
+
+export interface LaunchArgsChange {
+  text?: unknown;
+  args?: unknown;
+  expectedText?: string;
+}
+
+export interface ManagedRootCandidate {
+  root: string;
+  source: 'saved-root' | 'environment' | 'model-directory';
+}
+
+export function createComfyLaunchArgsStore(projectsRoot: string) {
+  const read = (): LaunchArgs => {
+    const args = readLaunchTokens(projectsRoot);
+    return { args, text: args.join('\n') };
+  };
+
+  async function write({ text, args, expectedText }: LaunchArgsChange): Promise<LaunchArgs> {
+    const given = typeof text === 'string' ? text : listOf(args).join('\n');
+    if (given.length > MAX_TEXT) throw new Error('COMFY_LAUNCH_ARGS_TOO_LONG');
+    const isOutdated = () => expectedText !== undefined && read().text !== expectedText;
+    if (isOutdated()) throw new Error('COMFY_LAUNCH_ARGS_CHANGED_RECHECK');
+    const root = resolveManagedRoot(readManagedRoot(projectsRoot) || process.env.QUILLION_COMFY_ROOT);
+    const accepted = parseComfyLaunchArgs(given, readComfyLaunchFlagDeclarations(root && comfyCore(root)));
+    await validateInstalledComfyLaunchArgs(root, accepted);
+    // ComfyUI took its time to read them: somebody else may have saved meanwhile.
+    if (isOutdated()) throw new Error('COMFY_LAUNCH_ARGS_CHANGED_RECHECK');
+    writeSetting(launchArgsFile(projectsRoot), { args: accepted });
+    return read();
+  }
+
+  return Object.freeze({ readLaunchArgs: read, writeLaunchArgs: write });
+}
+
+export function createComfyManagedRootStore(projectsRoot: string) {
+  return Object.freeze({
+    readManagedRoot: () => ({
+      root: readManagedRoot(projectsRoot),
+      candidates: discoverManagedRootCandidates(projectsRoot),
+    }),
+    writeManagedRoot: ({ root }: { root?: unknown }) => ({
+      root: writeManagedRoot(projectsRoot, textOf(root)),
+    }),
+  });
+}
+
+export function writeManagedRoot(projectsRoot: string, value: string): string {
+  const root = value.trim();
+  if (root.length > MAX_ROOT) throw new Error('COMFY_MANAGED_ROOT_TOO_LONG');
+  writeSetting(managedRootFile(projectsRoot), { root });
+  return root;
+}
+
+/** Installations at places that the user named, or right above them. */
+export function discoverManagedRootCandidates(
+  projectsRoot: string,
+  environment: NodeJS.ProcessEnv = process.env,
+): ManagedRootCandidate[] {
+  const places: [unknown, ManagedRootCandidate['source']][] = [
+    [readManagedRoot(projectsRoot), 'saved-root'],
+    [environment.QUILLION_COMFY_ROOT, 'environment'],
+    ...modelRootsOf(projectsRoot).map((root): [unknown, 'model-directory'] => [root, 'model-directory']),
+  ];
+  const found = new Map<string, ManagedRootCandidate['source']>();
+  for (const [place, source] of places) {
+    if (typeof place !== 'string' || !isAbsolute(place)) continue;
+    for (const root of managedComfyRootsNear(place)) found.set(root, source);
+  }
+  return [...found].map(([root, source]) => ({ root, source }));
+}
+
+function modelRootsOf(projectsRoot: string): unknown[] {
+  try {
+    const file = join(projectsRoot, '.quillion', 'catalogs', 'models.json');
+    const { configuredRoots, roots, indexedRoots } = objectOf(parseCatalogJson(readFileSync(file)));
+    return listOf(configuredRoots ?? roots ?? indexedRoots);
+  } catch {
+    return [];
+  }
+}
+
+function writeSetting(file: string, value: object): void {
+  mkdirSync(dirname(file), { recursive: true });
+  replaceFileSync(file, `${JSON.stringify(value, null, 2)}\n`);
+}
