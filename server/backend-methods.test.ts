@@ -136,6 +136,16 @@ const ROWS: Row[] = [
   ],
   ['modelProductConfiguration', {}, ({ status }) => status === 'valid'],
   ['modelRuntimeCandidates', {}, ({ candidates }) => Array.isArray(candidates)],
+  ['comfyConnectionRead', {}, ({ configured }) => configured === false],
+  [
+    'comfyConnectionWrite',
+    { remoteComfyIp: ' 10.0.0.2' },
+    ({ remoteComfyIp }) => remoteComfyIp === '10.0.0.2',
+  ],
+  ['comfyLaunchArgsWrite', { text: '--cpu' }, ({ args }) => args.length === 1],
+  ['comfyLaunchArgsRead', {}, ({ text }) => text === '--cpu'],
+  ['comfyManagedRootWrite', { root: '' }, ({ root }) => root === ''],
+  ['comfyManagedRootRead', {}, ({ candidates }) => candidates.length === 0],
   ['localInferenceActivity', {}, ({ tasks }) => tasks.length === 0],
   ['localInferenceCancel', { taskId: 'none' }, ({ alreadySettled }) => alreadySettled],
 

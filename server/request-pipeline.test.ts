@@ -1,7 +1,12 @@
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { createServer, request as httpRequest, type IncomingHttpHeaders, type OutgoingHttpHeaders } from 'node:http';
+import {
+  createServer,
+  request as httpRequest,
+  type IncomingHttpHeaders,
+  type OutgoingHttpHeaders,
+} from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -71,7 +76,7 @@ test('each request is answered by one row of the table', async () => {
   }));
   server.removeAllListeners('request').on('request', createRequestHandler(stages));
   const token = { 'x-quillion-token': TOKEN };
-  const cases: [row: string, method: string, path: string, headers?: object][] = [
+  const cases: [row: string, method: string, path: string, headers?: OutgoingHttpHeaders][] = [
     ['host', 'GET', '/agent/health', { host: `evil.test:${port}` }],
     ['origin', 'GET', '/agent/health', { origin: 'http://localhost:5173/' }],
     ['preflight', 'OPTIONS', '/api/projects'],

@@ -11,6 +11,11 @@ import {
   resolveManagedRoot,
 } from '../../local-backend/comfy/managed-root.ts';
 import { type ExtraModelPaths, syncComfyExtraModelPaths } from '../../local-backend/comfy/model-paths.ts';
+import { createInferenceConnectionStore } from '../../local-backend/comfy/settings/inference-connection.ts';
+import {
+  createComfyLaunchArgsStore,
+  createComfyManagedRootStore,
+} from '../../local-backend/comfy/settings/launch-settings.ts';
 import { createApplicationResourceLayout } from '../../local-backend/runtime/application-resources.ts';
 import { createRuntimeRequests } from '../../local-backend/runtime/runtime-requests.ts';
 import { createWebRuntimeService } from '../../local-backend/runtime/web-runtime-service.ts';
@@ -23,18 +28,28 @@ export interface ComfyKnowledge
   modelFolders(): Promise<Omit<ExtraModelPaths, 'managedRoot'>>;
 }
 
-export const defaultComfyConnection = () => ({
-  inferenceServiceMode: 'local-comfyui',
-  localComfyUrl: 'http://127.0.0.1:18188',
-});
+/** The user's own settings: which ComfyUI, started with what, and which models were chosen. */
+export function createComfySettings(projectsRoot: string, onMediaRoutesChanged: () => void) {
+  const { readConnection, writeConnection, resolve } = createInferenceConnectionStore(projectsRoot, {
+    onMediaRoutesChanged,
+  });
+  return {
+    resolveComfyEndpoint: resolve,
+    comfyConnectionService: Object.freeze({
+      readConnection,
+      writeConnection,
+      ...createComfyLaunchArgsStore(projectsRoot),
+      ...createComfyManagedRootStore(projectsRoot),
+    }),
+  };
+}
 
 export function createComfyServices(
   projectRoot: string,
   { projectsRoot, resourceRoot }: { projectsRoot: string; resourceRoot?: string },
-  known: Partial<ComfyKnowledge> = {},
+  known: Pick<ComfyKnowledge, 'readConnection'> & Partial<ComfyKnowledge>,
 ) {
   const knowledge: ComfyKnowledge = {
-    readConnection: defaultComfyConnection,
     managedRoot: () => readManagedRoot(projectsRoot),
     launchArgs: () => readLaunchArgs(projectsRoot),
     executionProfile: () => undefined,

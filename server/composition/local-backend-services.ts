@@ -1,6 +1,7 @@
 // Builds every service of the server exactly once. The one projects root feeds all that read or write a project.
 import { resolve } from 'node:path';
 import { failureOf } from '../../config/contracts/failure.ts';
+import { MODEL_PRODUCT_CONFIGURATION_EVENT_ID } from '../../config/contracts/models/model-product.ts';
 import { unavailableService } from '../../config/contracts/unavailable-service.ts';
 import { createFileDigests } from '../../local-backend/files/file-digests.ts';
 import { createProjectFileStorage } from '../../local-backend/files/project-file-storage.ts';
@@ -30,7 +31,7 @@ import {
 } from '../../local-backend/services/web/web-page-fetch-service.ts';
 import { createWebPageNodeService } from '../../local-backend/services/web/web-page-node-service.ts';
 import { createWebSearchService } from '../../local-backend/services/web/web-search-service.ts';
-import { createComfyServices, defaultComfyConnection } from './comfy-services.ts';
+import { createComfyServices, createComfySettings } from './comfy-services.ts';
 import { createModelServices } from './model-services.ts';
 
 export interface LocalBackendOptions {
@@ -56,11 +57,19 @@ export function createLocalBackendServices(
   const projectFileStorage = createProjectFileStorage(projectRoot, { projectsRoot });
   const mediaService = createMediaDeliveryService(projectRepository, projectFileStorage, createFileDigests());
   const comfyRunService = unavailableService<ComfyRunPort>('COMFY_RUN_SERVICE_UNAVAILABLE');
-  const { comfyKnowledge, ...models } = createModelServices(projectRoot, {
-    ...{ projectsRoot, resourceRoot, eventBus },
-    readConnection: defaultComfyConnection,
+  const { comfyConnectionService } = createComfySettings(projectsRoot, () => {
+    const notice = { source: 'media-model-routes' };
+    eventBus.publish(MODEL_PRODUCT_CONFIGURATION_EVENT_ID, 'model.configuration.changed', notice);
   });
-  const comfy = createComfyServices(projectRoot, { projectsRoot, resourceRoot }, comfyKnowledge);
+  const { readConnection } = comfyConnectionService;
+  const { comfyKnowledge, ...models } = createModelServices(projectRoot, {
+    ...{ projectsRoot, resourceRoot, eventBus, readConnection },
+  });
+  const comfy = createComfyServices(
+    projectRoot,
+    { projectsRoot, resourceRoot },
+    { readConnection, ...comfyKnowledge },
+  );
   const { runtimeService, frozenComfyPolicy } = comfy;
   openInferenceJournal(localInferenceActivity, projectRoot, 'bridge');
   const mediaProbe = createMediaProbeService({ projectRoot, resourcesRoot: resourceRoot });
@@ -84,6 +93,7 @@ export function createLocalBackendServices(
     }),
     mediaStreams: createProjectMediaStreamAuthority(mediaService),
     canvasService: createCanvasService(projectRepository, eventBus),
+    comfyConnectionService,
     comfyRunService,
     frozenComfyPolicy,
     canvasComfyExecutionService: createCanvasComfyExecutionService({

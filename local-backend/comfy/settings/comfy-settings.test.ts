@@ -3,7 +3,7 @@ import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'nod
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { type TestContext, test } from 'node:test';
-import type { WatchOptions } from '../../models/catalogue/folder-watch.ts';
+import type { WatchOptions } from '../../files/folder-watch.ts';
 import { launchArgsFile } from '../comfy-settings-files.ts';
 import { createInferenceConnectionStore } from './inference-connection.ts';
 import { createComfyLaunchArgsStore, createComfyManagedRootStore } from './launch-settings.ts';

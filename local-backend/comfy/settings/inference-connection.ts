@@ -12,7 +12,7 @@ import { assertLoopbackUrl } from '../../../config/contracts/values/loopback-url
 import mediaKinds from '../../../config/media-kinds.json' with { type: 'json' };
 import { replaceFileSync } from '../../files/atomic-file.ts';
 import { parseCatalogJson } from '../../files/catalog-files.ts';
-import { type Watch, type WatchFolder, watchFolder } from '../../models/catalogue/folder-watch.ts';
+import { type Watch, type WatchFolder, watchFolder } from '../../files/folder-watch.ts';
 import {
   assertComfyEndpoint,
   assertTokenVariable,

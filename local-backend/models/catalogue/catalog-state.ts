@@ -1,6 +1,6 @@
 // The file that holds the user's model folders and the index of what was found in them. A broken one never stops the
 // catalogue: the last good state serves on, or the file is put aside and the catalogue begins anew.
-import { existsSync, readFileSync } from 'node:fs';
+import { existsSync, readFileSync, statSync } from 'node:fs';
 import { dirname, isAbsolute, join, resolve } from 'node:path';
 import { isObject } from '../../../config/contracts/json-values.ts';
 import type { ModelCatalogEntry } from '../../../config/contracts/models/catalog-entry.ts';
@@ -57,11 +57,16 @@ export type CatalogStateFile = ReturnType<typeof createCatalogStateFile>;
 
 export function createCatalogStateFile(file: string) {
   let lastValid: ModelCatalogState | undefined;
+  /** Of the file that the last valid state was read from. */
+  let lastStamp: string | undefined;
 
   /** Another writer may have left only part of a new file: who can live with that gets the last good state. */
   function read(allowLastValid: boolean): ModelCatalogState {
     let bytes: Buffer;
+    let stamp: string;
     try {
+      stamp = stampOf(file);
+      if (lastValid && stamp === lastStamp) return lastValid;
       bytes = readFileSync(file);
     } catch (error) {
       if (errorCode(error) === 'ENOENT') return {};
@@ -72,6 +77,7 @@ export function createCatalogStateFile(file: string) {
       if (!isObject(state)) throw new SyntaxError('model_catalog_state_not_object');
       configuredRootsOf(state);
       lastValid = state;
+      lastStamp = stamp;
       return state;
     } catch (error) {
       if (!(error instanceof SyntaxError) && !(error instanceof InvalidRoots)) throw error;
@@ -85,9 +91,15 @@ export function createCatalogStateFile(file: string) {
   async function write(state: ModelCatalogState): Promise<void> {
     await atomicJson(file, state);
     lastValid = state;
+    lastStamp = undefined;
   }
 
   return Object.freeze({ read, write });
+}
+
+function stampOf(file: string): string {
+  const { ino, size, mtimeNs, ctimeNs } = statSync(file, { bigint: true });
+  return [ino, size, mtimeNs, ctimeNs].join(':');
 }
 
 function putAside(file: string, bytes: Buffer): void {

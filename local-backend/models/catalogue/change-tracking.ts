@@ -4,8 +4,8 @@ import { lstatSync, readdirSync, realpathSync, statSync } from 'node:fs';
 import { basename, dirname, extname, join, relative, resolve, sep } from 'node:path';
 import type { ModelCatalogEntry } from '../../../config/contracts/models/catalog-entry.ts';
 import { comparablePath, isInside } from '../../files/contained-path.ts';
+import type { Watch, WatchFolder } from '../../files/folder-watch.ts';
 import { createDiffusersPackageProbe, type PackageDeclaration } from './diffusers-package-probe.ts';
-import type { Watch, WatchFolder } from './folder-watch.ts';
 import { realKey } from './index-build.ts';
 import { describeModelFile, isRuntimeDependency, MODEL_EXTENSIONS } from './model-classification.ts';
 
@@ -26,6 +26,11 @@ export interface Observed {
   declarations: readonly PackageDeclaration[];
 }
 
+interface ModelPlace {
+  file: string;
+  packageRoot: string | undefined;
+}
+
 interface RootWatch {
   identity: string;
   watch?: Watch;
@@ -39,7 +44,7 @@ export function createChangeTracking(watchFolder: WatchFolder) {
   let remembered: RememberedScan | undefined;
   let disposed = false;
   let observed: Observed = { models: [], metadataNames: new Set(), declarations: [] };
-  let places: { file: string; packageRoot: string | undefined }[] = [];
+  let places: ModelPlace[] | undefined;
   const watched = new Map<string, RootWatch>();
 
   function invalidate(changed = false): void {
@@ -93,10 +98,16 @@ export function createChangeTracking(watchFolder: WatchFolder) {
 
   function observe(latest: Observed): void {
     observed = latest;
-    places = latest.models
+    places = undefined;
+  }
+
+  /** Where the known models lie; worked out when the first change is judged. */
+  function placesOf(models: readonly ModelCatalogEntry[]): ModelPlace[] {
+    const roots = new Map(models.map(({ root }) => [root, realPathOf(root)]));
+    return models
       .filter(({ filePath }) => typeof filePath === 'string')
       .map(({ root, relativePath, filePath, diffusersPackage }) => ({
-        file: comparablePath(join(realPathOf(root) ?? dirname(filePath), relativePath ?? basename(filePath))),
+        file: comparablePath(join(roots.get(root) ?? dirname(filePath), relativePath ?? basename(filePath))),
         packageRoot: diffusersPackage && realKey(diffusersPackage.root),
       }));
   }
@@ -109,6 +120,7 @@ export function createChangeTracking(watchFolder: WatchFolder) {
       return false;
     const path = resolve(root, name);
     const key = comparablePath(path);
+    places ??= placesOf(observed.models);
     if (places.some(({ file }) => isInside(key, file))) return true;
     const isMetadata = observed.metadataNames.has(basename(path).toLowerCase());
     const folder = comparablePath(dirname(path));

@@ -1,6 +1,6 @@
 // Tells the owner of the catalogue when its settings changed on disk, by this program or by hand.
 import { mkdirSync, realpathSync } from 'node:fs';
-import type { Watch, WatchFolder } from './folder-watch.ts';
+import type { Watch, WatchFolder } from '../../files/folder-watch.ts';
 
 const SETTLE_MS = 60;
 

@@ -1,6 +1,6 @@
 // Makes the catalogue's index out of what a walk found. Whatever didn't change keeps the record it had.
 import { realpathSync } from 'node:fs';
-import { basename, dirname, isAbsolute, relative, sep } from 'node:path';
+import { basename, dirname, isAbsolute, join, relative, sep } from 'node:path';
 import { isObject } from '../../../config/contracts/json-values.ts';
 import type { ModelCatalogEntry } from '../../../config/contracts/models/catalog-entry.ts';
 import { sha256 } from '../../files/catalog-files.ts';
@@ -65,17 +65,37 @@ export function isReusable({
   );
 }
 
+/** Indexes are large and read often: each is checked once. */
+const checkedIndexes = new WeakSet<readonly unknown[]>();
+
 export function haveDistinctFiles(models: readonly unknown[]): boolean {
+  if (checkedIndexes.has(models)) return true;
   const files = models.map((model) => (isObject(model) ? model.filePath : undefined));
-  return (
+  const areDistinct =
     files.every((file) => typeof file === 'string' && isAbsolute(file)) &&
-    new Set(files.map((file) => comparablePath(file as string))).size === files.length
-  );
+    new Set(files.map((file) => comparablePath(file as string))).size === files.length;
+  if (areDistinct) checkedIndexes.add(models);
+  return areDistinct;
 }
 
 /** By this path two names of one file are the same. */
 export function realKey(path: string): string {
   return comparablePath(realPathOr(path));
+}
+
+/** The same for files that a walk met: it follows no links, so only its roots can be reached by one. */
+function realPathsOf({ scopes }: DirectoryInventory): (file: string) => string {
+  const roots = new Map<string, string>();
+  return (file) => {
+    const root = scopes.get(file);
+    if (root === undefined) return realPathOr(file);
+    let real = roots.get(root);
+    if (real === undefined) {
+      real = realPathOr(root);
+      roots.set(root, real);
+    }
+    return real === root ? file : join(real, relative(root, file));
+  };
 }
 
 export interface Rebuild {
@@ -91,14 +111,15 @@ export function buildIndex(rebuild: Rebuild): ModelCatalogEntry[] {
   const { previous, inventory, roots, declarations, declarationsKey, probe } = rebuild;
   const earlier = (previous.models ?? []).slice(0, MAX_MODELS);
   const changed = changedFiles(previous, inventory);
-  const prior = priorRecords(earlier, roots);
+  const realPathOf = realPathsOf(inventory);
+  const prior = priorRecords(earlier, roots, realPathOf);
   const mayReuse = isReusable(previous) && previous.indexDeclarationsKey === declarationsKey;
   const hasChangedPackage = packageTest(declarations, changed);
   const made = new Map<string, ModelCatalogEntry>();
 
   for (const candidate of inventory.candidates) {
     if (made.size >= MAX_MODELS) break;
-    const realPath = realPathOr(candidate);
+    const realPath = realPathOf(candidate);
     const key = comparablePath(realPath);
     const known = made.get(key);
     if (known) {
@@ -150,12 +171,16 @@ function changedFiles({ fileMetadata, models = [] }: ModelCatalogState, { files 
   return changed;
 }
 
-function priorRecords(models: readonly ModelCatalogEntry[], roots: readonly string[]) {
+function priorRecords(
+  models: readonly ModelCatalogEntry[],
+  roots: readonly string[],
+  realPathOf: (file: string) => string,
+) {
   const current = new Set(roots.map(comparablePath));
   const prior = new Map<string, ModelCatalogEntry>();
   for (const model of models) {
     if (typeof model?.filePath !== 'string' || !current.has(comparablePath(model.root))) continue;
-    const key = realKey(model.filePath);
+    const key = comparablePath(realPathOf(model.filePath));
     if (!prior.has(key)) prior.set(key, model);
   }
   return prior;

@@ -7,6 +7,7 @@ import type { ModelCatalogEntry } from '../../../config/contracts/models/catalog
 import { bindModelCatalogRoots } from '../../../config/contracts/models/catalog-roots.ts';
 import { comparablePath } from '../../files/contained-path.ts';
 import { errorCode } from '../../files/error-code.ts';
+import { type WatchFolder, watchFolder } from '../../files/folder-watch.ts';
 import { createProjectFileLock } from '../../repositories/projects/project-lock.ts';
 import {
   configuredRootsOf,
@@ -17,7 +18,6 @@ import {
 import { createChangeTracking } from './change-tracking.ts';
 import { type ConfigurationSource, createConfigurationWatch } from './configuration-watch.ts';
 import { createDiffusersPackageProbe, type PackageDeclaration } from './diffusers-package-probe.ts';
-import { type WatchFolder, watchFolder } from './folder-watch.ts';
 import {
   buildIndex,
   declarationsKeyOf,

@@ -2,7 +2,7 @@
 
 import type { Dirent } from 'node:fs';
 import { lstatSync, readdirSync } from 'node:fs';
-import { extname, join, relative, sep } from 'node:path';
+import { extname, join } from 'node:path';
 import { errorCode, isAccessError } from '../../files/error-code.ts';
 import { isRuntimeDependency, isVoiceAsset, MODEL_EXTENSIONS } from './model-classification.ts';
 
@@ -66,7 +66,7 @@ export async function readDirectoryIndex(
   }
 
   let folders = 0;
-  async function walk(root: string, folder: string, level: number): Promise<void> {
+  async function walk(root: string, folder: string, above: string, level: number): Promise<void> {
     folders += 1;
     if (folders % FOLDERS_IN_A_ROW === 0) await new Promise(setImmediate);
     checkpoint();
@@ -75,16 +75,18 @@ export async function readDirectoryIndex(
     for (const entry of entries) {
       if (entry.isSymbolicLink() || entry.name.startsWith('.')) continue;
       const path = join(folder, entry.name);
-      const way = relative(root, path).split(sep).join('/');
-      if (isRuntimeDependency(root, way)) continue;
+      const way = above + entry.name;
+      if (isRuntimeDependency('', entry.name)) continue;
       if (entry.isDirectory()) {
-        if (level < DEEPEST_LEVEL) await walk(root, path, level + 1);
+        if (level < DEEPEST_LEVEL) await walk(root, path, `${way}/`, level + 1);
       } else if (entry.isFile()) {
         meet(root, path, way, entry.name);
       }
     }
   }
 
-  for (const root of roots) await walk(root, root, 0);
+  for (const root of roots) {
+    if (!isRuntimeDependency(root, '')) await walk(root, root, '', 0);
+  }
   return inventory;
 }

@@ -26,9 +26,9 @@ import type {
 import { atomicJson } from '../../files/atomic-file.ts';
 import { parseCatalogJson } from '../../files/catalog-files.ts';
 import { ensureContained } from '../../files/contained-path.ts';
+import { type WatchFolder, watchFolder } from '../../files/folder-watch.ts';
 import { PayloadFiles } from '../../repositories/database/payload-files.ts';
 import { createProjectFileLock } from '../../repositories/projects/project-lock.ts';
-import { type WatchFolder, watchFolder } from '../catalogue/folder-watch.ts';
 import { requireConfigureRequest } from './configure-request.ts';
 import { composeReadableConfiguration } from './registry-composition.ts';
 import { MAX_CONFIGURATION_BYTES } from './registry-files.ts';

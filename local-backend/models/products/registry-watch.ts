@@ -1,7 +1,7 @@
 // Notices when a file of the registry changes on disk, and has it read again.
 import { realpathSync } from 'node:fs';
 import { basename, dirname } from 'node:path';
-import type { Watch, WatchFolder } from '../catalogue/folder-watch.ts';
+import type { Watch, WatchFolder } from '../../files/folder-watch.ts';
 
 interface WatchedFolder {
   names: ReadonlySet<string>;

@@ -1,0 +1,127 @@
+// The models of this machine, as clients of the server find and set them up.
+import assert from 'node:assert/strict';
+import { createHash } from 'node:crypto';
+import {
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  truncateSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join, resolve } from 'node:path';
+import { type TestContext, test } from 'node:test';
+import { type Answer, startTestServer } from './test-server.ts';
+
+function place(file: string, content: string | Buffer = Buffer.alloc(1024)): string {
+  mkdirSync(dirname(file), { recursive: true });
+  writeFileSync(file, content);
+  utimesSync(file, 1, 1);
+  return file;
+}
+
+async function open(context: TestContext) {
+  const home = mkdtempSync(join(tmpdir(), 'fabrio-models-'));
+  const server = await startTestServer({ QUILLION_RESOURCE_ROOT: resolve(import.meta.dirname, '..') });
+  context.after(() => {
+    server.remove();
+    rmSync(home, { recursive: true, force: true });
+  });
+  const configure = (roots: unknown) => server.ask('/api/models/config', { roots }, 'PUT');
+  return { home, models: join(home, 'models'), server, configure };
+}
+
+test('models are listed from the folders of the user, who keeps them when a change is refused', async (context) => {
+  const { home, models, server, configure } = await open(context);
+  place(join(models, 'checkpoints/a.safetensors'));
+  assert.equal((await configure([models])).ok, true);
+  const refused: [unknown, string][] = [
+    [[], 'invalid_model_roots'],
+    [['models'], 'model_root_must_be_absolute'],
+    [[join(home, 'nowhere')], 'model_root_not_found'],
+    [[place(join(home, 'file'))], 'model_root_not_directory'],
+  ];
+  for (const [roots, error] of refused) assert.equal((await configure(roots)).error, error);
+  await server.stop();
+  await server.start();
+  const { config, models: listed } = await server.ask('/api/models');
+  assert.deepEqual(config.roots, [models]);
+  assert.deepEqual(
+    listed.map(({ id, category }: Answer) => [id, category]),
+    [['local:1bbd382d273bf7b7e91f10f9', 'checkpoint']],
+  );
+});
+
+test('an adapter of the user runs the model that it names, and two of them are told apart', async (context) => {
+  const { models, server, configure } = await open(context);
+  place(join(models, 'song-1.safetensors'));
+  const { config } = await configure([models]);
+  const adapters = join(dirname(dirname(config.audioClone.file)), 'model-adapters');
+  const declare = (id: string) => {
+    const manifest = {
+      ...{ $schema: 'fabrio.model-adapter.v1', id, family: 'songs', kind: 'audio', formats: ['safetensors'] },
+      ...{ operations: ['generate'], match: { filePatterns: ['song-*'] } },
+      runtime: { transport: 'stdio-json', command: process.execPath },
+    };
+    writeFileSync(join(adapters, `${id}.adapter.json`), JSON.stringify(manifest));
+  };
+  const compatibility = async () => (await server.ask('/api/models')).models[0].compatibility;
+  assert.equal((await compatibility()).status, 'unrecognized');
+  declare('one');
+  assert.equal((await compatibility()).status, 'runtime-configured');
+  declare('two');
+  writeFileSync(join(adapters, 'three.adapter.json'), '{');
+  const { status, adapterIds } = await compatibility();
+  assert.deepEqual([status, adapterIds], ['adapter-conflict', ['one', 'two']]);
+});
+
+test('texts beside a model can be read, and nothing else through them', async (context) => {
+  const { home, models, server, configure } = await open(context);
+  place(join(models, 'm/a.safetensors'));
+  place(join(models, 'm/config.json'), '{"a":1}');
+  place(join(models, 'm/large.txt'), ' '.repeat(262145));
+  symlinkSync(place(join(home, 'private.txt'), 'secret'), join(models, 'm/notes.txt'));
+  const modelId = (await configure([models])).models[0].id;
+  const read = (path: string) => server.ask('/api/models/read-text', { modelId, path });
+  assert.equal((await read('config.json')).content, '{"a":1}');
+  assert.equal((await read('../config.json')).error, 'model_read_path_escape');
+  assert.equal((await read('notes.txt')).error, 'model_read_path_escape');
+  assert.equal((await read('large.txt')).error, 'model_read_file_too_large');
+});
+
+test("a damaged catalogue is put aside at the start, and the application's own folder is listed", async (context) => {
+  const { models, server, configure } = await open(context);
+  place(join(models, 'a.safetensors'));
+  const { config } = await configure([models]);
+  const file = join(dirname(config.audioClone.file), 'models.json');
+  await server.stop();
+  truncateSync(file, 100);
+  const broken = readFileSync(file);
+  await server.start();
+  const fresh = await server.ask('/api/models');
+  assert.deepEqual([fresh.models.length, fresh.config.manualRoots], [0, []]);
+
+  const aside = `models.corrupt-${createHash('sha256').update(broken).digest('hex')}.json`;
+  assert.deepEqual(readFileSync(join(dirname(file), aside)), broken);
+  assert.equal((await configure([models])).models.length, 1);
+});
+
+test('ComfyUI is set up within its rules, from what the writer has seen', async (context) => {
+  const { server } = await open(context);
+  const put = (path: string, body: object) => server.ask(`/api/comfyui/${path}`, body, 'PUT');
+  assert.equal(
+    (await put('launch-args', { text: '--listen 0.0.0.0' })).error,
+    'COMFY_LAUNCH_ARG_NOT_ALLOWED:--listen',
+  );
+  assert.equal((await put('launch-args', { text: '--cpu', expectedText: '' })).text, '--cpu');
+  assert.equal(
+    (await put('launch-args', { text: '', expectedText: '' })).error,
+    'COMFY_LAUNCH_ARGS_CHANGED_RECHECK',
+  );
+  const remote = { inferenceServiceMode: 'remote-comfyui', remoteComfyIp: '8.8.8.8' };
+  assert.equal((await put('connection', remote)).error, 'REMOTE_COMFY_PUBLIC_HTTPS_REQUIRED');
+  assert.equal((await server.ask('/api/comfyui/connection')).configured, false);
+});
