@@ -4,37 +4,26 @@ import { appendFileSync, truncateSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { createTestMedia, type TestMedia } from '../local-backend/media/test-media.ts';
-import { startTestServer, type TestServer } from './test-server.ts';
+import type { TestMedia } from '../local-backend/media/test-media.ts';
+import { startTestMediaServer, type TestMediaServer } from './test-media-server.ts';
+import type { TestServer } from './test-server.ts';
 
-const projectId = 'film';
-const cleanups: (() => void)[] = [];
+let host: TestMediaServer;
 let server: TestServer;
 let media: TestMedia;
+let projectId: string;
 
 before(async () => {
-  media = createTestMedia({ after: (work) => void cleanups.push(work) });
-  server = await startTestServer();
-  await server.ask('/api/projects', { projectId, initialDocument: { nodes: [], edges: [] } });
+  host = await startTestMediaServer();
+  ({ server, media, projectId } = host);
 });
-after(() => {
-  server.remove();
-  for (const work of cleanups) work();
-});
-
-async function imported(kind: string, sourcePath: string) {
-  const { revision } = await server.ask(`/api/projects/${projectId}`);
-  const item = { kind, nodeId: `node-${revision}`, sourcePath };
-  const answer = await server.ask('/api/assets/import', { projectId, expectedRevision: revision, ...item });
-  assert.ok(answer.ok, JSON.stringify(answer));
-  return { assetId: answer.assetId as string, path: answer.artifactPath as string, answer };
-}
+after(() => host.remove());
 
 const read = (path: string, headers: Record<string, string> = {}, method = 'GET') =>
   fetch(server.origin + path, { method, headers });
 
 test('a film plays under a handle, in ranges, until it is changed or let go', async () => {
-  const film = await imported('video', media.film('film.mp4', { seconds: 2 }));
+  const film = await host.imported('video', media.film('film.mp4', { seconds: 2 }));
   const node = film.answer.document.nodes.at(-1);
   assert.deepEqual([node.data.width, node.data.height, Math.round(node.data.duration)], [320, 180, 2]);
   const handles = '/api/media/project-streams';
@@ -74,7 +63,7 @@ test('a film plays under a handle, in ranges, until it is changed or let go', as
 test('a stored page is sent as what it is, and can run nothing', async () => {
   const path = join(media.folder, 'page.html');
   writeFileSync(path, `<script>1</script>${'字'.repeat(500)}`);
-  const { assetId } = await imported('file', path);
+  const { assetId } = await host.imported('file', path);
   const answer = await read(`/files/id/${assetId}?projectId=${projectId}`, {
     'x-quillion-token': server.token,
   });
@@ -112,7 +101,7 @@ test('while a large file is checked, others are served', async () => {
   const path = join(media.folder, 'large.bin');
   writeFileSync(path, 'large');
   truncateSync(path, 96 * 1024 ** 2);
-  const { assetId } = await imported('file', path);
+  const { assetId } = await host.imported('file', path);
   let isDone = false;
   const delivered = read(`/files/id/${assetId}?projectId=${projectId}`, {
     'x-quillion-token': server.token,

@@ -2,41 +2,29 @@
 import assert from 'node:assert/strict';
 import { readFileSync } from 'node:fs';
 import { after, before, test } from 'node:test';
+import type { ImportKind } from '../config/contracts/asset-operations.ts';
 import { mediaProbe, pixelsOf } from '../local-backend/media/recipes/test-recipe.ts';
-import { createTestMedia, type TestMedia } from '../local-backend/media/test-media.ts';
-import { type Answer, startTestServer, type TestServer } from './test-server.ts';
+import { startTestMediaServer, type TestMediaServer } from './test-media-server.ts';
+import type { Answer } from './test-server.ts';
 
-const projectId = 'film';
-const cleanups: (() => void)[] = [];
-let server: TestServer;
-let media: TestMedia;
+let host: TestMediaServer;
 
 before(async () => {
-  media = createTestMedia({ after: (work) => void cleanups.push(work) });
-  server = await startTestServer({ TMPDIR: media.folder });
-  await server.ask('/api/projects', { projectId, initialDocument: { nodes: [], edges: [] } });
+  host = await startTestMediaServer();
 });
 after(async () => {
-  await server.stop();
-  server.remove();
-  for (const work of cleanups) work();
+  await host.server.stop();
+  host.remove();
 });
 
-const open = () => server.ask(`/api/projects/${projectId}`);
-
-async function imported(kind: string, sourcePath: string) {
-  const { revision } = await open();
-  const item = { kind, nodeId: `source-${revision}`, sourcePath };
-  const answer = await server.ask('/api/assets/import', { projectId, expectedRevision: revision, ...item });
-  assert.ok(answer.ok, JSON.stringify(answer));
-  return { projectId, assetId: answer.assetId as string, sourceNodeId: item.nodeId };
-}
+const open = () => host.open();
+const imported = async (kind: ImportKind, path: string) => (await host.imported(kind, path)).source;
 
 const transform = (source: object, actionId: string, settings?: object): Promise<Answer> =>
-  server.ask('/api/media/transform', { ...source, actionId, settings });
+  host.server.ask('/api/media/transform', { ...source, actionId, settings });
 
 const picture = (name: string, size: string) =>
-  media.make(name, '-f', 'lavfi', '-i', `testsrc=s=${size}`, '-frames:v', '1', '-pix_fmt', 'rgb24');
+  host.media.make(name, '-f', 'lavfi', '-i', `testsrc=s=${size}`, '-frames:v', '1', '-pix_fmt', 'rgb24');
 
 test('a crop is a new node with exactly the pixels that were framed', async () => {
   const file = picture('odd.png', '1001x501');
@@ -59,7 +47,7 @@ test('a crop is a new node with exactly the pixels that were framed', async () =
   const shown = document.nodes.find(({ id }: Answer) => id === source.sourceNodeId);
   assert.equal(shown.data.assetId ?? shown.assetId, source.assetId, 'the source stays');
 
-  const upright = await transform(await imported('image', media.portraitPhoto()), 'image.crop');
+  const upright = await transform(await imported('image', host.media.portraitPhoto()), 'image.crop');
   const { width, height } = pixelsOf(upright.outputPath);
   assert.deepEqual([width, height], [160, 320]);
   const { sourceDimensions, outputDimensions } = upright.transform;
@@ -92,7 +80,7 @@ test('a grid split makes a picture of each cell, or nothing at all', async () =>
 });
 
 test('settings that a video tool does not take are refused by name', async () => {
-  const film = await imported('video', media.film('film.mp4', { silent: true }));
+  const film = await imported('video', host.media.film('film.mp4', { silent: true }));
   const quad = [
     [0, 0],
     [1, 1],
@@ -128,7 +116,7 @@ test('settings that a video tool does not take are refused by name', async () =>
 });
 
 test('a tiled watermark has the marks of its preview in the video', async () => {
-  const black = media.make('black.mp4', '-f', 'lavfi', '-i', 'color=black:s=1920x1080:d=0.1:r=10');
+  const black = host.media.make('black.mp4', '-f', 'lavfi', '-i', 'color=black:s=1920x1080:d=0.1:r=10');
   const look = {
     watermarkText: '██',
     watermarkColor: '#ffffff',
@@ -148,7 +136,7 @@ test('a tiled watermark has the marks of its preview in the video', async () => 
 test('a grey picture is lighter and still grey', async () => {
   const grey = await imported(
     'image',
-    media.make('grey.png', '-f', 'lavfi', '-i', 'color=gray:s=40x20', '-frames:v', '1'),
+    host.media.make('grey.png', '-f', 'lavfi', '-i', 'color=gray:s=40x20', '-frames:v', '1'),
   );
   const { outputPath, error } = await transform(grey, 'image.color-adjust', {
     brightness: 20,
@@ -161,10 +149,16 @@ test('a grey picture is lighter and still grey', async () => {
 
 test('a quiet voice comes out at the usual loudness, silence not at all', async () => {
   const pink = ['-f', 'lavfi', '-i', 'anoisesrc=d=2:c=pink:seed=1,volume=-16dB'];
-  const quiet = await transform(await imported('audio', media.make('quiet.wav', ...pink)), 'audio.normalize');
+  const quiet = await transform(
+    await imported('audio', host.media.make('quiet.wav', ...pink)),
+    'audio.normalize',
+  );
   assert.ok(quiet.ok, quiet.error);
   const { duration } = await mediaProbe.probe(quiet.outputPath);
   assert.ok(Math.abs(duration - 2) < 0.01 && readFileSync(quiet.outputPath).length > 44);
-  const silence = await imported('audio', media.make('silence.wav', '-f', 'lavfi', '-i', 'anullsrc=d=1'));
+  const silence = await imported(
+    'audio',
+    host.media.make('silence.wav', '-f', 'lavfi', '-i', 'anullsrc=d=1'),
+  );
   assert.equal((await transform(silence, 'audio.normalize')).error, 'AUDIO_NORMALIZE_NO_MEASURABLE_AUDIO');
 });

@@ -5,36 +5,26 @@ import { readdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
+import type { ImportKind } from '../config/contracts/asset-operations.ts';
 import { createMediaProbeService } from '../local-backend/media/probe/media-probe-service.ts';
-import { createTestMedia, type TestMedia } from '../local-backend/media/test-media.ts';
-import { type Answer, startTestServer, type TestServer } from './test-server.ts';
+import type { TestMedia } from '../local-backend/media/test-media.ts';
+import { startTestMediaServer, type TestMediaServer } from './test-media-server.ts';
+import type { Answer, TestServer } from './test-server.ts';
 
-const projectId = 'film';
 const probe = createMediaProbeService();
-const cleanups: (() => void)[] = [];
+let host: TestMediaServer;
 let server: TestServer;
 let media: TestMedia;
+let projectId: string;
 
 before(async () => {
-  media = createTestMedia({ after: (work) => void cleanups.push(work) });
-  server = await startTestServer({ TMPDIR: media.folder });
-  await server.ask('/api/projects', { projectId, initialDocument: { nodes: [], edges: [] } });
+  host = await startTestMediaServer();
+  ({ server, media, projectId } = host);
 });
-after(() => {
-  server.remove();
-  for (const work of cleanups) work();
-});
+after(() => host.remove());
 
-const open = () => server.ask(`/api/projects/${projectId}`);
-
-/** The source of a request: an imported file and the node that shows it. */
-async function imported(kind: string, sourcePath: string) {
-  const { revision } = await open();
-  const item = { kind, nodeId: `source-${revision}`, sourcePath };
-  const answer = await server.ask('/api/assets/import', { projectId, expectedRevision: revision, ...item });
-  assert.ok(answer.ok, JSON.stringify(answer));
-  return { projectId, assetId: answer.assetId as string, sourceNodeId: item.nodeId };
-}
+const open = () => host.open();
+const imported = async (kind: ImportKind, path: string) => (await host.imported(kind, path)).source;
 
 const start = (request: object) => server.ask('/api/media/transform/start', request);
 

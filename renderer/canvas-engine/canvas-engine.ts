@@ -1,11 +1,11 @@
 // The surface of the canvas, without any UI framework: camera, gestures, scene and pictures. Components get its
 // state and hand it their elements.
+import { boxAround } from '../../config/canvas-model/geometry/group-frame.ts';
 import { nodeKind } from '../../config/canvas-model/kinds/kinds.ts';
 import type { CanvasDocument, CanvasViewport, Point } from '../../config/contracts/canvas-document.ts';
 import type { ThumbnailService } from '../media/thumbnails/thumbnail-service.ts';
 import { type CanvasCamera, createCanvasCamera } from '../model/viewport/canvas-camera.ts';
 import {
-  boxAround,
   canvasToScreenPoint,
   clientToCanvasPoint,
   sameViewport,

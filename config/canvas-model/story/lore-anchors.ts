@@ -2,6 +2,7 @@
 // the content they were first bound to, so that a replaced image shows as drift.
 import { IDENTIFIER } from '../../contracts/identifiers.ts';
 import {
+  isDigest,
   isFiniteNumber,
   isNonBlank,
   isObject,
@@ -83,7 +84,6 @@ export const VIEWS = ['front', 'side', 'back', 'top', 'custom'] as const;
 const MAX_VIEWS = 6;
 const MAX_CONSTRAINTS = 32;
 const ASSET_ID = /^asset:[A-Za-z0-9:_-]+$/;
-const SHA256 = /^[0-9a-f]{64}$/;
 const SLOT_LIMITS = { faceIdSlot: 200, loraSlot: 200, loraTrigger: 200 };
 const SCENE_LIMITS = { location: 500, time: 200, weather: 200, lighting: 500, layout: 4000 };
 
@@ -164,7 +164,7 @@ function normalizeViews(entries: unknown): LoreReferenceView[] {
     return {
       view,
       assetId,
-      ...(typeof sha256 === 'string' && SHA256.test(sha256) && { sha256 }),
+      ...(isDigest(sha256) && { sha256 }),
       ...(isVersion(contentVersion) && { contentVersion }),
     };
   });

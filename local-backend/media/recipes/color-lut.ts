@@ -2,7 +2,7 @@
 import { createHash } from 'node:crypto';
 import { readFile, rm, stat } from 'node:fs/promises';
 import { IDENTIFIER } from '../../../config/contracts/identifiers.ts';
-import { isFiniteNumber, type JsonObject } from '../../../config/contracts/json-values.ts';
+import { isDigest, isFiniteNumber, type JsonObject } from '../../../config/contracts/json-values.ts';
 import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
 import { utf8LengthExceeds } from '../../../config/contracts/values/utf8-length.ts';
 import { createFileDigests, type FileDigests } from '../../files/file-digests.ts';
@@ -23,7 +23,6 @@ export interface ColorLutRequest extends Pick<ActionRun, 'settings' | 'source' |
 const MOST_CUBE_BYTES = 4 * 1024 ** 2;
 const LATEST_FRAME = 86_400;
 const FRAME_TIMEOUT_MS = 30_000;
-const DIGEST = /^[a-f0-9]{64}$/;
 const CUBE_INVALID = 'MEDIA_TRANSFORM_LUT_INVALID';
 const IDENTITY_MISMATCH = 'MEDIA_COLOR_LUT_IDENTITY_MISMATCH';
 
@@ -95,7 +94,7 @@ async function matchedSettings(request: ColorLutRequest): Promise<JsonObject> {
 
 function isMatchable(media: StoredMedia | undefined): media is StoredMedia {
   const { kind, sha256 } = media?.asset ?? {};
-  return (kind === 'image' || kind === 'video') && DIGEST.test(String(sha256));
+  return (kind === 'image' || kind === 'video') && isDigest(sha256);
 }
 
 /** A file that is replaced while it is measured would leave its colours under another one's name. */
@@ -114,7 +113,7 @@ async function cubeFile({ settings, readAsset }: ColorLutRequest): Promise<strin
   const isReference =
     typeof lutAssetId === 'string' &&
     IDENTIFIER.test(lutAssetId) &&
-    DIGEST.test(String(lutAssetSha256)) &&
+    isDigest(lutAssetSha256) &&
     lutData === undefined;
   if (!isReference) throw new Error('MEDIA_COLOR_LUT_REFERENCE_INVALID');
   const found = await readAsset(lutAssetId);

@@ -1,6 +1,7 @@
 // Moves the view of a project from outside the canvas: menus, agents and focus requests. It writes no document.
 
 import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
+import { boxAround } from '../../../config/canvas-model/geometry/group-frame.ts';
 import {
   canvasModeOf,
   nodeBoxSize,
@@ -10,7 +11,7 @@ import type { Box, CanvasViewport } from '../../../config/contracts/canvas-docum
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
 import type { CanvasEditing } from '../canvas-editing.ts';
 import { BLANK_VIEWPORT } from './canvas-camera.ts';
-import { boxAround, MIN_ZOOM, sameViewport, viewportFitting, zoomViewportAt } from './viewport-math.ts';
+import { MIN_ZOOM, sameViewport, viewportFitting, zoomViewportAt } from './viewport-math.ts';
 import { ensureCanvasViewport } from './viewport-registry.ts';
 
 export interface CanvasViewportControls {

@@ -48,17 +48,6 @@ export function visibleCanvasBox(viewport: CanvasViewport, screen: Size): Box {
   return { x, y, width: screen.width / viewport.zoom, height: screen.height / viewport.zoom };
 }
 
-export function boxAround(boxes: readonly Box[]): Box {
-  let [left, top, right, bottom] = [Infinity, Infinity, -Infinity, -Infinity];
-  for (const { x, y, width, height } of boxes) {
-    left = Math.min(left, x);
-    top = Math.min(top, y);
-    right = Math.max(right, x + width);
-    bottom = Math.max(bottom, y + height);
-  }
-  return { x: left, y: top, width: right - left, height: bottom - top };
-}
-
 /** Shows the box whole and centred, never larger than life unless told so. */
 export function viewportFitting(
   box: Box,
