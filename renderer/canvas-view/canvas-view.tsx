@@ -1,6 +1,7 @@
-import { FolderOpen, Type, Upload } from 'lucide-react';
+import { FolderOpen, Globe, Type, Upload } from 'lucide-react';
 import { useEffect, useMemo, useRef, useState } from 'react';
 import { canvasModeOf } from '../../config/canvas-model/geometry/node-geometry.ts';
+import { WEB_PAGE_NODE_INFO } from '../../config/canvas-model/kinds/node-catalog.ts';
 import type { CanvasDocument, CanvasNode } from '../../config/contracts/canvas-document.ts';
 import type { CanvasEngine } from '../canvas-engine/canvas-engine.ts';
 import type { KeptClipboard } from '../canvas-engine/edits/canvas-clipboard.ts';
@@ -38,6 +39,7 @@ import { SelectionToolbar } from './tools/selection-toolbar.tsx';
 import { StickerControl } from './tools/sticker-panel.tsx';
 import { TagControl } from './tools/tag-manager.tsx';
 import { ViewportControls } from './tools/viewport-controls.tsx';
+import { WebPageCreateDialog } from './tools/web-page-create-dialog.tsx';
 import { useCanvasKeys } from './use-canvas-keys.ts';
 import { useCardWalk } from './use-card-walk.ts';
 
@@ -81,6 +83,7 @@ export function CanvasView(props: CanvasViewProps) {
   const [anchoring, setAnchoring] = useState<LoreAnchorRequest | null>(null);
   const [areAssetsShown, setAssetsShown] = useState(false);
   const [isHelpOpen, setHelpOpen] = useState(false);
+  const [isAddingPage, setAddingPage] = useState(false);
   const [menu, setMenu] = useState<OpenCanvasMenu | null>(null);
   useEffect(() => keepPageZoom(container.current!), []);
   const newest = useRef({ locked, engine, navigation });
@@ -251,6 +254,7 @@ export function CanvasView(props: CanvasViewProps) {
           nodeCount={document.nodes.length}
           addEntries={[
             ...addMenuEntries(nodeKindView, (type) => commands.addNode(type)),
+            ...(editing.writeInStore ? [webPageEntry(() => setAddingPage(true))] : []),
             ...(props.addedEntries ? ['-' as const, ...props.addedEntries(commands.place)] : []),
             ...(editing.importFiles
               ? ['-' as const, { id: 'import', label: '导入文件…', icon: Upload, onSelect: picker.pick }]
@@ -321,11 +325,29 @@ export function CanvasView(props: CanvasViewProps) {
           onClose={() => setAnchoring(null)}
           onSubmit={async (nodeId, anchor) => editing.setLoreAnchor?.(nodeId, anchor)}
         />
+        <WebPageCreateDialog
+          open={isAddingPage}
+          position={() => commands.freePlace(WEB_PAGE_SIZE)}
+          onClose={() => setAddingPage(false)}
+          onCreated={commands.show}
+          onImportHtml={editing.importFiles && ((file) => commands.importFiles([file]))}
+        />
         <CanvasHelpDialog open={isHelpOpen} onClose={() => setHelpOpen(false)} />
       </div>
     </CanvasCardsContext>
   );
 }
+
+/** As the store makes it. */
+const WEB_PAGE_SIZE = { width: 640, height: 480 };
+
+const webPageEntry = (onSelect: () => void): MenuEntry => ({
+  id: 'web-page',
+  label: WEB_PAGE_NODE_INFO.label,
+  icon: Globe,
+  actionId: 'canvas.add.web-page',
+  onSelect,
+});
 
 function SurfaceMinimap({
   engine,
