@@ -137,10 +137,22 @@ test('a broken project can be moved out of the list, and a healthy one can not',
   const [kept] = readdirSync(join(setup.projectsRoot, '_quarantine'));
   const database = join(setup.projectsRoot, '_quarantine', kept!, 'project.sqlite');
   assert.equal(readFileSync(database, 'utf8'), 'garbage');
-  assert.deepEqual(await setup.request('/api/projects/film/quarantine', {}), {
-    ok: false,
-    error: 'project_quarantine_requires_unavailable',
-  });
+
+  // Listed as broken, but readable again when it comes to it.
+  await setup.request('/api/projects', { projectId: 'mended', initialDocument: SHORT });
+  const file = join(setup.projectsRoot, 'mended', 'project.sqlite');
+  const whole = readFileSync(file);
+  writeFileSync(file, 'garbage');
+  await page.reload();
+  await page.waitForSelector('[data-storage="ready"]');
+  await page.waitForSelector(`${withText('button', 'mended')}`);
+  writeFileSync(file, whole);
+  await chooseInMenu('mended', '移出项目库…');
+  await press(withText('button', '移出'));
+  await page.waitForFunction(() =>
+    document.body.textContent.includes('该项目当前可以正常读取，不能移出项目库。'),
+  );
+  assert.ok((await projects()).includes('mended'));
 });
 
 test('looking at a project leaves the canvas that is open in the workspace', async () => {

@@ -3,7 +3,9 @@ import { hash } from 'node:crypto';
 import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { test } from 'node:test';
-import { canvas } from '../database/test-project.ts';
+import { canvas, withFailingDisk } from '../database/test-project.ts';
+import { moveProject } from './move-project.ts';
+import { createProjectAccess } from './project-access.ts';
 import { canvasOf, killedAt, makeFilm, openTestManager, projectsIn, type TestManager } from './test-film.ts';
 
 /** All that a person finds in the project, undo included. */
@@ -153,4 +155,39 @@ test('only a project that can not be opened is moved out of the list', async (t)
   assert.deepEqual(projectsIn(root), [projectId]);
   assert.equal(readFileSync(join(root, '_quarantine', quarantineId, 'project.sqlite'), 'utf8'), 'garbage');
   await manager.createProject('broken', canvas());
+});
+
+test('a disk that fails during a change of id leaves the project whole under its old one', async (t) => {
+  const { root, manager } = openTestManager(t);
+  await makeFilm(manager, root, 'a');
+  const before = await contentOf(manager, 'a');
+  manager.close();
+  const access = createProjectAccess(root);
+  t.after(() => access.discard('a'));
+  let failures = 0;
+  for (let nth = 1; ; nth += 4) {
+    let failed = false;
+    const reached = withFailingDisk(nth, () => {
+      try {
+        moveProject(access, 'a', 'b');
+      } catch (error) {
+        failed = (error as { code?: string }).code === 'ENOSPC';
+        assert.ok(failed, String(error));
+      }
+    });
+    assert.deepEqual(projectsIn(root), [failed ? 'a' : 'b'], `call ${nth}`);
+    if (!failed) {
+      moveProject(access, 'b', 'a');
+      if (!reached) break;
+      continue;
+    }
+    failures += 1;
+    access.discard('a');
+  }
+  t.diagnostic(`${failures} failures`);
+  access.discard('a');
+  const { manager: later } = openTestManager(t, root);
+  const after = await contentOf(later, 'a');
+  assert.deepEqual([after.names, after.documents.length], [before.names, before.documents.length]);
+  assertOwnFiles(after, join(root, 'a'));
 });

@@ -29,7 +29,7 @@ export const SETTINGS_ENGLISH: Readonly<Record<string, string>> = {
   工程备份: 'Backups',
   自动备份: 'Back up automatically',
   备份间隔: 'Every',
-  '{minutes} 分钟': '{minutes} minutes',
+  '{minutes} 分钟': '{minutes} min',
   备份文件夹: 'Folder',
   '项目内的 backups 文件夹': 'The folder “backups” of the project',
 };

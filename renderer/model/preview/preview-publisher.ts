@@ -8,6 +8,7 @@ const QUIET_MS = 15_000;
 
 export function createPreviewPublisher(backend: () => LocalBackend | undefined, quietMs = QUIET_MS) {
   let timer: ReturnType<typeof setTimeout> | undefined;
+  let waiting: CanvasDocument['nodes'] | undefined;
   let drawing: AbortController | undefined;
   /** The nodes of the last picture, or those that were there when the canvas was opened. */
   let shown: { canvas: CanvasStore; canvasId: string; nodes: CanvasDocument['nodes'] } | undefined;
@@ -23,8 +24,9 @@ export function createPreviewPublisher(backend: () => LocalBackend | undefined, 
     if (status !== 'ready') return;
     const { nodes } = document;
     const isSameCanvas = shown?.canvas === canvas && shown.canvasId === canvasId;
-    if (isSameCanvas && shown!.nodes === nodes) return;
+    if (isSameCanvas && (shown!.nodes === nodes || waiting === nodes)) return;
     stop();
+    waiting = nodes;
     if (!isSameCanvas) {
       shown = { canvas, canvasId, nodes };
       return;
@@ -35,7 +37,9 @@ export function createPreviewPublisher(backend: () => LocalBackend | undefined, 
       const { projectId } = canvas;
       const revision = canvas.getState().projectRevision;
       const { signal } = drawing;
-      await publishCanvasPreview({ projectId, canvasId, nodes, revision, authority: backend(), signal });
+      const authority = backend();
+      const outcome = await publishCanvasPreview({ projectId, canvasId, nodes, revision, authority, signal });
+      if (!outcome.ok && !signal.aborted) console.error('CANVAS_PREVIEW_FAILED', outcome.reason);
     }, quietMs);
   }
 
