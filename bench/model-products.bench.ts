@@ -2,9 +2,9 @@
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { exampleRegistry } from '../config/contracts/models/example-registry.ts';
 import { mergeModelProductConfigurations } from '../config/contracts/models/product-merge.ts';
-import { settledConfiguration } from '../config/contracts/models/registry-check/registry-check.ts';
+import { exampleRegistry } from '../config/contracts/models/registry/example-registry.ts';
+import { settledConfiguration } from '../config/contracts/models/registry/registry-check.ts';
 import { createModelProductRegistryRepository } from '../local-backend/models/products/registry-repository.ts';
 
 const ROUNDS = 101;

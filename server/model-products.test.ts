@@ -4,7 +4,7 @@ import { cpSync, mkdirSync, mkdtempSync, readFileSync, rmSync, utimesSync, write
 import { tmpdir } from 'node:os';
 import { dirname, join, resolve } from 'node:path';
 import { type TestContext, test } from 'node:test';
-import { exampleRegistry } from '../config/contracts/models/example-registry.ts';
+import { exampleRegistry } from '../config/contracts/models/registry/example-registry.ts';
 import { startTestServer } from './test-server.ts';
 
 const HEADER = JSON.stringify({ up: { dtype: 'F16', shape: [2], data_offsets: [0, 4] } });

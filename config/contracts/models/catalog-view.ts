@@ -3,7 +3,7 @@ import type { JsonObject } from '../json-values.ts';
 import type { AdapterCompatibility } from './adapter-compatibility.ts';
 import type { ModelCatalogConfig } from './catalog-config.ts';
 import type { ModelCatalogEntry } from './catalog-entry.ts';
-import type { ListedProduct, ModelProductRegistryCatalog } from './registry-catalog.ts';
+import type { ListedProduct, ModelProductRegistryCatalog } from './registry/registry-catalog.ts';
 import type { NativeAudioCloneConfigurationUpdate } from './voice-clone-runtime.ts';
 
 /** Whether a file is a model of its own, or only belongs to one. */

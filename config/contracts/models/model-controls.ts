@@ -3,7 +3,7 @@
 import { failure } from '../failure.ts';
 import { isAbsentOr, isFiniteNumber, isNonBlank, isObject, type JsonObject } from '../json-values.ts';
 import { isOnGrid } from '../values/number-grid.ts';
-import { areRecords, isRecordId } from './record-values.ts';
+import { areRecords, isRecordId } from './registry/record-values.ts';
 
 export type ControlValue = string | number | boolean;
 

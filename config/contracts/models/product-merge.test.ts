@@ -1,13 +1,13 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { failureOf } from '../failure.ts';
-import { exampleRegistry } from './example-registry.ts';
 import {
   mergeModelProductConfigurations,
   mergeModelProductOverrides,
   migrateModelProductSelection,
 } from './product-merge.ts';
-import { applyModelProductRecordPatches, modelProductRecordFieldPatches } from './record-patches.ts';
+import { exampleRegistry } from './registry/example-registry.ts';
+import { applyModelProductRecordPatches, modelProductRecordFieldPatches } from './registry/record-patches.ts';
 
 const part = { schemaVersion: 2, revision: 7 };
 const refusedWith = (field: string) => (error: unknown) => failureOf(error).values.field === field;

@@ -10,7 +10,7 @@ import {
   isSettled,
   settledConfiguration,
   validateModelProductConfiguration,
-} from './registry-check/registry-check.ts';
+} from './registry/registry-check.ts';
 
 interface IdentifiedRecord {
   readonly id: string;

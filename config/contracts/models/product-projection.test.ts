@@ -1,7 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { bindModelCatalogRoots } from './catalog-roots.ts';
-import { exampleRegistry } from './example-registry.ts';
 import type { ModelProductConfiguration } from './model-product.ts';
 import {
   artifactAvailability,
@@ -9,6 +8,7 @@ import {
   matchArtifactFile,
   projectModelProducts,
 } from './product-projection.ts';
+import { exampleRegistry } from './registry/example-registry.ts';
 
 const model = (filePath: string, changes: Partial<IndexedModel> = {}): IndexedModel => {
   const [root, ...rest] = filePath.split('|');

@@ -5,12 +5,15 @@ import type {
   ModelTextFile,
   NodePickerCatalog,
 } from '../models/catalog-view.ts';
-import type { ModelProductInspection, ModelProductInspectRequest } from '../models/registry-catalog.ts';
+import type {
+  ModelProductInspection,
+  ModelProductInspectRequest,
+} from '../models/registry/registry-catalog.ts';
 import type {
   ModelProductConfigureReceipt,
   ModelProductConfigureRequest,
   ModelProductRegistrySnapshot,
-} from '../models/registry-snapshot.ts';
+} from '../models/registry/registry-snapshot.ts';
 import { nothing, record } from './inputs.ts';
 import { answers, operation, serverOperation } from './operation.ts';
 

@@ -12,8 +12,8 @@ import type {
   ModelTextFile,
   NodePickerCatalog,
 } from '../../../config/contracts/models/catalog-view.ts';
-import type { ModelProductRegistryCatalog } from '../../../config/contracts/models/registry-catalog.ts';
-import type { ModelProductConfigureReceipt } from '../../../config/contracts/models/registry-snapshot.ts';
+import type { ModelProductRegistryCatalog } from '../../../config/contracts/models/registry/registry-catalog.ts';
+import type { ModelProductConfigureReceipt } from '../../../config/contracts/models/registry/registry-snapshot.ts';
 import type { ModelAdapterRegistry } from '../adapters/adapter-registry.ts';
 import type { ModelProductRegistryService } from '../products/registry-service.ts';
 import type { ModelCatalogRepository } from './model-catalog-repository.ts';

@@ -1,5 +1,5 @@
 import { hasOnly, isDigest, isTextUpTo } from '../../../config/contracts/json-values.ts';
-import type { ModelProductConfigureRequest } from '../../../config/contracts/models/registry-snapshot.ts';
+import type { ModelProductConfigureRequest } from '../../../config/contracts/models/registry/registry-snapshot.ts';
 
 const FLAGS = ['checkpointOnly', 'repairInvalid', 'mergeOverrides'] as const;
 const KEYS = [

@@ -1,5 +1,5 @@
 import { hasOnly, isNonEmptyText, isObject, isTextUpTo } from '../../../config/contracts/json-values.ts';
-import type { ModelProductInspectRequest } from '../../../config/contracts/models/registry-catalog.ts';
+import type { ModelProductInspectRequest } from '../../../config/contracts/models/registry/registry-catalog.ts';
 
 export const INSPECT_REQUEST_INVALID = 'MODEL_WEIGHT_INSPECTION_REQUEST_INVALID';
 

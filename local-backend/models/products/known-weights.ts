@@ -9,7 +9,7 @@ import type {
   InspectedFile,
   InspectionScope,
   WeightInspectionRequirements,
-} from '../../../config/contracts/models/registry-catalog.ts';
+} from '../../../config/contracts/models/registry/registry-catalog.ts';
 import type { ModelWeightInspectionService } from '../weights/weight-inspection-service.ts';
 
 export const requiresInspection = ({ files }: ModelArtifact): boolean => files.some(isDeclared);

@@ -6,7 +6,7 @@ import type {
   ModelProductFragment,
 } from '../../../config/contracts/models/model-product.ts';
 import { mergeModelProductConfigurations } from '../../../config/contracts/models/product-merge.ts';
-import type { RegistryDiagnostic } from '../../../config/contracts/models/registry-snapshot.ts';
+import type { RegistryDiagnostic } from '../../../config/contracts/models/registry/registry-snapshot.ts';
 
 export interface ComposedRegistry {
   readonly configuration: ModelProductConfiguration;

@@ -4,11 +4,11 @@ import { mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSyn
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { type TestContext, test } from 'node:test';
-import { exampleRegistry } from '../../../config/contracts/models/example-registry.ts';
+import { exampleRegistry } from '../../../config/contracts/models/registry/example-registry.ts';
 import type {
   ModelProductConfigurationNotice,
   ModelProductRegistrySnapshot,
-} from '../../../config/contracts/models/registry-snapshot.ts';
+} from '../../../config/contracts/models/registry/registry-snapshot.ts';
 import { createModelProductRegistryRepository } from './registry-repository.ts';
 
 type Write = (relativePath: string, value: unknown) => void;

@@ -10,11 +10,11 @@ import {
   mergeModelProductConfigurations,
   mergeModelProductOverrides,
 } from '../../../config/contracts/models/product-merge.ts';
-import { applyModelProductRecordPatches } from '../../../config/contracts/models/record-patches.ts';
+import { applyModelProductRecordPatches } from '../../../config/contracts/models/registry/record-patches.ts';
 import {
   settledConfiguration,
   validateModelProductConfiguration,
-} from '../../../config/contracts/models/registry-check/registry-check.ts';
+} from '../../../config/contracts/models/registry/registry-check.ts';
 import type {
   ModelProductConfigurationNotice,
   ModelProductConfigureReceipt,
@@ -22,7 +22,7 @@ import type {
   ModelProductRegistrySnapshot,
   ReadableRegistrySnapshot,
   RegistryDiagnostic,
-} from '../../../config/contracts/models/registry-snapshot.ts';
+} from '../../../config/contracts/models/registry/registry-snapshot.ts';
 import { atomicJson } from '../../files/atomic-file.ts';
 import { parseCatalogJson } from '../../files/catalog-files.ts';
 import { ensureContained } from '../../files/contained-path.ts';

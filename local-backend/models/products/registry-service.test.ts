@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import type { ModelCatalogEntry } from '../../../config/contracts/models/catalog-entry.ts';
-import { exampleRegistry } from '../../../config/contracts/models/example-registry.ts';
+import { exampleRegistry } from '../../../config/contracts/models/registry/example-registry.ts';
 import type { ModelRuntimeEvidence } from '../../../config/contracts/models/runtime/runtime-scene.ts';
 import { createModelWeightInspectionService } from '../weights/weight-inspection-service.ts';
 import { createModelProductRegistryRepository } from './registry-repository.ts';

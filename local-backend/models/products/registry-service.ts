@@ -21,7 +21,7 @@ import type {
   ModelProductInspectRequest,
   ModelProductRegistryCatalog,
   ModelProductUse,
-} from '../../../config/contracts/models/registry-catalog.ts';
+} from '../../../config/contracts/models/registry/registry-catalog.ts';
 import {
   modelProductTemplateArtifactDependencies,
   modelProductTemplateBindings,
@@ -31,7 +31,7 @@ import {
   type ArtifactWeightInspection,
   joinedWeightStatus,
   type WeightFileInspection,
-} from '../../../config/contracts/models/weight-inspection.ts';
+} from '../../../config/contracts/models/weights/weight-inspection.ts';
 import type { ModelWeightInspectionService } from '../weights/weight-inspection-service.ts';
 import { INSPECT_REQUEST_INVALID, requireInspectRequest } from './inspect-request.ts';
 import {

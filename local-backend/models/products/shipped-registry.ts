@@ -6,8 +6,8 @@ import {
   type ModelProductConfiguration,
   type ModelProductFragment,
 } from '../../../config/contracts/models/model-product.ts';
-import { isPathBelow } from '../../../config/contracts/models/record-values.ts';
-import { settledConfiguration } from '../../../config/contracts/models/registry-check/registry-check.ts';
+import { isPathBelow } from '../../../config/contracts/models/registry/record-values.ts';
+import { settledConfiguration } from '../../../config/contracts/models/registry/registry-check.ts';
 import { passesLink } from '../../files/contained-path.ts';
 import { fileStamp, requirePlainFile } from './registry-files.ts';
 

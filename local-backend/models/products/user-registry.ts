@@ -14,7 +14,7 @@ import {
   type ModelProductFragment,
   unchangedModelProducts,
 } from '../../../config/contracts/models/model-product.ts';
-import { isDistinctList } from '../../../config/contracts/models/record-values.ts';
+import { isDistinctList } from '../../../config/contracts/models/registry/record-values.ts';
 import { parseCatalogJson } from '../../files/catalog-files.ts';
 import type { PayloadFiles } from '../../repositories/database/payload-files.ts';
 import { fileStamp, readOptionalText } from './registry-files.ts';

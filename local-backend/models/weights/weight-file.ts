@@ -7,7 +7,7 @@ import { isAbsolute } from 'node:path';
 import { isObject, type JsonObject } from '../../../config/contracts/json-values.ts';
 import { modelCatalogRootsFor } from '../../../config/contracts/models/catalog-roots.ts';
 import type { IndexedModel } from '../../../config/contracts/models/product-projection.ts';
-import type { WeightStructureSummary } from '../../../config/contracts/models/weight-structure.ts';
+import type { WeightStructureSummary } from '../../../config/contracts/models/weights/weight-structure.ts';
 import { isInside } from '../../files/contained-path.ts';
 import { requireDistinctKeys } from './distinct-keys.ts';
 import {

@@ -14,8 +14,8 @@ import {
   type UnreadWeight,
   type WeightFileInspection,
   type WeightStatus,
-} from '../../../config/contracts/models/weight-inspection.ts';
-import { matchWeightStructure } from '../../../config/contracts/models/weight-structure.ts';
+} from '../../../config/contracts/models/weights/weight-inspection.ts';
+import { matchWeightStructure } from '../../../config/contracts/models/weights/weight-structure.ts';
 import { ensureContained } from '../../files/contained-path.ts';
 import { PayloadFiles } from '../../repositories/database/payload-files.ts';
 import { createProjectFileLock } from '../../repositories/projects/project-lock.ts';

@@ -1,7 +1,7 @@
 import { isNonBlank, isObject, type JsonObject, listOf } from '../../json-values.ts';
 import { controlValue, type ModelControl, requireControls } from '../model-controls.ts';
-import { isDistinctList, isRecordId } from '../record-values.ts';
 import { type RegistryCheck, type RegistryRecord, registryFailure, settledRecords } from './check.ts';
+import { isDistinctList, isRecordId } from './record-values.ts';
 
 const ACTION_ID = /^(?:image|audio|video|3d)\.[a-z][a-z-]{0,47}$/;
 const MAX_PRESET_OPTIONS = 16;

@@ -1,9 +1,9 @@
 // Products, the LoRAs that fit them, and the former ids under which they are still found.
 import { isNonBlank, isObject, listOf } from '../../json-values.ts';
 import { requireControls } from '../model-controls.ts';
-import { isRecordId } from '../record-values.ts';
 import { type RegistryCheck, type RegistryRecord, registryFailure } from './check.ts';
 import { candidatesOf, hasAlternatives } from './component-sets.ts';
+import { isRecordId } from './record-values.ts';
 
 export function requireLora(lora: RegistryRecord, check: RegistryCheck): void {
   const { artifactId, compatibility } = lora;

@@ -1,6 +1,6 @@
 // Some image models were trained to follow camera angles that are written as fixed phrases. A requested camera becomes the
 // phrases of the nearest trained pose, and a receipt says how near that is. What is shown and what is sampled ask this rule.
-import { clone, hasOnly, isFiniteNumber, isNonBlank, isObject, isTextUpTo } from '../json-values.ts';
+import { clone, hasOnly, isFiniteNumber, isNonBlank, isObject, isTextUpTo } from '../../json-values.ts';
 
 export interface CameraGrid {
   readonly format: 'descriptor-grid-v1';

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { failureOf } from '../failure.ts';
+import { failureOf } from '../../failure.ts';
 import { matchWeightStructure, validateWeightInspection } from './weight-structure.ts';
 
 const digest = 'a'.repeat(64);

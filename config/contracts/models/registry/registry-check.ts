@@ -1,7 +1,6 @@
 // The check of the whole registry, or of a part of it. Its order counts: the first rule that fails is the answer.
 import { isObject, type JsonObject, listOf } from '../../json-values.ts';
 import { COLLECTIONS, type ModelProductConfiguration, type ModelProductFragment } from '../model-product.ts';
-import { isDistinctList } from '../record-values.ts';
 import { requireArtifact } from './artifacts.ts';
 import { requireCapabilityProfile } from './capability-profiles.ts';
 import {
@@ -15,6 +14,7 @@ import {
 import { requireComponentSet } from './component-sets.ts';
 import { requireExecutionProfile } from './execution-profiles.ts';
 import { requireAlias, requireLora, requireProducts } from './products.ts';
+import { isDistinctList } from './record-values.ts';
 
 const TOP_LEVEL: readonly string[] = [
   ...['schemaVersion', 'revision', 'bundledFragments', 'disabledProductIds'],

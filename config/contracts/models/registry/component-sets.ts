@@ -1,6 +1,6 @@
 import { isObject, listOf } from '../../json-values.ts';
-import { isRecordId } from '../record-values.ts';
 import type { RegistryCheck, RegistryRecord } from './check.ts';
+import { isRecordId } from './record-values.ts';
 
 const MAX_CANDIDATES = 8;
 

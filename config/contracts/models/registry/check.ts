@@ -2,7 +2,7 @@
 import { failure } from '../../failure.ts';
 import type { JsonObject } from '../../json-values.ts';
 import type { Collection } from '../model-product.ts';
-import { areRecords, isRecordId } from '../record-values.ts';
+import { areRecords, isRecordId } from './record-values.ts';
 
 export type RegistryRecord = JsonObject & { readonly id: string };
 export type RegistryRecords = Readonly<Record<Collection, readonly RegistryRecord[]>>;

@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { failureOf } from '../../failure.ts';
-import { exampleRegistry } from '../example-registry.ts';
 import { emptyModelProductConfiguration } from '../model-product.ts';
+import { exampleRegistry } from './example-registry.ts';
 import { validateModelProductConfiguration } from './registry-check.ts';
 
 type Registry = Record<string, unknown>;

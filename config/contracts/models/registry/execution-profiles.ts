@@ -1,14 +1,14 @@
 import { hasOnly, isFiniteNumber, isObject, type JsonObject, listOf } from '../../json-values.ts';
-import { validateStoryboardCameraConditioning } from '../camera-conditioning.ts';
 import { validateWorkflowMediaActionCapabilities } from '../media-products.ts';
 import type { ExecutionProfile, ModelRuntimePolicy } from '../model-product.ts';
-import { isDistinctList, isRecordId } from '../record-values.ts';
 import { validateModelRuntimePolicy } from '../runtime/runtime-policy.ts';
+import { validateStoryboardCameraConditioning } from '../storyboard/camera-conditioning.ts';
 import {
   modelProductTemplateArtifactDependencies,
   modelProductTemplateBindings,
 } from '../template-binding.ts';
 import { type RegistryCheck, type RegistryRecord, settledRecords } from './check.ts';
+import { isDistinctList, isRecordId } from './record-values.ts';
 
 const NODE_PARAMETER_POLICIES: readonly unknown[] = [
   'declared-defaults-with-explicit-overrides',

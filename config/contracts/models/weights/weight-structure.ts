@@ -1,8 +1,8 @@
 // The structure that the registry declares of a weight file, against what a reader found in it.
-import { failure } from '../failure.ts';
-import { equalJson, isNonEmptyText, isObject, isTextUpTo, type JsonObject } from '../json-values.ts';
-import type { WeightInspectionRule } from './model-product.ts';
-import { isWrittenDigest } from './record-values.ts';
+import { failure } from '../../failure.ts';
+import { equalJson, isNonEmptyText, isObject, isTextUpTo, type JsonObject } from '../../json-values.ts';
+import type { WeightInspectionRule } from '../model-product.ts';
+import { isWrittenDigest } from '../registry/record-values.ts';
 
 export interface WeightStructureSummary {
   readonly format: string;

@@ -1,5 +1,5 @@
 // The values that every record of the registry is made of.
-import { isObject, type JsonObject } from '../json-values.ts';
+import { isObject, type JsonObject } from '../../json-values.ts';
 
 /** Names that every object has are left out. */
 const RECORD_ID = /^(?!prototype$|constructor$)[A-Za-z0-9][A-Za-z0-9._:/-]{0,239}$/;

@@ -1,10 +1,10 @@
 // The products and LoRAs of the registry as menus and settings see them.
-import type { ControlValues } from './model-controls.ts';
-import type { ModelLora } from './model-product.ts';
-import type { ArtifactAvailability, ModelProduct } from './product-projection.ts';
+import type { ControlValues } from '../model-controls.ts';
+import type { ModelLora } from '../model-product.ts';
+import type { ArtifactAvailability, ModelProduct } from '../product-projection.ts';
+import type { ModelRuntimeAssessment } from '../runtime/product-runtime.ts';
+import type { WeightFileInspection, WeightStatus } from '../weights/weight-inspection.ts';
 import type { ModelProductRegistrySnapshot } from './registry-snapshot.ts';
-import type { ModelRuntimeAssessment } from './runtime/product-runtime.ts';
-import type { WeightFileInspection, WeightStatus } from './weight-inspection.ts';
 
 export type InspectionScope = 'artifact' | 'selected-mode' | 'product-common' | 'catalog-all-modes';
 

@@ -1,6 +1,6 @@
 // What a storyboard's instruction says about every frame, and what only about the sequence as a whole.
-import recipes from '../../image-action-recipes.json' with { type: 'json' };
-import { isTextUpTo } from '../json-values.ts';
+import recipes from '../../../image-action-recipes.json' with { type: 'json' };
+import { isTextUpTo } from '../../json-values.ts';
 
 export interface InstructionScopePolicy {
   readonly frameMaximumLength?: number;

@@ -1,15 +1,15 @@
 // Changes of single fields of the registry's records. A list of them is applied whole or not at all.
-import { clone, equalJson, hasOnly, isObject, isTextUpTo, type JsonObject } from '../json-values.ts';
-import { isUnsafeName } from '../values/plain-json.ts';
+import { clone, equalJson, hasOnly, isObject, isTextUpTo, type JsonObject } from '../../json-values.ts';
+import { isUnsafeName } from '../../values/plain-json.ts';
 import {
   COLLECTIONS,
   type Collection,
   MODEL_PRODUCT_RECORD_PATCH_LIMIT,
   type ModelProductFragment,
-} from './model-product.ts';
+} from '../model-product.ts';
+import { ensureRegistry } from './check.ts';
 import { isRecordId } from './record-values.ts';
-import { ensureRegistry } from './registry-check/check.ts';
-import { validateModelProductConfiguration } from './registry-check/registry-check.ts';
+import { validateModelProductConfiguration } from './registry-check.ts';
 
 export type ModelRecordPatch = {
   readonly collection: Collection;

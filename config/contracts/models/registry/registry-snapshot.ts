@@ -1,5 +1,5 @@
 // The registry of model products as it stands on this machine, and how it is changed.
-import type { ModelProductConfiguration, ModelProductFragment } from './model-product.ts';
+import type { ModelProductConfiguration, ModelProductFragment } from '../model-product.ts';
 import type { ModelRecordPatch } from './record-patches.ts';
 
 export interface RegistryDiagnostic {
