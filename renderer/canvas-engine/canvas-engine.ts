@@ -58,8 +58,8 @@ export interface CanvasEngine {
   approach(id: string): void;
   /** Opens a text for writing, and brings any card near. */
   open(id: string): void;
-  /** Brings all of them into view, as they are after the edit that is under way. */
-  showAll(ids: readonly string[]): void;
+  /** Brings all of them into view, as they are after the edit that is under way. They may fill the view. */
+  showAll(ids: readonly string[], fillsView?: boolean): void;
   /** Gives the keyboard to the card once it is in sight. */
   focusCard(id: string): void;
   /** Puts the canvas point in the middle. */
@@ -192,13 +192,14 @@ export function createCanvasEngine(elements: SurfaceElements, first: EnginePrope
     approach(id);
   }
 
-  function showAll(ids: readonly string[]): void {
+  function showAll(ids: readonly string[], fillsView: boolean): void {
     const found = ids.flatMap((id) => scene.byId.get(id) ?? []);
     if (found.length === 0) return;
     const box = boxAround(found.map((card) => ({ ...card, x: card.left, y: card.top })));
     const { live, surfaceSize: size } = camera;
     const { left, top, right, bottom } = canvasInsets(host);
     const isRoomy =
+      !fillsView &&
       box.width * live.zoom <= size.width - left - right &&
       box.height * live.zoom <= size.height - top - bottom;
     const rect = { left: box.x, top: box.y, right: box.x + box.width, bottom: box.y + box.height };
@@ -261,7 +262,7 @@ export function createCanvasEngine(elements: SurfaceElements, first: EnginePrope
     reveal,
     approach,
     open,
-    showAll: (ids) => void requestAnimationFrame(() => showAll(ids)),
+    showAll: (ids, fillsView = false) => void requestAnimationFrame(() => showAll(ids, fillsView)),
     focusCard,
     centreOn(x, y) {
       const { width, height } = camera.surfaceSize;

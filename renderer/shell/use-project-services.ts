@@ -49,10 +49,8 @@ export function useProjectEventSubscription(
       nodes: () => store.getDocument().nodes,
       // Whoever asked for it knows already.
       onFocusNodes: (nodeIds) => focusNodes(nodeIds, false),
-      onRemoteDocument(change) {
-        store.applyProjectChange(change);
-        refreshLists(change);
-      },
+      onRemoteDocument: store.applyProjectChange,
+      onNews: refreshLists,
       refreshConversations: async (projectId) =>
         (await loadConversations()).refreshRemoteConversations(projectId),
     });

@@ -120,6 +120,14 @@ export function createWorkspace(host: WorkspaceHost): Workspace {
     if (isAnything || kind === 'project.metadata') catalog.reloadProjectCatalog();
   }
 
+  /** Projects other than the open one send no news: who comes back to the window finds the lists as they are now. */
+  function readLists(): void {
+    catalog.reloadProjectCatalog();
+    for (const projectId of Object.keys(directory.state.getState().lists)) {
+      void directory.request(projectId, true).catch(() => {});
+    }
+  }
+
   function start(): () => void {
     const requests = createCanvasOpenRequests({
       backend: () => watchOlderStates(backend()),
@@ -183,6 +191,7 @@ export function createWorkspace(host: WorkspaceHost): Workspace {
       if (status() !== 'ready') void save();
     };
     page.addEventListener('hashchange', takeSession);
+    page.addEventListener('focus', readLists);
     remember(page, activeId());
     followCanvas();
     void connect();
@@ -190,6 +199,7 @@ export function createWorkspace(host: WorkspaceHost): Workspace {
     return () => {
       clearInterval(timer);
       page.removeEventListener('hashchange', takeSession);
+      page.removeEventListener('focus', readLists);
       for (const release of releases) release();
       unfollow();
       requests.dispose();

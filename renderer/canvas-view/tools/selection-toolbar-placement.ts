@@ -1,5 +1,7 @@
 import { type RefObject, useLayoutEffect, useRef } from 'react';
-import { subscribeCanvasViewport } from '../../model/viewport/viewport-registry.ts';
+import type { Size } from '../../../config/contracts/canvas-document.ts';
+import type { Corner } from '../../model/viewport/viewport-math.ts';
+import { canvasInsets, subscribeCanvasViewport } from '../../model/viewport/viewport-registry.ts';
 
 interface Edges {
   left: number;
@@ -78,16 +80,27 @@ function placeToolbar(
   const size = toolbar.offsetWidth
     ? { width: toolbar.offsetWidth, height: toolbar.offsetHeight }
     : UNMEASURED;
-  const { left, top } = toolbarPosition(union, size, frame);
+  const { left, top } = positionBesideControls(container, frame, union, size);
   Object.assign(toolbar.style, { left: `${left}px`, top: `${top}px`, transform: 'translateX(-50%)' });
 }
 
+/** The controls at the foot of the canvas stay free, and so does the small map. */
+function positionBesideControls(container: Element, frame: DOMRect, cards: Edges, toolbar: Size): Corner {
+  const insets = canvasInsets(container);
+  const screen = { width: frame.width, height: frame.height - insets.bottom };
+  const wanted = toolbarPosition(cards, toolbar, screen);
+  const map = container.closest('.canvas-view')?.querySelector('.canvas-minimap')?.getBoundingClientRect();
+  const isCovered =
+    map !== undefined &&
+    frame.top + wanted.top + toolbar.height > map.top &&
+    frame.left + wanted.left + toolbar.width / 2 > map.left;
+  return isCovered
+    ? toolbarPosition(cards, toolbar, { ...screen, width: frame.width - insets.right })
+    : wanted;
+}
+
 /** The left is that of the toolbar's centre. */
-export function toolbarPosition(
-  cards: Edges,
-  toolbar: { width: number; height: number },
-  container: { width: number; height: number },
-): { left: number; top: number } {
+export function toolbarPosition(cards: Edges, toolbar: Size, container: Size): { left: number; top: number } {
   const leastLeft = toolbar.width / 2 + MARGIN;
   const mostLeft = Math.max(leastLeft, container.width - toolbar.width / 2 - MARGIN);
   const left = Math.min(Math.max((cards.left + cards.right) / 2, leastLeft), mostLeft);

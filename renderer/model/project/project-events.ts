@@ -15,6 +15,8 @@ export interface ProjectEventHost {
   onFocusNodes(nodeIds: string[]): void;
   /** The store decides what is new: revisions of several canvases arrive in no common order. */
   onRemoteDocument?(change: IncomingChange): void;
+  /** Whatever the server tells, also what has no document: a canvas that came or went. */
+  onNews?(notice: ProjectNotice): void;
   refreshConversations?(projectId: string): Promise<void>;
 }
 
@@ -79,6 +81,7 @@ export function createProjectEventHandler(host: ProjectEventHost, isWeb: boolean
       const event = notice as ProjectNotice & Record<string, unknown>;
       if (event.projectId !== projectId) return;
       const { kind } = notice;
+      if (isFromStream) host.onNews?.(notice);
       const isConversation = event.conversationBodyChanged === true && (isFromStream || isWeb);
       if (kind === 'resume-reset' || isConversation) {
         host.refreshConversations?.(projectId).catch(() => {});

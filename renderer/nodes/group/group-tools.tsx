@@ -25,11 +25,12 @@ export function GroupTools({ node }: { node: CanvasNode }) {
   const onAddToChat = useAddToChat(node.id);
   const isCollapsed = node.data.collapsed === true;
   const surface = useCanvasSurface();
-  const showFullscreen = async () => {
+  const toggleFullscreen = async () => {
     const canvas = surface?.toolbarLayer.closest('[data-canvas-mode]');
-    await canvas?.requestFullscreen().catch(() => undefined);
+    const toggled = document.fullscreenElement ? document.exitFullscreen() : canvas?.requestFullscreen();
+    await toggled?.catch(() => undefined);
     // The surface takes its new size first.
-    setTimeout(() => surface?.engine.showAll([node.id]), RESIZED_AFTER_MS);
+    setTimeout(() => surface?.engine.showAll([node.id], true), RESIZED_AFTER_MS);
   };
   const files = useFromCanvas(
     editing,
@@ -89,7 +90,7 @@ export function GroupTools({ node }: { node: CanvasNode }) {
         clipActionVisible={false}
         showPromoteLabel={false}
         onAddToChat={onAddToChat}
-        onFullscreen={() => void showFullscreen()}
+        onFullscreen={() => void toggleFullscreen()}
         onDelete={remove}
         deleteLabel="删除分组"
       />

@@ -48,6 +48,7 @@ import {
 } from './sidebar-context.ts';
 import type { SidebarOperations } from './sidebar-operations.ts';
 import { childrenId, renderSidebarRow, UNGROUPED_PROJECT } from './sidebar-rows.tsx';
+import { useKnownOrder } from './use-known-order.ts';
 import { useRowFocus } from './use-row-focus.ts';
 
 export interface SidebarProps {
@@ -74,7 +75,8 @@ export function Sidebar(props: SidebarProps) {
   const { expansion, setExpansion } = props;
   const t = useTranslate();
   const { directory } = workspace;
-  const { projects, projectCatalogState } = useProjectCatalog(workspace);
+  const { projects: newestFirst, projectCatalogState } = useProjectCatalog(workspace);
+  const projects = useKnownOrder(newestFirst);
   const lists = useStore(directory.state, (state) => state.lists);
   const { projectId: openProject, canvasId: openCanvas } = useOpenCanvas(workspace);
   const [pinned, pinProject] = useStoredIds('quillion.shell.pinned-projects.v1');

@@ -134,9 +134,15 @@ function tooltipHost(target: EventTarget | null): { element: Element; text: stri
   for (; element; element = element.parentElement) {
     if (element.getAttribute('title') !== '') captureTitleTooltip(element);
     const text = titles.get(element) ?? element.getAttribute('data-hover-label');
-    if (text?.trim()) return { element, text };
+    if (text?.trim() && saysMore(element, text)) return { element, text };
   }
   return null;
+}
+
+/** A label that repeats what can be read anyway only covers its neighbours. */
+function saysMore(element: Element, text: string): boolean {
+  if (element.textContent?.trim() !== text.trim()) return true;
+  return [element, ...element.children].some(({ scrollWidth, clientWidth }) => scrollWidth > clientWidth);
 }
 
 function tooltipElement(): HTMLElement {
