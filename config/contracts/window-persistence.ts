@@ -1,6 +1,8 @@
 // What the host and a window's page say to each other before the window closes: the host asks the page to save, the
 // page answers, the host tells how it ended.
 
+import type { Failure } from './failure.ts';
+
 export interface WorkspacePersistencePrepare {
   /** New for every preparation; the page quotes it in every answer. */
   token: string;
@@ -16,6 +18,8 @@ export interface WorkspacePersistenceReply {
   ok?: boolean;
   dirty?: boolean;
   error?: string;
+  /** The same for the host, which speaks the user's language. */
+  reason?: Failure;
   waitingFor?: string;
   /** Only the final answer is missing. */
   awaitingReceipt?: true;

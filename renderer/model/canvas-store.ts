@@ -283,7 +283,7 @@ export function createCanvasStore(
   }
 
   async function importFiles(files: readonly ImportedFile[]): Promise<AssetPlacement[]> {
-    const release = registerExitGuard('操作仍在进行，请完成后重试退出。');
+    const release = registerExitGuard('window_work_under_way');
     try {
       const placements: AssetPlacement[] = [];
       for (let at = 0; at < files.length; at += MOST_FILES_AT_ONCE) {

@@ -78,13 +78,18 @@ test('saves again while calls were still arriving', async () => {
 });
 
 test('refuses with the reason a person can read, and lets the window go on', async () => {
-  const release = registerExitGuard('操作仍在进行，请完成后重试退出。');
+  const release = registerExitGuard('window_work_under_way');
   const guarded = window();
   await guarded.prepare({ phase: 'inspect' });
   await guarded.prepare();
   assert.deepEqual(guarded.replies, [
     { token: 't', ok: true, dirty: true },
-    { token: 't', ok: false, error: '操作仍在进行，请完成后重试退出。' },
+    {
+      token: 't',
+      ok: false,
+      error: '操作仍在进行，请完成后重试退出。',
+      reason: { code: 'window_work_under_way', values: {} },
+    },
   ]);
   release();
 

@@ -1,4 +1,5 @@
 // The window's side of closing: save everything until nothing changes any more, then say so to the host.
+import { failureOf } from '../../config/contracts/failure.ts';
 import { humanMessage } from '../../config/contracts/messages/human-message.ts';
 import { messageFor } from '../../config/contracts/messages/message-for.ts';
 import type {
@@ -82,7 +83,7 @@ export function createWorkspacePersistenceCoordinator(host: WorkspacePersistence
     setPreparationToken(null);
     if (!host.hostHandlesFailure) host.notify(text);
     try {
-      await host.reply({ token, ok: false, error: text });
+      await host.reply({ token, ok: false, error: text, reason: failureOf(error) });
     } catch (undelivered) {
       console.error('[workspace-persistence] reply failed', undelivered);
       if (!host.hostHandlesFailure) host.notify(UNCONFIRMED[0]);

@@ -25,6 +25,10 @@ export const WINDOW_SAVING_MESSAGES: MessageTable = {
     '仍有保存或导入操作尚未完成，请稍后重试退出。',
     'Something is still being saved or imported. Try again in a moment.',
   ],
+  window_work_under_way: [
+    '操作仍在进行，请完成后重试退出。',
+    'Something is still under way. Quit when it is done.',
+  ],
   window_project_busy: [
     '工程操作仍在进行，请完成后重试退出。',
     'A project is still being changed. Try again when that is done.',

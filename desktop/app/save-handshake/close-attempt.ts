@@ -8,7 +8,7 @@ import type {
   PersistenceLifecycleOptions,
   SavingWindow,
 } from './save-handshake-types.ts';
-import { type Preparation, type Reason, SAVE_FAILED } from './window-preparations.ts';
+import { type Preparation, type Reason, reasonWithin, SAVE_FAILED } from './window-preparations.ts';
 
 /** What is to end: one window, or the application. */
 export interface Leaving {
@@ -123,7 +123,7 @@ export function createCloseAttempts(options: PersistenceLifecycleOptions, attemp
     const message = humanMessage(error, SAVE_FAILED);
     preparations.conclude(prepared, { committed: false, error: message });
     const owner = leaving.window ?? alive(options.windows())[0];
-    const answer = await tell(owner, message, leaving.forUpdate ? 'update' : undefined);
+    const answer = await tell(owner, message, leaving.forUpdate ? 'update' : undefined, reasonWithin(error));
     if (hasCrashed()) return STAYS;
     if (answer === 'exit' && !leaving.forUpdate) return leaveUnsaved(leaving);
     await steps.workOn();

@@ -3,7 +3,7 @@ import { humanMessage } from '../../../config/contracts/messages/human-message.t
 import type { Scope } from './page-operations.ts';
 import type { SaveAttempts } from './save-attempt.ts';
 import type { PersistenceLifecycleOptions, ReloadResult, SavingWindow } from './save-handshake-types.ts';
-import { type Preparation, SAVE_FAILED } from './window-preparations.ts';
+import { type Preparation, reasonWithin, SAVE_FAILED } from './window-preparations.ts';
 
 const STAYS: ReloadResult = { reloaded: false };
 
@@ -44,7 +44,7 @@ export function createReloadAttempts(
       report('PROJECT_RELOAD_SAVE_UNCONFIRMED', error);
       const message = humanMessage(error, SAVE_FAILED);
       preparations.conclude(prepared, { committed: false, error: message });
-      const answer = await tell(window, message, 'reload');
+      const answer = await tell(window, message, 'reload', reasonWithin(error));
       if (answer === 'exit' && !hasCrashed() && !window.destroyed) return load(window, false);
       return { reloaded: false, error: message };
     }

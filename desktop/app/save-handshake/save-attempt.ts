@@ -1,4 +1,5 @@
 // What every attempt to close or reload is made of: the state that it moves, the pages it asks, the calls it waits for.
+import type { Failure } from '../../../config/contracts/failure.ts';
 import { createBoundedWait } from './bounded-wait.ts';
 import { createExitSteps, type Report, STORE_DRAIN_FAILED } from './exit-steps.ts';
 import { createPageOperations, type Scope } from './page-operations.ts';
@@ -76,9 +77,10 @@ export function createSaveAttempts(options: PersistenceLifecycleOptions) {
       window: SavingWindow | undefined,
       message: string,
       purpose?: SavePurpose,
+      reason?: Failure,
     ): Promise<NotifyAnswer> {
       try {
-        return (await notify?.(window, message, purpose)) ?? 'cancel';
+        return (await notify?.(window, message, purpose, reason)) ?? 'cancel';
       } catch (error) {
         report('PROJECT_SHUTDOWN_DIALOG_FAILED', error);
         return 'cancel';

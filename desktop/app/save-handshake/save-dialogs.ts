@@ -1,6 +1,11 @@
 // The questions before a window closes or reloads, and what is said when it could not save.
+import type { Failure } from '../../../config/contracts/failure.ts';
+import { hasMessage, messageFor } from '../../../config/contracts/messages/message-for.ts';
 import type { AppWindow, Dialogs } from '../../runtime/desktop-runtime.ts';
 import type { SaveDialogs, SavePurpose, SavingWindow } from './save-handshake-types.ts';
+
+const inEnglish = (reason: Failure | undefined): string =>
+  reason && hasMessage(reason) ? messageFor(reason, 'en') : 'It is not certain that your changes are saved.';
 
 type Options = Parameters<Dialogs['message']>[1];
 
@@ -20,8 +25,10 @@ export function createSaveDialogs(dialogs: Pick<Dialogs, 'message'>): SaveDialog
       if (answer === 0) return needsSave ? 'save' : 'exit';
       return answer === 2 ? 'discard' : 'cancel';
     },
-    async notify(window, message, purpose) {
-      const texts = textsFor(window).failures[purpose ?? 'exit'];
+    async notify(window, given, purpose, reason) {
+      const words = textsFor(window);
+      const texts = words.failures[purpose ?? 'exit'];
+      const message = words === CHINESE ? given : inEnglish(reason);
       const answer = await ask(window, { type: 'warning', message, ...texts });
       return answer === 0 && purpose !== 'update' ? 'exit' : 'cancel';
     },

@@ -1,6 +1,8 @@
 // What the save before closing needs of the host, and what it offers. The windows, pages and application of the desktop
 // runtime fit these shapes as they are.
 
+import type { Failure } from '../../../config/contracts/failure.ts';
+
 export interface SavingPage {
   readonly destroyed: boolean;
   readonly crashed: boolean;
@@ -42,7 +44,12 @@ export interface SaveDialogs {
     unverified: boolean,
     purpose?: SavePurpose,
   ): Promise<ConfirmAnswer>;
-  notify(window: SavingWindow | undefined, message: string, purpose?: SavePurpose): Promise<NotifyAnswer>;
+  notify(
+    window: SavingWindow | undefined,
+    message: string,
+    purpose?: SavePurpose,
+    reason?: Failure,
+  ): Promise<NotifyAnswer>;
 }
 
 export interface Clock {

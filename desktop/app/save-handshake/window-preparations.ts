@@ -1,5 +1,6 @@
 // Asks the pages of closing windows to save, and hears their answers.
 
+import { type Failure, isFailure } from '../../../config/contracts/failure.ts';
 import { CHANNELS } from '../../../config/contracts/ipc-channels.ts';
 import { humanMessage } from '../../../config/contracts/messages/human-message.ts';
 import type {
@@ -116,8 +117,10 @@ export function createWindowPreparations(
     if (typeof answer.ok !== 'boolean') return false;
     open.delete(String(answer.token));
     if (answer.ok) request.resolve(answer.dirty !== false);
-    else
-      request.reject(new Error(typeof answer.error === 'string' ? answer.error.slice(0, 800) : SAVE_FAILED));
+    else {
+      const text = typeof answer.error === 'string' ? answer.error.slice(0, 800) : SAVE_FAILED;
+      request.reject(new Error(text, { cause: answer.reason }));
+    }
     return true;
   }
 
@@ -146,6 +149,10 @@ export function createWindowPreparations(
     count: () => open.size,
   };
 }
+
+/** What the page named as the reason, as data. */
+export const reasonWithin = (error: unknown): Failure | undefined =>
+  error instanceof Error && isFailure(error.cause) ? error.cause : undefined;
 
 function timeoutText({ window, label, awaitingReceipt }: OpenRequest): string {
   return label && !awaitingReceipt

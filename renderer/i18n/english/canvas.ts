@@ -231,5 +231,4 @@ export const CANVAS_ENGLISH: Readonly<Record<string, string>> = {
   调整面板高度: 'Height of the panel',
   调整面板大小: 'Size of the panel',
   '无法读取项目资产，请重试': 'The assets can’t be read. Try again.',
-  '操作仍在进行，请完成后重试退出。': 'Something is still under way. Quit when it is done.',
 };
