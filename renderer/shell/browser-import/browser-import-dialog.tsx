@@ -33,7 +33,7 @@ const KINDS: Readonly<Record<BrowserImportKind, { name: string; icon: LucideIcon
   audio: { name: '网页音频', icon: AudioLines },
   video: { name: '网页视频', icon: Film },
 };
-const STILL_IMPORTING = '操作仍在进行，请完成后重试退出。';
+const STILL_IMPORTING = 'window_work_under_way';
 
 type Phase =
   | { name: 'confirm'; problem?: Said }
