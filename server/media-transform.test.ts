@@ -28,13 +28,13 @@ const imported = async (kind: ImportKind, path: string) => (await host.imported(
 
 const start = (request: object) => server.ask('/api/media/transform/start', request);
 
-/** Follows an operation until it is there, and answers it with every state that it was seen in. */
+/** Follows an operation until it is there, and answers it with the states that it went through. */
 async function followed({ operation }: Answer, until: (operation: Answer) => boolean) {
-  const seen = new Set<string>();
+  const seen: string[] = [];
   const { operationId } = operation;
   for (;;) {
     const { operation: now } = await server.ask('/api/media/transform/status', { projectId, operationId });
-    seen.add(now.status);
+    if (seen.at(-1) !== now.status) seen.push(now.status);
     if (until(now)) return { ...now, seen };
     await sleep(5);
   }
@@ -68,7 +68,8 @@ test('a video is resized while others edit the canvas', async () => {
   }
   const { status, result, seen, error } = await following;
   assert.equal(status, 'succeeded', error);
-  assert.ok(seen.has('running') && edits >= 5, `${[...seen]}, ${edits} edits`);
+  assert.ok(seen.includes('running') && edits >= 5, `${seen}, ${edits} edits`);
+  assert.equal(new Set(seen).size, seen.length, `it never goes back: ${seen}`);
   const { document } = await open();
   assert.equal(document.settings.edits, edits);
   const node = document.nodes.find(({ id }: Answer) => id === result.nodeId);
@@ -128,7 +129,7 @@ test('what can not be done is refused before anything runs', async () => {
     [{ ...resize, actionId: 'video.sing' }, 'MEDIA_TRANSFORM_ACTION_UNSUPPORTED:video.sing'],
     [{ ...resize, preview: false }, 'MEDIA_TRANSFORM_PREVIEW_UNSUPPORTED'],
     [{ ...resize, referenceOnly: false }, 'AUDIO_REFERENCE_TRANSCRIPTION_SCOPE_INVALID'],
-    [{ ...resize, sourceNodeId: '' }, 'MEDIA_TRANSFORM_SOURCE_REQUIRED'],
+    [{ ...resize, sourceNodeId: '', settings: { longEdge: 1 } }, 'MEDIA_TRANSFORM_SOURCE_REQUIRED'],
     [{ ...resize, sourceNodeId: 'another' }, 'MEDIA_TRANSFORM_SOURCE_MISMATCH'],
     [{ ...resize, assetId: 'asset:gone' }, 'MEDIA_TRANSFORM_SOURCE_UNAVAILABLE'],
     [{ ...resize, ...(await imported('video', playlist)) }, 'MEDIA_TRANSFORM_SOURCE_UNAVAILABLE'],

@@ -2,7 +2,7 @@ import { useCallback, useEffect, useState } from 'react';
 import { currentProjectMediaAssetId } from '../../config/canvas-model/kinds/media-references.ts';
 import type { CanvasNode } from '../../config/contracts/canvas-document.ts';
 import { getLocalBackend } from '../backend/local-backend.ts';
-import { type AssetUrlState, createAssetUrls } from './project-asset-urls.ts';
+import { type AssetRequest, type AssetUrlState, createAssetUrls } from './project-asset-urls.ts';
 
 const RETENTION_MS = 10_000;
 
@@ -18,10 +18,23 @@ export interface ProjectAssetObjectUrl {
   retry(): void;
 }
 
+type MediaNode = Pick<CanvasNode, 'id' | 'type' | 'data'> & { assetId?: string };
+
+/** Tells how it stands with the address, and answers what gives it back. */
+export type AcquireAddress = (wanted: AssetRequest, settle: (state: AssetUrlState) => void) => () => void;
+
+const acquireObjectUrl: AcquireAddress = (wanted, settle) =>
+  projectAssetUrls.acquire(wanted, RETENTION_MS, settle).release;
+
 /** The address of the media that a node shows now. */
-export function useProjectAssetObjectUrl(
+export const useProjectAssetObjectUrl = (projectId: string, node: MediaNode): ProjectAssetObjectUrl =>
+  useShownAddress(projectId, node, acquireObjectUrl);
+
+/** `acquire` is the same function for every call. */
+export function useShownAddress(
   projectId: string,
-  node: Pick<CanvasNode, 'id' | 'type' | 'data'> & { assetId?: string },
+  node: MediaNode,
+  acquire: AcquireAddress,
 ): ProjectAssetObjectUrl {
   const assetId = currentProjectMediaAssetId(node);
   const { contentVersion, available } = node.data as {
@@ -30,14 +43,12 @@ export function useProjectAssetObjectUrl(
   };
   const [state, setState] = useState<AssetUrlState | null>(null);
   const [attempt, setAttempt] = useState(0);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another attempt reads again
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another attempt asks again
   useEffect(() => {
-    if (!assetId || available === false) {
-      setState(available === false ? { state: 'failed' } : null);
-      return;
-    }
-    return projectAssetUrls.acquire({ projectId, assetId, contentVersion }, RETENTION_MS, setState).release;
-  }, [projectId, assetId, contentVersion, available, attempt]);
+    if (assetId && available !== false) return acquire({ projectId, assetId, contentVersion }, setState);
+    setState(available === false ? { state: 'failed' } : null);
+    return undefined;
+  }, [projectId, assetId, contentVersion, available, attempt, acquire]);
   const retry = useCallback(() => setAttempt((before) => before + 1), []);
   return { url: state?.state === 'ready' ? state.url : undefined, state: state?.state ?? 'none', retry };
 }

@@ -1,6 +1,3 @@
-import { useCallback, useEffect, useState } from 'react';
-import { currentProjectMediaAssetId } from '../../config/canvas-model/kinds/media-references.ts';
-import type { CanvasNode } from '../../config/contracts/canvas-document.ts';
 import { getLocalBackend } from '../backend/local-backend.ts';
 import {
   type ProjectMediaStreamDescriptor,
@@ -8,7 +5,12 @@ import {
   validateProjectMediaStream,
 } from '../backend/project-media-stream.ts';
 import type { AssetUrlState } from './project-asset-urls.ts';
-import { type ProjectAssetObjectUrl, projectAssetUrls } from './use-project-asset-url.ts';
+import {
+  type AcquireAddress,
+  projectAssetUrls,
+  type useProjectAssetObjectUrl,
+  useShownAddress,
+} from './use-project-asset-url.ts';
 
 export interface MediaStream {
   url: string;
@@ -45,42 +47,31 @@ export async function acquireProjectMediaStream(
   };
 }
 
-/** The address at which the film or sound of a node is played, however long it is. */
-export function useProjectMediaStream(
-  projectId: string,
-  node: Pick<CanvasNode, 'id' | 'type' | 'data'> & { assetId?: string },
-): ProjectAssetObjectUrl {
-  const assetId = currentProjectMediaAssetId(node);
-  const { contentVersion, available } = node.data as {
-    contentVersion?: string | number;
-    available?: boolean;
+const acquireStreamAddress: AcquireAddress = (wanted, tell) => {
+  let isOver = false;
+  let release = () => {};
+  const settle = (next: AssetUrlState) => {
+    if (!isOver) tell(next);
   };
-  const [state, setState] = useState<AssetUrlState | null>(null);
-  const [attempt, setAttempt] = useState(0);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another attempt asks again
-  useEffect(() => {
-    setState(available === false ? { state: 'failed' } : assetId ? { state: 'loading' } : null);
-    if (!assetId || available === false) return undefined;
-    let isOver = false;
-    let release = () => {};
-    const settle = (next: AssetUrlState) => !isOver && setState(next);
-    acquireProjectMediaStream(projectId, assetId).then(
-      (stream) => {
-        if (isOver) return stream?.release();
-        if (stream) {
-          release = stream.release;
-          settle({ state: 'ready', url: stream.url });
-        } else {
-          ({ release } = projectAssetUrls.acquire({ projectId, assetId, contentVersion }, 0, settle));
-        }
-      },
-      () => settle({ state: 'failed' }),
-    );
-    return () => {
-      isOver = true;
-      release();
-    };
-  }, [projectId, assetId, contentVersion, available, attempt]);
-  const retry = useCallback(() => setAttempt((before) => before + 1), []);
-  return { url: state?.state === 'ready' ? state.url : undefined, state: state?.state ?? 'none', retry };
-}
+  settle({ state: 'loading' });
+  acquireProjectMediaStream(wanted.projectId, wanted.assetId).then(
+    (stream) => {
+      if (isOver) return stream?.release();
+      if (stream) {
+        release = stream.release;
+        settle({ state: 'ready', url: stream.url });
+      } else {
+        ({ release } = projectAssetUrls.acquire(wanted, 0, settle));
+      }
+    },
+    () => settle({ state: 'failed' }),
+  );
+  return () => {
+    isOver = true;
+    release();
+  };
+};
+
+/** The address at which the film or sound of a node is played, however long it is. */
+export const useProjectMediaStream: typeof useProjectAssetObjectUrl = (projectId, node) =>
+  useShownAddress(projectId, node, acquireStreamAddress);

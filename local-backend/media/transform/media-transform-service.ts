@@ -1,7 +1,6 @@
 // Applies an action to a picture, a sound or a video of a project, and saves what came out beside the node that shows it.
 // The source never changes. Which actions there are, and what they do, says the table.
 import { randomUUID } from 'node:crypto';
-import { mkdirSync } from 'node:fs';
 import { rm, writeFile } from 'node:fs/promises';
 import { dirname, join, sep } from 'node:path';
 import { failure, isFailure } from '../../../config/contracts/failure.ts';
@@ -28,7 +27,7 @@ import {
   type MediaTransformRunContext,
 } from './transform-operations.ts';
 import { measuredSource, readSource, readStoredAsset, showsAsset } from './transform-source.ts';
-import { createWorkFolders } from './work-folders.ts';
+import { createWorkFolders, newWorkFolder, RECOVERY_FILE } from './work-folders.ts';
 
 export interface MediaTransformCollaborators {
   repository: ImportingRepository;
@@ -60,26 +59,24 @@ export function createMediaTransformService({
   if (!repository || !storage) throw new Error('MEDIA_TRANSFORM_AUTHORITY_REQUIRED');
   const workFolder = createWorkFolders(tempRoot);
 
-  /** The row of the table and the checked settings: all that can be refused without a look at the project. */
-  function checkedAction(request: JsonObject): {
-    actionId: string;
-    action: MediaAction;
-    settings: JsonObject;
-  } {
+  function requireAction(request: JsonObject): { actionId: string; action: MediaAction } {
     if (request.voiceId !== undefined) throw new Error('VOICE_REFERENCE_TRANSCRIPTION_SCOPE_INVALID');
     requireProjectId(request.projectId);
     const actionId = textOf(request.actionId);
     const action = actions.get(actionId);
     if (!action) throw new Error(`MEDIA_TRANSFORM_ACTION_UNSUPPORTED:${actionId}`);
-    return { actionId, action, settings: action.settings(request.settings ?? {}) };
+    return { actionId, action };
   }
+
+  const checkedSettings = (action: MediaAction, { settings }: JsonObject): JsonObject =>
+    action.settings(settings ?? {});
 
   async function transform(
     payload: unknown,
     { signal, onProgress }: MediaTransformRunContext = {},
   ): Promise<MediaTransformResult> {
     const request = requirePayload(payload);
-    const { actionId, action, settings } = checkedAction(request);
+    const { actionId, action } = requireAction(request);
     const projectId = request.projectId as string;
     const scoped = scopedCanvasRepository(repository, projectId, request.canvasId as string | undefined);
     if ('referenceOnly' in request) throw new Error('AUDIO_REFERENCE_TRANSCRIPTION_SCOPE_INVALID');
@@ -93,6 +90,7 @@ export function createMediaTransformService({
       onProgress?.({ stage, progress: Math.round(Math.min(100, Math.max(0, value))) });
     };
     progress('preparing', 3);
+    const settings = checkedSettings(action, request);
 
     const files = { repository: scoped, storage };
     const stored = await readSource(files, projectId, assetId, action.source);
@@ -104,9 +102,8 @@ export function createMediaTransformService({
     const stem = randomUUID().replaceAll('-', '');
     const isBatch = action.saves === 'batch';
     const workDir = isBatch
-      ? join(storage.roots(projectId).staging, `image-processing-${stem}`)
+      ? newWorkFolder(storage.roots(projectId).staging, 'image-processing-', stem)
       : workFolder(stem);
-    if (isBatch) mkdirSync(workDir, { recursive: true });
     const transcode: ActionRun['transcode'] = (args, options) =>
       runWithCandidates(ffmpegCandidates, args, execute, { ...options, signal });
     const actionRun: ActionRun = {
@@ -119,6 +116,7 @@ export function createMediaTransformService({
     /** From here on there is something to lose. */
     let isFinished = false;
     let isKept = false;
+    let result: MediaTransformResult;
     try {
       if (request.preview) return (await action.preview!(actionRun)) as MediaTransformResult;
       progress('processing', 8);
@@ -133,7 +131,7 @@ export function createMediaTransformService({
         ...{ repository: scoped, projectId, matchesSource, plans, mediaProbe, actionId, sourceNodeId, stem },
         position: request.position,
       };
-      const result = isBatch
+      result = isBatch
         ? await settlePreparedMediaBatch({ ...settlement, ...BATCH, signal })
         : await settleEach({
             ...settlement,
@@ -142,8 +140,6 @@ export function createMediaTransformService({
             onSaved: (count) =>
               onProgress?.({ stage: 'committing', progress: Math.round(80 + (19 * count) / plans.length) }),
           });
-      onProgress?.({ stage: 'completed', progress: 100 });
-      return result;
     } catch (error) {
       isKept = isBatch && isFinished;
       if (!isKept) throw withoutPaths(error as Error, [workDir, dirname(source.file)]);
@@ -152,6 +148,8 @@ export function createMediaTransformService({
     } finally {
       if (!isKept) await rm(workDir, { recursive: true, force: true }).catch(() => {});
     }
+    onProgress?.({ stage: 'completed', progress: 100 });
+    return result;
   }
 
   const closing = new AbortController();
@@ -167,7 +165,14 @@ export function createMediaTransformService({
 
   return Object.freeze({
     transform: (payload: unknown, context?: MediaTransformRunContext) => transformWhileOpen(payload, context),
-    ...createTransformOperations({ transform: transformWhileOpen, check: checkedAction }),
+    ...createTransformOperations({
+      transform: transformWhileOpen,
+      check(request) {
+        const { actionId, action } = requireAction(request);
+        checkedSettings(action, request);
+        return { actionId };
+      },
+    }),
     /** Ends what still runs, with its processes and files. */
     async dispose(): Promise<void> {
       closing.abort();
@@ -204,7 +209,7 @@ async function keptWork(
   }));
   const recovery: MediaTransformRecovery = { retryGeneration: false, ...of, outputs };
   const record = { ...recovery, ...action, failure: cause.message };
-  await writeFile(join(of.workDir, 'recovery.json'), JSON.stringify(record)).catch(() => {});
+  await writeFile(join(of.workDir, RECOVERY_FILE), JSON.stringify(record)).catch(() => {});
   return Object.assign(new Error(BATCH.kept, { cause }), {
     ...{ recovery, recoverableOutputPath: outputs[0]!.path, retryGeneration: false as const },
   });
