@@ -1,9 +1,11 @@
 // An installation with products of its own, served by the real server. No ComfyUI, no graphics card, no network.
 import assert from 'node:assert/strict';
+import { once } from 'node:events';
 import { cpSync, mkdirSync, mkdtempSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join, resolve } from 'node:path';
 import { type TestContext, test } from 'node:test';
+import { WebSocket } from 'ws';
 import { exampleRegistry } from '../config/contracts/models/registry/example-registry.ts';
 import { startTestServer } from './test-server.ts';
 
@@ -53,10 +55,17 @@ test('the products of an installation, renamed by the user, and refused where a 
     expectedRevision: revision,
     expectedDigest: sourceDigest,
   });
+  const events = `${server.origin.replace('http', 'ws')}/api/events?projectId=catalog-model-products`;
+  const socket = new WebSocket(events, [`ql-token.${server.token}`]);
+  t.after(() => socket.terminate());
+  const changed = once(socket, 'message').then(() => once(socket, 'message'));
+  await once(socket, 'open');
   const rename = { op: 'set', collection: 'products', recordId: 'painter', path: '/label', value: 'Mine' };
   const receipt = await server.ask(path, { ...baseline(first), recordPatches: [rename] }, 'PUT');
   assert.equal(receipt.ok, true);
   assert.equal(receipt.configuration.products[0].label, 'Mine');
+  const { kind, configurationDigest } = JSON.parse(String((await changed)[0]));
+  assert.deepEqual([kind, configurationDigest], ['model.configuration.changed', receipt.configurationDigest]);
   const stored = readFileSync(receipt.overrideFile, 'utf8');
   assert.deepEqual(JSON.parse(stored).products, [{ ...registry.products[0], label: 'Mine' }]);
 

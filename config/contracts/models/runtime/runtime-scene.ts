@@ -1,5 +1,5 @@
 // What is known of the machine, its Python environment and the running ComfyUI, read in the light of a product's policy.
-import type { JsonObject } from '../../json-values.ts';
+import { type JsonObject, listOf } from '../../json-values.ts';
 import type { ModelRuntimePolicy, RuntimeRequirement } from '../model-product.ts';
 import type { ModelRuntimeContext } from './product-runtime.ts';
 
@@ -103,8 +103,9 @@ export function runtimeScene(
 
   function isCapable(kernel: string, operation: string): boolean {
     const backend = own(evidence.kitchen, kernel);
-    if (!backend?.available || backend.disabled || !backend.capabilities?.includes(operation)) return false;
-    const devices = constraintOf(kernel, operation)?.defaultDevices ?? [];
+    if (!backend?.available || backend.disabled || !listOf(backend.capabilities).includes(operation))
+      return false;
+    const devices = listOf(constraintOf(kernel, operation)?.defaultDevices);
     return executionBackend !== 'cpu' || devices.some((device) => device === 'cpu' || device === '*');
   }
 
