@@ -1,5 +1,5 @@
 // A stored project as a project file. Reads and never writes.
-import { readFileSync, realpathSync, statSync } from 'node:fs';
+import { lstatSync, readFileSync, realpathSync, statSync } from 'node:fs';
 import { extname, resolve } from 'node:path';
 import { settledCanvas } from '../../../config/canvas-model/document/settled-canvas.ts';
 import { isPluginFile } from '../../../config/canvas-model/kinds/file.ts';
@@ -15,7 +15,7 @@ import { isWholeNumber, type JsonObject, textOf } from '../../../config/contract
 import type { ProjectFileExport } from '../../../config/contracts/project-answers.ts';
 import { isInside, passesLink } from '../../files/contained-path.ts';
 import { readModels } from '../assets/asset-views.ts';
-import type { CanvasDirectoryIndex } from '../canvases/canvas-directory.ts';
+import { type CanvasDirectoryIndex, indexPath } from '../canvases/canvas-directory.ts';
 import { soundIndex } from '../canvases/canvas-directory-repair.ts';
 import { currentCanvasId, scopedCanvasStore } from '../canvases/canvas-snapshots.ts';
 import { requireSnapshot } from '../canvases/snapshots.ts';
@@ -58,6 +58,7 @@ export function exportProjectFile(
   if (expectedRevision !== undefined && expectedRevision !== revision) {
     throw new Error('project_file_revision_conflict');
   }
+  requirePlainIndex(store);
   const index = soundIndex(store);
   const activeCanvasId = requireActiveCanvas(store, index, revision, options.activeCanvasId);
   if (viewport !== undefined && !isViewport(viewport)) throw new Error('project_file_viewport_invalid');
@@ -107,6 +108,14 @@ export function exportProjectFile(
     missingAssetCount: file.assets.filter(({ contentText }) => contentText === undefined).length,
     ...(omittedChatCount > 0 && { omittedChatCount }),
   };
+}
+
+/** The list of canvases lies beside the database, where a link could lead elsewhere. */
+function requirePlainIndex({ projectsRoot, projectId }: ProjectStore): void {
+  const found = lstatSync(indexPath(projectsRoot, projectId), { throwIfNoEntry: false });
+  if (found && (!found.isFile() || found.size > MAX_PROJECT_FILE_BYTES)) {
+    throw new Error('project_file_source_invalid');
+  }
 }
 
 /** While a switch between canvases is under way, only the canvas that the database shows can be exported as the active one. */

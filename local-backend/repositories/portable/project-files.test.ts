@@ -2,8 +2,9 @@ import assert from 'node:assert/strict';
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { canvas, textNode } from '../database/test-project.ts';
+import { canvas, openTestProject, textNode } from '../database/test-project.ts';
 import { canvasOf, killedAt, launcher, makeFilm, openTestManager, projectsIn } from '../manager/test-film.ts';
+import { exportProjectFile } from './project-export.ts';
 
 const pins = (key: string) => ({ nodeId: 'board', pluginId: 'plugin:moodboard', key, value: 1 });
 
@@ -165,4 +166,27 @@ test('a backup replaces the last one, and no failure harms it', async (t) => {
     directory: '',
     isDefault: true,
   });
+});
+
+test('a project with more chats than a file holds is still backed up, with the newest', (t) => {
+  const store = openTestProject(t);
+  for (let at = 1; at <= 101; at += 1) {
+    const chat = {
+      id: `chat-${at}`,
+      projectId: 'film',
+      title: `${at}`,
+      createdAt: at,
+      updatedAt: at,
+      messages: [],
+    };
+    store.image.db.run(
+      'INSERT INTO agent_conversations (conversation_id, conversation_json, updated_at) VALUES (?, ?, ?)',
+      chat.id,
+      store.payloadFiles.putConversation(chat),
+      at,
+    );
+  }
+  const { content, omittedChatCount } = exportProjectFile(store);
+  const titles = JSON.parse(content).chatSummaries.map(({ title }: { title: string }) => title);
+  assert.deepEqual([omittedChatCount, titles.length, titles.includes('1')], [1, 100, false]);
 });

@@ -143,4 +143,8 @@ export const WORKSPACE_ENGLISH: Readonly<Record<string, string>> = {
   '来源：': 'From: ',
   补充说明: 'Notes',
   '补充说明（可选）': 'Notes (optional)',
+  未命名对话: 'Untitled chat',
+  恢复聊天: 'Take up again',
+  删除聊天记录: 'Delete chat',
+  '确认彻底删除“{title}”？删除后无法恢复。': 'Delete “{title}” for good? It can’t be brought back.',
 };

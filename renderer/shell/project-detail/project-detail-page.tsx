@@ -1,4 +1,4 @@
-import { Boxes, ChevronRight, MessagesSquare } from 'lucide-react';
+import { Boxes, ChevronRight } from 'lucide-react';
 import { useMemo, useState } from 'react';
 import { collectProjectMediaReferences } from '../../../config/canvas-model/kinds/media-references.ts';
 import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
@@ -10,6 +10,7 @@ import { Tabs } from '../../ui/controls/tabs.tsx';
 import { type OutputAsset, outputAssets } from '../context/context-lists.ts';
 import { OutputPreviewDialog, OutputThumbnail } from '../context/output-pieces.tsx';
 import { useReadModels } from '../context/use-read-models.ts';
+import { type ArchivedChats, ArchivedChatsPanel } from './archived-chats.tsx';
 import './project-detail-page.css';
 import { useCanvasSnapshot } from './use-canvas-snapshot.ts';
 
@@ -23,6 +24,8 @@ export interface ProjectDetailTarget {
 export interface ProjectDetailPageProps {
   target: ProjectDetailTarget;
   projectTitle: string;
+  /** Nothing as long as the window has no conversations. */
+  chats?: ArchivedChats;
   /** To the canvas that the window works on. */
   onBack: () => void;
   /** To the canvas that this page shows. */
@@ -35,7 +38,8 @@ const TABS = [
 ];
 
 /** One canvas away from the canvas itself: its media and its chats. */
-export function ProjectDetailPage({ target, projectTitle, onBack, onBackToProject }: ProjectDetailPageProps) {
+export function ProjectDetailPage(props: ProjectDetailPageProps) {
+  const { target, projectTitle, chats, onBack, onBackToProject } = props;
   const t = useTranslate();
   const [tab, setTab] = useState('assets');
   const { projectId, canvasId, title } = target;
@@ -70,7 +74,7 @@ export function ProjectDetailPage({ target, projectTitle, onBack, onBackToProjec
         {tab === 'assets' ? (
           <CanvasAssetsLibrary projectId={projectId} canvasId={canvasId} />
         ) : (
-          <EmptyState icon={MessagesSquare} title="没有聊天记录" />
+          <ArchivedChatsPanel projectId={projectId} canvasId={canvasId} chats={chats} />
         )}
       </section>
     </main>

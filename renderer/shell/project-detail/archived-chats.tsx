@@ -1,0 +1,165 @@
+import { ArchiveRestore, MessagesSquare, Trash2 } from 'lucide-react';
+import { useCallback, useEffect, useRef, useState } from 'react';
+import type { Said } from '../../../config/contracts/messages/message-table.ts';
+import { useLanguage, useTranslate } from '../../i18n/language.tsx';
+import { Button } from '../../ui/controls/button.tsx';
+import { EmptyState } from '../../ui/controls/empty-state.tsx';
+import { IconButton } from '../../ui/controls/icon-button.tsx';
+import { Dialog } from '../../ui/surfaces/dialog.tsx';
+import { useRetainedValue } from '../../ui/surfaces/presence.ts';
+import { projectFailure } from '../projects/project-failure.ts';
+
+export interface ArchivedChat {
+  id: string;
+  projectId: string;
+  canvasId: string;
+  title: string;
+  status: 'closed';
+  createdAt: number;
+  updatedAt: number;
+  archivedAt?: number;
+}
+
+/** Who keeps the conversations. */
+export interface ArchivedChats {
+  /** The one archived last comes first. */
+  archived(projectId: string, canvasId: string): Promise<readonly ArchivedChat[]>;
+  restore(chat: ArchivedChat): Promise<unknown>;
+  delete(chat: ArchivedChat): Promise<unknown>;
+}
+
+const UNTITLED = '未命名对话';
+
+/** The closed chats of a canvas: to take up again, or to throw away. */
+export function ArchivedChatsPanel({
+  projectId,
+  canvasId,
+  chats,
+}: {
+  projectId: string;
+  canvasId: string;
+  chats: ArchivedChats | undefined;
+}) {
+  const t = useTranslate();
+  const language = useLanguage();
+  const [rows, setRows] = useState<readonly ArchivedChat[]>([]);
+  const [deleting, setDeleting] = useState<ArchivedChat | null>(null);
+  const [isBusy, setBusy] = useState(false);
+  const [error, setError] = useState<Said | null>(null);
+  const newest = useRef(0);
+  const reload = useCallback(async () => {
+    newest.current += 1;
+    const own = newest.current;
+    const found = await chats?.archived(projectId, canvasId).catch(() => undefined);
+    if (found && own === newest.current) setRows(found);
+  }, [chats, projectId, canvasId]);
+  useEffect(() => {
+    void reload();
+    return () => {
+      newest.current += 1;
+    };
+  }, [reload]);
+
+  const run = async (work: Promise<unknown> | undefined) => {
+    setBusy(true);
+    setError(null);
+    try {
+      await work;
+      setDeleting(null);
+      await reload();
+    } catch (failed) {
+      setError(projectFailure(failed));
+    } finally {
+      setBusy(false);
+    }
+  };
+  return (
+    <>
+      {rows.length === 0 ? (
+        <EmptyState icon={MessagesSquare} title="没有聊天记录" />
+      ) : (
+        <ul className="project-detail-chats">
+          {rows.map((chat) => (
+            <li key={chat.id}>
+              <span>{chat.title || t(UNTITLED)}</span>
+              <time>{new Date(chat.archivedAt ?? chat.updatedAt).toLocaleString(language)}</time>
+              <IconButton
+                icon={ArchiveRestore}
+                label="恢复聊天"
+                disabled={isBusy}
+                onClick={() => void run(chats?.restore(chat))}
+              />
+              <IconButton
+                icon={Trash2}
+                label="删除聊天记录"
+                disabled={isBusy}
+                onClick={() => setDeleting(chat)}
+              />
+            </li>
+          ))}
+        </ul>
+      )}
+      <ChatDeleteConfirmDialog
+        row={deleting}
+        busy={isBusy}
+        error={error}
+        onCancel={() => {
+          setDeleting(null);
+          setError(null);
+        }}
+        onConfirm={() => void run(deleting ? chats?.delete(deleting) : undefined)}
+      />
+    </>
+  );
+}
+
+export interface ChatDeleteConfirmDialogProps {
+  /** None while the dialog is closed. */
+  row: Pick<ArchivedChat, 'title'> | null;
+  busy: boolean;
+  error: Said | null;
+  onCancel: () => void;
+  onConfirm: () => void;
+}
+
+export function ChatDeleteConfirmDialog({
+  row,
+  busy,
+  error,
+  onCancel,
+  onConfirm,
+}: ChatDeleteConfirmDialogProps) {
+  const t = useTranslate();
+  const shown = useRetainedValue(row).current;
+  return (
+    <Dialog
+      open={row !== null}
+      alert
+      size="s"
+      title="删除聊天记录"
+      busy={busy}
+      onClose={onCancel}
+      actionId="project.chats-delete-confirm"
+      footer={
+        <>
+          <Button
+            disabled={busy}
+            onClick={onCancel}
+            data-initial-focus=""
+            actionId="project.chats-delete-cancel"
+          >
+            {t('取消')}
+          </Button>
+          <Button look="danger" busy={busy} onClick={onConfirm} actionId="project.chats-delete-apply">
+            {t(busy ? '正在删除…' : '删除')}
+          </Button>
+        </>
+      }
+    >
+      <p className="ui-message">
+        {t('确认彻底删除“{title}”？删除后无法恢复。', { title: shown?.title || t(UNTITLED) })}
+      </p>
+      {error && <p role="alert">{t(error)}</p>}
+    </Dialog>
+  );
+}
