@@ -165,6 +165,25 @@ test('Escape closes only the top surface, Tab stays in a dialog, and the focus r
   await page.close();
 });
 
+test('a chat is deleted after a question; what keeps it from that is said in the question', async () => {
+  const page = await openGallery({ language: 'en' });
+  const rows = '.project-detail-chats > li';
+  const remove = async (title: string) => {
+    const row = await page.waitForSelector(`::-p-xpath(//li[span="${title}"])`);
+    await (await row!.$('[aria-label="Delete chat"]'))!.click();
+    await page.waitForSelector('[data-action-ui-id="project.chats-delete-cancel"]:focus');
+    await page.locator('[data-action-ui-id="project.chats-delete-apply"]').click();
+  };
+  await remove('Storyboard');
+  await page.waitForFunction((row) => document.querySelectorAll(row).length === 1, {}, rows);
+  await remove('Untitled chat');
+  await page.waitForSelector('[data-action-ui-id="project.chats-delete-confirm"] [role="alert"]');
+  await page.keyboard.press('Escape');
+  await page.waitForFunction(() => !document.querySelector('[role="alertdialog"]'));
+  assert.equal((await page.$$(rows)).length, 1);
+  await page.close();
+});
+
 test('a select near the bottom opens upwards', async () => {
   const page = await openGallery({}, { width: 1280, height: 480 });
   await page.$eval('.settings-row .ui-select', (select) => select.scrollIntoView({ block: 'end' }));

@@ -6,6 +6,7 @@ import { BrandMark } from '../shell/brand-mark.tsx';
 import { SettingsSelect } from '../ui/controls/select.tsx';
 import { Tabs } from '../ui/controls/tabs.tsx';
 import { CanvasColours } from './canvas-colours.tsx';
+import { Chats } from './chats.tsx';
 import { Choices } from './choices.tsx';
 import { Controls } from './controls.tsx';
 import './gallery.css';
@@ -23,6 +24,7 @@ export function Gallery({ appearance }: { appearance: AppearanceStore }) {
           <Choices />
           <Surfaces />
           <Messages />
+          <Chats />
           <CanvasColours />
         </div>
       </main>
