@@ -246,8 +246,12 @@ export function createCanvasEngine(elements: SurfaceElements, first: EnginePrope
     },
     sceneOf,
     update(next) {
-      const { doc } = properties;
+      const { doc, selectedNodeIds } = properties;
       properties = next;
+      // What the delete key would take is one thing.
+      if (next.selectedNodeIds !== selectedNodeIds && next.selectedNodeIds.length > 0) {
+        state.setState({ selectedEdge: null });
+      }
       if (next.doc !== doc) {
         scene = sceneOf(next.doc);
         cards.show(scene);

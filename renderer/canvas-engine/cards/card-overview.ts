@@ -9,6 +9,7 @@ import { objectOf } from '../../../config/contracts/json-values.ts';
 import { contextPainter, type ShapePainter } from '../raster/shape-painter.ts';
 import type { SceneCard } from '../scene/canvas-scene.ts';
 import { layoutTextPreview } from '../text/text-preview-layout.ts';
+import { paintTags, tagsWidth } from './card-tags.ts';
 import { type CardTheme, groupColour } from './card-theme.ts';
 
 const CARD_RADIUS = 16;
@@ -55,11 +56,14 @@ export function paintCardOverview(
   const title = shownNodeTitle(card.title, node.type, theme.translate).slice(0, MAX_TITLE_LENGTH);
   if (13 * scale >= LEAST_LETTERS) {
     context.font = `600 13px ${theme.font}`;
-    painter.text(title, 13, 20, width - 26, context.font, theme.foreground, runsRightToLeft(title));
+    const room = width - 26 - tagsWidth(node);
+    painter.text(title, 13, 20, room, context.font, theme.foreground, runsRightToLeft(title));
   } else {
     painter.rect(13, 12, Math.min(width - 26, title.length * 9), 7, `${theme.foreground}99`);
   }
-  if (node.type === 'group' || height < 46) return;
+  if (node.type === 'group') return;
+  paintTags(painter, node, theme, 0, 0, width);
+  if (height < 46) return;
   painter.rect(8, 31, width - 16, 1, theme.border);
   if (image) {
     const box = fittedImage(image, card);

@@ -8,6 +8,7 @@ import type { ShapePainter } from '../raster/shape-painter.ts';
 import type { SceneCard } from '../scene/canvas-scene.ts';
 import { layoutTextPreview } from '../text/text-preview-layout.ts';
 import { cardRadius, fittedImage, paintCardFrame, previewContent, previewPlace } from './card-overview.ts';
+import { paintTags, tagsWidth } from './card-tags.ts';
 import type { CardTheme } from './card-theme.ts';
 import type { CardPicture } from './node-raster-cache.ts';
 
@@ -138,11 +139,12 @@ export function createCardTilePainter() {
             title,
             left + 13,
             top + 20,
-            width - 26,
+            width - 26 - tagsWidth(node),
             font,
             theme.foreground,
             runsRightToLeft(title),
           );
+          if (node.type !== 'group') paintTags(painter, node, theme, left, top, width);
         }
         paintBody(painter, item, content, theme);
         if (!selected) continue;
@@ -183,7 +185,7 @@ export function sameCardItem(one: CardPaintItem, other: CardPaintItem): boolean 
 
 function sameShownData({ node: one }: SceneCard, { node: other }: SceneCard): boolean {
   if (one.data === other.data) return true;
-  if (one.data?.color !== other.data?.color) return false;
+  if (one.data?.color !== other.data?.color || one.data?.canvasTags !== other.data?.canvasTags) return false;
   return shallow(previewContent(one), previewContent(other));
 }
 

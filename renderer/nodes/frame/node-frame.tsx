@@ -9,7 +9,10 @@ import {
   useSyncExternalStore,
 } from 'react';
 import { nodeBoxSize } from '../../../config/canvas-model/geometry/node-geometry.ts';
+import { groupColourValue } from '../../../config/canvas-model/groups/group-colours.ts';
 import { shownNodeTitle } from '../../../config/canvas-model/kinds/node-catalog.ts';
+import { shownTags } from '../../canvas-engine/cards/card-tags.ts';
+import { tagKey } from '../../canvas-engine/edits/canvas-tags.ts';
 import { useCanvasCards, useNodeEdits } from '../../canvas-view/cards/canvas-cards.ts';
 import type { NodeCardProps, ProjectedNode } from '../../canvas-view/cards/node-kind-view.ts';
 import { DirectCardsContext } from '../../canvas-view/surface/direct-cards.ts';
@@ -86,6 +89,7 @@ export function NodeFrame({ card, title, icon, nodeType, children, ...options }:
     >
       <header className="node-card-header">
         <NodeTitle nodeId={node.id} title={shownTitle} />
+        <NodeTags node={node} />
         {status.loading ? (
           <span className="node-card-busy" role="status" aria-label={t('正在处理')}>
             <Icon icon={LoaderCircle} size="menu" />
@@ -107,6 +111,24 @@ export function NodeFrame({ card, title, icon, nodeType, children, ...options }:
         </NodeToolbar>
       )}
     </article>
+  );
+}
+
+function NodeTags({ node }: { node: ProjectedNode }) {
+  const t = useTranslate();
+  const tags = shownTags(node);
+  if (tags.length === 0) return null;
+  return (
+    <ul className="node-card-tags">
+      {tags.map((tag) => (
+        <li
+          key={tagKey(tag)}
+          title={t(tag.name)}
+          aria-label={t(tag.name)}
+          style={{ background: groupColourValue(tag.color) }}
+        />
+      ))}
+    </ul>
   );
 }
 

@@ -6,6 +6,7 @@ import { useTranslate } from '../../i18n/language.tsx';
 import { requestCanvasFocus } from '../../model/viewport/viewport-registry.ts';
 import { Icon } from '../../ui/controls/icon.tsx';
 import { Dialog } from '../../ui/surfaces/dialog.tsx';
+import { focusQuietly } from '../../ui/surfaces/focus.ts';
 import { isComposing } from '../../ui/surfaces/surface-stack.ts';
 import { shownCanvasName } from '../projects/project-names.ts';
 import type { SidebarOperations } from '../sidebar/sidebar-operations.ts';
@@ -74,6 +75,8 @@ function Search({ onClose, workspace, operations }: Omit<GlobalSearchDialogProps
     if (result.kind === 'node') requestCanvasFocus(projectId, [result.nodeId]);
     else if (result.kind === 'project') workspace.selectProject(result.projectId);
     else void operations.handleOpenCanvas({ projectId: result.projectId }, result.canvasId);
+    // What was found is worked on next, also by keyboard.
+    requestAnimationFrame(() => focusQuietly(document.querySelector('.native-canvas')));
   };
   const onKeyDown = (event: KeyboardEvent) => {
     if (isComposing(event.nativeEvent) || results.length === 0) return;

@@ -141,7 +141,7 @@ function tooltipHost(target: EventTarget | null): { element: Element; text: stri
 
 /** A label that repeats what can be read anyway only covers its neighbours. */
 function saysMore(element: Element, text: string): boolean {
-  if (element.textContent?.trim() !== text.trim()) return true;
+  if (!element.textContent?.includes(text.trim())) return true;
   return [element, ...element.children].some(({ scrollWidth, clientWidth }) => scrollWidth > clientWidth);
 }
 
