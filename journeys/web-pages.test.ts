@@ -7,6 +7,7 @@ import type { Frame, Page } from 'puppeteer-core';
 import type { ProjectSnapshot } from '../config/contracts/project-answers.ts';
 import type { WebPageCreated } from '../config/contracts/web-page.ts';
 import { enterSmallInternet } from '../local-backend/network/test-public-network.ts';
+import { openApplicationSetup } from './application-setup.ts';
 import { type BrowserSetup, openBrowserSetup } from './browser-setup.ts';
 import { until } from './until.ts';
 
@@ -97,6 +98,11 @@ async function select(nodeId: string): Promise<Frame> {
   await page.waitForSelector(action('browse'));
   return frame;
 }
+/** The page hears of it a moment after the card. */
+async function choose(frame: Frame, mode: string): Promise<void> {
+  await press(mode);
+  await frame.waitForSelector(`html[data-fbo-web-mode="${mode}"]`);
+}
 async function storedHtml(nodeId: string): Promise<string> {
   const node = (await opened()).document.nodes.find(({ id }) => id === nodeId)!;
   const search = `?projectId=default&assetId=${encodeURIComponent(String(node.assetId))}`;
@@ -111,7 +117,7 @@ const placeOf = async (frame: Frame, selector: string) =>
 test('a heading is moved, put back and moved again, and is there after a restart', options, async () => {
   const nodeId = await save('/harbour');
   const frame = await select(nodeId);
-  await press('adjust');
+  await choose(frame, 'adjust');
   const before = await placeOf(frame, 'h1');
   const box = (await (await frame.waitForSelector('h1'))!.boundingBox())!;
   await page.mouse.move(box.x + 30, box.y + 10);
@@ -154,7 +160,7 @@ test('a text, a picture and a recording become nodes that are linked to their pa
     const box = (await (await frame.waitForSelector('#fog'))!.boundingBox())!;
     await page.mouse.click(box.x + 10, box.y + 10, { count: 3 });
   };
-  await press('extract');
+  await choose(frame, 'extract');
   await markText();
   await page.waitForFunction(
     () => document.querySelector('.web-page-candidate')?.textContent === 'Fog over the quay',
@@ -205,11 +211,41 @@ test('a page can say what it likes: only what its user does counts', options, as
   await seesNothing('while it is browsed');
   const { revision: expectedRevision, document: canvas } = await opened();
   const locked = { ...canvas, canvasLocked: true };
-  await press('adjust');
+  await choose(frame, 'adjust');
   const written = { projectId: 'default', expectedRevision, document: locked };
   assert.partialDeepStrictEqual(await setup.request('/api/canvas', written), { ok: true });
   await page.waitForSelector('.web-page-controls[inert]');
   const atLock = await storedHtml(nodeId);
   await until(async () => (await heard()) > 0, 'messages');
   assert.equal(await storedHtml(nodeId), atLock);
+});
+
+test('the desktop’s own window shows and keeps a page in the same way', options, async (context) => {
+  const application = await openApplicationSetup();
+  context.after(() => application.close());
+  page = await application.start();
+  await page.waitForSelector('.canvas-view');
+  const created = await page.evaluate(async () => {
+    const backend = window.localBackend!;
+    const { projectId, revision: expectedRevision } = await backend.projectOpen!({ projectId: 'default' });
+    const source = { kind: 'url' as const, url: 'http://site.test/harbour' };
+    return backend.webPageCreate!({ projectId, expectedRevision, source, position: { x: 40, y: 60 } });
+  });
+  assert.ok(created.ok, JSON.stringify(created));
+  const { nodeId, assetId } = created;
+  const frame = await select(nodeId);
+  await choose(frame, 'adjust');
+  await (await frame.waitForSelector('#quay'))!.click();
+  const width = await page.waitForSelector(action('width'));
+  await width!.click({ count: 3 });
+  await page.keyboard.type('90');
+  await page.keyboard.press('Enter');
+  const content = () =>
+    page.evaluate(
+      async (id) =>
+        (await window.localBackend!.projectFileContentRead!({ projectId: 'default', assetId: id })).content,
+      assetId,
+    );
+  await until(async () => /<img [^>]*width: 90px/.test(await content()), 'the picture as wide as asked');
+  assert.equal(await frame.$eval('#quay', (element) => element.clientWidth), 90);
 });

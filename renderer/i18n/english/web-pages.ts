@@ -26,6 +26,7 @@ export const WEB_PAGES_ENGLISH: Readonly<Record<string, string>> = {
   '创建图片节点？': 'Make an image node?',
   '创建视频节点？': 'Make a video node?',
   '创建音频节点？': 'Make an audio node?',
+  取消提取: 'Take nothing out',
   所选文字预览: 'The text you marked',
   '正在创建…': 'Making it…',
   确认创建并连线: 'Make it and link it',

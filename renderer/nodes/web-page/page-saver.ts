@@ -5,6 +5,8 @@ export interface PageSaver {
   /** Resolves when the newest page is stored, and tries again what failed. */
   settle(): Promise<void>;
   isUnsettled(): boolean;
+  /** Gives up what could not be stored. */
+  discard(): void;
 }
 
 export function createPageSaver(
@@ -41,5 +43,8 @@ export function createPageSaver(
     },
     settle,
     isUnsettled: () => waiting !== null || running !== null,
+    discard() {
+      waiting = null;
+    },
   };
 }

@@ -37,6 +37,7 @@ export function WebPageExtractionDialog(props: WebPageExtractionDialogProps) {
       open={candidate !== null}
       size="s"
       title={heading}
+      closeLabel="取消提取"
       onClose={onCancel}
       busy={busy}
       actionId="canvas.web-page.confirm-extraction"

@@ -1,6 +1,7 @@
 // A saved page while its card shows it: the frame that it runs in, what the frame says, and what is done with it.
 import { createStore } from 'zustand/vanilla';
 import type { Point } from '../../../config/contracts/canvas-document.ts';
+import { failureOf } from '../../../config/contracts/failure.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
 import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
 import type { CanvasEditing } from '../../model/canvas-editing.ts';
@@ -191,7 +192,11 @@ export function createWebPageSession({ page, backend, writeInStore, buildDocumen
       isReady = false;
       state.setState({ ...UNTOUCHED, frame: null, failure: null });
       try {
-        await saver.settle();
+        await saver.settle().catch((error) => {
+          // Somebody else has changed the page: theirs is the one to go on with.
+          if (failureOf(error).code !== 'file_content_changed') throw error;
+          saver.discard();
+        });
         const stored = await backend.projectFileContentRead!({ projectId, assetId });
         const channel = randomUUID();
         const { url } = await backend.webPagePrepareFrame!({ html: buildDocument(stored.content, channel) });

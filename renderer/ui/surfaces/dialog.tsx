@@ -21,6 +21,8 @@ export type DialogProps = {
   /** Buttons, the main one last. Mark the one to focus first with `data-initial-focus`. */
   footer?: ReactNode;
   actionId?: string;
+  /** What the close button is called where "close" doesn't say enough. */
+  closeLabel?: string;
   children?: ReactNode;
 };
 
@@ -34,6 +36,7 @@ export function Dialog({
   alert = false,
   footer,
   actionId,
+  closeLabel = '关闭',
   children,
 }: DialogProps) {
   const t = useTranslate();
@@ -74,7 +77,7 @@ export function Dialog({
       >
         <header className="ui-dialog-header">
           <h2 id={`${id}-title`}>{t(content.title)}</h2>
-          {!alert && <IconButton icon={X} label="关闭" onClick={onClose} disabled={busy} />}
+          {!alert && <IconButton icon={X} label={closeLabel} onClick={onClose} disabled={busy} />}
         </header>
         <div id={`${id}-body`} className="ui-dialog-body">
           {content.children}

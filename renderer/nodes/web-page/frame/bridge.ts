@@ -11,6 +11,8 @@ import { createRecording } from './recording.ts';
 export { renderElementImage } from './element-image.ts';
 
 const MODES: readonly WebPageMode[] = ['browse', 'adjust', 'extract'];
+const DRAG_DISTANCE = 4;
+const REPEATED_PRESS_MS = 300;
 const MEDIA = 'img, video, audio, source, a, canvas';
 
 export function startWebPageBridge(
@@ -81,8 +83,12 @@ export function startWebPageBridge(
     capture = true,
   ) => window.addEventListener(name, hear, { capture, passive: false });
 
+  let press = { x: 0, y: 0 };
+  let taking: ReturnType<typeof setTimeout> | undefined;
   listen('pointerdown', (event) => {
     frame.tell({ type: 'interaction' });
+    press = event;
+    clearTimeout(taking);
     const target = event.target as Element;
     if (isOwnPart(target)) return;
     if (isActive('adjust') && event.button === 0) {
@@ -102,8 +108,10 @@ export function startWebPageBridge(
     adjustment.endDrag(event);
     const target = event.target as Element;
     if (!isActive('extract') || event.button !== 0 || isOwnPart(target)) return;
-    // The page settles its own selection first.
-    setTimeout(() => isActive('extract') && extraction.takeText(target));
+    // The page settles its own selection first, and a second press marks a word, a third one a paragraph.
+    const isDrag = Math.hypot(event.clientX - press.x, event.clientY - press.y) > DRAG_DISTANCE;
+    const wait = isDrag || target.closest(MEDIA) ? 0 : REPEATED_PRESS_MS;
+    taking = setTimeout(() => isActive('extract') && extraction.takeText(target), wait);
   });
   listen('pointercancel', adjustment.endDrag);
   listen('dragstart', (event) => {

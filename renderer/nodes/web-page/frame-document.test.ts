@@ -1,0 +1,40 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { buildWebPageFrameDocument } from './frame-document.ts';
+
+const colours = { selection: '#000', handle: '#000', handleBorder: '#000' };
+const build = (html: string, sourceUrl = 'https://site.test/a/') =>
+  buildWebPageFrameDocument(html, { channel: 'c', sourceUrl, ...colours }, 'BRIDGE')
+    .replace(/<script data-fbo-web-ui="bridge">.*?<\/script>/s, '[bridge]')
+    .replace(/<base data-fbo-web-ui="base" href="(.*?)">/, '[base $1]');
+
+test('the script comes last in the body, and the base first in the head', () => {
+  const cases: [page: string, built: string][] = [
+    [
+      '<html><head lang="x"><title>T</title></head><body>B</body></html>',
+      '<html><head lang="x">[base https://site.test/a/]<title>T</title></head><body>B[bridge]</body></html>',
+    ],
+    // No tag, only text that looks like one.
+    [
+      '<head></head><script>x = "</body>"</script><!-- </body> -->B</BODY >',
+      '<head>[base https://site.test/a/]</head><script>x = "</body>"</script><!-- </body> -->B[bridge]</BODY >',
+    ],
+    // In front of the doctype it would change how the page is laid out.
+    ['<!DOCTYPE html><p>B', '<!DOCTYPE html>[base https://site.test/a/]<p>B[bridge]'],
+    ['<p>B', '[base https://site.test/a/]<p>B[bridge]'],
+    ['<head><base href="/b/"></head>', '<head>[base https://site.test/b/]<base href="/b/"></head>[bridge]'],
+  ];
+  for (const [page, built] of cases) assert.equal(build(page), built);
+});
+
+test('nothing of the settings ends a tag or the script', () => {
+  assert.equal(build('<p>', 'https://a.test/?a&b"<'), '[base https://a.test/?a&amp;b&quot;&lt;]<p>[bridge]');
+  assert.equal(build('<p>', ''), '<p>[bridge]');
+  const config = { channel: '</script><!--', sourceUrl: '', ...colours };
+  assert.equal(buildWebPageFrameDocument('', config, '').split('</script>').length, 2);
+});
+
+test('a page made to take for ever is built at once', { timeout: 20_000 }, () => {
+  for (const part of ['<', '<a ', '<script ', '<script>', '<!--', '</body'])
+    build(part.repeat(2_000_000 / part.length));
+});
