@@ -95,6 +95,10 @@ test('an archive shows its folders, a damaged one says so', async () => {
   assert.equal(await page.$('[data-zip-path="shots/one/a.png"]'), null);
   await page.locator('.zip-view ::-p-text(one)').click();
   await hasText('2.0 KB', '[data-zip-path="shots/one/a.png"]');
+  await page.locator('.node-card-title ::-p-text(good.zip)').click({ count: 2 });
+  await page.keyboard.type('Material');
+  await page.keyboard.press('Enter');
+  await hasText('Material', '.node-card:has(.zip-view)');
 });
 
 test('a table comes out of a file, unless it has too many rows', async () => {

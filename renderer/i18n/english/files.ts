@@ -13,6 +13,7 @@ export const FILES_ENGLISH: Readonly<Record<string, string>> = {
   下载文件: 'Download file',
   转为表格: 'Turn into a table',
   选择文件: 'Choose a file',
+  '此格式无法在这里播放，可下载后查看。': 'This format can’t be played here. Download the file to see it.',
   '仅显示开头部分，可下载后查看全文。': 'Only the beginning is shown. Download the file to read all of it.',
 
   压缩包目录: 'archive',

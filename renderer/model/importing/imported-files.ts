@@ -76,7 +76,8 @@ export function filesAt(files: readonly File[], { x, y }: Point, time = Date.now
       assetId: `asset:${stem}`,
       nodeId: `import_${stem}`,
       position: { x: x + (index % COLUMNS) * across, y: y + Math.floor(index / COLUMNS) * down },
-      ...(sizes[index] && { size: sizes[index] }),
+      // A node may be called anything; what its file is, the name of the file tells.
+      ...(sizes[index] && { size: sizes[index], metadata: { name: file.name } }),
     };
   });
 }

@@ -24,8 +24,9 @@ export function EmptyFile({ node }: { node: CanvasNode }) {
     if (!file || !editing.importFiles) return;
     setBusy(true);
     try {
-      const metadata = definition && customNodeSnapshotFields(definition);
-      await editing.importFiles([{ ...fileInPlaceOf(node, file), ...(metadata && { metadata }) }]);
+      const imported = fileInPlaceOf(node, file);
+      const metadata = { ...imported.metadata, ...(definition && customNodeSnapshotFields(definition)) };
+      await editing.importFiles([{ ...imported, metadata }]);
       edits.deleteNodes([node.id]);
     } catch (error) {
       void showAlert(failureOf(error));

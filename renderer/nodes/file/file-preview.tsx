@@ -41,16 +41,48 @@ function ReadFile({ node, kind, name }: FilePreviewProps) {
   if (!url) return <Reading />;
   if (kind === 'text') return <TextFile url={url} />;
   if (kind === 'image') return <img className="file-card-picture" src={url} alt={name} draggable={false} />;
-  return <iframe className="file-card-page" src={`${url}#view=FitH&toolbar=0`} title={name} />;
+  return <PdfFile url={url} name={name} />;
 }
 
-function PlayedFile({ node, kind }: FilePreviewProps) {
+/** Whatever the file is called: in a frame of this page nothing but a PDF may show. */
+function PdfFile({ url, name }: { url: string; name: string }) {
+  const [shown, setShown] = useState<string>();
+  useEffect(() => {
+    let own: string | undefined;
+    let isOver = false;
+    void fetch(url)
+      .then((response) => response.blob())
+      .then((content) => {
+        if (isOver) return;
+        own = URL.createObjectURL(new Blob([content], { type: 'application/pdf' }));
+        setShown(own);
+      });
+    return () => {
+      isOver = true;
+      if (own) URL.revokeObjectURL(own);
+    };
+  }, [url]);
+  if (!shown) return <Reading />;
+  return <iframe className="file-card-page" src={`${shown}#view=FitH&toolbar=0`} title={name} />;
+}
+
+function PlayedFile({ node, kind, name }: FilePreviewProps) {
   const { projectId } = useCanvasCards().editing;
   const { url, state, retry } = useProjectMediaStream(projectId, node);
+  const [unplayable, setUnplayable] = useState<string>();
   if (state === 'failed') return <AssetMissingNotice node={node} onRetry={retry} />;
   if (!url) return <Reading />;
+  if (unplayable === url) return <NamedFile name={name} note="此格式无法在这里播放，可下载后查看。" />;
   const Player = kind === 'video' ? 'video' : 'audio';
-  return <Player className="file-card-player nodrag" src={url} controls preload="metadata" />;
+  return (
+    <Player
+      className="file-card-player nodrag"
+      src={url}
+      controls
+      preload="metadata"
+      onError={() => setUnplayable(url)}
+    />
+  );
 }
 
 const Reading = () => (
@@ -59,12 +91,16 @@ const Reading = () => (
   </div>
 );
 
-const NamedFile = ({ name }: { name: string }) => (
-  <div className="file-card-notice">
-    <Icon icon={File} size="hero" />
-    <p>{name}</p>
-  </div>
-);
+function NamedFile({ name, note }: { name: string; note?: string }) {
+  const t = useTranslate();
+  return (
+    <div className="file-card-notice">
+      <Icon icon={File} size="hero" />
+      <p>{name}</p>
+      {note && <p role="status">{t(note)}</p>}
+    </div>
+  );
+}
 
 const SHOWN_BYTES = 256 * 1024;
 

@@ -43,7 +43,8 @@ export function StoredFileCard(props: NodeCardProps) {
   useAutoNodeSize(node);
   const kind = fileNodeDisplayKind(node.data);
   const assetId = currentProjectMediaAssetId(node);
-  const name = textOf(node.data.filename) || textOf(node.data.title) || textOf(node.data.name) || t('文件');
+  const fileName = textOf(node.data.name) || textOf(node.data.title) || t('文件');
+  const title = textOf(node.data.title) || fileName;
 
   const withContent = async (use: (content: Blob) => unknown) => {
     setReading(true);
@@ -57,10 +58,10 @@ export function StoredFileCard(props: NodeCardProps) {
   };
   const body = (
     <div className="file-card" data-file-kind={kind}>
-      {assetId ? <FilePreview node={node} kind={kind} name={name} /> : <EmptyFile node={node} />}
+      {assetId ? <FilePreview node={node} kind={kind} name={title} /> : <EmptyFile node={node} />}
     </div>
   );
-  return renderNodeFrame(props, name, ICONS[kind] ?? File, body, 'file', {
+  return renderNodeFrame(props, title, ICONS[kind] ?? File, body, 'file', {
     actionId: PREFIX,
     renderToolbarTools: () => (
       <>
@@ -69,9 +70,9 @@ export function StoredFileCard(props: NodeCardProps) {
           label="下载文件"
           actionId={`${PREFIX}.download`}
           disabled={!assetId || isReading}
-          onClick={() => void withContent((content) => saveFile(content, name))}
+          onClick={() => void withContent((content) => saveFile(content, fileName))}
         />
-        {/\.(csv|tsv)$/i.test(name) && (
+        {/\.(csv|tsv)$/i.test(fileName) && (
           <IconButton
             icon={Table2}
             label={lockedLabelOr(locked, '转为表格')}
@@ -79,7 +80,7 @@ export function StoredFileCard(props: NodeCardProps) {
             disabled={locked || !assetId || isReading}
             onClick={() =>
               void withContent(async (content) => {
-                const data = { title: name, ...parseDelimitedTable(await content.text()) };
+                const data = { title, ...parseDelimitedTable(await content.text()) };
                 const table = newNodeGeometry('table', undefined, data);
                 edits.addNodes([placedBeside(editing.getDocument(), node.id, table)]);
                 requestAnimationFrame(() => engine?.reveal(table.id));
