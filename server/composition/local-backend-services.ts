@@ -31,6 +31,7 @@ import {
 } from '../../local-backend/services/web/web-page-fetch-service.ts';
 import { createWebPageNodeService } from '../../local-backend/services/web/web-page-node-service.ts';
 import { createWebSearchService } from '../../local-backend/services/web/web-search-service.ts';
+import { createCatalogServices } from './catalog-services.ts';
 import { createComfyServices, createComfySettings } from './comfy-services.ts';
 import { createModelServices } from './model-services.ts';
 
@@ -55,7 +56,8 @@ export function createLocalBackendServices(
   if (!projectRepository) throw new Error('PROJECT_REPOSITORY_REQUIRED');
   const eventBus = createProjectEventBus();
   const projectFileStorage = createProjectFileStorage(projectRoot, { projectsRoot });
-  const mediaService = createMediaDeliveryService(projectRepository, projectFileStorage, createFileDigests());
+  const digests = createFileDigests();
+  const mediaService = createMediaDeliveryService(projectRepository, projectFileStorage, digests);
   const comfyRunService = unavailableService<ComfyRunPort>('COMFY_RUN_SERVICE_UNAVAILABLE');
   const { comfyConnectionService } = createComfySettings(projectsRoot, () => {
     const notice = { source: 'media-model-routes' };
@@ -81,6 +83,14 @@ export function createLocalBackendServices(
     resourceRoot: resolve(resourceRoot || projectRoot),
     eventBus,
     ...models,
+    ...createCatalogServices(projectRoot, {
+      resourceRoot,
+      projects: {
+        projectDirectory: (projectId) => projectFileStorage.roots(projectId).project,
+        getAsset: (projectId, assetId) => projectRepository.getAsset(projectId, assetId),
+        digestOf: async (path) => (await digests.digestOf(path)).sha256,
+      },
+    }),
     fileService: createFileService(projectRepository, projectFileStorage, mediaProbe),
     assetService: createAssetService(projectRepository, projectFileStorage, eventBus),
     artifactService: createArtifactService(projectRepository),

@@ -20,7 +20,7 @@ export const SKILLS = {
     channel: 'skill-catalog:get',
     route: 'GET /api/skills',
     input: nothing,
-    service: 'skillCatalogService.list',
+    service: { method: 'skillCatalogService.list', answer: (skills) => ({ skills }) },
   }),
   skillToggle: operation({
     channel: 'skill-catalog:toggle',
@@ -68,6 +68,6 @@ export const SKILLS = {
 export const SKILL_ROUTES = {
   skillMarketConfiguration: serverOperation({
     route: 'GET /api/skill-market/config',
-    service: 'skillMarketService.getConfig',
+    service: { method: 'skillMarketService.getConfig', answer: (config) => ({ config }) },
   }),
 };

@@ -1,0 +1,54 @@
+// Where operations of agents name what they delete or move, and from how many targets on a batch is asked about.
+
+export interface OperationTargets {
+  /** Types in their normal form: without "_", in lower case. */
+  readonly types: readonly string[];
+  /** Every method without it. */
+  readonly methods?: readonly string[];
+  /** A change of these is a move. */
+  readonly moveFields?: readonly string[];
+  readonly idFields: readonly string[];
+  readonly arrayFields: readonly string[];
+  readonly domain: string;
+}
+
+export const PRODUCT_APPROVAL_RULES = Object.freeze({
+  validationMethods: ['canvas.edit', 'canvas.arrange'],
+  deletedTypes: [
+    'deletenode',
+    'deletenodes',
+    'removenode',
+    'removenodes',
+    'deleteasset',
+    'deleteclip',
+    'deletetrack',
+  ],
+  movedTypes: ['movenode', 'movenodes', 'moveasset', 'moveassets', 'updatenode'],
+  operationTargets: [
+    {
+      types: ['deletenode', 'deletenodes', 'removenode', 'removenodes', 'movenode', 'movenodes'],
+      idFields: ['nodeId', 'id'],
+      arrayFields: ['nodeIds', 'ids'],
+      domain: 'node',
+    },
+    {
+      types: ['updatenode'],
+      moveFields: ['position', 'parentId'],
+      idFields: ['nodeId', 'id'],
+      arrayFields: [],
+      domain: 'node',
+    },
+    {
+      types: ['deleteasset', 'moveasset', 'moveassets'],
+      idFields: ['assetId', 'id'],
+      arrayFields: ['assetIds'],
+      domain: 'asset',
+    },
+    { types: ['deleteclip'], idFields: ['clipId', 'id'], arrayFields: ['clipIds'], domain: 'clip' },
+    { types: ['deletetrack'], idFields: ['trackId', 'id'], arrayFields: ['trackIds'], domain: 'track' },
+  ] as readonly OperationTargets[],
+  targetIdFields: ['nodeIds', 'assetIds', 'clipIds'],
+  threshold: 20,
+  targetActionMethod: /(?:^|[._-])(?:move|archive|hide|reassign)/i,
+  batchMethod: /(?:^|[._-])batch(?:[._-]|$)/i,
+});

@@ -1,0 +1,42 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { productApprovalRequired, productDeletionTargets } from './product-approval.ts';
+
+test('deletions, commands and large moves are confirmed, and nothing else', () => {
+  const moves = (count: number) => ({
+    operations: Array.from({ length: count }, (_, index) => ({ op: 'move_node', nodeId: `n${index}` })),
+  });
+  const cases: [string, object, boolean][] = [
+    ['workspace.remove', {}, true],
+    ['asset.purge', {}, true],
+    ['file.delete_nodes', {}, true],
+    ['clip.batchDelete', {}, true],
+    ['image.remove-bg', {}, false],
+    ['list.deleted', {}, false],
+    ['workspace.run_command', { command: 'ls' }, true],
+    ['canvas.edit', { operations: [{ op: 'add_node' }] }, false],
+    ['canvas.edit', { operations: [{ type: 'deleteNode', nodeId: 'a' }] }, true],
+    ['canvas.edit', { operations: [{ op: 'delete_node', nodeId: 'a' }], validateOnly: true }, false],
+    ['asset.arrange', moves(19), false],
+    ['asset.arrange', moves(20), true],
+    ['asset.arrange', { operations: [...moves(19).operations, ...moves(19).operations] }, false],
+    ['canvas.arrange', moves(100), false],
+  ];
+  for (const [method, parameters, expected] of cases) {
+    assert.equal(productApprovalRequired(method, parameters as never), expected, method);
+  }
+});
+
+test('what is deleted is shown once, in the order in which it was named', () => {
+  const operations = [
+    { op: 'delete_node', nodeIds: ['b', 'a'] },
+    { op: 'deleteNode', nodeId: 'b' },
+  ];
+  assert.deepEqual(productDeletionTargets('canvas.edit', { operations }), [
+    { domain: 'node', id: 'b' },
+    { domain: 'node', id: 'a' },
+  ]);
+  assert.deepEqual(productDeletionTargets('file.delete', { paths: ['x', ' '] }), [
+    { domain: 'paths', id: 'x' },
+  ]);
+});

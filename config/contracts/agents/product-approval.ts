@@ -1,0 +1,110 @@
+// Decides which calls of an agent the user confirms first: every deletion, every command of the system, and moves of many
+// things at once. It is the same in the page and on the server.
+import { isNonBlank, isObject, type JsonObject, listOf } from '../json-values.ts';
+import { type OperationTargets, PRODUCT_APPROVAL_RULES as RULES } from './product-approval-rules.ts';
+import { workspaceCommandApproval } from './workspace-command-approval.ts';
+
+export const PRODUCT_APPROVAL_RULE =
+  'Confirm operating system commands and each deletion through the host, using the exact targets shown to the user. Use workspace.remove for file deletion. Canvas creation, editing and arrangement execute directly; explicit user locks and other host permissions still apply.';
+
+export interface DeletionTarget {
+  readonly domain: string;
+  readonly id: string;
+}
+
+const OBJECTS = '(?:(?:file|folder|node|asset|page|clip|track|object|layer)s?|entities)';
+const DELETING_NAME = new RegExp(
+  `^(?:(?:batch[_-]?)?(?:delete|remove|purge)(?:[_-]?${OBJECTS})?|(?:delete|remove)[_-]?batch)$`,
+  'i',
+);
+/** What a method that deletes by its name calls its targets. */
+const TARGET_PARAMETERS = [
+  ...['path', 'paths', 'assetId', 'nodeId', 'conversationId', 'pluginId', 'connectorId', 'name', 'id'],
+  ...RULES.targetIdFields,
+];
+
+export function productApprovalRequired(method: string, parameters: JsonObject = {}): boolean {
+  if (isOnlyValidated(method, parameters)) return false;
+  if (productDeletionRequired(method, parameters)) return true;
+  if (Object.hasOwn(workspaceCommandApproval, method)) return true;
+  if (method === 'canvas.edit' || method === 'canvas.arrange') return false;
+  if (productApprovalHint(method)) return true;
+  if (movedTargets(method, parameters).size >= RULES.threshold) return true;
+  if (!RULES.targetActionMethod.test(method)) return false;
+  const targets = RULES.targetIdFields.flatMap((name) => listOf(parameters[name]).filter(isNonBlank));
+  return new Set(targets).size >= RULES.threshold;
+}
+
+/** Told by the method's name alone. */
+export function productApprovalHint(method: string): boolean {
+  return RULES.batchMethod.test(method);
+}
+
+export function productDeletionRequired(method: string, parameters: JsonObject = {}): boolean {
+  if (isOnlyValidated(method, parameters)) return false;
+  return deletesByName(method) || operationsOf(parameters).some(isDeletion);
+}
+
+export function productDeletionTargets(method: string, parameters: JsonObject = {}): DeletionTarget[] {
+  if (!productDeletionRequired(method, parameters)) return [];
+  const named = operationsOf(parameters)
+    .filter(isDeletion)
+    .flatMap((operation) => targetsOf(operation, shapeFor(method, operation)));
+  const direct = deletesByName(method)
+    ? TARGET_PARAMETERS.flatMap((name) => {
+        const value = parameters[name];
+        const domain = name.replace(/Ids?$/, '');
+        return (Array.isArray(value) ? value : [value]).filter(isNonBlank).map((id) => ({ domain, id }));
+      })
+    : [];
+  const targets = new Map<string, DeletionTarget>();
+  for (const target of [...named, ...direct]) {
+    const key = keyOf(target);
+    if (!targets.has(key)) targets.set(key, target);
+  }
+  return [...targets.values()];
+}
+
+function isOnlyValidated(method: string, { validateOnly }: JsonObject): boolean {
+  return validateOnly === true && RULES.validationMethods.includes(method);
+}
+
+function deletesByName(method: string): boolean {
+  return DELETING_NAME.test(method.split('.').at(-1)!);
+}
+
+function operationsOf({ operations }: JsonObject): JsonObject[] {
+  return listOf(operations).filter(isObject);
+}
+
+const typeOf = ({ op, type }: JsonObject) =>
+  String(op || type || '')
+    .replaceAll('_', '')
+    .toLowerCase();
+const isDeletion = (operation: JsonObject) => RULES.deletedTypes.includes(typeOf(operation));
+const keyOf = ({ domain, id }: DeletionTarget) => `${domain}:${id}`;
+
+function movedTargets(method: string, parameters: JsonObject): Set<string> {
+  const moved = operationsOf(parameters)
+    .filter((operation) => RULES.movedTypes.includes(typeOf(operation)))
+    .flatMap((operation) => targetsOf(operation, shapeFor(method, operation, true)));
+  return new Set(moved.map(keyOf));
+}
+
+function shapeFor(method: string, operation: JsonObject, moves = false): OperationTargets | undefined {
+  const type = typeOf(operation);
+  return RULES.operationTargets.find(
+    ({ types, methods, moveFields }) =>
+      types.includes(type) &&
+      (!methods || methods.includes(method)) &&
+      (!moves || !moveFields || moveFields.some((name) => operation[name] !== undefined)),
+  );
+}
+
+function targetsOf(operation: JsonObject, shape: OperationTargets | undefined): DeletionTarget[] {
+  if (!shape) return [];
+  const { idFields, arrayFields, domain } = shape;
+  const first = idFields.map((name) => operation[name]).find(isNonBlank);
+  const listed = arrayFields.flatMap((name) => listOf(operation[name]).filter(isNonBlank));
+  return [...(first === undefined ? [] : [first]), ...listed].map((id) => ({ domain, id }));
+}

@@ -1,0 +1,194 @@
+// The two files that list connectors: one comes with the application, the other is the user's. An editor sees no key that
+// stands there in clear text, and can't write one.
+import { createHash } from 'node:crypto';
+import { chmodSync, mkdirSync, readFileSync, statSync } from 'node:fs';
+import { dirname, resolve } from 'node:path';
+import type {
+  ConnectorConfigurationView,
+  ConnectorRecord,
+} from '../../../../config/contracts/agents/connector-answers.ts';
+import { isCatalogAdapterId } from '../../../../config/contracts/agents/connector-contract.ts';
+import {
+  isObject,
+  type JsonObject,
+  listOf,
+  objectOf,
+  textOf,
+} from '../../../../config/contracts/json-values.ts';
+import { replaceFileSync } from '../../../files/atomic-file.ts';
+import { errorCode } from '../../../files/error-code.ts';
+import { type Expand, holdsReference, isSensitiveHeader, validateRecord } from './connector-record.ts';
+
+export interface StoredConfiguration extends JsonObject {
+  connectors: JsonObject[];
+  disabled: string[];
+}
+
+export interface LoadedConnector extends ConnectorRecord {
+  /** Whether the program is there. */
+  executable: boolean;
+  source: 'user' | 'bundled';
+  enabled: boolean;
+}
+
+export interface ConnectorFiles {
+  configPath: string;
+  bundledConfigPath: string;
+}
+
+export function createConnectorConfiguration(
+  { configPath, bundledConfigPath }: ConnectorFiles,
+  expand: Expand,
+) {
+  function readShipped(): StoredConfiguration {
+    return parseConfig(bundledConfigPath);
+  }
+
+  function readOwn(): StoredConfiguration {
+    return parseConfig(configPath);
+  }
+
+  /** A damaged file of the user's costs his own connectors until it is mended, not the others. */
+  function load(): LoadedConnector[] {
+    let own: StoredConfiguration = { connectors: [], disabled: [] };
+    try {
+      own = readOwn();
+    } catch {
+      // The editor says what is wrong with it.
+    }
+    const records = new Map<unknown, { record: JsonObject; source: 'user' | 'bundled' }>();
+    for (const record of readShipped().connectors) records.set(record.id, { record, source: 'bundled' });
+    for (const record of own.connectors) records.set(record.id, { record, source: 'user' });
+    return [...records.values()].map(({ record, source }) => ({
+      ...expanded(validateRecord(record, expand), expand),
+      source,
+      enabled: !own.disabled.includes(textOf(record.id)),
+    }));
+  }
+
+  function write(configuration: StoredConfiguration): void {
+    const disabled = [...new Set(configuration.disabled)].sort();
+    mkdirSync(dirname(configPath), { recursive: true });
+    const text = JSON.stringify({ ...configuration, schemaVersion: 1, disabled }, null, 2);
+    replaceFileSync(configPath, `${text}\n`);
+    chmodSync(configPath, 0o600);
+  }
+
+  function digest(): string {
+    const hash = createHash('sha256');
+    for (const path of [bundledConfigPath, configPath]) {
+      hash
+        .update(`${path}\0`)
+        .update(bytesOf(path) ?? 'missing')
+        .update('\0');
+    }
+    return hash.digest('hex');
+  }
+
+  function view(): ConnectorConfigurationView {
+    const own = readOwn();
+    return {
+      configuration: { ...own, connectors: own.connectors.map(withoutSecrets) },
+      sourceDigest: digest(),
+      available: readShipped().connectors.map((record) => ({ ...withoutSecrets(record), source: 'bundled' })),
+      credentialEnvironmentNames: Object.keys(process.env)
+        .filter((name) => /^[A-Z_][A-Z0-9_]*$/.test(name) && /TOKEN|KEY|SECRET|AUTH/.test(name))
+        .filter((name) => process.env[name])
+        .sort(),
+    };
+  }
+
+  function configure({ configuration, expectedDigest }: JsonObject) {
+    if (!/^[a-f0-9]{64}$/.test(textOf(expectedDigest))) {
+      throw new Error('connector_configuration_digest_required');
+    }
+    const requireCurrent = () => {
+      if (digest() !== expectedDigest) throw new Error('connector_configuration_conflict');
+    };
+    requireCurrent();
+    const given = objectOf(configuration);
+    const { connectors, disabled } = given;
+    const isValid =
+      given.schemaVersion === 1 &&
+      Array.isArray(connectors) &&
+      Array.isArray(disabled) &&
+      disabled.every(isCatalogAdapterId);
+    if (!isValid) throw new Error('connector_config_invalid');
+    const stored = readOwn();
+    const seen = new Set<unknown>();
+    const records = connectors.map(objectOf).map((record) => {
+      if (seen.has(record.id)) throw new Error('connector_conflict');
+      seen.add(record.id);
+      const restored = withStoredSecrets(
+        record,
+        stored.connectors.find(({ id }) => id === record.id),
+      );
+      return { ...record, ...validateRecord(restored, expand) };
+    });
+    requireCurrent();
+    write({ ...stored, ...given, connectors: records, disabled });
+    return { ok: true as const, ...view() };
+  }
+
+  return Object.freeze({ readOwn, readShipped, load, write, view, configure });
+}
+
+/** What an editor sent, with the secrets that it wasn't shown. It can't bring new ones. */
+export function withStoredSecrets(record: JsonObject, stored: JsonObject | undefined): JsonObject {
+  if (!isObject(record.headers)) return record;
+  const known = objectOf(stored?.headers);
+  const headers = Object.entries(record.headers).map(([name, value]) => {
+    if (value === null) {
+      const secret = Object.hasOwn(known, name) ? known[name] : undefined;
+      if (!isSensitiveHeader(name) || secret == null || holdsReference(secret)) {
+        throw new Error('connector_credential_placeholder_invalid');
+      }
+      return [name, secret];
+    }
+    if (isSensitiveHeader(name) && !holdsReference(value)) {
+      throw new Error('connector_inline_credentials_forbidden');
+    }
+    return [name, value];
+  });
+  return { ...record, headers: Object.fromEntries(headers) };
+}
+
+/** The command as it is run on this machine. */
+export function expanded(record: ConnectorRecord, expand: Expand): ConnectorRecord & { executable: boolean } {
+  if (record.transport !== 'stdio') return { ...record, command: '', args: [], executable: false };
+  const command = resolve(expand(record.command));
+  const executable = statSync(command, { throwIfNoEntry: false })?.isFile() === true;
+  return { ...record, command, args: record.args.map(expand), executable };
+}
+
+function withoutSecrets(record: JsonObject): JsonObject {
+  if (!isObject(record.headers)) return record;
+  const headers = Object.entries(record.headers).map(([name, value]) => [
+    name,
+    isSensitiveHeader(name) && !holdsReference(value) ? null : value,
+  ]);
+  return { ...record, headers: Object.fromEntries(headers) };
+}
+
+function parseConfig(path: string): StoredConfiguration {
+  const bytes = bytesOf(path);
+  if (!bytes) return { schemaVersion: 1, connectors: [], disabled: [] };
+  const value = JSON.parse(bytes.toString('utf8')) as unknown;
+  const isValid =
+    isObject(value) &&
+    value.schemaVersion === 1 &&
+    Array.isArray(value.connectors) &&
+    (value.disabled == null || Array.isArray(value.disabled));
+  if (!isValid) throw new Error('connector_config_invalid');
+  const disabled = listOf(value.disabled) as string[];
+  return { ...value, connectors: listOf(value.connectors).map(objectOf), disabled };
+}
+
+function bytesOf(path: string): Buffer | undefined {
+  try {
+    return readFileSync(path);
+  } catch (error) {
+    if (errorCode(error) === 'ENOENT') return undefined;
+    throw error;
+  }
+}

@@ -1,0 +1,277 @@
+// Programs and services of others that agents may call as tools.
+import { join, resolve } from 'node:path';
+import type {
+  ConnectorInvocationResult,
+  ConnectorRecord,
+  ConnectorSummary,
+} from '../../../../config/contracts/agents/connector-answers.ts';
+import {
+  CONNECTOR_LIMITS,
+  connectorCredentialEnvironmentName,
+  connectorCursor,
+  connectorResourceUri,
+} from '../../../../config/contracts/agents/connector-contract.ts';
+import { productApprovalRequired } from '../../../../config/contracts/agents/product-approval.ts';
+import { validateToolArguments } from '../../../../config/contracts/agents/tool-arguments.ts';
+import {
+  isObject,
+  type JsonObject,
+  listOf,
+  objectOf,
+  textOf,
+} from '../../../../config/contracts/json-values.ts';
+import {
+  type CallBounds,
+  type ConnectorHost,
+  discoverMethods,
+  requireResult,
+  requireToolResult,
+  resourceContent,
+  withChannel,
+} from './connector-calls.ts';
+import {
+  createConnectorConfiguration,
+  expanded,
+  type LoadedConnector,
+  type StoredConfiguration,
+  withStoredSecrets,
+} from './connector-configuration.ts';
+import { requireReferences, validateRecord } from './connector-record.ts';
+import { compatibleVisionReviewArgs, type ReviewedProjects } from './vision-review.ts';
+
+const HOST_APPLICATIONS = ['after-effects', 'premiere-pro', 'photoshop', 'blender'];
+const USUAL_TIMEOUT_MS = 120_000;
+const MAX_LISTED = 200;
+const MAX_CONTENTS = 50;
+
+export interface ConnectorServiceOptions {
+  bundledConfigPath: string;
+  connectorRoot: string;
+  /** Keeps credentials within their origin. */
+  send: typeof fetch | undefined;
+  resourceTimeoutMs?: number;
+  projects?: ReviewedProjects;
+}
+
+export interface ConnectorInvocationRequest {
+  connectorId: string;
+  method: string;
+  arguments?: unknown;
+  approved?: unknown;
+  timeoutMs?: unknown;
+  projectId?: unknown;
+}
+
+export function createMcpConnectorService(projectRoot: string, options: ConnectorServiceOptions) {
+  const dataRoot = resolve(projectRoot);
+  const { connectorRoot, send, resourceTimeoutMs = 15_000, projects } = options;
+  const bundledConfigPath = resolve(options.bundledConfigPath);
+  const configPath = join(dataRoot, '.quillion', 'connectors.json');
+  const places: Record<string, string> = {
+    PROJECT_ROOT: dataRoot,
+    CONNECTOR_ROOT: resolve(connectorRoot),
+    NODE_EXECUTABLE: process.execPath,
+  };
+  const expand = (text: string) =>
+    text.replace(/\$\{(PROJECT_ROOT|CONNECTOR_ROOT|NODE_EXECUTABLE)\}/g, (_, name: string) => places[name]!);
+  const files = createConnectorConfiguration({ configPath, bundledConfigPath }, expand);
+  const host: ConnectorHost = { dataRoot, send, environment: environmentFor };
+
+  function enabled(id: unknown): LoadedConnector {
+    const connector = files.load().find((known) => known.id === id);
+    if (!connector) throw new Error('connector_not_found');
+    if (!connector.enabled) throw new Error('connector_disabled');
+    return connector;
+  }
+
+  const summaryOf = (id: string) => summary(files.load().find((connector) => connector.id === id)!);
+
+  async function create(record: JsonObject) {
+    const { enabled: isEnabled = true } = record;
+    if (typeof isEnabled !== 'boolean') throw new Error('connector_config_invalid');
+    requireReferences(record.headers);
+    const valid = validateRecord(record, expand, false);
+    const requireNew = () => {
+      if (files.load().some(({ id }) => id === valid.id)) throw new Error('connector_conflict');
+    };
+    requireNew();
+    const methods = valid.methods.length ? valid.methods : await discover(valid);
+    requireNew();
+    const own = files.readOwn();
+    const disabled = isEnabled ? own.disabled : [...own.disabled, valid.id];
+    files.write({ ...own, connectors: [...own.connectors, { ...valid, methods }], disabled });
+    return { ok: true as const, connector: summaryOf(valid.id) };
+  }
+
+  const discover = (record: ConnectorRecord) => discoverMethods(host, expanded(record, expand));
+
+  async function discoverConfiguration(payload: JsonObject) {
+    const record = isObject(payload.connector) ? payload.connector : payload;
+    const known = ({ connectors }: StoredConfiguration) => connectors.find(({ id }) => id === record.id);
+    const stored = known(files.readOwn()) ?? known(files.readShipped());
+    const valid = validateRecord(withStoredSecrets(record, stored), expand, false);
+    return { ok: true as const, methods: await discover(valid) };
+  }
+
+  function toggle({ id, enabled: isEnabled }: { id: string; enabled?: unknown }) {
+    if (typeof isEnabled !== 'boolean') throw new Error('connector_config_invalid');
+    if (!files.load().some((connector) => connector.id === id)) throw new Error('connector_not_found');
+    const own = files.readOwn();
+    const others = own.disabled.filter((other) => other !== id);
+    files.write({ ...own, disabled: isEnabled ? others : [...others, id] });
+    return { id, enabled: isEnabled };
+  }
+
+  function remove({ id }: { id: string }) {
+    const own = files.readOwn();
+    const connectors = own.connectors.filter((record) => record.id !== id);
+    if (connectors.length === own.connectors.length) {
+      const isShipped = files.readShipped().connectors.some((record) => record.id === id);
+      throw new Error(isShipped ? 'bundled_connector_read_only' : 'connector_not_found');
+    }
+    files.write({ ...own, connectors, disabled: own.disabled.filter((other) => other !== id) });
+    return { id, deleted: true as const };
+  }
+
+  async function invoke(request: ConnectorInvocationRequest): Promise<ConnectorInvocationResult> {
+    const { connectorId, method, approved, projectId } = request;
+    const connector = enabled(connectorId);
+    if (connector.transport === 'stdio' && !connector.executable) {
+      throw new Error('connector_executable_unavailable');
+    }
+    const declared = connector.methods.find(({ name }) => name === method);
+    if (!declared) throw new Error('connector_method_not_declared');
+    const given = objectOf(request.arguments);
+    if (productApprovalRequired(method, given) && approved !== true) {
+      throw new Error('connector_approval_required');
+    }
+    const values =
+      connector.transport === 'stdio'
+        ? await compatibleVisionReviewArgs(
+            { method, args: connector.args, values: given },
+            projectId,
+            projects,
+          )
+        : given;
+    validateToolArguments(declared.inputSchema, values, 'arguments', 'connector_tool_arguments_invalid');
+    const bounds = {
+      timeoutMs: timeoutOf(request.timeoutMs),
+      timeoutCode: 'connector_timeout',
+      exitCode: 'connector_exited',
+    };
+    return withChannel(host, connector, bounds, async (channel) => {
+      const answer = await channel.request('tools/call', { name: method, arguments: values });
+      const result = requireToolResult(answer);
+      return { ok: true, connectorId, method, result, diagnostic: channel.diagnostic().slice(-2000) };
+    });
+  }
+
+  async function readResources(connectorId: string, method: string, params: JsonObject): Promise<JsonObject> {
+    const connector = enabled(connectorId);
+    const bounds: CallBounds = {
+      timeoutMs: resourceTimeoutMs,
+      timeoutCode: 'connector_timeout',
+      exitCode: 'connector_transport_exited',
+    };
+    return withChannel(host, connector, bounds, async (channel, opened) => {
+      if (opened.error) throw new Error('connector_rpc_error:initialize');
+      return requireResult(await channel.request(method, params));
+    });
+  }
+
+  return Object.freeze({
+    configPath,
+    bundledConfigPath,
+    list: () => ({ connectors: files.load().map(summary) }),
+    configuration: files.view,
+    configure: files.configure,
+    create,
+    toggle,
+    remove,
+    discover,
+    discoverConfiguration,
+    invoke,
+    async resourcesList({ id, cursor: given }: { id: string; cursor?: unknown }) {
+      const cursor = connectorCursor(given);
+      const page = await readResources(id, 'resources/list', cursor ? { cursor } : {});
+      const resources = entriesOf(page.resources, 'uri').map((entry) => ({
+        uri: textOf(entry.uri),
+        ...described(entry),
+      }));
+      return { ok: true as const, connectorId: id, resources, nextCursor: connectorCursor(page.nextCursor) };
+    },
+    async resourceTemplatesList({ id, cursor: given }: { id: string; cursor?: unknown }) {
+      const cursor = connectorCursor(given);
+      const page = await readResources(id, 'resources/templates/list', cursor ? { cursor } : {});
+      const templates = entriesOf(page.resourceTemplates, 'uriTemplate').map((entry) => ({
+        uriTemplate: textOf(entry.uriTemplate).slice(0, CONNECTOR_LIMITS.resourceUri),
+        ...described(entry),
+      }));
+      return { ok: true as const, connectorId: id, templates, nextCursor: connectorCursor(page.nextCursor) };
+    },
+    async resourcesRead({ id, uri: given }: { id: string; uri?: unknown }) {
+      const uri = connectorResourceUri(given);
+      const { contents } = await readResources(id, 'resources/read', { uri });
+      return {
+        ok: true as const,
+        connectorId: id,
+        contents: listOf(contents).slice(0, MAX_CONTENTS).map(resourceContent),
+      };
+    },
+  });
+}
+
+/** The server's own, without what is meant for others: the keys of other connectors, and the tokens of this program. */
+function environmentFor(connectorId: string): NodeJS.ProcessEnv {
+  const own = connectorCredentialEnvironmentName(connectorId);
+  return Object.fromEntries(
+    Object.entries(process.env).filter(
+      ([name]) =>
+        name === own || (!/^FABRIO_MCP_.*_KEY$/.test(name) && !/^(?:QUILLION|FABRIO)_.*TOKEN/.test(name)),
+    ),
+  );
+}
+
+function timeoutOf(value: unknown): number {
+  const { timeoutMinimumMs, timeoutMaximumMs } = CONNECTOR_LIMITS;
+  return Math.min(timeoutMaximumMs, Math.max(timeoutMinimumMs, Number(value) || USUAL_TIMEOUT_MS));
+}
+
+function summary(connector: LoadedConnector): ConnectorSummary {
+  const { id, label, iconUrl, transport, url, headers, executable, runAsNode, methods, source, enabled } =
+    connector;
+  const isProgram = transport === 'stdio';
+  return {
+    id,
+    label,
+    ...(iconUrl && { iconUrl }),
+    transport,
+    ...(url && { url }),
+    ...(headers && { requiresAuthentication: true }),
+    scope: !isProgram
+      ? 'remote-service'
+      : HOST_APPLICATIONS.includes(id)
+        ? 'local-application'
+        : 'local-tool',
+    executable,
+    runAsNode,
+    methods,
+    source,
+    enabled,
+  };
+}
+
+function entriesOf(list: unknown, name: string): JsonObject[] {
+  return listOf(list)
+    .map(objectOf)
+    .filter((entry) => typeof entry[name] === 'string')
+    .slice(0, MAX_LISTED);
+}
+
+function described({ name, mimeType, description }: JsonObject) {
+  return {
+    name: textOf(name).slice(0, 200),
+    mimeType: textOf(mimeType),
+    description: textOf(description).slice(0, 500),
+  };
+}

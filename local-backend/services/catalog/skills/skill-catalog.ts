@@ -1,0 +1,208 @@
+// The skills that agents can read: those of the user, and those that come with the application. One of the user's hides
+// the application's of the same name.
+import { lstat, readdir, readFile, realpath, rm } from 'node:fs/promises';
+import { join, resolve } from 'node:path';
+import {
+  SKILL_PACKAGE_LIMITS,
+  type SkillAppearance,
+  type SkillCatalogEntry,
+  type SkillCatalogOperations,
+  type SkillImportResult,
+} from '../../../../config/contracts/agents/skill-catalog.ts';
+import {
+  isObject,
+  type JsonObject,
+  listOf,
+  objectOf,
+  textOf,
+} from '../../../../config/contracts/json-values.ts';
+import { catalogName, catalogRelativePath } from '../../../../config/contracts/values/catalog-names.ts';
+import { atomicJson, readJson } from '../../../files/atomic-file.ts';
+import { inside, sha256 } from '../../../files/catalog-files.ts';
+import { isInside } from '../../../files/contained-path.ts';
+import { createSerialWork } from '../../../processes/serial-work.ts';
+import { checkedPackage, placePackage, recoverInterruptedUpdates } from './skill-import.ts';
+import { isSkillFolder, readSkillCatalogIndex, type SkillRoot } from './skill-index.ts';
+
+const MAX_LISTED = 500;
+const DEEPEST_LEVEL = 10;
+const SKIPPED = ['node_modules', '__pycache__'];
+const COVER = /^\/skill-previews\/[A-Za-z0-9._-]+\.(?:jpe?g|png|webp)$/i;
+
+interface LocatedSkill extends SkillRoot {
+  dir: string;
+}
+
+export type SkillCatalogService = ReturnType<typeof createSkillCatalogService>;
+
+export function createSkillCatalogService(
+  root: string,
+  { bundledRoot, presentationFile }: { bundledRoot: string; presentationFile: string },
+) {
+  const userRoot = resolve(root, '.quillion/skills');
+  const roots: readonly SkillRoot[] = [
+    { root: userRoot, source: 'user' },
+    { root: resolve(bundledRoot), source: 'bundled' },
+  ];
+  const stateFile = resolve(root, '.quillion/catalogs/skills.json');
+  const indexFile = resolve(root, '.quillion/catalogs/skill-index.json');
+  // Reading a list, changing it and writing it back is one step for all callers.
+  const inTurn = createSerialWork();
+  let recovered: Promise<void> | undefined;
+
+  async function readState(): Promise<JsonObject> {
+    return objectOf(await readJson<unknown>(stateFile, {}));
+  }
+
+  const changeState = (change: (state: JsonObject) => JsonObject) =>
+    inTurn(async () => {
+      const state = await readState();
+      await atomicJson(stateFile, { ...state, ...change(state) });
+    });
+
+  function ready(): Promise<void> {
+    recovered ??= recoverInterruptedUpdates(userRoot);
+    return recovered;
+  }
+
+  async function list(): Promise<SkillCatalogEntry[]> {
+    await ready();
+    const [state, appearances, skills] = await Promise.all([
+      readState(),
+      readAppearances(presentationFile),
+      readSkillCatalogIndex(roots, indexFile),
+    ]);
+    const disabled = listOf(state.disabled);
+    const winners = new Map<string, (typeof skills)[number]>();
+    for (const skill of skills) if (!winners.has(skill.name)) winners.set(skill.name, skill);
+    const { compare } = new Intl.Collator();
+    return [...winners.values()]
+      .map((skill) => ({
+        ...skill,
+        ...(appearances.get(skill.name) ?? appearanceOf({ name: skill.name })),
+        enabled: !disabled.includes(skill.name),
+      }))
+      .sort((one, other) => compare(one.name, other.name));
+  }
+
+  async function locate(givenName: unknown): Promise<LocatedSkill | undefined> {
+    await ready();
+    const name = catalogName(givenName);
+    return roots
+      .map((place) => ({ ...place, dir: join(place.root, name) }))
+      .find(({ dir }) => isSkillFolder(dir));
+  }
+
+  async function required(name: unknown): Promise<LocatedSkill> {
+    const skill = await locate(name);
+    if (!skill) throw new Error('skill_not_found');
+    return skill;
+  }
+
+  async function toggle({ name: given, enabled }: { name: string; enabled?: unknown }) {
+    const name = catalogName(given);
+    await required(name);
+    await changeState(({ disabled }) => ({ disabled: withMember(disabled, name, enabled !== true) }));
+    return { name, enabled: enabled === true };
+  }
+
+  async function files({ name }: { name: string }) {
+    const { dir } = await required(name);
+    const found: string[] = [];
+    const walk = async (folder: string, above: string, level: number): Promise<void> => {
+      for (const entry of await readdir(folder, { withFileTypes: true })) {
+        if (entry.name.startsWith('.') || SKIPPED.includes(entry.name)) continue;
+        const path = above + entry.name;
+        if (entry.isFile()) found.push(path);
+        if (entry.isDirectory() && level < DEEPEST_LEVEL) {
+          await walk(join(folder, entry.name), `${path}/`, level + 1);
+        }
+      }
+    };
+    await walk(dir, '', 0);
+    return { name, files: found.sort() };
+  }
+
+  async function content({ name, path: given }: { name: string; path: string }) {
+    const { dir } = await required(name);
+    const path = catalogRelativePath(given);
+    const file = inside(dir, path);
+    if (!isInside(await realpath(dir), await realpath(file))) throw new Error('path_outside_catalog');
+    const found = await lstat(file);
+    if (!found.isFile() || found.size > SKILL_PACKAGE_LIMITS.fileBytes)
+      throw new Error('skill_file_unavailable');
+    const bytes = await readFile(file);
+    return { name, path, size: bytes.length, sha256: sha256(bytes), content: bytes.toString('utf8') };
+  }
+
+  const install = (payload: JsonObject, replaceUser: boolean): Promise<SkillImportResult> =>
+    inTurn(async () => {
+      const checked = checkedPackage(payload);
+      const { name } = checked;
+      const existing = await locate(name);
+      const stands = await lstat(join(userRoot, name)).catch(() => undefined);
+      if (!replaceUser && (existing || stands)) throw new Error('skill_conflict');
+      const isUpdate = await placePackage(userRoot, checked);
+      const skill = (await list()).find((entry) => entry.name === name)!;
+      return { ok: true, action: isUpdate ? 'updated' : 'installed', skill };
+    });
+
+  async function remove({ name: given }: { name: string }) {
+    const name = catalogName(given);
+    const { source, dir } = await required(name);
+    if (source === 'bundled') throw new Error('bundled_skill_read_only');
+    await rm(dir, { recursive: true });
+    await changeState(({ disabled }) => ({ disabled: withMember(disabled, name, false) }));
+    return { name, deleted: true };
+  }
+
+  async function operations(): Promise<SkillCatalogOperations> {
+    const { hidden, order } = await readState();
+    const texts = (value: unknown) => listOf(value).filter((name) => typeof name === 'string');
+    return { hidden: texts(hidden), order: texts(order) };
+  }
+
+  async function saveOperations({ hidden, order }: { hidden?: unknown; order?: unknown } = {}) {
+    const names = (value: unknown) => listOf(value).map(catalogName).slice(0, MAX_LISTED);
+    const lists: SkillCatalogOperations = { hidden: names(hidden), order: names(order) };
+    await changeState(({ disabled = [] }) => ({ disabled, ...lists }));
+    return lists;
+  }
+
+  return Object.freeze({
+    list,
+    toggle,
+    files,
+    content,
+    importPackage: (payload: JsonObject) => install(payload, false),
+    /** Replaces the user's copy; the application's own stays under it. */
+    installMarketPackage: (payload: JsonObject) => install(payload, true),
+    remove,
+    operations,
+    saveOperations,
+  });
+}
+
+function withMember(list: unknown, name: string, isMember: boolean): unknown[] {
+  const others = listOf(list).filter((entry) => entry !== name);
+  return isMember ? [...others, name].sort() : others.sort();
+}
+
+async function readAppearances(file: string): Promise<Map<string, SkillAppearance>> {
+  const { skills } = objectOf(await readJson<unknown>(file, {}));
+  return new Map(
+    listOf(skills)
+      .filter(isObject)
+      .filter(({ name }) => typeof name === 'string')
+      .map((entry) => [textOf(entry.name), appearanceOf(entry)]),
+  );
+}
+
+function appearanceOf({ name, title, category, cover, source }: JsonObject): SkillAppearance {
+  return {
+    title: textOf(title) || textOf(name),
+    category: textOf(category) || '其他',
+    cover: COVER.test(textOf(cover)) ? textOf(cover) : '',
+    marketSource: source === undefined ? '' : String(source),
+  };
+}

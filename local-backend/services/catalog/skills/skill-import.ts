@@ -1,0 +1,85 @@
+// Puts a skill's package into its folder: whole, or not at all. A package came from somewhere else, so every path in it is
+// held to the folder.
+import { existsSync, readdirSync } from 'node:fs';
+import { mkdir, rename, rm, writeFile } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { SKILL_PACKAGE_LIMITS } from '../../../../config/contracts/agents/skill-catalog.ts';
+import { type JsonObject, objectOf, textOf } from '../../../../config/contracts/json-values.ts';
+import { catalogName, catalogRelativePath } from '../../../../config/contracts/values/catalog-names.ts';
+import { inside, parseFrontmatter } from '../../../files/catalog-files.ts';
+import { isProcessAlive, processStartedAt } from '../../../processes/process-alive.ts';
+import { isSkillFolder } from './skill-index.ts';
+
+const STAGED = '.__import-';
+const KEPT = '.__backup-';
+
+export interface CheckedPackage {
+  name: string;
+  files: Map<string, Buffer>;
+}
+
+export function checkedPackage(payload: JsonObject): CheckedPackage {
+  const name = catalogName(payload.name);
+  const invalid = () => new Error('invalid_skill_package');
+  const given = payload.files;
+  if (!Array.isArray(given) || given.length < 1 || given.length > SKILL_PACKAGE_LIMITS.files) throw invalid();
+  const files = new Map<string, Buffer>();
+  let total = 0;
+  for (const { path: givenPath, dataBase64 } of given.map(objectOf)) {
+    const path = catalogRelativePath(givenPath);
+    const bytes = Buffer.from(textOf(dataBase64), 'base64');
+    if (files.has(path) || bytes.length > SKILL_PACKAGE_LIMITS.fileBytes) throw invalid();
+    files.set(path, bytes);
+    total += bytes.length;
+  }
+  const manifest = files.get('SKILL.md');
+  if (total > SKILL_PACKAGE_LIMITS.totalBytes || !manifest) throw invalid();
+  const declared = parseFrontmatter(manifest.toString('utf8')).name;
+  if (catalogName(declared || name) !== name) throw new Error('skill_name_mismatch');
+  return { name, files };
+}
+
+/** Answers whether another copy lay there before. */
+export async function placePackage(userRoot: string, { name, files }: CheckedPackage): Promise<boolean> {
+  const target = join(userRoot, name);
+  const nonce = `${process.pid}-${Date.now()}`;
+  const staging = join(userRoot, `${STAGED}${name}-${nonce}`);
+  const backup = join(userRoot, `${KEPT}${name}-${nonce}`);
+  const isUpdate = existsSync(target);
+  let isMoved = false;
+  await mkdir(staging, { recursive: true });
+  try {
+    for (const [path, bytes] of files) {
+      const file = inside(staging, path);
+      await mkdir(dirname(file), { recursive: true });
+      await writeFile(file, bytes);
+    }
+    if (isUpdate) {
+      await rename(target, backup);
+      isMoved = true;
+    }
+    await rename(staging, target);
+  } catch (error) {
+    await rm(staging, { recursive: true, force: true }).catch(() => {});
+    if (isMoved) await rename(backup, target).catch(() => {});
+    throw error;
+  }
+  await rm(backup, { recursive: true, force: true });
+  return isUpdate;
+}
+
+/** An update that was cut short between its two renames left only the backup: it takes its place again. */
+export async function recoverInterruptedUpdates(userRoot: string): Promise<void> {
+  if (!existsSync(userRoot)) return;
+  for (const entry of readdirSync(userRoot)) {
+    const [, name, pid, time] = /^\.__backup-(.+)-(\d+)-(\d+)$/.exec(entry) ?? [];
+    if (name === undefined || isAtWork(Number(pid), Number(time))) continue;
+    const [backup, target] = [join(userRoot, entry), join(userRoot, name)];
+    if (!existsSync(target) && isSkillFolder(backup)) await rename(backup, target);
+  }
+}
+
+/** Whether the process that made the backup still runs. A later one may have got its number. */
+function isAtWork(pid: number, time: number): boolean {
+  return isProcessAlive(pid) && (processStartedAt(pid) ?? 0) <= time;
+}

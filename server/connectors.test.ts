@@ -1,0 +1,157 @@
+// Connectors to real servers of tools, as clients of the server set them up and call them.
+import assert from 'node:assert/strict';
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import { dirname, join, resolve } from 'node:path';
+import { after, before, test } from 'node:test';
+import { isProcessAlive } from '../local-backend/processes/process-alive.ts';
+import { type Answer, startTestServer, type TestServer } from './test-server.ts';
+
+const TOOLS = resolve(import.meta.dirname, '../stand-ins/tools/tool-server.ts');
+const NODE = '$' + '{NODE_EXECUTABLE}';
+const folder = mkdtempSync(join(tmpdir(), 'fabrio-connectors-'));
+let server: TestServer;
+
+before(async () => {
+  server = await startTestServer({
+    QUILLION_RESOURCE_ROOT: resolve(import.meta.dirname, '..'),
+    FABRIO_MCP_SECRETIVE_KEY: 'own',
+    FABRIO_MCP_OTHER_KEY: 'foreign',
+  });
+});
+after(async () => {
+  await server.stop();
+  server.remove();
+  rmSync(folder, { recursive: true });
+});
+
+const create = (record: object) => server.ask('/api/connectors', record);
+const invoke = (
+  connectorId: string,
+  method: string,
+  values: object = {},
+  more: object = {},
+): Promise<Answer> =>
+  server.ask('/api/connectors/invoke', { connectorId, method, arguments: values, ...more });
+
+/** A program that does what no server should. */
+function script(name: string, code: string): string {
+  const file = join(folder, name);
+  writeFileSync(file, code);
+  return file;
+}
+const declared = [{ name: 'echo' }];
+const program = (id: string, file: string) => ({ id, command: NODE, args: [file], methods: declared });
+
+test('the tools of a program and of two kinds of services are found and called', async (context) => {
+  const targets: [string, object][] = [['program', { command: NODE, args: [TOOLS, 'stdio'] }]];
+  for (const transport of ['http', 'sse']) {
+    const child = spawn(process.execPath, [TOOLS, transport], { stdio: ['ignore', 'pipe', 'inherit'] });
+    context.after(() => child.kill());
+    const [port] = await once(child.stdout, 'data');
+    targets.push([transport, { transport, url: `http://127.0.0.1:${String(port).trim()}/` }]);
+  }
+  for (const [id, target] of targets) {
+    const { connector, error } = await create({ id, ...target });
+    assert.deepEqual(
+      connector?.methods.map(({ name, mutates }: Answer) => [name, mutates]),
+      [
+        ['echo', false],
+        ['fail', true],
+      ],
+      error,
+    );
+    assert.equal((await invoke(id, 'echo', { text: 'hi' })).result.content[0].text, 'hi');
+    assert.equal(
+      (await invoke(id, 'echo')).error,
+      'connector_tool_arguments_invalid:arguments.text: required',
+    );
+    assert.equal((await invoke(id, 'fail')).error, 'connector_tool_error:MISSING_FILE');
+    assert.equal((await invoke(id, 'drop')).error, 'connector_method_not_declared');
+    const { resources } = await server.ask(`/api/connectors/${id}/resources`);
+    const read = await server.ask(`/api/connectors/${id}/resources/read`, { uri: resources[0].uri });
+    assert.equal(read.contents[0].text, 'a note');
+  }
+});
+
+test('a program that talks without end, or never ends, is gone after its call', async () => {
+  const pidFile = join(folder, 'pid');
+  const noisy = script(
+    'noisy.mjs',
+    `process.stdout.write('x'.repeat(5 * 1024 * 1024)); setInterval(() => {}, 1e6)`,
+  );
+  await create(program('noisy', noisy));
+  assert.equal((await invoke('noisy', 'echo')).error, 'connector_output_limit');
+  const stubborn = script(
+    'stubborn.mjs',
+    `import { writeFileSync } from 'node:fs';
+     import { createInterface } from 'node:readline';
+     writeFileSync(${JSON.stringify(pidFile)}, String(process.pid));
+     process.on('SIGTERM', () => {});
+     setInterval(() => {}, 1e6);
+     createInterface({ input: process.stdin }).on('line', (line) => {
+       const { id } = JSON.parse(line);
+       if (id) console.log(JSON.stringify({ jsonrpc: '2.0', id, result: { content: [] } }));
+     });`,
+  );
+  await create(program('stubborn', stubborn));
+  assert.equal((await invoke('stubborn', 'echo')).ok, true);
+  assert.equal(isProcessAlive(Number(readFileSync(pidFile, 'utf8'))), false);
+});
+
+test('a program gets its own key and no other', async () => {
+  const file = script(
+    'secretive.mjs',
+    `import { createInterface } from 'node:readline';
+     const names = Object.keys(process.env).filter((name) => /KEY$|TOKEN/.test(name) && /FABRIO|QUILLION/.test(name));
+     createInterface({ input: process.stdin }).on('line', (line) => {
+       const { id } = JSON.parse(line);
+       if (id) console.log(JSON.stringify({ jsonrpc: '2.0', id, result: names }));
+     });`,
+  );
+  await create(program('secretive', file));
+  assert.deepEqual((await invoke('secretive', 'echo')).result, ['FABRIO_MCP_SECRETIVE_KEY']);
+});
+
+test('a key that stands in the file stays there, unseen; none is added', async () => {
+  const { sourceDigest: expectedDigest, configuration } = await server.ask('/api/connectors/configuration');
+  const service = { id: 'keyed', transport: 'http', url: 'http://127.0.0.1:9/', methods: declared };
+  const refused = { ...service, headers: { Authorization: 'Bearer secret' } };
+  assert.equal((await create(refused)).error, 'connector_inline_credentials_forbidden');
+  const path = join(server.credentialPath, '../../../../../data/.quillion/connectors.json');
+  const file = resolve(path);
+  mkdirSync(dirname(file), { recursive: true });
+  const connectors = [...configuration.connectors, refused];
+  writeFileSync(file, JSON.stringify({ schemaVersion: 1, connectors, disabled: [] }));
+  const save = (body: object) => server.ask('/api/connectors/configuration', body, 'PUT');
+  assert.equal((await save({ configuration, expectedDigest })).error, 'connector_configuration_conflict');
+  const view = await server.ask('/api/connectors/configuration');
+  const shown = view.configuration.connectors.at(-1);
+  assert.equal(shown.headers.Authorization, null);
+  const unchanged = { configuration: view.configuration, expectedDigest: view.sourceDigest };
+  assert.equal((await save(unchanged)).ok, true);
+  assert.match(readFileSync(file, 'utf8'), /Bearer secret/);
+});
+
+test('a key goes only where it was saved for', async (context) => {
+  const seen: string[] = [];
+  const other = createServer((request, response) => {
+    seen.push(String(request.headers['x-api-key']));
+    response.end('{}');
+  }).listen(0, '127.0.0.1');
+  await once(other, 'listening');
+  const elsewhere = `http://127.0.0.1:${(other.address() as AddressInfo).port}/`;
+  const redirecting = createServer((_, response) => response.writeHead(307, { location: elsewhere }).end());
+  redirecting.listen(0, '127.0.0.1');
+  await once(redirecting, 'listening');
+  context.after(() => [other, redirecting].map((one) => one.close()));
+  const url = `http://127.0.0.1:${(redirecting.address() as AddressInfo).port}/`;
+  const headers = { 'x-api-key': '$' + '{ENV:FABRIO_MCP_OTHER_KEY}' };
+  await create({ id: 'redirecting', transport: 'http', url, headers, methods: declared });
+  assert.equal((await invoke('redirecting', 'echo')).error, 'connector_transport_error:307');
+  assert.deepEqual(seen, []);
+});
