@@ -29,11 +29,14 @@ import { newNodeGeometry } from '../canvas-engine/edits/node-factory.ts';
 import { wholeNodeLink } from '../canvas-engine/gestures/connect-nodes.ts';
 import { findNodeAtPoint } from '../canvas-engine/gestures/point-queries.ts';
 import type { CanvasEditing } from '../model/canvas-editing.ts';
+import { refusedFiles } from '../model/importing/import-batches.ts';
 import { filesAt } from '../model/importing/imported-files.ts';
 import { BLANK_VIEWPORT } from '../model/viewport/canvas-camera.ts';
 import { clientToCanvasPoint } from '../model/viewport/viewport-math.ts';
-import { showToast } from '../ui/notices/toasts.ts';
+import { showAlert } from '../ui/notices/alerts.ts';
+import { showToast, tellWhenLong } from '../ui/notices/toasts.ts';
 import type { MenuEntry } from '../ui/surfaces/menu.tsx';
+import { placeAsset, placeAssetOfNode } from './assets/place-asset.ts';
 import { fillNode } from './assets/use-media-upload.tsx';
 import type { FindKindView } from './cards/node-kind-view.ts';
 import { addMenuEntries, connectMenuEntries } from './tools/add-menu.ts';
@@ -75,6 +78,9 @@ export interface CanvasCommands {
   place(node: CanvasNode): void;
   /** A node that the store has made. */
   show(nodeId: string): void;
+  /** Gives an asset of the project a node. */
+  placeAsset(assetId: string): void;
+  placeAssetOfNode(nodeId: string): Promise<void>;
   offerConnectedNode(sourceId: string, client: Point, how: 'drop' | 'click'): void;
   openContextMenu(client: Point, nodeId: string | undefined): void;
 }
@@ -197,15 +203,19 @@ export function createCanvasCommands(host: CanvasCommandHost): CanvasCommands {
       if (isLocked() || files.length === 0 || !editing.importFiles) return;
       const at = client ? toCanvas(client) : commands.freePlace(IMPORTED_SIZE);
       const imported = filesAt(files, at);
+      const noticed = tellWhenLong(finding('assets_importing', { count: files.length }));
       try {
-        const placements = await editing.importFiles(imported);
-        const ids = imported.map(({ nodeId }) => nodeId);
+        const { placements, refused } = await editing.importFiles(imported);
+        const ids = placements.map(({ nodeId }) => nodeId);
         editing.setSelection(ids);
         requestAnimationFrame(() => (client ? engine()?.reveal(ids[0]!) : engine()?.showAll(ids)));
         const assets = placements.filter(({ reused }) => !reused).length;
         showToast(finding('assets_placed', { nodes: ids.length, assets }));
+        if (refused.length > 0) void showAlert(refusedFiles(refused));
       } catch (error) {
         showToast(failureOf(error), { tone: 'error' });
+      } finally {
+        noticed();
       }
     },
     freePlace: (size) => placeNodeInViewport(editing.getDocument(), size, viewport(), canvasScreenSize()),
@@ -222,6 +232,10 @@ export function createCanvasCommands(host: CanvasCommandHost): CanvasCommands {
       const isForNode = files.length === 1 && kind && replaceableEmptyMediaNode(under, kind);
       if (!isForNode) await commands.importFiles(files, client);
       else if (!isLocked()) await fillNode(editing, under.id, kind, file!);
+    },
+    placeAsset: (assetId) => void (isLocked() || placeAsset(commands, editing, assetId)),
+    async placeAssetOfNode(nodeId) {
+      if (!isLocked()) await placeAssetOfNode(commands, editing, nodeId);
     },
     offerConnectedNode(sourceId, client, how) {
       const source = nodesById(editing.getDocument()).get(sourceId);

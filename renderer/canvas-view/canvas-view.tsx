@@ -21,6 +21,7 @@ import { CanvasAssetsPanel } from './assets/canvas-assets-panel.tsx';
 import { useFileDrop } from './assets/use-file-drop.ts';
 import { useFilePicker } from './assets/use-file-picker.tsx';
 import { useMediaUpload } from './assets/use-media-upload.tsx';
+import { usePromoteNodeAsset } from './assets/use-promote-node-asset.ts';
 import { createCanvasCommands } from './canvas-commands.ts';
 import { CanvasCardsContext, type CardHostOperations } from './cards/canvas-cards.ts';
 import type { FindKindView, RenderCard } from './cards/node-kind-view.ts';
@@ -122,7 +123,8 @@ export function CanvasView(props: CanvasViewProps) {
   );
 
   const picker = useFilePicker((files) => void commands.importFiles(files));
-  useFileDrop(container, commands.dropFiles);
+  useFileDrop(container, locked, commands.dropFiles);
+  usePromoteNodeAsset(commands.placeAssetOfNode);
   const mediaUpload = useMediaUpload(editing);
 
   const closeMenu = () => {
@@ -296,11 +298,18 @@ export function CanvasView(props: CanvasViewProps) {
         {mediaUpload}
         {areAssetsShown && (
           <CanvasAssetsPanel
-            onUploadFiles={commands.importFiles}
+            readOnly={locked}
+            doc={document}
+            projectId={editing.projectId}
+            canvasId={editing.canvasId}
+            onDeleteAsset={editing.deleteAsset}
+            onUploadFiles={editing.importFiles && commands.importFiles}
             onLocate={(ids) => {
               editing.setSelection(ids);
               engine?.showAll(ids);
             }}
+            onPlace={editing.promoteAsset && commands.placeAsset}
+            onClone={(node) => commands.cloneNodes([node.id])}
             onClose={() => setAssetsShown(false)}
           />
         )}

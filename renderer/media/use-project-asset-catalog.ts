@@ -5,11 +5,18 @@ import { getLocalBackend } from '../backend/local-backend.ts';
 
 export interface ProjectAssetCatalog {
   entries: readonly ProjectAsset[];
+  /** Of the project, when they were read. */
+  revision: number;
+  isLoaded: boolean;
   error: string | Failure | null;
   reload(): void;
 }
 
-const NONE: readonly ProjectAsset[] = [];
+const NOTHING: Pick<ProjectAssetCatalog, 'entries' | 'revision' | 'isLoaded'> = {
+  entries: [],
+  revision: 0,
+  isLoaded: false,
+};
 
 /** The assets of a project, kept current: on every change of it, or only when its assets change. */
 export function useProjectAssetCatalog(
@@ -17,7 +24,7 @@ export function useProjectAssetCatalog(
   watch: boolean | 'assets' = true,
   enabled = true,
 ): ProjectAssetCatalog {
-  const [entries, setEntries] = useState(NONE);
+  const [{ entries, revision, isLoaded }, setLoaded] = useState(NOTHING);
   const [error, setError] = useState<string | Failure | null>(null);
   const newest = useRef(0);
 
@@ -31,7 +38,11 @@ export function useProjectAssetCatalog(
         setError(models ? null : '无法读取项目资产，请重试');
         if (!models) return;
         const records = Object.entries(models.assets as Record<string, ProjectAsset>);
-        setEntries(records.map(([key, asset]) => ({ ...asset, assetId: asset.assetId ?? key })));
+        setLoaded({
+          entries: records.map(([key, asset]) => ({ ...asset, assetId: asset.assetId ?? key })),
+          revision: models.revision,
+          isLoaded: true,
+        });
       });
     } catch (thrown) {
       settle(() => setError(failureOf(thrown)));
@@ -39,7 +50,7 @@ export function useProjectAssetCatalog(
   }, [projectId]);
 
   useEffect(() => {
-    setEntries(NONE);
+    setLoaded(NOTHING);
     setError(null);
     if (!enabled) return undefined;
     void reload();
@@ -54,5 +65,5 @@ export function useProjectAssetCatalog(
       if (off) off();
     };
   }, [projectId, watch, enabled, reload]);
-  return { entries, error, reload };
+  return { entries, revision, isLoaded, error, reload };
 }

@@ -1,6 +1,7 @@
-import type { AssetPlacement } from '../../config/contracts/asset-operations.ts';
+import type { AssetPromotion } from '../../config/contracts/asset-operations.ts';
 import type { CanvasDocument, CanvasViewport } from '../../config/contracts/canvas-document.ts';
 import type { ProjectSnapshot, StoreWriteResult } from '../../config/contracts/project-answers.ts';
+import type { ImportOutcome } from './importing/import-batches.ts';
 import type { ImportBasis, ImportedFile } from './importing/imported-files.ts';
 
 /** How one edit is named in the project's history. */
@@ -43,7 +44,9 @@ export interface CanvasEditing {
   /** Pins a character or scene to pictures. The store checks the anchor. */
   setLoreAnchor?(nodeId: string, anchor: Record<string, unknown>): Promise<void>;
   /** Takes files into the project, each with its node on this canvas. */
-  importFiles?(files: readonly ImportedFile[]): Promise<AssetPlacement[]>;
+  importFiles?(files: readonly ImportedFile[]): Promise<ImportOutcome>;
+  /** Gives an asset that the canvas doesn't show a node of its own. */
+  promoteAsset?(promotion: Omit<AssetPromotion, 'expectedRevision'>): Promise<void>;
   /** For good, wherever it is used. */
   deleteAsset?(assetId: string): Promise<void>;
   /** A drag is one write and one undo step. */

@@ -10,7 +10,6 @@ import {
   isSoundSuccessor,
   validateCanvasDocument,
 } from '../../config/canvas-model/validity/canvas-validation.ts';
-import type { AssetPlacement } from '../../config/contracts/asset-operations.ts';
 import type { CanvasDocument } from '../../config/contracts/canvas-document.ts';
 import { type Failure, failure as failed, failureOf, thrown } from '../../config/contracts/failure.ts';
 import { equalJson } from '../../config/contracts/json-values.ts';
@@ -25,12 +24,8 @@ import {
   createCanvasCopies,
   retryableSaveError,
 } from './canvas-state.ts';
-import {
-  type ImportBasis,
-  type ImportedFile,
-  MOST_FILES_AT_ONCE,
-  sendFiles,
-} from './importing/imported-files.ts';
+import { type ImportOutcome, importEach } from './importing/import-batches.ts';
+import { type ImportBasis, type ImportedFile, sendFiles } from './importing/imported-files.ts';
 import { createIncomingChanges, type IncomingChange } from './project/incoming-changes.ts';
 import { watchProjectMemory } from './project/project-memory.ts';
 import { reasonOf } from './saving/canvas-save-failure.ts';
@@ -282,16 +277,10 @@ export function createCanvasStore(
     throw new Error('canvas_basis_changed');
   }
 
-  async function importFiles(files: readonly ImportedFile[]): Promise<AssetPlacement[]> {
+  async function importFiles(files: readonly ImportedFile[]): Promise<ImportOutcome> {
     const release = registerExitGuard('window_work_under_way');
     try {
-      const placements: AssetPlacement[] = [];
-      for (let at = 0; at < files.length; at += MOST_FILES_AT_ONCE) {
-        const batch = files.slice(at, at + MOST_FILES_AT_ONCE);
-        const answer = await writeInStore((basis) => sendFiles(backend!, basis, batch));
-        placements.push(...answer.placements);
-      }
-      return placements;
+      return await importEach(files, (batch) => writeInStore((basis) => sendFiles(backend!, basis, batch)));
     } finally {
       release();
     }
@@ -375,6 +364,11 @@ export function createCanvasStore(
     ...(backend?.canvasLoreAnchor && {
       async setLoreAnchor(nodeId, anchor) {
         await writeInStore((basis) => backend.canvasLoreAnchor!({ ...basis, nodeId, anchor }));
+      },
+    }),
+    ...(backend?.projectAssetPromote && {
+      async promoteAsset(promotion) {
+        await writeInStore((basis) => backend.projectAssetPromote!({ ...basis, ...promotion }));
       },
     }),
     ...(backend?.projectAssetPurge && {

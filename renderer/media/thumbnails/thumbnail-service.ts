@@ -61,7 +61,8 @@ export function createThumbnailService(
 
   function pump(): void {
     while (running < AT_ONCE) {
-      const job = queue.shift();
+      // What came into sight last is what the user looks at.
+      const job = queue.pop();
       if (!job) return;
       running += 1;
       void make(job).finally(() => {

@@ -1,7 +1,9 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import type { AssetPlacement } from '../../../config/contracts/asset-operations.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
-import { filesAt, sendFiles } from './imported-files.ts';
+import { importEach } from './import-batches.ts';
+import { filesAt, type ImportedFile, sendFiles } from './imported-files.ts';
 
 const basis = { projectId: 'p', canvasId: 'c', expectedRevision: 1 };
 
@@ -32,4 +34,20 @@ test('what has no path is sent as bytes', async () => {
     await sendFiles(backend, basis, filesAt([new File(['hi'], name)], { x: 0, y: 0 }));
   }
   assert.deepEqual(sent, ['/home/picked', 'aGk=']);
+});
+
+test('a file that the project refuses keeps no other out', async () => {
+  const names = Array.from({ length: 40 }, (_, index) => `${index}.png`);
+  const files = (wanted: string[]) =>
+    filesAt(
+      wanted.map((name) => new File(['x'], name)),
+      { x: 0, y: 0 },
+    );
+  const send = async (batch: readonly ImportedFile[]) => {
+    if (batch.some(({ file }) => file.name === '7.png')) throw new Error('asset_import_size_invalid');
+    return { placements: batch.map(({ assetId, nodeId }) => ({ assetId, nodeId }) as AssetPlacement) };
+  };
+  const { placements, refused } = await importEach(files(names), send);
+  assert.deepEqual([placements.length, refused.map(({ name }) => name)], [39, ['7.png']]);
+  await assert.rejects(importEach(files(['7.png']), send), { message: 'asset_import_size_invalid' });
 });

@@ -40,11 +40,11 @@ export const ACCEPTED_FILES = {
   audio: accepted('audio'),
   file: '.glb,.gltf',
 };
-/** A server takes no more at once. */
-export const MOST_FILES_AT_ONCE = 30;
-const COLUMNS = 5;
+const LEAST_COLUMNS = 5;
 const STEP: Size = { width: 390, height: 400 };
 const GAP = 40;
+/** Many files take the form of a window, not of a tower. */
+const ROOM_RATIO = 1.6;
 
 function accepted(kind: keyof typeof EXTENSIONS): string {
   return EXTENSIONS[kind].map((extension) => `.${extension}`).join(',');
@@ -68,6 +68,7 @@ export function filesAt(files: readonly File[], { x, y }: Point, time = Date.now
   const step = (side: keyof Size) =>
     Math.max(STEP[side], ...sizes.map((size) => (size ? size[side] + GAP : 0)));
   const [across, down] = [step('width'), step('height')];
+  const columns = Math.max(LEAST_COLUMNS, Math.ceil(Math.sqrt(files.length * ROOM_RATIO)));
   return files.map((file, index) => {
     const stem = `${stemOf(file.name)}_${time}_${index}`;
     return {
@@ -75,7 +76,7 @@ export function filesAt(files: readonly File[], { x, y }: Point, time = Date.now
       kind: kindOfFile(file),
       assetId: `asset:${stem}`,
       nodeId: `import_${stem}`,
-      position: { x: x + (index % COLUMNS) * across, y: y + Math.floor(index / COLUMNS) * down },
+      position: { x: x + (index % columns) * across, y: y + Math.floor(index / columns) * down },
       // A node may be called anything; what its file is, the name of the file tells.
       ...(sizes[index] && { size: sizes[index], metadata: { name: file.name } }),
     };

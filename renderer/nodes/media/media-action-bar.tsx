@@ -1,4 +1,6 @@
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
+import { textOf } from '../../../config/contracts/json-values.ts';
+import { PROMOTE_NODE_ASSET_EVENT } from '../../canvas-view/assets/place-asset.ts';
 import { useCanvasCards, useNodeEdits } from '../../canvas-view/cards/canvas-cards.ts';
 import { useAddToChat } from '../../chat/add-to-chat.ts';
 import { NodeActionBar } from '../toolbar/node-action-bar.tsx';
@@ -23,9 +25,12 @@ export function MediaActionBar({ node, kind, hasMaterial }: MediaActionBarProps)
       actionPrefix={`canvas.${kind}-node`}
       disabled={locked}
       materialAvailable={hasMaterial}
-      promoteAvailable={false}
+      promoteAvailable={hasMaterial && textOf(node.data.assetId) !== ''}
       clipActionVisible={false}
       showPromoteLabel={false}
+      onPromote={() =>
+        window.dispatchEvent(new CustomEvent(PROMOTE_NODE_ASSET_EVENT, { detail: { nodeId: node.id } }))
+      }
       onAddToChat={onAddToChat}
       onFullscreen={show}
       onDelete={remove}

@@ -75,3 +75,18 @@ export function createToasts(
 
 export const pageToasts = createToasts();
 export const showToast = pageToasts.show;
+
+const SOON_MS = 600;
+const LONGEST_MS = 2 ** 31 - 1;
+
+/** Says that something is under way, unless it is done at once. Answers what ends the notice. */
+export function tellWhenLong(text: Said): () => void {
+  let key: string | undefined;
+  const timer = setTimeout(() => {
+    key = showToast(text, { milliseconds: LONGEST_MS });
+  }, SOON_MS);
+  return () => {
+    clearTimeout(timer);
+    if (key) pageToasts.dismiss(key);
+  };
+}

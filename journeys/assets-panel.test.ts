@@ -1,0 +1,105 @@
+// The assets panel in the hands of somebody with many files: brought in, found again, told apart, copied and deleted.
+import assert from 'node:assert/strict';
+import { after, before, test } from 'node:test';
+import type { ElementHandle, Page } from 'puppeteer-core';
+import type { LocalBackend } from '../config/contracts/local-backend-api.ts';
+import { createTestMedia } from '../local-backend/media/test-media.ts';
+import { type ApplicationSetup, openApplicationSetup } from './application-setup.ts';
+import { until } from './until.ts';
+
+const media = createTestMedia({ after });
+let setup: ApplicationSetup;
+let page: Page;
+
+before(async () => {
+  setup = await openApplicationSetup();
+  page = await setup.start();
+  await page.waitForSelector('.canvas-view');
+});
+after(() => setup?.close());
+
+const action = (id: string) => `[data-action-ui-id="${id}"]`;
+const click = (id: string) => page.locator(action(id)).click();
+const hasText = (text: string) =>
+  page.waitForFunction((wanted) => document.body.textContent.includes(wanted), {}, text);
+const listed = (count: number) => page.waitForSelector(`[data-assets-count="${count}"]`);
+
+/** Lets files go over the page as the user does. */
+async function drop(at: { x: number; y: number }, ...files: string[]): Promise<void> {
+  const devtools = await page.createCDPSession();
+  const data = { items: [], files, dragOperationsMask: 1 };
+  for (const type of ['dragEnter', 'dragOver', 'drop'] as const) {
+    await devtools.send('Input.dispatchDragEvent', { type, ...at, data });
+  }
+  await devtools.detach();
+}
+
+/** Chooses from the menu of the first asset that is listed. */
+async function choose(label: string): Promise<void> {
+  await click('canvas.assets-more');
+  await page.locator(`::-p-xpath(//*[@role="menuitem"][contains(., "${label}")])`).click();
+}
+
+async function search(text: string): Promise<void> {
+  const field = (await page.waitForSelector(action('canvas.assets-search'))) as ElementHandle;
+  await field.click({ count: 3 });
+  await page.keyboard.press('Backspace');
+  if (text) await field.type(text);
+}
+
+const nodeCount = () => page.$$eval('.native-canvas [data-node-id]', (cards) => cards.length);
+
+test('dropped files come in where they fall, and beside the canvas they do nothing', async () => {
+  const pictures = ['red', 'green', 'blue'].map((colour) =>
+    media.make(`${colour}.png`, '-f', 'lavfi', '-i', `color=${colour}:s=320x200`, '-frames:v', '1'),
+  );
+  await drop({ x: 100, y: 500 }, pictures[0]!);
+  await drop({ x: 420, y: 200 }, ...pictures);
+  await hasText('批量放置 3 个节点，新建 3 个资产');
+  await click('canvas.assets');
+  await listed(3);
+});
+
+test('an asset is found by the tag it was given', async () => {
+  await search('red');
+  await listed(1);
+  await click('canvas.assets-open');
+  await page.locator(action('canvas.asset-details.tags')).fill('海边，黄昏');
+  await click('canvas.asset-details.save');
+  await page.waitForSelector(action('canvas.asset-details'), { hidden: true });
+  await search('黄昏');
+  await listed(1);
+  await hasText('red.png');
+});
+
+test('an asset goes to another project, and a second time under a name of its own', async () => {
+  await page.evaluate(async () => {
+    const { localBackend } = window as unknown as { localBackend: LocalBackend };
+    const initialDocument = { version: 10, title: 'Sequel', nodes: [], edges: [] };
+    await localBackend.projectCreate!({ projectId: 'sequel', initialDocument });
+  });
+  await choose('复制到其他项目');
+  await click('canvas.asset-copy.apply');
+  await hasText('已将“red.png”复制到');
+  await choose('复制到其他项目');
+  await click('canvas.asset-copy.apply');
+  await click('canvas.asset-copy.keep-both');
+  await hasText('已将“red 副本.png”复制到');
+});
+
+test('a picture that two nodes show is deleted for good, and its file with it', async () => {
+  const before = await nodeCount();
+  await choose('再放一个到画布');
+  await until(async () => (await nodeCount()) === before + 1, 'the second node');
+  await choose('彻底删除');
+  await click('canvas.assets-delete-apply');
+  await page.waitForSelector(action('canvas.assets-delete-confirm'), { hidden: true });
+  await search('');
+  await listed(2);
+  const left = await page.evaluate(async () => {
+    const { localBackend } = window as unknown as { localBackend: LocalBackend };
+    const { document } = await localBackend.projectOpen!({ projectId: 'default' });
+    return JSON.stringify(document).includes('red');
+  });
+  assert.equal(left, false);
+});

@@ -1,0 +1,239 @@
+import { FolderOpen, Trash2, Upload } from 'lucide-react';
+import { type ReactNode, useMemo, useRef, useState } from 'react';
+import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
+import { failureOf } from '../../../config/contracts/failure.ts';
+import { useTranslate } from '../../i18n/language.tsx';
+import { readProjectAssetBlob } from '../../media/resources/read-project-asset.ts';
+import { saveFile } from '../../media/save-file.ts';
+import { useProjectAssetCatalog } from '../../media/use-project-asset-catalog.ts';
+import { Button } from '../../ui/controls/button.tsx';
+import { EmptyState } from '../../ui/controls/empty-state.tsx';
+import { showAlert } from '../../ui/notices/alerts.ts';
+import { AssetDeleteConfirmDialog } from '../../ui/surfaces/asset-delete-dialog.tsx';
+import { AssetDetailsDialog } from './asset-details-dialog.tsx';
+import { AssetFilters, type AssetLook } from './asset-filters.tsx';
+import { AssetItem } from './asset-item.tsx';
+import type { AssetActions, StoredRow } from './asset-menu.ts';
+import {
+  type AssetFilter,
+  type AssetOrder,
+  assetRows,
+  filteredRows,
+  sortedRows,
+  tagsOfRows,
+} from './asset-rows.ts';
+import { CanvasAssetGrid } from './canvas-asset-grid.tsx';
+import { CopyToProjectDialog } from './copy-to-project-dialog.tsx';
+import type { DeleteAsset } from './delete-assets.ts';
+import { createProjectAssetOperations } from './project-asset-operations.ts';
+import { useAssetDeleteSelection } from './use-asset-delete-selection.ts';
+import { useFilePicker } from './use-file-picker.tsx';
+import { useProjectTitle } from './use-project-title.ts';
+
+export interface AssetBrowserProps {
+  /** The canvas is locked. */
+  readOnly: boolean;
+  doc: CanvasDocument;
+  projectId: string;
+  /** Until it is known. */
+  projectTitle?: string;
+  canvasId?: string;
+  /** An answer of false means that it was not deleted. */
+  onDeleteAsset?: DeleteAsset;
+  onUploadFiles?(files: readonly File[]): Promise<void>;
+  /** Where the canvas is open beside it. */
+  onLocate?(nodeIds: readonly string[]): void;
+  onPlace?(assetId: string): void;
+  onClone?(node: CanvasNode): void;
+}
+
+const ANY: AssetFilter = { kind: 'all', time: 'all', use: 'any', tag: '', search: '' };
+const ITEM = { list: 56, tile: 180 };
+
+export function AssetBrowser(props: AssetBrowserProps & { isWide?: boolean; children?: ReactNode }) {
+  const { readOnly, doc, projectId, projectTitle, canvasId, onDeleteAsset, onUploadFiles } = props;
+  const { onLocate, onPlace, onClone, isWide = false, children } = props;
+  const t = useTranslate();
+  const title = useProjectTitle(projectId, projectTitle);
+  const { entries, revision, error, isLoaded, reload } = useProjectAssetCatalog(projectId, 'assets');
+  const [filter, setFilter] = useState(ANY);
+  const [order, setOrder] = useState<AssetOrder>('newest');
+  const [look, setLook] = useState<AssetLook>(isWide ? 'grid' : 'list');
+  const [isUploading, setUploading] = useState(false);
+  const [shownAsset, setShownAsset] = useState<StoredRow | null>(null);
+  const [copied, setCopied] = useState<StoredRow | null>(null);
+  const newest = useRef(revision);
+  newest.current = revision;
+
+  const rows = useMemo(() => assetRows(entries, doc), [entries, doc]);
+  const shown = useMemo(() => sortedRows(filteredRows(rows, filter), order), [rows, filter, order]);
+  const stored = useMemo(() => rows.filter((row): row is StoredRow => row.assetId !== undefined), [rows]);
+  const operations = useMemo(
+    () => createProjectAssetOperations(projectId, canvasId, () => newest.current),
+    [projectId, canvasId],
+  );
+  const deletion = useAssetDeleteSelection(projectId, stored, onDeleteAsset, readOnly, reload);
+  const { selectedIds, setSelectedIds } = deletion;
+  const lastToggled = useRef<string | null>(null);
+
+  const upload = async (files: readonly File[]) => {
+    if (files.length === 0 || !onUploadFiles) return;
+    setUploading(true);
+    try {
+      await onUploadFiles(files);
+    } finally {
+      setUploading(false);
+      reload();
+    }
+  };
+  const picker = useFilePicker((files) => void upload(files));
+  const listedIds = shown.flatMap(({ assetId }) => assetId ?? []);
+  const toggle = (assetId: string, isRange: boolean) => {
+    const next = new Set(selectedIds);
+    const from = isRange && lastToggled.current ? listedIds.indexOf(lastToggled.current) : -1;
+    lastToggled.current = assetId;
+    const to = listedIds.indexOf(assetId);
+    if (from >= 0) for (const id of listedIds.slice(Math.min(from, to), Math.max(from, to) + 1)) next.add(id);
+    else if (!next.delete(assetId)) next.add(assetId);
+    setSelectedIds(next);
+  };
+  const actions: AssetActions = {
+    ...{ onLocate, onPlace, onClone, operations },
+    onShow: setShownAsset,
+    onCopyToProject: setCopied,
+    onDelete: deletion.requestDelete,
+    async onSave({ assetId, label }) {
+      try {
+        saveFile(await readProjectAssetBlob({ projectId, assetKey: assetId }), label);
+      } catch (problem) {
+        void showAlert(failureOf(problem));
+      }
+    },
+  };
+  const isFiltered = JSON.stringify(filter) !== JSON.stringify(ANY);
+  const chosen = stored.filter(({ assetId }) => selectedIds.has(assetId));
+  const areAllChosen = listedIds.length > 0 && listedIds.every((id) => selectedIds.has(id));
+
+  return (
+    <>
+      <header className="assets-panel-header">
+        <div className="assets-panel-title">
+          <h2>{t('资产')}</h2>
+          <p dir="auto">
+            {title} · {t('{count} 项', { count: stored.length })}
+          </p>
+        </div>
+        {onUploadFiles && (
+          <Button
+            size="s"
+            icon={Upload}
+            busy={isUploading}
+            disabled={readOnly}
+            actionId="canvas.assets-upload"
+            onClick={picker.pick}
+          >
+            {t('导入文件')}
+          </Button>
+        )}
+        {children}
+      </header>
+      {picker.input}
+      <AssetFilters
+        {...{ filter, order, look }}
+        tags={tagsOfRows(rows)}
+        onFilter={setFilter}
+        onOrder={setOrder}
+        onLook={setLook}
+      />
+      {error ? (
+        <div className="assets-panel-problem" role="alert">
+          <p>{t(error)}</p>
+          <Button size="s" onClick={reload}>
+            {t('重试')}
+          </Button>
+        </div>
+      ) : !isLoaded ? (
+        <EmptyState variant="inline" tone="loading" title="正在读取资产…" />
+      ) : shown.length === 0 ? (
+        <EmptyState
+          icon={FolderOpen}
+          title={isFiltered ? '没有符合条件的资产' : '还没有资产'}
+          description={isFiltered ? '换一个关键词或类型试试。' : '导入图片、视频或音频，或把文件拖到画布上。'}
+          action={
+            isFiltered && (
+              <Button size="s" actionId="canvas.assets-clear-filter" onClick={() => setFilter(ANY)}>
+                {t('清除条件')}
+              </Button>
+            )
+          }
+        />
+      ) : (
+        <CanvasAssetGrid
+          // The two looks measure their lines apart.
+          key={look}
+          items={shown}
+          itemKey={(row) => row.key}
+          className="assets-panel-list"
+          resetKey={JSON.stringify([projectId, filter, order])}
+          minItemWidth={look === 'list' ? undefined : isWide ? ITEM.tile : ITEM.tile * 0.75}
+          estimateHeight={look === 'list' ? ITEM.list : (width) => width * 0.75 + ITEM.list}
+          scrollSelf
+          actionUiId="canvas.assets-list"
+        >
+          {(row) => (
+            <AssetItem
+              {...{ row, projectId, look, readOnly, actions }}
+              isChosen={row.assetId !== undefined && selectedIds.has(row.assetId)}
+              onToggle={toggle}
+            />
+          )}
+        </CanvasAssetGrid>
+      )}
+      {chosen.length > 0 && (
+        <footer className="assets-panel-selection">
+          <span>{t('已选择 {count} 项', { count: chosen.length })}</span>
+          <Button
+            size="s"
+            look="quiet"
+            actionId="canvas.assets-select-all"
+            onClick={() => setSelectedIds(new Set(areAllChosen ? [] : listedIds))}
+          >
+            {t(areAllChosen ? '取消选择' : '全选')}
+          </Button>
+          <Button
+            size="s"
+            look="danger"
+            icon={Trash2}
+            disabled={readOnly || !onDeleteAsset}
+            actionId="canvas.assets-delete-selected"
+            onClick={() => deletion.requestDelete(chosen)}
+          >
+            {t('删除')}
+          </Button>
+        </footer>
+      )}
+      <AssetDeleteConfirmDialog
+        open={deletion.pending !== null}
+        labels={(deletion.pending ?? []).map(({ label }) => label)}
+        busy={deletion.busy}
+        disabled={readOnly}
+        error={deletion.error && t(deletion.error)}
+        onCancel={deletion.cancel}
+        onConfirm={() => void deletion.confirm()}
+      />
+      <AssetDetailsDialog
+        row={shownAsset}
+        projectId={projectId}
+        readOnly={readOnly}
+        onUpdate={operations.handleUpdateAsset}
+        onClose={() => setShownAsset(null)}
+      />
+      <CopyToProjectDialog
+        asset={copied?.asset ?? null}
+        projectId={projectId}
+        onCopy={operations.handleSaveAssetToProject}
+        onClose={() => setCopied(null)}
+      />
+    </>
+  );
+}

@@ -1,0 +1,115 @@
+// What a person does with one asset of a project. Each failure is told in a dialog, and changes nothing.
+import type { AssetMetadataPatch } from '../../../config/contracts/asset-metadata-patch.ts';
+import { failureOf, finding } from '../../../config/contracts/failure.ts';
+import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
+import { getLocalBackend } from '../../backend/local-backend.ts';
+import { setAssetHiddenWithRetry, updateAssetMetadataWithRetry } from '../../model/assets/asset-writes.ts';
+import {
+  type AssetCopyAnswer,
+  type ConflictStrategy,
+  copyAssetAcrossProjects,
+} from '../../model/assets/copy-asset.ts';
+import { registerExitGuard } from '../../persistence/persistence-registry.ts';
+import { showAlert } from '../../ui/notices/alerts.ts';
+
+export interface ProjectAssetOperations {
+  handleAuthorityHide(assetId: string, hidden: boolean): Promise<boolean>;
+  /** Takes them out of sight, one after the other. */
+  handleDeleteAssets(assetIds: readonly string[]): Promise<void>;
+  handleRevealAsset(assetId: string): Promise<boolean>;
+  handleUpdateAsset(assetId: string, patch: AssetMetadataPatch): Promise<boolean>;
+  /** A name that is taken there is answered, not told. */
+  handleSaveAssetToProject(
+    asset: ProjectAsset,
+    targetProjectId: string,
+    label: string,
+    conflictStrategy?: ConflictStrategy,
+  ): Promise<AssetCopyAnswer>;
+}
+
+export function createProjectAssetOperations(
+  projectId: string,
+  canvasId: string | undefined,
+  projectRevision: () => number,
+): ProjectAssetOperations {
+  async function guarded<Answer>(work: () => Promise<Answer>): Promise<Answer> {
+    const release = registerExitGuard('window_work_under_way');
+    try {
+      return await work();
+    } finally {
+      release();
+    }
+  }
+
+  /** Answers whether it was done. */
+  async function told(code: string, work: () => Promise<{ ok: boolean }>): Promise<boolean> {
+    let answer: unknown;
+    try {
+      const done = await work();
+      if (done.ok) return true;
+      answer = done;
+    } catch (error) {
+      answer = error;
+    }
+    void showAlert(finding(code, { reason: failureOf(answer) }));
+    return false;
+  }
+
+  const handleAuthorityHide = (assetId: string, hidden: boolean) =>
+    guarded(() =>
+      told('asset_visibility_failed', async () => {
+        const authority = getLocalBackend();
+        if (!authority?.projectAssetSetHidden) throw new Error('asset_visibility_unavailable');
+        const change = {
+          authority,
+          projectId,
+          canvasId,
+          assetId,
+          hidden,
+          initialRevision: projectRevision(),
+        };
+        return setAssetHiddenWithRetry(change);
+      }),
+    );
+
+  return Object.freeze<ProjectAssetOperations>({
+    handleAuthorityHide,
+    async handleDeleteAssets(assetIds) {
+      for (const assetId of assetIds) {
+        if (!(await handleAuthorityHide(assetId, true))) throw new Error('asset_hiding_failed');
+      }
+    },
+    handleRevealAsset: (assetId) =>
+      guarded(() =>
+        told('asset_reveal_failed', async () => {
+          await getLocalBackend()?.projectRevealAsset?.({ projectId, assetId });
+          return { ok: true };
+        }),
+      ),
+    handleUpdateAsset: (assetId, patch) =>
+      told('asset_metadata_failed', async () => {
+        const authority = getLocalBackend();
+        if (!authority?.projectAssetUpdateMetadata) throw new Error('local_backend_unreachable');
+        const change = { authority, projectId, assetId, patch, initialRevision: projectRevision() };
+        return updateAssetMetadataWithRetry(change);
+      }),
+    handleSaveAssetToProject: (asset, targetProjectId, label, conflictStrategy) =>
+      guarded(async () => {
+        try {
+          const authority = getLocalBackend();
+          if (!authority) throw new Error('asset_project_copy_unavailable');
+          const copy = {
+            authority,
+            sourceProjectId: projectId,
+            targetProjectId,
+            asset,
+            label,
+            conflictStrategy,
+          };
+          return await copyAssetAcrossProjects(copy);
+        } catch (error) {
+          return { ok: false, error: failureOf(error).code };
+        }
+      }),
+  });
+}

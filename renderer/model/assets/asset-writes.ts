@@ -1,0 +1,85 @@
+// Changes of a project's assets that others may change at the same time.
+import type { AssetMetadataPatch } from '../../../config/contracts/asset-metadata-patch.ts';
+import { textOf } from '../../../config/contracts/json-values.ts';
+import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
+import { currentRevision, onNewestRevision, type Refusal } from './newest-revision.ts';
+
+interface AssetWrite {
+  authority: LocalBackend;
+  projectId: string;
+  initialRevision: number;
+  wait?: (ms: number) => Promise<void>;
+}
+
+type Answer = { ok: boolean; revision?: number };
+
+/** In characters, but the tags themselves are counted. */
+const LIMITS = { label: 160, description: 4000, prompt: 8000, tag: 80, tags: 30 };
+const BATCH = 30;
+
+export async function setAssetHiddenWithRetry({
+  authority,
+  projectId,
+  initialRevision,
+  wait,
+  ...change
+}: AssetWrite & { canvasId?: string; assetId: string; hidden: boolean }): Promise<Answer | Refusal> {
+  const write = (expectedRevision: number) =>
+    authority.projectAssetSetHidden!({ projectId, ...change, expectedRevision });
+  return onNewestRevision<Answer>(authority, projectId, initialRevision, write, wait);
+}
+
+export async function updateAssetMetadataWithRetry(
+  request: AssetWrite & { assetId: string; patch: AssetMetadataPatch },
+): Promise<Answer | Refusal> {
+  const { authority, projectId, assetId, initialRevision, wait } = request;
+  const patch = normalisedPatch(request.patch);
+  if (!patch) return { ok: false, error: 'asset_metadata_invalid' };
+  const write = (expectedRevision: number) =>
+    authority.projectAssetUpdateMetadata!({ projectId, assetId, patch, expectedRevision });
+  return onNewestRevision<Answer>(authority, projectId, initialRevision, write, wait);
+}
+
+/** What was imported before a batch that fails stays. */
+export async function importWebFilesInBatches(
+  request: AssetWrite & { items: readonly Record<string, unknown>[] },
+): Promise<{ ok: true; revision: number; batchCount: number }> {
+  const { authority, projectId, items, initialRevision, wait } = request;
+  let revision = initialRevision;
+  let batchCount = 0;
+  for (let at = 0; at < items.length; at += BATCH) {
+    const batch = items.slice(at, at + BATCH);
+    const write = async (expectedRevision: number) =>
+      (await authority.projectImportWebFiles!({ projectId, items: batch, expectedRevision })) as Answer;
+    const answer = await onNewestRevision(authority, projectId, revision, write, wait);
+    if (!answer.ok) throw new Error((answer as Refusal).error || 'asset_import_failed');
+    const reached = (answer as Answer).revision;
+    const next = Number.isInteger(reached) ? reached : await currentRevision(authority, projectId);
+    if (next === undefined) throw new Error('asset_import_revision_unavailable');
+    revision = next;
+    batchCount += 1;
+  }
+  return { ok: true, revision, batchCount };
+}
+
+function normalisedPatch(patch: AssetMetadataPatch): AssetMetadataPatch | undefined {
+  const label = textOf(patch.label).trim();
+  const description = textOf(patch.description).trim();
+  const prompt = textOf(patch.prompt).trim();
+  const tags = [...new Set((patch.tags ?? []).map((tag) => tag.trim()).filter(Boolean))];
+  const isValid =
+    label !== '' &&
+    label.length <= LIMITS.label &&
+    description.length <= LIMITS.description &&
+    prompt.length <= LIMITS.prompt &&
+    tags.length <= LIMITS.tags &&
+    tags.every((tag) => tag.length <= LIMITS.tag);
+  if (!isValid) return undefined;
+  const { provenance, coverCollage, classification } = patch;
+  return {
+    ...{ label, description, prompt, tags },
+    ...(provenance && { provenance }),
+    ...(coverCollage && { coverCollage }),
+    ...(classification && { classification }),
+  };
+}

@@ -1,0 +1,99 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
+import {
+  importWebFilesInBatches,
+  setAssetHiddenWithRetry,
+  updateAssetMetadataWithRetry,
+} from './asset-writes.ts';
+import { copyAssetAcrossProjects } from './copy-asset.ts';
+
+const conflict = { ok: false, error: 'revision_conflict' };
+const backend = (members: object) => members as unknown as LocalBackend;
+
+test('a write that others overtake is tried again on their revision, for a while', async () => {
+  const waits: number[] = [];
+  const seen: number[] = [];
+  const hide = (projectId: string, refusals: number) =>
+    setAssetHiddenWithRetry({
+      authority: backend({
+        projectAssetSetHidden: async ({ expectedRevision }: { expectedRevision: number }) =>
+          seen.push(expectedRevision) > refusals ? { ok: true } : conflict,
+        projectDiagnostics: async () => ({ projectId: 'p', revision: 10 + seen.length }),
+      }),
+      ...{ projectId, assetId: 'a', hidden: true, initialRevision: 3 },
+      wait: async (ms) => void waits.push(ms),
+    });
+  assert.deepEqual(await hide('p', 2), { ok: true });
+  assert.deepEqual(
+    [seen, waits],
+    [
+      [3, 11, 12],
+      [15, 30],
+    ],
+  );
+  seen.length = 0;
+  assert.deepEqual(await hide('p', 99), conflict);
+  assert.equal(seen.length, 8);
+  seen.length = 0;
+  assert.deepEqual(await hide('other', 99), conflict);
+  assert.equal(seen.length, 1);
+});
+
+test('what is written about an asset is checked before it is sent', async () => {
+  const sent: object[] = [];
+  const write = (patch: object) =>
+    updateAssetMetadataWithRetry({
+      authority: backend({
+        projectAssetUpdateMetadata: async ({ patch: given }: { patch: object }) => {
+          sent.push(given);
+          return { ok: true };
+        },
+      }),
+      ...{ projectId: 'p', assetId: 'a', initialRevision: 1, patch },
+    });
+  await write({ label: ' sea ', tags: [' a', 'a', ''] });
+  assert.deepEqual(sent, [{ label: 'sea', description: '', prompt: '', tags: ['a'] }]);
+  const tooMany = Array.from({ length: 31 }, (_, index) => `t${index}`);
+  for (const fault of [{ label: 'x'.repeat(161) }, { label: 'a', tags: tooMany }, { label: ' ' }]) {
+    assert.deepEqual(await write(fault), { ok: false, error: 'asset_metadata_invalid' });
+  }
+  assert.equal(sent.length, 1);
+});
+
+test('many files go in batches, each on the revision of the one before', async () => {
+  const sizes: number[] = [];
+  const authority = backend({
+    projectImportWebFiles: async ({ items, expectedRevision }: { items: []; expectedRevision: number }) => {
+      sizes.push(items.length);
+      return { ok: true, revision: expectedRevision + 1 };
+    },
+  });
+  const items = Array.from({ length: 61 }, () => ({}));
+  const answer = await importWebFilesInBatches({ authority, projectId: 'p', items, initialRevision: 5 });
+  assert.deepEqual([answer, sizes], [{ ok: true, revision: 8, batchCount: 3 }, [30, 30, 1]]);
+});
+
+test('a browser copies an asset by itself, and never over another one unasked', async () => {
+  const imported: { label: string; file: File }[] = [];
+  const authority = backend({
+    projectReadWebFile: async () => new Blob(['x'], { type: 'image/png' }),
+    projectDiagnostics: async () => ({ projectId: 'there', revision: 4 }),
+    projectReadModels: async () => ({
+      assets: { 'asset:1': { label: 'A.png ' }, 'asset:2': { label: 'a 副本.png' } },
+    }),
+    projectImportWebFiles: async ({ items }: { items: typeof imported }) => {
+      imported.push(...items);
+      return { ok: true, placements: [{ assetId: 'asset:new' }] };
+    },
+  });
+  const copy = (conflictStrategy?: 'copy') =>
+    copyAssetAcrossProjects({
+      ...{ authority, sourceProjectId: 'here', targetProjectId: 'there', label: 'a.png', conflictStrategy },
+      asset: { assetId: 'asset:0', kind: 'image' },
+    });
+  const { error, existingAssetId } = await copy();
+  assert.deepEqual([error, existingAssetId, imported.length], ['asset_name_conflict', 'asset:1', 0]);
+  assert.equal((await copy('copy')).copiedAssetId, 'asset:new');
+  assert.deepEqual([imported[0]!.label, imported[0]!.file.name], ['a 副本 2.png', 'a 副本 2.png']);
+});

@@ -1,0 +1,122 @@
+// An asset's way into another project, also where no host does it.
+import { failure } from '../../../config/contracts/failure.ts';
+import { objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
+import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
+import { comparableLabel, freeCopyLabel } from '../../../config/contracts/values/copy-label.ts';
+import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
+import { currentRevision } from './newest-revision.ts';
+
+/** What to do about a name that is taken there. */
+export type ConflictStrategy = 'copy' | 'overwrite';
+
+export interface AssetCopy {
+  authority: LocalBackend;
+  sourceProjectId: string;
+  targetProjectId: string;
+  asset: Pick<ProjectAsset, 'assetId' | 'kind' | 'mimeType' | 'width' | 'height'>;
+  label: string;
+  conflictStrategy?: ConflictStrategy;
+}
+
+export interface AssetCopyAnswer {
+  ok: boolean;
+  error?: string;
+  copiedAssetId?: string;
+  label?: string;
+  existingAssetId?: string;
+  existingLabel?: string;
+  revision?: number;
+  [detail: string]: unknown;
+}
+
+const MAX_LABEL = 160;
+const KINDS: readonly unknown[] = ['image', 'video', 'audio', 'file'];
+
+export async function copyAssetAcrossProjects(copy: AssetCopy): Promise<AssetCopyAnswer> {
+  const { authority, sourceProjectId, targetProjectId, asset, conflictStrategy } = copy;
+  const { assetId } = asset;
+  const label = copy.label.trim().slice(0, MAX_LABEL);
+  if (!label || !assetId || sourceProjectId === targetProjectId) {
+    throw new Error('ASSET_PROJECT_COPY_TARGET_INVALID');
+  }
+  if (authority.projectCopyAssetToProject) {
+    const request = { sourceProjectId, targetProjectId, assetId, label, conflictStrategy };
+    return (await authority.projectCopyAssetToProject(request)) as AssetCopyAnswer;
+  }
+  const { projectReadWebFile, projectImportWebFiles, projectDiagnostics, projectReadModels } = authority;
+  if (!projectReadWebFile || !projectImportWebFiles || !projectDiagnostics || !projectReadModels) {
+    throw new Error('ASSET_PROJECT_COPY_UNAVAILABLE');
+  }
+  const [blob, revision, models] = await Promise.all([
+    projectReadWebFile({ projectId: sourceProjectId, assetKey: assetId }),
+    currentRevision(authority, targetProjectId),
+    projectReadModels({ projectId: targetProjectId }),
+  ]);
+  if (revision === undefined) throw new Error('ASSET_PROJECT_COPY_UNAVAILABLE');
+  const live = Object.entries(objectOf(models.assets) as Record<string, ProjectAsset>).filter(
+    ([, { tombstoned }]) => !tombstoned,
+  );
+  const existing = live.find(([, each]) => comparableLabel(textOf(each.label)) === comparableLabel(label));
+  const existingAssetId = existing?.[0];
+  if (existingAssetId !== undefined && !conflictStrategy) {
+    const existingLabel = textOf(existing![1].label) || label;
+    return { ok: false, error: 'asset_name_conflict', existingAssetId, existingLabel, revision };
+  }
+  const type = blob.type || asset.mimeType || 'application/octet-stream';
+  const file = new File([blob], label, { type });
+  if (existingAssetId !== undefined && conflictStrategy === 'overwrite') {
+    return overwrite(authority, {
+      projectId: targetProjectId,
+      assetId: existingAssetId,
+      revision,
+      file,
+      label,
+    });
+  }
+
+  const taken = live.map(([, each]) => textOf(each.label));
+  const finalLabel = existing ? freeCopyLabel(label, taken) : label;
+  const mark = `project_copy_${randomUUID().replaceAll('-', '')}`;
+  const item = {
+    ...{ assetId: `asset:${mark}`, nodeId: mark, label: finalLabel, forceCopy: true },
+    kind: KINDS.includes(asset.kind) ? asset.kind : asset.kind === 'clip' ? 'video' : 'file',
+    // The upload is called after its file.
+    file: finalLabel === label ? file : new File([blob], finalLabel, { type }),
+    position: { x: 80, y: 80 },
+    size: { width: asset.width || 320, height: asset.height || 180 },
+  };
+  const answer = (await projectImportWebFiles({
+    projectId: targetProjectId,
+    expectedRevision: revision,
+    items: [item],
+  })) as AssetCopyAnswer & { placements?: { assetId: string }[] };
+  return { ...answer, copiedAssetId: answer.placements?.[0]?.assetId ?? item.assetId, label: finalLabel };
+}
+
+async function overwrite(
+  authority: LocalBackend,
+  target: { projectId: string; assetId: string; revision: number; file: File; label: string },
+): Promise<AssetCopyAnswer> {
+  const { projectId, assetId, revision, file, label } = target;
+  const relink = authority.projectRelinkAsset ?? relinkByBytes(authority);
+  if (!relink) throw failure('ASSET_PROJECT_OVERWRITE_UNAVAILABLE');
+  const relinked = (await relink({
+    ...{ projectId, assetId, file, expectedRevision: revision },
+  })) as AssetCopyAnswer;
+  if (!relinked.ok) return relinked;
+  const named = await authority.projectAssetUpdateMetadata?.({
+    ...{ projectId, assetId, patch: { label }, expectedRevision: relinked.revision },
+  });
+  return { ...(named ?? relinked), copiedAssetId: assetId, label };
+}
+
+function relinkByBytes({ projectRelinkAssetBytes }: LocalBackend): LocalBackend['projectRelinkAsset'] {
+  return (
+    projectRelinkAssetBytes &&
+    (async ({ file, ...target }) => {
+      const dataBase64 = new Uint8Array(await file.arrayBuffer()).toBase64();
+      return projectRelinkAssetBytes({ ...target, name: file.name, dataBase64 });
+    })
+  );
+}
