@@ -94,16 +94,26 @@ export function createRasterScene(options: RasterSceneOptions): RasterScene {
   let split: { scene: CanvasScene; frame: DragFrame; edges: DraggedEdges } | null = null;
 
   const style = observeElementStyle(host, [...EDGE_COLOURS, ...CARD_COLOURS], () => {
-    themes = readThemes(style.snapshot(), translate);
+    // Every card would be drawn anew for another theme: the window's size and focus rings make none.
+    if (lookOf() !== look) takeThemes();
     const { clientWidth: width, clientHeight: height } = host;
     camera.surfaceSize = { width, height };
     state.setState({ size: camera.surfaceSize });
     request();
   });
+  const lookOf = (): string => {
+    const { colors, fontFamily } = style.snapshot();
+    return JSON.stringify([colors, fontFamily, host.ownerDocument.documentElement.lang]);
+  };
+  let look = lookOf();
   let themes = readThemes(style.snapshot(), translate);
+  function takeThemes(): void {
+    look = lookOf();
+    themes = readThemes(style.snapshot(), translate);
+  }
   // Letters drawn before their font had come would stay as they are.
   const onFonts = () => {
-    themes = readThemes(style.snapshot(), translate);
+    takeThemes();
     request();
   };
   host.ownerDocument.fonts.addEventListener('loadingdone', onFonts);
