@@ -110,7 +110,14 @@ test('a table comes out of a file, unless it has too many rows', async () => {
   await bring(file('shots.csv', rows(1000)));
   await page.waitForSelector('.node-toolbar[aria-label="shots.csv"]');
   await press('canvas.file-node.to-table');
-  await page.locator('.table-grid td ::-p-text(1, wide)').click();
+  await page.locator('.table-grid td ::-p-text(1, wide)').click({ count: 2 });
+  await page.waitForSelector('.table-grid input:focus');
+  await page.keyboard.type('2, close');
+  await page.keyboard.press('Tab');
+  await page.keyboard.type('4');
+  await page.keyboard.press('Enter');
+  await page.keyboard.press('Escape');
+  await hasText('2, close4', '.table-grid tr');
 });
 
 test('a film on an empty picture node is refused, a picture fills it', async () => {

@@ -76,7 +76,7 @@ export interface NodeKind {
 
   /** The fields whose text reaches the nodes after it, or a way to put that text together. */
   text?: readonly string[] | ((data: JsonObject) => string);
-  /** A text that a person writes in place; what is typed when it is made becomes its title and text. */
+  /** A person writes in it in place. What is typed when a text is made becomes its title and text. */
   isWrittenInPlace?: true;
   readable?: (data: JsonObject) => ReadableContent;
   /** What language models and agent tools are told beyond the node itself. */

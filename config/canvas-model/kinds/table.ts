@@ -19,6 +19,7 @@ export const tableKind: NodeKind = {
   },
   links: 'incoming',
   isFreeOfMedia: true,
+  isWrittenInPlace: true,
   readable: ({ columns, rows }) => ({ columns: listOf(columns), rows: listOf(rows) }),
   detail: (node) => ({ tableContent: tableDocumentToLlmContent(inlineTableNodeToDocument(node)) }),
 };

@@ -46,7 +46,7 @@ async function registerDesktopEntry({ name, scheme, command }: ProtocolClient): 
   });
 }
 
-export function desktopEntry({ name, scheme, command }: ProtocolClient): string {
+function desktopEntry({ name, scheme, command }: ProtocolClient): string {
   // A quoted argument keeps its blanks; these four characters need a mark, and a percent sign stands for a field.
   const quoted = command.map((part) => `"${part.replaceAll(/["`$\\]/g, '\\$&').replaceAll('%', '%%')}"`);
   return [

@@ -1,5 +1,5 @@
 import { useVirtualizer } from '@tanstack/react-virtual';
-import { type KeyboardEvent, useRef, useState } from 'react';
+import { type KeyboardEvent, useRef } from 'react';
 import type { DelimitedTable } from '../../../config/canvas-model/kinds/delimited-table.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { isComposing } from '../../ui/surfaces/surface-stack.ts';
@@ -12,6 +12,9 @@ export interface TableGridProps {
   /** The cell that the tools of the card mean. */
   place: TablePlace | null;
   canEdit: boolean;
+  /** That cell is being written. */
+  isWriting: boolean;
+  onWriting: (isWriting: boolean) => void;
   onPlace: (place: TablePlace) => void;
   onWrite: (place: TablePlace, text: string) => void;
 }
@@ -20,9 +23,9 @@ const ROW_HEIGHT = 27;
 const OVERSCAN = 6;
 
 /** Draws the rows in sight. A press chooses a cell, a double one writes in it. */
-export function TableGrid({ label, table, place, canEdit, onPlace, onWrite }: TableGridProps) {
+export function TableGrid(props: TableGridProps) {
+  const { label, table, place, canEdit, isWriting, onWriting: setWriting, onPlace, onWrite } = props;
   const scroller = useRef<HTMLDivElement>(null);
-  const [isWriting, setWriting] = useState(false);
   const { columns, rows } = table;
   const virtual = useVirtualizer({
     count: rows.length,

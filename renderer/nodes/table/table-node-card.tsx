@@ -22,6 +22,7 @@ import { useTranslate } from '../../i18n/language.tsx';
 import { showAlert } from '../../ui/notices/alerts.ts';
 import { renderNodeFrame } from '../frame/node-frame.tsx';
 import { useAutoNodeSize } from '../frame/use-auto-node-size.ts';
+import { useNodeEditing } from '../frame/use-node-editing.ts';
 import { NodeActionBar } from '../toolbar/node-action-bar.tsx';
 import { NodeToolbarTools } from '../toolbar/node-toolbar-tools.tsx';
 import type { NodeToolbarTool } from '../toolbar/node-tools.ts';
@@ -38,6 +39,7 @@ import {
 import { TableGrid } from './table-grid.tsx';
 
 const PREFIX = 'canvas.table-node';
+const FIRST: TablePlace = { row: HEADER_ROW, column: 0 };
 const PINNED = ['add-row', 'add-column', 'remove-row', 'remove-column', 'import'];
 
 /** A table that is written in place, or read from a file. */
@@ -48,11 +50,14 @@ export function TableNodeCard(props: NodeCardProps) {
   const { update, remove } = useNodeEdits(node.id);
   const onAddToChat = useAddToChat(node.id);
   const input = useRef<HTMLInputElement>(null);
-  const [place, setPlace] = useState<TablePlace | null>(null);
+  const [chosen, setPlace] = useState<TablePlace | null>(null);
+  const [isWriting, setWriting] = useNodeEditing(node.id);
   const { pinned, showNames } = useNodeToolbarToolPreference('table', PINNED, false);
   useAutoNodeSize(node);
   const table = tableOf(node.data);
   const { columns, rows } = table;
+  // Whoever opens the card by the keyboard begins at the start.
+  const place = chosen ?? (isWriting ? FIRST : null);
   const change = (next: DelimitedTable | null) => next && update({ ...next });
 
   const importTable = async (file: File | undefined) => {
@@ -98,6 +103,8 @@ export function TableNodeCard(props: NodeCardProps) {
           table={table}
           place={isSelected ? place : null}
           canEdit={isSelected && !locked}
+          isWriting={isWriting}
+          onWriting={setWriting}
           onPlace={setPlace}
           onWrite={(at, text) => change(withCell(table, at, text))}
         />
