@@ -27,6 +27,11 @@ test('the script comes last in the body, and the base first in the head', () => 
   for (const [page, built] of cases) assert.equal(build(page), built);
 });
 
+test('a page gives the frame no orders', () => {
+  const page = `<p><meta http-equiv="Content-Security-Policy" content="x"><meta name="a"><META http-equiv=refresh content=9><b>`;
+  assert.equal(build(page, ''), '<p><meta name="a"><b>[bridge]');
+});
+
 test('nothing of the settings ends a tag or the script', () => {
   assert.equal(build('<p>', 'https://a.test/?a&b"<'), '[base https://a.test/?a&amp;b&quot;&lt;]<p>[bridge]');
   assert.equal(build('<p>', ''), '<p>[bridge]');

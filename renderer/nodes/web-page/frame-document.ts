@@ -19,9 +19,21 @@ interface Tag {
 /** What stands in these is text, whatever it looks like. */
 const RAW_TEXT = new Set(['script', 'style', 'textarea', 'title', 'noscript', 'template', 'xmp', 'iframe']);
 
+const ORDERS = /\shttp-equiv\s*=\s*["']?\s*(?:refresh|content-security-policy)\b/i;
+
 /** `bridge` is the script, which leaves its functions in `script`. */
-export function buildWebPageFrameDocument(html: string, config: WebPageBridgeConfig, bridge: string): string {
-  const tags = [...tagsOf(html)];
+export function buildWebPageFrameDocument(
+  given: string,
+  config: WebPageBridgeConfig,
+  bridge: string,
+): string {
+  const written = [...tagsOf(given)];
+  // Its own policy would keep the script from running, and a refresh would leave an empty frame.
+  const unwanted = written.filter(
+    ({ name, start, end }) => name === 'meta' && ORDERS.test(given.slice(start, end)),
+  );
+  const html = without(given, unwanted);
+  const tags = unwanted.length === 0 ? written : [...tagsOf(html)];
   const bodyEnd = tags.findLast(({ name }) => name === '/body')?.start ?? html.length;
   const head = tags.find(({ name }) => name === 'head') ?? tags.find(({ name }) => name === '!doctype');
   const headStart = head && head.end <= bodyEnd ? head.end : 0;
@@ -34,6 +46,11 @@ export function buildWebPageFrameDocument(html: string, config: WebPageBridgeCon
     `<script data-fbo-web-ui="bridge">${code}</script>`,
     html.slice(bodyEnd),
   ].join('');
+}
+
+function without(html: string, tags: readonly Tag[]): string {
+  const kept = tags.map(({ start }, index) => html.slice(tags[index - 1]?.end ?? 0, start));
+  return kept.join('') + html.slice(tags.at(-1)?.end ?? 0);
 }
 
 /** Relative addresses go by where the page was saved from, and by what the page itself says about them. */

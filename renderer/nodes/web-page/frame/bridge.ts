@@ -123,6 +123,17 @@ export function startWebPageBridge(
     event.stopPropagation();
   });
   listen('click', stayInPage, false);
+  listen('wheel', (event) => {
+    // The browser would make the whole workspace larger.
+    if (event.ctrlKey || event.metaKey) event.preventDefault();
+  });
+  listen('keydown', (event) => {
+    const isUndo = (event.ctrlKey || event.metaKey) && event.key.toLowerCase() === 'z';
+    if (!isUndo || !isActive('adjust')) return;
+    event.preventDefault();
+    if (event.shiftKey) adjustment.redo();
+    else adjustment.undo();
+  });
 
   let isWaiting = false;
   const follow = () => {
