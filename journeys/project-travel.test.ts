@@ -217,4 +217,9 @@ test('a canvas goes to another project and is shown there', async () => {
   await page.waitForSelector('.native-canvas');
   const moved = (await setup.request('/api/projects/long?canvasId=film-scene')) as ProjectSnapshot;
   assert.equal(moved.document.nodes.length, 7);
+
+  await chooseInMenu('短片', '更改项目标识…');
+  await answer('final');
+  await isOpen('final');
+  await page.waitForSelector(`${canvas}[aria-current="page"]`);
 });

@@ -2,8 +2,15 @@ import assert from 'node:assert/strict';
 import { appendFileSync, existsSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { canvas, textNode } from '../database/test-project.ts';
+import { closeProjectStore, openProjectStore } from '../database/open-store.ts';
+import { canvas, contentsOf, textNode, withFailingDisk } from '../database/test-project.ts';
 import { canvasOf, killedAt, makeFilm, openTestManager } from '../manager/test-film.ts';
+import type { ProjectStore } from '../projects/project-store.ts';
+import { copyCanvasSnapshot } from './canvas-copy.ts';
+import { updateCanvasDirectoryIndex } from './canvas-directory.ts';
+import { canvasSnapshotLifecycle } from './canvas-lifecycle.ts';
+import { scopedCanvasStore } from './canvas-snapshots.ts';
+import { requireSnapshot } from './snapshots.ts';
 
 const listed = async (manager: ReturnType<typeof openTestManager>['manager'], projectId: string) =>
   (await manager.listCanvases(projectId)).canvases.map(({ canvasId }) => canvasId);
@@ -98,4 +105,47 @@ test('a move that is killed leaves the canvas whole in one of the projects, or i
   );
   t.diagnostic(found.join(' '));
   assert.ok(!found.includes('') && found.includes('film') && found.includes('other'));
+});
+
+test('a disk that fails during the move leaves the other project as it was', async (t) => {
+  const { root, manager } = openTestManager(t);
+  const { projectId, scene: canvasId } = await makeFilm(manager, root);
+  await manager.createProject('other', canvas(textNode('own')));
+  manager.close();
+  const [source, target] = [projectId, 'other'].map((id) => openProjectStore(root, id)) as [
+    ProjectStore,
+    ProjectStore,
+  ];
+  t.after(() => [source, target].forEach(closeProjectStore));
+  const entry = { canvasId, displayName: 'Scene', isDefault: false, pinned: false, updatedAt: 1 };
+  updateCanvasDirectoryIndex(root, 'other', 'create', { canvas: entry });
+  const basis = canvasSnapshotLifecycle(source, { action: 'inspect', canvasId });
+  const request = () => ({
+    canvasId,
+    expectedSourceRevision: basis.revision,
+    expectedSourceCanvasRevision: basis.canvasRevision,
+    expectedSourceDocumentHash: basis.documentHash,
+    expectedTargetRevision: requireSnapshot(target).revision,
+    expectedTargetCanvasRevision: 0,
+    expectedTargetSnapshotHash: null,
+  });
+  const before = contentsOf(target);
+  let failures = 0;
+  for (let nth = 1; ; nth += 5) {
+    let failed = false;
+    const reached = withFailingDisk(nth, () => {
+      try {
+        copyCanvasSnapshot(target, source, request());
+      } catch (error) {
+        failed = true;
+        assert.equal((error as { code?: string }).code, 'ENOSPC', String(error));
+      }
+    });
+    if (!reached || !failed) break;
+    failures += 1;
+    assert.deepEqual(contentsOf(target), before, `call ${nth}`);
+    assert.deepEqual(readdirSync(target.assetDirectory), []);
+  }
+  t.diagnostic(`${failures} failures`);
+  assert.equal(requireSnapshot(scopedCanvasStore(target, canvasId)).document.nodes.length, 7);
 });

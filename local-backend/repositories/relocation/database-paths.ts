@@ -1,6 +1,6 @@
 // Every path and id in a project's database, when the project gets another folder or id. Values are rewritten one by one:
 // a text that only looks like a path of the project, such as that of a folder beside it, stays as it is.
-import { isObject, type JsonObject } from '../../../config/contracts/json-values.ts';
+import { isObject, isSameText, type JsonObject } from '../../../config/contracts/json-values.ts';
 import { rewriteProjectPaths } from '../../files/project-paths.ts';
 import type { ProjectPayloadFiles } from '../agents/project-payload-files.ts';
 import { ACTIVE_CANVAS_KEY, storedCanvasSnapshotRows } from '../canvases/canvas-snapshots.ts';
@@ -126,7 +126,7 @@ function rewrittenColumn(
     isConversation ? payloadFiles.readConversation(text) : payloadFiles.read(text)
   ) as JsonObject;
   const moved = rewrite(value);
-  if (JSON.stringify(moved) === JSON.stringify(value)) return text;
+  if (isSameText(moved, value)) return text;
   if (!isReference(JSON.parse(text))) return JSON.stringify(moved);
   return isConversation ? payloadFiles.putConversation(moved) : payloadFiles.putRun(moved);
 }
@@ -141,10 +141,10 @@ function rewrittenPayload(
   const stored: unknown = JSON.parse(text);
   const value = payloadFiles.resolve(stored);
   const moved = rewrite(value);
-  if (!isReference(stored)) return isSame(moved, value) ? text : JSON.stringify(moved);
+  if (!isReference(stored)) return isSameText(moved, value) ? text : JSON.stringify(moved);
   const { filePayload, ...copied } = stored;
   const movedFields = rewrite(copied);
-  if (isSame(moved, value) && isSame(movedFields, copied)) return text;
+  if (isSameText(moved, value) && isSameText(movedFields, copied)) return text;
   return payloadFiles.put(moved, folder ?? filePayload.path.replace(/\/[^/]+$/, ''), movedFields);
 }
 
@@ -156,7 +156,7 @@ function rewrittenEntries(payloadFiles: ProjectPayloadFiles, list: string, rewri
       rewrittenPayload(payloadFiles, text, rewrite, isReference(entry) ? HISTORY_FOLDER : undefined),
     ) as unknown;
   });
-  return isSame(moved, entries) ? list : JSON.stringify(moved);
+  return isSameText(moved, entries) ? list : JSON.stringify(moved);
 }
 
 function rewriteHistory(db: ProjectDatabase, payloadFiles: ProjectPayloadFiles, rewrite: Rewrite): void {
@@ -217,8 +217,6 @@ function parsed(text: string): unknown {
     return undefined;
   }
 }
-
-const isSame = (one: unknown, other: unknown): boolean => JSON.stringify(one) === JSON.stringify(other);
 
 const isReference = (value: unknown): value is PayloadFileReference =>
   isObject(value) && Object.hasOwn(value, 'filePayload');

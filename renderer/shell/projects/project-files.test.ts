@@ -1,0 +1,60 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
+import { messageFor } from '../../../config/contracts/messages/message-for.ts';
+import type { CanvasStore } from '../../model/canvas-store.ts';
+import { createProjectFiles } from './project-files.ts';
+
+test('an import reads no file that is too large, and makes nothing once another project is open', async () => {
+  const told: string[] = [];
+  const imported: unknown[] = [];
+  const opened: string[] = [];
+  let afterFlush = () => {};
+  const project = (projectId: string) =>
+    ({
+      projectId,
+      getState: () => ({ status: 'ready', canvasId: projectId }),
+      getDocument: () => ({ nodes: [], edges: [] }),
+      flushPendingChanges: async () => afterFlush(),
+    }) as unknown as CanvasStore;
+  const [one, other] = [project('one'), project('other')];
+  let open = one;
+  const files = createProjectFiles({
+    backend: () =>
+      ({
+        async projectImportFile({ content }: { content: string }) {
+          imported.push(content);
+          if (content === 'old') throw new Error('project_file_version_unsupported');
+          return {
+            ok: true,
+            projectId: 'new',
+            revision: 1,
+            document: { nodes: [] },
+            currentCanvasId: 'scene',
+          };
+        },
+      }) as unknown as LocalBackend,
+    canvas: () => open,
+    confirmProjectTransition: async () => true,
+    openImported: async (...place) => void opened.push(place.join('/')),
+    alert: async (text) => void told.push(messageFor(text, 'zh')),
+    download: () => {},
+  });
+  const bringIn = (content: string, size = content.length) =>
+    files.importFile({ size, text: async () => content });
+  await bringIn('large', 33 * 1024 * 1024);
+  await bringIn('old');
+  afterFlush = () => {
+    open = other;
+  };
+  await bringIn('late');
+  open = one;
+  afterFlush = () => {};
+  await Promise.all([bringIn('good'), bringIn('at the same time')]);
+  assert.deepEqual(told, [
+    '工程导入失败：工程文件超过 32 MB，请减少文字内容后重试。',
+    '工程导入失败：此工程文件版本暂不支持，请使用兼容版本。',
+    '工程导入失败：当前工程已切换，请重新导入。',
+  ]);
+  assert.deepEqual([imported, opened], [['old', 'good'], ['new/scene']]);
+});
