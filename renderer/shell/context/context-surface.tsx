@@ -1,8 +1,11 @@
-import { Activity, Boxes, HardDrive, ListTodo, type LucideIcon, X } from 'lucide-react';
-import { useEffect, useState } from 'react';
+import { Activity, Boxes, FolderInput, HardDrive, ListTodo, type LucideIcon, X } from 'lucide-react';
+import { useEffect, useMemo, useState } from 'react';
 import { thrown } from '../../../config/contracts/failure.ts';
 import type { ProjectReadModels } from '../../../config/contracts/project-answers.ts';
+import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
+import { CopyToProjectDialog } from '../../canvas-view/assets/copy-to-project-dialog.tsx';
+import { createProjectAssetOperations } from '../../canvas-view/assets/project-asset-operations.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import type { CanvasPersistenceStatus } from '../../model/canvas-state.ts';
 import { Button } from '../../ui/controls/button.tsx';
@@ -127,6 +130,11 @@ function Outputs({ projectId, models }: { projectId: string; models: ProjectRead
   const [source, setSource] = useState<OutputSource>('all');
   const [type, setType] = useState<OutputType>('all');
   const [shown, setShown] = useState<OutputAsset | null>(null);
+  const [copied, setCopied] = useState<ProjectAsset | null>(null);
+  const { handleSaveAssetToProject } = useMemo(
+    () => createProjectAssetOperations(projectId, undefined, () => models.revision),
+    [projectId, models.revision],
+  );
   const outputs = outputAssets(models).filter(
     (output) => outputMatchesSource(output, source) && outputMatchesType(output, type),
   );
@@ -160,10 +168,25 @@ function Outputs({ projectId, models }: { projectId: string; models: ProjectRead
           <li key={output.assetId}>
             <OutputThumbnail asset={output} projectId={projectId} onOpen={() => setShown(output)} />
             <span title={output.label}>{output.label || t('输出')}</span>
-            {!output.available && <OutputRelinkButton asset={output} onRelink={relink} />}
+            {output.available ? (
+              <IconButton
+                icon={FolderInput}
+                label="复制到其他项目"
+                actionId="shell.output.copy-to-project"
+                onClick={() => setCopied({ ...output })}
+              />
+            ) : (
+              <OutputRelinkButton asset={output} onRelink={relink} />
+            )}
           </li>
         ))}
       </ul>
+      <CopyToProjectDialog
+        asset={copied}
+        projectId={projectId}
+        onCopy={handleSaveAssetToProject}
+        onClose={() => setCopied(null)}
+      />
       <OutputPreviewDialog asset={shown} projectId={projectId} onClose={() => setShown(null)} />
     </>
   );
