@@ -3,16 +3,29 @@
 import { chmodSync, lstatSync, mkdirSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { errorCode } from './error-code.ts';
+
+const NAME_TAKEN: ReadonlySet<unknown> = new Set(['EEXIST', 'ENOENT']);
 
 /** Exists afterwards, for this user alone. When the name is taken by somebody else, the user's id is added to it. */
 export function privateTemporaryFolder(name: string, parent = tmpdir()): string {
   const user = process.getuid?.();
   for (const candidate of user === undefined ? [name] : [name, `${name}-${user}`]) {
     const folder = join(parent, candidate);
-    mkdirSync(folder, { recursive: true, mode: 0o700 });
-    if (user === undefined || belongsTo(folder, user)) return folder;
+    if (isMade(folder) && (user === undefined || belongsTo(folder, user))) return folder;
   }
   throw new Error('temporary_folder_unavailable');
+}
+
+/** A file may stand there, or a link to nowhere. */
+function isMade(folder: string): boolean {
+  try {
+    mkdirSync(folder, { recursive: true, mode: 0o700 });
+    return true;
+  } catch (error) {
+    if (NAME_TAKEN.has(errorCode(error))) return false;
+    throw error;
+  }
 }
 
 /** What others could write in is closed to them. */

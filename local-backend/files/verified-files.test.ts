@@ -1,5 +1,14 @@
 import assert from 'node:assert/strict';
-import { chmodSync, mkdirSync, mkdtempSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs';
+import {
+  chmodSync,
+  mkdirSync,
+  mkdtempSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
@@ -40,6 +49,11 @@ test('a temporary folder that others can write is closed, and one of another use
   chmodSync(open, 0o777);
   assert.equal(privateTemporaryFolder('work', root), open);
   assert.equal(statSync(open).mode & 0o777, 0o700);
+  writeFileSync(join(root, 'file'), '');
+  symlinkSync(join(root, 'nowhere'), join(root, 'link'));
+  const own = process.getuid?.();
+  for (const name of ['file', 'link'])
+    assert.equal(privateTemporaryFolder(name, root), join(root, `${name}-${own}`));
   const { getuid } = process;
   t.after(() => Object.assign(process, { getuid }));
   Object.assign(process, { getuid: () => 4242 });
