@@ -1,10 +1,10 @@
 // Where the colour table of an adjustment comes from: a file of the project, or another picture whose colours are matched.
-import { createHash } from 'node:crypto';
 import { readFile, rm, stat } from 'node:fs/promises';
 import { IDENTIFIER } from '../../../config/contracts/identifiers.ts';
 import { isDigest, isFiniteNumber, type JsonObject } from '../../../config/contracts/json-values.ts';
 import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
 import { utf8LengthExceeds } from '../../../config/contracts/values/utf8-length.ts';
+import { sha256 } from '../../files/catalog-files.ts';
 import { createFileDigests, type FileDigests } from '../../files/file-digests.ts';
 import type { ActionRun } from '../transform/media-action.ts';
 import { colorStatistics, createColorMatchCube } from './color-match.ts';
@@ -122,7 +122,7 @@ async function cubeFile({ settings, readAsset }: ColorLutRequest): Promise<strin
   const status = await stat(found.file);
   if (!status.isFile() || status.size < 1 || status.size > MOST_CUBE_BYTES) throw new Error(CUBE_INVALID);
   const bytes = await readFile(found.file);
-  if (bytes.length > MOST_CUBE_BYTES || createHash('sha256').update(bytes).digest('hex') !== lutAssetSha256) {
+  if (bytes.length > MOST_CUBE_BYTES || sha256(bytes) !== lutAssetSha256) {
     throw new Error(IDENTITY_MISMATCH);
   }
   return validateCubeData(bytes.toString('utf8'));

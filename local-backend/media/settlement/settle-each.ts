@@ -1,12 +1,12 @@
 // Saves the results of an action one after another, each beside the source node. What was saved stays when a later one
 // fails.
-import { createHash } from 'node:crypto';
 import { isObject, type JsonObject } from '../../../config/contracts/json-values.ts';
 import type {
   MediaTransformOutput,
   MediaTransformResult,
 } from '../../../config/contracts/media/media-transform.ts';
 import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
+import { sha256 } from '../../files/catalog-files.ts';
 import type { MediaProbeService } from '../probe/media-probe-service.ts';
 import type { MediaTransformPlan, SourceMedia } from '../transform/media-action.ts';
 import { type FreshWriteContext, writeFresh } from './fresh-write.ts';
@@ -113,7 +113,7 @@ async function transformRecord(
 function withoutLongTexts(settings: JsonObject): JsonObject {
   const shortened = (value: unknown): unknown => {
     if (typeof value !== 'string' || value.length <= LONGEST_KEPT_TEXT) return value;
-    return { sha256: createHash('sha256').update(value).digest('hex'), chars: value.length };
+    return { sha256: sha256(value), chars: value.length };
   };
   return Object.fromEntries(Object.entries(settings).map(([key, value]) => [key, shortened(value)]));
 }

@@ -1,5 +1,5 @@
 // The files behind a project's assets, as files: read, written, renamed, deleted into the project's trash and brought back.
-import { createHash, randomUUID } from 'node:crypto';
+import { randomUUID } from 'node:crypto';
 import { existsSync, mkdirSync } from 'node:fs';
 import { basename, dirname, extname, join } from 'node:path';
 import type {
@@ -18,6 +18,7 @@ import { isNonEmptyText, isObject } from '../../../config/contracts/json-values.
 import type { OnCanvas } from '../../../config/contracts/operations/inputs.ts';
 import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
 import { discardFile, flushNames, renameSyncWithSharingRetry } from '../../files/atomic-file.ts';
+import { sha256 as digestOf } from '../../files/catalog-files.ts';
 import { safeName } from '../../files/safe-file-name.ts';
 import { mimeFor, UNKNOWN_TYPE } from '../../media/delivery/mime-for.ts';
 import { canonicalAssetCatalog } from '../../repositories/assets/asset-rows.ts';
@@ -91,7 +92,7 @@ export function createFileChanges(context: FileServiceContext) {
       }
 
       const contentVersion = nextVersion(asset);
-      const stem = `asset_${createHash('sha256').update(named.assetId).digest('hex')}`;
+      const stem = `asset_${digestOf(named.assetId)}`;
       const target = join(dirname(current), `${stem}.v${contentVersion}-${randomUUID()}${extname(current)}`);
       const { temporary } = storage.replaceText(target, request.content);
       const answer = await undoingUnlessTaken(
