@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
 import { atomicFile, atomicJson, readJson, replaceFileSync } from './atomic-file.ts';
+import { mountDisk } from './test-disk.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'fabrio-files-'));
 after(() => rmSync(folder, { recursive: true, force: true }));
@@ -16,6 +17,13 @@ test('writes of one file run in order, and each holds its value as it is when it
   await Promise.all(writes);
   assert.equal(readFileSync(file, 'utf8'), '{\n  "name": "after"\n}\n');
   assert.deepEqual(readdirSync(join(folder, 'new')), ['settings.json']);
+});
+
+test('after a power cut a file that was written is whole', async (t) => {
+  const disk = mountDisk(t);
+  if (!disk) return t.skip('no disk can be mounted here');
+  await atomicJson(join(disk.root, 'settings.json'), { name: 'kept' });
+  assert.deepEqual(await readJson(join(disk.cut(), 'settings.json'), {}), { name: 'kept' });
 });
 
 test('a write that fails tells its own caller only', async () => {

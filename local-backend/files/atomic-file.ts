@@ -161,9 +161,11 @@ function enqueueWrite(target: string, produce: () => Content): Promise<void> {
 async function writeWhole(path: string, content: Content): Promise<void> {
   await mkdir(dirname(path), { recursive: true });
   const temporary = `${path}.${process.pid}.${Date.now()}.${randomBytes(6).toString('hex')}.tmp`;
-  await writeFile(temporary, content, { mode: 0o600, flag: 'wx' });
+  // Its new name may reach the disk before its content does.
+  await writeFile(temporary, content, { mode: 0o600, flag: 'wx', flush: true });
   try {
     await renameWithSharingRetry(temporary, path);
+    flushNames(dirname(path));
   } catch (error) {
     const code = errorCode(error);
     if (!ON_WINDOWS || (code !== 'EEXIST' && code !== 'EPERM')) throw error;
