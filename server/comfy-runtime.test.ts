@@ -1,7 +1,7 @@
 // A ComfyUI that the server starts, frees and ends. Its port is fixed, so the tests have a network of their own.
 import assert from 'node:assert/strict';
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { dirname, join, resolve } from 'node:path';
 import { after, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { inferenceJournalFile } from '../local-backend/inference/inference-journal.ts';
@@ -33,6 +33,7 @@ async function openServer(env: NodeJS.ProcessEnv = {}): Promise<TestServer> {
     QUILLION_COMFY_ROOT: root,
     QUILLION_COMFY_IDLE_MS: '1000',
     QUILLION_PROJECT_ROOT: dataRoot,
+    QUILLION_RESOURCE_ROOT: resolve(import.meta.dirname, '..'),
     ...env,
   });
   servers.push(server);
