@@ -19,6 +19,10 @@ const site = createServer(({ url = '' }, response) => {
     response.writeHead(200, { 'Content-Type': 'video/mp4', 'Content-Length': 1000 }).write('begin');
     return;
   }
+  if (url === '/secret.m3u8') {
+    response.end('#EXTM3U\n#EXT-X-KEY:METHOD=AES-128,URI="k"\n#EXTINF:2,\na.ts\n#EXT-X-ENDLIST');
+    return;
+  }
   const type = url.endsWith('.m3u8') ? 'application/vnd.apple.mpegurl' : 'video/mp2t';
   response.writeHead(200, { 'Content-Type': type }).end(readFileSync(join(media.folder, url)));
 });
@@ -73,6 +77,16 @@ test('a streamed film of three pieces plays as one', options, async () => {
   await press('approve-and-show');
   const player = await page.waitForSelector('[data-node-id="browser_video_streamed"] video');
   await page.waitForFunction((video) => Math.round((video as HTMLVideoElement).duration) === 6, {}, player);
+});
+
+test('an encrypted stream says so, and can be rejected', options, async () => {
+  const before = await cards();
+  await send('encrypted', { kind: 'video', media: 'http://site.test/secret.m3u8' });
+  await press('approve');
+  await isShown('该视频流已加密或正在直播，无法导入。');
+  await press('reject');
+  await isClosed();
+  assert.equal(await cards(), before);
 });
 
 test('rejected during its download, a film leaves no node', options, async () => {

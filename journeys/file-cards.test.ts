@@ -129,6 +129,14 @@ test('a film on an empty picture node is refused, a picture fills it', async () 
   };
   await choose(media.film('a.mp4'));
   await answerAlert('请选择图片文件。');
+  await page.$eval(action('canvas.image-node.upload'), (button) => {
+    const { x, y } = button.getBoundingClientRect();
+    const dataTransfer = new DataTransfer();
+    dataTransfer.items.add(new File(['film'], 'b.mp4', { type: 'video/mp4' }));
+    const at = { clientX: x, clientY: y, bubbles: true, cancelable: true };
+    button.dispatchEvent(new DragEvent('drop', { ...at, dataTransfer }));
+  });
+  await answerAlert('请选择图片文件。');
   await choose(media.make('a.png', '-f', 'lavfi', '-i', 'testsrc=s=320x200', '-frames:v', '1'));
   await page.waitForSelector('.media-card-stage > img');
 });
