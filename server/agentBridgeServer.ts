@@ -41,7 +41,8 @@ const boundary = createBridgeRequestBoundary({
 });
 const localBackend = createSqliteLocalBackendComposition(PROJECT_ROOT, {
   projectsRoot: env.QUILLION_PROJECTS_ROOT,
-  resourceRoot: env.QUILLION_RESOURCE_ROOT,
+  // Run by itself, it finds what belongs to the application beside its own code.
+  resourceRoot: env.QUILLION_RESOURCE_ROOT || join(import.meta.dirname, '..'),
 });
 
 const pipeline = createRequestPipeline({
