@@ -11,6 +11,7 @@ import type { DesktopApplicationServices } from './application-services.ts';
 import type { BrowserImportProtocolLifecycle } from './browser-import/protocol-lifecycle.ts';
 import { registerForwardedIpc } from './forwarded-ipc.ts';
 import type { KnowingIpc } from './knowing-ipc.ts';
+import { registerMediaProviderIpc } from './media-provider-ipc.ts';
 import { registerMediaStreamsIpc } from './media-streams-ipc.ts';
 import { type RuntimeIpcCollaborators, registerDesktopRuntimeIpc } from './runtime-ipc.ts';
 import { registerSettingsIpc, type SettingsIpcCollaborators } from './settings-ipc.ts';
@@ -48,6 +49,7 @@ export function registerDesktopApplicationIpc(collaborators: ApplicationIpcColla
   ipc.handle(CHANNELS.followedProjects, (_sender, projects) => followProjects(projects));
   registerWindowIpc(collaborators);
   registerSettingsIpc(collaborators);
+  registerMediaProviderIpc({ ...collaborators, userData: runtime.app.path('userData') });
   registerDesktopRuntimeIpc(collaborators);
   collaborators.browserImports.registerIpc(ipc);
   registerForwardedIpc(collaborators);

@@ -33,6 +33,7 @@ import { type MessageOptions, messageRequest } from './dialogs/message-box.ts';
 import type { Off } from './events.ts';
 import { installedBrowser } from './installed-browser.mjs';
 import { createIpcRegistry, type IpcRegistry } from './ipc.ts';
+import { createSecretStorage, type SecretStorage } from './system/secrets.ts';
 import { createShell, type Shell } from './system/shell.ts';
 import { createWindows, type SystemTheme, type Windows } from './windows.ts';
 
@@ -63,10 +64,11 @@ export interface DesktopRuntime {
   theme: { current(): SystemTheme; onChange(listener: (theme: SystemTheme) => void): Off };
   /** Known from the first window on. */
   screen: { primaryWorkArea(): Rect; workAreaFor(bounds: Rect): Rect };
+  /** Not available where the system has no keyring, or a locked one. */
+  secrets: SecretStorage;
   /** A browser can't give these; each answers that it is not available. */
   tray: { show(): false; hide(): void };
   power: { preventSuspend(): null };
-  secrets: { available(): false };
   /** Ends the browser with all its windows; `app.exit` does it too. */
   stop(): Promise<void>;
 }
@@ -119,7 +121,7 @@ export function createDesktopRuntime(options: RuntimeOptions): DesktopRuntime {
     },
     tray: { show: () => false, hide() {} },
     power: { preventSuspend: () => null },
-    secrets: { available: () => false },
+    secrets: createSecretStorage(options.name),
     stop: windows.stop,
   } satisfies DesktopRuntime);
 }

@@ -1,0 +1,41 @@
+// The channels of cloud providers: their keys come in here and never go out.
+
+import type {
+  MediaProviderCredentialSave,
+  MediaProviderSubmitRequest,
+  MediaProviderTaskQuery,
+} from '../../config/contracts/cloud-media/provider-requests.ts';
+import { CHANNELS } from '../../config/contracts/ipc-channels.ts';
+import { createPatientFetch } from '../../local-backend/network/patient-fetch.ts';
+import { queryMediaProviderTask, submitMediaProviderRequest } from '../media/providers/media-requests.ts';
+import { createMediaProviderSettings } from '../media/providers/provider-settings.ts';
+import type { DesktopRuntime, IpcRegistry } from '../runtime/desktop-runtime.ts';
+import type { Network } from '../runtime/system/network.ts';
+
+export interface MediaProviderIpcCollaborators {
+  /** The persistence-aware one: no new request is taken while the application quits. */
+  ipc: Pick<IpcRegistry, 'handle'>;
+  runtime: Pick<DesktopRuntime, 'secrets'>;
+  network: Pick<Network, 'resolveProxy'>;
+  userData: string;
+}
+
+export function registerMediaProviderIpc({
+  ipc,
+  runtime,
+  network,
+  userData,
+}: MediaProviderIpcCollaborators): void {
+  const settings = createMediaProviderSettings(userData, runtime.secrets);
+  const send = createPatientFetch(network.resolveProxy);
+  ipc.handle(CHANNELS.mediaProviderSettings, () => settings.publicState());
+  ipc.handle(CHANNELS.saveMediaProviderCredential, (_sender, payload) =>
+    settings.save(payload as MediaProviderCredentialSave),
+  );
+  ipc.handle(CHANNELS.submitMediaGeneration, (_sender, payload) =>
+    submitMediaProviderRequest(settings, payload as MediaProviderSubmitRequest, send),
+  );
+  ipc.handle(CHANNELS.queryMediaGeneration, (_sender, payload) =>
+    queryMediaProviderTask(settings, payload as MediaProviderTaskQuery, send),
+  );
+}

@@ -1,0 +1,117 @@
+// Reads what providers send: whole answers up to a limit, films piece by piece, and nothing that carries a key back.
+import { isNonEmptyText, isObject, type JsonObject } from '../../../config/contracts/json-values.ts';
+
+export const MAX_RESPONSE_BYTES = 25 * 1024 * 1024;
+/** Longer ones have no text form in this program. */
+const MAX_TEXT_BYTES = Math.floor((2 ** 29 - 24) / 4) * 3;
+export const MAX_ASSET_BYTES = Math.min(512 * 1024 * 1024, MAX_TEXT_BYTES);
+const QUIET_MS = 60_000;
+const SECRET_NAME = /(?:api|access).?key|signature|authorization|token|secret/i;
+
+export function redact(value: unknown): unknown {
+  if (Array.isArray(value)) return value.map(redact);
+  if (!isObject(value)) return value;
+  return Object.fromEntries(
+    Object.entries(value).map(([name, member]) => [
+      name,
+      SECRET_NAME.test(name) ? '[REDACTED]' : redact(member),
+    ]),
+  );
+}
+
+export async function readText(response: Response): Promise<string> {
+  const chunks: Uint8Array[] = [];
+  let size = 0;
+  for await (const chunk of response.body ?? []) {
+    size += chunk.length;
+    if (size > MAX_RESPONSE_BYTES) throw new Error('media_provider_response_too_large');
+    chunks.push(chunk);
+  }
+  return Buffer.concat(chunks).toString('utf8');
+}
+
+const detailOf = (value: unknown, length: number) => JSON.stringify(redact(value)).slice(0, length);
+
+/** The answer to a generation: an empty one is an empty object, and text that is no JSON is kept as text. */
+export async function readBody(response: Response): Promise<JsonObject> {
+  const text = await readText(response);
+  const value = text ? parsed(text) : {};
+  const body = isObject(value) ? value : { text: text.slice(0, 2000) };
+  if (!response.ok) throw new Error(`media_provider_http_${response.status}:${detailOf(body, 2000)}`);
+  return body;
+}
+
+/** The answer to a step around it, which must be JSON. */
+export async function readProviderJson(response: Response): Promise<JsonObject> {
+  const value = parsed(await readText(response));
+  if (value === undefined) throw new Error('media_provider_response_invalid');
+  if (!response.ok) throw new Error(`media_provider_http_${response.status}:${detailOf(value, 500)}`);
+  return isObject(value) ? value : {};
+}
+
+export interface FetchedAsset {
+  base64: string;
+  firstBytes: Buffer;
+}
+
+/** Ends when nothing has come for a minute; a long film on a slow line takes what it takes. */
+export async function readAsset(response: Response, stop: () => void): Promise<FetchedAsset> {
+  const invalid = () => new Error('media_provider_output_size_invalid');
+  if (Number(response.headers.get('content-length')) > MAX_ASSET_BYTES) {
+    await response.body?.cancel();
+    throw invalid();
+  }
+  let timer = setTimeout(stop, QUIET_MS);
+  const pieces: string[] = [];
+  let rest: Buffer<ArrayBufferLike> = Buffer.alloc(0);
+  let firstBytes = rest;
+  let size = 0;
+  try {
+    for await (const chunk of response.body ?? []) {
+      clearTimeout(timer);
+      timer = setTimeout(stop, QUIET_MS);
+      size += chunk.length;
+      if (size > MAX_ASSET_BYTES) throw invalid();
+      const bytes = Buffer.concat([rest, chunk]);
+      if (firstBytes.length < 4) firstBytes = Buffer.from(bytes.subarray(0, 4));
+      // Whole groups of three are text already, and their bytes are free again.
+      const whole = bytes.length - (bytes.length % 3);
+      pieces.push(bytes.toString('base64', 0, whole));
+      rest = bytes.subarray(whole);
+    }
+  } finally {
+    clearTimeout(timer);
+  }
+  if (size === 0) throw invalid();
+  return { base64: pieces.join('') + rest.toString('base64'), firstBytes };
+}
+
+export function findMediaUrl(value: unknown): string | undefined {
+  return findText(value, ['image_url', 'audio_url', 'url'], (text) => /^https:\/\//i.test(text));
+}
+
+export function findMediaBase64(value: unknown): string | undefined {
+  return findText(value, ['b64_json', 'b64', 'base64'], isNonEmptyText);
+}
+
+function findText(
+  value: unknown,
+  names: readonly string[],
+  test: (text: string) => boolean,
+): string | undefined {
+  if (typeof value !== 'object' || value === null) return undefined;
+  for (const [name, member] of Object.entries(value)) {
+    if (typeof member === 'string' && names.includes(name.toLowerCase()) && test(member)) return member;
+    const found = findText(member, names, test);
+    if (found !== undefined) return found;
+  }
+  return undefined;
+}
+
+function parsed(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+}

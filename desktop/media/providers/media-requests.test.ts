@@ -1,0 +1,156 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { CloudTaskContext } from '../../../config/contracts/cloud-media/provider-requests.ts';
+import { queryMediaProviderTask, submitMediaProviderRequest } from './media-requests.ts';
+import { answerJson, openTestProvider } from './test-provider.ts';
+
+const picture = {
+  source: 'canvas',
+  kind: 'image',
+  route: { modelId: 'some-model' },
+  input: { prompt: 'rain' },
+} as const;
+
+test('a picture comes with the answer, or from the address in it, and no key with either', async (context) => {
+  let body: object = {};
+  const { baseUrl, seen, send, settingsFor } = await openTestProvider(context, ({ url }, response) => {
+    if (url === '/picture.png') response.writeHead(200, { 'content-type': 'image/png' }).end('png');
+    else answerJson(response, body);
+  });
+  const settings = settingsFor({});
+  const submit = () => submitMediaProviderRequest(settings, { ...picture, providerId: 'custom' }, send);
+  body = { data: [{ b64_json: 'cG5n' }], api_key: 'the-key', usage: { access_token: 'x', tokenTotal: 3 } };
+  const { response, taskField } = await submit();
+  assert.deepEqual([response._media, taskField], [{ base64: 'cG5n', contentType: 'image/png' }, null]);
+  assert.deepEqual(
+    [response.api_key, response.usage],
+    ['[REDACTED]', { access_token: '[REDACTED]', tokenTotal: '[REDACTED]' }],
+  );
+  body = { data: [{ url: `${baseUrl}/picture.png` }] };
+  assert.equal(((await submit()).response._media as { base64: string }).base64, 'cG5n');
+  assert.equal(seen.at(-1)?.headers.authorization, undefined);
+  body = { data: [{ url: 'http://127.0.0.1/x.png' }] };
+  await assert.rejects(submit(), { message: 'media_provider_response_invalid' });
+});
+
+test('what is refused was never sent', async (context) => {
+  const { seen, send, settingsFor } = await openTestProvider(context, (_, response) =>
+    answerJson(response, {}),
+  );
+  const submit = (change: object) =>
+    submitMediaProviderRequest(settingsFor({}), { ...picture, providerId: 'openai-image', ...change }, send);
+  const gpt = { route: { modelId: 'gpt-image-2' } };
+  await assert.rejects(submit({ source: 'page' }), { message: 'media_request_source_invalid' });
+  await assert.rejects(submit({ ...gpt, input: { prompt: 'rain', size: '1000x1000' } }), {
+    message: 'GPT_IMAGE_SIZE_INVALID',
+  });
+  assert.equal(seen.length, 0);
+});
+
+test('a film is ordered once, asked for until it is there, and fetched', async (context) => {
+  const states = ['RUNNING', 'SUCCEEDED'];
+  const { baseUrl, seen, send, settingsFor } = await openTestProvider(
+    context,
+    ({ method, url }, response) => {
+      if (url === '/film.mp4')
+        return void response.writeHead(200, { 'content-type': 'video/mp4' }).end('film');
+      if (method === 'POST') return answerJson(response, { id: 'task-1' });
+      const status = states.shift();
+      answerJson(response, { status, output: status === 'SUCCEEDED' ? [`${baseUrl}/film.mp4`] : null });
+    },
+  );
+  const settings = settingsFor({});
+  const film = {
+    source: 'canvas',
+    kind: 'video',
+    providerId: 'runway',
+    route: { modelId: 'gen4_turbo' },
+  } as const;
+  const { response } = await submitMediaProviderRequest(
+    settings,
+    { ...film, input: { prompt: 'rain' } },
+    send,
+  );
+  const task = response._cloudTask as { taskId: string; state: string; context: CloudTaskContext };
+  assert.deepEqual([task.taskId, task.state], ['task-1', 'queued']);
+  const ask = (context: CloudTaskContext = task.context) =>
+    queryMediaProviderTask(settings, { providerId: 'runway', taskId: task.taskId, context }, send);
+  assert.equal(((await ask()).response._cloudTask as { state: string }).state, 'RUNNING');
+  const done = (await ask()).response;
+  assert.deepEqual(done._media, { base64: Buffer.from('film').toString('base64'), contentType: 'video/mp4' });
+  assert.equal(seen.filter(({ method }) => method === 'POST').length, 1);
+  const before = seen.length;
+  await assert.rejects(ask({ ...task.context, providerId: 'luma' }), {
+    message: 'MEDIA_PROVIDER_TASK_CONTEXT_MISMATCH',
+  });
+  assert.equal(seen.length, before);
+});
+
+test('a redirect to somebody else gets neither key nor request', async (context) => {
+  const other = await openTestProvider(context, (_, response) => answerJson(response, {}));
+  const { send, settingsFor } = await openTestProvider(context, (_, response) => {
+    response.writeHead(307, { location: `${other.baseUrl}/` }).end();
+  });
+  const submitted = submitMediaProviderRequest(settingsFor({}), { ...picture, providerId: 'custom' }, send);
+  await assert.rejects(submitted, /^Error: media_provider_http_307/);
+  assert.equal(other.seen.length, 0);
+});
+
+test('an error shows no key, also where the provider repeats it in a sentence', async (context) => {
+  const { send, settingsFor } = await openTestProvider(context, (_, response) => {
+    answerJson(response, { error: { message: 'Bad key the-key, or its-secret' } }, 401);
+  });
+  const settings = settingsFor({ credentialFields: { secretKey: 'its-secret' } });
+  await assert.rejects(submitMediaProviderRequest(settings, { ...picture, providerId: 'custom' }, send), {
+    message: 'media_provider_http_401:{"error":{"message":"Bad key [REDACTED], or [REDACTED]"}}',
+  });
+});
+
+test('a film that is too large is refused before its body is read', async (context) => {
+  const { baseUrl, send, settingsFor } = await openTestProvider(context, ({ url }, response) => {
+    if (url === '/film.mp4') response.writeHead(200, { 'content-length': 600 * 1024 * 1024 }).flushHeaders();
+    else answerJson(response, { status: 'SUCCEEDED', output: [`${baseUrl}/film.mp4`] });
+  });
+  const endpoint = '/v1/text_to_video';
+  const task = { providerId: 'runway', modelId: 'gen4_turbo', kind: 'video', endpoint } as const;
+  const asked = queryMediaProviderTask(
+    settingsFor({}),
+    { providerId: 'runway', taskId: '1', context: task },
+    send,
+  );
+  await assert.rejects(asked, { message: 'media_provider_output_size_invalid' });
+});
+
+test('a cloud workflow that can not take its references gets none of them', async (context) => {
+  const { seen, send, settingsFor } = await openTestProvider(context, ({ url }, response) => {
+    if (url.endsWith('/upload')) answerJson(response, { code: 0, data: { fileName: `up-${seen.length}` } });
+    else answerJson(response, { code: 0, data: { taskId: '7' } });
+  });
+  const field = (nodeId: string, source: string, more: object = {}) => ({
+    ...{ nodeId, fieldName: 'value', fieldValue: 'x', source, ...more },
+  });
+  const fields = [
+    field('1', 'prompt'),
+    ...['2', '3'].map((id) => field(id, 'reference', { referenceKind: 'image' })),
+  ];
+  const workflowApi = { version: 1, providerId: 'runninghub', kind: 'image', fields } as never;
+  const image = { kind: 'image', base64: 'cG5n', mimeType: 'image/png' } as const;
+  const submit = (count: number) =>
+    submitMediaProviderRequest(
+      settingsFor({}),
+      {
+        ...{ ...picture, providerId: 'runninghub', route: { modelId: 'm', workflowId: '42', workflowApi } },
+        input: { prompt: 'rain', images: Array(count).fill(image) },
+      },
+      send,
+    );
+  await assert.rejects(submit(3), { message: 'MEDIA_PROVIDER_REFERENCE_UNSUPPORTED' });
+  assert.equal(seen.length, 0);
+  const { response } = await submit(2);
+  assert.equal((response._cloudTask as { taskId: string }).taskId, '7');
+  const { nodeInfoList } = JSON.parse(seen.at(-1)!.body);
+  assert.deepEqual(
+    nodeInfoList.map(({ fieldValue }: { fieldValue: string }) => fieldValue),
+    ['rain', 'up-1', 'up-2'],
+  );
+});

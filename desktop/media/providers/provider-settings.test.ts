@@ -1,0 +1,61 @@
+import assert from 'node:assert/strict';
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { type TestContext, test } from 'node:test';
+import { createMediaProviderSettings } from './provider-settings.ts';
+
+function open(context: TestContext, isAvailable = true) {
+  const folder = mkdtempSync(join(tmpdir(), 'fabrio-providers-'));
+  context.after(() => rmSync(folder, { recursive: true, force: true }));
+  const turned = (text: string) => [...text].reverse().join('');
+  return createMediaProviderSettings(folder, {
+    available: () => isAvailable,
+    encrypt: (text) => Buffer.from(turned(text)),
+    decrypt: (bytes) => turned(Buffer.from(bytes).toString()),
+  });
+}
+
+test('a key is kept under lock, with the fields that came before it', (context) => {
+  const settings = open(context);
+  settings.save({ providerId: 'kling', credentialFields: { accessKey: ' a ', secretKey: 'b', other: 0 } });
+  assert.deepEqual(settings.provider('kling'), {
+    ...{
+      providerId: 'kling',
+      baseUrl: '',
+      apiKey: 'a',
+      credentialFields: { accessKey: 'a', secretKey: 'b' },
+    },
+  });
+  const state = settings.save({ providerId: 'kling', apiKey: 'k', baseUrl: 'https://api.test/v1/' });
+  assert.deepEqual(
+    [state.configuredProviderIds, state.providerBaseUrls],
+    [['kling'], { kling: 'https://api.test/v1' }],
+  );
+  assert.equal(settings.credential('kling'), 'k');
+  settings.save({ providerId: 'kling', clearCredential: true });
+  assert.deepEqual(settings.publicState().configuredProviderIds, []);
+});
+
+test('nothing is written when it can not be kept as it should', (context) => {
+  const settings = open(context, false);
+  const cases: [object, string][] = [
+    [{ providerId: 'a', apiKey: 'k' }, 'MEDIA_PROVIDER_SECURE_STORAGE_UNAVAILABLE'],
+    [{ providerId: 'a' }, 'MEDIA_PROVIDER_CREDENTIAL_REQUIRED'],
+    [{ providerId: '../a', apiKey: 'k' }, 'MEDIA_PROVIDER_ID_INVALID'],
+    [{ providerId: 'a', apiKey: 'k'.repeat(16385) }, 'MEDIA_PROVIDER_CREDENTIAL_INVALID'],
+    [{ providerId: 'a', clearCredential: true, baseUrl: 'http://a.test' }, 'MEDIA_PROVIDER_BASE_URL_INVALID'],
+  ];
+  for (const [payload, message] of cases) assert.throws(() => settings.save(payload as never), { message });
+  assert.equal(existsSync(settings.credentialPath), false);
+});
+
+test('a file of a later version is kept beside the one that takes its place', (context) => {
+  const settings = open(context);
+  settings.save({ providerId: 'a', apiKey: 'k' });
+  writeFileSync(settings.credentialPath, '{"version":9}');
+  settings.save({ providerId: 'b', apiKey: 'k' });
+  const folder = dirname(settings.credentialPath);
+  const texts = readdirSync(folder).map((name) => readFileSync(join(folder, name), 'utf8'));
+  assert.ok(texts.includes('{"version":9}'));
+});

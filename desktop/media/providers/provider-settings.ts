@@ -1,0 +1,185 @@
+// The keys and addresses of the user's cloud providers. Only the host reads a key; the page learns which providers have one.
+import { randomBytes } from 'node:crypto';
+import { mkdirSync, readFileSync } from 'node:fs';
+import { dirname, join, resolve } from 'node:path';
+import type {
+  MediaProviderCredentialSave,
+  MediaProviderPublicState,
+} from '../../../config/contracts/cloud-media/provider-requests.ts';
+import { isObject, type JsonObject, objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import {
+  discardFile,
+  renameSyncWithSharingRetry,
+  replaceFileSync,
+  writeFlushedFileSync,
+} from '../../../local-backend/files/atomic-file.ts';
+import { sha256 } from '../../../local-backend/files/catalog-files.ts';
+import { errorCode } from '../../../local-backend/files/error-code.ts';
+import type { SecretStorage } from '../../runtime/system/secrets.ts';
+
+const PROVIDER_ID_PATTERN = /^[a-z0-9][a-z0-9-]{0,63}$/;
+const MAX_SECRET_LENGTH = 16_384;
+const VERSION = 3;
+/** Told by every store of this kind. */
+export const SECRET_STORAGE_TAG = 'system-keyring';
+
+export interface MediaProviderProfile {
+  providerId: string;
+  baseUrl: string;
+  apiKey: string;
+  /** Present when there is more than the key. */
+  credentialFields?: Record<string, string>;
+}
+
+interface StoredCredentials {
+  credentials: Record<string, string>;
+  baseUrls: Record<string, string>;
+  /** What stands there in a form that nobody here knows, perhaps of a later version: kept beside the next file. */
+  foreign?: Buffer;
+}
+
+export type MediaProviderSettings = ReturnType<typeof createMediaProviderSettings>;
+
+export function createMediaProviderSettings(userDataPath: string, secrets: SecretStorage) {
+  const credentialPath = join(resolve(userDataPath), 'media-providers', 'credentials.json');
+
+  function read(): StoredCredentials {
+    const bytes = bytesOf(credentialPath);
+    if (!bytes) return { credentials: {}, baseUrls: {} };
+    const { version, credentials, baseUrls } = objectOf(JSON.parse(bytes.toString('utf8')));
+    if (![1, 2, VERSION].includes(version as number) || !isObject(credentials)) {
+      return { credentials: {}, baseUrls: {}, foreign: bytes };
+    }
+    const addresses = version === 1 ? {} : objectOf(baseUrls);
+    return { credentials, baseUrls: addresses } as StoredCredentials;
+  }
+
+  function write({ foreign, ...stored }: StoredCredentials): void {
+    mkdirSync(dirname(credentialPath), { recursive: true });
+    if (foreign) replaceFileSync(`${credentialPath}.kept-${sha256(foreign).slice(0, 12)}`, foreign);
+    const temporary = `${credentialPath}.${process.pid}.${randomBytes(8).toString('hex')}.tmp`;
+    try {
+      writeFlushedFileSync(temporary, `${JSON.stringify({ version: VERSION, ...stored }, null, 2)}\n`, 'wx');
+      renameSyncWithSharingRetry(temporary, credentialPath);
+    } catch (error) {
+      discardFile(temporary);
+      throw error;
+    }
+  }
+
+  function publicState(): MediaProviderPublicState {
+    const { credentials, baseUrls } = read();
+    return {
+      configuredProviderIds: Object.keys(credentials).sort(),
+      providerBaseUrls: { ...baseUrls },
+      storage: SECRET_STORAGE_TAG,
+    };
+  }
+
+  function requireStorage(): void {
+    if (!secrets.available()) throw new Error('MEDIA_PROVIDER_SECURE_STORAGE_UNAVAILABLE');
+  }
+
+  function bundleOf(providerId: string, { credentials }: StoredCredentials): Record<string, string> {
+    const stored = Object.hasOwn(credentials, providerId) ? credentials[providerId] : undefined;
+    if (stored === undefined) return {};
+    requireStorage();
+    const text = secrets.decrypt(Buffer.from(stored, 'base64'));
+    const bundle = parsed(text);
+    return isObject(bundle) ? (bundle as Record<string, string>) : { apiKey: text };
+  }
+
+  function save(payload: MediaProviderCredentialSave): MediaProviderPublicState {
+    const providerId = providerIdFrom(textOf(payload.providerId).trim());
+    const apiKey = textOf(payload.apiKey).trim();
+    if (apiKey.length > MAX_SECRET_LENGTH) throw new Error('MEDIA_PROVIDER_CREDENTIAL_INVALID');
+    const fields = Object.fromEntries(
+      Object.entries(objectOf(payload.credentialFields))
+        .map(([name, value]) => [name, value ? String(value).trim() : ''])
+        .filter(([, value]) => value),
+    );
+    const stored = read();
+    const { credentials, baseUrls } = stored;
+    if (payload.clearCredential === true) {
+      delete credentials[providerId];
+    } else if (apiKey || Object.keys(fields).length) {
+      requireStorage();
+      const bundle = { ...earlierBundle(providerId, stored, apiKey), ...(apiKey && { apiKey }), ...fields };
+      credentials[providerId] = secrets.encrypt(JSON.stringify(bundle)).toString('base64');
+    } else if (!Object.hasOwn(credentials, providerId)) {
+      throw new Error('MEDIA_PROVIDER_CREDENTIAL_REQUIRED');
+    }
+    if (Object.hasOwn(payload, 'baseUrl')) {
+      const baseUrl = normalizeBaseUrl(payload.baseUrl);
+      if (baseUrl) baseUrls[providerId] = baseUrl;
+      else delete baseUrls[providerId];
+    }
+    write(stored);
+    return publicState();
+  }
+
+  /** A new key may take the place of one that can't be read any more. */
+  function earlierBundle(providerId: string, stored: StoredCredentials, apiKey: string) {
+    try {
+      return bundleOf(providerId, stored);
+    } catch (error) {
+      if (!apiKey) throw error;
+      return {};
+    }
+  }
+
+  function provider(given: unknown): MediaProviderProfile {
+    const providerId = providerIdFrom(String(given ?? ''));
+    const stored = read();
+    const bundle = bundleOf(providerId, stored);
+    return {
+      providerId,
+      baseUrl: stored.baseUrls[providerId] ?? '',
+      apiKey: bundle.apiKey ?? bundle.accessKey ?? '',
+      ...(Object.keys(bundle).some((name) => name !== 'apiKey') && { credentialFields: bundle }),
+    };
+  }
+
+  return Object.freeze({
+    credentialPath,
+    publicState,
+    sourceDigest() {
+      const bytes = bytesOf(credentialPath);
+      return bytes ? sha256(bytes) : 'missing';
+    },
+    save,
+    credential: (providerId: unknown) => provider(providerId).apiKey,
+    provider,
+  });
+}
+
+export function normalizeBaseUrl(value: unknown): string {
+  const text = String(value ?? '').trim();
+  if (!text) return '';
+  const url = URL.parse(text);
+  const isPlain = url && !url.username && !url.password && !url.search && !url.hash;
+  if (url?.protocol !== 'https:' || !isPlain) throw new Error('MEDIA_PROVIDER_BASE_URL_INVALID');
+  return url.href.replace(/\/$/, '');
+}
+
+function providerIdFrom(value: string): string {
+  if (!PROVIDER_ID_PATTERN.test(value)) throw new Error('MEDIA_PROVIDER_ID_INVALID');
+  return value;
+}
+
+function bytesOf(file: string): Buffer | undefined {
+  try {
+    return readFileSync(file);
+  } catch (error) {
+    if (errorCode(error) === 'ENOENT') return undefined;
+    throw error;
+  }
+}
+
+function parsed(text: string): unknown {
+  try {
+    return JSON.parse(text) as JsonObject;
+  } catch {
+    return undefined;
+  }
+}
