@@ -118,6 +118,8 @@ test('a heading is moved, put back and moved again, and is there after a restart
   const nodeId = await save('/harbour');
   const frame = await select(nodeId);
   await choose(frame, 'adjust');
+  // It has no head, and stays in the mode that its doctype asks for.
+  assert.equal(await frame.evaluate(() => document.compatMode), 'CSS1Compat');
   const before = await placeOf(frame, 'h1');
   const box = (await (await frame.waitForSelector('h1'))!.boundingBox())!;
   await page.mouse.move(box.x + 30, box.y + 10);
@@ -200,23 +202,25 @@ test('a page can say what it likes: only what its user does counts', options, as
       if (data.html === 'stolen') root.dataset.heard = String(Number(root.dataset.heard) + 1);
     });
   });
-  const seesNothing = async (when: string) => {
+  const moreMessages = async (when: string) => {
     const before = await heard();
     await until(async () => (await heard()) > before + 20, `forged messages ${when}`);
-    assert.equal(await storedHtml(nodeId), kept, when);
-    assert.equal(await page.$('.ui-dialog'), null, when);
   };
   const frame = await select(nodeId);
   assert.equal(await frame.$eval('#reach', (element) => element.textContent), 'nothing');
-  await seesNothing('while it is browsed');
+  await moreMessages('while the page is browsed');
+  assert.equal(await storedHtml(nodeId), kept);
+  assert.equal(await page.$('.ui-dialog'), null);
   const { revision: expectedRevision, document: canvas } = await opened();
   const locked = { ...canvas, canvasLocked: true };
   await choose(frame, 'adjust');
   const written = { projectId: 'default', expectedRevision, document: locked };
   assert.partialDeepStrictEqual(await setup.request('/api/canvas', written), { ok: true });
   await page.waitForSelector('.web-page-controls[inert]');
+  // What was on its way when the canvas was locked may still arrive.
+  await moreMessages('after the lock');
   const atLock = await storedHtml(nodeId);
-  await until(async () => (await heard()) > 0, 'messages');
+  await moreMessages('on the locked canvas');
   assert.equal(await storedHtml(nodeId), atLock);
 });
 
@@ -236,8 +240,8 @@ test('the desktop’s own window shows and keeps a page in the same way', option
   const frame = await select(nodeId);
   await choose(frame, 'adjust');
   await (await frame.waitForSelector('#quay'))!.click();
-  const width = await page.waitForSelector(action('width'));
-  await width!.click({ count: 3 });
+  // The toolbar moves while it makes room for the fields.
+  await page.locator(action('width')).click({ count: 3 });
   await page.keyboard.type('90');
   await page.keyboard.press('Enter');
   const content = () =>
