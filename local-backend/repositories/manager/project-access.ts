@@ -5,6 +5,7 @@ import { DEFAULT_PROJECT_ID, requireProjectId } from '../../../config/contracts/
 import { databaseFile, reloadIfStale } from '../database/database-image.ts';
 import { closeProjectStore, openProjectStore } from '../database/open-store.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
+import { formerFolder, relocateProject } from '../relocation/relocate-project.ts';
 
 export interface OpenOptions {
   /** For the operation that itself holds the project under maintenance. */
@@ -53,7 +54,7 @@ export function createProjectAccess(projectsRoot: string): ProjectAccess {
       reloadIfStale(open);
       return open;
     }
-    const store = openProjectStore(projectsRoot, projectId);
+    const store = openedWhereItLies(projectsRoot, projectId);
     stores.set(projectId, store);
     return store;
   };
@@ -88,6 +89,21 @@ export function createProjectAccess(projectsRoot: string): ProjectAccess {
     fencePath,
     assertNoMaintenance,
   });
+}
+
+function openedWhereItLies(projectsRoot: string, projectId: string): ProjectStore {
+  const store = openProjectStore(projectsRoot, projectId);
+  const source = formerFolder(store);
+  if (source === undefined) return store;
+  closeProjectStore(store);
+  const target = store.projectDirectory;
+  try {
+    relocateProject(target, { source, target, projectId, nextProjectId: projectId });
+  } catch (error) {
+    // Its texts are there all the same.
+    console.error('PROJECT_RELOCATION_FAILED', error);
+  }
+  return openProjectStore(projectsRoot, projectId);
 }
 
 /** The file alone is gone: opening the project anew brings it back from its newest copy. */

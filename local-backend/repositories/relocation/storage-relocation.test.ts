@@ -61,3 +61,20 @@ test('a projects folder that moves takes every stored path along, also when it w
   const { document } = await later.openProject('plain');
   assert.deepEqual({ ...document.nodes[0]?.data }, { ...document.nodes[0]?.data, ...outside });
 });
+
+test('a projects folder that was copied by hand shows its pictures, at every step of undo', async (t) => {
+  const { root, manager } = openTestManager(t);
+  await makeFilm(manager, root, 'a');
+  manager.close();
+  const next = mkdtempSync(join(tmpdir(), 'fabrio-copied-'));
+  t.after(() => rmSync(next, { recursive: true, force: true }));
+  cpSync(root, next, { recursive: true });
+  const { manager: later } = openTestManager(t, next);
+  const canvasId = 'a-scene';
+  for (let step = 0; step <= 5; step += 1) {
+    const { document, revision: expectedRevision } = await later.openProject('a', { canvasId });
+    const path = String(document.nodes.find((node) => node.id === 'sea')!.data.artifactPath);
+    assert.ok(path.startsWith(next) && existsSync(path), path);
+    if (step < 5) await later.canvasHistoryStep('a', { action: 'undo', expectedRevision, canvasId });
+  }
+});

@@ -1,17 +1,11 @@
 // The projects of a whole projects folder that moves to another place. Runs before anything serves them.
-import { randomUUID } from 'node:crypto';
 import { existsSync, lstatSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { PROJECT_ID } from '../../../config/contracts/identifiers.ts';
 import { objectOf } from '../../../config/contracts/json-values.ts';
-import { replaceFileSync } from '../../files/atomic-file.ts';
-import { isAccessError } from '../../files/error-code.ts';
-import { ProjectPayloadFiles } from '../agents/project-payload-files.ts';
-import { DATABASE_NAME, openProjectDatabase } from '../database/database-image.ts';
+import { openProjectDatabase } from '../database/database-image.ts';
 import { DELETION_RECEIPT } from '../manager/deleted-projects.ts';
-import { prepareCanvasFilesMove } from './canvas-files-move.ts';
-import type { ProjectRelocation } from './database-paths.ts';
-import { projectImages, readImage, relocatedImage } from './project-images.ts';
+import { relocateProject } from './relocate-project.ts';
 
 export type ProjectStorageRelocator = (staging: string, sourceRoot: string, targetRoot: string) => void;
 
@@ -41,45 +35,6 @@ export const relocateProjectStorage: ProjectStorageRelocator = (staging, sourceR
 export function prepareProjectStorageRelocator(): ProjectStorageRelocator {
   openProjectDatabase().close();
   return relocateProjectStorage;
-}
-
-function relocateProject(storage: string, relocation: ProjectRelocation): void {
-  const database = join(storage, DATABASE_NAME);
-  if (!existsSync(database)) return;
-  if (lstatSync(storage).isSymbolicLink()) throw new Error('project_relocation_symlink_forbidden');
-  prepareCanvasFilesMove(storage, relocation).apply();
-  for (const path of projectImages(storage)) {
-    const image = path === database ? relocatedImage(readImage(path), storage, relocation) : copyOf(path);
-    if (image) replaceFileSync(path, image, `${path}.relocate-${randomUUID()}`);
-  }
-  commitJournals(storage);
-
-  /** A copy that can't be read is none: it must not keep the whole library in its old place. */
-  function copyOf(path: string): Uint8Array | undefined {
-    const bytes = readImage(path);
-    try {
-      return relocatedImage(bytes, storage, relocation);
-    } catch (error) {
-      if (isAccessError(error)) throw error;
-      return undefined;
-    }
-  }
-}
-
-/** The journals of conversations and runs name the checkpoints that the database now has. */
-function commitJournals(storage: string): void {
-  const payloadFiles = new ProjectPayloadFiles(storage);
-  const db = openProjectDatabase(readImage(join(storage, DATABASE_NAME)));
-  try {
-    const ids = (sql: string) => db.all<{ id: string }>(sql).map(({ id }) => id);
-    for (const id of ids('SELECT conversation_id AS id FROM agent_conversations')) {
-      payloadFiles.pendingConversationIds.add(id);
-    }
-    for (const id of ids('SELECT request_id AS id FROM agent_runs')) payloadFiles.pendingRunIds.add(id);
-    payloadFiles.commitSessionIndex(db);
-  } finally {
-    db.close();
-  }
 }
 
 /** Projects that an earlier version put aside when they were deleted; their paths name where they lay before. */
