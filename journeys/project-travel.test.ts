@@ -162,7 +162,7 @@ test('looking at a project leaves the canvas that is open in the workspace', asy
   const openNow = await page.evaluate(() => sessionStorage.getItem('quillion:active-project'));
   await chooseInMenu('片场', '进入项目详情');
   await page.waitForSelector('[data-source-route="project-detail"]');
-  await page.waitForSelector('.project-detail-assets li');
+  await page.waitForSelector('.project-detail .asset-item');
   assert.equal(await current(), before);
   assert.equal(await page.evaluate(() => sessionStorage.getItem('quillion:active-project')), openNow);
 });

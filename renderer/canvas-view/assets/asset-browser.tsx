@@ -48,6 +48,8 @@ export interface AssetBrowserProps {
 }
 
 const ANY: AssetFilter = { kind: 'all', time: 'all', use: 'any', tag: '', search: '' };
+/** Whoever looks at a canvas from outside wants to see what it holds. */
+const OF_CANVAS: AssetFilter = { ...ANY, use: 'used' };
 const ITEM = { list: 56, tile: 180 };
 
 export function AssetBrowser(props: AssetBrowserProps & { isWide?: boolean; children?: ReactNode }) {
@@ -56,7 +58,7 @@ export function AssetBrowser(props: AssetBrowserProps & { isWide?: boolean; chil
   const t = useTranslate();
   const title = useProjectTitle(projectId, projectTitle);
   const { entries, revision, error, isLoaded, reload } = useProjectAssetCatalog(projectId, 'assets');
-  const [filter, setFilter] = useState(ANY);
+  const [filter, setFilter] = useState(isWide ? OF_CANVAS : ANY);
   const [order, setOrder] = useState<AssetOrder>('newest');
   const [look, setLook] = useState<AssetLook>(isWide ? 'grid' : 'list');
   const [isUploading, setUploading] = useState(false);

@@ -59,59 +59,61 @@ export function AssetFilters(props: AssetFiltersProps) {
         ]}
         onChange={(kind) => change({ kind: kind as AssetFilter['kind'] })}
       />
-      <div className="assets-panel-search">
-        <TextField
-          label="搜索资产"
-          hideLabel
-          type="search"
-          placeholder="搜索名称或标签"
-          value={filter.search}
-          actionId="canvas.assets-search"
-          onValueChange={(search) => change({ search })}
-        />
-        <MenuButton
-          icon={ArrowDownUp}
-          iconOnly
-          size="s"
-          align="end"
-          label="排序"
-          actionId="canvas.assets-order"
-          entries={ORDERS.map(({ value, label }) => ({
-            ...{ id: value, label, checked: value === order },
-            onSelect: () => onOrder(value),
-          }))}
-        />
-        <IconButton
-          icon={look === 'list' ? LayoutGrid : List}
-          label={look === 'list' ? '网格视图' : '列表视图'}
-          actionId="canvas.assets-look"
-          onClick={() => onLook(look === 'list' ? 'grid' : 'list')}
-        />
-      </div>
-      <div className="assets-panel-filters">
-        <SettingsSelect
-          label="位置"
-          value={filter.use}
-          options={USES}
-          actionUiId="canvas.assets-use"
-          onChange={(use) => change({ use: use as AssetUse })}
-        />
-        <SettingsSelect
-          label="时间"
-          value={filter.time}
-          options={TIMES}
-          actionUiId="canvas.assets-time"
-          onChange={(time) => change({ time: time as AssetTimeFilter })}
-        />
-        {tags.length > 0 && (
-          <SettingsSelect
-            label="标签"
-            value={filter.tag}
-            options={[{ value: '', label: '全部标签' }, ...tags.map((tag) => ({ value: tag, label: tag }))]}
-            actionUiId="canvas.assets-tag"
-            onChange={(tag) => change({ tag })}
+      <div className="assets-panel-finding">
+        <div className="assets-panel-search">
+          <TextField
+            label="搜索资产"
+            hideLabel
+            type="search"
+            placeholder="搜索名称或标签"
+            value={filter.search}
+            actionId="canvas.assets-search"
+            onValueChange={(search) => change({ search })}
           />
-        )}
+          <MenuButton
+            icon={ArrowDownUp}
+            iconOnly
+            size="s"
+            align="end"
+            label="排序"
+            actionId="canvas.assets-order"
+            entries={ORDERS.map(({ value, label }) => ({
+              ...{ id: value, label, checked: value === order },
+              onSelect: () => onOrder(value),
+            }))}
+          />
+          <IconButton
+            icon={look === 'list' ? LayoutGrid : List}
+            label={look === 'list' ? '网格视图' : '列表视图'}
+            actionId="canvas.assets-look"
+            onClick={() => onLook(look === 'list' ? 'grid' : 'list')}
+          />
+        </div>
+        <div className="assets-panel-filters">
+          <SettingsSelect
+            label="位置"
+            value={filter.use}
+            options={USES}
+            actionUiId="canvas.assets-use"
+            onChange={(use) => change({ use: use as AssetUse })}
+          />
+          <SettingsSelect
+            label="时间"
+            value={filter.time}
+            options={TIMES}
+            actionUiId="canvas.assets-time"
+            onChange={(time) => change({ time: time as AssetTimeFilter })}
+          />
+          {tags.length > 0 && (
+            <SettingsSelect
+              label="标签"
+              value={filter.tag}
+              options={[{ value: '', label: '全部标签' }, ...tags.map((tag) => ({ value: tag, label: tag }))]}
+              actionUiId="canvas.assets-tag"
+              onChange={(tag) => change({ tag })}
+            />
+          )}
+        </div>
       </div>
     </>
   );

@@ -2,10 +2,9 @@ import { useEffect, useState } from 'react';
 import { failureOf, finding } from '../../../config/contracts/failure.ts';
 import type { Said } from '../../../config/contracts/messages/message-table.ts';
 import type { ProjectSummary } from '../../../config/contracts/project-answers.ts';
-import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
 import { useTranslate } from '../../i18n/language.tsx';
-import type { ConflictStrategy } from '../../model/assets/copy-asset.ts';
+import type { AssetCopy, ConflictStrategy } from '../../model/assets/copy-asset.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { TextField } from '../../ui/controls/field.tsx';
 import { SettingsSelect } from '../../ui/controls/select.tsx';
@@ -15,7 +14,7 @@ import type { ProjectAssetOperations } from './project-asset-operations.ts';
 
 export interface CopyToProjectDialogProps {
   /** What is copied; none while the dialog is closed. */
-  asset: ProjectAsset | null;
+  asset: (AssetCopy['asset'] & { label?: string }) | null;
   projectId: string;
   onCopy: ProjectAssetOperations['handleSaveAssetToProject'];
   onClose(): void;

@@ -1,10 +1,10 @@
 // What a person does with one asset of a project. Each failure is told in a dialog, and changes nothing.
 import type { AssetMetadataPatch } from '../../../config/contracts/asset-metadata-patch.ts';
 import { failureOf, finding } from '../../../config/contracts/failure.ts';
-import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
 import { setAssetHiddenWithRetry, updateAssetMetadataWithRetry } from '../../model/assets/asset-writes.ts';
 import {
+  type AssetCopy,
   type AssetCopyAnswer,
   type ConflictStrategy,
   copyAssetAcrossProjects,
@@ -20,7 +20,7 @@ export interface ProjectAssetOperations {
   handleUpdateAsset(assetId: string, patch: AssetMetadataPatch): Promise<boolean>;
   /** A name that is taken there is answered, not told. */
   handleSaveAssetToProject(
-    asset: ProjectAsset,
+    asset: AssetCopy['asset'],
     targetProjectId: string,
     label: string,
     conflictStrategy?: ConflictStrategy,

@@ -241,6 +241,7 @@ export const CANVAS_ENGLISH: Readonly<Record<string, string>> = {
   不在此画布上: 'Not on this canvas',
   已隐藏: 'Hidden',
   全部标签: 'Any tag',
+  描述: 'Description',
   用逗号分开: 'With commas between them',
   预览与信息: 'Preview and details',
   再放一个到画布: 'Place another copy',

@@ -2,7 +2,7 @@
 import type { AssetMetadataPatch } from '../../../config/contracts/asset-metadata-patch.ts';
 import { textOf } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
-import { currentRevision, onNewestRevision, type Refusal } from './newest-revision.ts';
+import { onNewestRevision, type Refusal } from './newest-revision.ts';
 
 interface AssetWrite {
   authority: LocalBackend;
@@ -15,7 +15,6 @@ type Answer = { ok: boolean; revision?: number };
 
 /** In characters, but the tags themselves are counted. */
 const LIMITS = { label: 160, description: 4000, prompt: 8000, tag: 80, tags: 30 };
-const BATCH = 30;
 
 export async function setAssetHiddenWithRetry({
   authority,
@@ -38,28 +37,6 @@ export async function updateAssetMetadataWithRetry(
   const write = (expectedRevision: number) =>
     authority.projectAssetUpdateMetadata!({ projectId, assetId, patch, expectedRevision });
   return onNewestRevision<Answer>(authority, projectId, initialRevision, write, wait);
-}
-
-/** What was imported before a batch that fails stays. */
-export async function importWebFilesInBatches(
-  request: AssetWrite & { items: readonly Record<string, unknown>[] },
-): Promise<{ ok: true; revision: number; batchCount: number }> {
-  const { authority, projectId, items, initialRevision, wait } = request;
-  let revision = initialRevision;
-  let batchCount = 0;
-  for (let at = 0; at < items.length; at += BATCH) {
-    const batch = items.slice(at, at + BATCH);
-    const write = async (expectedRevision: number) =>
-      (await authority.projectImportWebFiles!({ projectId, items: batch, expectedRevision })) as Answer;
-    const answer = await onNewestRevision(authority, projectId, revision, write, wait);
-    if (!answer.ok) throw new Error((answer as Refusal).error || 'asset_import_failed');
-    const reached = (answer as Answer).revision;
-    const next = Number.isInteger(reached) ? reached : await currentRevision(authority, projectId);
-    if (next === undefined) throw new Error('asset_import_revision_unavailable');
-    revision = next;
-    batchCount += 1;
-  }
-  return { ok: true, revision, batchCount };
 }
 
 function normalisedPatch(patch: AssetMetadataPatch): AssetMetadataPatch | undefined {

@@ -1,11 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
-import {
-  importWebFilesInBatches,
-  setAssetHiddenWithRetry,
-  updateAssetMetadataWithRetry,
-} from './asset-writes.ts';
+import { setAssetHiddenWithRetry, updateAssetMetadataWithRetry } from './asset-writes.ts';
+import { importToCanvas } from './canvas-library.ts';
 import { copyAssetAcrossProjects } from './copy-asset.ts';
 
 const conflict = { ok: false, error: 'revision_conflict' };
@@ -62,16 +59,27 @@ test('what is written about an asset is checked before it is sent', async () => 
 });
 
 test('many files go in batches, each on the revision of the one before', async () => {
-  const sizes: number[] = [];
+  const sent: { count: number; expectedRevision: number }[] = [];
   const authority = backend({
+    runtimeKind: 'web-local-backend',
     projectImportWebFiles: async ({ items, expectedRevision }: { items: []; expectedRevision: number }) => {
-      sizes.push(items.length);
-      return { ok: true, revision: expectedRevision + 1 };
+      sent.push({ count: items.length, expectedRevision });
+      return { ok: true, revision: expectedRevision + 1, placements: [...items] };
     },
   });
-  const items = Array.from({ length: 61 }, () => ({}));
-  const answer = await importWebFilesInBatches({ authority, projectId: 'p', items, initialRevision: 5 });
-  assert.deepEqual([answer, sizes], [{ ok: true, revision: 8, batchCount: 3 }, [30, 30, 1]]);
+  const files = Array.from({ length: 61 }, (_, index) => new File(['x'], `${index}.png`));
+  const document = { nodes: [], edges: [] };
+  const canvas = { authority, projectId: 'p', canvasId: 'c', document, revision: 5 };
+  const { placements } = await importToCanvas(canvas, files);
+  assert.equal(placements.length, 61);
+  assert.deepEqual(
+    sent.map(({ count, expectedRevision }) => [count, expectedRevision]),
+    [
+      [30, 5],
+      [30, 6],
+      [1, 7],
+    ],
+  );
 });
 
 test('a browser copies an asset by itself, and never over another one unasked', async () => {

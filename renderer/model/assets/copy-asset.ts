@@ -1,11 +1,11 @@
 // An asset's way into another project, also where no host does it.
-import { failure } from '../../../config/contracts/failure.ts';
 import { objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
 import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
 import { comparableLabel, freeCopyLabel } from '../../../config/contracts/values/copy-label.ts';
 import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
 import { currentRevision } from './newest-revision.ts';
+import { relinkAssetToFile } from './relink-asset.ts';
 
 /** What to do about a name that is taken there. */
 export type ConflictStrategy = 'copy' | 'overwrite';
@@ -99,24 +99,13 @@ async function overwrite(
   target: { projectId: string; assetId: string; revision: number; file: File; label: string },
 ): Promise<AssetCopyAnswer> {
   const { projectId, assetId, revision, file, label } = target;
-  const relink = authority.projectRelinkAsset ?? relinkByBytes(authority);
-  if (!relink) throw failure('ASSET_PROJECT_OVERWRITE_UNAVAILABLE');
-  const relinked = (await relink({
+  const relinked = (await relinkAssetToFile(authority, {
     ...{ projectId, assetId, file, expectedRevision: revision },
-  })) as AssetCopyAnswer;
+  })) as AssetCopyAnswer | undefined;
+  if (!relinked) throw new Error('ASSET_PROJECT_OVERWRITE_UNAVAILABLE');
   if (!relinked.ok) return relinked;
   const named = await authority.projectAssetUpdateMetadata?.({
     ...{ projectId, assetId, patch: { label }, expectedRevision: relinked.revision },
   });
   return { ...(named ?? relinked), copiedAssetId: assetId, label };
-}
-
-function relinkByBytes({ projectRelinkAssetBytes }: LocalBackend): LocalBackend['projectRelinkAsset'] {
-  return (
-    projectRelinkAssetBytes &&
-    (async ({ file, ...target }) => {
-      const dataBase64 = new Uint8Array(await file.arrayBuffer()).toBase64();
-      return projectRelinkAssetBytes({ ...target, name: file.name, dataBase64 });
-    })
-  );
 }

@@ -4,8 +4,9 @@ import { currentProjectMediaAssetId } from '../../../config/canvas-model/kinds/m
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { type Failure, failureOf, renamed, thrown } from '../../../config/contracts/failure.ts';
 import { listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
-import type { LocalBackend, RelinkRequest } from '../../../config/contracts/local-backend-api.ts';
+import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
 import { ASSET_RECOVERY_MESSAGES } from '../../../config/contracts/messages/asset-recovery.ts';
+import { relinkAssetToFile } from '../../model/assets/relink-asset.ts';
 
 export type RecoverableKind = 'image' | 'video' | 'audio' | 'file';
 
@@ -68,7 +69,7 @@ export async function recoverNodeAssetFromFile({
 
   const { revision, document } = await authority.projectOpen({ projectId });
   if (!document.nodes.some(({ id }) => id === node.id)) throw new Error('ASSET_RECOVERY_NODE_MISSING');
-  const result = await relink(authority, { projectId, assetId, expectedRevision: revision }, file);
+  const result = await relinkAssetToFile(authority, { projectId, assetId, expectedRevision: revision, file });
   if (!result) throw new Error('ASSET_RECOVERY_UNAVAILABLE');
   const answer = objectOf(result);
   if (answer.ok === false) throw thrown(answer.error ? answer : 'revision_conflict');
@@ -144,25 +145,6 @@ async function assetKind(
   const mimeType = textOf(objectOf(node.data).mimeType);
   const byMime = (['image', 'video', 'audio'] as const).find((kind) => mimeType.startsWith(`${kind}/`));
   return stored ?? KINDS[node.type] ?? byMime ?? 'file';
-}
-
-async function relink(
-  authority: LocalBackend,
-  target: Omit<RelinkRequest, 'file'>,
-  file: File,
-): Promise<unknown> {
-  const direct = authority.projectRelinkAssetFromFile ?? authority.projectRelinkAsset;
-  if (direct) return direct({ ...target, file });
-  if (authority.projectRelinkAssetPath) {
-    const sourcePath = await Promise.resolve(authority.resolveSelectedFilePath?.(file)).catch(
-      () => undefined,
-    );
-    const answer = sourcePath && (await authority.projectRelinkAssetPath({ ...target, sourcePath }));
-    if (answer) return answer;
-  }
-  if (!authority.projectRelinkAssetBytes) return undefined;
-  const dataBase64 = new Uint8Array(await file.arrayBuffer()).toBase64();
-  return authority.projectRelinkAssetBytes({ ...target, name: file.name, dataBase64 });
 }
 
 async function readBack(authority: LocalBackend, projectId: string, assetKey: string): Promise<Blob> {

@@ -1,12 +1,14 @@
 import { Activity, Boxes, FolderInput, HardDrive, ListTodo, type LucideIcon, X } from 'lucide-react';
 import { useEffect, useMemo, useState } from 'react';
 import { thrown } from '../../../config/contracts/failure.ts';
+import { objectOf } from '../../../config/contracts/json-values.ts';
 import type { ProjectReadModels } from '../../../config/contracts/project-answers.ts';
 import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
 import { CopyToProjectDialog } from '../../canvas-view/assets/copy-to-project-dialog.tsx';
 import { createProjectAssetOperations } from '../../canvas-view/assets/project-asset-operations.ts';
 import { useTranslate } from '../../i18n/language.tsx';
+import { relinkAssetToFile } from '../../model/assets/relink-asset.ts';
 import type { CanvasPersistenceStatus } from '../../model/canvas-state.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { EmptyState } from '../../ui/controls/empty-state.tsx';
@@ -139,12 +141,11 @@ function Outputs({ projectId, models }: { projectId: string; models: ProjectRead
     (output) => outputMatchesSource(output, source) && outputMatchesType(output, type),
   );
   const relink = async (assetId: string, file: File) => {
-    const relinkBytes = getLocalBackend()?.projectRelinkAssetBytes;
-    if (!relinkBytes) throw new Error('local_backend_unreachable');
-    const dataBase64 = await base64Of(file);
-    const request = { projectId, assetId, dataBase64, name: file.name, expectedRevision: models.revision };
-    const answer = await relinkBytes(request);
-    if (!answer.ok) throw thrown(answer);
+    const authority = getLocalBackend();
+    const request = { projectId, assetId, file, expectedRevision: models.revision };
+    const answer = authority && (await relinkAssetToFile(authority, request));
+    if (!answer) throw new Error('local_backend_unreachable');
+    if (objectOf(answer).ok === false) throw thrown(answer);
   };
   return (
     <>
@@ -263,13 +264,4 @@ export function ContextStatusCard(props: { icon: LucideIcon; title: string; stat
       <p>{t(props.copy)}</p>
     </article>
   );
-}
-
-async function base64Of(file: File): Promise<string> {
-  const { promise, resolve, reject } = Promise.withResolvers<string>();
-  const reader = new FileReader();
-  reader.onload = () => resolve(String(reader.result).replace(/^[^,]*,/, ''));
-  reader.onerror = () => reject(reader.error);
-  reader.readAsDataURL(file);
-  return promise;
 }

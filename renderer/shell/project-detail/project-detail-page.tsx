@@ -1,18 +1,12 @@
-import { Boxes, ChevronRight } from 'lucide-react';
-import { useMemo, useState } from 'react';
-import { collectProjectMediaReferences } from '../../../config/canvas-model/kinds/media-references.ts';
-import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
+import { ChevronRight } from 'lucide-react';
+import { useState } from 'react';
 import { useTranslate } from '../../i18n/language.tsx';
 import { Button } from '../../ui/controls/button.tsx';
-import { EmptyState } from '../../ui/controls/empty-state.tsx';
 import { Icon } from '../../ui/controls/icon.tsx';
 import { Tabs } from '../../ui/controls/tabs.tsx';
-import { type OutputAsset, outputAssets } from '../context/context-lists.ts';
-import { OutputPreviewDialog, OutputThumbnail } from '../context/output-pieces.tsx';
-import { useReadModels } from '../context/use-read-models.ts';
 import { type ArchivedChats, ArchivedChatsPanel } from './archived-chats.tsx';
+import { CanvasAssetsLibrary } from './canvas-assets-library.tsx';
 import './project-detail-page.css';
-import { useCanvasSnapshot } from './use-canvas-snapshot.ts';
 
 export interface ProjectDetailTarget {
   projectId: string;
@@ -72,43 +66,11 @@ export function ProjectDetailPage(props: ProjectDetailPageProps) {
         key={`${projectId} ${canvasId} ${tab}`}
       >
         {tab === 'assets' ? (
-          <CanvasAssetsLibrary projectId={projectId} canvasId={canvasId} />
+          <CanvasAssetsLibrary projectId={projectId} projectTitle={projectTitle} canvasId={canvasId} />
         ) : (
           <ArchivedChatsPanel projectId={projectId} canvasId={canvasId} chats={chats} />
         )}
       </section>
     </main>
   );
-}
-
-function CanvasAssetsLibrary({ projectId, canvasId }: { projectId: string; canvasId: string }) {
-  const t = useTranslate();
-  const { snapshot, hasFailed } = useCanvasSnapshot(projectId, canvasId);
-  const models = useReadModels(projectId);
-  const [shown, setShown] = useState<OutputAsset | null>(null);
-  const assets = useMemo(
-    () => (snapshot && models ? assetsOf(snapshot.document, outputAssets(models)) : null),
-    [snapshot, models],
-  );
-  if (hasFailed) return <EmptyState tone="error" title="画布加载失败，请返回后重试" />;
-  if (!assets) return <EmptyState tone="loading" title="正在读取画布资产…" />;
-  if (assets.length === 0) return <EmptyState icon={Boxes} title="这张画布还没有素材" />;
-  return (
-    <>
-      <ul className="project-detail-assets">
-        {assets.map((asset) => (
-          <li key={asset.assetId}>
-            <OutputThumbnail asset={asset} projectId={projectId} onOpen={() => setShown(asset)} />
-            <span title={asset.label}>{asset.label || t('输出')}</span>
-          </li>
-        ))}
-      </ul>
-      <OutputPreviewDialog asset={shown} projectId={projectId} onClose={() => setShown(null)} />
-    </>
-  );
-}
-
-function assetsOf({ nodes }: CanvasDocument, assets: readonly OutputAsset[]): OutputAsset[] {
-  const used = new Set(nodes.flatMap(collectProjectMediaReferences).map(({ assetId }) => assetId));
-  return assets.filter(({ assetId }) => used.has(assetId));
 }

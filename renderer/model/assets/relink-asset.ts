@@ -1,0 +1,20 @@
+import type { LocalBackend, RelinkRequest } from '../../../config/contracts/local-backend-api.ts';
+
+/** Gives an asset the content of a file, by the way that carries the largest. Nothing where there is none. */
+export async function relinkAssetToFile(
+  authority: LocalBackend,
+  { file, ...target }: RelinkRequest,
+): Promise<unknown> {
+  const direct = authority.projectRelinkAssetFromFile ?? authority.projectRelinkAsset;
+  if (direct) return direct({ ...target, file });
+  if (authority.projectRelinkAssetPath) {
+    const sourcePath = await Promise.resolve(authority.resolveSelectedFilePath?.(file)).catch(
+      () => undefined,
+    );
+    const answer = sourcePath && (await authority.projectRelinkAssetPath({ ...target, sourcePath }));
+    if (answer) return answer;
+  }
+  if (!authority.projectRelinkAssetBytes) return undefined;
+  const dataBase64 = new Uint8Array(await file.arrayBuffer()).toBase64();
+  return authority.projectRelinkAssetBytes({ ...target, name: file.name, dataBase64 });
+}
