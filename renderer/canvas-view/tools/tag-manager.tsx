@@ -15,6 +15,7 @@ import {
   tagNodes,
 } from '../../canvas-engine/edits/canvas-tags.ts';
 import { useTranslate } from '../../i18n/language.tsx';
+import { saveFile } from '../../media/save-file.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { Icon } from '../../ui/controls/icon.tsx';
 import { IconButton } from '../../ui/controls/icon-button.tsx';
@@ -131,7 +132,9 @@ export function CanvasTagManager({ onLocate }: { onLocate: (ids: readonly string
                 icon={Download}
                 label={t('导出{name}标签清单', { name })}
                 disabled={nodeIds.length === 0}
-                onClick={() => download(`${name}.txt`, listOfNodes(document, nodeIds))}
+                onClick={() =>
+                  saveFile(new Blob([listOfNodes(document, nodeIds)], { type: 'text/plain' }), `${name}.txt`)
+                }
               />
               {tag.kind === 'keyword' && (
                 <>
@@ -182,12 +185,4 @@ function listOfNodes(document: CanvasDocument, ids: readonly string[]): string {
     .map((id) => nodes.get(id)?.data ?? {})
     .map(({ title, text }) => [textOf(title), textOf(text)].filter(Boolean).join('\n'))
     .join('\n\n');
-}
-
-function download(name: string, text: string): void {
-  const link = document.createElement('a');
-  link.href = URL.createObjectURL(new Blob([text], { type: 'text/plain' }));
-  link.download = name;
-  link.click();
-  setTimeout(() => URL.revokeObjectURL(link.href), 1000);
 }

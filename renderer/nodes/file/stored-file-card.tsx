@@ -7,10 +7,9 @@ import { textOf } from '../../../config/contracts/json-values.ts';
 import { placedBeside } from '../../canvas-engine/edits/add-node.ts';
 import { lockedLabelOr } from '../../canvas-engine/edits/canvas-lock.ts';
 import { newNodeGeometry } from '../../canvas-engine/edits/node-factory.ts';
-import { useCanvasCards, useNodeEdits } from '../../canvas-view/cards/canvas-cards.ts';
+import { useCanvasCards } from '../../canvas-view/cards/canvas-cards.ts';
 import type { NodeCardProps } from '../../canvas-view/cards/node-kind-view.ts';
 import { useCanvasSurface } from '../../canvas-view/surface/surface-context.ts';
-import { useAddToChat } from '../../chat/add-to-chat.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { readProjectAssetBlob } from '../../media/resources/read-project-asset.ts';
 import { saveFile } from '../../media/save-file.ts';
@@ -18,7 +17,7 @@ import { IconButton } from '../../ui/controls/icon-button.tsx';
 import { showAlert } from '../../ui/notices/alerts.ts';
 import { renderNodeFrame } from '../frame/node-frame.tsx';
 import { useAutoNodeSize } from '../frame/use-auto-node-size.ts';
-import { NodeActionBar } from '../toolbar/node-action-bar.tsx';
+import { CardActionBar } from '../toolbar/card-action-bar.tsx';
 import { EmptyFile } from './empty-file.tsx';
 import { type FileDisplayKind, fileNodeDisplayKind } from './file-display-kind.ts';
 import { FilePreview } from './file-preview.tsx';
@@ -36,9 +35,7 @@ export function StoredFileCard(props: NodeCardProps) {
   const { node } = props;
   const t = useTranslate();
   const { editing, edits, locked } = useCanvasCards();
-  const { remove } = useNodeEdits(node.id);
   const engine = useCanvasSurface()?.engine;
-  const onAddToChat = useAddToChat(node.id);
   const [isReading, setReading] = useState(false);
   useAutoNodeSize(node);
   const kind = fileNodeDisplayKind(node.data);
@@ -88,22 +85,7 @@ export function StoredFileCard(props: NodeCardProps) {
             }
           />
         )}
-        <NodeActionBar
-          actionPrefix={PREFIX}
-          disabled={locked}
-          materialAvailable={assetId !== ''}
-          promoteAvailable={false}
-          clipActionVisible={false}
-          showPromoteLabel={false}
-          onAddToChat={onAddToChat}
-          onFullscreen={() =>
-            void document
-              .querySelector(`[data-node-id="${CSS.escape(node.id)}"] .file-card`)
-              ?.requestFullscreen()
-              .catch(() => {})
-          }
-          onDelete={remove}
-        />
+        <CardActionBar node={node} actionPrefix={PREFIX} content=".file-card" hasContent={assetId !== ''} />
       </>
     ),
   });

@@ -4,7 +4,6 @@ import { textOf } from '../../../config/contracts/json-values.ts';
 import { lockedLabelOr } from '../../canvas-engine/edits/canvas-lock.ts';
 import { useCanvasCards, useNodeEdits } from '../../canvas-view/cards/canvas-cards.ts';
 import type { NodeCardProps } from '../../canvas-view/cards/node-kind-view.ts';
-import { useAddToChat } from '../../chat/add-to-chat.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { TaskProgressBar } from '../../media/download-import-progress.tsx';
 import { useProjectAssetObjectUrl } from '../../media/use-project-asset-url.ts';
@@ -18,7 +17,7 @@ import { useAutoNodeSize } from '../frame/use-auto-node-size.ts';
 import { useMeasuredMedia } from '../media/use-measured-media.ts';
 import { CHAT_NOT_READY } from '../text/text-generation.ts';
 import { requestAgentForNode } from '../toolbar/agent-hand-off.ts';
-import { NodeActionBar } from '../toolbar/node-action-bar.tsx';
+import { CardActionBar } from '../toolbar/card-action-bar.tsx';
 import {
   MAX_BITRATE_LENGTH,
   masterFileName,
@@ -43,9 +42,8 @@ export function OutputNodeCard(props: NodeCardProps) {
   const { node } = props;
   const { editing, locked } = useCanvasCards();
   const { projectId } = editing;
-  const { update, remove } = useNodeEdits(node.id);
+  const { update } = useNodeEdits(node.id);
   const { data } = node;
-  const onAddToChat = useAddToChat(node.id);
   const t = useTranslate();
   const master = useProjectAssetObjectUrl(projectId, node);
   const phase = outputPhase(data, master.url !== undefined);
@@ -139,19 +137,7 @@ export function OutputNodeCard(props: NodeCardProps) {
     assetMissing: master.state === 'failed',
     onRetryAssetRead: master.retry,
     renderToolbarTools: () => (
-      <NodeActionBar
-        actionPrefix={PREFIX}
-        disabled={locked}
-        materialAvailable={phase === 'completed'}
-        promoteAvailable={false}
-        clipActionVisible={false}
-        showPromoteLabel={false}
-        onAddToChat={onAddToChat}
-        onFullscreen={() =>
-          void document.querySelector(`[data-node-id="${CSS.escape(node.id)}"] video`)?.requestFullscreen()
-        }
-        onDelete={remove}
-      />
+      <CardActionBar node={node} actionPrefix={PREFIX} content="video" hasContent={phase === 'completed'} />
     ),
   });
 }

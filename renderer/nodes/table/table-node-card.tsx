@@ -17,13 +17,12 @@ import { useCanvasCards, useNodeEdits } from '../../canvas-view/cards/canvas-car
 import type { NodeCardProps } from '../../canvas-view/cards/node-kind-view.ts';
 import { NodeOverview } from '../../canvas-view/cards/node-overview.tsx';
 import { useNodeToolbarToolPreference } from '../../canvas-view/cards/node-toolbar-scope.ts';
-import { useAddToChat } from '../../chat/add-to-chat.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { showAlert } from '../../ui/notices/alerts.ts';
 import { renderNodeFrame } from '../frame/node-frame.tsx';
 import { useAutoNodeSize } from '../frame/use-auto-node-size.ts';
 import { useNodeEditing } from '../frame/use-node-editing.ts';
-import { NodeActionBar } from '../toolbar/node-action-bar.tsx';
+import { CardActionBar } from '../toolbar/card-action-bar.tsx';
 import { NodeToolbarTools } from '../toolbar/node-toolbar-tools.tsx';
 import type { NodeToolbarTool } from '../toolbar/node-tools.ts';
 import {
@@ -47,8 +46,7 @@ export function TableNodeCard(props: NodeCardProps) {
   const { node, isSelected, compactPreview } = props;
   const t = useTranslate();
   const { locked } = useCanvasCards();
-  const { update, remove } = useNodeEdits(node.id);
-  const onAddToChat = useAddToChat(node.id);
+  const { update } = useNodeEdits(node.id);
   const input = useRef<HTMLInputElement>(null);
   const [chosen, setPlace] = useState<TablePlace | null>(null);
   const [isWriting, setWriting] = useNodeEditing(node.id);
@@ -86,10 +84,6 @@ export function TableNodeCard(props: NodeCardProps) {
       change(tool === 'remove-row' ? withoutRow(table, row) : withoutColumn(table, column));
       setPlace(null);
     }
-  };
-  const showFullscreen = () => {
-    const grid = document.querySelector(`[data-node-id="${CSS.escape(node.id)}"] .table-grid`);
-    void grid?.requestFullscreen().catch(() => {});
   };
 
   const title = textOf(node.data.title) || t('表格');
@@ -137,16 +131,7 @@ export function TableNodeCard(props: NodeCardProps) {
           activeTool={null}
           onPick={pick}
         />
-        <NodeActionBar
-          actionPrefix={PREFIX}
-          disabled={locked}
-          promoteAvailable={false}
-          clipActionVisible={false}
-          showPromoteLabel={false}
-          onAddToChat={onAddToChat}
-          onFullscreen={showFullscreen}
-          onDelete={remove}
-        />
+        <CardActionBar node={node} actionPrefix={PREFIX} content=".table-grid" />
       </>
     ),
   });

@@ -6,9 +6,8 @@ import { objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
 import { placedBeside } from '../../canvas-engine/edits/add-node.ts';
 import { newNodeGeometry } from '../../canvas-engine/edits/node-factory.ts';
-import { useCanvasCards, useNodeEdits } from '../../canvas-view/cards/canvas-cards.ts';
+import { useCanvasCards } from '../../canvas-view/cards/canvas-cards.ts';
 import type { NodeCardProps, ProjectedNode } from '../../canvas-view/cards/node-kind-view.ts';
-import { useAddToChat } from '../../chat/add-to-chat.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { webPageErrorMessage } from '../../media/web-page-error.ts';
 import { registerPersistenceParticipant } from '../../persistence/persistence-registry.ts';
@@ -16,7 +15,7 @@ import { Button } from '../../ui/controls/button.tsx';
 import { IconButton } from '../../ui/controls/icon-button.tsx';
 import { renderNodeFrame } from '../frame/node-frame.tsx';
 import { useAutoNodeSize } from '../frame/use-auto-node-size.ts';
-import { NodeActionBar } from '../toolbar/node-action-bar.tsx';
+import { CardActionBar } from '../toolbar/card-action-bar.tsx';
 import bridge from './frame/bridge.ts?bundled';
 import { buildWebPageFrameDocument } from './frame-document.ts';
 import { readWebPageOverlayColours } from './overlay-colours.ts';
@@ -32,8 +31,6 @@ export function WebPageCanvasNode(props: NodeCardProps) {
   const { node, isSelected, compactPreview } = props;
   const t = useTranslate();
   const { editing, locked } = useCanvasCards();
-  const { remove } = useNodeEdits(node.id);
-  const onAddToChat = useAddToChat(node.id);
   const session = useWebPageSession(node);
   const { frame, failure, recording, candidate, isExtracting, extractionFailure } = useStore(session.state);
   useAutoNodeSize(node);
@@ -98,21 +95,7 @@ export function WebPageCanvasNode(props: NodeCardProps) {
           actionId={`${PREFIX}.reload`}
           onClick={() => void session.open()}
         />
-        <NodeActionBar
-          actionPrefix={PREFIX}
-          disabled={locked}
-          promoteAvailable={false}
-          clipActionVisible={false}
-          showPromoteLabel={false}
-          onAddToChat={onAddToChat}
-          onFullscreen={() =>
-            void document
-              .querySelector(`[data-node-id="${CSS.escape(node.id)}"] .web-page`)
-              ?.requestFullscreen()
-              .catch(() => {})
-          }
-          onDelete={remove}
-        />
+        <CardActionBar node={node} actionPrefix={PREFIX} content=".web-page" />
       </>
     ),
   });
