@@ -71,6 +71,15 @@ const named = { id: 'x', name: 'x', assetId: 'x', requestId: 'x', pluginId: 'x',
 
 /** With the network or the folders that they need. */
 const TESTED_ELSEWHERE = [
+  'comfyProxyRequest',
+  'comfyRunPreflight',
+  'comfyRunQueue',
+  'comfyRunWait',
+  'comfyRunStatus',
+  'comfyRunList',
+  'comfyRunRecover',
+  'comfyRunCancel',
+  'comfyOutputPromote',
   'approveBrowserImport',
   'rejectBrowserImport',
   'browserImportPending',

@@ -1,5 +1,6 @@
 // The ComfyUI of this machine as the server lends it: where it lies, how it is started, and which workflows may run on it.
 import { join } from 'node:path';
+import { WebSocket } from 'ws';
 import { probeComfy, releaseComfyModels } from '../../local-backend/comfy/comfy-health.ts';
 import { createComfyPrewarm, type PrewarmCollaborators } from '../../local-backend/comfy/comfy-prewarm.ts';
 import { readLaunchArgs, readManagedRoot } from '../../local-backend/comfy/comfy-settings-files.ts';
@@ -19,7 +20,19 @@ import {
 import { createApplicationResourceLayout } from '../../local-backend/runtime/application-resources.ts';
 import { createRuntimeRequests } from '../../local-backend/runtime/runtime-requests.ts';
 import { createWebRuntimeService } from '../../local-backend/runtime/web-runtime-service.ts';
+import { createComfyProxyService } from '../../local-backend/services/comfy-runs/comfy-proxy.ts';
+import {
+  createComfyOutputPromotionService,
+  type PromotionCollaborators,
+} from '../../local-backend/services/comfy-runs/output-promotion.ts';
+import { createComfyRunRepository } from '../../local-backend/services/comfy-runs/run-repository.ts';
+import {
+  createComfyRunService,
+  type RunServiceCollaborators,
+} from '../../local-backend/services/comfy-runs/run-service.ts';
 import { unavailableComfyPolicy } from './unavailable-comfy-policy.ts';
+
+const PROGRESS_HANDSHAKE_MS = 1500;
 
 /** What the catalogue of models and the settings of the user know. */
 export interface ComfyKnowledge
@@ -34,14 +47,42 @@ export function createComfySettings(projectsRoot: string, onMediaRoutesChanged: 
     onMediaRoutesChanged,
   });
   return {
-    resolveComfyEndpoint: resolve,
+    connectionStore: { resolve, readConnection },
     comfyConnectionService: Object.freeze({
+      proxyRequest: createComfyProxyService({ connectionStore: { resolve } }).request,
       readConnection,
       writeConnection,
       ...createComfyLaunchArgsStore(projectsRoot),
       ...createComfyManagedRootStore(projectsRoot),
     }),
   };
+}
+
+/** Generations on ComfyUI, and what becomes of their results. */
+export function createComfyRunServices(
+  dataRoot: string,
+  services: Omit<
+    RunServiceCollaborators,
+    'runRepository' | 'getManagedRoot' | 'getLaunchArgs' | 'webSocketFactory'
+  > &
+    Pick<PromotionCollaborators, 'canvasService' | 'fileService' | 'fileStorage' | 'mediaProbe'>,
+  projectsRoot: string,
+) {
+  const runRepository = createComfyRunRepository(dataRoot);
+  const comfyRunService = createComfyRunService({
+    ...services,
+    runRepository,
+    getManagedRoot: () => readManagedRoot(projectsRoot),
+    getLaunchArgs: () => readLaunchArgs(projectsRoot),
+    webSocketFactory: (address) =>
+      new WebSocket(address, { handshakeTimeout: PROGRESS_HANDSHAKE_MS, perMessageDeflate: false }),
+  });
+  const comfyOutputService = createComfyOutputPromotionService({
+    ...services,
+    runRepository,
+    runService: comfyRunService,
+  });
+  return { comfyRunService, comfyOutputService };
 }
 
 export function createComfyServices(

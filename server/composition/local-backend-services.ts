@@ -19,10 +19,7 @@ import { createAssetDependencyService } from '../../local-backend/services/asset
 import { createAssetService } from '../../local-backend/services/assets/asset-service.ts';
 import { createBrowserImportService } from '../../local-backend/services/browser-import/browser-import-authority.ts';
 import { createFileService } from '../../local-backend/services/files/file-service.ts';
-import {
-  type ComfyRunPort,
-  createCanvasComfyExecutionService,
-} from '../../local-backend/services/projects/canvas-comfy-execution-service.ts';
+import { createCanvasComfyExecutionService } from '../../local-backend/services/projects/canvas-comfy-execution-service.ts';
 import { createCanvasService } from '../../local-backend/services/projects/canvas-service.ts';
 import { createProjectEventBus } from '../../local-backend/services/projects/project-event-bus.ts';
 import {
@@ -32,7 +29,7 @@ import {
 import { createWebPageNodeService } from '../../local-backend/services/web/web-page-node-service.ts';
 import { createWebSearchService } from '../../local-backend/services/web/web-search-service.ts';
 import { createCatalogServices } from './catalog-services.ts';
-import { createComfyServices, createComfySettings } from './comfy-services.ts';
+import { createComfyRunServices, createComfyServices, createComfySettings } from './comfy-services.ts';
 import { createModelServices } from './model-services.ts';
 
 export interface LocalBackendOptions {
@@ -58,8 +55,7 @@ export function createLocalBackendServices(
   const projectFileStorage = createProjectFileStorage(projectRoot, { projectsRoot });
   const digests = createFileDigests();
   const mediaService = createMediaDeliveryService(projectRepository, projectFileStorage, digests);
-  const comfyRunService = unavailableService<ComfyRunPort>('COMFY_RUN_SERVICE_UNAVAILABLE');
-  const { comfyConnectionService } = createComfySettings(projectsRoot, () => {
+  const { comfyConnectionService, connectionStore } = createComfySettings(projectsRoot, () => {
     const notice = { source: 'media-model-routes' };
     eventBus.publish(MODEL_PRODUCT_CONFIGURATION_EVENT_ID, 'model.configuration.changed', notice);
   });
@@ -75,6 +71,35 @@ export function createLocalBackendServices(
   const { runtimeService, frozenComfyPolicy } = comfy;
   openInferenceJournal(localInferenceActivity, projectRoot, 'bridge');
   const mediaProbe = createMediaProbeService({ projectRoot, resourcesRoot: resourceRoot });
+  const fileService = createFileService(projectRepository, projectFileStorage, mediaProbe);
+  const canvasService = createCanvasService(projectRepository, eventBus);
+  const catalogs = createCatalogServices(projectRoot, {
+    resourceRoot,
+    projects: {
+      projectDirectory: (projectId) => projectFileStorage.roots(projectId).project,
+      getAsset: (projectId, assetId) => projectRepository.getAsset(projectId, assetId),
+      digestOf: async (path) => (await digests.digestOf(path)).sha256,
+    },
+  });
+  const { comfyRunService, comfyOutputService } = createComfyRunServices(
+    projectRoot,
+    {
+      ...{
+        projectRepository,
+        fileService,
+        canvasService,
+        runtimeService,
+        eventBus,
+        mediaProbe,
+        connectionStore,
+      },
+      fileStorage: projectFileStorage,
+      frozenPolicy: frozenComfyPolicy,
+      inferenceActivity: localInferenceActivity,
+      workflowCatalog: catalogs.workflowCatalogService,
+    },
+    projectsRoot,
+  );
   // Operations name their services by these members; one that isn't here is still to come.
   const services = Object.freeze({
     projectRepository,
@@ -83,15 +108,8 @@ export function createLocalBackendServices(
     resourceRoot: resolve(resourceRoot || projectRoot),
     eventBus,
     ...models,
-    ...createCatalogServices(projectRoot, {
-      resourceRoot,
-      projects: {
-        projectDirectory: (projectId) => projectFileStorage.roots(projectId).project,
-        getAsset: (projectId, assetId) => projectRepository.getAsset(projectId, assetId),
-        digestOf: async (path) => (await digests.digestOf(path)).sha256,
-      },
-    }),
-    fileService: createFileService(projectRepository, projectFileStorage, mediaProbe),
+    ...catalogs,
+    fileService,
     assetService: createAssetService(projectRepository, projectFileStorage, eventBus),
     artifactService: createArtifactService(projectRepository),
     dependencyService: createAssetDependencyService(projectRepository, eventBus),
@@ -102,9 +120,10 @@ export function createLocalBackendServices(
       mediaProbe,
     }),
     mediaStreams: createProjectMediaStreamAuthority(mediaService),
-    canvasService: createCanvasService(projectRepository, eventBus),
+    canvasService,
     comfyConnectionService,
     comfyRunService,
+    comfyOutputService,
     frozenComfyPolicy,
     canvasComfyExecutionService: createCanvasComfyExecutionService({
       repository: projectRepository,
@@ -125,7 +144,10 @@ export function createLocalBackendServices(
     webSearchService: createWebSearchService(),
     runtimeService,
     runtimeRequests: comfy.runtimeRequests,
-    localInferenceActivity: createInferenceRequests(localInferenceActivity),
+    localInferenceActivity: createInferenceRequests(
+      localInferenceActivity,
+      comfyRunService.observeActivities,
+    ),
     prepareStartupRuntimes: async (_signal: AbortSignal) => {},
   });
   projectRepository.onChanged((event) => eventBus.publish(event.projectId, event.kind, event));

@@ -19,6 +19,8 @@ export interface ComfyBehaviour {
   loseAnswers: number;
   stepMs: number;
   silentMs: number;
+  /** Only told. */
+  pid: number;
 }
 
 export function copyComfyFolder(): ComfyFolder {

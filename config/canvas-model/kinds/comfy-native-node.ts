@@ -1,5 +1,7 @@
 // Native ComfyUI node cards: file nodes that stand for one ComfyUI node class, with typed ports that the user
 // wires together.
+
+import { comfyInputChoices, type NodeCatalogue } from '../../contracts/comfy/comfy-input-constraints.ts';
 import {
   isNonBlank,
   isObject,
@@ -92,4 +94,74 @@ export function compatibleComfyNativeLink(
     getComfyNativePort(source, edge.sourcePortId, true)?.kind,
     getComfyNativePort(target, edge.targetPortId, false)?.kind,
   );
+}
+
+/** One input of a node class, as ComfyUI publishes it. */
+export interface ComfyNativeInputSpec {
+  name: string;
+  kind: string;
+  required: boolean;
+  field: unknown[];
+  options: JsonObject;
+  choices?: unknown[];
+  /** Its value is entered on the card. */
+  widget: boolean;
+  /** It can be linked. */
+  socket: boolean;
+}
+
+export interface ComfyNativePorts {
+  inputs: { id: string; name: string; kind: string; required: boolean }[];
+  outputs: { id: string; name: string; kind: string; index: number; isList: boolean }[];
+}
+
+const WIDGETS = ['INT', 'FLOAT', 'BOOLEAN', 'STRING', 'COMBO'];
+
+export function comfyNativeInputSpecs(definition: NodeCatalogue[string]): ComfyNativeInputSpec[] {
+  const { input, input_order: order } = objectOf(definition);
+  return ['required', 'optional'].flatMap((group) => {
+    const fields = objectOf(objectOf(input)[group]);
+    const listed = objectOf(order)[group] ?? objectOf(objectOf(input).input_order)[group];
+    const names = new Set([...listOf(listed).map(String), ...Object.keys(fields)]);
+    return [...names]
+      .filter((name) => Object.hasOwn(fields, name))
+      .flatMap((name) => inputSpec(name, fields[name], group === 'required'));
+  });
+}
+
+function inputSpec(name: string, field: unknown, required: boolean): ComfyNativeInputSpec[] {
+  const [type, given] = listOf(field);
+  if (!Array.isArray(field) || !(typeof type === 'string' || Array.isArray(type))) return [];
+  const choices = comfyInputChoices(field);
+  const kind = choices ? 'COMBO' : String(type);
+  const options = objectOf(given);
+  const widget = WIDGETS.includes(kind) && options.forceInput !== true && options.defaultInput !== true;
+  const socket = !widget || options.socketless !== true;
+  return [{ name, kind, required, field, options, choices, widget, socket }];
+}
+
+/** The ports that a card of the class shows. */
+export function projectComfyNativePorts(definition: NodeCatalogue[string]): ComfyNativePorts {
+  const { output, output_name: names, output_is_list: lists } = objectOf(definition);
+  return {
+    inputs: comfyNativeInputSpecs(definition)
+      .filter(({ socket }) => socket)
+      .map(({ name, kind, required }) => ({
+        id: `comfy-in:${encodeURIComponent(name)}`,
+        name,
+        kind,
+        required,
+      })),
+    outputs: listOf(output).flatMap((kind, index) =>
+      typeof kind === 'string'
+        ? {
+            id: `comfy-out:${index}`,
+            name: textOf(listOf(names)[index]) || kind,
+            kind,
+            index,
+            isList: listOf(lists)[index] === true,
+          }
+        : [],
+    ),
+  };
 }

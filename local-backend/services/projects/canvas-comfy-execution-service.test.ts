@@ -19,7 +19,7 @@ const node = (id: string, data: JsonObject, type = 'image'): CanvasNode => ({
 const request = { projectId: 'film', groupId: 'g', agentRequestId: 'r', expectedRevision: 3 };
 
 function setUp(nodes: CanvasNode[], queue: (request: JsonObject) => Promise<ComfyRun>) {
-  const runs: ComfyRun[] = [];
+  const runs: (ComfyRun & JsonObject)[] = [];
   const cancelled: unknown[] = [];
   const edges = [
     { id: 'e', sourceNodeId: 'text', targetNodeId: 'b' },

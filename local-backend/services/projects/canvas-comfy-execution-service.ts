@@ -16,7 +16,9 @@ import {
 import type { ProjectStoreManager } from '../../repositories/manager/manager.ts';
 
 /** A run as its service tells of it; a refused one carries `ok` false and an error. */
-export interface ComfyRun extends JsonObject {
+export interface ComfyRun {
+  ok?: unknown;
+  error?: unknown;
   runId?: string;
   status?: string;
   executionGroupId?: string;

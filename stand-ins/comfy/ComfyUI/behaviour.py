@@ -2,6 +2,7 @@
 The side door: what a test has this ComfyUI do that a real one only does on a bad day. `POST /behaviour` changes these and
 answers them all.
 """
+import os
 import threading
 import time
 
@@ -26,7 +27,7 @@ def change(wanted):
         BEHAVIOUR.update({name: value for name, value in wanted.items() if name in BEHAVIOUR})
         _silent_until = time.monotonic() + BEHAVIOUR["silentMs"] / 1000
         BEHAVIOUR["silentMs"] = 0
-        return dict(BEHAVIOUR)
+        return {**BEHAVIOUR, "pid": os.getpid()}
 
 
 def count(name, by=1):

@@ -1,0 +1,105 @@
+// One generation on ComfyUI, as it is written down before it is submitted and told to everybody afterwards.
+import type { JsonObject } from '../json-values.ts';
+import type { ComfyPromptGraph } from './prompt-graph.ts';
+
+export type ComfyRunStatus =
+  /** Nobody knows where the prompt is. */
+  'unknown' | 'queued' | 'running' | 'cancelling' | TerminalRunStatus;
+export type TerminalRunStatus = 'succeeded' | 'failed' | 'cancelled';
+export type OutputMediaType = 'video' | 'audio' | '3d' | 'image' | 'file';
+
+export interface ComfyRunOutput {
+  /** Of ComfyUI's graph. */
+  nodeId: string;
+  /** ComfyUI's name for the list that held it. */
+  kind: string;
+  filename: string;
+  subfolder: string;
+  type: string;
+  mediaType: OutputMediaType;
+}
+
+export interface ComfyRunFailure {
+  exceptionType: string;
+  exceptionMessage: string;
+  nodeId?: string;
+  nodeType?: string;
+  at?: number;
+}
+
+/** Where a prompt runs. */
+export interface RunEndpoint {
+  mode: string;
+  origin: string;
+  serviceId?: string;
+}
+
+export interface ComfyInputValue {
+  node_id: string;
+  parameter: string;
+  value: unknown;
+}
+
+export interface ComfyRunReceipt {
+  schemaVersion: 1;
+  runId: string;
+  projectId: string;
+  endpoint?: RunEndpoint;
+  endpointMigratedAt?: number;
+  clipTaskId?: string;
+  managedRuntimeRoot?: string;
+  canvasId?: string;
+  agentRequestId?: string;
+  executionGroupId?: string;
+  canvasGroupId?: string;
+  workflowId?: string;
+  workflowTitle?: string;
+  mediaActionId?: string;
+  /** The node that the run generates for. */
+  sourceNodeId?: string;
+  sourceNodeIds?: string[];
+  sourceBindings?: unknown[];
+  sourceReferences?: JsonObject[];
+  unusedSourceReferences?: JsonObject[];
+  sourceSha256?: string;
+  snapshotSha256?: string;
+  /** The graph exactly as it was submitted. */
+  executionSnapshot?: ComfyPromptGraph;
+  productExecutionSnapshot?: JsonObject;
+  productExecutionDigest?: string;
+  inputValues?: ComfyInputValue[];
+  submissionClientId?: string;
+  submissionPhase?: 'prepared' | 'accepted' | 'rejected';
+  status: ComfyRunStatus;
+  outputs: ComfyRunOutput[];
+  createdAt: number;
+  updatedAt: number;
+  completedAt?: number;
+  outputBinding?: string;
+  generationOperation?: string;
+  audioOutputBasis?: JsonObject;
+  audioPreview?: string;
+  audioGenerationRecipe?: JsonObject;
+  voiceAdjustment?: JsonObject;
+  promptId?: string;
+  submissionRecovered?: true;
+  /** ComfyUI's own account. */
+  history?: JsonObject;
+  error?: string;
+  failure?: ComfyRunFailure;
+  rejection?: JsonObject;
+  cancelAttemptId?: string;
+  cancelQueueRemovalConfirmed?: boolean;
+  observationFailure?: ComfyRunFailure;
+  materializedOutputs?: JsonObject[];
+  outputPromotionFailure?: JsonObject;
+  attachmentClipId?: string;
+  timedOut?: true;
+}
+
+const TERMINAL: readonly unknown[] = ['succeeded', 'failed', 'cancelled'] satisfies TerminalRunStatus[];
+
+export const isTerminalRun = ({ status }: { status?: unknown }): boolean => TERMINAL.includes(status);
+
+export const validComfyPromptId = (value: unknown): value is string =>
+  typeof value === 'string' && /^[A-Za-z0-9_-]{1,256}$/.test(value);

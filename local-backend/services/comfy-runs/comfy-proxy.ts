@@ -1,0 +1,85 @@
+// The page's way to a ComfyUI: a few of its routes, each bounded. ComfyUI itself is closed to pages.
+import { isNonEmptyText, type JsonObject, objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import { comfyFetch } from '../../comfy/comfy-endpoint.ts';
+import { boundedBytes, boundedJson, MAX_DOWNLOAD_BYTES } from './bounded-body.ts';
+import type { ConnectionPort } from './run-endpoints.ts';
+
+const READS = /^\/(?:system_stats|object_info|queue|history(?:\/[A-Za-z0-9_-]{1,256})?|view)(?:\?[^#]*)?$/;
+const WRITES = ['/prompt', '/queue', '/interrupt', '/upload/image'];
+const REQUEST_MS = 60_000;
+const MAX_BODY_BYTES = 10 * 1024 ** 2;
+const MAX_JSON_BYTES = 20 * 1024 ** 2;
+const MAX_UPLOAD_CHARACTERS = 16 * 1024 ** 2;
+
+export type ProxyAnswer =
+  { serviceId?: string; json: unknown } | { serviceId?: string; dataBase64: string; mimeType: string };
+
+export function createComfyProxyService({
+  connectionStore,
+  fetchImpl = fetch,
+}: {
+  connectionStore: Pick<ConnectionPort, 'resolve'>;
+  fetchImpl?: typeof fetch;
+}) {
+  return Object.freeze({
+    async request(raw: unknown): Promise<ProxyAnswer> {
+      const request = objectOf(raw);
+      const { serviceId: wanted, expectedMode, expectedOrigin, method = 'GET' } = request;
+      const path = textOf(request.path);
+      const endpoint = connectionStore.resolve(isNonEmptyText(wanted) ? wanted : undefined);
+      const isChanged =
+        (expectedMode && expectedMode !== endpoint.mode) ||
+        (expectedOrigin && expectedOrigin !== endpoint.origin);
+      if (isChanged) throw new Error('COMFY_PROXY_SELECTION_CHANGED');
+      const isRoute = method === 'GET' ? READS.test(path) : method === 'POST' && WRITES.includes(path);
+      if (!isRoute) throw new Error('COMFY_PROXY_ROUTE_FORBIDDEN');
+
+      const sent =
+        method === 'GET' ? {} : path === '/upload/image' ? upload(request.upload) : jsonBody(request.body);
+      const response = await comfyFetch(fetchImpl, endpoint, path, {
+        method: String(method),
+        ...sent,
+        headers: { Accept: 'application/json', ...sent.headers },
+        signal: AbortSignal.timeout(REQUEST_MS),
+      });
+      if (!response.ok) {
+        await response.body?.cancel();
+        throw new Error(`COMFY_PROXY_HTTP_${response.status}`);
+      }
+      const { serviceId } = endpoint;
+      if (!path.startsWith('/view?')) return { serviceId, json: await boundedJson(response, MAX_JSON_BYTES) };
+      const bytes = await boundedBytes(response, MAX_DOWNLOAD_BYTES);
+      const mimeType = response.headers.get('content-type') ?? 'application/octet-stream';
+      return { serviceId, dataBase64: Buffer.from(bytes).toString('base64'), mimeType };
+    },
+  });
+}
+
+interface Sent {
+  body?: string | FormData;
+  headers?: Record<string, string>;
+}
+
+function jsonBody(value: unknown): Sent {
+  const body = JSON.stringify(value ?? {});
+  if (Buffer.byteLength(body) > MAX_BODY_BYTES) throw new Error('COMFY_PROXY_REQUEST_TOO_LARGE');
+  return { body, headers: { 'Content-Type': 'application/json' } };
+}
+
+function upload(value: unknown): Sent {
+  const { dataBase64, name, subfolder = '' }: JsonObject = objectOf(value);
+  const isValid =
+    typeof dataBase64 === 'string' &&
+    dataBase64.length <= MAX_UPLOAD_CHARACTERS &&
+    /^[A-Za-z0-9+/]*={0,2}$/.test(dataBase64) &&
+    /^[\w.-]+\.(png|jpe?g|webp)$/i.test(textOf(name)) &&
+    typeof subfolder === 'string' &&
+    !/\.\.|[\\\r\n]/.test(subfolder);
+  if (!isValid) throw new Error('COMFY_PROXY_UPLOAD_INVALID');
+  const body = new FormData();
+  body.append('image', new Blob([Buffer.from(dataBase64, 'base64')]), textOf(name));
+  body.append('subfolder', subfolder);
+  body.append('type', 'input');
+  body.append('overwrite', 'false');
+  return { body };
+}

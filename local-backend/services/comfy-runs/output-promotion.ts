@@ -1,0 +1,475 @@
+/*
+ * Brings the results of a finished run into the project: each becomes an asset and a node, linked to what it was made from,
+ * exactly once, also when the call is repeated or an earlier one was cut off.
+ */
+import { randomUUID } from 'node:crypto';
+import { basename } from 'node:path';
+import { replaceableEmptyMediaNode } from '../../../config/canvas-model/kinds/replaceable-media-node.ts';
+import type { UploadCommit, UploadCommitAnswer } from '../../../config/contracts/asset-operations.ts';
+import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
+import type { ComfyRunOutput, ComfyRunReceipt } from '../../../config/contracts/comfy/comfy-run.ts';
+import { projectIdFrom, requirePayload } from '../../../config/contracts/identifiers.ts';
+import {
+  isObject,
+  type JsonObject,
+  listOf,
+  objectOf,
+  textOf,
+} from '../../../config/contracts/json-values.ts';
+import { mediaLineageFields, mediaLineageFormat } from '../../../config/contracts/media/media-lineage.ts';
+import type { OnCanvas } from '../../../config/contracts/operations/inputs.ts';
+import { comfyFetch } from '../../comfy/comfy-endpoint.ts';
+import type { FileIdentity } from '../../files/file-identity.ts';
+import { MAX_STREAM_STAGING_BYTES, type StagedFile } from '../../files/project-file-storage.ts';
+import type { MediaProbeResult } from '../../media/probe/media-probe-service.ts';
+import type { CommitOptions } from '../files/upload-commits.ts';
+import {
+  type ComfyOutputDescriptor,
+  describeOutput,
+  outputAssetId,
+  outputNodeId,
+} from './output-identity.ts';
+import type { ComfyRunRepository } from './run-repository.ts';
+import { collectOutputs, comfyOutputMediaType, selectReviewedImageOutputs } from './run-results.ts';
+import type { ComfyRunService } from './run-service.ts';
+import {
+  type AppliedEdit,
+  createSettledOutputs,
+  exportedName,
+  type MaterializedOutput,
+  materialized,
+  type SettlementCollaborators,
+} from './settled-output.ts';
+
+export type StagedOutput = StagedFile & { header: Uint8Array };
+
+/** A result as it is stored, after its region was put back or its voice changed. */
+export interface OutputEdit extends AppliedEdit {
+  staged: StagedOutput;
+  mimeType?: string;
+  media?: JsonObject;
+  /** Fails when the picture that it belongs into has changed. */
+  validateSnapshot?(document: CanvasDocument): void;
+}
+
+export interface PromotionCollaborators extends SettlementCollaborators {
+  runService: Pick<ComfyRunService, 'status' | 'withOutputRuntime' | 'recordPerformanceMilestone'>;
+  runRepository: Pick<ComfyRunRepository, 'update'>;
+  fileService: {
+    commit(request: OnCanvas & UploadCommit, options?: CommitOptions): Promise<UploadCommitAnswer>;
+  };
+  mediaProbe: { probe(file: string): Promise<MediaProbeResult> };
+  /** Edits of a region come back as a whole picture or film; without this they stay what ComfyUI made. */
+  settleLocalEdit?(
+    run: ComfyRunReceipt,
+    output: ComfyRunOutput,
+    staged: StagedOutput,
+    trackedMask?: StagedOutput,
+  ): Promise<OutputEdit>;
+  /** What only generations of sound need. */
+  audio?: {
+    preview(
+      run: ComfyRunReceipt,
+      download: (output: ComfyRunOutput, maxBytes: number) => Promise<StagedOutput>,
+    ): Promise<JsonObject>;
+    replacementBasis(run: ComfyRunReceipt, document: CanvasDocument): Promise<object>;
+  };
+  fetchImpl?: typeof fetch;
+}
+
+interface Promotion {
+  run: ComfyRunReceipt;
+  attachClipId?: string;
+  preserveSource: boolean;
+  position?: unknown;
+  primaryVideo?: ComfyRunOutput;
+  primaryAudio?: ComfyRunOutput;
+}
+
+export type ComfyOutputPromotionService = ReturnType<typeof createComfyOutputPromotionService>;
+
+const DOWNLOAD_MS = 60_000;
+const CLIP_RETRIES = 5;
+const NODE_ID = /^[A-Za-z0-9][A-Za-z0-9_-]{0,119}$/;
+const REGION_EDITS = ['image.annotate', 'image.outpaint'];
+const REVIEWED_AUDIO = /^SaveAudio(?:MP3|FLAC|Opus)?$/;
+const REFERENCE_FIELDS = [
+  'assetId',
+  'kind',
+  'sha256',
+  'size',
+  'node_id',
+  'parameter',
+  'role',
+  'selection',
+  'sourceNodeId',
+];
+
+export function createComfyOutputPromotionService(collaborators: PromotionCollaborators) {
+  const { runService, runRepository, projectRepository, fileService, fileStorage } = collaborators;
+  const { fetchImpl = fetch, mediaProbe } = collaborators;
+  const settled = createSettledOutputs(collaborators);
+  const openCanvas = ({ projectId, canvasId }: ComfyRunReceipt) =>
+    projectRepository.openProject(projectId, { canvasId });
+
+  async function download(
+    run: ComfyRunReceipt,
+    { filename, type, subfolder }: ComfyRunOutput,
+    maxBytes = MAX_STREAM_STAGING_BYTES,
+  ): Promise<StagedOutput> {
+    const query = new URLSearchParams({ filename, type: type || 'output', ...(subfolder && { subfolder }) });
+    return runService.withOutputRuntime(run, async (endpoint) => {
+      const signal = AbortSignal.timeout(DOWNLOAD_MS);
+      const response = await comfyFetch(fetchImpl, endpoint, `/view?${query}`, { signal });
+      const isTooLarge = Number(response.headers.get('content-length') ?? 0) > maxBytes;
+      if (!response.ok || isTooLarge || !response.body) {
+        await response.body?.cancel();
+        throw new Error(response.ok ? 'comfy_output_too_large' : `comfy_output_download_${response.status}`);
+      }
+      return fileStorage.stageStream(run.projectId, basename(filename), response.body, { maxBytes, signal });
+    });
+  }
+
+  /** The results in the order that their names count by. */
+  function promotable(run: ComfyRunReceipt): ComfyRunOutput[] {
+    const typed = run.outputs.map((output) => ({
+      ...output,
+      mediaType: output.mediaType ?? comfyOutputMediaType(output.filename),
+    }));
+    return selectReviewedImageOutputs(run, typed).filter(({ mediaType }) => mediaType !== 'file');
+  }
+
+  /** Answered from the record; only missing copies are made again. */
+  async function replay(run: ComfyRunReceipt): Promise<JsonObject> {
+    const stored = listOf(run.materializedOutputs) as MaterializedOutput[];
+    const missing = () => new Error('MODEL_PRIMARY_OUTPUT_MISSING');
+    const wanted = promotable(run);
+    if (wanted.length === 0) throw missing();
+    const outputs: MaterializedOutput[] = [];
+    for (const [index, output] of wanted.entries()) {
+      const record = stored[index];
+      if (!record) throw missing();
+      outputs.push({ ...record, outputPath: await settled.publishProjectOutput(run, index, output, record) });
+    }
+    const isChanged = outputs.length === stored.length && JSON.stringify(outputs) !== JSON.stringify(stored);
+    const updated = isChanged
+      ? await runRepository.update(run.projectId, run.runId, (record) => ({
+          ...record,
+          materializedOutputs: outputs,
+          updatedAt: Date.now(),
+        }))
+      : run;
+    return { ok: true, idempotent: true, run: updated, outputs };
+  }
+
+  async function settle(
+    promotion: Promotion,
+    output: ComfyRunOutput,
+    index: number,
+  ): Promise<MaterializedOutput> {
+    const { run, attachClipId } = promotion;
+    const descriptor = describeOutput(output);
+    const clipId = output === promotion.primaryVideo ? attachClipId : undefined;
+    const known = await settled.recoverCommittedOutput(run, output, descriptor, clipId);
+    if (known) {
+      const outputPath = await settled.publishProjectOutput(run, index, output, known);
+      await forgetKeptFiles(run, output);
+      return { ...known, outputPath };
+    }
+    const kept = attachClipId ? await settled.preservedClipOutput(run, output) : undefined;
+    const model = kept ?? (await download(run, output));
+    const files: { model: StagedOutput; trackedMask?: StagedOutput; composite: StagedOutput } = {
+      model,
+      composite: model,
+    };
+    try {
+      files.trackedMask = await trackedMask(run);
+      const edit = (await collaborators.settleLocalEdit?.(run, output, model, files.trackedMask)) ?? {
+        staged: model,
+      };
+      files.composite = edit.staged;
+      const record = await commit(
+        promotion,
+        output,
+        index,
+        { ...descriptor, ...(edit.mimeType && { mimeType: edit.mimeType }) },
+        edit,
+      );
+      const outputPath = await settled.publishProjectOutput(run, index, output, record, edit);
+      for (const { path } of new Set(Object.values(files).filter((file) => file !== undefined))) {
+        fileStorage.removeStaging(run.projectId, path);
+      }
+      await forgetKeptFiles(run, output);
+      return { ...record, outputPath };
+    } catch (error) {
+      await rememberFailure(run, output, files, error);
+      throw error;
+    }
+  }
+
+  /** An earlier try may have left its files in staging. */
+  async function forgetKeptFiles(
+    { projectId, outputPromotionFailure }: ComfyRunReceipt,
+    output: ComfyRunOutput,
+  ) {
+    const kept = objectOf(outputPromotionFailure);
+    if (kept.outputNodeId !== output.nodeId || kept.filename !== output.filename) return;
+    for (const file of [kept.model, kept.trackedMask, kept.composite]) {
+      const { path } = objectOf(file);
+      if (typeof path === 'string') fileStorage.removeStaging(projectId, path);
+    }
+  }
+
+  async function trackedMask(run: ComfyRunReceipt): Promise<StagedOutput | undefined> {
+    const { tracking } = objectOf(objectOf(run.productExecutionSnapshot).videoRegionMask);
+    if (!isObject(tracking)) return undefined;
+    const [mask, ...others] = collectOutputs(objectOf(run.history)).filter(
+      ({ nodeId, mediaType, type }) =>
+        nodeId === tracking.maskOutputNodeId && mediaType === 'video' && type === 'output',
+    );
+    if (!mask || others.length > 0) throw new Error('VIDEO_REPAIR_TRACKED_MASK_OUTPUT_MISSING');
+    return download(run, mask);
+  }
+
+  async function commit(
+    promotion: Promotion,
+    output: ComfyRunOutput,
+    index: number,
+    descriptor: ComfyOutputDescriptor,
+    edit: OutputEdit,
+  ): Promise<MaterializedOutput> {
+    const { run, attachClipId, preserveSource, position = { x: 640 + 380 * index, y: 120 } } = promotion;
+    const { projectId, canvasId, runId, promptId, workflowId, sourceNodeId } = run;
+    const { kind } = descriptor;
+    const { staged } = edit;
+    const isMeasured = output.mediaType === 'video' || output.mediaType === 'audio';
+    const media =
+      edit.media ?? (isMeasured ? mediaFieldsOf(await mediaProbe.probe(staged.absolutePath)) : {});
+    let snapshot = await openCanvas(run);
+    edit.validateSnapshot?.(snapshot.document);
+
+    const isPrimaryAudio = output === promotion.primaryAudio;
+    const replaces = isPrimaryAudio && run.outputBinding === 'replace-source' && !preserveSource;
+    const basis = replaces ? await collaborators.audio?.replacementBasis(run, snapshot.document) : undefined;
+    if (replaces && !basis) throw new Error('generated_output_basis_invalid');
+    const source = snapshot.document.nodes.find(({ id }) => id === sourceNodeId);
+    const mayFill = source && !(preserveSource && kind === 'audio');
+    const empty =
+      mayFill && replaceableEmptyMediaNode(source, kind, { generates: true }) ? source.id : undefined;
+    const isClip = attachClipId !== undefined && output === promotion.primaryVideo;
+    const nodeId =
+      (replaces && sourceNodeId) || (isClip && attachClipId) || empty || outputNodeId(runId, index, kind);
+    const assetId = outputAssetId(runId, index);
+
+    const item = {
+      stagingPath: staged.path,
+      assetId,
+      nodeId,
+      ...(replaces && { sourceNodeId }),
+      ...(isClip && { bindGeneratedClip: true as const, sourceNodeId: attachClipId }),
+      ...(!replaces && !isClip && empty && { replaceEmptyNode: true as const, sourceNodeId: empty }),
+      kind,
+      name: descriptor.materializedName ?? exportedName(output.filename, edit),
+      sha256: staged.sha256,
+      mimeType: descriptor.mimeType,
+      position: position as { x: number; y: number },
+      metadata: metadataOf(promotion, output, descriptor, edit, { media, nodeId, assetId }),
+    };
+    const request = { projectId, ...(canvasId && { canvasId }), operationId: randomUUID(), items: [item] };
+    const audit = { runId, promptId, workflowId };
+    let answer: UploadCommitAnswer;
+    for (let attempt = 0; ; attempt += 1) {
+      if (attachClipId) verifyClipOwner(snapshot.document, attachClipId, runId);
+      answer = await fileService.commit(
+        { ...request, expectedRevision: snapshot.revision, audit } as OnCanvas & UploadCommit,
+        { generatedOutput: true, ...(basis && { generatedOutputBasis: basis }) },
+      );
+      const isStale = !answer.ok && objectOf(answer).error === 'revision_conflict';
+      if (!isStale || !attachClipId || attempt >= CLIP_RETRIES) break;
+      snapshot = await openCanvas(run);
+    }
+    if (!answer.ok) throw new Error(textOf(objectOf(answer).error) || 'comfy_output_commit_conflict');
+
+    const placement = answer.committed.find((each) => each.nodeId === nodeId);
+    const asset = await projectRepository.getAsset(projectId, placement?.assetId ?? assetId);
+    if (!asset) throw new Error('project_output_asset_missing');
+    const { revision, ledgerId, document } = answer;
+    const written = await settled.linkSources(run, nodeId, descriptor, document, { revision, ledgerId });
+    const { imageLocalEdit, videoLocalEdit, voiceAdjustment } = edit;
+    const edits = { imageLocalEdit, videoLocalEdit, voiceAdjustment };
+    const applied = Object.fromEntries(Object.entries(edits).filter(([, value]) => value !== undefined));
+    return materialized(run, output, asset, nodeId, written, { ...media, ...applied });
+  }
+
+  async function rememberFailure(
+    { projectId, runId }: ComfyRunReceipt,
+    output: ComfyRunOutput,
+    files: { model: StagedOutput; trackedMask?: StagedOutput; composite: StagedOutput },
+    error: unknown,
+  ): Promise<void> {
+    const kept = ({ path, sha256, size }: FileIdentity & { path: string }) => ({ path, sha256, size });
+    const message = error instanceof Error ? error.message : String(error);
+    const outputPromotionFailure = {
+      status: 'prepared-output-preserved',
+      retryGeneration: false,
+      outputNodeId: output.nodeId,
+      filename: output.filename,
+      model: kept(files.model),
+      ...(files.trackedMask && { trackedMask: kept(files.trackedMask) }),
+      composite: kept(files.composite),
+      error: message,
+      at: Date.now(),
+    };
+    try {
+      await runRepository.update(projectId, runId, (stored) => ({ ...stored, outputPromotionFailure }));
+    } catch (failed) {
+      if (error instanceof Error) Object.assign(error, { recoveryRecordError: (failed as Error).message });
+    }
+  }
+
+  return Object.freeze({
+    async promote(value: unknown): Promise<JsonObject> {
+      const request = requirePayload(value);
+      const projectId = projectIdFrom(request);
+      const run = await runService.status({ projectId, runId: request.runId });
+      const { runId } = run;
+      if (run.status !== 'succeeded') throw new Error(`comfy_run_not_succeeded:${run.status}`);
+      if (run.audioPreview) {
+        if (!collaborators.audio) throw new Error('AUDIO_WORKFLOW_PREVIEW_OUTPUT_INVALID');
+        return collaborators.audio.preview(run, (output, maxBytes) => download(run, output, maxBytes));
+      }
+      const attachClipId = await requireClip(request.attachClipId, run);
+      const { preserveSource } = request;
+      if (preserveSource !== undefined && typeof preserveSource !== 'boolean') {
+        throw new Error('COMFY_OUTPUT_RECOVERY_INTENT_INVALID');
+      }
+      if (listOf(run.materializedOutputs).length > 0) return replay(run);
+
+      await runService.recordPerformanceMilestone({ projectId, runId, stage: 'promotion_start' });
+      const outputs = promotable(run);
+      const promotion = {
+        ...{ run, attachClipId, preserveSource: preserveSource === true },
+        position: request.position,
+        ...primaryOutputs(run, outputs),
+      };
+      requirePromotable(promotion, outputs);
+      const done: MaterializedOutput[] = [];
+      for (const [index, output] of outputs.entries()) done.push(await settle(promotion, output, index));
+      const updated = await runRepository.update(projectId, runId, (stored) => ({
+        ...stored,
+        materializedOutputs: done,
+        ...(attachClipId && { attachmentClipId: attachClipId }),
+        updatedAt: Date.now(),
+      }));
+      await runService.recordPerformanceMilestone({ projectId, runId, stage: 'promotion_complete' });
+      return { ok: true, projectId, runId, outputs: done, run: updated };
+    },
+  });
+
+  async function requireClip(clipId: unknown, run: ComfyRunReceipt): Promise<string | undefined> {
+    if (clipId === undefined) return undefined;
+    if (typeof clipId !== 'string' || !NODE_ID.test(clipId))
+      throw new Error('COMFY_OUTPUT_CLIP_BINDING_INVALID');
+    const { sourceNodeId, attachmentClipId, materializedOutputs } = run;
+    if (clipId !== sourceNodeId || (attachmentClipId && attachmentClipId !== clipId)) {
+      throw new Error('COMFY_OUTPUT_CLIP_BINDING_FORBIDDEN');
+    }
+    clipNode((await openCanvas(run)).document, clipId);
+    if (listOf(materializedOutputs).length > 0 && attachmentClipId !== clipId) {
+      throw new Error('COMFY_OUTPUT_ATTACHMENT_ALREADY_FIXED');
+    }
+    return clipId;
+  }
+}
+
+function clipNode({ nodes }: Pick<CanvasDocument, 'nodes'>, clipId: string) {
+  const node = nodes.find(({ id }) => id === clipId);
+  if (node?.type !== 'clip') throw new Error('COMFY_OUTPUT_CLIP_BINDING_TARGET_MISSING');
+  return node;
+}
+
+function verifyClipOwner(document: CanvasDocument, clipId: string, runId: string): void {
+  const pending = objectOf(objectOf(clipNode(document, clipId).data).pendingClipRun);
+  if (pending.runId && pending.runId !== runId) throw new Error('COMFY_OUTPUT_CLIP_BINDING_SUPERSEDED');
+}
+
+function primaryOutputs(run: ComfyRunReceipt, outputs: ComfyRunOutput[]) {
+  const sounds = outputs.filter(({ mediaType }) => mediaType === 'audio');
+  const reviewed = sounds.filter(({ nodeId }) =>
+    REVIEWED_AUDIO.test(run.executionSnapshot?.[nodeId]?.class_type ?? ''),
+  );
+  const only = (list: ComfyRunOutput[]) => (list.length === 1 ? list[0] : undefined);
+  return {
+    primaryVideo: outputs.find(({ mediaType }) => mediaType === 'video'),
+    primaryAudio: only(reviewed) ?? only(sounds),
+  };
+}
+
+function requirePromotable(promotion: Promotion, outputs: ComfyRunOutput[]): void {
+  const { run, attachClipId, preserveSource, primaryAudio, primaryVideo } = promotion;
+  if (outputs.length === 0) throw new Error('comfy_output_missing');
+  const hasAudio = outputs.some(({ mediaType }) => mediaType === 'audio');
+  if (run.outputBinding === 'replace-source' && !preserveSource && hasAudio && !primaryAudio) {
+    throw new Error('COMFY_AUDIO_PRIMARY_OUTPUT_AMBIGUOUS');
+  }
+  if (attachClipId && !primaryVideo) throw new Error('COMFY_OUTPUT_CLIP_VIDEO_MISSING');
+  const isOnePicture = outputs.length === 1 && outputs[0]?.mediaType === 'image';
+  if (REGION_EDITS.includes(run.mediaActionId ?? '') && !isOnePicture) {
+    throw new Error('图片局部编辑需要一个明确的最终图片输出。');
+  }
+}
+
+function mediaFieldsOf({ duration, width, height, codec, raw }: MediaProbeResult): JsonObject {
+  const fields = { duration, width, height, codec, raw };
+  return Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined));
+}
+
+function metadataOf(
+  { run, preserveSource }: Promotion,
+  output: ComfyRunOutput,
+  { mimeType }: ComfyOutputDescriptor,
+  { staged, imageLocalEdit, videoLocalEdit, voiceAdjustment }: OutputEdit,
+  { media, nodeId, assetId }: { media: JsonObject; nodeId: string; assetId: string },
+): JsonObject {
+  const { runId, promptId, workflowId, sourceNodeId, mediaActionId, audioGenerationRecipe } = run;
+  const { mediaType, filename } = output;
+  const references =
+    mediaType === 'audio' || mediaType === '3d' ? listOf(run.sourceReferences).map(objectOf) : [];
+  const isSound = mediaType === 'audio';
+  return {
+    ...media,
+    ...(mediaActionId?.startsWith(`${mediaType}.`) && { mediaActionId }),
+    ...(isSound && audioGenerationRecipe && { generationRecipe: audioGenerationRecipe }),
+    ...(isSound && !audioGenerationRecipe && preserveSource && { generationParametersUnknown: true }),
+    mediaType,
+    lineage: mediaLineageFields({
+      ...{ stage: 'materialized', requestId: runId, nodeId, assetId, source: 'canvas', backend: 'comfyui' },
+      ...{ modelId: workflowId, filename, path: staged.path, declaredMime: mimeType, bytesMatch: true },
+      output: {
+        hashStatus: 'full',
+        sizeBytes: staged.size,
+        detectedFormat: mediaLineageFormat(staged.header),
+        sha256: staged.sha256,
+      },
+    }),
+    provenance: {
+      source: 'comfyui',
+      ...(imageLocalEdit && { imageLocalEdit }),
+      ...(videoLocalEdit && { videoLocalEdit }),
+      ...(voiceAdjustment && { voiceAdjustment }),
+      ...(sourceNodeId && { sourceNodeId }),
+      ...{ runId, promptId, workflowId, sourceSha256: run.sourceSha256, snapshotSha256: run.snapshotSha256 },
+      ...{ outputNodeId: output.nodeId, outputFilename: filename },
+      ...(references.length > 0 && {
+        sourceReferences: references.map((reference) =>
+          Object.fromEntries(
+            REFERENCE_FIELDS.filter((name) => reference[name] !== undefined).map((name) => [
+              name,
+              reference[name],
+            ]),
+          ),
+        ),
+      }),
+    },
+  };
+}

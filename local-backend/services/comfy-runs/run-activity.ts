@@ -1,0 +1,52 @@
+// Shows each run on this machine among the models at work there, with a way to cancel it.
+import { type ComfyRunReceipt, isTerminalRun } from '../../../config/contracts/comfy/comfy-run.ts';
+import type { FinishedStatus } from '../../inference/inference-task.ts';
+import type { LocalInferenceActivity } from '../../inference/local-inference.ts';
+import { comfyRunActivityTelemetry, comfyRunExecutionDetails } from './run-details.ts';
+import type { ComfyRunTelemetry } from './run-telemetry.ts';
+
+export type RunActivity = ReturnType<typeof createRunActivity>;
+
+const LABEL = '本地媒体生成';
+export const taskOf = (runId: string) => `comfy:${runId}`;
+
+export function createRunActivity(
+  activity: LocalInferenceActivity,
+  cancel: (run: ComfyRunReceipt) => Promise<unknown>,
+) {
+  return Object.freeze({
+    show(run: ComfyRunReceipt, telemetry?: ComfyRunTelemetry): void {
+      const taskId = taskOf(run.runId);
+      if (isTerminalRun(run)) {
+        activity.finish(taskId, run.status as FinishedStatus);
+        return;
+      }
+      const { projectId, sourceNodeId, runId, status } = run;
+      const executionDetails = comfyRunExecutionDetails(run, telemetry);
+      activity.begin(
+        {
+          ...{ taskId, projectId, sourceNodeId, runId, kind: 'media', route: 'local-comfyui' },
+          label: executionDetails?.modelLabel ?? LABEL,
+        },
+        () => cancel(run),
+      );
+      activity.update(taskId, {
+        status,
+        observationLost: status === 'unknown',
+        ...(executionDetails && { executionDetails, label: executionDetails.modelLabel }),
+      });
+    },
+    progress(telemetry: ComfyRunTelemetry, nodeClasses: ReadonlyMap<string, string>): void {
+      activity.update(taskOf(telemetry.runId), {
+        executionTelemetry: comfyRunActivityTelemetry(telemetry, nodeClasses),
+      });
+    },
+    lose(runId: string): void {
+      activity.update(taskOf(runId), { observationLost: true });
+    },
+    /** Nobody in this process can cancel it any more. */
+    abandon(runId: string): void {
+      activity.update(taskOf(runId), { observationLost: true, cancel: undefined });
+    },
+  });
+}

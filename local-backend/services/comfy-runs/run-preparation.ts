@@ -1,0 +1,393 @@
+/*
+ * Turns a request into the very graph that will be submitted, and says what is wrong with it. What can be told without a
+ * running ComfyUI is told by the static preflight.
+ */
+import {
+  type ComfyInputIssue,
+  comfyInputChoices,
+  inspectIntegerInputs,
+  inspectPromptInputs,
+  type NodeCatalogue,
+  type StagedInputValue,
+} from '../../../config/contracts/comfy/comfy-input-constraints.ts';
+import type { ComfyInputValue, RunEndpoint } from '../../../config/contracts/comfy/comfy-run.ts';
+import { inspectNimbraDialogueOutputs } from '../../../config/contracts/comfy/nimbra-dialogue-output-contract.ts';
+import { type ComfyPromptGraph, isComfyConnection } from '../../../config/contracts/comfy/prompt-graph.ts';
+import { failureOf } from '../../../config/contracts/failure.ts';
+import { projectIdFrom } from '../../../config/contracts/identifiers.ts';
+import {
+  clone,
+  isNonEmptyText,
+  isObject,
+  type JsonObject,
+  listOf,
+  objectOf,
+  textOf,
+} from '../../../config/contracts/json-values.ts';
+import type {
+  FrozenComfyPolicy,
+  IntegerLimits,
+  TemplateReview,
+  WorkflowDetail,
+  WorkflowRule,
+} from '../../comfy/frozen-policy.ts';
+import { staticModelPresent } from '../../comfy/model-file-presence.ts';
+import { sha256 } from '../../files/catalog-files.ts';
+import type { createConnectedInputs } from './connected-inputs.ts';
+import {
+  compileNativeCanvasGraph,
+  type RuntimeModelBinding,
+  requireDraftPrompt,
+  resolveLiveModelChoices,
+} from './draft-prompt.ts';
+import type { RunEndpoints } from './run-endpoints.ts';
+import {
+  type StagedInput,
+  type StageSource,
+  type StagingCollaborators,
+  stageSelectedSource,
+} from './source-staging.ts';
+
+/** A workflow as its catalogue tells of it, with its graph. */
+export interface RunWorkflow extends WorkflowDetail {
+  title?: string;
+  models?: string[];
+}
+
+export interface WorkflowCatalogPort {
+  detail(request: { id: string; includeGraph: boolean }): Promise<RunWorkflow>;
+}
+
+export interface FrozenPolicyPort
+  extends Pick<FrozenComfyPolicy, 'verifyWorkflow' | 'verifyCompiledWorkflow'> {
+  manifest: { workflows: Readonly<Record<string, WorkflowRule>> };
+}
+
+export interface PreparedComfyRun {
+  projectId: string;
+  detail: RunWorkflow;
+  prompt: ComfyPromptGraph;
+  issues: ComfyInputIssue[];
+  modelStatus: { name: string; available: boolean }[];
+  runtimeModelBindings: RuntimeModelBinding[];
+  snapshotSha256: string;
+  sourceReferences: JsonObject[];
+  unusedSourceReferences: JsonObject[];
+  /** How a sound is written back, and by what it was made. */
+  audio: AudioPreparation;
+}
+
+export interface AudioPreparation {
+  outputBinding?: string;
+  audioOutputBasis?: JsonObject;
+  audioGenerationRecipe?: JsonObject;
+  audioPreview?: string;
+  voiceAdjustment?: JsonObject;
+}
+
+export interface PreparationCollaborators extends Pick<StagingCollaborators, 'projectRepository'> {
+  workflowCatalog: WorkflowCatalogPort;
+  endpoints: Pick<RunEndpoints, 'json'>;
+  frozenPolicy: FrozenPolicyPort;
+  stageSource: StageSource;
+  connectedInputs: ReturnType<typeof createConnectedInputs>;
+  resolveStoredManagedRoot(payload?: JsonObject): Promise<string>;
+  /** Compiles a model product into a graph. */
+  productExecutionService?: {
+    preparePayload(request: JsonObject, options?: { materializeSeeds?: boolean }): Promise<JsonObject>;
+  };
+  /** Generations of sound say more of themselves. */
+  prepareAudio?(request: JsonObject, projectId: string, runId?: string): Promise<AudioPreparation>;
+}
+
+const MAX_VALUES = 50;
+const MAX_INHERITED = 25;
+
+export function applyInputValues(graph: ComfyPromptGraph, values: unknown): ComfyPromptGraph {
+  const prompt = clone(graph);
+  if (values === undefined) return prompt;
+  if (!Array.isArray(values) || values.length > MAX_VALUES) throw new Error('comfy_input_values_invalid');
+  for (const given of values) {
+    const { node_id, parameter, value } = objectOf(given);
+    const node = typeof node_id === 'string' && Object.hasOwn(prompt, node_id) ? prompt[node_id] : undefined;
+    if (!node || typeof parameter !== 'string' || !Object.hasOwn(node.inputs, parameter)) {
+      throw new Error('comfy_input_value_target_invalid');
+    }
+    if (isComfyConnection(node.inputs[parameter]))
+      throw new Error('comfy_connected_input_override_forbidden');
+    node.inputs[parameter] = value === undefined ? undefined : structuredClone(value);
+  }
+  return prompt;
+}
+
+export type RunPreparation = ReturnType<typeof createRunPreparation>;
+
+export function createRunPreparation(collaborators: PreparationCollaborators) {
+  const { workflowCatalog, endpoints, frozenPolicy, projectRepository } = collaborators;
+
+  async function compileProduct(
+    value: unknown,
+    options?: { materializeSeeds: boolean },
+  ): Promise<JsonObject> {
+    if (!isObject(value)) throw new Error('project_authority_payload_invalid');
+    if (value.productExecution !== undefined) throw new Error('MODEL_EXECUTION_RECEIPT_OVERRIDE_FORBIDDEN');
+    if (!value.productSelection) return value;
+    const { productExecutionService: service } = collaborators;
+    if (!service) throw new Error('MODEL_EXECUTION_AUTHORITY_UNAVAILABLE');
+    return service.preparePayload(value, options);
+  }
+
+  const readSchema = (endpoint: RunEndpoint): Promise<NodeCatalogue> =>
+    endpoints.json(endpoint, '/object_info');
+
+  async function nativeWorkflow(request: JsonObject, projectId: string, schema: NodeCatalogue) {
+    const type = textOf(request.nativeNodeClass);
+    const definition = objectOf(Object.hasOwn(schema, type) ? schema[type] : undefined);
+    if (definition.output_node !== true) throw new Error('comfy_native_node_not_independent');
+    const graph =
+      request.nativeCanvasGraph === true
+        ? await graphOfCanvas(request, projectId, type, schema)
+        : requireDraftPrompt(request.workflowGraph);
+    const nodes = Object.values(graph);
+    const isAlone = nodes.length === 1 && nodes[0]?.class_type === type;
+    if (request.nativeCanvasGraph !== true && !isAlone) throw new Error('comfy_native_node_graph_invalid');
+    const detail: RunWorkflow = {
+      id: `native:${type}`,
+      title: textOf(definition.display_name) || type,
+      source_sha256: sha256(JSON.stringify({ nativeClass: type, definition })),
+      models: [],
+      format: 'api',
+      executable: true,
+      agent_enabled: true,
+      graph,
+    };
+    return { detail, graph };
+  }
+
+  async function graphOfCanvas(request: JsonObject, projectId: string, type: string, schema: NodeCatalogue) {
+    const { sourceNodeId, canvasId } = request;
+    const others = ['workflowGraph', 'inputValues', 'sourceBindings', 'sourceAssetId', 'productExecution'];
+    const isAlone = others.every((name) => request[name] === undefined);
+    if (!isNonEmptyText(sourceNodeId) || !isNonEmptyText(canvasId) || !isAlone) {
+      throw new Error('comfy_native_canvas_request_invalid');
+    }
+    const { document } = await projectRepository.openProject(projectId, { canvasId });
+    return requireDraftPrompt(compileNativeCanvasGraph(document, sourceNodeId, type, schema));
+  }
+
+  async function storedWorkflow(request: JsonObject) {
+    const detail = await workflowCatalog.detail({ id: textOf(request.workflowId), includeGraph: true });
+    if (detail.agent_enabled !== true) throw new Error('workflow_agent_disabled');
+    if (detail.format !== 'api' || detail.executable !== true) {
+      throw new Error('workflow_executable_snapshot_required');
+    }
+    const graph =
+      request.workflowGraph === undefined
+        ? (detail.graph as ComfyPromptGraph)
+        : requireDraftPrompt(request.workflowGraph);
+    return { detail, graph };
+  }
+
+  function verify(
+    request: JsonObject,
+    detail: RunWorkflow,
+    schema: JsonObject,
+    graph: unknown,
+    prompt: unknown,
+  ) {
+    const execution = request.productExecution;
+    if (request.nativeNodeClass) return;
+    if (isObject(execution)) {
+      const { templateReview } = objectOf(execution.snapshot);
+      frozenPolicy.verifyCompiledWorkflow(
+        detail,
+        schema,
+        graph,
+        templateReview as TemplateReview | undefined,
+      );
+    } else frozenPolicy.verifyWorkflow(detail, schema, prompt);
+  }
+
+  return Object.freeze({
+    compileProduct,
+
+    async prepare(request: JsonObject, endpoint: RunEndpoint, runId?: string): Promise<PreparedComfyRun> {
+      const projectId = projectIdFrom(request);
+      const audio = (await collaborators.prepareAudio?.(request, projectId, runId)) ?? {};
+      const schema = await readSchema(endpoint);
+      const { detail, graph } = request.nativeNodeClass
+        ? await nativeWorkflow(request, projectId, schema)
+        : await storedWorkflow(request);
+      const selected = await stageSelectedSource(
+        collaborators.stageSource,
+        endpoint,
+        request,
+        projectId,
+        graph,
+      );
+      const connected = await collaborators.connectedInputs(request, projectId, endpoint, graph, schema);
+      const uploads = [...(selected ? [selected] : []), ...connected.values];
+      const given = request.inputValues === undefined ? [] : request.inputValues;
+      if (!Array.isArray(given)) throw new Error('comfy_input_values_invalid');
+      const prompt = applyInputValues(graph, [...given, ...uploads]);
+
+      const execution = objectOf(request.productExecution);
+      const snapshot = objectOf(execution.snapshot);
+      const modelFiles = listOf(execution.modelFiles).filter(isNonEmptyText);
+      const runtimeModelBindings = resolveLiveModelChoices(prompt, schema, modelFiles, snapshot);
+      if (selected) fitInheritedSize(request, prompt, schema);
+      verify(request, detail, schema as JsonObject, graph, prompt);
+
+      const staged = uploads.filter((value) => 'sourceReference' in value) as StagedInputValue[];
+      const choices = availableChoices(schema);
+      const names = modelFiles.length > 0 ? modelFiles : (detail.models ?? []);
+      const isAvailable = (name: string) =>
+        runtimeModelBindings.some(({ configuredName }) => configuredName === name) ||
+        choices.has(name) ||
+        choices.has(name.split(/[\\/]/).at(-1) ?? '');
+      return {
+        projectId,
+        detail,
+        prompt,
+        issues: [
+          ...inspectPromptInputs(prompt, schema, staged),
+          ...inspectNimbraDialogueOutputs(prompt, schema),
+        ],
+        modelStatus: names.map((name) => ({ name, available: isAvailable(name) })),
+        runtimeModelBindings,
+        snapshotSha256: sha256(JSON.stringify(prompt)),
+        sourceReferences: sourceReferences(request, selected, connected.values),
+        unusedSourceReferences: connected.unusedSourceReferences,
+        audio,
+      };
+    },
+
+    /** Reads files only. */
+    async inspectStatically(request: JsonObject) {
+      const issues: ComfyInputIssue[] = [];
+      const detail = await workflowCatalog.detail({ id: textOf(request.workflowId), includeGraph: true });
+      if (detail.agent_enabled !== true) issues.push({ code: 'workflow_agent_disabled' });
+      if (detail.format !== 'api' || detail.executable !== true) {
+        issues.push({ code: 'workflow_executable_snapshot_required' });
+      }
+      let graph = objectOf(detail.format === 'api' ? detail.graph : {}) as ComfyPromptGraph;
+      if (request.workflowGraph !== undefined) {
+        try {
+          graph = requireDraftPrompt(request.workflowGraph);
+        } catch (error) {
+          issues.push({ code: failureOf(error).code || 'comfy_draft_prompt_invalid' });
+          graph = {};
+        }
+      }
+      const nodeClasses = [...new Set(Object.values(graph).map(({ class_type }) => class_type))];
+      const execution = objectOf(request.productExecution);
+      const snapshot = objectOf(execution.snapshot);
+      const rule = Object.hasOwn(frozenPolicy.manifest.workflows, detail.id)
+        ? frozenPolicy.manifest.workflows[detail.id]
+        : undefined;
+      const review = rule ?? (snapshot.templateReview as TemplateReview | undefined);
+      if (!review) issues.push({ code: 'comfy_workflow_not_frozen' });
+      const { schema, missing } = reviewedSchema(graph, review?.integerInputConstraints ?? {});
+      issues.push(...missing, ...inspectIntegerInputs(applyInputValues(graph, request.inputValues), schema));
+
+      const managedRoot = await collaborators.resolveStoredManagedRoot(request);
+      const modelFiles = listOf(execution.modelFiles).filter(isNonEmptyText);
+      const names = modelFiles.length > 0 ? modelFiles : (detail.models ?? []);
+      const modelStatus = await Promise.all(
+        names.map(async (name) => ({
+          name,
+          available: await staticModelPresent(managedRoot, name, snapshot),
+        })),
+      );
+      for (const { name, available } of modelStatus) {
+        if (!available) issues.push({ code: 'model_file_missing', model: name });
+      }
+      return {
+        workflowId: detail.id,
+        sourceSha256: detail.source_sha256,
+        nodeClasses,
+        requiredNodeTypes: isObject(request.productExecution) ? nodeClasses : (rule?.requiredNodeTypes ?? []),
+        modelStatus,
+        issues,
+        liveSchemaChecked: false,
+        managedRootKnown: managedRoot !== '',
+      };
+    },
+  });
+}
+
+/** Every text that any required input offers. */
+function availableChoices(schema: NodeCatalogue): Set<string> {
+  return new Set(
+    Object.values(schema)
+      .flatMap((definition) => Object.values(objectOf(objectOf(objectOf(definition).input).required)))
+      .flatMap((field) => comfyInputChoices(field) ?? [])
+      .filter(isNonEmptyText),
+  );
+}
+
+/** A picture that is drawn anew keeps its size as nearly as the model can. */
+function fitInheritedSize(request: JsonObject, prompt: ComfyPromptGraph, schema: NodeCatalogue): void {
+  const ids = listOf(request.inheritedImageSizeNodeIds);
+  const isRedraw =
+    request.mediaActionId === 'image.redraw' && !request.productExecution && !request.nativeNodeClass;
+  if (!isRedraw || ids.length < 1 || ids.length > MAX_INHERITED || !ids.every(isNonEmptyText)) return;
+  const values = listOf(request.inputValues).map(objectOf);
+  const isSized = (id: string) =>
+    ['width', 'height'].every((name) =>
+      values.some((value) => value.node_id === id && value.parameter === name),
+    );
+  if (!ids.every((id) => isSized(id) && Object.hasOwn(prompt, id))) return;
+  const nodes = Object.fromEntries(ids.map((id) => [id, prompt[id]!]));
+  const sizes = new Set(
+    Object.values(nodes).map(({ inputs }) => JSON.stringify([inputs.width, inputs.height])),
+  );
+  if (sizes.size !== 1) return;
+  const resized = (size: object) =>
+    Object.fromEntries(
+      Object.entries(nodes).map(([id, node]) => [id, { ...node, inputs: { ...node.inputs, ...size } }]),
+    );
+  const fitting = inspectIntegerInputs(nodes, schema)
+    .map(({ suggestedDimensions }) => suggestedDimensions)
+    .find((size) => size && inspectIntegerInputs(resized(size), schema).length === 0);
+  if (fitting) for (const { inputs } of Object.values(nodes)) Object.assign(inputs, fitting);
+}
+
+function sourceReferences(
+  request: JsonObject,
+  selected: StagedInput | undefined,
+  connected: (ComfyInputValue & { sourceReference?: JsonObject })[],
+): JsonObject[] {
+  const own = selected && {
+    ...selected.sourceReference,
+    role: 'reference',
+    selection: 'user-reference',
+    sourceNodeId: request.sourceNodeId,
+  };
+  const others = connected
+    .map(({ sourceReference }) => sourceReference)
+    .filter((reference) => reference !== undefined)
+    .map((reference) => ({
+      ...reference,
+      selection: reference.sourceNodeId === request.sourceNodeId ? 'user-reference' : 'graph-edge',
+    }));
+  return own ? [own, ...others] : others;
+}
+
+/** As much of ComfyUI's catalogue as the reviewed limits tell. */
+function reviewedSchema(graph: ComfyPromptGraph, constraints: Record<string, IntegerLimits>) {
+  const schema: Record<string, { input: { required: Record<string, unknown> } }> = {};
+  const missing: ComfyInputIssue[] = [];
+  for (const [place, limits] of Object.entries(constraints)) {
+    const dot = place.indexOf('.');
+    const [node_id, parameter] = [place.slice(0, dot), place.slice(dot + 1)];
+    const type = graph[node_id]?.class_type;
+    if (type === undefined) {
+      missing.push({ code: 'comfy_input_constraint_target_missing', node_id, parameter });
+      continue;
+    }
+    schema[type] ??= { input: { required: {} } };
+    schema[type].input.required[parameter] = ['INT', limits];
+  }
+  return { schema, missing };
+}

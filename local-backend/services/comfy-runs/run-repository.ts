@@ -1,0 +1,159 @@
+/*
+ * The record of each run on ComfyUI, written before its prompt leaves: what survives a lost answer, a crash and a restart.
+ * Whoever changes the state of a run decides inside `update`, from the record as it is stored.
+ */
+
+import { randomUUID } from 'node:crypto';
+import { existsSync } from 'node:fs';
+import { mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { type ComfyRunReceipt, isTerminalRun } from '../../../config/contracts/comfy/comfy-run.ts';
+import { requireProjectId } from '../../../config/contracts/identifiers.ts';
+import { clone, isObject } from '../../../config/contracts/json-values.ts';
+import { renameWithSharingRetry } from '../../files/atomic-file.ts';
+import { errorCode } from '../../files/error-code.ts';
+import { createProjectFileLock } from '../../repositories/projects/project-lock.ts';
+import type { ComfyRunTelemetry } from './run-telemetry.ts';
+
+export const COMFY_RUN_ID = /^[0-9a-f-]{36}$/i;
+const LOCK_MS = 3000;
+const MAX_TELEMETRY_BYTES = 32_768;
+const TELEMETRY = '.telemetry.json';
+
+export type ComfyRunRepository = ReturnType<typeof createComfyRunRepository>;
+export type ChangeRun = (run: ComfyRunReceipt) => ComfyRunReceipt;
+
+export function createComfyRunRepository(dataRoot: string) {
+  const root = join(dataRoot, '.quillion', 'comfy-runs');
+  const lock = createProjectFileLock(root, undefined, { timeoutMs: LOCK_MS });
+  const writes = new Map<string, Promise<unknown>>();
+  /** Finished runs never change their state again, so lists of the others needn't read them. */
+  const finished = new Set<string>();
+
+  const folderOf = (projectId: string) => join(root, requireProjectId(projectId));
+  function fileOf(projectId: string, runId: string, ending = '.json'): string {
+    const folder = folderOf(projectId);
+    if (typeof runId !== 'string' || !COMFY_RUN_ID.test(runId)) throw new Error('comfy_run_id_invalid');
+    return join(folder, `${runId}${ending}`);
+  }
+
+  /** One after the other for each file. */
+  function inTurn<Result>(path: string, work: () => Promise<Result>): Promise<Result> {
+    const turn = (writes.get(path) ?? Promise.resolve()).then(work, work);
+    writes.set(path, turn);
+    const end = () => {
+      if (writes.get(path) === turn) writes.delete(path);
+    };
+    turn.then(end, end);
+    return turn;
+  }
+
+  async function read(path: string): Promise<ComfyRunReceipt> {
+    try {
+      return JSON.parse(await readFile(path, 'utf8')) as ComfyRunReceipt;
+    } catch (error) {
+      if (errorCode(error) === 'ENOENT') throw new Error('comfy_run_not_found', { cause: error });
+      throw error;
+    }
+  }
+
+  async function readAll(projectId: string, wants: (path: string) => boolean): Promise<ComfyRunReceipt[]> {
+    const folder = folderOf(projectId);
+    const names = await readdir(folder).catch(() => []);
+    const paths = names
+      .filter((name) => name.endsWith('.json') && COMFY_RUN_ID.test(name.slice(0, -'.json'.length)))
+      .map((name) => join(folder, name))
+      .filter(wants);
+    const runs = await Promise.all(
+      paths.map(async (path) => {
+        const run = await read(path).catch(() => undefined);
+        if (!isObject(run)) return undefined;
+        if (isTerminalRun(run)) finished.add(path);
+        return run;
+      }),
+    );
+    return runs
+      .filter((run) => run !== undefined)
+      .sort((one, other) => (other.createdAt ?? 0) - (one.createdAt ?? 0));
+  }
+
+  return Object.freeze({
+    async create(projectId: string, record: ComfyRunReceipt): Promise<ComfyRunReceipt> {
+      const path = fileOf(projectId, record.runId);
+      if (existsSync(path)) throw new Error('comfy_run_exists');
+      await writeWhole(path, record);
+      return clone(record);
+    },
+    get: async (projectId: string, runId: string) => read(fileOf(projectId, runId)),
+    async update(projectId: string, runId: string, change: ChangeRun): Promise<ComfyRunReceipt> {
+      const path = fileOf(projectId, runId);
+      return inTurn(path, async () => {
+        const stored = await read(path);
+        const next = change(clone(stored));
+        if (next?.runId !== stored.runId || next.projectId !== stored.projectId) {
+          throw new Error('comfy_run_identity_changed');
+        }
+        if (JSON.stringify(next) !== JSON.stringify(stored)) await writeWhole(path, next);
+        return clone(next);
+      });
+    },
+    /** The newest first. */
+    list: async (projectId: string) => readAll(projectId, () => true),
+    async listUnfinished(projectId: string): Promise<ComfyRunReceipt[]> {
+      const runs = await readAll(projectId, (path) => !finished.has(path));
+      return runs.filter((run) => !isTerminalRun(run));
+    },
+    /** For a prompt that ComfyUI has surely not taken. */
+    async discardRejectedSubmission(projectId: string, runId: string): Promise<void> {
+      const path = fileOf(projectId, runId);
+      await inTurn(path, async () => {
+        const { submissionPhase, promptId } = await read(path);
+        if (submissionPhase !== 'prepared' || promptId) throw new Error('comfy_run_already_accepted');
+        await rm(path);
+      });
+    },
+    /** Two submissions of one clip's task, also by two processes, come after one another. */
+    async withClipSubmission<Result>(runId: string, submit: () => Promise<Result>): Promise<Result> {
+      const release = await lock.acquire([`clip-submission:${runId}`]);
+      try {
+        return await submit();
+      } finally {
+        release();
+      }
+    },
+    async writeTelemetry(
+      projectId: string,
+      runId: string,
+      telemetry: ComfyRunTelemetry,
+    ): Promise<ComfyRunTelemetry> {
+      const path = fileOf(projectId, runId, TELEMETRY);
+      const isValid = telemetry?.runId === runId && telemetry.projectId === projectId;
+      if (!isValid || Buffer.byteLength(JSON.stringify(telemetry)) > MAX_TELEMETRY_BYTES) {
+        throw new Error('comfy_telemetry_invalid');
+      }
+      await inTurn(path, () => writeWhole(path, telemetry));
+      return clone(telemetry);
+    },
+    async readTelemetry(projectId: string, runId: string): Promise<ComfyRunTelemetry | null> {
+      try {
+        return JSON.parse(await readFile(fileOf(projectId, runId, TELEMETRY), 'utf8')) as ComfyRunTelemetry;
+      } catch (error) {
+        if (errorCode(error) === 'ENOENT') return null;
+        throw error;
+      }
+    },
+    dispose: () => lock.dispose(),
+  });
+}
+
+async function writeWhole(target: string, value: object): Promise<void> {
+  const temporary = `${target}.${randomUUID()}.tmp`;
+  await mkdir(dirname(target), { recursive: true });
+  try {
+    await writeFile(temporary, `${JSON.stringify(value, null, 2)}\n`, { flag: 'wx', flush: true });
+    await renameWithSharingRetry(temporary, target);
+  } catch (error) {
+    await rm(temporary, { force: true }).catch(() => {});
+    throw error;
+  }
+}

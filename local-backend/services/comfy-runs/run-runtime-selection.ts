@@ -1,0 +1,97 @@
+// Which ComfyUI folder a run uses: the user's own, or the one that belongs to the product's model package.
+import { isAbsolute } from 'node:path';
+import type { ComfyRunReceipt } from '../../../config/contracts/comfy/comfy-run.ts';
+import {
+  isNonEmptyText,
+  type JsonObject,
+  listOf,
+  objectOf,
+  textOf,
+} from '../../../config/contracts/json-values.ts';
+import { modelPackageComfyRoot } from '../../comfy/managed-root.ts';
+
+export interface RuntimeSelectionCollaborators {
+  getManagedRoot(): unknown;
+  getLaunchArgs(): unknown;
+  /** Prepares the runtime of a reviewed profile beside the given one. */
+  runtimePreparation?: {
+    prepare(request: {
+      profileId: string;
+      sharedRoot: string;
+      inspectOnly: boolean;
+    }): Promise<{ candidateRoot?: unknown }>;
+  };
+}
+
+export interface SavedRuntimeOptions {
+  managedRoot?: string;
+  enforceRoot?: true;
+  disablePinnedMemoryOnWindowsRocm?: boolean;
+}
+
+export function createComfyRunRuntimeSelection({
+  getManagedRoot,
+  getLaunchArgs,
+  runtimePreparation,
+}: RuntimeSelectionCollaborators) {
+  const attempt = async (read: () => unknown) => Promise.try(read).catch(() => undefined);
+
+  return Object.freeze({
+    /** Empty when none is known. */
+    async resolveStoredManagedRoot(
+      payload?: JsonObject,
+      { prepareReviewedRuntime = false } = {},
+    ): Promise<string> {
+      const snapshot = objectOf(objectOf(payload?.productExecution).snapshot);
+      if (!snapshot.runtimeSelection) {
+        const stored = textOf(await attempt(getManagedRoot)).trim();
+        return stored || (process.env.QUILLION_COMFY_ROOT ?? '').trim();
+      }
+      const sharedRoot = packageRoot(snapshot);
+      const profileId = snapshot.reviewedProfileId;
+      if (!isNonEmptyText(profileId)) return sharedRoot;
+      if (!runtimePreparation) throw new Error('COMFY_RUNTIME_PREPARATION_UNAVAILABLE');
+      const { candidateRoot } = await runtimePreparation.prepare({
+        profileId,
+        sharedRoot,
+        inspectOnly: !prepareReviewedRuntime,
+      });
+      if (!isNonEmptyText(candidateRoot) || !isAbsolute(candidateRoot)) {
+        throw new Error('COMFY_RUNTIME_CANDIDATE_PATH_INVALID');
+      }
+      return candidateRoot;
+    },
+
+    savedRuntimeOptions({
+      productExecutionSnapshot,
+      managedRuntimeRoot,
+    }: ComfyRunReceipt): SavedRuntimeOptions {
+      const { disablePinnedMemoryOnWindowsRocm: policy, runtimeSelection } =
+        objectOf(productExecutionSnapshot);
+      const options = typeof policy === 'boolean' ? { disablePinnedMemoryOnWindowsRocm: policy } : {};
+      if (!runtimeSelection && !managedRuntimeRoot) return options;
+      if (!managedRuntimeRoot || !isAbsolute(managedRuntimeRoot)) {
+        throw new Error('COMFY_MODEL_RUNTIME_BINDING_MISSING');
+      }
+      return { managedRoot: managedRuntimeRoot, enforceRoot: true, ...options };
+    },
+
+    async resolveStoredLaunchArgs(): Promise<string> {
+      const stored = await attempt(getLaunchArgs);
+      return Array.isArray(stored) ? stored.join(' ') : textOf(stored).trim();
+    },
+  });
+}
+
+function packageRoot(snapshot: JsonObject): string {
+  const { strategy, artifactId } = objectOf(snapshot.runtimeSelection);
+  const artifact = listOf(snapshot.artifacts)
+    .map(objectOf)
+    .find((each) => each.artifactId === artifactId);
+  if (strategy !== 'model-package' || !artifact) throw new Error('MODEL_PACKAGE_COMFY_FILES_INVALID');
+  return modelPackageComfyRoot(
+    listOf(artifact.files)
+      .map(objectOf)
+      .map((file) => file.realPath ?? file.filePath),
+  );
+}

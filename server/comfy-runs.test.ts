@@ -1,0 +1,191 @@
+// Generations on ComfyUI through the running server. What a person pays for comes once, whoever dies in between.
+import assert from 'node:assert/strict';
+import { mkdirSync, readdirSync } from 'node:fs';
+import { join } from 'node:path';
+import { after, before, test } from 'node:test';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { requestJson } from '../local-backend/comfy/comfy-health.ts';
+import { enterSmallInternet } from '../local-backend/network/test-public-network.ts';
+import { comfyBehaviour, copyComfyFolder } from '../stand-ins/comfy/comfy-folder.ts';
+import { nativeCanvas, textToImage } from './test-comfy-canvas.ts';
+import { type Answer, startTestServer, type TestServer } from './test-server.ts';
+
+const options = { skip: !enterSmallInternet({ addresses: [], hosts: [['comfy.test', '127.0.0.1']] }) };
+const PORT = 18188;
+const { root, remove } = copyComfyFolder();
+const dataRoot = join(root, 'data');
+mkdirSync(dataRoot);
+let server: TestServer;
+let catalogue: Answer;
+
+before(async () => {
+  if (options.skip) return;
+  server = await startTestServer({
+    QUILLION_COMFY_ROOT: root,
+    QUILLION_PROJECT_ROOT: dataRoot,
+    QUILLION_PROJECTS_ROOT: dataRoot,
+    QUILLION_DESKTOP_COMFY_PREWARM: '1',
+  });
+  const { ok, error } = await server.ask('/api/runtime/ensure', { kind: 'comfyui' });
+  assert.notEqual(ok, false, error);
+  catalogue = await requestJson(PORT, '/object_info');
+  await server.ask('/api/runtime/release', { kind: 'comfyui' });
+  const dataBase64 = Buffer.from(JSON.stringify(textToImage())).toString('base64');
+  const imported = await server.ask('/api/comfyui/workflows/import', { filename: 'fox.json', dataBase64 });
+  assert.equal(imported.workflow?.id, 'user:fox.json', imported.error);
+});
+after(async () => {
+  await server?.stop();
+  server?.remove();
+  remove();
+});
+
+const ask = (path: string, body?: object) => server.ask(path, body);
+const open = (projectId: string) => ask(`/api/projects/${projectId}`);
+const leases = async () => (await ask('/api/runtime/status')).leases.comfyui;
+
+/** A canvas with an idea, and the request to make a picture of it. */
+async function openCanvas(
+  projectId: string,
+  { seed = 7, steps = 4, ckpt_name = 'stand-in.safetensors' } = {},
+) {
+  const idea = {
+    id: 'idea',
+    type: 'text',
+    position: { x: 0, y: 0 },
+    size: { width: 300, height: 200 },
+    data: { title: '', text: 'a fox' },
+  };
+  const { ok, error } = await ask('/api/projects', {
+    projectId,
+    initialDocument: { nodes: [idea], edges: [] },
+  });
+  assert.ok(ok !== false, error);
+  const inputValues = [
+    { node_id: 'sampler', parameter: 'seed', value: seed },
+    { node_id: 'sampler', parameter: 'steps', value: steps },
+    { node_id: 'model', parameter: 'ckpt_name', value: ckpt_name },
+  ];
+  return { projectId, canvasId: projectId, workflowId: 'user:fox.json', sourceNodeId: 'idea', inputValues };
+}
+
+async function queued(request: object): Promise<Answer> {
+  const run = await ask('/api/comfyui/runs', request);
+  assert.equal(run.ok, true, JSON.stringify(run).slice(0, 600));
+  return run;
+}
+const wait = ({ projectId, runId }: Answer) =>
+  ask(`/api/comfyui/runs/${runId}/wait`, { projectId, timeoutMs: 60_000 });
+const promote = ({ projectId, runId }: Answer) => ask('/api/comfyui/outputs/promote', { projectId, runId });
+const picturesOf = async (projectId: string): Promise<Answer[]> =>
+  (await open(projectId)).document.nodes.filter(({ type }: Answer) => type === 'image');
+
+test(
+  'a graph runs once, and its picture comes onto the canvas once, linked to its source',
+  options,
+  async () => {
+    const run = await queued(await openCanvas('once'));
+    assert.deepEqual([run.status, run.submissionPhase], ['queued', 'accepted']);
+    const done = await wait(run);
+    assert.deepEqual([done.status, done.outputs?.length], ['succeeded', 1], JSON.stringify(done.failure));
+
+    const { ok, outputs, error } = await promote(run);
+    assert.ok(ok, error);
+    const [picture, ...others] = await picturesOf('once');
+    assert.deepEqual([picture.id, others.length], [outputs[0].nodeId, 0]);
+    const { document, revision } = await open('once');
+    assert.ok(
+      document.edges.some(
+        ({ sourceNodeId, targetNodeId, purpose }: Answer) =>
+          sourceNodeId === 'idea' && targetNodeId === picture.id && purpose === 'provenance',
+      ),
+    );
+    const again = await promote(run);
+    assert.deepEqual([again.ok, again.idempotent, (await open('once')).revision], [true, true, revision]);
+    assert.equal(readdirSync(join(dataRoot, 'once', 'exports')).length, 1);
+    assert.equal(await leases(), 0);
+  },
+);
+
+test('a prompt whose answer was lost is found again, not sent again', options, async () => {
+  const request = await openCanvas('lost', { seed: 11 });
+  const { prompts } = await comfyBehaviour(PORT, { loseAnswers: 1, stepMs: 200 });
+  const run = await queued(request);
+  assert.deepEqual([run.submissionRecovered, Boolean(run.promptId)], [true, true]);
+  assert.equal((await wait(run)).status, 'succeeded');
+  assert.equal((await comfyBehaviour(PORT, { stepMs: 0 })).prompts, prompts + 1);
+});
+
+test('a killed server finds its run again, with one prompt and one picture', options, async () => {
+  const request = await openCanvas('killed', { seed: 12 });
+  const { prompts } = await comfyBehaviour(PORT, { stepMs: 500 });
+  const run = await queued(request);
+  process.kill(server.pid, 'SIGKILL');
+  await server.start();
+  const { recovered, error } = await ask('/api/comfyui/runs/recover', { projectId: 'killed' });
+  assert.ok(recovered, error);
+  assert.deepEqual([recovered.length, recovered[0].runId], [1, run.runId]);
+  assert.equal((await wait(run)).status, 'succeeded');
+  await promote(run);
+  assert.equal((await picturesOf('killed')).length, 1);
+  assert.equal((await comfyBehaviour(PORT, { stepMs: 0 })).prompts, prompts + 1);
+});
+
+test('a run is cancelled, alone', options, async () => {
+  await comfyBehaviour(PORT, { stepMs: 500 });
+  const first = await queued(await openCanvas('first', { seed: 13, steps: 40 }));
+  const second = await queued(await openCanvas('second', { seed: 14 }));
+  const cancel = ({ projectId, runId }: Answer, allowGlobalInterrupt = false) =>
+    ask(`/api/comfyui/runs/${runId}/cancel`, { projectId, allowGlobalInterrupt });
+  assert.equal((await cancel(second)).status, 'cancelled');
+  while ((await ask(`/api/comfyui/runs/${first.runId}?projectId=first`)).status !== 'running')
+    await sleep(50);
+  assert.equal((await cancel(first)).error, 'comfy_global_interrupt_confirmation_required');
+  await comfyBehaviour(PORT, { busy: true });
+  assert.equal((await cancel(first, true)).error, 'comfy_interrupt_other_run_forbidden');
+  await comfyBehaviour(PORT, { busy: false });
+  assert.equal((await cancel(first, true)).ok, true);
+  assert.equal((await wait(first)).status, 'cancelled');
+  await comfyBehaviour(PORT, { stepMs: 0 });
+});
+
+test('a run that dies with its ComfyUI is known to be lost', options, async () => {
+  // The ComfyUI of the killed server is nobody's: this server starts its own.
+  process.kill((await comfyBehaviour(PORT)).pid, 'SIGKILL');
+  await sleep(200);
+  const request = await openCanvas('dies', { seed: 15, steps: 40 });
+  const warm = await ask('/api/runtime/ensure', { kind: 'comfyui' });
+  assert.equal(warm.ownership, 'managed', JSON.stringify(warm).slice(0, 300));
+  await comfyBehaviour(PORT, { stepMs: 500 });
+  const run = await queued(request);
+  await ask('/api/runtime/release', { kind: 'comfyui' });
+  process.kill(warm.pid, 'SIGKILL');
+  const ended = await wait(run);
+  assert.deepEqual([ended.status, ended.error], ['failed', 'comfy_runtime_exited_before_terminal_receipt']);
+  assert.equal(await leases(), 0);
+});
+
+test('the nodes of a canvas run as they are wired', options, async () => {
+  const graph = textToImage();
+  const initialDocument = nativeCanvas(graph, catalogue);
+  const { ok, error } = await ask('/api/projects', { projectId: 'native', initialDocument });
+  assert.ok(ok !== false, error);
+  const node = { nativeNodeClass: 'SaveImage', nativeCanvasGraph: true, sourceNodeId: 'save' };
+  const run = await queued({ projectId: 'native', canvasId: 'native', ...node });
+  assert.deepEqual(run.executionSnapshot, graph);
+  assert.equal((await wait(run)).status, 'succeeded');
+});
+
+test('what can’t run is said before it is submitted', options, async () => {
+  const request = await openCanvas('missing', { ckpt_name: 'missing.safetensors' });
+  const refused = await ask('/api/comfyui/runs', request);
+  assert.equal(refused.error, 'comfy_preflight_failed', JSON.stringify(refused).slice(0, 300));
+  assert.deepEqual(
+    refused.issues.map(({ code, value }: Answer) => [code, value]),
+    [['choice_unavailable', 'missing.safetensors']],
+  );
+  assert.deepEqual((await ask('/api/comfyui/runs?projectId=missing')).runs, []);
+  const proxied = await ask('/api/comfyui/proxy', { path: '/userdata' });
+  assert.equal(proxied.error, 'COMFY_PROXY_ROUTE_FORBIDDEN');
+  assert.equal((await ask('/api/comfyui/proxy', { path: '/queue' })).json.queue_running.length, 0);
+});
