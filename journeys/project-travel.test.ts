@@ -4,10 +4,14 @@ import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import type { ElementHandle, Page } from 'puppeteer-core';
-import type { ProjectSnapshot, ProjectSummary } from '../config/contracts/project-answers.ts';
+import type {
+  ProjectReadModels,
+  ProjectSnapshot,
+  ProjectSummary,
+} from '../config/contracts/project-answers.ts';
 import { attachProjectCanvasStore } from '../local-backend/repositories/canvases/canvas-collection.ts';
 import { createProjectStoreManager } from '../local-backend/repositories/manager/manager.ts';
-import { makeFilm } from '../local-backend/repositories/manager/test-film.ts';
+import { makeFilm, PICTURE } from '../local-backend/repositories/manager/test-film.ts';
 import { type BrowserSetup, openBrowserSetup } from './browser-setup.ts';
 import { until } from './until.ts';
 
@@ -161,8 +165,20 @@ test('looking at a project leaves the canvas that is open in the workspace', asy
   const before = await current();
   const openNow = await page.evaluate(() => sessionStorage.getItem('quillion:active-project'));
   await chooseInMenu('片场', '进入项目详情');
-  await page.waitForSelector('[data-source-route="project-detail"]');
-  await page.waitForSelector('.project-detail .asset-item');
+  const detail = await page.waitForSelector('[data-source-route="project-detail"]');
+  const looked = await detail!.evaluate((element) => element.getAttribute('data-project-id'));
+  await page.waitForSelector('[data-form="embedded"] [data-asset-kind]');
+  const listed = async () =>
+    Object.values(
+      ((await setup.request(`/api/projects/${looked}/read-models`)) as ProjectReadModels).assets,
+    ).filter(({ lifecycle, tombstoned }) => lifecycle === 'independent' && !tombstoned).length;
+  const count = await listed();
+  const input = await page.$('[data-form="embedded"] input[type="file"]');
+  const picture = join(setup.projectsRoot, 'moon.png');
+  writeFileSync(picture, Buffer.concat([PICTURE, Buffer.from('moon')]));
+  await (input as ElementHandle<HTMLInputElement>).uploadFile(picture);
+  await until(async () => (await listed()) === count + 1, 'the picture in the library');
+  await page.waitForFunction(() => document.body.textContent.includes('moon.png'));
   assert.equal(await current(), before);
   assert.equal(await page.evaluate(() => sessionStorage.getItem('quillion:active-project')), openNow);
 });

@@ -10,7 +10,6 @@ export const SHELL_ENGLISH: Readonly<Record<string, string>> = {
   没有聊天记录: 'No chats',
   '画布加载失败，请返回后重试': 'The canvas could not be read. Go back and try again',
   '正在读取画布资产…': 'Reading the media of the canvas…',
-  这张画布还没有素材: 'This canvas has no media yet',
   '任务、输出与诊断': 'Tasks, outputs and diagnostics',
   任务队列: 'Tasks',
   诊断: 'Diagnostics',

@@ -264,7 +264,13 @@ export function createProjectCatalog(host: ProjectCatalogHost): ProjectCatalog {
       reloadProjectCatalog();
     }),
     quarantineProject: guarded(async (projectId) => {
-      await operation('projectQuarantine', 'project_quarantine_unavailable')({ projectId });
+      try {
+        await operation('projectQuarantine', 'project_quarantine_unavailable')({ projectId });
+      } catch (error) {
+        // It may be readable again.
+        reloadProjectCatalog();
+        throw error;
+      }
       await forget(new Set([projectId]));
     }),
     archiveProject: guarded(async (projectId) => {
