@@ -133,6 +133,24 @@ test('a window that takes no size while it is hidden has its page laid out all t
   await setup.inFront('Test page');
 });
 
+/** What has just come into sight takes no key for a moment; a person presses the last one again. */
+async function pressUntilAnswered<Answer>(answer: Promise<Answer>, keys: readonly string[]): Promise<Answer> {
+  let isAnswered = false;
+  void answer.finally(() => {
+    isAnswered = true;
+  });
+  for (const key of keys.slice(0, -1)) {
+    await setup.press(key);
+    await sleep(60);
+  }
+  await until(async () => {
+    if (!isAnswered) await setup.press(keys.at(-1)!);
+    await sleep(READING_MS);
+    return isAnswered;
+  }, 'the answer');
+  return answer;
+}
+
 test('a message box is answered by keys, and keeps its owner from input', async () => {
   const { dialogs } = setup.runtime;
   const ask = async (...keys: string[]) => {
@@ -149,8 +167,7 @@ test('a message box is answered by keys, and keeps its owner from input', async 
     await sleep(READING_MS);
     // A key that was meant for the page is no answer.
     await release();
-    await setup.press(...keys);
-    const index = await answer;
+    const index = await pressUntilAnswered(answer, keys);
     await setup.inFront('Test page');
     return index;
   };
@@ -174,11 +191,7 @@ test('files are chosen, and saved without replacing one unasked', async () => {
   const answered = async <Answer>(title: string, answer: Promise<Answer>, ...keys: string[]) => {
     await setup.inFront(title);
     await sleep(READING_MS);
-    for (const key of keys) {
-      await setup.press(key);
-      await sleep(60);
-    }
-    const paths = await answer;
+    const paths = await pressUntilAnswered(answer, keys);
     await setup.inFront('Test page');
     return paths;
   };

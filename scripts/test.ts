@@ -31,8 +31,16 @@ function run(
   });
 }
 
+/** Far more than any test takes on a busy machine: one that waits for ever is named, and ends. */
+const MAX_TEST_MS = 300_000;
+
 const runTests = (label: string, files: string[], env: Record<string, string>, concurrency: number) =>
-  run(label, process.execPath, ['--test', `--test-concurrency=${concurrency}`, ...files], env);
+  run(
+    label,
+    process.execPath,
+    ['--test', `--test-concurrency=${concurrency}`, `--test-timeout=${MAX_TEST_MS}`, ...files],
+    env,
+  );
 
 async function main(): Promise<boolean> {
   const chosen = process.argv.slice(2);
