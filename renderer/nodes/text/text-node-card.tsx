@@ -21,6 +21,7 @@ import { useCanvasCards, useNodeEdits } from '../../canvas-view/cards/canvas-car
 import type { NodeCardProps } from '../../canvas-view/cards/node-kind-view.ts';
 import { NodeOverview } from '../../canvas-view/cards/node-overview.tsx';
 import { useNodeToolbarToolPreference } from '../../canvas-view/cards/node-toolbar-scope.ts';
+import { useCanvasSurface } from '../../canvas-view/surface/surface-context.ts';
 import { useAddToChat } from '../../chat/add-to-chat.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { registerPersistenceParticipant } from '../../persistence/persistence-registry.ts';
@@ -54,6 +55,7 @@ export function TextNodeCard(props: NodeCardProps) {
   const { editing, locked } = useCanvasCards();
   const { projectId, canvasId } = editing;
   const { update, remove } = useNodeEdits(node.id);
+  const surface = useCanvasSurface();
   const newest = useRef<EditedText>(null!);
   newest.current = {
     projectId,
@@ -98,11 +100,14 @@ export function TextNodeCard(props: NodeCardProps) {
   };
   const splitShots = () => {
     if (locked) return;
-    editing.updateCanvas((document) => splitScriptIntoClips(document, node.id), {
+    const before = new Set(editing.getDocument().nodes.map(({ id }) => id));
+    const isSplit = editing.updateCanvas((document) => splitScriptIntoClips(document, node.id), {
       action: 'canvas.shots.split',
       summary: '拆分镜头',
       payload: { nodeId: node.id },
     });
+    const clips = editing.getDocument().nodes.filter(({ id }) => !before.has(id));
+    if (isSplit) surface?.engine.showAll([node.id, ...clips.map(({ id }) => id)]);
   };
   const tools: NodeToolbarTool[] = [
     { id: 'edit', label: '编辑', icon: PencilLine, disabled: isEditing },

@@ -52,7 +52,8 @@ export function VideoNodeCard(props: NodeCardProps) {
       )}
     </div>
   );
-  return renderNodeFrame(props, textOf(node.data.title) || t('视频片段'), Film, body, node.type, {
+  const title = textOf(node.data.title) || textOf(node.data.clipTitle) || t('视频片段');
+  return renderNodeFrame(props, title, Film, body, node.type, {
     assetMissing: film.state === 'failed',
     onRetryAssetRead: film.retry,
     renderToolbarTools: () => (
