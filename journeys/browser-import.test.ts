@@ -9,6 +9,7 @@ import type { Page } from 'puppeteer-core';
 import { createTestMedia } from '../local-backend/media/test-media.ts';
 import { enterSmallInternet } from '../local-backend/network/test-public-network.ts';
 import { type ApplicationSetup, openApplicationSetup } from './application-setup.ts';
+import { openBrowserSetup } from './browser-setup.ts';
 
 const internet = enterSmallInternet({ addresses: ['11.0.0.1'], hosts: [['site.test', '11.0.0.1']] });
 const options = { skip: internet ? false : 'this machine makes no namespaces' };
@@ -98,4 +99,18 @@ test('rejected during its download, a film leaves no node', options, async () =>
   await press('cancel');
   await isClosed();
   assert.equal(await cards(), before);
+});
+
+test('a plain browser gets it with the address of the page', async (context) => {
+  const browser = await openBrowserSetup();
+  context.after(() => browser.close());
+  const tab = await browser.open();
+  const query = new URLSearchParams({ v: '1', id: 'by-address', kind: 'text', source: 'https://site.test/' });
+  const link = encodeURIComponent(`fabrio://import?${query}&text=Fog`);
+  await tab.evaluate((hash) => {
+    location.hash = hash;
+  }, `fabrio-import=${link}`);
+  await tab.locator('[data-action-ui-id="browser-import.approve-and-show"]').click();
+  await tab.waitForSelector('[data-node-id="browser_text_by-address"] ::-p-text(Fog)');
+  assert.equal(await tab.evaluate(() => location.hash), '');
 });
