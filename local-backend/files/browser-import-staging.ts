@@ -1,8 +1,9 @@
 // Where pages and media sent from a browser are downloaded before an import takes them. Only what provably lies there
 // may be larger than other imports.
 import { randomUUID } from 'node:crypto';
-import { constants, copyFileSync, linkSync, lstatSync, mkdirSync, realpathSync } from 'node:fs';
+import { constants, copyFileSync, linkSync, lstatSync, mkdirSync, readdirSync, realpathSync } from 'node:fs';
 import { basename, dirname, join, resolve } from 'node:path';
+import { removeAbandonedFolder } from './abandoned-folder.ts';
 import { errorCode } from './error-code.ts';
 
 const STAGING_FOLDER = '_browser-import-staging';
@@ -15,6 +16,9 @@ export function createBrowserImportStaging(projectsRoot: string): string {
   const staging = join(realpathSync(projectsRoot), STAGING_FOLDER);
   mkdirSync(staging, { recursive: true });
   if (lstatSync(staging).isSymbolicLink()) throw new Error('BROWSER_IMPORT_STAGING_PATH_INVALID');
+  for (const name of readdirSync(staging)) {
+    if (JOB_NAME.test(name)) removeAbandonedFolder(join(staging, name));
+  }
   const job = join(staging, randomUUID());
   mkdirSync(job);
   return job;

@@ -8,6 +8,7 @@ import {
   rmSync,
   symlinkSync,
   truncateSync,
+  utimesSync,
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -158,4 +159,13 @@ test('only a file that lies in the folder of a browser import counts as download
   }
   stageBrowserImportBlob(staged, join(base, 'blob'));
   assert.equal(readFileSync(join(base, 'blob'), 'utf8'), 'x');
+
+  const [killed, running] = [
+    createBrowserImportStaging(projectsRoot),
+    createBrowserImportStaging(projectsRoot),
+  ];
+  writeFileSync(join(running, 'download.part'), 'x');
+  for (const folder of [killed, running]) utimesSync(folder, 0, 0);
+  createBrowserImportStaging(projectsRoot);
+  assert.deepEqual([killed, running].map(existsSync), [false, true]);
 });

@@ -13,7 +13,9 @@ test('what a dead process left behind goes, and nothing that is in use, of other
     mkdirSync(join(root, name));
     writeFileSync(join(root, name, 'film.mp4'), 'x');
   }
-  for (const name of [old, 'notes']) utimesSync(join(root, name), 0, 0);
+  for (const name of [old, 'notes']) {
+    for (const path of [join(root, name, 'film.mp4'), join(root, name)]) utimesSync(path, 0, 0);
+  }
   assert.equal(createWorkFolders(root)(own), join(root, own));
   assert.deepEqual(readdirSync(root).sort(), [recent, own, 'notes']);
 
