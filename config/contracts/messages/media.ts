@@ -2,6 +2,10 @@ import type { MessageTable } from './message-table.ts';
 
 /** Making and changing media. */
 export const MEDIA_MESSAGES: MessageTable = {
+  IMAGE_COPY_CLIPBOARD_UNAVAILABLE: [
+    '当前环境不能复制图片，请另存为文件。',
+    'Pictures can’t be copied from here. Save this one as a file.',
+  ],
   media_generation_authority_unavailable: [
     '生成服务尚未就绪，请稍后重试。',
     'Generation is not ready yet. Try again in a moment.',

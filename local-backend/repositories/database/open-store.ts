@@ -7,7 +7,7 @@ import { deletedSessionIds, reconcileDeletedSessions } from '../agents/deleted-s
 import { ProjectPayloadFiles } from '../agents/project-payload-files.ts';
 import { completeCanvasDeletions } from '../canvases/canvas-directory-repair.ts';
 import { createStoredDocuments } from '../canvases/stored-documents.ts';
-import { removeAbandonedImports } from '../imports/staged-content.ts';
+import { removeAbandonedImports, removeAbandonedUploads } from '../imports/staged-content.ts';
 import { lastSavedRevision } from '../projects/project-sidecar.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
 import { completeMove } from '../relocation/complete-move.ts';
@@ -93,6 +93,7 @@ function bringUpToDate(store: ProjectStore, openingBytes: Uint8Array | undefined
   mkdirSync(store.exportDirectory, { recursive: true });
   deleteRemovedFiles(store);
   removeAbandonedImports(store.assetDirectory);
+  removeAbandonedUploads(join(store.projectDirectory, 'staging'));
 }
 
 function markJournalsPending({ image, payloadFiles }: ProjectStore): void {

@@ -1,14 +1,17 @@
 import assert from 'node:assert/strict';
 import {
   mkdirSync,
+  mkdtempSync,
   readdirSync,
   readFileSync,
   renameSync,
   rmSync,
   statSync,
   truncateSync,
+  utimesSync,
   writeFileSync,
 } from 'node:fs';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import type { AssetImportItem } from '../../../config/contracts/asset-operations.ts';
@@ -19,6 +22,7 @@ import { canvas, contentsOf, openTestProject, textNode } from '../database/test-
 import { createProjectStoreManager } from '../manager/manager.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
 import { importAsset, importAssets } from './asset-import.ts';
+import { removeAbandonedUploads } from './staged-content.ts';
 
 const PNG = Buffer.from(
   'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==',
@@ -200,4 +204,17 @@ test('what took long to make is saved whatever was edited meanwhile, as long as 
   assert.throws(() => late(image(store, 'later', { sourceNodeId: 'gone' })), {
     message: 'asset_import_source_node_invalid',
   });
+});
+
+test('uploads that nobody committed go after a week', (t) => {
+  const staging = mkdtempSync(join(tmpdir(), 'fabrio-staging-'));
+  t.after(() => rmSync(staging, { recursive: true, force: true }));
+  for (const name of ['old', 'new']) {
+    mkdirSync(join(staging, name));
+    writeFileSync(join(staging, name, 'a.png'), PNG);
+  }
+  const lastMonth = Date.now() / 1000 - 30 * 86_400;
+  utimesSync(join(staging, 'old'), lastMonth, lastMonth);
+  removeAbandonedUploads(staging);
+  assert.deepEqual(readdirSync(staging), ['new']);
 });

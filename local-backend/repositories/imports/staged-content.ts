@@ -1,7 +1,7 @@
 // Copies what an import brings into the project's folder before the import takes the project's lock. Others go on working
 // meanwhile; under the lock a finished file only gets its name.
 import { randomUUID } from 'node:crypto';
-import { createReadStream, lstatSync, mkdirSync, readdirSync, statSync } from 'node:fs';
+import { createReadStream, existsSync, lstatSync, mkdirSync, readdirSync, rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import type { AssetImportBatch, AssetImportItem } from '../../../config/contracts/asset-operations.ts';
 import { isObject, listOf } from '../../../config/contracts/json-values.ts';
@@ -25,6 +25,7 @@ export type StagedContents = ReadonlyMap<string, StagedContent>;
 const NAME = /^\.import-[0-9a-f-]{36}$/;
 const READ_BYTES = 256 * 1024;
 const ABANDONED_AFTER_MS = 24 * 60 * 60 * 1000;
+const UPLOADS_ABANDONED_AFTER_MS = 7 * ABANDONED_AFTER_MS;
 
 // They belong to the payload for as long as its call runs.
 const ofPayload = new WeakMap<object, StagedContents>();
@@ -78,6 +79,21 @@ export function removeAbandonedImports(assetDirectory: string): void {
     const path = join(assetDirectory, name);
     const found = NAME.test(name) && lstatSync(path, { throwIfNoEntry: false });
     if (found && Date.now() - found.mtimeMs > ABANDONED_AFTER_MS) discardFile(path);
+  }
+}
+
+/** Uploads that nobody committed. What was staged last week may still be asked for. */
+export function removeAbandonedUploads(stagingDirectory: string): void {
+  if (!existsSync(stagingDirectory)) return;
+  for (const name of readdirSync(stagingDirectory)) {
+    const path = join(stagingDirectory, name);
+    const found = lstatSync(path, { throwIfNoEntry: false });
+    if (!found || Date.now() - found.mtimeMs < UPLOADS_ABANDONED_AFTER_MS) continue;
+    try {
+      rmSync(path, { recursive: true, force: true });
+    } catch {
+      // Another program holds it: it goes another day.
+    }
   }
 }
 

@@ -9,6 +9,7 @@ import { EmptyMedia } from '../media/empty-media.tsx';
 import { MediaActionBar } from '../media/media-action-bar.tsx';
 import { type MediaSlot, removeImageSlot, selectImageSlot } from '../media/media-slots.ts';
 import { ResultSlots } from '../media/result-slots.tsx';
+import { splitNodeSlots } from '../media/split-slots.ts';
 import { useMeasuredMedia } from '../media/use-measured-media.ts';
 import '../media/media-card.css';
 
@@ -49,6 +50,7 @@ export function ImageNodeCard(props: NodeCardProps) {
           primary={primary}
           onSelect={(index) => change(selectImageSlot(slots, index))}
           onRemove={(index) => change(removeImageSlot(slots, primary ?? 0, index))}
+          onSplit={(index) => splitNodeSlots(editing, node.id, index)}
         />
       )}
     </div>

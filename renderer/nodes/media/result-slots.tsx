@@ -1,6 +1,7 @@
-import { Trash2 } from 'lucide-react';
+import { SquareSplitHorizontal, Trash2 } from 'lucide-react';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { textOf } from '../../../config/contracts/json-values.ts';
+import { lockedLabelOr } from '../../canvas-engine/edits/canvas-lock.ts';
 import { useCanvasCards } from '../../canvas-view/cards/canvas-cards.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { useProjectAssetObjectUrl } from '../../media/use-project-asset-url.ts';
@@ -14,6 +15,8 @@ export interface ResultSlotsProps {
   primary: number | undefined;
   onSelect(index: number): void;
   onRemove(index: number): void;
+  /** Gives the result a node of its own. */
+  onSplit(index: number): void;
 }
 
 /** The results of a node side by side, one of which it shows. */
@@ -34,6 +37,7 @@ function ResultSlot({
   primary,
   onSelect,
   onRemove,
+  onSplit,
 }: ResultSlotsProps & { slot: MediaSlot; index: number }) {
   const t = useTranslate();
   const { locked } = useCanvasCards();
@@ -61,6 +65,14 @@ function ResultSlot({
         >
           R{round}
         </button>
+        <IconButton
+          icon={SquareSplitHorizontal}
+          label={t('独立第 {round} 轮', { round })}
+          title={t(lockedLabelOr(locked, '拆成独立节点'))}
+          disabled={locked || isPrimary || slot.status !== 'ready'}
+          actionId={`${action}.split`}
+          onClick={() => onSplit(index)}
+        />
         <IconButton
           icon={Trash2}
           label={`${t('删除')} R${round}`}

@@ -11,6 +11,7 @@ import { GENERIC_SOURCE_PORT, GENERIC_TARGET_PORT } from '../../../config/canvas
 import type { CanvasDocument, CanvasEdge, CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
+import type { CanvasEditing } from '../../model/canvas-editing.ts';
 import {
   type MediaSlot,
   removeImageSlot,
@@ -49,6 +50,15 @@ export function slotsToSplit(node: CanvasNode, mode: SplitMode): number[] {
   if (mode === 'all') return usable.filter((at) => at !== current);
   const wanted = mode === 'primary' ? current : mode;
   return usable.includes(wanted) && (mode === 'primary' || mode !== current) ? [wanted] : [];
+}
+
+/** As an edit of the user's. */
+export function splitNodeSlots(editing: CanvasEditing, nodeId: string, mode: SplitMode): void {
+  editing.updateCanvas((document) => splitSlots(document, nodeId, mode), {
+    action: 'canvas.media.split',
+    summary: '拆分生成结果',
+    payload: { nodeId },
+  });
 }
 
 /** The same document when there is nothing to split. */

@@ -9,6 +9,7 @@ import { EmptyMedia } from '../media/empty-media.tsx';
 import { MediaActionBar } from '../media/media-action-bar.tsx';
 import { removeVideoSlot, selectVideoSlot, videoSlotsOf } from '../media/media-slots.ts';
 import { ResultSlots } from '../media/result-slots.tsx';
+import { splitNodeSlots } from '../media/split-slots.ts';
 import { useMeasuredMedia } from '../media/use-measured-media.ts';
 import '../media/media-card.css';
 
@@ -48,6 +49,7 @@ export function VideoNodeCard(props: NodeCardProps) {
           primary={primary}
           onSelect={(index) => change(selectVideoSlot(slots, index))}
           onRemove={(index) => change(removeVideoSlot(slots, primary, index))}
+          onSplit={(index) => splitNodeSlots(editing, node.id, index)}
         />
       )}
     </div>

@@ -1,0 +1,90 @@
+// What the context menu offers for the media that a node shows.
+import { currentProjectMediaAssetId } from '../../../config/canvas-model/kinds/media-references.ts';
+import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
+import { failureOf } from '../../../config/contracts/failure.ts';
+import { textOf } from '../../../config/contracts/json-values.ts';
+import { getLocalBackend } from '../../backend/local-backend.ts';
+import { mediaKindForNodeType } from '../../media/resources/media-kinds.ts';
+import { readProjectAssetBlob } from '../../media/resources/read-project-asset.ts';
+import { saveFile } from '../../media/save-file.ts';
+import { showAlert } from '../../ui/notices/alerts.ts';
+import { showToast } from '../../ui/notices/toasts.ts';
+import type { MenuEntry } from '../../ui/surfaces/menu.tsx';
+
+/** The only kind of picture that a clipboard takes. */
+const PNG = 'image/png';
+
+export function mediaMenuEntries(node: CanvasNode, projectId: string): MenuEntry[] {
+  const assetId = currentProjectMediaAssetId(node);
+  const kind = mediaKindForNodeType(node.type);
+  if (!assetId || !kind) return [];
+  const reveal = getLocalBackend()?.projectRevealAsset;
+  const withContent = (use: (content: Blob) => unknown) => async () => {
+    try {
+      await use(await readProjectAssetBlob({ projectId, assetKey: assetId }));
+    } catch (error) {
+      void showAlert(failureOf(error));
+    }
+  };
+  return [
+    ...(kind === 'image'
+      ? [{ id: 'copy-picture', label: '复制图片内容', onSelect: withContent(copyNodeImage) }]
+      : []),
+    {
+      id: 'save-media',
+      label: '另存当前文件',
+      onSelect: withContent((content) => saveFile(content, fileNameOf(node, content))),
+    },
+    ...(reveal
+      ? [
+          {
+            id: 'reveal-media',
+            label: '在文件夹中显示',
+            onSelect: async () => {
+              try {
+                await reveal({ projectId, assetId });
+              } catch (error) {
+                void showAlert(failureOf(error));
+              }
+            },
+          },
+        ]
+      : []),
+  ];
+}
+
+async function copyNodeImage(content: Blob): Promise<void> {
+  if (!globalThis.ClipboardItem || !navigator.clipboard) throw new Error('IMAGE_COPY_CLIPBOARD_UNAVAILABLE');
+  const picture = content.type === PNG ? content : await asPng(content);
+  await navigator.clipboard.write([new ClipboardItem({ [PNG]: picture })]);
+  showToast('图片已复制。');
+}
+
+async function asPng(content: Blob): Promise<Blob> {
+  const bitmap = await createImageBitmap(content);
+  const canvas = new OffscreenCanvas(bitmap.width, bitmap.height);
+  canvas.getContext('2d')!.drawImage(bitmap, 0, 0);
+  bitmap.close();
+  return canvas.convertToBlob({ type: PNG });
+}
+
+/** The title may have lost its ending, without which no program opens the file. */
+function fileNameOf({ data, id }: CanvasNode, { type }: Blob): string {
+  const name = textOf(data.title) || textOf(data.clipTitle) || id;
+  const extension = EXTENSIONS[type.split(';', 1)[0]!];
+  return /\.[a-z0-9]{2,5}$/i.test(name) || !extension ? name : `${name}.${extension}`;
+}
+
+const EXTENSIONS: Readonly<Record<string, string | undefined>> = {
+  'image/png': 'png',
+  'image/jpeg': 'jpg',
+  'image/webp': 'webp',
+  'image/gif': 'gif',
+  'video/mp4': 'mp4',
+  'video/webm': 'webm',
+  'video/quicktime': 'mov',
+  'audio/mpeg': 'mp3',
+  'audio/wav': 'wav',
+  'audio/ogg': 'ogg',
+  'audio/flac': 'flac',
+};
