@@ -4,6 +4,7 @@ import { renameSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import type { ElementHandle, Page } from 'puppeteer-core';
+import type { LocalBackend } from '../config/contracts/local-backend-api.ts';
 import { createTestMedia } from '../local-backend/media/test-media.ts';
 import { type ApplicationSetup, openApplicationSetup } from './application-setup.ts';
 
@@ -71,6 +72,12 @@ test('a picture and a sound come in through the panel, and are there after a res
   page = await setup.start();
   await isPictureShown();
   assert.ok((await playFrom('audio', 1)) >= 1);
+  const stored = await page.evaluate(async () => {
+    const { localBackend } = window as unknown as { localBackend: LocalBackend };
+    const { assets } = await localBackend.projectReadModels!({ projectId: 'default' });
+    return Object.values(assets).map(({ artifactPath }) => String(artifactPath).split('.').at(-1));
+  });
+  assert.deepEqual(stored.sort(), ['png', 'wav'], 'files are called after what they are');
 
   await bring(picture);
   await hasText('批量放置 1 个节点，新建 0 个资产');

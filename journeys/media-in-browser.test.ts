@@ -1,0 +1,69 @@
+// Media in a plain browser: uploaded once, played from where one jumps to, copied to another project and deleted.
+import assert from 'node:assert/strict';
+import { globSync, writeFileSync } from 'node:fs';
+import { after, before, test } from 'node:test';
+import type { ElementHandle, Page } from 'puppeteer-core';
+import { createTestMedia } from '../local-backend/media/test-media.ts';
+import { type BrowserSetup, openBrowserSetup } from './browser-setup.ts';
+import { until } from './until.ts';
+
+const media = createTestMedia({ after });
+let setup: BrowserSetup;
+let page: Page;
+
+before(async () => {
+  setup = await openBrowserSetup();
+  page = await setup.open();
+  await page.waitForSelector('.canvas-view');
+  await page.locator(action('canvas.assets')).click();
+});
+after(() => setup?.close());
+
+const action = (id: string) => `[data-action-ui-id="${id}"]`;
+const click = (id: string) => page.locator(action(id)).click();
+const hasText = (text: string) =>
+  page.waitForFunction((wanted) => document.body.textContent.includes(wanted), {}, text);
+const storedFiles = (project = 'default') => globSync(`${setup.projectsRoot}/${project}/assets/*.*`);
+
+async function upload(...files: string[]): Promise<void> {
+  const input = await page.waitForSelector(`${action('canvas.assets-panel')} input[type="file"]`);
+  await (input as ElementHandle<HTMLInputElement>).uploadFile(...files);
+}
+
+test('the same picture is uploaded twice and stored once', async () => {
+  const picture = media.make('a.png', '-f', 'lavfi', '-i', 'testsrc=s=320x200', '-frames:v', '1');
+  await upload(picture);
+  await hasText('批量放置 1 个节点，新建 1 个资产');
+  await upload(picture);
+  await hasText('批量放置 1 个节点，新建 0 个资产');
+  assert.equal(storedFiles().length, 1);
+  assert.equal(globSync(`${setup.projectsRoot}/default/staging/*/*`).length, 0);
+});
+
+test('an empty file among others is named, and the others come in', async () => {
+  const sound = media.make('b.wav', '-f', 'lavfi', '-i', 'sine=d=3');
+  const empty = media.make('c.wav', '-f', 'lavfi', '-i', 'sine=d=1');
+  writeFileSync(empty, '');
+  await upload(sound, empty);
+  await hasText('1 个文件没有导入：c.wav');
+  await page.keyboard.press('Enter');
+  await page.waitForSelector(`${action('canvas.assets-list')}[data-assets-count="2"]`);
+});
+
+test('an asset is copied to another project by the browser itself, then deleted for good', async () => {
+  const initialDocument = { version: 10, title: 'Sequel', nodes: [], edges: [] };
+  await setup.request('/api/projects', { projectId: 'sequel', initialDocument });
+  await page.locator(action('canvas.assets-search')).fill('a.png');
+  await page.waitForSelector(`${action('canvas.assets-list')}[data-assets-count="1"]`);
+  await click('canvas.assets-more');
+  await page.locator('::-p-xpath(//*[@role="menuitem"][contains(., "复制到其他项目")])').click();
+  await click('canvas.asset-copy.apply');
+  await hasText('已将“a.png”复制到');
+  assert.equal(storedFiles('sequel').length, 1);
+
+  await click('canvas.assets-more');
+  await page.locator('::-p-xpath(//*[@role="menuitem"][contains(., "彻底删除")])').click();
+  await click('canvas.assets-delete-apply');
+  await until(() => storedFiles().every((path) => !path.endsWith('.png')), 'the end of the file');
+  assert.equal(storedFiles('sequel').length, 1);
+});
