@@ -1,6 +1,6 @@
 // Generations on ComfyUI through the running server. What a person pays for comes once, whoever dies in between.
 import assert from 'node:assert/strict';
-import { mkdirSync, readdirSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -163,6 +163,100 @@ test('a run that dies with its ComfyUI is known to be lost', options, async () =
   const ended = await wait(run);
   assert.deepEqual([ended.status, ended.error], ['failed', 'comfy_runtime_exited_before_terminal_receipt']);
   assert.equal(await leases(), 0);
+
+  // Without ComfyUI nothing is started only to look.
+  const { inputValues: _, ...missing } = await openCanvas('static');
+  const workflowGraph = textToImage();
+  workflowGraph.model!.inputs.ckpt_name = 'missing.safetensors';
+  const found = await ask('/api/comfyui/runs/preflight', { ...missing, workflowGraph });
+  assert.deepEqual(
+    [found.mode, found.runtimeStarted, found.managedRootKnown],
+    ['static', false, true],
+    found.error,
+  );
+  assert.equal(await requestJson(PORT, '/queue').catch(() => undefined), undefined);
+});
+
+test('a run whose ComfyUI came back without it is known to be lost', options, async () => {
+  const restarted = async () => ask('/api/runtime/ensure', { kind: 'comfyui' });
+  const first = await restarted();
+  await comfyBehaviour(PORT, { stepMs: 500 });
+  const run = await queued(await openCanvas('forgotten', { seed: 16, steps: 40 }));
+  process.kill(first.pid, 'SIGKILL');
+  while ((await ask('/api/runtime/status')).helpers[1].status === 'ready') await sleep(20);
+  assert.notEqual((await restarted()).pid, first.pid);
+  assert.equal((await wait(run)).error, 'comfy_runtime_exited_before_terminal_receipt');
+  for (const _ of [1, 2]) await ask('/api/runtime/release', { kind: 'comfyui' });
+  assert.equal(await leases(), 0);
+});
+
+test('a settlement that was cut off goes on with what is missing', options, async () => {
+  const request = await openCanvas('cut', { seed: 17 });
+  request.inputValues.push({ node_id: 'size', parameter: 'batch_size', value: 6 });
+  const run = await queued(request);
+  assert.equal((await wait(run)).outputs.length, 6);
+  const cutOff = promote(run).catch(() => {});
+  while ((await picturesOf('cut')).length === 0) await sleep(5);
+  process.kill(server.pid, 'SIGKILL');
+  await cutOff;
+  await server.start();
+  const { ok, error, outputs } = await promote(run);
+  assert.ok(ok, error);
+  const pictures = await picturesOf('cut');
+  assert.deepEqual([pictures.length, new Set(outputs.map(({ nodeId }: Answer) => nodeId)).size], [6, 6]);
+  assert.equal(readdirSync(join(dataRoot, 'cut', 'exports')).length, 6);
+});
+
+test('pictures and words that are connected reach the graph, or the run is refused', options, async () => {
+  const { canvasId, projectId, workflowId } = await openCanvas('connected');
+  const target = {
+    id: 'target',
+    type: 'image',
+    position: { x: 500, y: 0 },
+    size: { width: 300, height: 200 },
+  };
+  const edge = (sourceNodeId: string) => ({
+    id: `${sourceNodeId}-target`,
+    ...{ sourceNodeId, sourcePortId: 'canvas-source', targetNodeId: 'target', targetPortId: 'canvas-target' },
+  });
+  const { document, revision } = await open(projectId);
+  const nodes = [
+    ...document.nodes,
+    { ...target, isEmpty: true, data: { status: 'idle', slots: [], currentSlotIndex: 0 } },
+  ];
+  const saved = await ask('/api/canvas', {
+    ...{ projectId, expectedRevision: revision },
+    document: { ...document, nodes, edges: [edge('idea')] },
+  });
+  assert.ok(saved.ok, saved.error);
+  const request = { projectId, canvasId, workflowId, sourceNodeId: 'target' };
+  const unmapped = await ask('/api/comfyui/runs', { ...request, sourceBindings: [] });
+  assert.equal(unmapped.code, 'comfy_source_edge_unmapped', JSON.stringify(unmapped).slice(0, 300));
+  const binding = { sourceNodeId: 'idea', node_id: 'prompt', parameter: 'text', kind: 'text' };
+  const run = await queued({ ...request, sourceBindings: [binding] });
+  assert.equal(run.executionSnapshot.prompt.inputs.text, 'a fox');
+  assert.equal((await wait(run)).status, 'succeeded');
+  await promote(run);
+  assert.equal((await picturesOf(projectId))[0].data.status, 'ready', 'the empty node takes its picture in');
+
+  const sourcePath = join(root, 'large.png');
+  const png = readFileSync(join(root, 'ComfyUI', 'output', readdirSync(join(root, 'ComfyUI', 'output'))[0]!));
+  writeFileSync(sourcePath, Buffer.concat([png, Buffer.alloc(33 * 1024 ** 2)]));
+  const imported = await ask('/api/assets/import', {
+    ...{
+      projectId,
+      expectedRevision: (await open(projectId)).revision,
+      kind: 'image',
+      nodeId: 'large',
+      sourcePath,
+    },
+  });
+  assert.ok(imported.ok, imported.error);
+  const tooLarge = await ask('/api/comfyui/runs', {
+    ...{ projectId, canvasId, workflowId, sourceNodeId: 'idea', sourceAssetId: imported.assetId },
+    sourceInputNodeId: 'prompt',
+  });
+  assert.equal(tooLarge.code, 'comfy_source_asset_too_large');
 });
 
 test('the nodes of a canvas run as they are wired', options, async () => {

@@ -125,7 +125,7 @@ export function withComfyRunFailure(run: ComfyRunReceipt): ComfyRunReceipt {
 function safeText(value: unknown, most: number): string {
   return textOf(value)
     .replace(/(["'`])(?:[A-Za-z]:[\\/]|file:\/\/|\/[^\s/"'`]+\/|~\/).*?\1/gi, '$1[path]$1')
-    .replace(/[A-Za-z]:[\\/][^\s"'<>]*/g, '[path]')
+    .replace(/(?<![A-Za-z])[A-Za-z]:[\\/][^\s"'<>]*/g, '[path]')
     .replace(/file:\/\/[^\s"'<>]*/gi, '[path]')
     .replace(/(^|[\s"'`([{=,:<])\/(?:[^\s/"'<>]+\/)+[^\s"'<>]*/g, '$1[path]')
     .replace(/[\r\n\t]+/g, ' ')

@@ -1,0 +1,69 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { ComfyRunReceipt } from '../../../config/contracts/comfy/comfy-run.ts';
+import { outcomeOf } from './run-refresh.ts';
+import { comfyRunDeviceFault, comfyRunFailure } from './run-results.ts';
+
+const failing = (data: object) => ({ status: { messages: [['execution_error', data]] } });
+
+test('a failure says what went wrong, and nothing of the machine', () => {
+  const cases: [message: string, shown: string][] = [
+    ["No such file: '/home/anna/my pictures/a.png'", "No such file: '[path]'"],
+    ['Can’t open "C:\\Users\\Anna Smith\\a.png" now', 'Can’t open "[path]" now'],
+    ['in (/home/anna/a.py), line 3', 'in ([path] line 3'],
+    ['path=/home/anna/a.py', 'path=[path]'],
+    ['see file:///home/anna/a.py\n\t here', 'see [path] here'],
+    ['1/2 of 3/4', '1/2 of 3/4'],
+  ];
+  for (const [exception_message, shown] of cases) {
+    assert.equal(comfyRunFailure(failing({ exception_message }))?.exceptionMessage, shown);
+  }
+  const told = { exception_message: 'x', exception_type: 'two words', node_id: 7, node_type: 'KSampler' };
+  assert.deepEqual(comfyRunFailure(failing(told)), {
+    exceptionType: 'ComfyExecutionError',
+    exceptionMessage: 'x',
+    nodeId: '7',
+    nodeType: 'KSampler',
+  });
+  assert.equal(comfyRunFailure(failing({ exception_message: '  ' })), undefined);
+  const runtime = { ownership: 'managed', pid: 3, generation: 2 } as never;
+  const failure = { exceptionType: 'x', exceptionMessage: 'aimdo memory compile error' };
+  assert.deepEqual(comfyRunDeviceFault(failure, runtime), { pid: 3, generation: 2 });
+});
+
+test('ComfyUI’s account decides how a run ended', () => {
+  const file = (type = 'output') => ({ 9: { images: [{ filename: 'a.png', type }] } });
+  const interrupted = [['execution_interrupted', { prompt_id: 'p' }]];
+  const cases: [run: object, history: object, status: string, error?: string][] = [
+    [{}, { outputs: file(), status: { status_str: 'success' } }, 'succeeded'],
+    [{}, { outputs: file('input'), status: { status_str: 'success' } }, 'failed', 'comfy_output_missing'],
+    [{ workflowId: 'native:A' }, { status: { status_str: 'success' } }, 'succeeded'],
+    [
+      { status: 'running' },
+      { status: { status_str: 'error', messages: interrupted } },
+      'failed',
+      'comfy_history_error',
+    ],
+    [{ status: 'cancelling' }, { status: { status_str: 'error', messages: interrupted } }, 'cancelled'],
+    [
+      { status: 'cancelling' },
+      { status: { status_str: 'error', messages: [...interrupted, ['execution_error', {}]] } },
+      'failed',
+      'comfy_history_error',
+    ],
+  ];
+  for (const [run, history, status, error] of cases) {
+    const outcome = outcomeOf(run as ComfyRunReceipt, 'p', history as never);
+    assert.deepEqual([outcome.status, outcome.error], [status, error]);
+  }
+  const product = {
+    productExecutionSnapshot: { outputs: [{ kind: 'image', role: 'primary' }] },
+    executionSnapshot: { 9: { class_type: 'SaveImage', inputs: { images: ['1', 0] } } },
+  };
+  const history = { outputs: { ...file(), 4: { images: [{ filename: 'b.png' }] } }, status: {} };
+  const { outputs } = outcomeOf(product as never, 'p', history as never);
+  assert.deepEqual(
+    outputs?.map(({ filename }) => filename),
+    ['a.png'],
+  );
+});
