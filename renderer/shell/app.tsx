@@ -1,6 +1,8 @@
 import { useEffect, useState } from 'react';
+import { finding } from '../../config/contracts/failure.ts';
 import { getLocalBackend } from '../backend/local-backend.ts';
 import { type Translate, translateText } from '../i18n/translate.ts';
+import { saveFile } from '../media/save-file.ts';
 import { createPreviewPublisher } from '../model/preview/preview-publisher.ts';
 import { useWorkspacePersistenceHandshake } from '../persistence/use-workspace-persistence-handshake.ts';
 import { AppearanceRoot } from '../settings/appearance-root.tsx';
@@ -75,7 +77,11 @@ function startApplication() {
       await workspace.openCanvas(projectId, canvasId);
     },
     alert: showAlert,
-    download: downloadText,
+    download(fileName, content) {
+      saveFile(new Blob([content], { type: 'application/json;charset=utf-8' }), fileName);
+      // A window of the application shows nothing of its downloads.
+      showToast(finding('project_exported', { name: fileName }), { tone: 'success' });
+    },
   });
   const previews = createPreviewPublisher(getLocalBackend);
   const drawPreview = () => previews.follow(workspace.open.getState().canvas);
@@ -98,10 +104,4 @@ function followOpenCanvas({ open }: Workspace, listener: () => void): () => void
     unfollow();
     unsubscribe();
   };
-}
-
-function downloadText(fileName: string, content: string): void {
-  const url = URL.createObjectURL(new Blob([content], { type: 'application/json;charset=utf-8' }));
-  Object.assign(document.createElement('a'), { href: url, download: fileName }).click();
-  setTimeout(() => URL.revokeObjectURL(url), 1000);
 }

@@ -93,6 +93,7 @@ export const PROJECT_FILE_MESSAGES: MessageTable = {
     '工程导入或导出仍在进行，请完成后重试退出。',
     'A project is still being imported or exported.',
   ],
+  project_exported: ['已导出到下载文件夹：{name}', 'In your downloads now: {name}'],
   project_not_exported: ['工程导出失败：{reason}', 'The project was not exported: {reason}'],
   project_not_imported: ['工程导入失败：{reason}', 'The project was not imported: {reason}'],
 

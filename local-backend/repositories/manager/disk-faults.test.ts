@@ -1,11 +1,13 @@
 import assert from 'node:assert/strict';
-import { appendFileSync, readdirSync, rmSync } from 'node:fs';
+import { appendFileSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { mountDisk } from '../../files/test-disk.ts';
 import { attachProjectCanvasStore } from '../canvases/canvas-collection.ts';
 import { canvas, textNode } from '../database/test-project.ts';
 import { createProjectStoreManager } from './manager.ts';
+import { makeFilm } from './test-film.ts';
 
 function open(t: TestContext, root: string) {
   const manager = createProjectStoreManager(root);
@@ -36,9 +38,43 @@ test('what was answered is there after a power cut', async (t) => {
   assert.equal(readdirSync(root).includes('gone'), false);
 });
 
+test('a project that arrived, or went elsewhere, is whole after a power cut', async (t) => {
+  const disk = mountDisk(t);
+  if (!disk) return t.skip('no disk can be mounted here');
+  const manager = open(t, disk.root);
+  const { projectId, scene } = await makeFilm(manager, disk.root);
+  const { content } = await manager.exportProjectFile(projectId, {});
+  const whole = async (root: string, id: string, canvases: number) => {
+    const later = open(t, root);
+    const list = await later.listCanvases(id);
+    assert.equal(list.canvases.length, canvases);
+    for (const { canvasId } of list.canvases) {
+      const { document } = await later.openProject(id, { canvasId });
+      assert.ok(document.nodes.length > 0, canvasId);
+      for (const { data } of document.nodes) {
+        if (data.artifactPath)
+          assert.ok(readFileSync(String(data.artifactPath).replace(disk.root, root)).length);
+      }
+    }
+  };
+  const copy = await manager.importProjectFile({ content });
+  await whole(disk.cut(), copy.projectId, 2);
+  const { archivePath } = await manager.archiveProject(projectId);
+  await manager.deleteProject(projectId);
+  await manager.restoreArchive(archivePath);
+  await whole(disk.cut(), projectId, 2);
+  await manager.moveProject(projectId, 'next');
+  await whole(disk.cut(), 'next', 2);
+  await manager.createProject('other', canvas(textNode('a')));
+  await manager.moveCanvas('next', { canvasId: scene, targetProjectId: 'other' });
+  await whole(disk.cut(), 'other', 2);
+});
+
 test('a project on a full disk, or on one that takes no writes, can be looked at', async (t) => {
   const disk = mountDisk(t);
   if (!disk) return t.skip('no disk can be mounted here');
+  const elsewhere = mkdtempSync(join(tmpdir(), 'fabrio-backups-'));
+  t.after(() => rmSync(elsewhere, { recursive: true, force: true }));
   const first = open(t, disk.root);
   await first.createProject('film', canvas(textNode('a')));
   await first.createCanvas('film', { canvasId: 'scene' });
@@ -55,6 +91,9 @@ test('a project on a full disk, or on one that takes no writes, can be looked at
         patch: [{ op: 'replace', path: '/title', value: code }],
       });
     await assert.rejects(edit, { code });
+    // Another disk may have room for what is here.
+    const backup = await manager.saveProjectBackup('film', { directory: elsewhere });
+    assert.ok(readFileSync(backup.filePath).length > 0);
     return edit;
   };
   const filling = join(disk.root, 'filling');

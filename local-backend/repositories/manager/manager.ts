@@ -148,6 +148,9 @@ const READS: ReadonlySet<string> = new Set([
   'getAsset',
   'listAssets',
   'exportDocument',
+  'exportProjectFile',
+  // Into a folder of the user's choice, which may be the only one with room.
+  'saveProjectBackup',
   'listLedger',
   'listAgentConversations',
 ]);
