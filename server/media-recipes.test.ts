@@ -113,6 +113,9 @@ test('settings that a video tool does not take are refused by name', async () =>
     assert.match((await transform(film, actionId, settings)).error, error);
   }
   assert.equal((await open()).revision, revision);
+  const frame = await transform(film, 'video.frame', { position: 'first' });
+  const shown = (await open()).document.nodes.find(({ id }: Answer) => id === frame.nodeId);
+  assert.deepEqual(shown.size, { width: 350, height: 197 }, 'its card has the shape of the frame');
 });
 
 test('a tiled watermark has the marks of its preview in the video', async () => {

@@ -56,7 +56,8 @@ async function settled(
   const { repository, projectId, actionId, source, sourceNodeId, mediaProbe } = settlement;
   const { asset } = source;
   const identity = identityOf(settlement.stem, index, plan);
-  const transform = await transformRecord(settlement, plan);
+  const size = plan.kind === 'image' ? await pictureSize(mediaProbe, plan.output) : undefined;
+  const transform = size && transformRecord(settlement, size);
   const subtitles = plan.keepsSubtitles && isObject(asset.subtitleTrack) && asset.subtitleTrack;
   const plays = plan.kind === 'video' || plan.kind === 'audio';
   const item = {
@@ -74,7 +75,7 @@ async function settled(
         ...{ outputRole: plan.suffix, ...plan.provenance },
         ...(transform && { nativeTransform: transform }),
       },
-      ...(transform?.outputDimensions as JsonObject | undefined),
+      ...size,
       ...(plays && (await playingTime(mediaProbe, plan.output))),
     },
   };
@@ -92,12 +93,11 @@ async function settled(
 }
 
 /** The picture can be traced back to exactly what was set, on exactly which picture. */
-async function transformRecord(
-  { recordedSettings, actionId, source, mediaProbe }: SettlementOfEach,
-  plan: MediaTransformPlan,
-): Promise<JsonObject | undefined> {
-  if (!recordedSettings || plan.kind !== 'image') return undefined;
-  const { width, height } = await mediaProbe.inspect(plan.output, 'image');
+function transformRecord(
+  { recordedSettings, actionId, source }: SettlementOfEach,
+  outputDimensions: JsonObject,
+): JsonObject | undefined {
+  if (!recordedSettings) return undefined;
   const { asset }: { asset: ProjectAsset } = source;
   return {
     schema: 'fabrio.native-image-transform.v1',
@@ -106,8 +106,14 @@ async function transformRecord(
     sourceAssetId: asset.assetId,
     sourceSha256: asset.sha256,
     ...(source.width && { sourceDimensions: { width: source.width, height: source.height } }),
-    outputDimensions: { width, height },
+    outputDimensions,
   };
+}
+
+/** Its card has this shape from the first moment. */
+async function pictureSize(probe: MediaProbeService, file: string): Promise<JsonObject> {
+  const { width, height } = await probe.inspect(file, 'image');
+  return { width, height };
 }
 
 function withoutLongTexts(settings: JsonObject): JsonObject {
