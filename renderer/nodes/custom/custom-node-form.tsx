@@ -85,11 +85,11 @@ export function CustomNodeForm({
   return (
     <form className="custom-node-form" onSubmit={save}>
       <TextField
+        autoFocus
         label="名称"
         value={draft.name}
         maxLength={textLimits.name}
         onValueChange={change('name')}
-        data-initial-focus=""
       />
       <TextField
         label="功能说明"

@@ -6,7 +6,7 @@ import {
   FoldVertical,
   Table2,
 } from 'lucide-react';
-import { useRef, useState } from 'react';
+import { useMemo, useRef, useState } from 'react';
 import {
   type DelimitedTable,
   parseDelimitedTable,
@@ -52,7 +52,7 @@ export function TableNodeCard(props: NodeCardProps) {
   const [isWriting, setWriting] = useNodeEditing(node.id);
   const { pinned, showNames } = useNodeToolbarToolPreference('table', PINNED, false);
   useAutoNodeSize(node);
-  const table = tableOf(node.data);
+  const table = useMemo(() => tableOf(node.data), [node.data]);
   const { columns, rows } = table;
   // Whoever opens the card by the keyboard begins at the start.
   const place = chosen ?? (isWriting ? FIRST : null);
