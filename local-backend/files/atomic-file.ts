@@ -43,11 +43,22 @@ export function replaceFileSync(target: string, content: Content, temporary?: st
   flushNames(dirname(target));
 }
 
+/** As `replaceFileSync`, for what may hold a secret: at no moment can anybody but its owner read it. */
+export function replacePrivateFileSync(target: string, content: Content): void {
+  const path = `${target}.${process.pid}.${randomBytes(8).toString('hex')}.tmp`;
+  placeThrough(path, target, () => writeFlushedFileSync(path, content, 'wx', 0o600));
+  flushNames(dirname(target));
+}
+
 /** The same for a caller that flushes the folder itself, once for many files. */
 export function placeFileSync(target: string, content: Content, temporary?: string): void {
   const path = temporary ?? `${target}.tmp-${randomUUID()}`;
+  placeThrough(path, target, () => writeFlushedFileSync(path, content, temporary === undefined ? 'wx' : 'w'));
+}
+
+function placeThrough(path: string, target: string, write: () => void): void {
   try {
-    writeFlushedFileSync(path, content, temporary === undefined ? 'wx' : 'w');
+    write();
     renameSyncWithSharingRetry(path, target);
   } catch (error) {
     discardFile(path);
@@ -56,8 +67,13 @@ export function placeFileSync(target: string, content: Content, temporary?: stri
 }
 
 /** Writes a file and waits until the disk has its content. */
-export function writeFlushedFileSync(path: string, content: Content, flags: 'a' | 'w' | 'wx'): void {
-  const file = openSync(path, flags);
+export function writeFlushedFileSync(
+  path: string,
+  content: Content,
+  flags: 'a' | 'w' | 'wx',
+  mode?: number,
+): void {
+  const file = openSync(path, flags, mode);
   try {
     writeFileSync(file, content);
     fsyncSync(file);

@@ -1,33 +1,40 @@
 // Reads what providers send: whole answers up to a limit, films piece by piece, and nothing that carries a key back.
 import { isNonEmptyText, isObject, type JsonObject } from '../../../config/contracts/json-values.ts';
+import { withoutSecrets } from '../../../local-backend/network/without-secrets.ts';
 
 export const MAX_RESPONSE_BYTES = 25 * 1024 * 1024;
-/** Longer ones have no text form in this program. */
-const MAX_TEXT_BYTES = Math.floor((2 ** 29 - 24) / 4) * 3;
+/** Longer ones have no text form in this program, in which they travel to the page along with the rest of the answer. */
+const MAX_TEXT_BYTES = Math.floor((2 ** 29 - 24 - MAX_RESPONSE_BYTES) / 4) * 3;
 export const MAX_ASSET_BYTES = Math.min(512 * 1024 * 1024, MAX_TEXT_BYTES);
 const QUIET_MS = 60_000;
 const SECRET_NAME = /(?:api|access).?key|signature|authorization|token|secret/i;
 
-export function redact(value: unknown): unknown {
-  if (Array.isArray(value)) return value.map(redact);
+/** Hides what is named like a secret, and the given ones wherever they stand. */
+export function redact(value: unknown, secrets: Iterable<string> = []): unknown {
+  if (typeof value === 'string') return withoutSecrets(value, secrets);
+  if (Array.isArray(value)) return value.map((member) => redact(member, secrets));
   if (!isObject(value)) return value;
   return Object.fromEntries(
     Object.entries(value).map(([name, member]) => [
       name,
-      SECRET_NAME.test(name) ? '[REDACTED]' : redact(member),
+      SECRET_NAME.test(name) ? '[REDACTED]' : redact(member, secrets),
     ]),
   );
 }
 
 export async function readText(response: Response): Promise<string> {
+  return (await readBytes(response, 'media_provider_response_too_large')).toString('utf8');
+}
+
+export async function readBytes(response: Response, tooLargeCode: string): Promise<Buffer> {
   const chunks: Uint8Array[] = [];
   let size = 0;
   for await (const chunk of response.body ?? []) {
     size += chunk.length;
-    if (size > MAX_RESPONSE_BYTES) throw new Error('media_provider_response_too_large');
+    if (size > MAX_RESPONSE_BYTES) throw new Error(tooLargeCode);
     chunks.push(chunk);
   }
-  return Buffer.concat(chunks).toString('utf8');
+  return Buffer.concat(chunks);
 }
 
 const detailOf = (value: unknown, length: number) => JSON.stringify(redact(value)).slice(0, length);

@@ -2,41 +2,25 @@
 // the result, or the task to ask for, and never a key.
 import type {
   CloudMediaRoute,
-  CloudTaskContext,
   MediaProviderQueryResult,
   MediaProviderSubmitRequest,
   MediaProviderSubmitResult,
   MediaProviderTaskQuery,
 } from '../../../config/contracts/cloud-media/provider-requests.ts';
 import { isVeskTaskSource } from '../../../config/contracts/cloud-media/provider-requests.ts';
-import {
-  isNonEmptyText,
-  type JsonObject,
-  listOf,
-  objectOf,
-  textOf,
-} from '../../../config/contracts/json-values.ts';
+import { type JsonObject, listOf, objectOf } from '../../../config/contracts/json-values.ts';
 import { createCredentialedFetch } from '../../../local-backend/network/credentialed-fetch.ts';
-import {
-  findMediaBase64,
-  findMediaUrl,
-  MAX_RESPONSE_BYTES,
-  readAsset,
-  readBody,
-  readProviderJson,
-  readText,
-  redact,
-} from './answers.ts';
+import { withoutSecrets } from '../../../local-backend/network/without-secrets.ts';
+import { findMediaUrl, readBody, readBytes, readProviderJson, readText, redact } from './answers.ts';
+import { downloaded, immediateMedia, locatedOutput } from './outputs.ts';
 import { planMediaProviderRequest, planMediaProviderStatusRequest } from './plans/plan.ts';
 import {
   assertBusinessResult,
-  at,
   authorizeAsyncProfile,
   prepareAsyncInputs,
   projectAsyncResult,
 } from './protocol-tasks.ts';
-import type { ProviderCalls } from './provider-calls.ts';
-import { isWithin, VEO_DOMAIN } from './provider-places.ts';
+import type { Exchange, ProviderCalls } from './provider-calls.ts';
 import type { MediaProviderProfile, MediaProviderSettings } from './provider-settings.ts';
 import type { MediaProviderRequestPlan, ProviderForm, ProviderUploadFile } from './request-plan.ts';
 import { projectCloudWorkflowResult, runningHubTaskState } from './workflow-requests.ts';
@@ -47,18 +31,6 @@ const MUST_ANSWER_AT_ONCE = ['openai-image', 'openai-compatible', 'custom'];
 const OUTPUT_MISSING = 'MEDIA_PROVIDER_COMPLETED_OUTPUT_MISSING';
 
 type Profiles = Pick<MediaProviderSettings, 'provider'>;
-
-/** One call, with one time for all that it sends. */
-interface Exchange {
-  /** Follows a redirect only where a key may go. */
-  send(url: string, init: RequestInit): Promise<Response>;
-  /** Carries no key. */
-  fetchOpenly(url: string, init?: RequestInit): Promise<Response>;
-  calls: ProviderCalls;
-  /** From now on the time counts no more; `stop` ends what is under way. */
-  untimed(): void;
-  stop(): void;
-}
 
 async function exchange<Answer>(
   fetchImpl: typeof fetch,
@@ -104,7 +76,7 @@ export async function submitMediaProviderRequest(
   const stored = settings.provider(payload.providerId);
   const route: CloudMediaRoute = { ...payload.route, kind };
   const budget = Math.min(900_000, Math.max(5000, Number(timeoutMs) || (BUDGETS[kind] ?? BUDGETS.video)));
-  return withoutKeys(stored, (know) =>
+  return withoutKeys(stored, (know, secrets) =>
     exchange(fetchImpl, budget, async (running) => {
       const profile = know(await authorizeAsyncProfile(stored, running.calls.requestJson));
       const prepared = await prepareAsyncInputs(profile, route, input, running.calls);
@@ -119,7 +91,7 @@ export async function submitMediaProviderRequest(
       const body = await readBody(response);
       if (plan.asyncProtocol) assertBusinessResult(body);
       if (!plan.taskField && (kind === 'image' || kind === 'audio')) {
-        const media = await immediateMedia(running, plan, body, kind);
+        const media = await immediateMedia(running, profile, plan, body, kind);
         if (media) body._media = media;
         else if (plan.asyncProtocol || MUST_ANSWER_AT_ONCE.includes(providerId)) {
           throw new Error('media_provider_response_invalid');
@@ -129,7 +101,7 @@ export async function submitMediaProviderRequest(
         projectCloudWorkflowResult(providerId, body, plan.context, true) ??
         projectAsyncResult(providerId, body, plan.context, true);
       if (task) body._cloudTask = task;
-      return { ...common, taskField: plan.taskField ?? null, response: redacted(body) };
+      return { ...common, taskField: plan.taskField ?? null, response: redacted(body, secrets) };
     }),
   );
 }
@@ -140,14 +112,13 @@ export async function queryMediaProviderTask(
   fetchImpl: typeof fetch = fetch,
 ): Promise<MediaProviderQueryResult> {
   const stored = settings.provider(payload.providerId);
-  return withoutKeys(stored, (know) =>
+  return withoutKeys(stored, (know, secrets) =>
     exchange(fetchImpl, QUERY_MS, async (running) => {
       const profile = know(await authorizeAsyncProfile(stored, running.calls.requestJson));
       const plan = planMediaProviderStatusRequest(profile, payload);
       const { providerId } = profile;
       const response = await running.send(plan.url, requestOf(plan));
       const body = await readBody(response);
-      assertBusinessResult(body);
       const plain = providerId === 'runninghub' && !plan.context ? runningHubOutput(body) : undefined;
       const task =
         projectCloudWorkflowResult(providerId, body, plan.context) ??
@@ -160,7 +131,7 @@ export async function queryMediaProviderTask(
       const outputUrl = task ? task.outputUrl : providerId === 'runninghub' ? plain : findMediaUrl(body);
       if (task?.complete && !outputUrl) throw new Error(OUTPUT_MISSING);
       if (outputUrl) body._media = await downloaded(running, profile, plan, outputUrl);
-      return { ok: true, providerId, status: response.status, response: redacted(body) };
+      return { ok: true, providerId, status: response.status, response: redacted(body, secrets) };
     }),
   );
 }
@@ -168,7 +139,10 @@ export async function queryMediaProviderTask(
 /** What goes wrong is told without the keys, wherever a provider may have repeated them. */
 async function withoutKeys<Answer>(
   stored: MediaProviderProfile,
-  work: (know: (profile: MediaProviderProfile) => MediaProviderProfile) => Promise<Answer>,
+  work: (
+    know: (profile: MediaProviderProfile) => MediaProviderProfile,
+    secrets: ReadonlySet<string>,
+  ) => Promise<Answer>,
 ): Promise<Answer> {
   const secrets = new Set<string>();
   const know = (profile: MediaProviderProfile) => {
@@ -179,24 +153,27 @@ async function withoutKeys<Answer>(
   };
   know(stored);
   try {
-    return await work(know);
+    return await work(know, secrets);
   } catch (error) {
     const message = error instanceof Error ? error.message : String(error);
-    const clean = [...secrets].reduce((text, secret) => text.replaceAll(secret, '[REDACTED]'), message);
+    const clean = withoutSecrets(message, secrets);
     if (clean === message) throw error;
     throw new Error(clean);
   }
 }
 
-const redacted = (body: JsonObject) => {
-  const { _media, _cloudTask, ...rest } = body;
-  // The media is long, and ours.
+/** The media is long, and what a poll must send back stays as it is. */
+function redacted({ _media, _cloudTask, ...rest }: JsonObject, secrets: ReadonlySet<string>): JsonObject {
+  const task = objectOf(_cloudTask);
+  const outputUrl = redact(task.outputUrl, secrets);
   return {
-    ...(redact(rest) as JsonObject),
+    ...(redact(rest, secrets) as JsonObject),
     ...(_media !== undefined && { _media }),
-    ...(_cloudTask !== undefined && { _cloudTask }),
+    ...(_cloudTask !== undefined && {
+      _cloudTask: { ...task, ...(outputUrl !== undefined && { outputUrl }) },
+    }),
   };
-};
+}
 
 function requestOf({ method, headers, body, formData, multipart }: MediaProviderRequestPlan): RequestInit {
   if (formData) return { method, headers, body: formOf(formData) };
@@ -226,77 +203,9 @@ async function binaryAnswer(response: Response): Promise<JsonObject> {
     const detail = (await readText(response)).slice(0, 2000);
     throw new Error(`media_provider_http_${response.status}:${detail}`);
   }
-  const bytes = await wholeBody(response, 'media_provider_response_too_large');
+  const bytes = await readBytes(response, 'media_provider_response_too_large');
   const contentType = response.headers.get('content-type') ?? 'application/octet-stream';
   return { contentType, bytes: bytes.length, base64: bytes.toString('base64') };
-}
-
-async function wholeBody(response: Response, tooLarge: string): Promise<Buffer> {
-  const chunks: Uint8Array[] = [];
-  let size = 0;
-  for await (const chunk of response.body ?? []) {
-    size += chunk.length;
-    if (size > MAX_RESPONSE_BYTES) throw new Error(tooLarge);
-    chunks.push(chunk);
-  }
-  return Buffer.concat(chunks);
-}
-
-function safeOutputUrl(text: string): URL {
-  const url = new URL(text);
-  if (url.protocol !== 'https:' || url.username || url.password) {
-    throw new Error('MEDIA_PROVIDER_OUTPUT_URL_INVALID');
-  }
-  return url;
-}
-
-/** What a provider of pictures or sounds sends along with its first answer. */
-async function immediateMedia(
-  { fetchOpenly }: Exchange,
-  { asyncProtocol }: MediaProviderRequestPlan,
-  body: JsonObject,
-  kind: 'image' | 'audio',
-) {
-  const usualType = kind === 'image' ? 'image/png' : 'audio/mpeg';
-  const inline = asyncProtocol === 'gemini-image' ? geminiImage(body) : undefined;
-  const url = declaredOutput(asyncProtocol, body) ?? (inline ? undefined : findMediaUrl(body));
-  if (url) {
-    const response = await fetchOpenly(safeOutputUrl(url).href);
-    if (!response.ok) throw new Error(`media_provider_output_http_${response.status}`);
-    const bytes = await wholeBody(response, 'media_provider_output_size_invalid');
-    if (!bytes.length) throw new Error('media_provider_output_size_invalid');
-    return {
-      base64: bytes.toString('base64'),
-      contentType: response.headers.get('content-type') ?? usualType,
-    };
-  }
-  const base64 = textOf(inline?.data) || findMediaBase64(body);
-  if (!base64) return undefined;
-  const size = Buffer.byteLength(base64, 'base64');
-  if (size < 1 || size > MAX_RESPONSE_BYTES) throw new Error('media_provider_output_size_invalid');
-  const declared = at(body, 'data.0.mime_type');
-  const contentType = textOf(inline?.mimeType) || (typeof declared === 'string' ? declared : usualType);
-  return { base64, contentType };
-}
-
-function geminiImage(body: JsonObject): JsonObject | undefined {
-  const parts = listOf(at(body, 'candidates.0.content.parts')).map((part) =>
-    objectOf(objectOf(part).inlineData),
-  );
-  return parts.find(({ mimeType }) => textOf(mimeType).startsWith('image/'));
-}
-
-function declaredOutput(protocol: string | undefined, body: JsonObject): string | undefined {
-  const output = () => {
-    if (protocol === 'qwen-image') {
-      const content = listOf(at(body, 'output.choices.0.message.content')).map(objectOf);
-      return content.find(({ image }) => image)?.image;
-    }
-    if (protocol === 'orvex-image') return at(body, 'data.image_urls.0');
-    return protocol === 'orvex-tts' || protocol === 'orvex-music' ? at(body, 'data.audio') : undefined;
-  };
-  const found = output();
-  return isNonEmptyText(found) ? found : undefined;
 }
 
 /** Of a task from before tasks had a context. */
@@ -308,72 +217,6 @@ function runningHubOutput(body: JsonObject): string | undefined {
     .find((fileUrl) => typeof fileUrl === 'string');
   if (url === undefined) throw new Error(OUTPUT_MISSING);
   return url as string;
-}
-
-/** Some providers tell where the result lies only when asked once more. */
-async function locatedOutput(
-  { calls }: Exchange,
-  profile: MediaProviderProfile,
-  { url, headers, asyncProtocol }: MediaProviderRequestPlan,
-  body: JsonObject,
-  taskId: string,
-): Promise<string | undefined> {
-  const base = profile.baseUrl.replace(/\/+$/, '');
-  if (asyncProtocol === 'fal') {
-    const answer = await calls.requestJson(url.replace(/\/status$/, ''), { headers });
-    return textOf(at(answer, 'model_glb.url'));
-  }
-  if (asyncProtocol === 'orvex' && body.file_id) {
-    const { Authorization = '' } = headers;
-    const query = `?file_id=${encodeURIComponent(String(body.file_id))}`;
-    const answer = await calls.requestJson(`${base}/v1/files/retrieve${query}`, {
-      headers: { Authorization },
-    });
-    return textOf(at(answer, 'file.download_url'));
-  }
-  if (asyncProtocol !== 'rodin') return undefined;
-  const answer = await calls.requestJson(`${base}/api/v2/download`, {
-    method: 'POST',
-    headers,
-    body: JSON.stringify({ task_uuid: taskId }),
-  });
-  if (answer.error) throw new Error(`MEDIA_PROVIDER_REJECTED:${String(answer.error).slice(0, 500)}`);
-  const isModel = ({ name, url: address }: JsonObject) => /\.glb(?:\?|$)/i.test(textOf(name || address));
-  return textOf(listOf(answer.list).map(objectOf).find(isModel)?.url);
-}
-
-async function downloaded(
-  { fetchOpenly, untimed, stop }: Exchange,
-  profile: MediaProviderProfile,
-  { asyncProtocol, context }: MediaProviderRequestPlan,
-  outputUrl: string,
-) {
-  const url = safeOutputUrl(outputUrl);
-  const headers = keyForOutput(url, profile, asyncProtocol);
-  const response = await fetchOpenly(url.href, headers && { headers, redirect: 'error' });
-  if (!response.ok) throw new Error(`media_provider_output_http_${response.status}`);
-  untimed();
-  const { base64, firstBytes } = await readAsset(response, stop);
-  return { base64, contentType: outputType(response, firstBytes, context) };
-}
-
-function keyForOutput(
-  { hostname, origin }: URL,
-  { apiKey, baseUrl }: MediaProviderProfile,
-  protocol: string | undefined,
-): Record<string, string> | undefined {
-  if (protocol === 'veo' && isWithin(hostname, VEO_DOMAIN)) return { 'x-goog-api-key': apiKey };
-  if (protocol === 'pika' && origin === new URL(baseUrl).origin) return { 'X-API-Key': apiKey };
-  return undefined;
-}
-
-function outputType(response: Response, firstBytes: Buffer, context: CloudTaskContext | undefined): string {
-  if (context?.kind === '3d') {
-    if (firstBytes.toString('latin1') !== 'glTF') throw new Error('MEDIA_PROVIDER_GLB_INVALID');
-    return 'model/gltf-binary';
-  }
-  const usual = context?.kind === 'video' ? 'video/mp4' : 'application/octet-stream';
-  return response.headers.get('content-type') ?? usual;
 }
 
 export { planMediaProviderRequest, planMediaProviderStatusRequest } from './plans/plan.ts';

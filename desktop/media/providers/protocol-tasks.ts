@@ -34,6 +34,7 @@ import {
   type MediaProviderRequestPlan,
   pathSegments,
   required,
+  taskName,
 } from './request-plan.ts';
 import { prepareCloudWorkflowInputs } from './workflow-requests.ts';
 
@@ -177,7 +178,8 @@ async function toTemporaryStorage(
 
 /** Many providers say "200 OK" and mean no. */
 export function assertBusinessResult(body: JsonObject): void {
-  const { error, Error: otherError, code, ErrCode, message, msg, ErrMsg } = body;
+  const { error, Error: otherError, message, msg, ErrMsg } = body;
+  const [code, ErrCode] = [body.code ?? undefined, body.ErrCode ?? undefined];
   const base = objectOf(body.base_resp);
   const isRefused =
     Boolean(error) ||
@@ -249,7 +251,8 @@ export function planAsyncMediaStatus(
   if (!context && mediaProviderProtocol(providerId)?.catalog === false) return undefined;
   const declaration = mediaProviderProtocol(providerId, context?.modelId, context?.kind);
   if (!declaration) {
-    if (context && mediaProviderProtocol(context.providerId)) throw new Error(MISMATCH);
+    const isDeclared = mediaProviderProtocol(providerId) ?? mediaProviderProtocol(context?.providerId ?? '');
+    if (context && isDeclared) throw new Error(MISMATCH);
     return undefined;
   }
   const isOwn =
@@ -257,7 +260,7 @@ export function planAsyncMediaStatus(
     context.kind === declaration.kind &&
     declaration.models.includes(context.modelId);
   if (!isOwn) throw new Error(MISMATCH);
-  const taskId = required(givenId, 'task');
+  const taskId = taskName(givenId);
   const { submit, imageSubmit, protocol, query = '' } = declaration;
   const endpoints = [submit, imageSubmit].map((path) =>
     path?.replaceAll('{model}', pathSegments(context.modelId)),
@@ -286,7 +289,7 @@ export function planAsyncMediaStatus(
     case 'wan3':
       return { ...plan, url: joined(profile, path, '/api/v1') };
     case 'veo': {
-      const operation = joined(profile, `/v1beta/${pathSegments(plainName(taskId))}`);
+      const operation = joined(profile, `/v1beta/${pathSegments(taskId)}`);
       return { ...plan, url: operation, headers: keyHeader('x-goog-api-key', apiKey) };
     }
     case 'pika':
@@ -298,10 +301,4 @@ export function planAsyncMediaStatus(
     default:
       return { ...plan, url };
   }
-}
-
-/** A name that climbs would reach another address of the provider, with the key. */
-function plainName(taskId: string): string {
-  if (taskId.split('/').some((part) => part === '..' || part === '.')) throw new Error(MISMATCH);
-  return taskId;
 }

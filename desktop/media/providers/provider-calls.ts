@@ -16,3 +16,15 @@ export interface ProviderCalls {
     rawOnly?: boolean,
   ): Promise<JsonObject | undefined>;
 }
+
+/** One call, with one time for all that it sends. */
+export interface Exchange {
+  /** Follows a redirect only where a key may go. */
+  send(url: string, init: RequestInit): Promise<Response>;
+  /** Carries no key. */
+  fetchOpenly(url: string, init?: RequestInit): Promise<Response>;
+  calls: ProviderCalls;
+  /** From now on the time counts no more; `stop` ends what is under way. */
+  untimed(): void;
+  stop(): void;
+}

@@ -1,5 +1,4 @@
 // The keys and addresses of the user's cloud providers. Only the host reads a key; the page learns which providers have one.
-import { randomBytes } from 'node:crypto';
 import { mkdirSync, readFileSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
 import type {
@@ -7,12 +6,7 @@ import type {
   MediaProviderPublicState,
 } from '../../../config/contracts/cloud-media/provider-requests.ts';
 import { isObject, type JsonObject, objectOf, textOf } from '../../../config/contracts/json-values.ts';
-import {
-  discardFile,
-  renameSyncWithSharingRetry,
-  replaceFileSync,
-  writeFlushedFileSync,
-} from '../../../local-backend/files/atomic-file.ts';
+import { replacePrivateFileSync } from '../../../local-backend/files/atomic-file.ts';
 import { sha256 } from '../../../local-backend/files/catalog-files.ts';
 import { errorCode } from '../../../local-backend/files/error-code.ts';
 import type { SecretStorage } from '../../runtime/system/secrets.ts';
@@ -56,15 +50,9 @@ export function createMediaProviderSettings(userDataPath: string, secrets: Secre
 
   function write({ foreign, ...stored }: StoredCredentials): void {
     mkdirSync(dirname(credentialPath), { recursive: true });
-    if (foreign) replaceFileSync(`${credentialPath}.kept-${sha256(foreign).slice(0, 12)}`, foreign);
-    const temporary = `${credentialPath}.${process.pid}.${randomBytes(8).toString('hex')}.tmp`;
-    try {
-      writeFlushedFileSync(temporary, `${JSON.stringify({ version: VERSION, ...stored }, null, 2)}\n`, 'wx');
-      renameSyncWithSharingRetry(temporary, credentialPath);
-    } catch (error) {
-      discardFile(temporary);
-      throw error;
-    }
+    if (foreign) replacePrivateFileSync(`${credentialPath}.kept-${sha256(foreign).slice(0, 12)}`, foreign);
+    const text = JSON.stringify({ version: VERSION, ...stored }, null, 2);
+    replacePrivateFileSync(credentialPath, `${text}\n`);
   }
 
   function publicState(): MediaProviderPublicState {
@@ -134,7 +122,7 @@ export function createMediaProviderSettings(userDataPath: string, secrets: Secre
     const bundle = bundleOf(providerId, stored);
     return {
       providerId,
-      baseUrl: stored.baseUrls[providerId] ?? '',
+      baseUrl: (Object.hasOwn(stored.baseUrls, providerId) && stored.baseUrls[providerId]) || '',
       apiKey: bundle.apiKey ?? bundle.accessKey ?? '',
       ...(Object.keys(bundle).some((name) => name !== 'apiKey') && { credentialFields: bundle }),
     };

@@ -39,6 +39,15 @@ export function required(value: unknown, name: string): string {
   return text;
 }
 
+/** A provider's name for a task goes into addresses that get the key: one that climbs would lead to another of them. */
+export function taskName(value: unknown): string {
+  const name = required(value, 'task');
+  if (name.split('/').some((part) => /^(?:\.|%2e){1,2}$/i.test(part))) {
+    throw new Error('MEDIA_PROVIDER_TASK_CONTEXT_MISMATCH');
+  }
+  return name;
+}
+
 export function joined(
   { baseUrl }: Pick<MediaProviderProfile, 'baseUrl'>,
   path: string,
@@ -68,7 +77,7 @@ export const pathSegments = (text: string) => text.split('/').map(encodeURICompo
 
 /** The members that have a value. */
 export function present(fields: JsonObject): JsonObject {
-  return Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined));
+  return Object.fromEntries(Object.entries(fields).filter(([, value]) => value != null));
 }
 
 export function numberOr(value: unknown, otherwise: number): number {

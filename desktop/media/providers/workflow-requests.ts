@@ -86,9 +86,10 @@ export async function prepareCloudWorkflowInputs(
   // Nothing leaves the machine for a request that would be refused anyway.
   const tried = references.map((reference) => ({ ...reference, uploaded: 'upload' }));
   compileCloudWorkflow(workflow, requestOf({ ...input, images: tried }), providerId, route.kind);
+  const files = references.map(referenceFile);
   const images: CloudReference[] = [];
-  for (const reference of references) {
-    const file = referenceFile(reference);
+  for (const [index, reference] of references.entries()) {
+    const file = files[index]!;
     const uploaded = await (providerId === 'runninghub' ? toRunningHub : toLiblib)(profile, file, calls);
     if (!isNonEmptyText(uploaded)) throw new Error(UPLOAD_FAILED);
     images.push({ ...reference, uploaded });

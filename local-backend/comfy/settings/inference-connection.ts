@@ -1,6 +1,6 @@
 // Where generations go: the ComfyUI of this machine, workers of its own, or a ComfyUI at an address that the user typed in.
 // Whoever sends to one names it by its id, and only addresses that were saved here have one.
-import { chmodSync, existsSync, mkdirSync, readFileSync, realpathSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, realpathSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { isObject, type JsonObject, objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import {
@@ -10,7 +10,7 @@ import {
 } from '../../../config/contracts/models/media-routes.ts';
 import { assertLoopbackUrl } from '../../../config/contracts/values/loopback-url.ts';
 import mediaKinds from '../../../config/media-kinds.json' with { type: 'json' };
-import { replaceFileSync } from '../../files/atomic-file.ts';
+import { replacePrivateFileSync } from '../../files/atomic-file.ts';
 import { parseCatalogJson } from '../../files/catalog-files.ts';
 import { type Watch, type WatchFolder, watchFolder } from '../../files/folder-watch.ts';
 import {
@@ -86,8 +86,7 @@ export function createInferenceConnectionStore(
 
   function persist(state: StoredConnection): void {
     mkdirSync(dirname(file), { recursive: true });
-    replaceFileSync(file, JSON.stringify(state, null, 2));
-    chmodSync(file, 0o600);
+    replacePrivateFileSync(file, JSON.stringify(state, null, 2));
   }
 
   function readConnection(): ReadConnection {

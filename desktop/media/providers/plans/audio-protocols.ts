@@ -74,7 +74,7 @@ export const AUDIO_PROTOCOLS: Readonly<Record<string, ProtocolBuilder>> = {
         model_id: model,
         prompt: promptOf(request),
         ...parameters,
-        ...(input.duration !== undefined && { music_length_ms: Math.round(seconds * 1000) }),
+        ...(seconds && { music_length_ms: Math.round(seconds * 1000) }),
       },
     };
   },

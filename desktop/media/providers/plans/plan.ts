@@ -6,7 +6,7 @@ import type {
 } from '../../../../config/contracts/cloud-media/provider-requests.ts';
 import { planAsyncMediaStatus } from '../protocol-tasks.ts';
 import type { MediaProviderProfile } from '../provider-settings.ts';
-import { type MediaProviderRequestPlan, required } from '../request-plan.ts';
+import { type MediaProviderRequestPlan, required, taskName } from '../request-plan.ts';
 import { planCloudWorkflowRequest, planCloudWorkflowStatus } from '../workflow-requests.ts';
 import { planDirectRequest, planDirectStatus } from './direct-plans.ts';
 import { isGptImageModel, planGptImageRequest } from './gpt-image.ts';
@@ -50,7 +50,7 @@ export function planMediaProviderStatusRequest(
   required(profile.providerId, 'provider');
   required(profile.baseUrl, 'base_url');
   required(profile.apiKey, 'credential');
-  required(task.taskId, 'task');
+  taskName(task.taskId);
   const plan = planAsyncMediaStatus(profile, task) ?? planDirectStatus(profile, task);
   if (!plan) throw new Error('media_provider_status_unsupported');
   return plan;

@@ -109,7 +109,7 @@ function requireCapabilities(
   };
   const range =
     declaration.kind === 'audio' ? declaration.audioCapabilities?.duration : capabilities.duration;
-  if (input.duration !== undefined && range) {
+  if ((input.duration ?? undefined) !== undefined && range) {
     const { minimum, maximum, step = 1 } = range;
     const length = Number(input.duration);
     const steps = (length - minimum) / step;

@@ -27,7 +27,7 @@ const resolutionOf = ({ input }: ProtocolRequest) => input.resolution || undefin
 function videoFields(request: ProtocolRequest): JsonObject {
   const { duration } = request.input;
   return present({
-    duration: duration === undefined ? undefined : Number(duration),
+    duration: duration && Number(duration),
     aspect_ratio: ratioOf(request.input),
     resolution: resolutionOf(request),
   });

@@ -1,7 +1,7 @@
 // The two files that list connectors: one comes with the application, the other is the user's. An editor sees no key that
 // stands there in clear text, and can't write one.
 import { createHash } from 'node:crypto';
-import { chmodSync, mkdirSync, readFileSync, statSync } from 'node:fs';
+import { mkdirSync, readFileSync, statSync } from 'node:fs';
 import { dirname, resolve } from 'node:path';
 import type {
   ConnectorConfigurationView,
@@ -15,7 +15,7 @@ import {
   objectOf,
   textOf,
 } from '../../../../config/contracts/json-values.ts';
-import { replaceFileSync } from '../../../files/atomic-file.ts';
+import { replacePrivateFileSync } from '../../../files/atomic-file.ts';
 import { errorCode } from '../../../files/error-code.ts';
 import { type Expand, holdsReference, isSensitiveHeader, validateRecord } from './connector-record.ts';
 
@@ -70,8 +70,7 @@ export function createConnectorConfiguration(
     const disabled = [...new Set(configuration.disabled)].sort();
     mkdirSync(dirname(configPath), { recursive: true });
     const text = JSON.stringify({ ...configuration, schemaVersion: 1, disabled }, null, 2);
-    replaceFileSync(configPath, `${text}\n`);
-    chmodSync(configPath, 0o600);
+    replacePrivateFileSync(configPath, `${text}\n`);
   }
 
   function digest(): string {
@@ -123,7 +122,7 @@ export function createConnectorConfiguration(
         record,
         stored.connectors.find(({ id }) => id === record.id),
       );
-      return { ...record, ...validateRecord(restored, expand) };
+      return { ...restored, ...validateRecord(restored, expand) };
     });
     requireCurrent();
     write({ ...stored, ...given, connectors: records, disabled });
