@@ -5,6 +5,7 @@ import type { Point } from '../../../config/contracts/canvas-document.ts';
 import { failureOf } from '../../../config/contracts/failure.ts';
 import type { Said } from '../../../config/contracts/messages/message-table.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
+import { lockedLabelOr } from '../../canvas-engine/edits/canvas-lock.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { DownloadImportProgress } from '../../media/download-import-progress.tsx';
 import { registerPersistenceParticipant } from '../../persistence/persistence-registry.ts';
@@ -18,7 +19,9 @@ import './browser-import-dialog.css';
 export interface BrowserImportDialogProps {
   projectId: string;
   canvasId: string;
+  /** Nothing is taken before. */
   projectReady: boolean;
+  canvasLocked: boolean;
   projectTitle: string;
   /** The newest, once the edits of this window are stored. */
   projectRevision: () => Promise<number>;
@@ -182,7 +185,7 @@ export function BrowserImportDialog(props: BrowserImportDialogProps) {
             <p className="browser-import-target">
               {projectReady
                 ? t('将添加到“{title}”的当前画布。', { title: projectTitle })
-                : t('画布还没有准备好。')}
+                : t(lockedLabelOr(props.canvasLocked, '画布还没有准备好。'))}
               {waiting.length > 1 && ` ${t('另有 {count} 项等待。', { count: waiting.length - 1 })}`}
             </p>
           )}

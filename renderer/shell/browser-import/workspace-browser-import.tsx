@@ -15,6 +15,7 @@ const HALF_NODE = { x: 175, y: 140 };
 export function WorkspaceBrowserImport({ workspace }: { workspace: Workspace }) {
   const { canvas, projectId, canvasId } = useOpenCanvas(workspace);
   const projectReady = useCanvasStore(canvas, ({ status }) => status === 'ready');
+  const isLocked = useCanvasStore(canvas, ({ document }) => document.canvasLocked === true);
   const title = useStore(
     workspace.catalog.state,
     ({ projects }) => projects.find((project) => project.projectId === projectId)?.title,
@@ -23,7 +24,8 @@ export function WorkspaceBrowserImport({ workspace }: { workspace: Workspace }) 
     <BrowserImportDialog
       projectId={projectId}
       canvasId={canvasId}
-      projectReady={projectReady}
+      projectReady={projectReady && !isLocked}
+      canvasLocked={isLocked}
       projectTitle={title || projectId}
       projectRevision={async () => {
         await canvas.flushPendingChanges();
