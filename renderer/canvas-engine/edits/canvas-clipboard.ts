@@ -1,4 +1,4 @@
-// Copied nodes. They stay in the page and never reach the system's clipboard.
+// Copied nodes. They stay in the application and never reach the system's clipboard.
 
 import { withDescendants } from '../../../config/canvas-model/document/document-index.ts';
 import { duplicateCanvasSubgraph } from '../../../config/canvas-model/edits/duplicate-nodes.ts';

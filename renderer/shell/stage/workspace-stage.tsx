@@ -1,5 +1,4 @@
 import { type ReactNode, useCallback, useState } from 'react';
-import type { KeptClipboard } from '../../canvas-engine/edits/canvas-clipboard.ts';
 import { CanvasView } from '../../canvas-view/canvas-view.tsx';
 import { useCanvasStore } from '../../canvas-view/use-canvas-store.ts';
 import { BLANK_VIEWPORT } from '../../model/viewport/canvas-camera.ts';
@@ -23,6 +22,7 @@ import { useOpenCanvas } from '../use-workspace.ts';
 import type { Workspace } from '../workspace.ts';
 import { CanvasSaveToast } from './canvas-save-toast.tsx';
 import { useCurrentSurfaceDelivery } from './current-surface-delivery.ts';
+import { createSharedClipboard } from './shared-clipboard.ts';
 import { StageHeader } from './stage-header.tsx';
 import { useViewportNavigation } from './viewport-navigation.ts';
 import { WorkspaceAuthoritySurface } from './workspace-authority-surface.tsx';
@@ -50,7 +50,7 @@ export function WorkspaceStage(props: WorkspaceStageProps) {
   const openFailure = useCanvasStore(canvas, (state) => state.openFailure);
   const nodeCount = useCanvasStore(canvas, ({ document }) => document.nodes.length);
   const viewport = useCanvasStore(canvas, ({ document }) => document.viewport ?? BLANK_VIEWPORT);
-  const [clipboard] = useState<KeptClipboard>({ current: null });
+  const [clipboard] = useState(createSharedClipboard);
   const [contextView, setContextView] = useState<ContextView | null>(null);
   const customTypes = useCustomNodeTypes();
   const [isManagingTypes, setManagingTypes] = useState(false);
