@@ -274,6 +274,14 @@ test('a canvas that is opened becomes the active one, and keeps its own edits', 
     opened.revision,
   );
   add(store, textNode('far'));
+  store.setSelection(['far']);
+  // Asked for twice, it is read before the edit and shown after it.
+  store.loadDocument(
+    opened.document,
+    { action: 'canvas.open', summary: '打开画布', payload },
+    opened.revision,
+  );
+  assert.deepEqual(store.getSelection(), ['far']);
   await store.flushPendingChanges();
   assert.deepEqual([store.canvasId, store.getState().status], ['second', 'ready']);
   assert.equal((await film.manager.listCanvases(PROJECT)).currentCanvasId, 'second');

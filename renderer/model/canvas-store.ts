@@ -350,8 +350,13 @@ export function createCanvasStore(
     },
     open,
     loadDocument(document, intent, revision = state.getState().projectRevision) {
-      if (!isSaved()) void saveLeftEdits(options, copies);
-      show(document.canonicalCanvasId ?? projectId, document, revision);
+      const canvasId = document.canonicalCanvasId ?? projectId;
+      const { status, canvasId: shown } = state.getState();
+      // Who works on it already goes on: the document was read before their last edits.
+      if (status !== 'ready' || shown !== canvasId) {
+        if (!isSaved()) void saveLeftEdits(options, copies);
+        show(canvasId, document, revision);
+      }
       void writes.activate(intent).catch(() => {});
     },
     updateCanvas,
