@@ -153,3 +153,22 @@ def SaveImage(run, images, filename_prefix):
 @node("image", {"images": ["IMAGE"]}, saves=True)
 def PreviewImage(run, images):
     return {"images": [run.save(image, "temp", "ComfyUI_temp", ".png") for image in images]}
+
+
+@node("video", {"images": ["IMAGE"], "fps": fraction(24.0, 1.0, 120.0)}, ("VIDEO",))
+def CreateVideo(run, images, fps):
+    return (pictures.film(images, fps),)
+
+
+@node(
+    "video",
+    {
+        "video": ["VIDEO"],
+        "filename_prefix": ["STRING", {"default": "video/ComfyUI"}],
+        "format": [["auto", "mp4"]],
+        "codec": [["auto", "h264"]],
+    },
+    saves=True,
+)
+def SaveVideo(run, video, filename_prefix, format, codec):
+    return {"images": [run.save(video, "output", filename_prefix, ".mp4")], "animated": [True]}

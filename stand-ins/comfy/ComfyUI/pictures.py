@@ -2,6 +2,7 @@
 import shutil
 import struct
 import subprocess
+import tempfile
 import zlib
 
 
@@ -23,6 +24,17 @@ def _chunk(kind, data):
 
 def size(png):
     return struct.unpack(">II", png[16:24])
+
+
+def film(pictures, fps):
+    """An MP4 of them, one after the other."""
+    with tempfile.TemporaryDirectory() as folder:
+        path = f"{folder}/film.mp4"
+        source = ["-f", "image2pipe", "-framerate", str(fps), "-i", "-"]
+        command = [shutil.which("ffmpeg") or "ffmpeg", "-v", "error", *source, "-pix_fmt", "yuv420p", path]
+        subprocess.run(command, input=b"".join(pictures), check=True)
+        with open(path, "rb") as file:
+            return file.read()
 
 
 def read(path):
