@@ -29,6 +29,9 @@ const AUTHORED_KEY: ReadonlySet<string> = new Set(
 
 const MEDIA_LOCATION = /^(?:blob:|data:|file:\/\/|https?:\/\/|[a-z]:[/\\]|\\\\)/i;
 
+/** Names its user, wherever it stands. */
+const PERSONAL_PATH = /^\/(?:home|root|Users)\//;
+
 export const isMediaLocation = (value: unknown): value is string =>
   typeof value === 'string' && MEDIA_LOCATION.test(value);
 
@@ -50,7 +53,10 @@ export function portableValue(value: unknown, depth = 0, authoredContext = false
   requireNesting(depth);
   if (value === null || typeof value === 'boolean') return value;
   if (typeof value === 'number') return isFiniteNumber(value) ? value : null;
-  if (typeof value === 'string') return isMediaLocation(value) && !authoredContext ? undefined : value;
+  if (typeof value === 'string') {
+    const isLocation = isMediaLocation(value) || PERSONAL_PATH.test(value);
+    return isLocation && !authoredContext ? undefined : value;
+  }
   if (Array.isArray(value)) {
     return value
       .map((element) => portableValue(element, depth + 1, authoredContext))

@@ -104,6 +104,7 @@ test('what a person wrote leaves the machine, and neither paths nor secrets do',
     service: { accessToken: 'planted' },
     imageUrl: 'https://example.com/planted.png',
     outputDirectory: '/home/planted',
+    lastUsed: '/home/planted/x.png',
     prompt: 'see https://example.com/moon',
     references: [{ kind: 'image', src: 'file:///home/planted.png' }],
   };
