@@ -181,6 +181,13 @@ export class PayloadFiles {
     return typeof path === 'string' ? Math.round(statSync(this.#locate(path)).mtimeMs) : null;
   }
 
+  /** In bytes, of what a column stands for. */
+  sizeOf(column: string): number {
+    const value: unknown = JSON.parse(column);
+    const { path } = isReference(value) && isObject(value.filePayload) ? value.filePayload : {};
+    return typeof path === 'string' ? statSync(this.#locate(path)).size : column.length;
+  }
+
   /** Keeps a damaged file under another name, where nothing replaces or removes it. */
   setAside(column: string): void {
     const value: unknown = JSON.parse(column);

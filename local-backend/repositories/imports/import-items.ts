@@ -14,6 +14,7 @@ import { validateOwnedModel } from '../../assets/owned-model.ts';
 import { type FileIdentity, hashFile, identifyMediaFile } from '../../files/file-identity.ts';
 import { contentKey, newAssetId, readAssetRow, reusableAssetByContent } from '../assets/asset-rows.ts';
 import { usableArtifact } from '../assets/own-files.ts';
+import { isGeneratedAudioReplacement } from '../generations/generated-output-basis.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
 import { isPreservedOutput, requireRecoverableAudio } from './recovered-audio.ts';
 import { isBrowserDownload, type StagedContent, type StagedContents } from './staged-content.ts';
@@ -58,7 +59,7 @@ export function checkImportItems(store: ProjectStore, items: unknown[], target: 
   for (const given of items) {
     const item = requireItem(given, target, checked);
     const content = requireContent(store, item, target);
-    const replaced = requireNode(item, target, checked);
+    const replaced = requireNode(store, item, target, checked);
     const identity = identityOf(store, item, content.staged);
     const key = contentKey(identity.sha256, identity.size);
     if (!key) throw new Error('asset_import_identity_invalid');
@@ -169,6 +170,7 @@ function requireContent(
 
 /** The node of the canvas that the item fills, if any; a node that shows something is never written over. */
 function requireNode(
+  store: ProjectStore,
   item: AssetImportItem & { generatedOutputBasis?: unknown },
   { nodes }: ImportTarget,
   earlier: CheckedItem[],
@@ -180,11 +182,19 @@ function requireNode(
   if (bindGeneratedClip !== undefined && !isClip) throw new Error('asset_import_clip_binding_invalid');
   if (!(replaceEmptyNode === undefined || replaceEmptyNode === true))
     throw new Error('asset_import_replace_invalid');
-  // Only the guard of generated outputs can vouch for a basis, and it imports them itself.
-  if (item.generatedOutputBasis !== undefined) throw new Error('generated_output_basis_invalid');
+  // Nobody but the guard of generated outputs can make a basis vouch for a node.
+  const isOwnSound =
+    item.generatedOutputBasis !== undefined &&
+    kind === 'audio' &&
+    isOwnResult &&
+    node !== undefined &&
+    isGeneratedAudioReplacement(store, item.generatedOutputBasis, node);
+  if (item.generatedOutputBasis !== undefined && !isOwnSound) {
+    throw new Error('generated_output_basis_invalid');
+  }
   const isFillable =
     node && replaceEmptyNode && replaceableEmptyMediaNode(node, kind, { generates: isOwnResult });
-  if (node && !isClip && !isFillable) throw new Error('asset_import_identity_exists');
+  if (node && !isClip && !isFillable && !isOwnSound) throw new Error('asset_import_identity_exists');
   if (!node && replaceEmptyNode) throw new Error('asset_import_replace_target_missing');
   if (earlier.some((other) => other.item.nodeId === nodeId)) throw new Error('asset_import_identity_exists');
   return node;

@@ -85,7 +85,7 @@ export function createProjectStoreManager(
       upkeep.noteCall(projectId);
       let prepared: PreparedImport | undefined;
       try {
-        prepared = await prepareImport(access, name, projectId, other);
+        prepared = await prepareImport(access, name, args);
         const release = await lock
           .acquire(TWO_PROJECTS.has(name) && isProjectId(other) ? [projectId, other] : [projectId])
           .catch((error) => {
@@ -94,7 +94,7 @@ export function createProjectStoreManager(
             return () => {};
           });
         try {
-          return await operation(...(prepared ? [projectId, prepared.payload] : args));
+          return await operation(...(prepared?.args ?? args));
         } finally {
           release();
         }

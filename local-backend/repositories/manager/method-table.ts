@@ -25,10 +25,15 @@ import {
   listCanvasPreviews,
   setCanvasPreview,
 } from '../canvases/canvas-previews.ts';
-import { scopedCanvasStore } from '../canvases/canvas-snapshots.ts';
+import { currentCanvasId, scopedCanvasStore } from '../canvases/canvas-snapshots.ts';
 import { cloneCanvasNode, cloneCanvasNodes } from '../canvases/node-clones.ts';
+import { requireSnapshot } from '../canvases/snapshots.ts';
 import { flush } from '../database/database-image.ts';
+import { withContextTextSources } from '../generations/context-sources.ts';
+import { type GeneratedAssetImport, importGeneratedAsset } from '../generations/generated-asset-import.ts';
+import * as guard from '../generations/generated-output-basis.ts';
 import * as generations from '../generations/generation-tasks.ts';
+import type { SourceOptions } from '../generations/source-state.ts';
 import { importAsset, importAssets } from '../imports/asset-import.ts';
 import {
   readPluginDraft,
@@ -133,6 +138,12 @@ export function createProjectStoreManagerFacade({ access, listeners, hold }: Pro
     return readProjectCoverAssets(access.projectDirectory(projectId), projectId);
   };
 
+  /** The view on which bases are taken: they hold for it alone. */
+  const ownCanvas = (projectId: string, canvasId?: string) => {
+    const store = access.accessProject(projectId);
+    return scopedCanvasStore(store, canvasId ?? currentCanvasId(store));
+  };
+
   const importOne = writes('asset.imported', importAsset);
   const owned = {
     access,
@@ -227,11 +238,59 @@ export function createProjectStoreManagerFacade({ access, listeners, hold }: Pro
     importOwnedFile: async (projectId: string, payload: OwnedFileImport & OnCanvas) =>
       importOwnedFile(owned, projectId, payload),
     importAssets: writes('asset.imported', importAssets),
-    captureGeneratedOutputBasis: notBuilt('captureGeneratedOutputBasis'),
-    captureGeneratedOutputState: notBuilt('captureGeneratedOutputState'),
-    validateGeneratedOutputState: notBuilt('validateGeneratedOutputState'),
-    restoreGeneratedOutputBasis: notBuilt('restoreGeneratedOutputBasis'),
-    importGeneratedAsset: notBuilt('importGeneratedAsset'),
+    captureGeneratedOutputBasis: async (
+      projectId: string,
+      expectedRevision?: unknown,
+      sourceNodeId?: string,
+      canvasId?: string,
+      options?: guard.BasisOptions,
+    ) =>
+      guard.captureGeneratedOutputBasis(
+        ownCanvas(projectId, canvasId),
+        expectedRevision,
+        sourceNodeId,
+        options,
+      ),
+    captureGeneratedOutputState: async (
+      projectId: string,
+      expectedRevision: unknown,
+      sourceNodeId: string,
+      canvasId?: string,
+      options: SourceOptions & Partial<guard.RunIdentity> = {},
+    ) => {
+      const store = ownCanvas(projectId, canvasId);
+      const widened = options.includeContextTextSources
+        ? withContextTextSources(requireSnapshot(store).stored.document, sourceNodeId, options)
+        : options;
+      return guard.captureGeneratedOutputState(store, expectedRevision, sourceNodeId, widened);
+    },
+    validateGeneratedOutputState: async (
+      projectId: string,
+      state: guard.GeneratedOutputState,
+      context: guard.SettledContext,
+      capability?: unknown,
+    ) => {
+      const store = ownCanvas(projectId, state.canvasId);
+      if (Array.isArray(context.settledOutputs)) {
+        return { valid: guard.settledGeneratedOutputCurrent(store, state, context, capability) };
+      }
+      guard.assertGeneratedOutputState(store, state, context, capability);
+      return { valid: true };
+    },
+    restoreGeneratedOutputBasis: async (
+      projectId: string,
+      state: guard.GeneratedOutputState,
+      context: guard.SettledContext,
+      capability?: unknown,
+    ) => guard.restoreGeneratedOutputBasis(ownCanvas(projectId, state.canvasId), state, context, capability),
+    importGeneratedAsset: async (
+      projectId: string,
+      basis: guard.GeneratedOutputBasis,
+      payload: GeneratedAssetImport,
+    ) => {
+      const store = ownCanvas(projectId, guard.generatedOutputCanvasId(basis));
+      return announce(store, importGeneratedAsset(store, basis, payload), 'asset.imported');
+    },
     generationCreate: writes('generation', generations.generationCreate),
     generationTransition: writes('generation', generations.generationTransition),
     generationFinalize: writes('generation', generations.generationFinalize),

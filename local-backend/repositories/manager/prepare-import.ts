@@ -8,21 +8,25 @@ import { isKeptOutput } from './owned-imports.ts';
 import type { ProjectAccess } from './project-access.ts';
 
 export interface PreparedImport {
-  /** To be imported in place of the given one. */
-  payload: unknown;
+  /** Those of the call, with the payload that is to be imported in place of the given one. */
+  args: unknown[];
   /** Once the import has ended, however it did. */
   end(): void;
 }
 
-const IMPORTS: ReadonlySet<string> = new Set(['importAsset', 'importAssets']);
+/** Its payload comes after the basis. */
+const GUARDED = 'importGeneratedAsset';
+const IMPORTS: ReadonlySet<string> = new Set(['importAsset', 'importAssets', GUARDED]);
 
 /** Nothing for other operations, and for imports that do their own preparation. */
 export async function prepareImport(
   access: ProjectAccess,
   method: string,
-  projectId: string,
-  given: unknown,
+  args: readonly unknown[],
 ): Promise<PreparedImport | undefined> {
+  const position = method === GUARDED ? 2 : 1;
+  const projectId = args[0] as string;
+  const given = args[position];
   if (!IMPORTS.has(method) || !isObject(given) || !access.projectExists(projectId)) return undefined;
   if (isKeptOutput(given as unknown as SingleAssetImport)) return undefined;
   const payload = await importMediaMetadata(given);
@@ -31,5 +35,5 @@ export async function prepareImport(
     assetDirectory: join(access.projectDirectory(projectId), 'assets'),
     store: access.stores.get(projectId),
   });
-  return { payload, end };
+  return { args: args.with(position, payload), end };
 }

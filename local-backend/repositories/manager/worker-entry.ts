@@ -114,7 +114,7 @@ function withBasisHandles(): Record<string, Operation> {
     async importGeneratedAsset(projectId, handle, payload) {
       const basis = bases.get(handle);
       if (!basis || basis.projectId !== projectId) throw new Error('generated_output_basis_invalid');
-      const result = await manager.importGeneratedAsset(projectId, basis.token, payload);
+      const result = await (manager.importGeneratedAsset as Operation)(projectId, basis.token, payload);
       if ((result as { ok?: unknown } | undefined)?.ok === true) bases.delete(handle);
       return result;
     },

@@ -5,6 +5,7 @@ import { equalJson } from '../../../config/contracts/json-values.ts';
 import { currentCanvasId, scopedCanvasStore } from '../canvases/canvas-snapshots.ts';
 import type { StoredSnapshot } from '../canvases/stored-snapshot.ts';
 import type { ProjectDatabase } from '../database/engine.ts';
+import { readMeta } from '../database/meta-table.ts';
 import { savedWrite, Unchanged } from '../database/saved-write.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
 
@@ -37,7 +38,7 @@ export function registerEpochs(
   const keys = [
     ...nodes.map(({ nodeId, ignoreLayout }) => nodeKey(canvasId, nodeId, ignoreLayout)),
     ...assetIds.map(assetKey),
-    ...groupIds.map((groupId) => MEMBERSHIP_PREFIX + JSON.stringify([canvasId, groupId])),
+    ...groupIds.map((groupId) => membershipKey(canvasId, groupId)),
   ];
   savedWrite<void>(store, () => {
     const { db } = store.image;
@@ -46,6 +47,21 @@ export function registerEpochs(
     );
     return added.length > 0 ? undefined : new Unchanged(undefined);
   });
+}
+
+/** -1 for what nothing has asked to track. */
+export function readEpoch(
+  store: ProjectStore,
+  source: { nodeId: string; ignoreLayout?: boolean } | { assetId: string } | { groupId: string },
+): number {
+  const canvasId = store.canvasScopeId ?? currentCanvasId(store);
+  const key =
+    'nodeId' in source
+      ? nodeKey(canvasId, source.nodeId, source.ignoreLayout)
+      : 'assetId' in source
+        ? assetKey(source.assetId)
+        : membershipKey(canvasId, source.groupId);
+  return Number(readMeta(store.image.db, key) ?? -1);
 }
 
 /**
@@ -95,6 +111,9 @@ export function sourceNodeProjection(node: CanvasNode, ignoreLayout = false): Re
 function nodeKey(canvasId: string, nodeId: string, ignoreLayout = false): string {
   return NODE_PREFIX + JSON.stringify(ignoreLayout ? [canvasId, nodeId, IGNORE_LAYOUT] : [canvasId, nodeId]);
 }
+
+const membershipKey = (canvasId: string, groupId: string): string =>
+  MEMBERSHIP_PREFIX + JSON.stringify([canvasId, groupId]);
 
 function assetKey(assetId: string): string {
   return ASSET_PREFIX + JSON.stringify([assetId]);

@@ -22,6 +22,7 @@ import { sha256 } from '../../files/catalog-files.ts';
 import { hashStream } from '../../files/metered-copy.ts';
 import { safeName } from '../../files/safe-file-name.ts';
 import { mimeFor } from '../../media/delivery/mime-for.ts';
+import type { GeneratedAssetImport } from '../../repositories/generations/generated-asset-import.ts';
 import { bytesFromBase64 } from './base64.ts';
 import { type FileServiceContext, releaseStaged } from './project-asset-access.ts';
 
@@ -180,7 +181,7 @@ export function createUploadCommits(context: FileServiceContext) {
   async function importGenerated(
     projectId: string,
     { attachToDezuDezuruNodeId, audit }: UploadCommit,
-    items: { kind: string }[],
+    items: GeneratedAssetImport[],
     { generatedOutput, generatedOutputBasis }: CommitOptions,
   ): ReturnType<typeof repository.importAssets> {
     const [item] = items;
@@ -188,9 +189,8 @@ export function createUploadCommits(context: FileServiceContext) {
       throw new Error('generated_output_basis_invalid');
     }
     const payload = { ...item, bindGeneratedAudio: true, forceCopy: true, audit };
-    return repository.importGeneratedAsset(projectId, generatedOutputBasis, payload) as ReturnType<
-      typeof repository.importAssets
-    >;
+    const answer = await repository.importGeneratedAsset(projectId, generatedOutputBasis ?? {}, payload);
+    return answer as Awaited<ReturnType<typeof repository.importAssets>>;
   }
 
   function finalize(request: unknown): UploadReleased {
