@@ -53,14 +53,29 @@ export function useProjectAssetCatalog(
     setLoaded(NOTHING);
     setError(null);
     if (!enabled) return undefined;
-    void reload();
+    let isReading = false;
+    let isOutdated = false;
+    let isOver = false;
+    /** Many changes in a row are read together. */
+    const refresh = async () => {
+      isOutdated = true;
+      if (isReading) return;
+      isReading = true;
+      while (isOutdated && !isOver) {
+        isOutdated = false;
+        await reload();
+      }
+      isReading = false;
+    };
+    void refresh();
     const off =
       watch &&
       getLocalBackend()?.onProjectChanged?.((change) => {
         const isMeant = watch === true || String(change.kind ?? '').startsWith('asset');
-        if (change.projectId === projectId && isMeant) void reload();
+        if (change.projectId === projectId && isMeant) void refresh();
       }, projectId);
     return () => {
+      isOver = true;
       newest.current += 1;
       if (off) off();
     };

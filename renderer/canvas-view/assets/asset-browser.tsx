@@ -3,6 +3,7 @@ import { type ReactNode, useMemo, useRef, useState } from 'react';
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { failureOf } from '../../../config/contracts/failure.ts';
 import { useTranslate } from '../../i18n/language.tsx';
+import { TaskProgressBar } from '../../media/download-import-progress.tsx';
 import { readProjectAssetBlob } from '../../media/resources/read-project-asset.ts';
 import { saveFile } from '../../media/save-file.ts';
 import { useProjectAssetCatalog } from '../../media/use-project-asset-catalog.ts';
@@ -112,6 +113,7 @@ export function AssetBrowser(props: AssetBrowserProps & { isWide?: boolean; chil
       }
     },
   };
+  const toDelete = deletion.pending?.length ?? 0;
   const isFiltered = JSON.stringify(filter) !== JSON.stringify(ANY);
   const chosen = stored.filter(({ assetId }) => selectedIds.has(assetId));
   const areAllChosen = listedIds.length > 0 && listedIds.every((id) => selectedIds.has(id));
@@ -222,7 +224,16 @@ export function AssetBrowser(props: AssetBrowserProps & { isWide?: boolean; chil
         error={deletion.error && t(deletion.error)}
         onCancel={deletion.cancel}
         onConfirm={() => void deletion.confirm()}
-      />
+      >
+        {deletion.busy && toDelete > 1 && (
+          <>
+            <p>
+              {deletion.done} / {toDelete}
+            </p>
+            <TaskProgressBar label="正在删除…" value={(100 * deletion.done) / toDelete} />
+          </>
+        )}
+      </AssetDeleteConfirmDialog>
       <AssetDetailsDialog
         row={shownAsset}
         projectId={projectId}

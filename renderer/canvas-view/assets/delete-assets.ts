@@ -19,12 +19,14 @@ export interface Deletion<Asset> {
 export async function deleteAssets<Asset extends DeletableAsset>(
   assets: readonly Asset[],
   deleteAsset: DeleteAsset,
+  onDeleted?: (count: number) => void,
 ): Promise<Deletion<Asset>> {
   const deleted: string[] = [];
   for (const { assetId, label } of assets) {
     try {
       if ((await deleteAsset(assetId)) === false) throw finding('asset_not_deleted', { label });
       deleted.push(assetId);
+      onDeleted?.(deleted.length);
     } catch (thrown) {
       const reason = failureOf(thrown);
       const count = deleted.length;

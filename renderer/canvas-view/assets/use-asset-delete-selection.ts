@@ -8,6 +8,8 @@ export interface AssetDeleteSelection<Asset> {
   /** What waits for the confirmation. */
   pending: readonly Asset[] | null;
   busy: boolean;
+  /** How many are gone by now. */
+  done: number;
   error: Failure | null;
   requestDelete(assets: readonly Asset[]): void;
   cancel(): void;
@@ -27,6 +29,7 @@ export function useAssetDeleteSelection<Asset extends DeletableAsset>(
   const [chosen, setChosen] = useState(NONE);
   const [pending, setPending] = useState<readonly Asset[] | null>(null);
   const [busy, setBusy] = useState(false);
+  const [done, setDone] = useState(0);
   const [error, setError] = useState<Failure | null>(null);
   const epoch = useRef(0);
   // biome-ignore lint/correctness/useExhaustiveDependencies: another project begins anew
@@ -49,6 +52,7 @@ export function useAssetDeleteSelection<Asset extends DeletableAsset>(
     setSelectedIds: setChosen,
     pending,
     busy,
+    done,
     error,
     requestDelete(wanted) {
       if (!mayDelete || wanted.length === 0) return;
@@ -64,8 +68,13 @@ export function useAssetDeleteSelection<Asset extends DeletableAsset>(
       if (!mayDelete || !pending) return;
       const begun = epoch.current;
       setBusy(true);
+      setDone(0);
       setError(null);
-      const { deleted, left, error: problem } = await deleteAssets(pending, deleteAsset);
+      const {
+        deleted,
+        left,
+        error: problem,
+      } = await deleteAssets(pending, deleteAsset, (count) => epoch.current === begun && setDone(count));
       if (epoch.current !== begun) return;
       setPending(left.length > 0 ? left : null);
       setError(problem);

@@ -62,7 +62,7 @@ export function AssetDeleteConfirmDialog({
         </>
       }
     >
-      {children ?? (
+      {children || (
         <p>
           {t('确认彻底删除')}
           {what}
