@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { mediaControlInputIssue } from '../models/media-controls.ts';
 import { validateCloudWorkflow } from './binding.ts';
 import { importCloudWorkflow } from './import.ts';
 import { cloudWorkflowCapabilities, compileCloudWorkflow } from './request.ts';
@@ -55,4 +56,18 @@ test('a request fills the bound inputs, and is refused where the workflow can no
     [{ seed: 2147483648 }, 'CLOUD_WORKFLOW_CONFIGURATION_INVALID'],
   ];
   for (const [request, message] of cases) assert.throws(() => compile(request), { message });
+
+  // The card checks what it offers with the rules of all media controls.
+  const issue = (workflowSteps: unknown) =>
+    mediaControlInputIssue({ controls: { workflowSteps } }, cloudWorkflowCapabilities(binding));
+  assert.equal(issue(30), undefined);
+  for (const wrong of [30.5, 151]) assert.match(issue(wrong) ?? '', /^参数 workflowSteps 不在/);
+
+  // ComfyUI exports the seed of its last run, which may be too large for the service.
+  const seed = binding.fields.find(({ source }) => source === 'seed')!;
+  const sent = () => compile({}).find(({ nodeId, fieldName }) => `${nodeId}.${fieldName}` === '5.seed');
+  assert.equal(sent()?.fieldValue, 7);
+  seed.fieldValue = 1125899906842624;
+  assert.equal(cloudWorkflowCapabilities(binding)?.seed?.default, 0);
+  assert.equal(sent()?.fieldValue, 1073741823);
 });

@@ -68,7 +68,7 @@ export function cloudWorkflowCapabilities(
     ...(ownValue('resolution') !== undefined && resolutions && { resolutions }),
     ...(ownValue('duration') !== undefined && duration !== undefined && { duration }),
     ...(hasSeed && {
-      seed: { minimum: 0, maximum: MAX_SEED, step: 1, integer: true, default: Number(ownValue('seed')) || 0 },
+      seed: { minimum: 0, maximum: MAX_SEED, step: 1, integer: true, default: ownSeed(ownValue('seed')) },
     }),
     ...(hasSteps && {
       controls: [
@@ -121,8 +121,10 @@ export function compileCloudWorkflow(
       }
       case 'steps':
         return workflowSteps ?? own;
-      case 'seed':
-        return request.seed === 0 ? Math.floor(random() * MAX_SEED) : (request.seed ?? own);
+      case 'seed': {
+        const isFresh = request.seed === undefined ? !isSeed(own) : request.seed === 0;
+        return isFresh ? Math.floor(random() * MAX_SEED) : (request.seed ?? own);
+      }
       case 'width':
       case 'height':
         return request[source] ?? size?.[source] ?? own;
@@ -140,9 +142,14 @@ export function compileCloudWorkflow(
   });
 }
 
+const isSeed = (value: unknown): value is number => isWholeNumber(value) && value >= 0 && value <= MAX_SEED;
+
+/** ComfyUI draws seeds that the services refuse: such a one stands for none. */
+const ownSeed = (value: unknown): number => (isSeed(value) ? value : 0);
+
 function isAccepted(source: CloudWorkflowSource, value: unknown, own: CloudWorkflowValue): boolean {
   if (typeof value === 'number' && !isFiniteNumber(value)) return false;
-  if (source === 'seed') return isWholeNumber(value) && value >= 0 && value <= MAX_SEED;
+  if (source === 'seed') return isSeed(value);
   if (source === 'steps') {
     return isWholeNumber(value) && value >= 1 && value <= Math.max(MAX_STEPS, Number(own));
   }

@@ -29,8 +29,9 @@ export type AudioControlValues = Readonly<Record<string, AudioControlValue>>;
 
 /** A control of the model's own. */
 export type AudioControlDefinition = AudioControlCommon &
+  // Only a cloud workflow's own controls are of the type "integer"; no declaration is.
   (
-    | ({ readonly type: 'number'; readonly integer?: boolean } & AudioControlRange)
+    | ({ readonly type: 'number' | 'integer'; readonly integer?: boolean } & AudioControlRange)
     | { readonly type: 'select'; readonly options: readonly AudioControlOption[] }
     | { readonly type: 'text'; readonly maxLength: number }
     | { readonly type: 'boolean' }
@@ -107,9 +108,10 @@ export function validateAudioCapabilities(value: unknown): AudioControlCapabilit
 export function audioControlValueValid(control: AudioControlDefinition, value: unknown): boolean {
   switch (control.type) {
     case 'number':
+    case 'integer':
       return (
         isWithin(control, value) &&
-        (!control.integer || Number.isSafeInteger(value)) &&
+        ((control.type === 'number' && !control.integer) || Number.isSafeInteger(value)) &&
         (control.step === undefined || isOnGrid(value - control.minimum, control.step))
       );
     case 'select':
@@ -191,7 +193,7 @@ function controlValuesIssue(values: unknown, capabilities?: AudioControlCapabili
     const control = definitionOf(capabilities, key);
     const isOffered = control && isActive(control, values, capabilities);
     if (isOffered && audioControlValueValid(control, value)) continue;
-    return isOffered && control.type === 'number'
+    return isOffered && 'minimum' in control
       ? `参数 ${key} 不在当前模型支持的范围或步长内。`
       : `当前执行模型不支持参数 ${key} 或其数值。`;
   }
