@@ -15,7 +15,14 @@ export function launchArgsFile(projectsRoot: string): string {
 
 /** Empty when none is set. */
 export function readManagedRoot(projectsRoot: string): string {
-  return textOf(settingIn(managedRootFile(projectsRoot)).root).trim();
+  const root = textOf(settingIn(managedRootFile(projectsRoot)).root).trim();
+  // No folder has such a name, and no program can be started with it in its environment.
+  return root.includes('\0') ? '' : root;
+}
+
+/** The user's folder, else the one that the environment names; empty without either. */
+export function configuredManagedRoot(projectsRoot: string): string {
+  return readManagedRoot(projectsRoot) || process.env.QUILLION_COMFY_ROOT || '';
 }
 
 /** The saved arguments, one by one. */

@@ -136,14 +136,18 @@ export function renameSyncWithSharingRetry(source: string, destination: string):
   withSharingRetrySync(() => renameSync(source, destination));
 }
 
-/** Blocks the thread while it waits, so that a synchronous writer keeps its locks until the work is done. */
+/** Blocks the thread, so that a synchronous writer keeps its locks until the work is done. */
+export function pauseThread(ms: number): void {
+  Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, ms);
+}
+
 export function withSharingRetrySync(work: () => void): void {
   for (let attempt = 0; ; attempt += 1) {
     try {
       work();
       return;
     } catch (error) {
-      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, retryDelay(error, attempt));
+      pauseThread(retryDelay(error, attempt));
     }
   }
 }

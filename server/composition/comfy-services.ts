@@ -42,18 +42,20 @@ export interface ComfyKnowledge
 }
 
 /** The user's own settings: which ComfyUI, started with what, and which models were chosen. */
-export function createComfySettings(projectsRoot: string, onMediaRoutesChanged: () => void) {
-  const { readConnection, writeConnection, resolve } = createInferenceConnectionStore(projectsRoot, {
-    onMediaRoutesChanged,
-  });
+export function createComfySettings(
+  { dataRoot, projectsRoot }: { dataRoot: string; projectsRoot: string },
+  onMediaRoutesChanged: () => void,
+) {
+  const connectionStore = createInferenceConnectionStore(projectsRoot, { onMediaRoutesChanged });
+  const { readConnection, writeConnection } = connectionStore;
   return {
-    connectionStore: { resolve, readConnection },
+    connectionStore,
     comfyConnectionService: Object.freeze({
-      proxyRequest: createComfyProxyService({ connectionStore: { resolve } }).request,
+      proxyRequest: createComfyProxyService({ connectionStore }).request,
       readConnection,
       writeConnection,
       ...createComfyLaunchArgsStore(projectsRoot),
-      ...createComfyManagedRootStore(projectsRoot),
+      ...createComfyManagedRootStore(projectsRoot, dataRoot),
     }),
   };
 }

@@ -55,11 +55,14 @@ export function createLocalBackendServices(
   const projectFileStorage = createProjectFileStorage(projectRoot, { projectsRoot });
   const digests = createFileDigests();
   const mediaService = createMediaDeliveryService(projectRepository, projectFileStorage, digests);
-  const { comfyConnectionService, connectionStore } = createComfySettings(projectsRoot, () => {
-    const notice = { source: 'media-model-routes' };
-    eventBus.publish(MODEL_PRODUCT_CONFIGURATION_EVENT_ID, 'model.configuration.changed', notice);
-  });
-  const { readConnection } = comfyConnectionService;
+  const { comfyConnectionService, connectionStore } = createComfySettings(
+    { dataRoot: projectRoot, projectsRoot },
+    () => {
+      const notice = { source: 'media-model-routes' };
+      eventBus.publish(MODEL_PRODUCT_CONFIGURATION_EVENT_ID, 'model.configuration.changed', notice);
+    },
+  );
+  const { readConnection } = connectionStore;
   const { comfyKnowledge, ...models } = createModelServices(projectRoot, {
     ...{ projectsRoot, resourceRoot, eventBus, readConnection },
   });
@@ -122,6 +125,7 @@ export function createLocalBackendServices(
     mediaStreams: createProjectMediaStreamAuthority(mediaService),
     canvasService,
     comfyConnectionService,
+    connectionStore,
     comfyRunService,
     comfyOutputService,
     frozenComfyPolicy,

@@ -1,7 +1,9 @@
 import assert from 'node:assert/strict';
+import { spawn } from 'node:child_process';
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
+import { text } from 'node:stream/consumers';
 import { type TestContext, test } from 'node:test';
 import type { WatchOptions } from '../../files/folder-watch.ts';
 import { launchArgsFile } from '../comfy-settings-files.ts';
@@ -41,15 +43,18 @@ test('ComfyUI is offered where the user has models', (context) => {
     mkdirSync(dirname(join(comfy, file)), { recursive: true });
     writeFileSync(join(comfy, file), '');
   }
-  mkdirSync(join(root, '.quillion/catalogs'), { recursive: true });
+  const dataRoot = join(root, 'data');
+  mkdirSync(join(dataRoot, '.quillion/catalogs'), { recursive: true });
   const roots = { configuredRoots: [join(comfy, 'ComfyUI/models/loras')] };
-  writeFileSync(join(root, '.quillion/catalogs/models.json'), JSON.stringify(roots));
-  const store = createComfyManagedRootStore(root);
+  writeFileSync(join(dataRoot, '.quillion/catalogs/models.json'), JSON.stringify(roots));
+  const store = createComfyManagedRootStore(root, dataRoot);
   assert.deepEqual(store.writeManagedRoot({ root: `  ${comfy} ` }), { root: comfy });
   assert.deepEqual(store.readManagedRoot(), {
     root: comfy,
     candidates: [{ root: comfy, source: 'model-directory' }],
   });
+  // No program starts with such a text in its environment: it must not be kept.
+  assert.deepEqual(store.writeManagedRoot({ root: `${comfy}\0` }), { root: '' });
 });
 
 test('requests go only where the settings once led', (context) => {
@@ -77,6 +82,33 @@ test('requests go only where the settings once led', (context) => {
     store.writeConnection({ initializeOnly: true, remoteComfyIp: '' }).remoteComfyIp,
     '192.168.0.2',
   );
+});
+
+test('two servers on one folder keep the settings of both', async (context) => {
+  const root = projectsRoot(context);
+  const script = (own: string, other: string) => `
+    import { existsSync, writeFileSync } from 'node:fs';
+    import { createInferenceConnectionStore } from '${import.meta.resolve('./inference-connection.ts')}';
+    const store = createInferenceConnectionStore(${JSON.stringify(root)}, { watch: () => ({ close() {} }) });
+    writeFileSync(${JSON.stringify(join(root, own))}, '');
+    while (!existsSync(${JSON.stringify(join(root, other))}));
+    let lost = 0;
+    for (let index = 0; index < 30; index += 1) {
+      const route = { source: 'local', providerId: 'comfyui', modelId: String(index) };
+      store.writeConnection({ lastUsedMediaRoute: { kind: '${own}', route } });
+      if (store.readConnection().mediaModelRoutes.lastUsed.${own}.modelId !== route.modelId) lost += 1;
+    }
+    const { lastUsed } = store.readConnection().mediaModelRoutes;
+    console.log(lost, lastUsed.${own}.modelId);
+  `;
+  const run = (own: string, other: string) => {
+    const child = spawn(process.execPath, ['--input-type=module', '-e', script(own, other)], {
+      stdio: ['ignore', 'pipe', 'inherit'],
+    });
+    return text(child.stdout);
+  };
+  const told = await Promise.all([run('image', 'video'), run('video', 'image')]);
+  assert.deepEqual(told, ['0 29\n', '0 29\n']);
 });
 
 test('the chosen models are kept by kind, and whoever shows them hears of a change by hand', async (context) => {

@@ -13,6 +13,7 @@ import mediaKinds from '../../../config/media-kinds.json' with { type: 'json' };
 import { replacePrivateFileSync } from '../../files/atomic-file.ts';
 import { parseCatalogJson } from '../../files/catalog-files.ts';
 import { type Watch, type WatchFolder, watchFolder } from '../../files/folder-watch.ts';
+import { whileMarked } from '../../repositories/projects/lock-markers.ts';
 import {
   assertComfyEndpoint,
   assertTokenVariable,
@@ -85,8 +86,13 @@ export function createInferenceConnectionStore(
   }
 
   function persist(state: StoredConnection): void {
-    mkdirSync(dirname(file), { recursive: true });
     replacePrivateFileSync(file, JSON.stringify(state, null, 2));
+  }
+
+  /** Another server on the same folder must not put back what this one has just changed. */
+  function changing<Result>(work: () => Result): Result {
+    mkdirSync(dirname(file), { recursive: true });
+    return whileMarked(file, work);
   }
 
   function readConnection(): ReadConnection {
@@ -148,7 +154,10 @@ export function createInferenceConnectionStore(
     }
     const endpoint = endpointOf(state.settings);
     if (!state.endpoints[endpoint.serviceId]) {
-      persist({ ...state, endpoints: { ...state.endpoints, [endpoint.serviceId]: endpoint } });
+      changing(() => {
+        const latest = readState();
+        persist({ ...latest, endpoints: { ...latest.endpoints, [endpoint.serviceId]: endpoint } });
+      });
     }
     return endpoint;
   }
@@ -186,7 +195,7 @@ export function createInferenceConnectionStore(
 
   return Object.freeze({
     readConnection,
-    writeConnection,
+    writeConnection: (payload: JsonObject) => changing(() => writeConnection(payload)),
     resolve,
     dispose(): void {
       disposed = true;

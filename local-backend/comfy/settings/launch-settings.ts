@@ -4,6 +4,7 @@ import { dirname, isAbsolute, join } from 'node:path';
 import { listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import { replaceFileSync } from '../../files/atomic-file.ts';
 import { parseCatalogJson } from '../../files/catalog-files.ts';
+import { whileMarked } from '../../repositories/projects/lock-markers.ts';
 import {
   parseComfyLaunchArgs,
   readComfyLaunchFlagDeclarations,
@@ -11,6 +12,7 @@ import {
 } from '../comfy-arguments.ts';
 import { comfyCore } from '../comfy-folders.ts';
 import {
+  configuredManagedRoot,
   launchArgsFile,
   managedRootFile,
   readLaunchTokens,
@@ -49,23 +51,28 @@ export function createComfyLaunchArgsStore(projectsRoot: string) {
     if (given.length > MAX_TEXT) throw new Error('COMFY_LAUNCH_ARGS_TOO_LONG');
     const isOutdated = () => expectedText !== undefined && read().text !== expectedText;
     if (isOutdated()) throw new Error('COMFY_LAUNCH_ARGS_CHANGED_RECHECK');
-    const root = resolveManagedRoot(readManagedRoot(projectsRoot) || process.env.QUILLION_COMFY_ROOT);
+    const root = resolveManagedRoot(configuredManagedRoot(projectsRoot));
     const accepted = parseComfyLaunchArgs(given, readComfyLaunchFlagDeclarations(root && comfyCore(root)));
     await validateInstalledComfyLaunchArgs(root, accepted);
     // ComfyUI took its time to read them: somebody else may have saved meanwhile.
-    if (isOutdated()) throw new Error('COMFY_LAUNCH_ARGS_CHANGED_RECHECK');
-    writeSetting(launchArgsFile(projectsRoot), { args: accepted });
-    return read();
+    const file = launchArgsFile(projectsRoot);
+    mkdirSync(dirname(file), { recursive: true });
+    return whileMarked(file, () => {
+      if (isOutdated()) throw new Error('COMFY_LAUNCH_ARGS_CHANGED_RECHECK');
+      writeSetting(file, { args: accepted });
+      return read();
+    });
   }
 
   return Object.freeze({ readLaunchArgs: read, writeLaunchArgs: write });
 }
 
-export function createComfyManagedRootStore(projectsRoot: string) {
+/** The folders with the user's models are kept in the data root, which may be another one. */
+export function createComfyManagedRootStore(projectsRoot: string, dataRoot = projectsRoot) {
   return Object.freeze({
     readManagedRoot: () => ({
       root: readManagedRoot(projectsRoot),
-      candidates: discoverManagedRootCandidates(projectsRoot),
+      candidates: discoverManagedRootCandidates(projectsRoot, dataRoot),
     }),
     writeManagedRoot: ({ root }: { root?: unknown }) => ({
       root: writeManagedRoot(projectsRoot, textOf(root)),
@@ -77,18 +84,19 @@ export function writeManagedRoot(projectsRoot: string, value: string): string {
   const root = value.trim();
   if (root.length > MAX_ROOT) throw new Error('COMFY_MANAGED_ROOT_TOO_LONG');
   writeSetting(managedRootFile(projectsRoot), { root });
-  return root;
+  return readManagedRoot(projectsRoot);
 }
 
 /** Installations at places that the user named, or right above them. */
 export function discoverManagedRootCandidates(
   projectsRoot: string,
+  dataRoot: string,
   environment: NodeJS.ProcessEnv = process.env,
 ): ManagedRootCandidate[] {
   const places: [unknown, ManagedRootCandidate['source']][] = [
     [readManagedRoot(projectsRoot), 'saved-root'],
     [environment.QUILLION_COMFY_ROOT, 'environment'],
-    ...modelRootsOf(projectsRoot).map((root): [unknown, 'model-directory'] => [root, 'model-directory']),
+    ...modelRootsOf(dataRoot).map((root): [unknown, 'model-directory'] => [root, 'model-directory']),
   ];
   const found = new Map<string, ManagedRootCandidate['source']>();
   for (const [place, source] of places) {
@@ -98,9 +106,9 @@ export function discoverManagedRootCandidates(
   return [...found].map(([root, source]) => ({ root, source }));
 }
 
-function modelRootsOf(projectsRoot: string): unknown[] {
+function modelRootsOf(dataRoot: string): unknown[] {
   try {
-    const file = join(projectsRoot, '.quillion', 'catalogs', 'models.json');
+    const file = join(dataRoot, '.quillion', 'catalogs', 'models.json');
     const { configuredRoots, roots, indexedRoots } = objectOf(parseCatalogJson(readFileSync(file)));
     return listOf(configuredRoots ?? roots ?? indexedRoots);
   } catch {

@@ -3,7 +3,7 @@
 import { hash, randomUUID } from 'node:crypto';
 import { linkSync, lstatSync, readFileSync, unlinkSync, writeFileSync } from 'node:fs';
 import { isObject, isWholeNumber } from '../../../config/contracts/json-values.ts';
-import { withSharingRetrySync } from '../../files/atomic-file.ts';
+import { pauseThread, withSharingRetrySync } from '../../files/atomic-file.ts';
 import { errorCode } from '../../files/error-code.ts';
 import { isProcessAlive, processIdentity, processStartedAt } from '../../processes/process-alive.ts';
 
@@ -43,6 +43,8 @@ export interface RecoveryOptions {
 const MAX_DEPTH = 32;
 /** File times may be two seconds coarse. */
 const CLOCK_TOLERANCE_MS = 3000;
+const PATIENCE_MS = 5000;
+const POLL_MS = 2;
 
 export function lockMarkerOf(owner: string, nonce: string, createdAt: number): ProjectLockMarker {
   return { pid: process.pid, owner, nonce, createdAt, process: processIdentity(process.pid) };
@@ -103,6 +105,28 @@ function ownerAlive({ record, modifiedAt }: MarkerSnapshot): boolean {
   const running = processIdentity(pid);
   if (typeof published === 'string' && running !== undefined) return published === running;
   return modifiedAt >= (processStartedAt(pid) ?? 0) - CLOCK_TOLERANCE_MS;
+}
+
+/**
+ * Works on a small file while no other process does: what was read is still true when it is written. The thread waits for
+ * the others, who need a few milliseconds each.
+ */
+export function whileMarked<Result>(file: string, work: () => Result): Result {
+  const marker = `${file}.lock`;
+  const { claim } = createLockMarkerRecovery(marker, randomUUID());
+  const deadline = performance.now() + PATIENCE_MS;
+  for (;;) {
+    const release = claim(marker);
+    if (release) {
+      try {
+        return work();
+      } finally {
+        release();
+      }
+    }
+    if (performance.now() > deadline) throw new Error('project_write_lock_timeout');
+    pauseThread(POLL_MS);
+  }
 }
 
 /** `base` is the lock marker after which the guards are named. */
