@@ -98,5 +98,10 @@ export function defaultComfyCandidates(environment: NodeJS.ProcessEnv = process.
 }
 
 export function discoverComfyRoot(candidates: string[] = defaultComfyCandidates()): string | undefined {
-  return candidates.map(resolveManagedRoot).find(isManagedRootReady);
+  // A broken place behind the first good one is nobody's trouble.
+  for (const candidate of candidates) {
+    const root = resolveManagedRoot(candidate);
+    if (isManagedRootReady(root)) return root;
+  }
+  return undefined;
 }

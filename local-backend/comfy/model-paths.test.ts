@@ -52,6 +52,10 @@ test('markers that do not pair leave the file as it is', async () => {
     assert.equal(answer.skipped, 'COMFY_EXTRA_MODEL_PATHS_MARKER_INVALID');
     assert.equal(readFileSync(file, 'utf8'), text);
   }
+  // An editor may have put a byte order mark before the first of them.
+  writeFileSync(file, `\ufeff${begin}${end}mine: 1\n`);
+  assert.ok('changed' in (await syncComfyExtraModelPaths({ managedRoot: root, roots: [root] })));
+  assert.ok(readFileSync(file, 'utf8').startsWith(`mine: 1\n${begin}`));
   const nowhere = await syncComfyExtraModelPaths({ managedRoot: join(root, 'models'), roots: [] });
   assert.deepEqual(nowhere, { skipped: 'COMFY_MANAGED_ROOT_UNAVAILABLE' });
 });
@@ -74,7 +78,14 @@ test('each folder is told to ComfyUI under the categories that lie in it, and on
   models.push({ filePath: join(structured, 'linked', 'loras', 'x', 'four.safetensors') });
   await syncComfyExtraModelPaths({
     managedRoot: root,
-    roots: [structured, flat, folder('downloads'), `${root}/bad\n# fabrio-managed:end`],
+    roots: [
+      structured,
+      flat,
+      folder('downloads'),
+      `${root}/bad\n# fabrio-managed:end`,
+      `${root}/bell\u0007`,
+      `${root}/\u0085`,
+    ],
     models,
     modelArtifacts: [{ files: [{ runtimeCategories: ['diffusion_models'] }] }],
     matchArtifactFile: () => [declared, declared],

@@ -34,6 +34,10 @@ export type ExtraModelPathsSync =
 
 const BEGIN = '# fabrio-managed:begin';
 const END = '# fabrio-managed:end';
+/** What may stand on a line of the file: with one other character in it, ComfyUI doesn't start. */
+const READABLE = /^[\t\x20-\x7e\xa0-\u2027\u202a-\ud7ff\ue000-\ufffd\u{10000}-\u{10ffff}]*$/u;
+/** Some editors begin a file with it. As it looks byte by byte. */
+const BYTE_ORDER_MARK = /^\xef\xbb\xbf/;
 const MARKERS_INVALID = 'COMFY_EXTRA_MODEL_PATHS_MARKER_INVALID';
 
 export async function syncComfyExtraModelPaths({
@@ -101,17 +105,15 @@ export function renderManagedBlock(
   knowledge: Partial<ModelKnowledge> = {},
 ): string {
   const folders = indexedFolders(roots, models, knowledge);
-  // A name that doesn't fit on a line would end the block early.
-  const isOneLine = (path: string) => !/[\r\n]/.test(path);
   const lines = [
     BEGIN,
     ...roots
-      .filter(isOneLine)
+      .filter((root) => READABLE.test(root))
       .flatMap((root, index) =>
         section(`fabrio_models_${index}`, root, rootCategories(root, models).map(mapping)),
       ),
     ...folders
-      .filter(({ folder }) => isOneLine(folder))
+      .filter(({ folder }) => READABLE.test(folder))
       .flatMap(({ folder, categories }, index) =>
         section(
           `fabrio_indexed_models_${index}`,
@@ -150,7 +152,7 @@ export function stripManagedBlock(text: string): string {
   const kept: string[] = [];
   let isInside = false;
   for (const line of lines) {
-    const marker = line.trim();
+    const marker = line.replace(BYTE_ORDER_MARK, '').trim();
     const isWrong = (marker === BEGIN && isInside) || (marker === END && !isInside);
     if (isWrong) throw Object.assign(new Error(MARKERS_INVALID), { code: MARKERS_INVALID });
     if (marker === BEGIN) isInside = true;

@@ -79,8 +79,11 @@ test('a prepared ComfyUI is accepted while it is what was reviewed', async () =>
   await verifyManagedRuntimeProfile(root);
   put(join(root, 'custom_nodes_preserved', 'mine', 'more.py'), 'more');
   await assert.rejects(verifyManagedRuntimeProfile(root), /COMFY_RUNTIME_EXTENSION_CONTENT_MISMATCH/);
+  // The folders are looked at before the paper that speaks for them.
+  rmSync(join(root, 'comfy-runtime-prepared.json'));
   put(join(root, 'ComfyUI', 'comfy', 'models', 'a.py'), 'code');
-  await assert.rejects(verifyManagedRuntimeProfile(root), /COMFY_RUNTIME_CONTENT_MISMATCH/);
+  const whole = { requirePrepared: true };
+  await assert.rejects(verifyManagedRuntimeProfile(root, whole), /COMFY_RUNTIME_CONTENT_MISMATCH/);
   symlinkSync('main.py', join(root, 'ComfyUI', 'link.py'));
   await assert.rejects(verifyManagedRuntimeProfile(root), /COMFY_RUNTIME_SOURCE_LINK_FORBIDDEN/);
 });

@@ -74,6 +74,41 @@ export function readManagedRuntimeProfile(
   root: string,
   { requirePrepared = false } = {},
 ): PreparedRuntime | undefined {
+  const claim = readClaim(root);
+  if (claim) checkPreparation(root, claim, requirePrepared);
+  return claim?.runtime;
+}
+
+/** The same, with the contents of all folders. Reads gigabytes. */
+export async function verifyManagedRuntimeProfile(
+  root: string,
+  { requirePrepared = false } = {},
+): Promise<PreparedRuntime | undefined> {
+  const claim = readClaim(root);
+  if (!claim) return undefined;
+  const { runtime, declared } = claim;
+  const { profile, core, overlay } = runtime;
+  const isReviewed =
+    (await treeHash(core, { core: true })) === profile.core.treeSha256 &&
+    (await treeHash(overlay)) === profile.overlayTreeSha256;
+  if (!isReviewed) throw new Error('COMFY_RUNTIME_CONTENT_MISMATCH');
+  if (declared.customNodesSha256 !== undefined) {
+    const nodes = await inspectPreservedCustomNodes(preserved(root), profile.extensionAssets ?? []);
+    if (nodes.sha256 !== declared.customNodesSha256) {
+      throw new Error('COMFY_RUNTIME_EXTENSION_CONTENT_MISMATCH');
+    }
+  }
+  checkPreparation(root, claim, requirePrepared);
+  return runtime;
+}
+
+interface Claim {
+  runtime: PreparedRuntime;
+  /** The descriptor's own words. */
+  declared: JsonObject;
+}
+
+function readClaim(root: string): Claim | undefined {
   const descriptor = readDescriptor(root);
   if (!descriptor || !('runtimeProfile' in descriptor)) return undefined;
   const declared = declaredProfile(root, descriptor);
@@ -89,31 +124,7 @@ export function readManagedRuntimeProfile(
   if ('customNodesSha256' in declared && !isDigest(declared.customNodesSha256)) {
     throw new Error('COMFY_RUNTIME_EXTENSION_CONTENT_MISMATCH');
   }
-  // A new release of the application accepts what an earlier one has prepared, if the receipt proves it.
-  if (requirePrepared || manifestSha256 !== profileManifestDigest()) {
-    checkReceipt(root, declared, profile, { core, overlay });
-  }
-  return { profile, core, overlay, manifestPath, bootstrapPath, manifestSha256 };
-}
-
-/** The same, with the contents of all folders. Reads gigabytes. */
-export async function verifyManagedRuntimeProfile(
-  root: string,
-  options: { requirePrepared?: boolean } = {},
-): Promise<PreparedRuntime | undefined> {
-  const found = readManagedRuntimeProfile(root, options);
-  if (!found) return undefined;
-  const { profile, core, overlay } = found;
-  const isReviewed =
-    (await treeHash(core, { core: true })) === profile.core.treeSha256 &&
-    (await treeHash(overlay)) === profile.overlayTreeSha256;
-  if (!isReviewed) throw new Error('COMFY_RUNTIME_CONTENT_MISMATCH');
-  const { customNodesSha256 } = objectOf(readDescriptor(root)?.runtimeProfile);
-  if (customNodesSha256 !== undefined) {
-    const nodes = await inspectPreservedCustomNodes(preserved(root), profile.extensionAssets ?? []);
-    if (nodes.sha256 !== customNodesSha256) throw new Error('COMFY_RUNTIME_EXTENSION_CONTENT_MISMATCH');
-  }
-  return found;
+  return { runtime: { profile, core, overlay, manifestPath, bootstrapPath, manifestSha256 }, declared };
 }
 
 /** Nothing where there is none. */
@@ -162,12 +173,10 @@ function isOwnFolder(root: string, folder: string): boolean {
   return inner !== outer && isInside(outer, inner);
 }
 
-function checkReceipt(
-  root: string,
-  declared: JsonObject,
-  profile: ComfyRuntimeProfile,
-  { core, overlay }: { core: string; overlay: string },
-): void {
+/** A new release of the application accepts what an earlier one has prepared, if the receipt proves it. */
+function checkPreparation(root: string, { runtime, declared }: Claim, requirePrepared: boolean): void {
+  const { profile, core, overlay, manifestSha256: preparedFor } = runtime;
+  if (!requirePrepared && preparedFor === profileManifestDigest()) return;
   const receipt = readSmallJson(join(root, RECEIPT), MAX_RECEIPT_BYTES);
   const found = lstatSync(join(root, RECEIPT), { throwIfNoEntry: false });
   if (!found?.isFile() || found.size > MAX_RECEIPT_BYTES) {
