@@ -72,6 +72,20 @@ test('a model is told what it still needs, and who runs it', (context) => {
   );
 });
 
+test('a pattern covers a whole name, and a hard one costs no time', (context) => {
+  const { registry, declare } = open(context);
+  const cases: [pattern: string, name: string, isClaimed: boolean][] = [
+    ['s?ng*v?.safe*', 'Song-live-v2.safetensors', true],
+    ['*v2', 'song-v2.safetensors', false],
+    ['song.safetensors?', 'song.safetensors', false],
+    ['*a'.repeat(40), `${'a'.repeat(200)}.safetensors`, false],
+  ];
+  for (const [pattern, name, isClaimed] of cases) {
+    declare('one', { match: { filePatterns: [pattern] } });
+    assert.equal(registry.inspect(model(name)).familyId === 'own', isClaimed, pattern);
+  }
+});
+
 test("the application's own worker runs on the managed Python, once both are there", (context) => {
   let python: string | undefined;
   const { registry, declare, workerRoot } = open(context, () => python);

@@ -91,9 +91,27 @@ function isComponentName(name: string): boolean {
 
 /** "*" stands for any run of characters, "?" for one; the pattern covers the whole text. */
 function matchesWildcards(pattern: string, text: string): boolean {
-  const source = pattern
-    .split(/([*?])/)
-    .map((part) => (part === '*' ? '.*' : part === '?' ? '.' : RegExp.escape(part)))
-    .join('');
-  return new RegExp(`^${source}$`, 'is').test(text);
+  const [wanted, given] = [pattern.toLowerCase(), text.toLowerCase()];
+  let at = 0;
+  let next = 0;
+  // Where to go on when the text doesn't fit: only the last "*" can still take more of it.
+  let star = -1;
+  let taken = 0;
+  while (next < given.length) {
+    if (wanted[at] === '*') {
+      star = at;
+      taken = next;
+      at += 1;
+    } else if (wanted[at] === '?' || wanted[at] === given[next]) {
+      at += 1;
+      next += 1;
+    } else if (star >= 0) {
+      taken += 1;
+      at = star + 1;
+      next = taken;
+    } else {
+      return false;
+    }
+  }
+  return /^\**$/.test(wanted.slice(at));
 }

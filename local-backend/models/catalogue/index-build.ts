@@ -1,7 +1,7 @@
 // Makes the catalogue's index out of what a walk found. Whatever didn't change keeps the record it had.
 import { realpathSync } from 'node:fs';
 import { basename, dirname, isAbsolute, join, relative, sep } from 'node:path';
-import { isObject } from '../../../config/contracts/json-values.ts';
+import { isObject, listOf, objectOf } from '../../../config/contracts/json-values.ts';
 import type { ModelCatalogEntry } from '../../../config/contracts/models/catalog-entry.ts';
 import { sha256 } from '../../files/catalog-files.ts';
 import { comparablePath, isInside } from '../../files/contained-path.ts';
@@ -109,7 +109,7 @@ export interface Rebuild {
 
 export function buildIndex(rebuild: Rebuild): ModelCatalogEntry[] {
   const { previous, inventory, roots, declarations, declarationsKey, probe } = rebuild;
-  const earlier = (previous.models ?? []).slice(0, MAX_MODELS);
+  const earlier = listOf(previous.models).slice(0, MAX_MODELS);
   const changed = changedFiles(previous, inventory);
   const realPathOf = realPathsOf(inventory);
   const prior = priorRecords(earlier, roots, realPathOf);
@@ -158,10 +158,15 @@ export function buildIndex(rebuild: Rebuild): ModelCatalogEntry[] {
   );
 }
 
-function changedFiles({ fileMetadata, models = [] }: ModelCatalogState, { files }: DirectoryInventory) {
-  const before = new Map<string, FileStamp>(
-    fileMetadata ?? models.map((model) => [model.filePath, [model.fileSizeBytes, model.lastModified]]),
-  );
+function changedFiles({ fileMetadata, models }: ModelCatalogState, { files }: DirectoryInventory) {
+  // Somebody may have written in the stored state: what has another form counts as not seen before.
+  const stamps: unknown[] = Array.isArray(fileMetadata)
+    ? fileMetadata
+    : listOf(models).map((model) => {
+        const { filePath, fileSizeBytes, lastModified } = objectOf(model);
+        return [filePath, [fileSizeBytes, lastModified]];
+      });
+  const before = new Map(stamps.filter(isFileStamp));
   const isSame = (path: string, [size, modified]: FileStamp) => {
     const other = before.get(path);
     return other?.[0] === size && other[1] === modified;
@@ -172,18 +177,24 @@ function changedFiles({ fileMetadata, models = [] }: ModelCatalogState, { files 
 }
 
 function priorRecords(
-  models: readonly ModelCatalogEntry[],
+  models: readonly unknown[],
   roots: readonly string[],
   realPathOf: (file: string) => string,
 ) {
   const current = new Set(roots.map(comparablePath));
   const prior = new Map<string, ModelCatalogEntry>();
   for (const model of models) {
-    if (typeof model?.filePath !== 'string' || !current.has(comparablePath(model.root))) continue;
-    const key = comparablePath(realPathOf(model.filePath));
-    if (!prior.has(key)) prior.set(key, model);
+    const { filePath, root } = objectOf(model);
+    if (typeof filePath !== 'string' || typeof root !== 'string') continue;
+    if (!current.has(comparablePath(root))) continue;
+    const key = comparablePath(realPathOf(filePath));
+    if (!prior.has(key)) prior.set(key, model as ModelCatalogEntry);
   }
   return prior;
+}
+
+function isFileStamp(entry: unknown): entry is [string, FileStamp] {
+  return Array.isArray(entry) && typeof entry[0] === 'string' && Array.isArray(entry[1]);
 }
 
 /** A file of a package is described anew when anything in the package's folder changed. */

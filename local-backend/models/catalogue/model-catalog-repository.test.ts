@@ -95,22 +95,43 @@ test('a folder that may not be read hides no other model, unless it held some', 
   const { home, root } = openCatalog(context);
   place(join(root, 'a.safetensors'));
   place(join(root, 'closed/b.safetensors'));
+  place(join(root, 'names-only/c.safetensors'));
   chmodSync(join(root, 'closed'), 0);
+  chmodSync(join(root, 'names-only'), 0o444);
   chmodSync(home, 0o755);
   const script = `
     import { readDirectoryIndex } from '${import.meta.resolve('./model-walk.ts')}';
     // No right stops root from reading; the modules are loaded by now, whoever may read them.
     if (process.getuid?.() === 0) process.setuid(65534);
-    const rules = { metadataNames: new Set(), checkpoint() {} };
-    for (const held of [false, true]) {
-      await readDirectoryIndex([${JSON.stringify(root)}], { ...rules, holdsModels: () => held }).then(
+    const root = ${JSON.stringify(root)};
+    for (const held of ['closed-2/b', 'closed/b', 'names-only/c']) {
+      const known = [null, { filePath: \`\${root}/\${held}.safetensors\` }];
+      await readDirectoryIndex([root], { known, metadataNames: new Set(), checkpoint() {} }).then(
         ({ candidates }) => console.log(candidates.length),
         (error) => console.log(error.code),
       );
     }
   `;
   const { stdout } = spawnSync(process.execPath, ['--input-type=module', '-e', script], { encoding: 'utf8' });
-  assert.equal(stdout, '1\nEACCES\n');
+  assert.equal(stdout, '1\nEACCES\nEACCES\n');
+});
+
+test('records that somebody damaged by hand are made anew', async (context) => {
+  const { root, catalog, stateFile, again } = openCatalog(context);
+  place(join(root, 'a.safetensors'));
+  await catalog.scan();
+  const state = JSON.parse(readFileSync(stateFile, 'utf8'));
+  for (const models of [[null, { filePath: 7 }, { filePath: '/a' }], { a: 1 }]) {
+    for (const fileMetadata of [undefined, [7, ['/a']], 'none']) {
+      writeFileSync(stateFile, JSON.stringify({ ...state, models, fileMetadata, signature: '' }));
+      const catalog = again();
+      assert.deepEqual(
+        (await catalog.readIndex(catalog.config())).map(({ name }) => name),
+        ['a.safetensors'],
+      );
+      await catalog.dispose();
+    }
+  }
 });
 
 test('one file under two names is one model', async (context) => {

@@ -199,11 +199,7 @@ export function createModelCatalogRepository(projectRoot: string, options: Model
       return remembered.models;
     }
 
-    const inventory = await readDirectoryIndex(roots, {
-      metadataNames,
-      checkpoint,
-      holdsModels: (folder) => previous.some(({ filePath }) => filePath.startsWith(folder)),
-    });
+    const inventory = await readDirectoryIndex(roots, { metadataNames, checkpoint, known: previous });
     const files = sortedFiles(inventory);
     const signature = signatureOf(rootsKey, declarationsKey, files);
     const keep = (models: readonly ModelCatalogEntry[]) => {

@@ -1,8 +1,10 @@
 // Lists every model and metadata file below the model folders. Each folder is read once, also where roots overlap.
 
-import type { Dirent } from 'node:fs';
+import type { Dirent, Stats } from 'node:fs';
 import { lstatSync, readdirSync } from 'node:fs';
-import { extname, join } from 'node:path';
+import { dirname, extname, join } from 'node:path';
+import { isObject } from '../../../config/contracts/json-values.ts';
+import { isInside } from '../../files/contained-path.ts';
 import { errorCode, isAccessError } from '../../files/error-code.ts';
 import { isRuntimeDependency, isVoiceAsset, MODEL_EXTENSIONS } from './model-classification.ts';
 
@@ -20,8 +22,8 @@ export interface DirectoryInventory {
 export interface WalkRules {
   /** Names in lower case. */
   metadataNames: ReadonlySet<string>;
-  /** Whether the committed index has models below a folder: if so, it must not look empty because it can't be read. */
-  holdsModels(folder: string): boolean;
+  /** The committed index: a folder that holds some of it must not look empty because it can't be read. */
+  known: readonly unknown[];
   /** Throws when nobody waits for the result any more. */
   checkpoint(): void;
 }
@@ -32,20 +34,28 @@ const FOLDERS_IN_A_ROW = 64;
 
 export async function readDirectoryIndex(
   roots: readonly string[],
-  { metadataNames, holdsModels, checkpoint }: WalkRules,
+  { metadataNames, known, checkpoint }: WalkRules,
 ): Promise<DirectoryInventory> {
   const inventory: DirectoryInventory = { files: new Map(), candidates: [], scopes: new Map() };
   const listings = new Map<string, Dirent[]>();
 
-  function list(folder: string, level: number): Dirent[] {
-    const known = listings.get(folder);
-    if (known) return known;
+  function passOver(error: unknown, folder: string, isRoot: boolean): void {
+    const holdsModels = () =>
+      known.some(
+        (model) => isObject(model) && typeof model.filePath === 'string' && isInside(folder, model.filePath),
+      );
+    const isClosed = !isRoot && isAccessError(error) && !holdsModels();
+    if (errorCode(error) !== 'ENOENT' && !isClosed) throw error;
+  }
+
+  function list(folder: string, isRoot: boolean): Dirent[] {
+    const listed = listings.get(folder);
+    if (listed) return listed;
     let entries: Dirent[] = [];
     try {
       entries = readdirSync(folder, { withFileTypes: true });
     } catch (error) {
-      const isClosed = level > 0 && isAccessError(error) && !holdsModels(folder);
-      if (errorCode(error) !== 'ENOENT' && !isClosed) throw error;
+      passOver(error, folder, isRoot);
     }
     listings.set(folder, entries);
     return entries;
@@ -56,7 +66,13 @@ export async function readDirectoryIndex(
     const isCandidate = MODEL_EXTENSIONS.has(extension) && !isVoiceAsset(root, way, extension);
     if (!isCandidate && !metadataNames.has(name.toLowerCase())) return;
     if (!inventory.files.has(path)) {
-      const found = lstatSync(path, { throwIfNoEntry: false });
+      let found: Stats | undefined;
+      try {
+        found = lstatSync(path, { throwIfNoEntry: false });
+      } catch (error) {
+        // A folder may tell the names in it and nothing more.
+        passOver(error, dirname(path), way === name);
+      }
       if (!found?.isFile()) return;
       inventory.files.set(path, [found.size, Math.trunc(found.mtimeMs)]);
     }
@@ -70,7 +86,7 @@ export async function readDirectoryIndex(
     folders += 1;
     if (folders % FOLDERS_IN_A_ROW === 0) await new Promise(setImmediate);
     checkpoint();
-    const entries = list(folder, level);
+    const entries = list(folder, level === 0);
     checkpoint();
     for (const entry of entries) {
       if (entry.isSymbolicLink() || entry.name.startsWith('.')) continue;

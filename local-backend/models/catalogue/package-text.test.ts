@@ -22,6 +22,7 @@ test('texts are read from the package of a model, and from nowhere else', (t) =>
   place('models/blobs/abc', 'linked');
   symlinkSync(join(home, 'private.txt'), join(root, 'pipeline/notes.txt'));
   symlinkSync(join(root, 'blobs/abc'), join(root, 'pipeline/README.md'));
+  symlinkSync('loop.txt', join(root, 'pipeline/loop.txt'));
   const model = { id: 'a', filePath: join(root, 'pipeline/vae/model.safetensors') };
   const read = (path: string) =>
     readPackageText(requireTextRequest({ modelId: ' a ', path }), [model], [root]);
@@ -35,6 +36,9 @@ test('texts are read from the package of a model, and from nowhere else', (t) =>
     'C:notes.txt': 'path_escape',
     '/etc/passwd': 'path_escape',
     'missing.txt': 'file_missing',
+    'a\0b.txt': 'file_missing',
+    'loop.txt': 'file_missing',
+    [`${'x'.repeat(300)}.txt`]: 'file_missing',
     vae: 'not_a_file',
     'vae/model.safetensors': 'text_unsupported',
     'large.txt': 'file_too_large',

@@ -1,6 +1,6 @@
 // Hands out the small texts that lie beside a model, so that an agent can write an adapter for it. Only what really lies in
 // the model's package or in a model folder is read: a link may lead anywhere.
-import { existsSync, lstatSync, readFileSync, realpathSync, statSync } from 'node:fs';
+import { existsSync, lstatSync, readFileSync, realpathSync, type Stats, statSync } from 'node:fs';
 import { dirname, extname, isAbsolute, join, resolve } from 'node:path';
 import { isNonBlank, isObject, textOf } from '../../../config/contracts/json-values.ts';
 import type { ModelTextFile } from '../../../config/contracts/models/catalog-view.ts';
@@ -48,7 +48,7 @@ export function readPackageText(
   const target = resolve(folder, path.replaceAll('\\', '/'));
   if (!isInside(folder, target)) throw new Error('model_read_path_escape');
   if (root && !isInside(root, target)) throw new Error('model_read_outside_roots');
-  const found = statSync(target, { throwIfNoEntry: false });
+  const found = lookAt(target);
   if (!found) throw new Error('model_read_file_missing');
   const realTarget = realpathSync(target);
   const isOurs = [folder, ...modelRoots].some(
@@ -60,6 +60,15 @@ export function readPackageText(
   if (found.size > MAX_TEXT_BYTES) throw new Error('model_read_file_too_large');
   const content = readFileSync(realTarget, 'utf8');
   return { modelId, path: path.replaceAll('\\', '/'), size: found.size, content, truncated: false };
+}
+
+/** Nothing for a name that no file can have, and for links that lead nowhere: the system's own words would show paths. */
+function lookAt(path: string): Stats | undefined {
+  try {
+    return statSync(path);
+  } catch {
+    return undefined;
+  }
 }
 
 /** A pipeline's index wins over the configuration of one of its parts. */

@@ -54,7 +54,7 @@ function linesOf(file: string): string[] {
       .split(/\r?\n/, MAX_LINES)
       .map((line) => line.trim())
       .filter(
-        (line) => line && !/^(?:#|import)/i.test(line) && !hasControlCharacter(line) && !/[*?]/.test(line),
+        (line) => line && !/^(?:#|import\b)/i.test(line) && !hasControlCharacter(line) && !/[*?]/.test(line),
       );
   } catch {
     return [];
