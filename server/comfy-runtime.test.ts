@@ -58,10 +58,16 @@ test(
   async () => {
     const own = 'mine:\r\n    base_path: D:/models\r\n    loras: loras\r\n';
     writeFileSync(modelPaths, own);
+    const packages = join(root, 'ComfyUI', 'models', 'speech');
+    const speech = join(packages, 'qwen3-tts-base');
+    mkdirSync(speech, { recursive: true });
+    for (const name of ['model.safetensors', 'config.json']) writeFileSync(join(speech, name), '{}');
     const server = await openServer();
     const { status, port, health, pid, error } = await ensure(server);
     assert.deepEqual([status, port, health?.version], ['ready', PORT, '0.3.68'], error);
-    assert.ok(readFileSync(modelPaths, 'utf8').startsWith(own.trimEnd()));
+    const told = readFileSync(modelPaths, 'utf8');
+    assert.ok(told.startsWith(own.trimEnd()));
+    assert.ok(told.includes(`base_path: '${packages}'\n    TTS: .\n`), told);
 
     const foreign = await fetch(`http://127.0.0.1:${PORT}/queue`, {
       headers: { Origin: 'https://evil.test' },

@@ -23,9 +23,10 @@ function place(file: string, content: string | Buffer = Buffer.alloc(1024)): str
   return file;
 }
 
-async function open(context: TestContext) {
+async function open(context: TestContext, env: NodeJS.ProcessEnv = {}) {
   const home = mkdtempSync(join(tmpdir(), 'fabrio-models-'));
-  const server = await startTestServer({ QUILLION_RESOURCE_ROOT: resolve(import.meta.dirname, '..') });
+  const resources = resolve(import.meta.dirname, '..');
+  const server = await startTestServer({ QUILLION_RESOURCE_ROOT: resources, ...env });
   context.after(() => {
     server.remove();
     rmSync(home, { recursive: true, force: true });
@@ -76,6 +77,35 @@ test('an adapter of the user runs the model that it names, and two of them are t
   writeFileSync(join(adapters, 'three.adapter.json'), '{');
   const { status, adapterIds } = await compatibility();
   assert.deepEqual([status, adapterIds], ['adapter-conflict', ['one', 'two']]);
+});
+
+test('a Python is offered where ComfyUI and the adapters have theirs', async (context) => {
+  const home = mkdtempSync(join(tmpdir(), 'fabrio-pythons-'));
+  context.after(() => rmSync(home, { recursive: true, force: true }));
+  const comfy = join(home, 'comfy');
+  place(join(comfy, 'ComfyUI/main.py'));
+  const managed = place(join(comfy, 'python_embeded/python.exe'));
+  place(join(comfy, 'python_embeded/Lib/site-packages/torch/a.py'));
+  const own = place(join(home, 'far/away/python.exe'));
+  place(join(home, 'far/away/Lib/site-packages/numpy/a.py'));
+  const { models, server, configure } = await open(context, { QUILLION_COMFY_ROOT: comfy });
+  place(join(models, 'a.safetensors'));
+  const { config } = await configure([models]);
+  const manifest = {
+    ...{ $schema: 'fabrio.model-adapter.v1', id: 'one', family: 'songs', kind: 'audio' },
+    ...{ formats: ['safetensors'], operations: ['generate'], match: { filePatterns: ['song-*'] } },
+    runtime: { transport: 'stdio-json', command: own },
+  };
+  const adapters = join(dirname(dirname(config.audioClone.file)), 'model-adapters');
+  writeFileSync(join(adapters, 'one.adapter.json'), JSON.stringify(manifest));
+  const { candidates } = await server.ask('/api/models/runtime-candidates');
+  assert.deepEqual(
+    candidates.map(({ executable, source, packages }: Answer) => [executable, source, packages]),
+    [
+      [managed, 'managed-comfyui', ['torch']],
+      [own, 'configured-root', ['numpy']],
+    ],
+  );
 });
 
 test('texts beside a model can be read, and nothing else through them', async (context) => {

@@ -7,11 +7,18 @@ import type { ModelRuntimeEvidence } from '../../config/contracts/models/runtime
 import { unavailableService } from '../../config/contracts/unavailable-service.ts';
 import { embeddedPython } from '../../local-backend/comfy/comfy-folders.ts';
 import type { ComfyConnection } from '../../local-backend/comfy/comfy-prewarm.ts';
-import { readLaunchArgs, readManagedRoot } from '../../local-backend/comfy/comfy-settings-files.ts';
+import { configuredManagedRoot, readLaunchArgs } from '../../local-backend/comfy/comfy-settings-files.ts';
 import { isManagedRootReady, resolveManagedRoot } from '../../local-backend/comfy/managed-root.ts';
 import { inspectModelProductRuntime } from '../../local-backend/comfy/product-evidence.ts';
-import { createModelAdapterRegistry } from '../../local-backend/models/adapters/adapter-registry.ts';
+import {
+  createModelAdapterRegistry,
+  type ModelAdapterRegistry,
+} from '../../local-backend/models/adapters/adapter-registry.ts';
 import { createAdapterResources } from '../../local-backend/models/adapters/adapter-resources.ts';
+import {
+  identifyBuiltinFamily,
+  type MatchedModel,
+} from '../../local-backend/models/adapters/model-families.ts';
 import {
   createModelCatalogRepository,
   type ModelCatalogRepository,
@@ -65,10 +72,13 @@ function openModelServices(
   { projectsRoot, resourceRoot, eventBus, readConnection }: ModelServiceOptions,
 ): ModelServices {
   const layout = createApplicationResourceLayout(projectRoot, resourceRoot);
-  const managedRoot = () => resolveManagedRoot(readManagedRoot(projectsRoot));
+  const managedRoot = () => {
+    const root = resolveManagedRoot(configuredManagedRoot(projectsRoot));
+    return isManagedRootReady(root) ? root : undefined;
+  };
   const managedPython = () => {
     const root = managedRoot();
-    return root && isManagedRootReady(root) ? embeddedPython(root) : undefined;
+    return root && embeddedPython(root);
   };
   const resources = createAdapterResources(layout);
   const adapterRegistry = createModelAdapterRegistry(projectRoot, resources, managedPython);
@@ -115,7 +125,7 @@ function openModelServices(
           searchRoots: modelCatalogRepository.config().roots,
           managedRoot: managedRoot(),
           resourceRoot: layout.resourceRoot,
-          searchInsideModelRoots: true,
+          runtimeExecutables: knownInterpreters(adapterRegistry, modelCatalogRepository),
           neededPackages: adapterRegistry
             .families()
             .flatMap(({ runtimePreparation }) => runtimePreparation?.packages ?? []),
@@ -134,8 +144,21 @@ function openModelServices(
           models: await readModels(),
           modelArtifacts: configuration?.artifacts ?? [],
           matchArtifactFile: matchArtifactFile as never,
+          identifyBuiltinFamily: (model) =>
+            identifyBuiltinFamily(resources.families(), model as MatchedModel),
         };
       },
     },
   };
+}
+
+/** What the user's adapters and the voice runtime are run with already. */
+function knownInterpreters(
+  { adapters }: Pick<ModelAdapterRegistry, 'adapters'>,
+  { audioCloneConfiguration }: Pick<ModelCatalogRepository, 'audioCloneConfiguration'>,
+): unknown[] {
+  const commands = adapters().accepted.map(({ runtime }) =>
+    runtime.transport === 'stdio-json' ? runtime.command : undefined,
+  );
+  return [...commands, audioCloneConfiguration().configuration?.python];
 }
