@@ -2,6 +2,10 @@ import type { MessageTable } from './message-table.ts';
 
 /** Making and changing media. */
 export const MEDIA_MESSAGES: MessageTable = {
+  sound_download_failed: [
+    '音效下载失败，请检查网络后重试。',
+    'The sound could not be fetched. Check the network and try again.',
+  ],
   IMAGE_COPY_CLIPBOARD_UNAVAILABLE: [
     '当前环境不能复制图片，请另存为文件。',
     'Pictures can’t be copied from here. Save this one as a file.',

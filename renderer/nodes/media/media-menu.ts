@@ -27,6 +27,7 @@ export function mediaMenuEntries(node: CanvasNode, projectId: string): MenuEntry
     }
   };
   return [
+    '-',
     ...(kind === 'image'
       ? [{ id: 'copy-picture', label: '复制图片内容', onSelect: withContent(copyNodeImage) }]
       : []),
