@@ -101,6 +101,14 @@ test('an archive shows its folders, a damaged one says so', async () => {
   await hasText('Material', '.node-card:has(.zip-view)');
 });
 
+test('a double click shows a file large, beside the canvas', async () => {
+  await bring(file('notes.md', 'Fog over the quay'));
+  await page.locator('.file-card-text ::-p-text(Fog over)').click({ count: 2 });
+  await hasText('Fog over the quay', '[data-resource-preview] pre');
+  await page.locator('.resource-preview-tab button + button').click();
+  await page.waitForFunction(() => !document.querySelector('.resource-preview'));
+});
+
 test('a table comes out of a file, unless it has too many rows', async () => {
   const rows = (count: number) => `shot,seconds\n${'"1, wide",3\n'.repeat(count)}`;
   await bring(file('large.csv', rows(1001)));

@@ -16,6 +16,10 @@ export const FILE_MESSAGES: MessageTable = {
   file_of_other_project: ['文件不属于当前工程', 'This file belongs to another project'],
   file_id_invalid: ['文件标识无效', 'This file is not known'],
   file_stream_invalid: ['文件播放地址无效', 'This file can’t be played'],
+  resource_outside: [
+    '此链接不在当前项目中，请在浏览器中打开。',
+    'This link leads out of the project. Open it in a browser.',
+  ],
   folder_opening_unsupported: ['当前环境不支持打开文件夹', 'Folders can’t be opened from here'],
   folder_opening_failed: ['无法打开文件夹', 'The folder can’t be opened'],
 };

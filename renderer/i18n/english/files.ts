@@ -112,4 +112,10 @@ export const FILES_ENGLISH: Readonly<Record<string, string>> = {
   遮罩: 'Mask',
   姿态: 'Pose',
   元数据: 'Metadata',
+
+  '正在读取{name}…': 'Reading {name}…',
+  播放: 'Play',
+  暂时无法在分页中预览: 'This can’t be previewed now',
+  '文件暂时无法播放或显示，请检查原文件': 'The file can’t be played or shown. Check the original.',
+  此文件格式暂不支持预览: 'There is no preview for this kind of file',
 };

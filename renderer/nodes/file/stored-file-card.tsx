@@ -12,6 +12,8 @@ import type { NodeCardProps } from '../../canvas-view/cards/node-kind-view.ts';
 import { useCanvasSurface } from '../../canvas-view/surface/surface-context.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { readProjectAssetBlob } from '../../media/resources/read-project-asset.ts';
+import { resourceAssetHref } from '../../media/resources/resource-address.ts';
+import { requestResourcePreview } from '../../media/resources/resource-preview-request.ts';
 import { saveFile } from '../../media/save-file.ts';
 import { IconButton } from '../../ui/controls/icon-button.tsx';
 import { showAlert } from '../../ui/notices/alerts.ts';
@@ -60,6 +62,11 @@ export function StoredFileCard(props: NodeCardProps) {
   );
   return renderNodeFrame(props, title, ICONS[kind] ?? File, body, 'file', {
     actionId: PREFIX,
+    onDoubleClick: () => {
+      if (!assetId || kind === 'zip') return;
+      const href = resourceAssetHref(assetId, editing.projectId, fileName);
+      requestResourcePreview({ href, label: title, sourceNodeId: node.id });
+    },
     renderToolbarTools: () => (
       <>
         <IconButton

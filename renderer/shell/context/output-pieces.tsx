@@ -1,8 +1,10 @@
 import { AudioLines, File } from 'lucide-react';
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useMemo, useRef, useState } from 'react';
 import { failureOf } from '../../../config/contracts/failure.ts';
 import type { Said } from '../../../config/contracts/messages/message-table.ts';
 import { useTranslate } from '../../i18n/language.tsx';
+import { resourceAssetHref } from '../../media/resources/resource-address.ts';
+import { ResourcePreview } from '../../media/resources/resource-preview.tsx';
 import { projectAssetUrls } from '../../media/use-project-asset-url.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { Dialog } from '../../ui/surfaces/dialog.tsx';
@@ -79,7 +81,9 @@ export function OutputPreviewDialog({
 function OutputStage({ asset, projectId }: { asset: OutputAsset; projectId: string }) {
   const t = useTranslate();
   const url = useOutputObjectUrl(projectId, asset);
-  const { width, height, duration, sha256, kind, label } = asset;
+  const { assetId, width, height, duration, sha256, label } = asset;
+  const href = assetId.startsWith('asset:') ? resourceAssetHref(assetId, projectId, label) : url;
+  const request = useMemo(() => ({ href: href ?? '', label, projectId }), [href, label, projectId]);
   const details = [
     width && height ? `${width}×${height}` : t('尺寸未知'),
     duration !== undefined && `${duration}s`,
@@ -89,14 +93,8 @@ function OutputStage({ asset, projectId }: { asset: OutputAsset; projectId: stri
     <div className="output-preview">
       {!asset.available || !url ? (
         <p role="status">{t('物理媒体不可用，无法预览。')}</p>
-      ) : kind === 'image' ? (
-        <img src={url} alt={label} />
-      ) : kind === 'audio' ? (
-        // biome-ignore lint/a11y/useMediaCaption: what the user brought or made has no captions of its own
-        <audio src={url} controls />
       ) : (
-        // biome-ignore lint/a11y/useMediaCaption: see above
-        <video src={url} controls />
+        <ResourcePreview request={request} />
       )}
       <footer>
         <span>{details.filter(Boolean).join(' · ')}</span>

@@ -2,15 +2,10 @@ import { AudioLines, Box, File, FileText, Film, Image, type LucideIcon, X } from
 import { type ReactNode, useCallback, useEffect, useState } from 'react';
 import { useTranslate } from '../../i18n/language.tsx';
 import { RESOURCE_PREVIEW_OPEN_EVENT } from '../../media/resources/resource-preview-request.ts';
+import type { ResourceTab } from '../../media/resources/resource-preview-tab.ts';
 import { Icon } from '../../ui/controls/icon.tsx';
 import './resource-preview-tabs.css';
-import {
-  closeResourceTab,
-  NO_RESOURCE_TABS,
-  openResourceTab,
-  type ResourceTab,
-  type ResourceTabs,
-} from './resource-tabs.ts';
+import { closeResourceTab, NO_RESOURCE_TABS, openResourceTab, type ResourceTabs } from './resource-tabs.ts';
 
 const ICONS: Partial<Record<ResourceTab['kind'], LucideIcon>> = {
   image: Image,

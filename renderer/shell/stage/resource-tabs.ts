@@ -1,17 +1,5 @@
 // The strip of file previews: which are open, and which one shows.
-import type { ResourceKind } from '../../media/resources/preview-kind.ts';
-
-export interface ResourceTab {
-  /** The address without brackets: one tab for each resource. */
-  id: string;
-  href: string;
-  projectId: string;
-  label: string;
-  kind: ResourceKind;
-  sourceNodeId?: string;
-  storyboardSettings?: unknown;
-  modelRotation?: readonly number[];
-}
+import type { ResourceTab } from '../../media/resources/resource-preview-tab.ts';
 
 export interface ResourceTabs {
   tabs: readonly ResourceTab[];

@@ -1,6 +1,8 @@
 import { type ReactNode, useCallback, useState } from 'react';
 import { CanvasView } from '../../canvas-view/canvas-view.tsx';
 import { useCanvasStore } from '../../canvas-view/use-canvas-store.ts';
+import { ResourcePreview } from '../../media/resources/resource-preview.tsx';
+import { resourcePreviewTab } from '../../media/resources/resource-preview-tab.ts';
 import { BLANK_VIEWPORT } from '../../model/viewport/canvas-camera.ts';
 import { customNodeEntries } from '../../nodes/custom/custom-node-menu.ts';
 import { CustomNodeTypesDialog } from '../../nodes/custom/custom-node-types-dialog.tsx';
@@ -22,6 +24,7 @@ import { useOpenCanvas } from '../use-workspace.ts';
 import type { Workspace } from '../workspace.ts';
 import { CanvasSaveToast } from './canvas-save-toast.tsx';
 import { useCurrentSurfaceDelivery } from './current-surface-delivery.ts';
+import { ResourcePreviewTabs, useResourcePreviewTabs } from './resource-preview-tabs.tsx';
 import { createSharedClipboard } from './shared-clipboard.ts';
 import { StageHeader } from './stage-header.tsx';
 import { useViewportNavigation } from './viewport-navigation.ts';
@@ -52,6 +55,7 @@ export function WorkspaceStage(props: WorkspaceStageProps) {
   const viewport = useCanvasStore(canvas, ({ document }) => document.viewport ?? BLANK_VIEWPORT);
   const [clipboard] = useState(createSharedClipboard);
   const [contextView, setContextView] = useState<ContextView | null>(null);
+  const previews = useResourcePreviewTabs(projectId, resourcePreviewTab);
   const customTypes = useCustomNodeTypes();
   const [isManagingTypes, setManagingTypes] = useState(false);
   const controls = useCanvasViewportControls(canvas);
@@ -115,6 +119,14 @@ export function WorkspaceStage(props: WorkspaceStageProps) {
             onClose={() => setContextView(null)}
           />
         )}
+        <ResourcePreviewTabs
+          className="stage-preview"
+          tabs={previews.tabs}
+          activeId={previews.activeId}
+          onSelect={previews.setActiveId}
+          onClose={previews.closeTab}
+          renderPreview={(tab) => <ResourcePreview request={tab} />}
+        />
       </WorkspaceAuthoritySurface>
       <CustomNodeTypesDialog open={isManagingTypes} onClose={() => setManagingTypes(false)} />
       <CanvasSaveToast projectId={projectId} canvasId={canvasId} />

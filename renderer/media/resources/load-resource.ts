@@ -1,0 +1,67 @@
+// Fetches what a preview shows: films and sounds piece by piece, everything else whole.
+import { failure, failureOf } from '../../../config/contracts/failure.ts';
+import { readWorkspaceFile } from '../../backend/workspace-files.ts';
+import { acquireProjectMediaStream } from '../use-project-media-stream.ts';
+import {
+  type ModelFormat,
+  type ResourceKind,
+  resourceContentKind,
+  resourceModelFormat,
+} from './preview-kind.ts';
+import { readProjectAssetBlob } from './read-project-asset.ts';
+import { resourceAssetReadCandidates, resourceIdentity } from './resource-address.ts';
+import type { ResourceTab } from './resource-preview-tab.ts';
+
+export interface LoadedResource {
+  kind: ResourceKind;
+  /** An address that the page can show. */
+  source?: string;
+  text?: string;
+  modelFormat?: ModelFormat;
+  /** The address is not used any more. */
+  release?(): void;
+}
+
+const WRITTEN: readonly ResourceKind[] = ['text', 'markdown', 'html'];
+const OF_ANOTHER_PROJECT = /asset_not_found|project_not_found|project_media_scope_mismatch/i;
+
+export async function loadResource(tab: ResourceTab): Promise<LoadedResource> {
+  const { assetId, projectId, workspacePath } = resourceIdentity(tab.href);
+  if (workspacePath) {
+    const { text } = await readWorkspaceFile(workspacePath, 'project', projectId ?? tab.projectId);
+    return { kind: WRITTEN.includes(tab.kind) ? tab.kind : 'text', text };
+  }
+  if (!assetId) throw failure('resource_outside');
+  const found = resourceAssetReadCandidates({
+    rawAssetKey: assetId,
+    activeProjectId: tab.projectId,
+    declaredProjectId: projectId,
+  });
+  for (const [index, candidate] of found.candidates.entries()) {
+    try {
+      return await loadAsset(tab, candidate, found.assetId);
+    } catch (error) {
+      const isLast = index === found.candidates.length - 1;
+      if (isLast || !OF_ANOTHER_PROJECT.test(failureOf(error).code)) throw error;
+    }
+  }
+  throw failure('file_project_required');
+}
+
+async function loadAsset(tab: ResourceTab, projectId: string, assetKey: string): Promise<LoadedResource> {
+  if (tab.kind === 'video' || tab.kind === 'audio') {
+    const stream = await acquireProjectMediaStream(projectId, assetKey);
+    if (stream) {
+      const kind = resourceContentKind(tab.kind, stream.mimeType);
+      return { kind, source: stream.url, release: stream.release };
+    }
+  }
+  const content = await readProjectAssetBlob({ projectId, assetKey });
+  const kind = resourceContentKind(tab.kind, content.type);
+  if (WRITTEN.includes(kind)) return { kind, text: await content.text() };
+  // Whatever the file is: in a frame of this page nothing but a PDF may show.
+  const shown = kind === 'pdf' ? new Blob([content], { type: 'application/pdf' }) : content;
+  const source = URL.createObjectURL(shown);
+  const modelFormat = kind === 'model' ? resourceModelFormat(tab.href, tab.label, content.type) : undefined;
+  return { kind, source, modelFormat, release: () => URL.revokeObjectURL(source) };
+}
