@@ -8,13 +8,18 @@ import { attachRendererStartupGuard, type StartupGuardOptions } from './startup-
 const ready = { applicationReady: true, rootChildren: 1, bodyText: 'ready' };
 
 /** A window whose page answers the probe as told. */
-function start(probe: object | null, options: StartupGuardOptions = {}, frame = { width: 8, height: 6 }) {
+function start(
+  probe: object | null,
+  options: StartupGuardOptions = {},
+  frame = { width: 8, height: 6 },
+  answers: (() => Promise<unknown>)[] = [],
+) {
   const events = createEvents<PageEvents>();
   const loaded: string[] = [];
   const page = {
     on: events.on,
     crashed: false,
-    evaluate: () => (probe ? Promise.resolve(probe) : new Promise(() => {})),
+    evaluate: () => answers.shift()?.() ?? (probe ? Promise.resolve(probe) : new Promise(() => {})),
     capture: async () => frame,
     load: async (address: string) => void loaded.push(decodeURIComponent(address)),
   };
@@ -38,6 +43,17 @@ test('each failure has its code, and the user reads it even when it can not be r
     await assert.rejects(startup, { code });
     assert.match(loaded[0] ?? '', new RegExp(`Fabrio启动失败.*${code}`, 's'));
   }
+});
+
+test('a page that takes the place of the blank one is looked at anew', async () => {
+  const { events, loaded, startup } = start(null, {}, undefined, [
+    () => Promise.reject(new Error('Inspected target navigated or closed')),
+    () => Promise.resolve(ready),
+  ]);
+  await new Promise((resolve) => setTimeout(resolve));
+  events.emit('dom-ready', undefined);
+  assert.equal((await startup).applicationReady, true);
+  assert.deepEqual(loaded, []);
 });
 
 test('the failure page shows markup as text, and stays away when nobody wants it', async () => {

@@ -40,7 +40,7 @@ export function attachRendererStartupGuard(
   const { page } = window;
   const consoleErrors: ConsoleEntry[] = [];
   const { promise: outcome, resolve, reject } = Promise.withResolvers<RendererStartup>();
-  let probing = false;
+  let documents = 0;
 
   const limit = setTimeout(
     () => reject(failure('renderer startup timeout', 'E_RENDERER_STARTUP_TIMEOUT')),
@@ -55,12 +55,13 @@ export function attachRendererStartupGuard(
       reject(failure(`${text}: ${address}`, `E_RENDERER_LOAD_${code}`)),
     ),
     page.on('dom-ready', () => {
-      if (probing) return;
-      probing = true;
+      documents += 1;
+      const own = documents;
       check().then(resolve, (error: unknown) => {
-        // A page that crashed while starting is loaded again, and gets its chance then.
-        if (page.crashed) probing = false;
-        else reject(error);
+        // A page that crashed while starting is loaded again, and gets its chance then. So does the one that takes the
+        // place of the blank page, which on a busy machine tells late that it is ready.
+        const isOver = own !== documents || (isLeft(error) && !window.destroyed);
+        if (!page.crashed && !isOver) reject(error);
       });
     }),
   ];
@@ -101,6 +102,10 @@ export function attachRendererStartupGuard(
   started.catch(() => {});
   return started;
 }
+
+/** The browser's answer about a document that another one has replaced. */
+const isLeft = (error: unknown): boolean =>
+  error instanceof Error && /target navigated|context was destroyed/i.test(error.message);
 
 function failure(message: string, code: string, probe?: unknown): StartupFailure {
   return Object.assign(new Error(message), { code }, probe !== undefined && { probe });

@@ -143,6 +143,8 @@ function sharedArguments({ profile, name, gpu }: BrowserOptions): string[] {
     '--disable-quic',
     '--disable-breakpad',
     '--disable-session-crashed-bubble',
+    // The application has its own languages.
+    '--disable-features=Translate',
     '--hide-crash-restore-bubble',
     // The page is loaded from a file and shows media by their file addresses.
     '--allow-file-access-from-files',
