@@ -61,7 +61,7 @@ export function TextDocumentDialog({ editor, title, readOnly }: TextDocumentDial
         />
         <section className="text-document-versions" aria-label={t('版本')}>
           <h3>{t('版本')}</h3>
-          {versions.length === 0 && (
+          {versions.length === 0 && !isBusy && (
             <p className="text-document-none">{t('保存后，每次更改都会留下一个版本。')}</p>
           )}
           <ul>
