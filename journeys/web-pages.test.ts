@@ -136,12 +136,47 @@ test('a heading is moved, put back and moved again, and is there after a restart
   await until(async () => (await storedHtml(nodeId)).includes('translate: 100px 80px'), 'the heading again');
   const kept = await storedHtml(nodeId);
   assert.ok(!kept.includes('data-fbo-web-ui') && !kept.includes('fbo-web-mode'));
+  // The server keeps room for the next page.
+  assert.equal((await fetch(frame.url())).status, 404);
 
   await setup.stopServer();
   await setup.startServer();
   page = await setup.open();
   assert.deepEqual(await placeOf(await frameOf(nodeId), 'h1'), moved);
 });
+
+test(
+  'the keys belong to the page that is adjusted; what the canvas takes back is gone there too',
+  options,
+  async () => {
+    const nodeId = await save('/harbour');
+    const frame = await select(nodeId);
+    await choose(frame, 'adjust');
+    const isMoved = async () => (await storedHtml(nodeId)).includes('translate');
+    const move = async (shown: Frame) => {
+      const box = (await (await shown.waitForSelector('h1'))!.boundingBox())!;
+      await page.mouse.move(box.x + 30, box.y + 10);
+      await page.mouse.down();
+      await page.mouse.move(box.x + 90, box.y + 50, { steps: 5 });
+      await page.mouse.up();
+      await until(isMoved, 'the moved heading');
+    };
+    await move(frame);
+    await page.keyboard.press('Delete');
+    await page.keyboard.down('Control');
+    await page.keyboard.press('z');
+    await page.keyboard.up('Control');
+    await until(async () => !(await isMoved()), 'the heading in its first place');
+
+    await move(frame);
+    await page.locator('[data-action-ui-id="canvas.undo"]').click();
+    await until(async () => !(await isMoved()), 'the page as it was');
+    await until(async () => frame.detached, 'the page anew');
+    const anew = await frameOf(nodeId);
+    await anew.waitForSelector('html[data-fbo-web-mode="adjust"]');
+    await move(anew);
+  },
+);
 
 test('a text, a picture and a recording become nodes that are linked to their page', options, async () => {
   const nodeId = await save('/harbour');
@@ -211,9 +246,15 @@ test('a page can say what it likes: only what its user does counts', options, as
   await moreMessages('while the page is browsed');
   assert.equal(await storedHtml(nodeId), kept);
   assert.equal(await page.$('.ui-dialog'), null);
+  await choose(frame, 'adjust');
+  await page.waitForFunction(() => !navigator.userActivation.isActive);
+  // What was sent while the press still counted may still arrive.
+  await moreMessages('after the press');
+  const atRest = await storedHtml(nodeId);
+  await moreMessages('while the user rests');
+  assert.equal(await storedHtml(nodeId), atRest);
   const { revision: expectedRevision, document: canvas } = await opened();
   const locked = { ...canvas, canvasLocked: true };
-  await choose(frame, 'adjust');
   const written = { projectId: 'default', expectedRevision, document: locked };
   assert.partialDeepStrictEqual(await setup.request('/api/canvas', written), { ok: true });
   await page.waitForSelector('.web-page-controls[inert]');

@@ -42,6 +42,11 @@ export function WebPageCanvasNode(props: NodeCardProps) {
   useEffect(() => {
     if (isWanted) void session.open();
   }, [session, isWanted]);
+  // Taking back a step, or somebody else, can change the page as well.
+  const { contentVersion } = node.data;
+  useEffect(() => {
+    if (contentVersion !== undefined) void session.follow();
+  }, [session, contentVersion]);
 
   const extract = async () => {
     if (!candidate) return;

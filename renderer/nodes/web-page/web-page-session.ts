@@ -60,6 +60,9 @@ export type WebPageSession = ReturnType<typeof createWebPageSession>;
 
 const NOTHING_DONE: WebPageHistory = { canUndo: false, canRedo: false };
 const NOT_RECORDING: WebPageRecording = { active: false, hasAudio: false, message: '' };
+const CHANGES: ReadonlySet<string> = new Set(['set-style', 'reset-style', 'undo', 'redo']);
+const FRAME_ATTEMPTS = 30;
+const FRAME_WAIT_MS = 1000;
 const UNTOUCHED = {
   selection: null,
   history: NOTHING_DONE,
@@ -82,6 +85,8 @@ export function createWebPageSession({ page, backend, writeInStore, buildDocumen
   let opening = 0;
   /** The card itself asked for a picture or a recording. */
   let isAwaitingMedium = false;
+  /** The user has pressed something that may change the page. */
+  let isAwaitingChange = false;
   let preparedId: string | null = null;
 
   const saver = createPageSaver(storePage, (failure) => state.setState({ failure }));
@@ -97,6 +102,7 @@ export function createWebPageSession({ page, backend, writeInStore, buildDocumen
     const { frame } = state.getState();
     if (!frame || !isReady) return;
     if (message.type === 'capture-frame' || message.type === 'start-recording') isAwaitingMedium = true;
+    if (CHANGES.has(message.type)) isAwaitingChange = true;
     // The frame has no origin that could be named.
     frameWindow?.postMessage({ source: 'fbo-web-host', channel: frame.channel, ...message }, '*');
   }
@@ -107,10 +113,16 @@ export function createWebPageSession({ page, backend, writeInStore, buildDocumen
     tell({ type: 'set-mode', mode: readOnly ? 'browse' : mode, readOnly });
   }
 
+  /** The browser knows of presses within the frame, and a page can't feign them. */
+  function isPressedInAdjust(): boolean {
+    return state.getState().mode === 'adjust' && navigator.userActivation.isActive;
+  }
+
   /** The page's own scripts can say whatever ours can: only what fits what the user is doing counts. */
   function isExpected({ type }: WebPageFrameMessage): boolean {
     const { mode, readOnly } = state.getState();
-    if (type === 'html-change') return mode === 'adjust' && !readOnly;
+    // The answer to the last press may come after the mode has changed.
+    if (type === 'html-change') return !readOnly && (isAwaitingChange || isPressedInAdjust());
     if (type === 'candidate') return !readOnly && (mode === 'extract' || isAwaitingMedium);
     if (type === 'error') return !readOnly && mode !== 'browse';
     // Nobody asks for these.
@@ -118,13 +130,20 @@ export function createWebPageSession({ page, backend, writeInStore, buildDocumen
   }
 
   function hear(message: WebPageFrameMessage): void {
-    if (!isExpected(message)) return;
+    const { frame } = state.getState();
+    if (!frame || !isExpected(message)) return;
     switch (message.type) {
       case 'ready':
+        // The server has room for a few documents only, and the frame has this one.
+        if (!isReady) release(frame.url);
         isReady = true;
         tellMode();
         break;
+      case 'interaction':
+        isAwaitingChange ||= isPressedInAdjust();
+        break;
       case 'html-change':
+        isAwaitingChange = false;
         state.setState({ failure: null });
         saver.save(message.html);
         break;
@@ -178,6 +197,42 @@ export function createWebPageSession({ page, backend, writeInStore, buildDocumen
     }
   }
 
+  /** Many pages that come into view together wait for each other. */
+  async function prepareFrame(html: string, turn: number): Promise<string> {
+    for (let attempt = 1; ; attempt += 1) {
+      try {
+        return (await backend.webPagePrepareFrame!({ html })).url;
+      } catch (error) {
+        const isFull = failureOf(error).code === 'web_page_frame_queue_full';
+        if (!isFull || attempt === FRAME_ATTEMPTS || turn !== opening) throw error;
+        await new Promise((resolve) => setTimeout(resolve, FRAME_WAIT_MS));
+      }
+    }
+  }
+
+  async function open(): Promise<void> {
+    opening += 1;
+    const turn = opening;
+    isReady = false;
+    isAwaitingChange = false;
+    state.setState({ ...UNTOUCHED, frame: null, failure: null });
+    try {
+      await saver.settle().catch((error) => {
+        // Somebody else has changed the page: theirs is the one to go on with.
+        if (failureOf(error).code !== 'file_content_changed') throw error;
+        saver.discard();
+      });
+      const stored = await backend.projectFileContentRead!({ projectId, assetId });
+      const channel = randomUUID();
+      const url = await prepareFrame(buildDocument(stored.content, channel), turn);
+      if (turn !== opening) return release(url);
+      ({ sha256 } = stored);
+      state.setState({ frame: { url, channel } });
+    } catch (failure) {
+      if (turn === opening) state.setState({ failure });
+    }
+  }
+
   return {
     state,
     tell,
@@ -186,25 +241,18 @@ export function createWebPageSession({ page, backend, writeInStore, buildDocumen
     isUnsettled: saver.isUnsettled,
 
     /** Reads the page anew and gives it a new frame. */
-    async open(): Promise<void> {
-      opening += 1;
-      const turn = opening;
-      isReady = false;
-      state.setState({ ...UNTOUCHED, frame: null, failure: null });
+    open,
+
+    /** Shows the page as it is now stored, when that isn't what the card has stored itself. */
+    async follow(): Promise<void> {
+      if (!state.getState().frame) return;
       try {
-        await saver.settle().catch((error) => {
-          // Somebody else has changed the page: theirs is the one to go on with.
-          if (failureOf(error).code !== 'file_content_changed') throw error;
-          saver.discard();
-        });
+        await saver.settle();
+        const shown = sha256;
         const stored = await backend.projectFileContentRead!({ projectId, assetId });
-        const channel = randomUUID();
-        const { url } = await backend.webPagePrepareFrame!({ html: buildDocument(stored.content, channel) });
-        if (turn !== opening) return release(url);
-        ({ sha256 } = stored);
-        state.setState({ frame: { url, channel } });
-      } catch (failure) {
-        if (turn === opening) state.setState({ failure });
+        if (stored.sha256 !== shown && shown === sha256 && !saver.isUnsettled()) await open();
+      } catch {
+        // What could not be stored is said already, and stays in the frame.
       }
     },
 
@@ -219,8 +267,8 @@ export function createWebPageSession({ page, backend, writeInStore, buildDocumen
       return () => {
         window.removeEventListener('message', listen);
         frameWindow = null;
+        if (!isReady) release(url);
         isReady = false;
-        release(url);
       };
     },
 

@@ -79,6 +79,8 @@ export function createAdjustment(frame: FrameContext): Adjustment {
       if (!isAdjusting() || event.button !== 0) return;
       event.preventDefault();
       event.stopPropagation();
+      // Without this the keys would still go to the canvas, and undo or delete something there.
+      window.focus();
       frame.selected = element;
       identify(element);
       const size = layoutSize(element);
