@@ -7,8 +7,9 @@ import { readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { failure } from '../../config/contracts/failure.ts';
 import { errorCode } from '../files/error-code.ts';
+import { isFile } from '../files/path-facts.ts';
 import { runCaptured } from '../processes/captured-run.ts';
-import { comfyCore, embeddedPython, isFile } from './comfy-folders.ts';
+import { comfyCore, embeddedPython } from './comfy-folders.ts';
 
 const MAX_TOKENS = 64;
 const MAX_DECLARATION_BYTES = 256 * 1024;

@@ -8,13 +8,14 @@ import { delimiter, dirname, isAbsolute } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { failure } from '../../config/contracts/failure.ts';
 import { isNonEmptyText } from '../../config/contracts/json-values.ts';
+import { realPathOf } from '../files/path-facts.ts';
 import type { RuntimeReadiness, RuntimeSpec, StartedChild } from '../runtime/runtime-start.ts';
 import { inspectComfyPythonAccelerator } from './accelerator-probe.ts';
 import { COMFY_MANAGED_PORT, type ComfyAccess, type DetectAccelerator } from './comfy-access.ts';
 import { parseComfyLaunchArgs, readComfyLaunchFlagDeclarations } from './comfy-arguments.ts';
 import { comfyCore, embeddedPython, isManagedRootReady } from './comfy-folders.ts';
 import { probeComfy } from './comfy-health.ts';
-import { type PreparedRuntime, realPath, verifyManagedRuntimeProfile } from './runtime-profile.ts';
+import { type PreparedRuntime, verifyManagedRuntimeProfile } from './runtime-profile.ts';
 
 export const COMFY_PROTOCOL = 'comfyui-http.v1';
 
@@ -30,7 +31,7 @@ export const resolveComfySpec: ComfyAccess['comfySpec'] = async (
   { disablePinnedMemoryOnWindowsRocm = false, signal, platform = process.platform } = {},
 ): Promise<RuntimeSpec> => {
   if (!isNonEmptyText(root) || !isAbsolute(root)) throw failure('COMFY_MANAGED_ROOT_REQUIRED');
-  const managedRoot = realPath(root);
+  const managedRoot = realPathOf(root);
   if (!managedRoot || !isManagedRootReady(managedRoot)) throw failure('COMFY_MANAGED_ROOT_INVALID');
   const profile = await verifyManagedRuntimeProfile(managedRoot, { requirePrepared: true });
   const declared = readComfyLaunchFlagDeclarations(profile?.core ?? comfyCore(managedRoot));

@@ -1,8 +1,8 @@
 // What can be told of a ComfyUI folder without starting anything: its version, and the disk on which it lies.
-import { lstatSync, readFileSync } from 'node:fs';
 import { realpath } from 'node:fs/promises';
 import { join } from 'node:path';
 import { type JsonObject, objectOf, textOf } from '../../config/contracts/json-values.ts';
+import { smallTextOf } from '../files/path-facts.ts';
 import { runCaptured } from '../processes/captured-run.ts';
 import { comfyCore } from './comfy-folders.ts';
 
@@ -28,15 +28,9 @@ const MAX_ANSWER_BYTES = 64 * 1024;
 
 /** Empty when it can't be told. */
 export function readManagedComfyVersion(managedRoot: string): string {
-  const file = join(comfyCore(managedRoot), 'comfyui_version.py');
-  try {
-    const found = lstatSync(file);
-    if (!found.isFile() || found.size > MAX_VERSION_BYTES) return '';
-    const line = /^__version__[ \t]*=[ \t]*(["'])(\d+\.\d+\.\d+)\1[ \t]*(?:#.*)?\r?$/m;
-    return line.exec(readFileSync(file, 'utf8'))?.[2] ?? '';
-  } catch {
-    return '';
-  }
+  const text = smallTextOf(join(comfyCore(managedRoot), 'comfyui_version.py'), MAX_VERSION_BYTES) ?? '';
+  const line = /^__version__[ \t]*=[ \t]*(["'])(\d+\.\d+\.\d+)\1[ \t]*(?:#.*)?\r?$/m;
+  return line.exec(text)?.[2] ?? '';
 }
 
 /** Of the volume that holds a file or folder. Only Windows tells. */

@@ -4,11 +4,10 @@
  */
 import { realpathSync } from 'node:fs';
 import { dirname, isAbsolute, join, resolve } from 'node:path';
-import { isNonBlank, isNonEmptyText } from '../../config/contracts/json-values.ts';
+import { hasOnly, isNonBlank, isNonEmptyText } from '../../config/contracts/json-values.ts';
 import { isManagedRootReady } from './comfy-folders.ts';
 import {
   DESCRIPTOR_SCHEMA,
-  hasOnly,
   invalidDescriptor,
   readDescriptor,
   readManagedRuntimeProfile,

@@ -1,6 +1,6 @@
 // The two digests that pin a reviewed ComfyUI: of a whole folder, and of the user's custom nodes in it.
 import { lstatSync, statSync } from 'node:fs';
-import { isObject, isWholeNumber, textOf } from '../../config/contracts/json-values.ts';
+import { isDigest, isObject, isWholeNumber, textOf } from '../../config/contracts/json-values.ts';
 import { sha256 } from '../files/catalog-files.ts';
 import { type TreeEntry, treeFileDigest, walkTree } from '../files/tree-files.ts';
 
@@ -32,8 +32,6 @@ const EXCLUDED_NAMES = ['.git', '.cache', '__pycache__', '.venv', 'venv', 'node_
 const EXCLUDED_FOLDER = 'TTS-Audio-Suite/runtimes';
 const WEIGHTS = /\.(safetensors|ckpt|pt|pth|bin|gguf|onnx|npy|npz|pyc|t7)$/i;
 const ASSET_PATH = /^(?:[A-Za-z0-9_-]+\/)+[A-Za-z0-9_-]+\.safetensors$/;
-
-export const isDigest = (value: unknown): value is string => /^[0-9a-f]{64}$/.test(textOf(value));
 
 export async function treeHash(directory: string, { core = false } = {}): Promise<string> {
   const isSkipped = ({ name, depth }: TreeEntry) =>

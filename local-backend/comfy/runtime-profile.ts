@@ -2,9 +2,11 @@
  * A reviewed ComfyUI of a pinned version, prepared next to the user's own: which profiles there are, and whether a folder
  * still holds what was reviewed.
  */
-import { existsSync, lstatSync, readFileSync, realpathSync } from 'node:fs';
+import { existsSync, lstatSync, readFileSync } from 'node:fs';
 import { dirname, isAbsolute, join, resolve } from 'node:path';
 import {
+  hasOnly,
+  isDigest,
   isNonEmptyText,
   isObject,
   type JsonObject,
@@ -15,9 +17,10 @@ import {
 import { sha256 } from '../files/catalog-files.ts';
 import { isInside } from '../files/contained-path.ts';
 import { hashFile } from '../files/file-identity.ts';
+import { realPathOf, smallJsonOf } from '../files/path-facts.ts';
 import { createApplicationResourceLayout } from '../runtime/application-resources.ts';
 import { comfyCore, embeddedPython } from './comfy-folders.ts';
-import { inspectPreservedCustomNodes, isDigest, treeHash } from './runtime-digests.ts';
+import { inspectPreservedCustomNodes, treeHash } from './runtime-digests.ts';
 
 export interface ComfyRuntimeProfile extends JsonObject {
   id: string;
@@ -131,7 +134,7 @@ function readClaim(root: string): Claim | undefined {
 export function readDescriptor(root: string): JsonObject | undefined {
   const file = join(root, DESCRIPTOR);
   if (!lstatSync(file, { throwIfNoEntry: false })) return undefined;
-  const descriptor = readSmallJson(file, MAX_DESCRIPTOR_BYTES);
+  const descriptor = smallJsonOf(file, MAX_DESCRIPTOR_BYTES);
   if (!isObject(descriptor)) throw invalidDescriptor();
   return descriptor;
 }
@@ -139,16 +142,6 @@ export function readDescriptor(root: string): JsonObject | undefined {
 export const invalidDescriptor = () => new Error('COMFY_MODEL_RUNTIME_DESCRIPTOR_INVALID');
 
 const preserved = (root: string) => join(root, 'custom_nodes_preserved');
-
-/** Nothing for what is no regular file, too large, or no JSON. */
-function readSmallJson(file: string, maxBytes: number): unknown {
-  try {
-    const found = lstatSync(file);
-    return found.isFile() && found.size <= maxBytes ? JSON.parse(readFileSync(file, 'utf8')) : undefined;
-  } catch {
-    return undefined;
-  }
-}
 
 function declaredProfile(root: string, descriptor: JsonObject): JsonObject {
   const { $schema, managedRoot, runtimeProfile } = descriptor;
@@ -164,20 +157,17 @@ function declaredProfile(root: string, descriptor: JsonObject): JsonObject {
   return runtimeProfile as JsonObject;
 }
 
-export const hasOnly = (object: JsonObject, names: string[]) =>
-  Object.keys(object).every((name) => names.includes(name));
-
 function isOwnFolder(root: string, folder: string): boolean {
   if (!existsSync(folder) || lstatSync(folder).isSymbolicLink()) return false;
-  const [inner, outer] = [realpathSync(folder), realpathSync(root)];
-  return inner !== outer && isInside(outer, inner);
+  const [inner, outer] = [realPathOf(folder), realPathOf(root)];
+  return inner !== undefined && outer !== undefined && inner !== outer && isInside(outer, inner);
 }
 
 /** A new release of the application accepts what an earlier one has prepared, if the receipt proves it. */
 function checkPreparation(root: string, { runtime, declared }: Claim, requirePrepared: boolean): void {
   const { profile, core, overlay, manifestSha256: preparedFor } = runtime;
   if (!requirePrepared && preparedFor === profileManifestDigest()) return;
-  const receipt = readSmallJson(join(root, RECEIPT), MAX_RECEIPT_BYTES);
+  const receipt = smallJsonOf(join(root, RECEIPT), MAX_RECEIPT_BYTES);
   const found = lstatSync(join(root, RECEIPT), { throwIfNoEntry: false });
   if (!found?.isFile() || found.size > MAX_RECEIPT_BYTES) {
     throw new Error('COMFY_RUNTIME_PREPARATION_RECEIPT_REQUIRED');
@@ -185,7 +175,7 @@ function checkPreparation(root: string, { runtime, declared }: Claim, requirePre
   const { schema, manifestSha256, sourceCommit, sharedPython, candidateRoot, customNodes, imports } =
     objectOf(receipt);
   const { modelsLoaded, serviceStarted, modules } = objectOf(imports);
-  const python = realPath(embeddedPython(root));
+  const python = realPathOf(embeddedPython(root));
   const isValid =
     schema === RECEIPT_SCHEMA &&
     manifestSha256 === declared.manifestSha256 &&
@@ -202,8 +192,8 @@ function checkPreparation(root: string, { runtime, declared }: Claim, requirePre
   for (const [name, home] of Object.entries(homes)) {
     const locations = listOf(objectOf(modules)[name]);
     const isAtHome = (location: unknown) => {
-      const path = realPath(textOf(location));
-      return path !== undefined && isInside(realpathSync(home), path);
+      const path = realPathOf(textOf(location));
+      return path !== undefined && isInside(realPathOf(home) ?? home, path);
     };
     if (locations.length === 0 || !locations.every(isAtHome)) {
       throw new Error('COMFY_RUNTIME_IMPORT_SOURCE_MISMATCH');
@@ -211,15 +201,7 @@ function checkPreparation(root: string, { runtime, declared }: Claim, requirePre
   }
 }
 
-export function realPath(path: string): string | undefined {
-  try {
-    return path ? realpathSync(path) : undefined;
-  } catch {
-    return undefined;
-  }
-}
-
 function isSamePath(one: string, other: string): boolean {
-  const path = realPath(one);
-  return path !== undefined && path === realPath(other);
+  const path = realPathOf(one);
+  return path !== undefined && path === realPathOf(other);
 }

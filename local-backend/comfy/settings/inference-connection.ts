@@ -61,8 +61,6 @@ export const DEFAULT_INFERENCE_CONNECTION: Readonly<ConnectionSettings> = Object
 });
 const FIELDS = Object.keys(DEFAULT_INFERENCE_CONNECTION) as (keyof ConnectionSettings)[];
 
-export type InferenceConnectionStore = ReturnType<typeof createInferenceConnectionStore>;
-
 export function createInferenceConnectionStore(
   projectsRoot: string,
   {

@@ -3,6 +3,7 @@
 import { readFileSync, statSync } from 'node:fs';
 import { basename, dirname, isAbsolute, join, resolve } from 'node:path';
 import { isNonBlank, isObject, type JsonObject } from '../../../config/contracts/json-values.ts';
+import { isFile } from '../../files/path-facts.ts';
 
 export interface MediaToolOptions {
   /** The folder that holds `config/`. */
@@ -104,8 +105,4 @@ function readConfig(path: string): JsonObject {
   } catch {
     return {};
   }
-}
-
-function isFile(path: string): boolean {
-  return statSync(path, { throwIfNoEntry: false })?.isFile() ?? false;
 }

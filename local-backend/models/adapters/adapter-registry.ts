@@ -1,5 +1,5 @@
 // Answers for each model which adapter runs it. The user's adapters come before those of the application.
-import { existsSync, mkdirSync, realpathSync } from 'node:fs';
+import { existsSync, mkdirSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import type {
   AdapterCompatibility,
@@ -12,6 +12,7 @@ import type {
   RuntimeEngine,
 } from '../../../config/contracts/models/adapter-manifest.ts';
 import type { ModelCatalogEntry } from '../../../config/contracts/models/catalog-entry.ts';
+import { realPathOf } from '../../files/path-facts.ts';
 import { readAdapterDeclarations } from './adapter-manifest.ts';
 import type { AdapterResources } from './adapter-resources.ts';
 import {
@@ -185,12 +186,4 @@ function profilesOf(family: ModelFamily | undefined) {
 function isRuntimePresent({ runtime, sourceFile }: AdapterManifest): boolean {
   if (runtime.transport === 'shared-python') return false;
   return existsSync(runtime.transport === 'stdio-json' ? runtime.command : sourceFile);
-}
-
-function realPathOf(path: string): string | undefined {
-  try {
-    return realpathSync.native(path);
-  } catch {
-    return undefined;
-  }
 }

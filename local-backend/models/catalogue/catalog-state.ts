@@ -53,8 +53,6 @@ export function configuredRootsOf(state: ModelCatalogState): string[] | null {
   return Array.isArray(older) && older.length ? normalizeModelRoots(older) : null;
 }
 
-export type CatalogStateFile = ReturnType<typeof createCatalogStateFile>;
-
 export function createCatalogStateFile(file: string) {
   let lastValid: ModelCatalogState | undefined;
   /** Of the file that the last valid state was read from. */

@@ -1,10 +1,11 @@
 // Remembers the result of the last scan for as long as nothing that matters changed on the disk. The model folders are
 // watched for that; where the system can't watch, every scan looks for itself.
-import { lstatSync, readdirSync, realpathSync, statSync } from 'node:fs';
+import { lstatSync, readdirSync, statSync } from 'node:fs';
 import { basename, dirname, extname, join, relative, resolve, sep } from 'node:path';
 import type { ModelCatalogEntry } from '../../../config/contracts/models/catalog-entry.ts';
 import { comparablePath, isInside } from '../../files/contained-path.ts';
 import type { Watch, WatchFolder } from '../../files/folder-watch.ts';
+import { realPathOf } from '../../files/path-facts.ts';
 import { createDiffusersPackageProbe, type PackageDeclaration } from './diffusers-package-probe.ts';
 import { realKey } from './index-build.ts';
 import { describeModelFile, isRuntimeDependency, MODEL_EXTENSIONS } from './model-classification.ts';
@@ -35,8 +36,6 @@ interface RootWatch {
   identity: string;
   watch?: Watch;
 }
-
-export type ChangeTracking = ReturnType<typeof createChangeTracking>;
 
 export function createChangeTracking(watchFolder: WatchFolder) {
   let epoch = 0;
@@ -219,14 +218,6 @@ function outermost(roots: readonly string[]): string[] {
           .some((segment) => segment.startsWith('.'));
       }),
   );
-}
-
-function realPathOf(path: string): string | undefined {
-  try {
-    return realpathSync.native(path);
-  } catch {
-    return undefined;
-  }
 }
 
 function entriesOf(folder: string) {

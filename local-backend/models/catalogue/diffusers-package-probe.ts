@@ -1,6 +1,6 @@
 // Some models are a folder of many weight files with names that say nothing. An adapter describes such a folder, and the
 // probe tells of one weight file whether it belongs to a complete folder of that kind, and as which part.
-import { lstatSync, readFileSync } from 'node:fs';
+import { lstatSync } from 'node:fs';
 import { basename, dirname, join, relative, resolve, sep } from 'node:path';
 import {
   type AdapterComponentRole,
@@ -10,6 +10,7 @@ import {
 import type { DiffusersPackageMatch } from '../../../config/contracts/models/catalog-entry.ts';
 import { sha256 } from '../../files/catalog-files.ts';
 import { isInside, passesLink } from '../../files/contained-path.ts';
+import { smallJsonOf } from '../../files/path-facts.ts';
 
 const MAX_METADATA_BYTES = 65536;
 
@@ -119,10 +120,5 @@ function isFreeOfLinks(root: string, folder: string): boolean {
 
 function smallJson(folder: string, path: string): unknown {
   const file = join(folder, path);
-  try {
-    if (!isRegularFile(folder, file) || lstatSync(file).size > MAX_METADATA_BYTES) return undefined;
-    return JSON.parse(readFileSync(file, 'utf8'));
-  } catch {
-    return undefined;
-  }
+  return isRegularFile(folder, file) ? smallJsonOf(file, MAX_METADATA_BYTES) : undefined;
 }

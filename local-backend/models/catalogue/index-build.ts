@@ -1,10 +1,10 @@
 // Makes the catalogue's index out of what a walk found. Whatever didn't change keeps the record it had.
-import { realpathSync } from 'node:fs';
 import { basename, dirname, isAbsolute, join, relative, sep } from 'node:path';
 import { isObject, listOf, objectOf } from '../../../config/contracts/json-values.ts';
 import type { ModelCatalogEntry } from '../../../config/contracts/models/catalog-entry.ts';
 import { sha256 } from '../../files/catalog-files.ts';
 import { comparablePath, isInside } from '../../files/contained-path.ts';
+import { realPathOf } from '../../files/path-facts.ts';
 import type { ModelCatalogState } from './catalog-state.ts';
 import {
   type DiffusersPackageProbe,
@@ -80,7 +80,7 @@ export function haveDistinctFiles(models: readonly unknown[]): boolean {
 
 /** By this path two names of one file are the same. */
 export function realKey(path: string): string {
-  return comparablePath(realPathOr(path));
+  return comparablePath(realPathOf(path) ?? path);
 }
 
 /** The same for files that a walk met: it follows no links, so only its roots can be reached by one. */
@@ -88,10 +88,10 @@ function realPathsOf({ scopes }: DirectoryInventory): (file: string) => string {
   const roots = new Map<string, string>();
   return (file) => {
     const root = scopes.get(file);
-    if (root === undefined) return realPathOr(file);
+    if (root === undefined) return realPathOf(file) ?? file;
     let real = roots.get(root);
     if (real === undefined) {
-      real = realPathOr(root);
+      real = realPathOf(root) ?? root;
       roots.set(root, real);
     }
     return real === root ? file : join(real, relative(root, file));
@@ -111,15 +111,15 @@ export function buildIndex(rebuild: Rebuild): ModelCatalogEntry[] {
   const { previous, inventory, roots, declarations, declarationsKey, probe } = rebuild;
   const earlier = listOf(previous.models).slice(0, MAX_MODELS);
   const changed = changedFiles(previous, inventory);
-  const realPathOf = realPathsOf(inventory);
-  const prior = priorRecords(earlier, roots, realPathOf);
+  const realFileOf = realPathsOf(inventory);
+  const prior = priorRecords(earlier, roots, realFileOf);
   const mayReuse = isReusable(previous) && previous.indexDeclarationsKey === declarationsKey;
   const hasChangedPackage = packageTest(declarations, changed);
   const made = new Map<string, ModelCatalogEntry>();
 
   for (const candidate of inventory.candidates) {
     if (made.size >= MAX_MODELS) break;
-    const realPath = realPathOf(candidate);
+    const realPath = realFileOf(candidate);
     const key = comparablePath(realPath);
     const known = made.get(key);
     if (known) {
@@ -179,7 +179,7 @@ function changedFiles({ fileMetadata, models }: ModelCatalogState, { files }: Di
 function priorRecords(
   models: readonly unknown[],
   roots: readonly string[],
-  realPathOf: (file: string) => string,
+  realFileOf: (file: string) => string,
 ) {
   const current = new Set(roots.map(comparablePath));
   const prior = new Map<string, ModelCatalogEntry>();
@@ -187,7 +187,7 @@ function priorRecords(
     const { filePath, root } = objectOf(model);
     if (typeof filePath !== 'string' || typeof root !== 'string') continue;
     if (!current.has(comparablePath(root))) continue;
-    const key = comparablePath(realPathOf(filePath));
+    const key = comparablePath(realFileOf(filePath));
     if (!prior.has(key)) prior.set(key, model as ModelCatalogEntry);
   }
   return prior;
@@ -218,12 +218,4 @@ function addAliases(model: ModelCatalogEntry, paths: readonly string[]): void {
 
 function withoutAliases({ indexedPaths: _, ...model }: ModelCatalogEntry): ModelCatalogEntry {
   return model;
-}
-
-function realPathOr(path: string): string {
-  try {
-    return realpathSync.native(path);
-  } catch {
-    return path;
-  }
 }

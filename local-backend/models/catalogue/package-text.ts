@@ -1,10 +1,11 @@
 // Hands out the small texts that lie beside a model, so that an agent can write an adapter for it. Only what really lies in
 // the model's package or in a model folder is read: a link may lead anywhere.
-import { existsSync, lstatSync, readFileSync, realpathSync, type Stats, statSync } from 'node:fs';
+import { existsSync, readFileSync, realpathSync, type Stats, statSync } from 'node:fs';
 import { dirname, extname, isAbsolute, join, resolve } from 'node:path';
-import { isNonBlank, isObject, textOf } from '../../../config/contracts/json-values.ts';
+import { isNonBlank, isObject, objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import type { ModelTextFile } from '../../../config/contracts/models/catalog-view.ts';
 import { isInside } from '../../files/contained-path.ts';
+import { smallJsonOf } from '../../files/path-facts.ts';
 
 const MAX_ID_LENGTH = 240;
 const MAX_PATH_LENGTH = 512;
@@ -86,12 +87,5 @@ function packageFolder(file: string, root: string | undefined): string {
 }
 
 function isPipeline(index: string): boolean {
-  try {
-    const found = lstatSync(index);
-    if (!found.isFile() || found.size > MAX_INDEX_BYTES) return false;
-    const value: unknown = JSON.parse(readFileSync(index, 'utf8'));
-    return isObject(value) && isNonBlank(value._class_name);
-  } catch {
-    return false;
-  }
+  return isNonBlank(objectOf(smallJsonOf(index, MAX_INDEX_BYTES))._class_name);
 }

@@ -23,8 +23,6 @@ import type { ProjectFileLock } from '../../repositories/projects/project-lock.t
 
 const PATHS = ['root', 'python', 'modelDirectory'];
 
-export type VoiceCloneConfiguration = ReturnType<typeof createVoiceCloneConfiguration>;
-
 export function createVoiceCloneConfiguration(dataRoot: string, configRoot: string, lock: ProjectFileLock) {
   const path = join(dataRoot, '.quillion', 'catalogs', 'model-audio-clone.json');
 

@@ -2,6 +2,7 @@
 import { readdirSync, readFileSync, statSync } from 'node:fs';
 import { basename, dirname, join, parse, resolve } from 'node:path';
 import { hasControlCharacter } from '../../../config/contracts/json-values.ts';
+import { isFolder } from '../../files/path-facts.ts';
 
 const MAX_FOLDERS = 32;
 const MAX_PATH_FILES = 4;
@@ -35,14 +36,6 @@ export function namesIn(folder: string): string[] {
     return readdirSync(folder);
   } catch {
     return [];
-  }
-}
-
-export function isFolder(path: string): boolean {
-  try {
-    return statSync(path).isDirectory();
-  } catch {
-    return false;
   }
 }
 

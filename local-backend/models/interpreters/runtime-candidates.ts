@@ -1,10 +1,11 @@
 // Finds the Python installations of this machine that already have what a model worker needs. It looks into the folders
 // that the user named and those right beside them, and starts nothing.
-import { existsSync, readdirSync, realpathSync, statSync } from 'node:fs';
+import { existsSync, readdirSync, realpathSync } from 'node:fs';
 import { basename, dirname, isAbsolute, join, resolve } from 'node:path';
 import { isNonBlank } from '../../../config/contracts/json-values.ts';
 import { comparablePath, isSamePath } from '../../files/contained-path.ts';
-import { configuredPackageDirectories, isFolder, namesIn } from './package-folders.ts';
+import { isFile, isFolder } from '../../files/path-facts.ts';
+import { configuredPackageDirectories, namesIn } from './package-folders.ts';
 
 const MAX_FOUND = 32;
 const MAX_DEPTH = 4;
@@ -163,14 +164,6 @@ function packagesIn(folder: string, tracked: readonly string[]): string[] {
       (entry) => entry === wanted || (entry.startsWith(`${wanted}-`) && entry.endsWith('.dist-info')),
     );
   });
-}
-
-function isFile(path: string): boolean {
-  try {
-    return statSync(path).isFile();
-  } catch {
-    return false;
-  }
 }
 
 const slashed = (path: string) => path.replaceAll('\\', '/');

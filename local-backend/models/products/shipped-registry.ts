@@ -18,8 +18,6 @@ export interface ShippedRegistry {
   readonly signature: string;
 }
 
-export type ModelProductBundleReader = ReturnType<typeof createModelProductBundleReader>;
-
 interface Base {
   readonly signature: string;
   readonly text: string;

@@ -1,7 +1,7 @@
 // Proves that a catalogued weight file is what the registry declares, and keeps the proof for as long as the file stays
 // untouched. No tensor is loaded, and no process started.
 import { hash } from 'node:crypto';
-import { lstatSync, readFileSync } from 'node:fs';
+import { lstatSync } from 'node:fs';
 import { extname, join, resolve } from 'node:path';
 import { callerText, failureOf } from '../../../config/contracts/failure.ts';
 import { isDigest, isObject } from '../../../config/contracts/json-values.ts';
@@ -17,6 +17,7 @@ import {
 } from '../../../config/contracts/models/weights/weight-inspection.ts';
 import { matchWeightStructure } from '../../../config/contracts/models/weights/weight-structure.ts';
 import { ensureContained } from '../../files/contained-path.ts';
+import { smallJsonOf } from '../../files/path-facts.ts';
 import { PayloadFiles } from '../../repositories/database/payload-files.ts';
 import { createProjectFileLock } from '../../repositories/projects/project-lock.ts';
 import {
@@ -69,10 +70,8 @@ export function createModelWeightInspectionService(
   ): ModelWeightReceipt | undefined {
     ensureContained(root, catalogs);
     const file = payloads.target(indexPath(id));
-    const found = lstatSync(file, { throwIfNoEntry: false });
-    if (!found) return undefined;
-    const index =
-      found.isFile() && found.size <= MAX_INDEX_BYTES ? parsed(readFileSync(file, 'utf8')) : undefined;
+    if (!lstatSync(file, { throwIfNoEntry: false })) return undefined;
+    const index = smallJsonOf(file, MAX_INDEX_BYTES);
     if (!isObject(index) || typeof index.identity !== 'string' || typeof index.receiptRef !== 'string') {
       throw new Error(RECEIPT_INVALID);
     }
@@ -265,14 +264,6 @@ const extensionOf = ({ filePath, name }: IndexedModel): string =>
   extname(filePath || name || '')
     .slice(1)
     .toLowerCase();
-
-function parsed(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
-}
 
 function identityVerdict(expected: string | undefined, found: string | undefined) {
   if (!expected) return 'not-declared';

@@ -11,6 +11,7 @@ import {
 } from '../../../../config/contracts/models/adapter-manifest.ts';
 import { configurationDefaults } from '../../../../config/contracts/values/configuration-fields.ts';
 import { sha256 } from '../../../files/catalog-files.ts';
+import { isFile } from '../../../files/path-facts.ts';
 import { validateAdapterManifest } from '../adapter-manifest.ts';
 import {
   QWEN_TTS_CLONE_RUNTIME_SCHEMA,
@@ -213,8 +214,4 @@ function speakerCatalog(
     ...(preferred === undefined ? { voiceRequired: false } : { defaultVoiceId: preferred }),
     ...(capabilities && { capabilities }),
   };
-}
-
-function isFile(path: string): boolean {
-  return statSync(path, { throwIfNoEntry: false })?.isFile() === true;
 }
