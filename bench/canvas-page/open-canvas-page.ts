@@ -5,7 +5,6 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { extname, join } from 'node:path';
-import react from '@vitejs/plugin-react';
 import puppeteer, { type Browser, type Page } from 'puppeteer-core';
 import { build } from 'vite';
 import { installedBrowser } from '../../desktop/runtime/installed-browser.mjs';
@@ -27,18 +26,11 @@ export const WINDOW = { width: 1280, height: 720 };
 export async function openCanvasPages(root = import.meta.dirname, args: string[] = []): Promise<CanvasPages> {
   const folder = mkdtempSync(join(tmpdir(), 'fabrio-canvas-'));
   await build({
+    // Built as the workspace is, from another folder.
+    configFile: join(import.meta.dirname, '../../vite.config.ts'),
     root,
-    base: './',
-    configFile: false,
     logLevel: 'error',
-    plugins: [react()],
-    build: {
-      outDir: folder,
-      emptyOutDir: true,
-      target: 'chrome120',
-      chunkSizeWarningLimit: 4000,
-      reportCompressedSize: false,
-    },
+    build: { outDir: folder, emptyOutDir: true, reportCompressedSize: false },
   });
   const server = createServer(async (request, response) => {
     const { pathname } = new URL(request.url ?? '/', 'http://page');
