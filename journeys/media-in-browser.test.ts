@@ -1,6 +1,6 @@
 // Media in a plain browser: uploaded once, played from where one jumps to, copied to another project and deleted.
 import assert from 'node:assert/strict';
-import { globSync, writeFileSync } from 'node:fs';
+import { globSync, rmSync, writeFileSync } from 'node:fs';
 import { after, before, test } from 'node:test';
 import type { ElementHandle, Page } from 'puppeteer-core';
 import { createTestMedia } from '../local-backend/media/test-media.ts';
@@ -66,4 +66,21 @@ test('an asset is copied to another project by the browser itself, then deleted 
   await click('canvas.assets-delete-apply');
   await until(() => storedFiles().every((path) => !path.endsWith('.png')), 'the end of the file');
   assert.equal(storedFiles('sequel').length, 1);
+});
+
+test('a picture whose file is gone says so, and is found again', async () => {
+  const picture = media.make('d.png', '-f', 'lavfi', '-i', 'testsrc2=s=300x200', '-frames:v', '1');
+  await upload(picture);
+  await hasText('批量放置 1 个节点，新建 1 个资产');
+  for (const path of storedFiles()) if (path.endsWith('.png')) rmSync(path);
+  await page.reload();
+  const [chooser] = await Promise.all([
+    page.waitForFileChooser(),
+    page.locator('::-p-xpath(//button[contains(., "找回资产")])').click(),
+  ]);
+  await chooser.accept([picture]);
+  await page.waitForFunction(
+    () =>
+      (document.querySelector('.media-card-stage > img') as HTMLImageElement | null)?.naturalWidth === 300,
+  );
 });

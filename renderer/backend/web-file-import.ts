@@ -20,6 +20,9 @@ export interface WebFileImport extends Fields {
   items: WebFileItem[];
 }
 
+/** What a server takes of one file. */
+const LARGEST_UPLOAD = 32 * 1024 * 1024;
+
 type Send = (request: LocalBackendRequest) => Promise<unknown>;
 
 const post = (path: string, body: Fields): LocalBackendRequest => ({ method: 'POST', path, body });
@@ -29,6 +32,11 @@ export async function importWebFiles(
   payload: WebFileImport,
   fromPhone: boolean,
 ): Promise<unknown> {
+  // Told before anything is read: what the server would refuse may take minutes to get there.
+  for (const { file } of payload.items) {
+    if (file.size === 0) throw new Error('upload_size_invalid');
+    if (file.size > LARGEST_UPLOAD) throw new Error('upload_too_large_for_browser');
+  }
   const [first] = payload.items;
   if (fromPhone && first && payload.items.length === 1 && (first.replaceEmptyNode || first.attachOnly)) {
     return importFromPhone(send, payload, first);

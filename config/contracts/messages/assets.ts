@@ -60,6 +60,10 @@ export const ASSET_MESSAGES: MessageTable = {
   ],
   asset_import_replace_target_missing: ['目标节点已不在画布上。', 'That node is no longer on the canvas.'],
   upload_size_invalid: ['文件为空或过大，无法上传。', 'The file is empty or too large to upload.'],
+  upload_too_large_for_browser: [
+    '浏览器中每个文件最多 32 MB。更大的文件请在桌面应用中导入。',
+    'A browser uploads files of up to 32 MB. Import larger ones in the desktop application.',
+  ],
   upload_commit_items_invalid: ['一次最多上传 30 个文件。', 'Upload up to 30 files at once.'],
   upload_staging_file_invalid: [
     '上传的文件已失效，请重新上传。',
