@@ -5,6 +5,7 @@ import {
   mkdirSync,
   mkdtempSync,
   readFileSync,
+  renameSync,
   rmSync,
   symlinkSync,
   truncateSync,
@@ -53,6 +54,13 @@ test('models are listed from the folders of the user, who keeps them when a chan
   assert.deepEqual(
     listed.map(({ id, category }: Answer) => [id, category]),
     [['local:1bbd382d273bf7b7e91f10f9', 'checkpoint']],
+  );
+  mkdirSync(join(models, 'loras'));
+  renameSync(join(models, 'checkpoints/a.safetensors'), join(models, 'loras/a.safetensors'));
+  const [moved] = (await configure([models])).models;
+  assert.deepEqual(
+    [moved.id, moved.category, moved.formerPaths],
+    [listed[0].id, 'lora', [join(models, 'checkpoints/a.safetensors')]],
   );
 });
 
