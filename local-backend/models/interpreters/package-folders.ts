@@ -11,6 +11,8 @@ const MAX_LINES = 128;
 
 export function configuredPackageDirectories(executable: string): string[] {
   const folder = dirname(executable);
+  // The interpreter lies in it: an empty list means that it can't be listed.
+  if (namesIn(folder).length === 0) return [];
   const installation = basename(folder).toLowerCase() === 'scripts' ? dirname(folder) : folder;
   const folders = new Set([join(installation, 'Lib', 'site-packages')]);
   for (const file of pathFilesOf(folder)) {
