@@ -247,3 +247,38 @@ test('Nodes copied in one project are pasted in another, right after it was open
   await until(async () => (await stored('target')).length === 2, 'the pasted nodes');
   await page.close();
 });
+
+test('What the search finds is written in at once, and carries its tags in sight', async () => {
+  const page = await openProject('found', [textNode('a', 0, 'here'), textNode('b', 5000, 'far away')]);
+  await page.waitForSelector(card('a'));
+  await press(page, 'Control', 'k');
+  await page.waitForSelector('.global-search input:focus');
+  await page.keyboard.type('far away');
+  await page.waitForSelector('.global-search [aria-selected="true"]::-p-text(far away)');
+  await page.keyboard.press('Enter');
+  await page.waitForSelector(`${card('b')}.selected`);
+  await page.waitForSelector('.native-canvas:focus');
+  await page.keyboard.press('Enter');
+  await page.waitForSelector(`${card('b')} ${field}:focus`);
+  await page.keyboard.type(', and near');
+  await page.keyboard.press('Escape');
+  await page.locator('[data-action-ui-id="canvas.tags"]').click();
+  await page.locator('.tag-apply').click();
+  await page.waitForSelector(`${card('b')} .node-card-tags > li`);
+  await until(async () => (await stored('found'))[1]!.data.text === 'far away, and near', 'the words');
+  await page.close();
+});
+
+test('Who comes back to the window finds the projects and canvases that were added meanwhile', async () => {
+  const page = await openProject('listed', [textNode('a', 0, 'x')]);
+  const initialDocument = { version: 1, title: 'made elsewhere', nodes: [], edges: [] };
+  await setup.request('/api/projects', { projectId: 'elsewhere', initialDocument });
+  await page.evaluate(() => window.dispatchEvent(new Event('focus')));
+  await page.locator('[aria-label="展开made elsewhere"]').click();
+  await page.waitForSelector('[data-action-ui-id="shell.sidebar.canvas.elsewhere"]');
+  const canvas = { canvasId: 'elsewhere-c1', displayName: 'Second' };
+  await setup.request('/api/projects/elsewhere/canvases', canvas);
+  await page.evaluate(() => window.dispatchEvent(new Event('focus')));
+  await page.waitForSelector('[data-action-ui-id="shell.sidebar.canvas.elsewhere-c1"]');
+  await page.close();
+});
