@@ -86,6 +86,19 @@ async function bringIn(path: string): Promise<void> {
   await (input as ElementHandle<HTMLInputElement>).uploadFile(path);
 }
 
+/** Whether anybody could write on what was open while it was on its way: such words would be lost. */
+async function watchMoves(): Promise<string[]> {
+  const seen: string[] = [];
+  await page.setRequestInterception(true);
+  page.on('request', async (request) => {
+    if (request.method() === 'POST' && request.url().endsWith('/move')) {
+      seen.push((await page.evaluate(() => document.documentElement.inert)) ? 'blocked' : 'open');
+    }
+    await request.continue();
+  });
+  return seen;
+}
+
 async function chooseInMenu(name: string, entry: string, kind = 'project'): Promise<void> {
   const row = await page.waitForSelector(
     `::-p-xpath(//*[@data-row="${kind}"][.//button[normalize-space()="${name}"]])`,
@@ -226,6 +239,7 @@ test('a canvas goes to another project and is shown there', async () => {
     {},
     canvas,
   );
+  const movesSeen = await watchMoves();
   await press(withText('*[@role="menuitem"]', '移动到项目…'));
   await press(withText('*[@role="menuitem"]', '短片'));
   await isOpen('long');
@@ -238,4 +252,6 @@ test('a canvas goes to another project and is shown there', async () => {
   await answer('final');
   await isOpen('final');
   await page.waitForSelector(`${canvas}[aria-current="page"]`);
+  assert.deepEqual(movesSeen, ['blocked', 'blocked']);
+  assert.equal(await page.evaluate(() => document.documentElement.inert), false);
 });

@@ -1,4 +1,4 @@
-// While a window saves itself to close, nobody may start new work in it.
+// While a window saves itself to close, or what is open in it goes elsewhere, nobody may start new work there.
 import { isPersistencePreparing, onPersistencePreparationChange } from './persistence-registry.ts';
 
 const BLOCKED = [
@@ -15,35 +15,44 @@ const BLOCKED = [
   'cut',
 ];
 
-export function installPersistenceInputBlock(page: Window): () => void {
-  const root = page.document.documentElement;
-  let inertBefore: boolean | null = null;
+/** Several may block the same page: it takes input again once all of them are done. */
+const blocks = new WeakMap<HTMLElement, { count: number; inertBefore: boolean }>();
 
-  function swallow(event: Event): void {
-    if (!isPersistencePreparing()) return;
+/** Until the answer is called. Ask the user nothing meanwhile. */
+export function blockInput(page: Window): () => void {
+  const root = page.document.documentElement;
+  const block = blocks.get(root) ?? { count: 0, inertBefore: root.inert };
+  blocks.set(root, block);
+  block.count += 1;
+  root.inert = true;
+  const swallow = (event: Event) => {
     event.preventDefault();
     event.stopPropagation();
-  }
-
-  function apply(): void {
-    if (isPersistencePreparing()) {
-      inertBefore ??= root.inert;
-      root.inert = true;
-    } else restore();
-  }
-
-  function restore(): void {
-    if (inertBefore === null) return;
-    root.inert = inertBefore;
-    inertBefore = null;
-  }
-
+  };
   for (const name of BLOCKED) page.addEventListener(name, swallow, true);
+  return () => {
+    for (const name of BLOCKED) page.removeEventListener(name, swallow, true);
+    block.count -= 1;
+    if (block.count > 0) return;
+    blocks.delete(root);
+    root.inert = block.inertBefore;
+  };
+}
+
+export function installPersistenceInputBlock(page: Window): () => void {
+  let release: (() => void) | undefined;
+  const restore = () => {
+    release?.();
+    release = undefined;
+  };
+  const apply = () => {
+    if (isPersistencePreparing()) release ??= blockInput(page);
+    else restore();
+  };
   const unsubscribe = onPersistencePreparationChange(apply);
   apply();
   return () => {
     unsubscribe();
-    for (const name of BLOCKED) page.removeEventListener(name, swallow, true);
     restore();
   };
 }

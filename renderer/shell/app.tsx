@@ -4,12 +4,13 @@ import { getLocalBackend } from '../backend/local-backend.ts';
 import { type Translate, translateText } from '../i18n/translate.ts';
 import { saveFile } from '../media/save-file.ts';
 import { createPreviewPublisher } from '../model/preview/preview-publisher.ts';
+import { blockInput } from '../persistence/input-block.ts';
 import { useWorkspacePersistenceHandshake } from '../persistence/use-workspace-persistence-handshake.ts';
 import { AppearanceRoot } from '../settings/appearance-root.tsx';
 import { type AppearanceStore, createAppearanceStore } from '../settings/appearance-store.ts';
 import { createSavingSettings } from '../settings/saving-settings.ts';
 import { confirmAction, showAlert } from '../ui/notices/alerts.ts';
-import { showToast } from '../ui/notices/toasts.ts';
+import { showToast, tellWhenLong } from '../ui/notices/toasts.ts';
 import { createActionRunner } from './action-runner.ts';
 import { AppShell } from './app-shell.tsx';
 import { watchApplicationStartup } from './application-readiness.ts';
@@ -48,6 +49,14 @@ function startApplication() {
       new Date(time).toLocaleString(appearance.current().language === 'en' ? 'en' : 'zh-CN'),
     notifyError(error) {
       if (!isCancelled(error)) showToast(projectFailure(error), { tone: 'error' });
+    },
+    holdInput() {
+      const release = blockInput(window);
+      const endNotice = tellWhenLong('请稍候…');
+      return () => {
+        endNotice();
+        release();
+      };
     },
     confirmLeavingEditor: () =>
       confirmAction({ title: '切换项目', text: '当前插件编辑器有未保存更改，仍要切换项目吗？' }),

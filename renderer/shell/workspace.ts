@@ -28,6 +28,8 @@ export interface WorkspaceHost {
   /** A point in time, as the user reads it. */
   timeText(time: number): string;
   notifyError(error: unknown): void;
+  /** Nobody can work in the window until the answer is called. */
+  holdInput(): () => void;
   confirmLeavingEditor(): Promise<boolean>;
   /** The open canvas can't be saved; the user may leave it all the same. */
   confirmLeavingUnsaved(error: unknown): Promise<boolean>;
@@ -42,6 +44,8 @@ export interface Workspace {
   readonly open: StoreApi<{ canvas: CanvasStore }>;
   selectProject(projectId: string): void;
   openCanvas(projectId: string, canvasId: string): Promise<void>;
+  /** To another project. When it is open here, the window follows it there. */
+  moveCanvas(projectId: string, canvasId: string, targetProjectId: string): Promise<void>;
   /** Reads the lists again that somebody else has changed. */
   refreshLists(change: ListChange): void;
   /** Saves the open canvas, or connects it again, and tells the user how that went. */
@@ -95,6 +99,7 @@ export function createWorkspace(host: WorkspaceHost): Workspace {
     projectRevision: () => canvas().getState().projectRevision,
     flushPendingChanges,
     saveBeforeLeaving,
+    holdInput: host.holdInput,
     confirmLeavingEditor: host.confirmLeavingEditor,
     untitled: () => host.text('未命名项目'),
   });
@@ -222,6 +227,20 @@ export function createWorkspace(host: WorkspaceHost): Workspace {
       requestCanvasOpen(projectId, canvasId);
       // The request waits for the project.
       if (projectId === activeId() && status() === 'unavailable') await save();
+    },
+    async moveCanvas(projectId, canvasId, targetProjectId) {
+      const isShown = canvas().projectId === projectId && canvas().canvasId === canvasId;
+      if (!isShown) return directory.moveCanvas(projectId, canvasId, targetProjectId);
+      if (!(await catalog.confirmProjectTransition())) throw new Error('PROJECT_MOVE_CANCELLED');
+      // What is written while the canvas moves would find it gone.
+      const release = host.holdInput();
+      try {
+        await flushPendingChanges();
+        await directory.moveCanvas(projectId, canvasId, targetProjectId);
+        requestCanvasOpen(targetProjectId, canvasId);
+      } finally {
+        release();
+      }
     },
     refreshLists,
     save,

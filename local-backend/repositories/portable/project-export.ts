@@ -218,7 +218,8 @@ function newestConversations({ image, payloadFiles }: ProjectStore) {
   };
 }
 
-function fileNameOf(title: string | undefined): string {
-  const name = (title || '').replace(FORBIDDEN_IN_NAMES, '_').slice(0, MAX_FILE_NAME).trim();
+/** No rule says that a stored title is a text. */
+function fileNameOf(title: unknown): string {
+  const name = textOf(title).replace(FORBIDDEN_IN_NAMES, '_').slice(0, MAX_FILE_NAME).trim();
   return `${name || 'Fabrio工程'}.fbos`;
 }

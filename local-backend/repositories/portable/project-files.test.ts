@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
 import { canvas, openTestProject, textNode } from '../database/test-project.ts';
 import { canvasOf, killedAt, launcher, makeFilm, openTestManager, projectsIn } from '../manager/test-film.ts';
 import { exportProjectFile } from './project-export.ts';
@@ -167,6 +168,15 @@ test('a backup replaces the last one, and no failure harms it', async (t) => {
     directory: '',
     isDefault: true,
   });
+});
+
+test('a project whose title is no text is kept and can be imported', async (t) => {
+  const { manager } = openTestManager(t);
+  const document = { ...canvas(textNode('a')), title: 2049 } as unknown as CanvasDocument;
+  await manager.createProject('film', document);
+  const { content, fileName } = await manager.exportProjectFile('film', {});
+  assert.equal(fileName, 'Fabrio工程.fbos');
+  assert.equal((await manager.importProjectFile({ content })).document.nodes[0]?.id, 'a');
 });
 
 test('a project with more chats than a file holds is still backed up, with the newest', (t) => {

@@ -1,7 +1,7 @@
 // A project's first document, its name and its group.
 import { resolve } from 'node:path';
 import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
-import { hasControlCharacter } from '../../../config/contracts/json-values.ts';
+import { hasControlCharacter, textOf } from '../../../config/contracts/json-values.ts';
 import type { RevisionConflict, StoreWriteResult } from '../../../config/contracts/project-answers.ts';
 import { isInside } from '../../files/contained-path.ts';
 import { readSnapshot, requireSnapshot, snapshotPayload, writeSnapshot } from '../canvases/snapshots.ts';
@@ -49,7 +49,7 @@ export function bootstrap(store: ProjectStore, initialDocument: CanvasDocument):
     writeSnapshot(store, 1, document, now);
     db.run(
       'UPDATE project_info SET display_name = ?, group_name = NULL, updated_at = ? WHERE id = 1',
-      tidy(document.title?.replace(/\p{Cc}+/gu, ' ')).slice(0, MAX_NAME_LENGTH) || projectId,
+      tidy(textOf(document.title).replace(/\p{Cc}+/gu, ' ')).slice(0, MAX_NAME_LENGTH) || projectId,
       now,
     );
     syncReadModels(store, document, now);

@@ -29,6 +29,7 @@ export const WORKSPACE_ENGLISH: Readonly<Record<string, string>> = {
     'A project that can’t be read is no longer listed. Its files stay as they are.',
   '已移出项目库，文件保留在“_quarantine”文件夹。':
     'Moved out of the list. Its files are in the folder “_quarantine”.',
+  '请稍候…': 'One moment…',
   移动创作页: 'Move canvas',
   '移动到项目…': 'Move to project…',
   '已移动创作页。': 'The canvas was moved.',

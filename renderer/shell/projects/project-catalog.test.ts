@@ -38,6 +38,7 @@ async function openCatalog(context: TestContext, ...projectIds: string[]) {
     projectRevision: () => window.revision,
     flushPendingChanges: async () => {},
     saveBeforeLeaving: async () => {},
+    holdInput: () => () => {},
     confirmLeavingEditor: async () => window.leaves,
     untitled: () => '未命名项目',
   });

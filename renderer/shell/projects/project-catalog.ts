@@ -27,6 +27,8 @@ export interface ProjectCatalogHost {
   flushPendingChanges(): Promise<void>;
   /** The same before another project is opened: the user may go although it failed. */
   saveBeforeLeaving(): Promise<unknown>;
+  /** Nobody can edit the open canvas until the answer is called. */
+  holdInput(): () => void;
   /** Asks the user; called only when a plug-in editor holds unsaved changes. */
   confirmLeavingEditor(): Promise<boolean>;
   /** What a project is called that nobody has named. */
@@ -205,14 +207,19 @@ export function createProjectCatalog(host: ProjectCatalogHost): ProjectCatalog {
       return projectId;
     }),
     moveProject: guarded(async (projectId, nextProjectId) => {
-      if (projectId === activeId()) {
-        if (!(await confirmProjectTransition())) throw new Error('PROJECT_MOVE_CANCELLED');
-        await host.flushPendingChanges();
+      const isActive = projectId === activeId();
+      if (isActive && !(await confirmProjectTransition())) throw new Error('PROJECT_MOVE_CANCELLED');
+      // What is written while the id changes would be stored under the former one, which is gone.
+      const release = isActive ? host.holdInput() : () => {};
+      try {
+        if (isActive) await host.flushPendingChanges();
+        const move = operation('projectMove', 'PROJECT_MOVE_AUTHORITY_UNAVAILABLE');
+        const answer = await move({ projectId, nextProjectId });
+        if (!answer?.ok || answer.projectId !== nextProjectId) throw new Error('PROJECT_MOVE_RESULT_INVALID');
+        if (projectId === activeId()) active.setActiveProjectId(nextProjectId);
+      } finally {
+        release();
       }
-      const move = operation('projectMove', 'PROJECT_MOVE_AUTHORITY_UNAVAILABLE');
-      const answer = await move({ projectId, nextProjectId });
-      if (!answer?.ok || answer.projectId !== nextProjectId) throw new Error('PROJECT_MOVE_RESULT_INVALID');
-      if (projectId === activeId()) active.setActiveProjectId(nextProjectId);
       reloadProjectCatalog();
     }),
     renameProject: guarded(async (projectId, displayName) => {

@@ -95,14 +95,9 @@ export function createSidebarOperations(workspace: Workspace, run: ActionRunner)
         if (isOpen) await workspace.openCanvas(projectId, projectId);
       }),
     handleMoveCanvas: ({ projectId }, canvasId, target) =>
-      runWithNotice('移动创作页', '已移动创作页。', async () => {
-        const { canvas } = workspace.open.getState();
-        const isOpen = canvas.projectId === projectId && canvas.canvasId === canvasId;
-        // What is open here is stored first, and shown again where it went.
-        if (isOpen) await canvas.flushPendingChanges();
-        await directory.moveCanvas(projectId, canvasId, target.projectId);
-        if (isOpen) await workspace.openCanvas(target.projectId, canvasId);
-      }),
+      runWithNotice('移动创作页', '已移动创作页。', () =>
+        workspace.moveCanvas(projectId, canvasId, target.projectId),
+      ),
     handleMoveProject: (projectId, nextProjectId) =>
       run('更改项目标识', () => catalog.moveProject(projectId, nextProjectId)),
     handleQuarantineProject: (projectId) =>
