@@ -72,6 +72,7 @@ before(async () => {
   registerWindowIpc({
     ipc,
     app: runtime.app,
+    shell: runtime.shell,
     createWindow: workspace.createWindow,
     windows: workspace.windows,
     getPersistenceLifecycle: () => lifecycle,

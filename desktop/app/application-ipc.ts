@@ -21,7 +21,7 @@ import { desktopRendererSource } from './workspace-windows.ts';
 
 export interface ApplicationIpcCollaborators
   extends SettingsIpcCollaborators,
-    WindowIpcCollaborators,
+    Omit<WindowIpcCollaborators, 'shell'>,
     RuntimeIpcCollaborators {
   runtime: DesktopRuntime;
   ipc: KnowingIpc;
@@ -47,7 +47,7 @@ export function registerDesktopApplicationIpc(collaborators: ApplicationIpcColla
   registerMediaStreamsIpc(collaborators);
   registerWebPageIpc({ ...collaborators, broadcast: runtime.windows.broadcast });
   ipc.handle(CHANNELS.followedProjects, (_sender, projects) => followProjects(projects));
-  registerWindowIpc(collaborators);
+  registerWindowIpc({ ...collaborators, shell: runtime.shell });
   registerSettingsIpc(collaborators);
   registerMediaProviderIpc({ ...collaborators, userData: runtime.app.path('userData') });
   registerDesktopRuntimeIpc(collaborators);

@@ -1,12 +1,15 @@
 // The channels by which a page acts on its own window and on the application.
 import { CHANNELS } from '../../config/contracts/ipc-channels.ts';
+import { objectOf } from '../../config/contracts/json-values.ts';
 import type { AppWindow, DesktopRuntime, IpcRegistry, Sender } from '../runtime/desktop-runtime.ts';
+import { revealPath } from './reveal-path.ts';
 import type { DesktopPersistenceLifecycle } from './save-handshake/save-handshake-types.ts';
 
 export interface WindowIpcCollaborators {
   /** The persistence-aware one. */
   ipc: Pick<IpcRegistry, 'handle'>;
   app: Pick<DesktopRuntime['app'], 'quit'>;
+  shell: Pick<DesktopRuntime['shell'], 'openPath' | 'revealFile'>;
   /** Opens another workspace window. */
   createWindow(): Promise<unknown>;
   windows: ReadonlySet<unknown>;
@@ -16,6 +19,7 @@ export interface WindowIpcCollaborators {
 export function registerWindowIpc({
   ipc,
   app,
+  shell,
   createWindow,
   windows,
   getPersistenceLifecycle,
@@ -57,6 +61,7 @@ export function registerWindowIpc({
     app.quit();
     return { quitting: true };
   });
+  ipc.handle(CHANNELS.revealPath, (_sender, payload) => revealPath(shell, objectOf(payload).path));
   return { senderWindow };
 }
 

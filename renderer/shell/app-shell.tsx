@@ -20,7 +20,7 @@ import { useShellShortcuts } from './layout/use-shell-shortcuts.ts';
 import { ProjectDetailPage, type ProjectDetailTarget } from './project-detail/project-detail-page.tsx';
 import { BackupSettings } from './projects/backup-settings.tsx';
 import { CANVAS_OPEN_EVENT } from './projects/canvas-directory.ts';
-import { ProjectImportInput, projectFileEntries } from './projects/project-file-menu.tsx';
+import { ProjectFileInputs, projectFileEntries } from './projects/project-file-menu.tsx';
 import type { ProjectFiles } from './projects/project-files.ts';
 import { GlobalSearchDialog, useGlobalSearch } from './search/global-search-dialog.tsx';
 import { type Expansion, Sidebar } from './sidebar/sidebar.tsx';
@@ -155,7 +155,7 @@ export function AppShell({ workspace, operations, appearance, saving, files }: A
         fileEntries={projectFileEntries({ operations, files, onSave: () => requestSave(workspace) })}
         canvasLook={canvasLook}
       />
-      <ProjectImportInput files={files} />
+      <ProjectFileInputs files={files} operations={operations} />
       <SidebarDrawer
         {...sidebar}
         open={isDrawerOpen && mode !== 'full'}

@@ -39,6 +39,7 @@ export const PROJECT_MESSAGES: MessageTable = {
   project_group_unanswered: ['分组变更未返回结果', 'The group was not changed'],
   project_group_refused: ['后端拒绝分组变更', 'The group was not changed'],
   project_folder_unknown: ['后端未返回项目目录', 'The folder is not known'],
+  path_reveal_unavailable: ['文件或文件夹已不存在。', 'The file or folder is gone.'],
   project_not_found: ['项目已不存在。', 'The project is gone.'],
   project_database_corrupt: DAMAGED,
   project_database_integrity_failed: DAMAGED,

@@ -1,5 +1,6 @@
 import { ArchiveRestore, FileDown, FileUp, Plus, Save } from 'lucide-react';
 import type { ChangeEvent } from 'react';
+import { getLocalBackend } from '../../backend/local-backend.ts';
 import { askText } from '../../ui/notices/alerts.ts';
 import type { MenuEntry } from '../../ui/surfaces/menu.tsx';
 import type { SidebarOperations } from '../sidebar/sidebar-operations.ts';
@@ -12,6 +13,7 @@ export interface ProjectFileEntriesProps {
 }
 
 const INPUT_ID = 'project-import-input';
+const ARCHIVE_INPUT_ID = 'project-archive-input';
 
 /** What can be done with the project as a file. */
 export function projectFileEntries({ operations, files, onSave }: ProjectFileEntriesProps): MenuEntry[] {
@@ -53,10 +55,16 @@ export function projectFileEntries({ operations, files, onSave }: ProjectFileEnt
       icon: ArchiveRestore,
       actionId: 'shell.file.restore-archive',
       async onSelect() {
+        // Only the application learns where a picked file lies.
+        if (getLocalBackend()?.resolveSelectedFilePath) {
+          document.getElementById(ARCHIVE_INPUT_ID)?.click();
+          return;
+        }
         const path = await askText({
           title: '恢复归档',
           text: '归档位于项目库的“_archives”文件夹。',
           label: '归档文件的完整路径',
+          value: await operations.likelyArchive(),
         });
         if (path) await operations.handleRestoreArchive(path);
       },
@@ -64,13 +72,36 @@ export function projectFileEntries({ operations, files, onSave }: ProjectFileEnt
   ];
 }
 
-/** The browser's way to a file of the user. */
-export function ProjectImportInput({ files }: Pick<ProjectFileEntriesProps, 'files'>) {
-  const onChange = ({ target }: ChangeEvent<HTMLInputElement>) => {
-    const [file] = target.files ?? [];
-    // The same file can be picked again.
-    target.value = '';
-    if (file) void files.importFile(file);
+/** The way to files of the user: a project to import, or an archive. */
+export function ProjectFileInputs({ files, operations }: Omit<ProjectFileEntriesProps, 'onSave'>) {
+  const picked = (use: (file: File) => void) => {
+    return ({ target }: ChangeEvent<HTMLInputElement>) => {
+      const [file] = target.files ?? [];
+      // The same file can be picked again.
+      target.value = '';
+      if (file) use(file);
+    };
   };
-  return <input id={INPUT_ID} type="file" accept=".fbos,.json" hidden onChange={onChange} />;
+  const restore = async (file: File) => {
+    const path = await getLocalBackend()?.resolveSelectedFilePath?.(file);
+    await operations.handleRestoreArchive(path ?? '');
+  };
+  return (
+    <>
+      <input
+        id={INPUT_ID}
+        type="file"
+        accept=".fbos,.json"
+        hidden
+        onChange={picked((file) => void files.importFile(file))}
+      />
+      <input
+        id={ARCHIVE_INPUT_ID}
+        type="file"
+        accept=".quillion-archive"
+        hidden
+        onChange={picked((file) => void restore(file))}
+      />
+    </>
+  );
 }

@@ -1,7 +1,7 @@
 // What the sidebar does with projects and canvases. Each failure is reported under the label of its command.
 import { finding, thrown } from '../../../config/contracts/failure.ts';
 import type { ProjectSummary } from '../../../config/contracts/project-answers.ts';
-import { showAlert } from '../../ui/notices/alerts.ts';
+import { confirmAction, showAlert } from '../../ui/notices/alerts.ts';
 import { showToast } from '../../ui/notices/toasts.ts';
 import type { ActionRunner } from '../action-runner.ts';
 import type { ProjectDeletions } from '../projects/project-catalog.ts';
@@ -28,11 +28,14 @@ export interface SidebarOperations {
   handleMoveProject(projectId: string, nextProjectId: string): Promise<boolean>;
   handleQuarantineProject(projectId: string): Promise<boolean>;
   handleArchiveProject(projectId: string): Promise<boolean>;
+  /** The archive made last in this window, else the folder of archives; nothing where it is not known. */
+  likelyArchive(): Promise<string>;
   handleRestoreArchive(archivePath: string): Promise<boolean>;
 }
 
 export function createSidebarOperations(workspace: Workspace, run: ActionRunner): SidebarOperations {
   const { catalog, directory, backend } = workspace;
+  let lastArchive = '';
 
   /** What the command answers when it worked, said as a notice. */
   const runWithNotice = async (label: string, notice: string, action: () => Promise<unknown>) => {
@@ -105,12 +108,27 @@ export function createSidebarOperations(workspace: Workspace, run: ActionRunner)
         catalog.quarantineProject(projectId),
       ),
     async handleArchiveProject(projectId) {
-      let archivePath = '';
       const isDone = await run('归档项目', async () => {
-        ({ archivePath } = await catalog.archiveProject(projectId));
+        lastArchive = (await catalog.archiveProject(projectId)).archivePath;
       });
-      if (isDone) await showAlert(finding('project_archived', { path: archivePath }), '归档项目');
-      return isDone;
+      if (!isDone) return false;
+      const text = finding('project_archived', { path: lastArchive });
+      const reveal = backend()?.revealPath;
+      if (!reveal) await showAlert(text, '归档项目');
+      else {
+        const labels = { confirmLabel: '打开所在文件夹', cancelLabel: '知道了' };
+        if (await confirmAction({ title: '归档项目', text, ...labels })) await reveal(lastArchive);
+      }
+      return true;
+    },
+    async likelyArchive() {
+      if (lastArchive) return lastArchive;
+      const { projectId } = workspace.open.getState().canvas;
+      const project = await backend()
+        ?.projectDiagnostics?.({ projectId })
+        .catch(() => undefined);
+      const [, root, separator] = /^(.*([/\\]))[^/\\]+$/.exec(project?.projectDirectory ?? '') ?? [];
+      return root ? `${root}_archives${separator}` : '';
     },
     handleRestoreArchive: (archivePath) =>
       runWithNotice('恢复归档', '已恢复项目。', () => catalog.restoreProjectArchive(archivePath)),
