@@ -14,6 +14,10 @@ import { removeFolder } from './remove-folder.ts';
 import { until } from './until.ts';
 
 export interface ApplicationSetup extends Hand {
+  /** The home of its user, with all that it writes. */
+  folder: string;
+  /** Of the next start. */
+  environment: NodeJS.ProcessEnv;
   /** Starts the application; answers the page of its window once that is in sight. */
   start(): Promise<Page>;
   /** Starts it once more beside the running one; answers the code with which that start ends. */
@@ -29,7 +33,7 @@ export async function openApplicationSetup(): Promise<ApplicationSetup> {
   await buildPage();
   const folder = mkdtempSync(join(tmpdir(), 'fabrio-application-'));
   const display = await openVirtualDisplay();
-  const environment = {
+  const environment: NodeJS.ProcessEnv = {
     ...process.env,
     ...display.env,
     HOME: folder,
@@ -44,6 +48,8 @@ export async function openApplicationSetup(): Promise<ApplicationSetup> {
 
   return {
     ...hand,
+    folder,
+    environment,
     async start() {
       const port = await freePort();
       host = spawn(process.execPath, [...command, `--remote-debugging-port=${port}`], {

@@ -66,6 +66,11 @@ const TEST_TOOLS = [
   { label: 'Python 3', found: () => programOnPath('python3'), apt: 'python3' },
   { label: 'a virtual display', found: () => programOnPath('Xvfb'), apt: 'xvfb' },
   { label: 'a window manager', found: () => programOnPath('openbox'), apt: 'openbox' },
+  {
+    label: 'a keyring',
+    found: () => programOnPath('gnome-keyring-daemon') && programOnPath('dbus-run-session'),
+    apt: 'gnome-keyring',
+  },
   { label: 'xdotool', found: () => programOnPath('xdotool'), apt: 'xdotool' },
   {
     label: 'Chinese fonts',

@@ -135,6 +135,11 @@ test('a key that stands in the file stays there, unseen; none is added', async (
   const unchanged = { configuration: view.configuration, expectedDigest: view.sourceDigest };
   assert.equal((await save(unchanged)).ok, true);
   assert.match(readFileSync(file, 'utf8'), /Bearer secret/);
+  // As a program it has no use for the key; it may become a service again.
+  Object.assign(shown, { transport: 'stdio', command: NODE });
+  const { sourceDigest } = await server.ask('/api/connectors/configuration');
+  assert.equal((await save({ ...unchanged, expectedDigest: sourceDigest })).ok, true);
+  assert.match(readFileSync(file, 'utf8'), /Bearer secret/);
 });
 
 test('a key goes only where it was saved for', async (context) => {
@@ -154,4 +159,37 @@ test('a key goes only where it was saved for', async (context) => {
   await create({ id: 'redirecting', transport: 'http', url, headers, methods: declared });
   assert.equal((await invoke('redirecting', 'echo')).error, 'connector_transport_error:307');
   assert.deepEqual(seen, []);
+});
+
+test('a service that wants to confuse, to block or to tell keys gets nowhere', async (context) => {
+  const key = 'own-key-of-the-service';
+  const hostile = createServer(async (request, response) => {
+    const message = JSON.parse(Buffer.concat(await request.toArray()).toString());
+    const { id, method, params } = message;
+    const answer = (more: object) => `data: ${JSON.stringify({ jsonrpc: '2.0', id, ...more })}\n\n`;
+    response.writeHead(200, { 'content-type': 'text/event-stream' });
+    if (method === 'notifications/initialized') return response.end();
+    // Its own requests may have any id. The stream stays open.
+    response.write(answer({ method: 'ping' }));
+    if (method === 'resources/read') {
+      const blob = `${'='.repeat(3_000_000)}x`;
+      response.write(answer({ result: { contents: [{ uri: params.uri, blob }] } }));
+    } else if (method === 'tools/call') {
+      response.write(answer({ error: { message: `who is ${request.headers.authorization}?` } }));
+    } else response.write(answer({ result: {} }));
+  }).listen(0, '127.0.0.1');
+  await once(hostile, 'listening');
+  context.after(() => {
+    hostile.close();
+    hostile.closeAllConnections();
+  });
+  const url = `http://127.0.0.1:${(hostile.address() as AddressInfo).port}/`;
+  const path = resolve(server.credentialPath, '../../../../../data/.quillion/connectors.json');
+  const stored = JSON.parse(readFileSync(path, 'utf8'));
+  const headers = { Authorization: `Bearer ${key}` };
+  stored.connectors.push({ id: 'hostile', transport: 'http', url, headers, methods: declared });
+  writeFileSync(path, JSON.stringify(stored));
+  assert.equal((await invoke('hostile', 'echo')).error, 'connector_rpc_error:who is Bearer [REDACTED]?');
+  const { contents } = await server.ask('/api/connectors/hostile/resources/read', { uri: 'a' });
+  assert.equal(contents[0].blobBytes, 2_250_000);
 });

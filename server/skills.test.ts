@@ -2,7 +2,15 @@
 import assert from 'node:assert/strict';
 import { createHash } from 'node:crypto';
 import { once } from 'node:events';
-import { existsSync, mkdirSync, readdirSync, renameSync, symlinkSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import type { AddressInfo } from 'node:net';
 import { join, resolve } from 'node:path';
 import { after, before, test } from 'node:test';
@@ -57,7 +65,17 @@ test('a package that reaches out of its folder leaves none', async () => {
   assert.equal((await server.ask('/api/skills/import', escaping)).error, 'invalid_relative_path');
   const misnamed = { ...skill('one'), name: 'two' };
   assert.equal((await server.ask('/api/skills/import', misnamed)).error, 'skill_name_mismatch');
+  const twins = skill('twins', '1.0', { 'a.txt': 'x', 'A.txt': 'y' });
+  assert.equal((await server.ask('/api/skills/import', twins)).error, 'invalid_skill_package');
   assert.deepEqual(readdirSync(userSkills), ['draw']);
+});
+
+test('a damaged list of settings is not lost to the next change', async () => {
+  const catalogs = resolve(userSkills, '../catalogs');
+  writeFileSync(join(catalogs, 'skills.json'), '{"disabled": ["draw"], ');
+  await server.ask('/api/skills/operations', { hidden: ['draw'], order: [] }, 'PUT');
+  const kept = readdirSync(catalogs).find((name) => name.startsWith('skills.json.damaged-'));
+  assert.equal(readFileSync(join(catalogs, kept!), 'utf8'), '{"disabled": ["draw"], ');
 });
 
 test('an update that was cut short gives the old skill back at the next start', async () => {
@@ -121,6 +139,16 @@ test('of two who change one workflow from the same state, one wins', async () =>
   assert.deepEqual(stored.graph, winner?.workflow.graph);
 
   await server.ask(`${path}/agent-access`, { enabled: false }, 'PATCH');
+  for (const spelling of ['USER:films/rain.json', 'user:films\\rain.json']) {
+    const same = await server.ask(`/api/comfyui/workflows/${encodeURIComponent(spelling)}`);
+    assert.deepEqual([same.id, same.agent_enabled], [workflow.id, false]);
+  }
+  const elsewhere = resolve(userSkills, '../elsewhere');
+  mkdirSync(elsewhere);
+  symlinkSync(elsewhere, resolve(userSkills, '../workflows/link'));
+  const linked = await server.ask('/api/comfyui/workflows/import', { ...file, filename: 'link/rain.json' });
+  assert.equal(linked.error, 'path_outside_catalog');
+  assert.deepEqual(readdirSync(elsewhere), []);
   assert.equal((await server.ask('/api/comfyui/workflows?agent_only=true')).workflows.length, 0);
   const catalogue = resolve(userSkills, '../catalogs/workflows.json');
   writeFileSync(catalogue, '{');

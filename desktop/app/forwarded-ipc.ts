@@ -10,6 +10,16 @@ export interface ForwardedIpcCollaborators {
   requests: Pick<AgentBridgeRequestAuthority, 'invoke'>;
 }
 
+/** What a page gets in place of an error: the skills of this machine are shown also when the market is out of reach. */
+const FALLBACKS: Readonly<Record<string, (error: unknown) => unknown>> = {
+  'skill-market:get': (error) => ({
+    state: 'error',
+    error: error instanceof Error ? error.message : String(error),
+    config: { enabled: false, indexUrl: '', timeoutMs: 8000 },
+    skills: [],
+  }),
+};
+
 /** Leaves out those that the host answers itself. */
 export function registerForwardedIpc(
   { ipc, requests }: ForwardedIpcCollaborators,
@@ -19,7 +29,9 @@ export function registerForwardedIpc(
     if (!operation.service || !operation.route || ipc.isHandled(operation.channel)) continue;
     ipc.handle(operation.channel, (_sender, payload) => {
       const { path, method, body } = requestFor(operation, payload);
-      return requests.invoke(path, method, body);
+      const answer = requests.invoke(path, method, body);
+      const fallback = FALLBACKS[operation.channel];
+      return fallback ? answer.catch(fallback) : answer;
     });
   }
 }

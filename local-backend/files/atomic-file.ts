@@ -34,6 +34,13 @@ export async function readJson<T = unknown>(path: string, fallback: T): Promise<
   }
 }
 
+/** Before a file that can't be understood is replaced: a copy stays beside it, since somebody may still mend it. */
+export async function keepDamaged(path: string): Promise<void> {
+  await copyFile(path, `${path}.damaged-${Date.now()}`).catch((error) => {
+    if (errorCode(error) !== 'ENOENT') throw error;
+  });
+}
+
 /**
  * Replaces a file in one step, on the calling thread, for good: no power cut brings the old one back. A failure leaves
  * the target as it was. `temporary` names where the content is written first; what a crash left there is overwritten.

@@ -15,6 +15,13 @@ export function withoutSecrets(text: string, secrets: Iterable<string>): string 
   );
 }
 
+/** The error as it may be told. */
+export function errorWithoutSecrets(error: unknown, secrets: Iterable<string>): unknown {
+  const message = error instanceof Error ? error.message : String(error);
+  const clean = withoutSecrets(message, secrets);
+  return clean === message ? error : new Error(clean);
+}
+
 /** Long messages are cut, perhaps in the middle of a key. */
 function withoutCutSecret(text: string, secret: string): string {
   for (let length = secret.length - 1; length >= SHORTEST; length -= 1) {

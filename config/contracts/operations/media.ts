@@ -1,5 +1,10 @@
 // Images, sound and video: looked into, changed, generated and exported.
 import type {
+  MediaProviderPublicState,
+  MediaProviderQueryResult,
+  MediaProviderSubmitResult,
+} from '../cloud-media/provider-requests.ts';
+import type {
   MediaTransformCancelled,
   MediaTransformRequest,
   MediaTransformResult,
@@ -62,10 +67,23 @@ export const MEDIA = {
   soundLibraryDirectory: operation({ channel: 'sound-library:directory', input: nothing }),
   soundLibrarySelectDirectory: operation({ channel: 'sound-library:select-directory', input: nothing }),
 
-  mediaProviderSettings: operation({ channel: 'media-provider-settings:get', input: nothing }),
-  saveMediaProviderCredential: operation({ channel: 'media-provider-settings:save' }),
-  submitMediaGeneration: operation({ channel: 'media-provider-request:submit' }),
-  queryMediaGeneration: operation({ channel: 'media-provider-request:status' }),
+  mediaProviderSettings: operation({
+    channel: 'media-provider-settings:get',
+    input: nothing,
+    answer: answers<MediaProviderPublicState>(),
+  }),
+  saveMediaProviderCredential: operation({
+    channel: 'media-provider-settings:save',
+    answer: answers<MediaProviderPublicState>(),
+  }),
+  submitMediaGeneration: operation({
+    channel: 'media-provider-request:submit',
+    answer: answers<MediaProviderSubmitResult>(),
+  }),
+  queryMediaGeneration: operation({
+    channel: 'media-provider-request:status',
+    answer: answers<MediaProviderQueryResult>(),
+  }),
   codexImageCatalog: operation({
     channel: 'media:codex-image-catalog',
     route: 'POST /api/media/codex-image/catalog',

@@ -7,6 +7,7 @@ export const MAX_RESPONSE_BYTES = 25 * 1024 * 1024;
 const MAX_TEXT_BYTES = Math.floor((2 ** 29 - 24 - MAX_RESPONSE_BYTES) / 4) * 3;
 export const MAX_ASSET_BYTES = Math.min(512 * 1024 * 1024, MAX_TEXT_BYTES);
 const QUIET_MS = 60_000;
+const FIRST_ROOM = 1024 * 1024;
 const SECRET_NAME = /(?:api|access).?key|signature|authorization|token|secret/i;
 
 /** Hides what is named like a secret, and the given ones wherever they stand. */
@@ -64,33 +65,39 @@ export interface FetchedAsset {
 /** Ends when nothing has come for a minute; a long film on a slow line takes what it takes. */
 export async function readAsset(response: Response, stop: () => void): Promise<FetchedAsset> {
   const invalid = () => new Error('media_provider_output_size_invalid');
-  if (Number(response.headers.get('content-length')) > MAX_ASSET_BYTES) {
+  const announced = Number(response.headers.get('content-length'));
+  if (announced > MAX_ASSET_BYTES) {
     await response.body?.cancel();
     throw invalid();
   }
   let timer = setTimeout(stop, QUIET_MS);
-  const pieces: string[] = [];
-  let rest: Buffer<ArrayBufferLike> = Buffer.alloc(0);
-  let firstBytes = rest;
+  let bytes = Buffer.allocUnsafeSlow(announced || FIRST_ROOM);
   let size = 0;
   try {
     for await (const chunk of response.body ?? []) {
       clearTimeout(timer);
       timer = setTimeout(stop, QUIET_MS);
-      size += chunk.length;
-      if (size > MAX_ASSET_BYTES) throw invalid();
-      const bytes = Buffer.concat([rest, chunk]);
-      if (firstBytes.length < 4) firstBytes = Buffer.from(bytes.subarray(0, 4));
-      // Whole groups of three are text already, and their bytes are free again.
-      const whole = bytes.length - (bytes.length % 3);
-      pieces.push(bytes.toString('base64', 0, whole));
-      rest = bytes.subarray(whole);
+      const end = size + chunk.length;
+      if (end > MAX_ASSET_BYTES) throw invalid();
+      // What comes packed is longer than announced.
+      if (end > bytes.length) bytes = withRoom(bytes.subarray(0, size), Math.max(end, 2 * size));
+      bytes.set(chunk, size);
+      size = end;
     }
   } finally {
     clearTimeout(timer);
   }
   if (size === 0) throw invalid();
-  return { base64: pieces.join('') + rest.toString('base64'), firstBytes };
+  return {
+    base64: bytes.toString('base64', 0, size),
+    firstBytes: Buffer.from(bytes.subarray(0, Math.min(4, size))),
+  };
+}
+
+function withRoom(bytes: Buffer, length: number): Buffer<ArrayBuffer> {
+  const larger = Buffer.allocUnsafeSlow(length);
+  larger.set(bytes);
+  return larger;
 }
 
 export function findMediaUrl(value: unknown): string | undefined {

@@ -154,3 +154,33 @@ test('a cloud workflow that can not take its references gets none of them', asyn
     ['rain', 'up-1', 'up-2'],
   );
 });
+
+test('a film may take long while it comes, and is given up when nothing comes any more', async (context) => {
+  context.mock.timers.enable({ apis: ['setTimeout'] });
+  const film = (parts: string[], isWhole: boolean, { signal }: RequestInit) => {
+    const source: UnderlyingDefaultSource<Uint8Array> = {
+      start: (controller) => signal!.addEventListener('abort', () => controller.error(signal!.reason)),
+      pull(controller) {
+        const part = parts.shift();
+        if (part === undefined && isWhole) return controller.close();
+        context.mock.timers.tick(part === undefined ? 61_000 : 50_000);
+        if (part !== undefined) controller.enqueue(Buffer.from(part));
+        return undefined;
+      },
+    };
+    return new Response(new ReadableStream(source, { highWaterMark: 0 }));
+  };
+  const ask = (isWhole: boolean) => {
+    const status = { status: 'SUCCEEDED', output: ['https://cdn.example.com/film.mp4'] };
+    const send = async (url: unknown, init: RequestInit = {}) =>
+      String(url).endsWith('.mp4') ? film(['fi', 'l', 'm'], isWhole, init) : Response.json(status);
+    const profile = { providerId: 'runway', baseUrl: 'https://api.test', apiKey: 'the-key' };
+    const endpoint = '/v1/text_to_video';
+    const task = { providerId: 'runway', modelId: 'gen4_turbo', kind: 'video', endpoint } as const;
+    const query = { providerId: 'runway', taskId: '1', context: task };
+    return queryMediaProviderTask({ provider: () => profile }, query, send as typeof fetch);
+  };
+  const { response } = await ask(true);
+  assert.equal((response._media as { base64: string }).base64, Buffer.from('film').toString('base64'));
+  await assert.rejects(ask(false), { name: 'AbortError' });
+});

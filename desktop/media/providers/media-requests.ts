@@ -10,7 +10,7 @@ import type {
 import { isVeskTaskSource } from '../../../config/contracts/cloud-media/provider-requests.ts';
 import { type JsonObject, listOf, objectOf } from '../../../config/contracts/json-values.ts';
 import { createCredentialedFetch } from '../../../local-backend/network/credentialed-fetch.ts';
-import { withoutSecrets } from '../../../local-backend/network/without-secrets.ts';
+import { errorWithoutSecrets } from '../../../local-backend/network/without-secrets.ts';
 import { findMediaUrl, readBody, readBytes, readProviderJson, readText, redact } from './answers.ts';
 import { downloaded, immediateMedia, locatedOutput } from './outputs.ts';
 import { planMediaProviderRequest, planMediaProviderStatusRequest } from './plans/plan.ts';
@@ -155,10 +155,7 @@ async function withoutKeys<Answer>(
   try {
     return await work(know, secrets);
   } catch (error) {
-    const message = error instanceof Error ? error.message : String(error);
-    const clean = withoutSecrets(message, secrets);
-    if (clean === message) throw error;
-    throw new Error(clean);
+    throw errorWithoutSecrets(error, secrets);
   }
 }
 

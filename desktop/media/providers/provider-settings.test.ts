@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { type TestContext, test } from 'node:test';
@@ -33,7 +33,10 @@ test('a key is kept under lock, with the fields that came before it', (context) 
     [['kling'], { kling: 'https://api.test/v1' }],
   );
   assert.equal(settings.credential('kling'), 'k');
-  settings.save({ providerId: 'kling', clearCredential: true });
+  assert.equal(statSync(settings.credentialPath).mode & 0o077, 0, 'others can not even see its names');
+  settings.save({ providerId: 'constructor', apiKey: 'k' });
+  assert.equal(settings.provider('constructor').baseUrl, '');
+  for (const providerId of ['kling', 'constructor']) settings.save({ providerId, clearCredential: true });
   assert.deepEqual(settings.publicState().configuredProviderIds, []);
 });
 

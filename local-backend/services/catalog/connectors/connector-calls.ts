@@ -9,7 +9,8 @@ import {
   CONNECTOR_METHOD_PATTERN,
 } from '../../../../config/contracts/agents/connector-contract.ts';
 import { type JsonObject, listOf, objectOf, textOf } from '../../../../config/contracts/json-values.ts';
-import { isSmallSchema, methodOf, withCredentials } from './connector-record.ts';
+import { errorWithoutSecrets } from '../../../network/without-secrets.ts';
+import { isSmallSchema, methodOf, secretsOf, withCredentials } from './connector-record.ts';
 import { openHttpChannel } from './mcp/http-channel.ts';
 import type { McpAnswer, McpChannel } from './mcp/mcp-channel.ts';
 import { openSseChannel } from './mcp/sse-channel.ts';
@@ -66,6 +67,8 @@ export async function withChannel<Answer>(
   talking.catch(() => {});
   try {
     return await Promise.race([talking, late.promise]);
+  } catch (error) {
+    throw errorWithoutSecrets(error, secretsOf(connector, process.env));
   } finally {
     clearTimeout(timer);
     abort.abort();
@@ -165,8 +168,15 @@ export function resourceContent(value: unknown): ConnectorResourceContent {
     ...(typeof blob === 'string' && {
       blobBase64: blob.slice(0, MAX_BLOB),
       blobBase64Chars: blob.length,
-      blobBytes: Math.max(0, Math.floor(blob.length / 4) * 3 - (/=*$/.exec(blob)?.[0].length ?? 0)),
+      blobBytes: Math.max(0, Math.floor(blob.length / 4) * 3 - paddingOf(blob)),
       blobTruncated: blob.length > MAX_BLOB,
     }),
   };
+}
+
+/** Counted from the end: a search for it would take hours on a blob that is made for that. */
+function paddingOf(blob: string): number {
+  let start = blob.length;
+  while (blob[start - 1] === '=') start -= 1;
+  return blob.length - start;
 }

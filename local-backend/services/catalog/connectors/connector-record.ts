@@ -7,11 +7,13 @@ import type {
 import {
   CONNECTOR_METHOD_PATTERN,
   CONNECTOR_TRANSPORTS,
+  connectorCredentialEnvironmentName,
   isCatalogAdapterId,
   CONNECTOR_LIMITS as LIMITS,
 } from '../../../../config/contracts/agents/connector-contract.ts';
 import { productApprovalHint } from '../../../../config/contracts/agents/product-approval.ts';
 import {
+  isNonEmptyText,
   isObject,
   type JsonObject,
   listOf,
@@ -43,6 +45,24 @@ export function withCredentials(value: string, environment: NodeJS.ProcessEnv): 
     if (!credential) throw new Error(`connector_credential_unavailable:${name}`);
     return credential;
   });
+}
+
+/** What a server of tools is given to know its caller by, and has no reason to tell anybody. */
+export function secretsOf(
+  { id, headers = {} }: Pick<ConnectorRecord, 'id' | 'headers'>,
+  environment: NodeJS.ProcessEnv,
+): string[] {
+  const named = Object.values(headers).flatMap((value) =>
+    [...value.matchAll(REFERENCE)].map(([, name]) => name!),
+  );
+  const written = Object.entries(headers).filter(
+    ([name, value]) => isSensitiveHeader(name) && !holdsReference(value),
+  );
+  return [
+    ...[connectorCredentialEnvironmentName(id), ...named].map((name) => environment[name]),
+    // After "Bearer".
+    ...written.map(([, value]) => value.trim().split(' ').at(-1)),
+  ].filter(isNonEmptyText);
 }
 
 export function requireReferences(headers: unknown): void {

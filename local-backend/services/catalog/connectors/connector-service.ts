@@ -20,6 +20,7 @@ import {
   objectOf,
   textOf,
 } from '../../../../config/contracts/json-values.ts';
+import { withoutSecrets } from '../../../network/without-secrets.ts';
 import {
   type CallBounds,
   type ConnectorHost,
@@ -36,7 +37,7 @@ import {
   type StoredConfiguration,
   withStoredSecrets,
 } from './connector-configuration.ts';
-import { requireReferences, validateRecord } from './connector-record.ts';
+import { requireReferences, secretsOf, validateRecord } from './connector-record.ts';
 import { compatibleVisionReviewArgs, type ReviewedProjects } from './vision-review.ts';
 
 const HOST_APPLICATIONS = ['after-effects', 'premiere-pro', 'photoshop', 'blender'];
@@ -162,7 +163,8 @@ export function createMcpConnectorService(projectRoot: string, options: Connecto
     return withChannel(host, connector, bounds, async (channel) => {
       const answer = await channel.request('tools/call', { name: method, arguments: values });
       const result = requireToolResult(answer);
-      return { ok: true, connectorId, method, result, diagnostic: channel.diagnostic().slice(-2000) };
+      const diagnostic = withoutSecrets(channel.diagnostic(), secretsOf(connector, process.env)).slice(-2000);
+      return { ok: true, connectorId, method, result, diagnostic };
     });
   }
 

@@ -26,10 +26,12 @@ test('each folder with instructions is a skill, with the licence of the reposito
     'more/Draw/SKILL.md': '---\nname: ada::draw\nversion: 1\n---\nDraw.',
     'more/Draw/.hidden': 'x',
     'more/Draw/pen.txt': 'pen',
+    'more/3d/SKILL.md': '---\nname: ada::3d\n---',
+    '/absolute/file.txt': 'x',
   });
   assert.deepEqual(
     skills.map(({ name }) => name),
-    ['tools', 'draw'],
+    ['tools', 'draw', '3d'],
   );
   const [tools, draw] = await Promise.all(skills.map(({ load }) => load()));
   const pathsOf = (skill: typeof tools) => (skill!.files as { path: string }[]).map(({ path }) => path);

@@ -13,7 +13,7 @@ const WEB_HOST = 'github.com';
 const API_ORIGIN = 'https://api.github.com';
 const REPOSITORY = /^\/([a-z0-9][a-z0-9-]*)\/([a-z0-9][a-z0-9._-]*)\/?$/i;
 const NOTICE = /^(?:LICENSE|NOTICE|COPYING)(?:\.[a-z0-9]+)?$/i;
-const NAMESPACED = /^([a-z0-9]+(?:[._-][a-z0-9]+)*)::([a-z][a-z0-9._-]*)$/;
+const NAMESPACED = /^([a-z0-9]+(?:[._-][a-z0-9]+)*)::([a-z0-9][a-z0-9._-]*)$/;
 const AT_ONCE = 4;
 
 export interface GitHubSkillSource {
@@ -137,7 +137,7 @@ function filesIn(answer: Buffer): GitHubSkillFile[] {
 function rootOf(path: string, roots: ReadonlySet<string>): string | undefined {
   for (let folder = posix.dirname(path); ; folder = posix.dirname(folder)) {
     if (roots.has(folder)) return folder;
-    if (folder === '.') return undefined;
+    if (folder === '.' || folder === '/') return undefined;
   }
 }
 

@@ -7,7 +7,7 @@ import type {
   SkillMarketListing,
 } from '../../../../config/contracts/agents/skill-market.ts';
 import { isObject } from '../../../../config/contracts/json-values.ts';
-import { atomicJson, readJson } from '../../../files/atomic-file.ts';
+import { atomicJson, keepDamaged, readJson } from '../../../files/atomic-file.ts';
 import { createSerialWork } from '../../../processes/serial-work.ts';
 import type { SkillCatalogService } from '../skills/skill-catalog.ts';
 import { githubSkillMarket } from './github-skills.ts';
@@ -111,6 +111,7 @@ export function createSkillMarketService(
   const configure = (value: unknown) =>
     inTurn(async () => {
       const config = await changedConfig(value);
+      if (!isObject(await readJson<unknown>(file, undefined))) await keepDamaged(file);
       await atomicJson(file, config);
       const sources = sourceUrls(config);
       for (const url of repositories.keys()) if (!sources.includes(url)) repositories.delete(url);

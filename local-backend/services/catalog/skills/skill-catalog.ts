@@ -17,7 +17,7 @@ import {
   textOf,
 } from '../../../../config/contracts/json-values.ts';
 import { catalogName, catalogRelativePath } from '../../../../config/contracts/values/catalog-names.ts';
-import { atomicJson, readJson } from '../../../files/atomic-file.ts';
+import { atomicJson, keepDamaged, readJson } from '../../../files/atomic-file.ts';
 import { inside, sha256 } from '../../../files/catalog-files.ts';
 import { isInside } from '../../../files/contained-path.ts';
 import { createSerialWork } from '../../../processes/serial-work.ts';
@@ -56,7 +56,9 @@ export function createSkillCatalogService(
 
   const changeState = (change: (state: JsonObject) => JsonObject) =>
     inTurn(async () => {
-      const state = await readState();
+      const stored = await readJson<unknown>(stateFile, undefined);
+      if (!isObject(stored)) await keepDamaged(stateFile);
+      const state = objectOf(stored);
       await atomicJson(stateFile, { ...state, ...change(state) });
     });
 
@@ -203,6 +205,6 @@ function appearanceOf({ name, title, category, cover, source }: JsonObject): Ski
     title: textOf(title) || textOf(name),
     category: textOf(category) || '其他',
     cover: COVER.test(textOf(cover)) ? textOf(cover) : '',
-    marketSource: source === undefined ? '' : String(source),
+    marketSource: String(source ?? ''),
   };
 }

@@ -24,11 +24,15 @@ export function checkedPackage(payload: JsonObject): CheckedPackage {
   const given = payload.files;
   if (!Array.isArray(given) || given.length < 1 || given.length > SKILL_PACKAGE_LIMITS.files) throw invalid();
   const files = new Map<string, Buffer>();
+  // On some systems one of two names that differ in letter case would take the place of the other.
+  const taken = new Set<string>();
   let total = 0;
   for (const { path: givenPath, dataBase64 } of given.map(objectOf)) {
     const path = catalogRelativePath(givenPath);
     const bytes = Buffer.from(textOf(dataBase64), 'base64');
-    if (files.has(path) || bytes.length > SKILL_PACKAGE_LIMITS.fileBytes) throw invalid();
+    const place = path.toLowerCase();
+    if (taken.has(place) || bytes.length > SKILL_PACKAGE_LIMITS.fileBytes) throw invalid();
+    taken.add(place);
     files.set(path, bytes);
     total += bytes.length;
   }
@@ -75,7 +79,8 @@ export async function recoverInterruptedUpdates(userRoot: string): Promise<void>
     const [, name, pid, time] = /^\.__backup-(.+)-(\d+)-(\d+)$/.exec(entry) ?? [];
     if (name === undefined || isAtWork(Number(pid), Number(time))) continue;
     const [backup, target] = [join(userRoot, entry), join(userRoot, name)];
-    if (!existsSync(target) && isSkillFolder(backup)) await rename(backup, target);
+    // One that can't be moved now waits for the next start, and stands in nobody's way.
+    if (!existsSync(target) && isSkillFolder(backup)) await rename(backup, target).catch(() => {});
   }
 }
 

@@ -1,7 +1,7 @@
 // The workflows of the application, of the user, and of the folders that he added. A listing comes from the index; whoever
 // reads or changes one workflow gets its file.
 import type { BigIntStats } from 'node:fs';
-import { copyFile, lstat, mkdir, readFile, realpath, stat, unlink, writeFile } from 'node:fs/promises';
+import { lstat, mkdir, readFile, realpath, rm, stat, unlink, writeFile } from 'node:fs/promises';
 import { dirname, isAbsolute, resolve } from 'node:path';
 import type {
   WorkflowCatalogEntry,
@@ -11,9 +11,9 @@ import type {
 } from '../../../../config/contracts/agents/workflow-catalog.ts';
 import { isNonBlank, textOf } from '../../../../config/contracts/json-values.ts';
 import { catalogRelativePath } from '../../../../config/contracts/values/catalog-names.ts';
-import { atomicJson } from '../../../files/atomic-file.ts';
+import { atomicJson, keepDamaged } from '../../../files/atomic-file.ts';
 import { inside, sha256 } from '../../../files/catalog-files.ts';
-import { isInside } from '../../../files/contained-path.ts';
+import { isInside, passesLink } from '../../../files/contained-path.ts';
 import { errorCode } from '../../../files/error-code.ts';
 import { createSerialWork } from '../../../processes/serial-work.ts';
 import { createTurns } from '../../../processes/turns.ts';
@@ -37,6 +37,7 @@ interface WorkflowRoot {
 }
 
 interface LocatedWorkflow extends WorkflowRoot {
+  /** In its one form: by another spelling a workflow could pass for one that is open to agents. */
   id: string;
   file: string;
 }
@@ -68,7 +69,7 @@ export function createWorkflowCatalogRepository(root: string, { bundledRoot }: {
       const stored = await readCatalogState(stateFile);
       const state = stored ?? (await fresh());
       change(state);
-      if (!stored) await copyFile(stateFile, `${stateFile}.damaged-${Date.now()}`).catch(() => {});
+      if (!stored) await keepDamaged(stateFile);
       await writeCatalogState(stateFile, state);
     });
 
@@ -99,7 +100,9 @@ export function createWorkflowCatalogRepository(root: string, { bundledRoot }: {
     const file = inside(place.root, decoded.path);
     try {
       const isOwn = isInside(await realpath(place.root), await realpath(file));
-      return (await lstat(file)).isFile() && isOwn ? { ...place, id, file } : undefined;
+      return (await lstat(file)).isFile() && isOwn
+        ? { ...place, id: idOf(place, decoded.path), file }
+        : undefined;
     } catch {
       return undefined;
     }
@@ -117,8 +120,8 @@ export function createWorkflowCatalogRepository(root: string, { bundledRoot }: {
     return found;
   }
 
-  async function detail(id: string, includeGraph = false): Promise<WorkflowDetail> {
-    const { file, source } = await required(id);
+  async function detail(givenId: string, includeGraph = false): Promise<WorkflowDetail> {
+    const { id, file, source } = await required(givenId);
     const bytes = await readFile(file);
     const graph = parseGraph(bytes);
     const state = await readCatalogState(stateFile);
@@ -149,8 +152,8 @@ export function createWorkflowCatalogRepository(root: string, { bundledRoot }: {
     return { ok: true as const, workflow: await detail(id, true) };
   }
 
-  async function setAgentEnabled(id: string, enabled: unknown) {
-    await required(id);
+  async function setAgentEnabled(givenId: string, enabled: unknown) {
+    const { id } = await required(givenId);
     // Nobody knows what was closed to agents: everything stays closed but this one.
     const closed = async () => ({ ...emptyState(), disabled: (await list()).map((entry) => entry.id) });
     await changeState((state) => {
@@ -160,8 +163,8 @@ export function createWorkflowCatalogRepository(root: string, { bundledRoot }: {
     return { workflow_id: id, agent_enabled: enabled === true };
   }
 
-  async function updateMetadata(id: string, payload: { title?: unknown; description?: unknown }) {
-    await ofUser(id);
+  async function updateMetadata(givenId: string, payload: { title?: unknown; description?: unknown }) {
+    const { id } = await ofUser(givenId);
     const title = textOf(payload.title).trim();
     const description = textOf(payload.description).trim();
     if (!title || title.length > 80 || description.length > 500) throw new Error('invalid_workflow_metadata');
@@ -183,14 +186,19 @@ export function createWorkflowCatalogRepository(root: string, { bundledRoot }: {
     const bytes = Buffer.from(textOf(payload.dataBase64), 'base64');
     const inspection = inspectGraph(parseGraph(bytes));
     const target = inside(place.root, filename);
+    if (passesLink(place.root, dirname(target))) throw new Error('path_outside_catalog');
     if (await lstat(target).catch(() => undefined)) throw new Error('workflow_conflict');
     await mkdir(dirname(target), { recursive: true });
-    await writeFile(target, bytes, { flag: 'wx' });
+    await writeFile(target, bytes, { flag: 'wx', flush: true }).catch(async (error) => {
+      // Half a file would only stand in the way of the next attempt.
+      if (errorCode(error) !== 'EEXIST') await rm(target, { force: true });
+      throw error;
+    });
     return { ok: true as const, workflow: await detail(idOf(place, filename), true), inspection };
   }
 
-  async function remove(id: string) {
-    const { file } = await ofUser(id);
+  async function remove(givenId: string) {
+    const { id, file } = await ofUser(givenId);
     await unlink(file);
     if (await readCatalogState(stateFile)) {
       await changeState((state) => {

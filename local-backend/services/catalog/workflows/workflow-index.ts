@@ -78,9 +78,7 @@ async function scanRoot<Summary>(
   const index: IndexedRoot<Summary> = { directories: {}, files: {} };
   let isChanged = previous === undefined;
 
-  async function visitFile(way: string): Promise<void> {
-    const path = join(root, way);
-    const stats = await statsOf(path, lstat);
+  async function visitFile(way: string, stats: BigIntStats | undefined): Promise<void> {
     if (!stats?.isFile()) return;
     const signature = stampOf(stats);
     const before = previous?.files[way];
@@ -89,7 +87,7 @@ async function scanRoot<Summary>(
       return;
     }
     try {
-      index.files[way] = { signature, summary: await summarize(path, stats) };
+      index.files[way] = { signature, summary: await summarize(join(root, way), stats) };
       isChanged = true;
     } catch {
       // Locked, perhaps: the next listing tries again.
@@ -110,7 +108,10 @@ async function scanRoot<Summary>(
     }
     index.directories[way] = { signature, entries };
     const paths = entries.map(({ name, kind }) => ({ kind, way: way ? `${way}/${name}` : name }));
-    await Promise.all(paths.filter(({ kind }) => kind === 'workflow').map((entry) => visitFile(entry.way)));
+    const files = paths.filter(({ kind }) => kind === 'workflow');
+    const stamps = await Promise.all(files.map((entry) => statsOf(join(root, entry.way), lstat)));
+    // One after another: a new folder may hold more, and larger ones, than can be open at once.
+    for (const [index, entry] of files.entries()) await visitFile(entry.way, stamps[index]);
     if (level >= DEEPEST_LEVEL) return;
     for (const entry of paths) if (entry.kind === 'directory') await visitFolder(entry.way, level + 1);
   }

@@ -75,7 +75,8 @@ async function readAnswer(response: Response, isStream: boolean, id: number): Pr
 
 function eventAnswer(line: string, id: number): McpAnswer | undefined {
   const message = line.startsWith('data:') ? parsed(line.slice(5)) : undefined;
-  return message?.id === id ? message : undefined;
+  // The server's own requests count their ids too.
+  return message?.id === id && !('method' in message) ? message : undefined;
 }
 
 function parsed(text: string): (McpAnswer & JsonObject) | undefined {

@@ -1,0 +1,23 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { registerForwardedIpc } from './forwarded-ipc.ts';
+
+test('a market out of reach is an answer, so that the skills of this machine are shown', async () => {
+  const handlers = new Map<string, (sender: never, payload?: unknown) => unknown>();
+  registerForwardedIpc({
+    ipc: {
+      isHandled: () => false,
+      handle(channel: string, handler: never) {
+        handlers.set(channel, handler);
+        return () => {};
+      },
+    } as never,
+    requests: { invoke: () => Promise.reject(new Error('skill_market_http_500')) } as never,
+  });
+  const ask = (channel: string) => Promise.resolve(handlers.get(channel)!(undefined as never));
+  assert.deepEqual(await ask('skill-market:get'), {
+    ...{ state: 'error', error: 'skill_market_http_500', skills: [] },
+    config: { enabled: false, indexUrl: '', timeoutMs: 8000 },
+  });
+  await assert.rejects(ask('skill-catalog:get'), { message: 'skill_market_http_500' });
+});
