@@ -74,6 +74,10 @@ test('a key works after a restart, and stands nowhere', async (context) => {
     if (url === '/film.mp4') {
       response.writeHead(200, { 'content-type': 'video/mp4', 'content-length': FILM_BYTES });
       response.end(Buffer.alloc(FILM_BYTES, 'film'));
+    } else if (url === '/long.mp4') {
+      response.writeHead(200, { 'content-length': 600 * 1024 * 1024 }).flushHeaders();
+    } else if (url === '/v1/tasks/long') {
+      answerJson(response, { status: 'SUCCEEDED', output: [`${provider.baseUrl}/long.mp4`] });
     } else if (url === '/v1/text_to_video') answerJson(response, { id: 'task-1' });
     else if (url === '/v1/tasks/task-1') {
       const status = states.shift();
@@ -100,7 +104,7 @@ test('a key works after a restart, and stands nowhere', async (context) => {
   assert.equal(credentials(), undefined);
   const { configuredProviderIds } = (await save('custom')) as { configuredProviderIds: string[] };
   assert.deepEqual(configuredProviderIds, ['custom']);
-  for (const providerId of ['runway', 'openai-image', 'openai-compatible']) {
+  for (const providerId of ['runway', 'runninghub', 'openai-image', 'openai-compatible']) {
     const path = { 'openai-image': '/away', 'openai-compatible': '/wrong' }[providerId] ?? '';
     await save(providerId, { baseUrl: baseUrl + path });
   }
@@ -130,7 +134,21 @@ test('a key works after a restart, and stands nowhere', async (context) => {
   const before = seen.length;
   assert.equal(await ask({ providerId: 'luma' }), 'MEDIA_PROVIDER_TASK_CONTEXT_MISMATCH');
   assert.equal(await submit({ input: { prompt: 'rain', size: '1000x1000' } }), 'GPT_IMAGE_SIZE_INVALID');
+  const field = { nodeId: '1', fieldName: 'text', fieldValue: '', source: 'prompt' };
+  const places = ['2', '3'].map((nodeId) => ({
+    ...{ nodeId, fieldName: 'image', fieldValue: 'x', source: 'reference', referenceKind: 'image' },
+  }));
+  const fields = [field, ...places];
+  const workflowApi = { version: 1, providerId: 'runninghub', kind: 'image', fields };
+  const images = Array(3).fill({ kind: 'image', base64: 'cG5n', mimeType: 'image/png' });
+  const route = { modelId: 'm', workflowId: '42', workflowApi };
+  assert.equal(
+    await submit({ providerId: 'runninghub', route, input: { prompt: 'rain', images } }),
+    'MEDIA_PROVIDER_REFERENCE_UNSUPPORTED',
+  );
   assert.equal(seen.length, before);
+  const long = { providerId: 'runway', taskId: 'long', context: place };
+  assert.equal(await call('queryMediaGeneration', long), 'media_provider_output_size_invalid');
   const received = await page.evaluate(
     async (query) => {
       const { localBackend } = window as unknown as { localBackend: LocalBackend };

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { mkdirSync, mkdtempSync, renameSync, rmSync, truncateSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { dirname, join, resolve } from 'node:path';
+import { join, resolve } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import type { StdioRuntime } from '../../../../config/contracts/models/adapter-manifest.ts';
 import { bindModelCatalogRoots } from '../../../../config/contracts/models/catalog-roots.ts';
@@ -11,15 +11,9 @@ import { createQwenEnvironmentInvocation } from './environment-evidence.ts';
 import { migrateQwenModelBinding } from './model-binding.ts';
 import { inspectQwenTtsModel } from './model-package.ts';
 import { buildQwenTtsAdapterManifest, qwenTtsRuntimeConfiguration } from './runtime-configuration.ts';
+import { testWeights, writeTestModel } from './test-model.ts';
 
 const CONFIG = resolve(import.meta.dirname, '../../../../config');
-
-function weights(): Buffer {
-  const header = Buffer.from(JSON.stringify({ a: { dtype: 'F16', shape: [2, 2], data_offsets: [0, 8] } }));
-  const length = Buffer.alloc(8);
-  length.writeBigUInt64LE(BigInt(header.length));
-  return Buffer.concat([length, header, Buffer.alloc(8)]);
-}
 
 function openModel(context: TestContext) {
   const home = mkdtempSync(join(tmpdir(), 'fq-'));
@@ -32,21 +26,12 @@ function openModel(context: TestContext) {
     tasks: { ...shipped.tasks, custom_voice: custom },
   };
   const modelRoot = join(home, 'models/voices');
-  const write = (name: string, content: object | Buffer) => {
-    const file = join(modelRoot, name);
-    mkdirSync(dirname(file), { recursive: true });
-    writeFileSync(file, content instanceof Buffer ? content : JSON.stringify(content));
-    return file;
-  };
   const config = {
     tts_model_type: 'custom_voice',
     tts_model_size: 'small',
     talker_config: { spk_id: { Ada: 1, Bo: 2 } },
   };
-  write('config.json', config);
-  write('speech_tokenizer/config.json', { model_type: 'qwen3_tts_tokenizer_12hz' });
-  write('speech_tokenizer/model.safetensors', weights());
-  const file = write('model.safetensors', weights());
+  const { file, write } = writeTestModel(modelRoot, config);
   const resources = { contract, workerRoot: join(home, 'workers') };
   mkdirSync(resources.workerRoot);
   writeFileSync(join(resources.workerRoot, 'qwen_tts_clone_worker.py'), 'print()');
@@ -82,7 +67,7 @@ test('a model that is cut short or another one is refused by its headers', (cont
   const { resources, modelRoot, file, write } = openModel(context);
   const inspect = (type?: 'base') => inspectQwenTtsModel(resources.contract, modelRoot, type);
   assert.throws(() => inspect('base'), { message: 'QWEN_TTS_BASE_REQUIRED' });
-  truncateSync(file, weights().length - 1);
+  truncateSync(file, testWeights().length - 1);
   assert.throws(() => inspect(), { message: 'QWEN_TTS_WEIGHT_INCOMPLETE' });
   const shards = Array.from({ length: 65 }, (_, index) => [`t${index}`, `s${index}.safetensors`]);
   write('model.safetensors.index.json', { weight_map: Object.fromEntries(shards) });

@@ -102,7 +102,8 @@ export async function inspectAudioDependencies(
   );
   const byFile = new Map<string, CataloguedModel>();
   for (const model of candidates) byFile.set(await realpath(model.filePath), model);
-  const packages = new Set([...byFile.keys()].map((file) => dirname(file)));
+  const packages = new Set<string>();
+  for (const { filePath } of candidates) packages.add(await realpath(dirname(filePath)));
   const ready: AudioModelDependencies[] = [];
   for (const root of packages) {
     const inspected = inspectQwenTtsModel(contract, root, 'base');
