@@ -1,7 +1,7 @@
 // Shows a file or a folder of this machine in the system's file manager.
 import { realpath, stat } from 'node:fs/promises';
 import { isAbsolute } from 'node:path';
-import { failureOf } from '../../config/contracts/failure.ts';
+import { callerText, failureOf } from '../../config/contracts/failure.ts';
 import type { DesktopRuntime } from '../runtime/desktop-runtime.ts';
 
 type Revealed = { ok: true } | { ok: false; error: string };
@@ -25,7 +25,7 @@ export async function revealPath(
     const show = found.isFile() ? shell.revealFile : shell.openPath;
     return await show(path).then(
       () => ({ ok: true }),
-      (error) => refused(failureOf(error).code),
+      (error) => refused(callerText(failureOf(error))),
     );
   } catch {
     return refused('path_reveal_unavailable');

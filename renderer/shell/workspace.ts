@@ -15,6 +15,7 @@ import {
   requestCanvasOpen,
 } from './projects/canvas-directory.ts';
 import { createCanvasOpenRequests } from './projects/canvas-open-requests.ts';
+import { createGoneCanvasWatch } from './projects/gone-canvas-watch.ts';
 import { createOlderStateWatch } from './projects/older-states.ts';
 import { createProjectCatalog, type ProjectCatalog } from './projects/project-catalog.ts';
 import { projectFailure } from './projects/project-failure.ts';
@@ -90,6 +91,15 @@ export function createWorkspace(host: WorkspaceHost): Workspace {
     // A text that was written just now changed its node as well.
     await flushed.flushPendingChanges();
   }
+  let holds = 0;
+  function holdInput(): () => void {
+    const release = host.holdInput();
+    holds += 1;
+    return () => {
+      holds -= 1;
+      release();
+    };
+  }
   const saveBeforeLeaving = createSaveBeforeLeaving(flushPendingChanges, host.confirmLeavingUnsaved);
 
   const catalog = createProjectCatalog({
@@ -99,7 +109,7 @@ export function createWorkspace(host: WorkspaceHost): Workspace {
     projectRevision: () => canvas().getState().projectRevision,
     flushPendingChanges,
     saveBeforeLeaving,
-    holdInput: host.holdInput,
+    holdInput,
     confirmLeavingEditor: host.confirmLeavingEditor,
     untitled: () => host.text('未命名项目'),
   });
@@ -157,6 +167,27 @@ export function createWorkspace(host: WorkspaceHost): Workspace {
     const reconnect = () => {
       if (status() === 'unavailable' && canvas().getDocument().nodes.length === 0) void connect();
     };
+    const gone = createGoneCanvasWatch({
+      backend,
+      settledCanvas() {
+        const { projectId, canvasId } = canvas();
+        return status() === 'ready' && holds === 0 ? { projectId, canvasId } : undefined;
+      },
+      leave(reason) {
+        notifyError(new Error(reason));
+        if (reason === 'canvas_not_found') requestCanvasOpen(activeId(), activeId());
+        else void connect();
+      },
+    });
+    const watchLists = () => {
+      const { projectId, canvasId } = canvas();
+      const { projects, projectCatalogState } = catalog.state.getState();
+      const canvases = directory.state.getState().lists[projectId]?.canvases;
+      const isProjectListed =
+        projectCatalogState !== 'ready' || projects.some((project) => project.projectId === projectId);
+      const isCanvasListed = !canvases || canvases.some((listed) => listed.canvasId === canvasId);
+      if (!isProjectListed || !isCanvasListed) gone.check();
+    };
     let unfollow = () => {};
     const followCanvas = () => {
       unfollow();
@@ -172,6 +203,9 @@ export function createWorkspace(host: WorkspaceHost): Workspace {
       };
     };
     const releases = [
+      gone.dispose,
+      catalog.state.subscribe(watchLists),
+      directory.state.subscribe(watchLists),
       active.state.subscribe(
         onChange(activeId, () => {
           canvas().dispose();
@@ -233,7 +267,7 @@ export function createWorkspace(host: WorkspaceHost): Workspace {
       if (!isShown) return directory.moveCanvas(projectId, canvasId, targetProjectId);
       if (!(await catalog.confirmProjectTransition())) throw new Error('PROJECT_MOVE_CANCELLED');
       // What is written while the canvas moves would find it gone.
-      const release = host.holdInput();
+      const release = holdInput();
       try {
         await flushPendingChanges();
         await directory.moveCanvas(projectId, canvasId, targetProjectId);

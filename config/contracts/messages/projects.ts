@@ -58,6 +58,10 @@ export const PROJECT_MESSAGES: MessageTable = {
   revision_conflict: ['项目刚刚发生变化，请重试。', 'The project has just changed. Try again.'],
 
   project_target_exists: ['已有使用此标识的项目。', 'There is a project with this id already.'],
+  project_id_was_deleted: [
+    '此标识属于一个已删除的项目，请换一个。',
+    'This id belongs to a deleted project. Choose another one.',
+  ],
   project_id_invalid: [
     '项目标识只能包含字母、数字、“-”和“_”，最多 64 个字符。',
     'An id has up to 64 letters, digits, “-” and “_”.',

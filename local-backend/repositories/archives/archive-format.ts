@@ -4,7 +4,10 @@ import { DATABASE_NAME } from '../database/database-image.ts';
 
 export const ARCHIVE_FORMAT = 'quillion-project';
 export const ARCHIVE_VERSION = 1;
+/** The folder beside the projects in which they lie. */
+export const ARCHIVES = '_archives';
 export const ARCHIVE_EXTENSION = '.quillion-archive';
+export const UNFINISHED_ARCHIVE = `${ARCHIVE_EXTENSION}.tmp`;
 export const MAX_ARCHIVE_BYTES = 256 * 1024 * 1024;
 export const MAX_ARCHIVE_FILES = 100_000;
 

@@ -5,6 +5,7 @@ import { readdir, rm } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
 import type { ProjectDeletion } from '../../../config/contracts/project-answers.ts';
 import { flushNames, renameSyncWithSharingRetry, writeFlushedFileSync } from '../../files/atomic-file.ts';
+import { ARCHIVES, UNFINISHED_ARCHIVE } from '../archives/archive-format.ts';
 import { readSnapshotRevision } from '../database/database-image.ts';
 import type { ProjectAccess } from './project-access.ts';
 
@@ -58,14 +59,24 @@ export async function deleteProject(
   }
 }
 
-/** Removes what earlier deletions had to leave behind, such as a file that was open in another program. */
+/** Removes what earlier deletions had to leave behind, such as a file that was open in another program, and what was cut short. */
 export async function removeDeletedRemains(projectsRoot: string): Promise<void> {
+  const archives = join(projectsRoot, ARCHIVES);
+  const isOld = (path: string) => {
+    // Another process may have just given it its place.
+    const found = lstatSync(path, { throwIfNoEntry: false });
+    return found !== undefined && Date.now() - found.mtimeMs > ARRIVAL_MS;
+  };
+  // What can't be removed now is tried again at the next start.
+  const remove = (path: string) => rm(path, { ...REMOVAL, force: true }).catch(() => {});
   for (const name of await readdir(projectsRoot).catch(() => [])) {
-    // What can't be removed now is tried again at the next start.
     const path = join(projectsRoot, name);
     const purpose = REMAINS.exec(name)?.[1];
-    const isLeft = purpose === 'delete' || (purpose && Date.now() - lstatSync(path).mtimeMs > ARRIVAL_MS);
-    if (isLeft) await rm(path, { ...REMOVAL, force: true }).catch(() => {});
+    if (purpose === 'delete' || (purpose && isOld(path))) await remove(path);
+  }
+  for (const name of await readdir(archives).catch(() => [])) {
+    const path = join(archives, name);
+    if (name.endsWith(UNFINISHED_ARCHIVE) && isOld(path)) await remove(path);
   }
 }
 

@@ -9,6 +9,7 @@ import fs, {
   readFileSync,
   rmSync,
   symlinkSync,
+  utimesSync,
   writeFileSync,
 } from 'node:fs';
 import { syncBuiltinESMExports } from 'node:module';
@@ -176,13 +177,25 @@ test('a deletion that the system refuses leaves the whole project', async (conte
   assert.equal(existsSync(join(root, 'film')), false);
 });
 
-test('what a deletion had to leave behind goes at the next start', async (context) => {
+test('what a deletion had to leave behind, and an archive that was cut short, go at the next start', async (context) => {
   const { root } = openManager(context);
   const remains = join(root, `.film.delete-${crypto.randomUUID()}`);
   mkdirSync(join(remains, 'assets'), { recursive: true });
+  const archives = join(root, '_archives');
+  mkdirSync(archives);
+  for (const name of ['film-1.quillion-archive', 'film-2.quillion-archive.tmp']) {
+    writeFileSync(join(archives, name), '');
+    utimesSync(join(archives, name), 1, 1);
+  }
+  // Another process still writes this one.
+  writeFileSync(join(archives, 'film-3.quillion-archive.tmp'), '');
   const manager = createProjectStoreManager(root);
   context.after(() => manager.close());
-  while (existsSync(remains)) await new Promise((resolve) => setTimeout(resolve, 5));
+  const names = () => readdirSync(archives).join(' ');
+  while (existsSync(remains) || names().includes('film-2')) {
+    await new Promise((resolve) => setTimeout(resolve, 5));
+  }
+  assert.equal(names(), 'film-1.quillion-archive film-3.quillion-archive.tmp');
 });
 
 test('a project whose database was lost or damaged comes back, and says from when it is', async (context) => {

@@ -11,15 +11,18 @@ import {
   renameSyncWithSharingRetry,
 } from '../../files/atomic-file.ts';
 import { ensureContained } from '../../files/contained-path.ts';
-import { ARCHIVE_EXTENSION, MAX_ARCHIVE_BYTES, requireArchivePath } from '../archives/archive-format.ts';
+import {
+  ARCHIVE_EXTENSION,
+  ARCHIVES,
+  MAX_ARCHIVE_BYTES,
+  requireArchivePath,
+} from '../archives/archive-format.ts';
 import { type ArchiveEntry, extractArchive, readArchiveContents } from '../archives/archive-reader.ts';
 import { archivedFiles, writeArchive } from '../archives/archive-writer.ts';
 import { DATABASE_NAME, persist } from '../database/database-image.ts';
 import { type HoldProject, installProject } from './install-project.ts';
 import { bootstrappedProject } from './open-project.ts';
 import type { ProjectAccess } from './project-access.ts';
-
-const ARCHIVES = '_archives';
 
 /** The caller holds the project's lock. */
 export async function archiveProject(

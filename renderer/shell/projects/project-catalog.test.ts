@@ -29,7 +29,12 @@ async function openCatalog(context: TestContext, ...projectIds: string[]) {
   for (const projectId of projectIds) {
     await manager.createProject(projectId, { ...canvas(), title: projectId });
   }
-  const window = { status: 'ready' as CanvasPersistenceStatus, revision: 0, leaves: true };
+  const window = {
+    status: 'ready' as CanvasPersistenceStatus,
+    revision: 0,
+    leaves: true,
+    held: [] as string[],
+  };
   const active = createActiveProject(projectIds[0] ?? '', () => {});
   const catalog = createProjectCatalog({
     backend: () => backend,
@@ -38,7 +43,12 @@ async function openCatalog(context: TestContext, ...projectIds: string[]) {
     projectRevision: () => window.revision,
     flushPendingChanges: async () => {},
     saveBeforeLeaving: async () => {},
-    holdInput: () => () => {},
+    holdInput() {
+      const note = (what: string) =>
+        window.held.push(`${what} in ${active.state.getState().activeProjectId}`);
+      note('held');
+      return () => note('released');
+    },
     confirmLeavingEditor: async () => window.leaves,
     untitled: () => '未命名项目',
   });
@@ -122,4 +132,13 @@ test('a list that can no longer be read stays as it was', async (t) => {
   backend.projectList = async () => Promise.reject(new Error('offline'));
   await catalog.load();
   assert.deepEqual([titles(), catalog.state.getState().projectCatalogState], [['a'], 'ready']);
+});
+
+test('a project that gets another id takes no edits meanwhile, and an id of a deleted project is refused as such', async (t) => {
+  const { manager, catalog, window, now } = await openCatalog(t, 'film', 'gone');
+  await manager.deleteProject('gone');
+  await assert.rejects(catalog.moveProject('film', 'gone'), /project_id_was_deleted/);
+  assert.deepEqual([now(), window.held], ['film', ['held in film', 'released in film']]);
+  await catalog.moveProject('film', 'next');
+  assert.deepEqual([now(), window.held.slice(2)], ['next', ['held in film', 'released in next']]);
 });

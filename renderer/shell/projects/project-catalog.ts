@@ -2,7 +2,7 @@
 
 import { createStore, type StoreApi } from 'zustand/vanilla';
 import { createDefaultCanvasDocument } from '../../../config/canvas-model/document/default-canvas-document.ts';
-import { type Failure, failureOf } from '../../../config/contracts/failure.ts';
+import { type Failure, failureOf, renamed, thrown } from '../../../config/contracts/failure.ts';
 import type { LocalBackend, OperationMethods } from '../../../config/contracts/local-backend-api.ts';
 import type { ProjectArchiveAnswer, ProjectSummary } from '../../../config/contracts/project-answers.ts';
 import type { CanvasPersistenceStatus } from '../../model/canvas-state.ts';
@@ -60,6 +60,8 @@ export interface ProjectCatalog {
 
 const BUSY = 'window_project_busy';
 const DELETE_UNAVAILABLE = 'PROJECT_DELETE_UNAVAILABLE';
+/** The project is there: it is the other id that can't be had. */
+const OF_A_NEW_ID = { project_not_found: 'project_id_was_deleted' };
 /** Holds the canvases that belong to no project, and is none itself. */
 const UNGROUPED = 'ungrouped';
 
@@ -214,7 +216,9 @@ export function createProjectCatalog(host: ProjectCatalogHost): ProjectCatalog {
       try {
         if (isActive) await host.flushPendingChanges();
         const move = operation('projectMove', 'PROJECT_MOVE_AUTHORITY_UNAVAILABLE');
-        const answer = await move({ projectId, nextProjectId });
+        const answer = await move({ projectId, nextProjectId }).catch((error) => {
+          throw listed(projectId) ? thrown(renamed(error, OF_A_NEW_ID)) : error;
+        });
         if (!answer?.ok || answer.projectId !== nextProjectId) throw new Error('PROJECT_MOVE_RESULT_INVALID');
         if (projectId === activeId()) active.setActiveProjectId(nextProjectId);
       } finally {
