@@ -32,7 +32,10 @@ const RECOVERABLE = new Set([
 
 const connectDirectly = buildConnector({ timeout: CONNECT_MS, allowH2: false });
 
-export function createDesktopProxyTransport(paths: readonly ProxyPath[]): DesktopProxyTransport {
+export function createDesktopProxyTransport(
+  paths: readonly ProxyPath[],
+  options: Pick<Agent.Options, 'headersTimeout' | 'bodyTimeout'> = {},
+): DesktopProxyTransport {
   const pools = new Map<ProxyPath, Pool>();
 
   function poolFor(proxy: ProxyPath): Pool {
@@ -67,6 +70,7 @@ export function createDesktopProxyTransport(paths: readonly ProxyPath[]): Deskto
   }
 
   const agent = new Agent({
+    ...options,
     connect(target: Target, done: buildConnector.Callback) {
       connectByFirst(target).then(
         (socket) => done(null, socket),
