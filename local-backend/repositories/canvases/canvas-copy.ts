@@ -4,8 +4,8 @@ import { constants, copyFileSync, existsSync } from 'node:fs';
 import { extname, join, relative } from 'node:path';
 import { collectProjectMediaReferences } from '../../../config/canvas-model/kinds/media-references.ts';
 import type { ImportKind } from '../../../config/contracts/asset-operations.ts';
-import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
-import type { JsonObject } from '../../../config/contracts/json-values.ts';
+import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
+import { type JsonObject, textOf } from '../../../config/contracts/json-values.ts';
 import type { StoreWriteResult } from '../../../config/contracts/project-answers.ts';
 import { discardFile, flushFileSync, flushFolder } from '../../files/atomic-file.ts';
 import { sha256 } from '../../files/catalog-files.ts';
@@ -299,23 +299,30 @@ function writeDocument(
   relocation: Relocation,
 ): StoreWriteResult {
   const moved = relocation.document(document);
-  const nodes = moved.nodes.map((node) => {
-    if (node.type !== 'text') return node;
-    const stored = readTextDocument(source.image.db, textDocumentId(node));
-    return stored?.nodeId === node.id ? { ...node, data: { ...node.data, text: stored.text } } : node;
-  });
   const answer = transact(view, {
     expectedRevision: requireSnapshot(view).revision,
-    document: { ...moved, nodes },
+    document: moved,
     action: 'canvas.move.copy',
     summary: '移入画布',
     payload: { sourceProjectId: source.projectId, canvasId: view.canvasScopeId },
-    textDocumentWrites: nodes
+    textDocumentWrites: moved.nodes
       .filter(({ type }) => type === 'text')
-      .map((node) => ({ documentId: textDocumentId(node), nodeId: node.id, text: node.data.text ?? '' })),
+      .flatMap((node) => textVersions(source, node)),
   });
   if (!answer.ok) throw new Error(answer.error || 'canvas_move_copy_failed');
   return answer;
+}
+
+/**
+ * The text that the card shows is the newest one: a step of undo and an edit of the canvas change the card, and leave the
+ * document behind it as it was. What that one says otherwise becomes the version before.
+ */
+function textVersions({ image }: ProjectStore, node: CanvasNode) {
+  const [documentId, nodeId] = [textDocumentId(node), node.id];
+  const text = textOf(node.data.text);
+  const stored = readTextDocument(image.db, documentId);
+  const isOther = stored?.nodeId === nodeId && stored.text !== text;
+  return [...(isOther ? [stored.text] : []), text].map((each) => ({ documentId, nodeId, text: each }));
 }
 
 function movedEntry(

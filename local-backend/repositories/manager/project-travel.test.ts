@@ -191,3 +191,22 @@ test('a disk that fails during a change of id leaves the project whole under its
   assert.deepEqual([after.names, after.documents.length], [before.names, before.documents.length]);
   assertOwnFiles(after, join(root, 'a'));
 });
+
+test('a text travels as its card shows it, also after a step of undo', async (t) => {
+  const { root, manager } = openTestManager(t);
+  const { projectId, scene } = await makeFilm(manager, root);
+  await manager.createProject('other', canvas());
+  const place = { canvasId: scene, nodeId: 'line-1', documentId: 'text-document:line-1' };
+  await manager.writeTextDocument(projectId, { ...place, text: 'Undone', nodeData: {} });
+  const { revision: expectedRevision } = await manager.openProject(projectId);
+  await manager.canvasHistoryStep(projectId, { action: 'undo', expectedRevision, canvasId: scene });
+
+  const { content } = await manager.exportProjectFile(projectId, {});
+  assert.match(content, /"Line 1"/);
+  assert.doesNotMatch(content, /Undone/);
+  await manager.moveCanvas(projectId, { canvasId: scene, targetProjectId: 'other' });
+  const { nodes } = await canvasOf(manager, 'other', scene);
+  assert.equal(nodes.find(({ id }) => id === 'line-1')?.data.text, 'Line 1');
+  const earlier = await manager.readTextDocumentVersionContent('other', { ...place, version: 1 });
+  assert.equal(earlier?.content, 'Undone');
+});

@@ -20,8 +20,6 @@ import { soundIndex } from '../canvases/canvas-directory-repair.ts';
 import { currentCanvasId, scopedCanvasStore } from '../canvases/canvas-snapshots.ts';
 import { requireSnapshot } from '../canvases/snapshots.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
-import { textDocumentId } from '../texts/canvas-text-documents.ts';
-import { readTextDocument } from '../texts/text-document-storage.ts';
 import {
   DEFAULT_CANVAS_NAME,
   isViewport,
@@ -64,7 +62,7 @@ export function exportProjectFile(
   if (viewport !== undefined && !isViewport(viewport)) throw new Error('project_file_viewport_invalid');
 
   const documentOf = (canvasId: string): CanvasDocument => {
-    const document = canvasWithTexts(scopedCanvasStore(store, canvasId));
+    const document = soundCanvas(scopedCanvasStore(store, canvasId));
     if (canvasId !== activeCanvasId || viewport === undefined) return document;
     const { x, y, zoom } = viewport;
     return { ...document, viewport: { x, y, zoom } };
@@ -137,15 +135,12 @@ function requireActiveCanvas(
   return active;
 }
 
-/** The canvas with its newest texts, and with a place and a size for nodes that earlier versions stored without. */
-function canvasWithTexts(view: ProjectStore): CanvasDocument {
+/** With a place and a size for nodes that earlier versions stored without. */
+function soundCanvas(view: ProjectStore): CanvasDocument {
   const { document } = requireSnapshot(view);
-  const nodes = document.nodes.map((node) => {
-    const sized = node.size ? node : { ...node, size: { ...defaultNodeSize(node.type) } };
-    if (node.type !== 'text') return sized;
-    const stored = readTextDocument(view.image.db, textDocumentId(node));
-    return stored?.nodeId === node.id ? { ...sized, data: { ...node.data, text: stored.text } } : sized;
-  });
+  const nodes = document.nodes.map((node) =>
+    node.size ? node : { ...node, size: { ...defaultNodeSize(node.type) } },
+  );
   return settledCanvas({ ...document, nodes });
 }
 
