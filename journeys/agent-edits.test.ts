@@ -50,7 +50,9 @@ test('what an agent adds, links and moves can be seen, dragged, copied and delet
   await page.mouse.down();
   await page.mouse.move(a.x + 90, a.y + 100, { steps: 4 });
   await page.mouse.up();
-  await until(async () => (await stored()).document.nodes[0]!.positionsByMode?.freeform, 'the dragged place');
+  // Its first size alone stores the old place.
+  const storedY = async () => (await stored()).document.nodes[0]!.positionsByMode?.freeform?.y ?? 0;
+  await until(async () => (await storedY()) > 0, 'the dragged place');
   const dragged = await boxOf('a');
   const { position } = (await stored()).document.nodes[0]!;
   const patch = { position: { x: position.x + 30, y: position.y + 200 } };
