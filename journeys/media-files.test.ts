@@ -1,6 +1,6 @@
 // Media files come into a project through the assets panel, play, and are there after a restart.
 import assert from 'node:assert/strict';
-import { renameSync } from 'node:fs';
+import { renameSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import type { ElementHandle, Page } from 'puppeteer-core';
@@ -88,4 +88,13 @@ test('a picture and a sound come in through the panel, and are there after a res
 test('a film seeks', async () => {
   await bring(media.film('c.mp4', { seconds: 8 }));
   assert.ok((await playFrom('video', 6)) >= 6);
+});
+
+test('what can be kept but not shown says so', async () => {
+  const film = media.make('raw.mov', '-f', 'lavfi', '-i', 'testsrc=s=64x48:d=1', '-c:v', 'prores_ks');
+  const picture = join(media.folder, 'false.png');
+  writeFileSync(picture, 'no picture');
+  await bring(film, picture);
+  await page.waitForSelector('.media-card-notice ::-p-text(此格式无法在这里播放)');
+  await page.waitForSelector('.media-card-notice ::-p-text(文件暂时无法播放或显示)');
 });

@@ -214,6 +214,18 @@ test('a text, a picture and a recording become nodes that are linked to their pa
   await page.waitForSelector('.web-page-candidate');
   await confirm(['text', 'image']);
 
+  // What has no ground of its own is taken with the one that it stands on.
+  await (await frame.waitForSelector('h1'))!.click();
+  const drawing = await page.waitForSelector('.web-page-candidate img');
+  const corner = await drawing!.evaluate((image) => {
+    const context = document.createElement('canvas').getContext('2d')!;
+    context.drawImage(image as HTMLImageElement, 0, 0);
+    return [...context.getImageData(0, 0, 1, 1).data];
+  });
+  assert.deepEqual(corner, [255, 255, 255, 255]);
+  await press('cancel-extraction');
+  await page.waitForFunction(() => !document.querySelector('.ui-dialog'));
+
   await (await frame.waitForSelector('#sea'))!.click();
   await press('record');
   await page.waitForSelector(action('stop'));

@@ -9,6 +9,7 @@ import { useProjectMediaStream } from '../../media/use-project-media-stream.ts';
 import { renderNodeFrame } from '../frame/node-frame.tsx';
 import { EmptyMedia } from '../media/empty-media.tsx';
 import { MediaActionBar } from '../media/media-action-bar.tsx';
+import { UnplayableMedia, useUnplayable } from '../media/unplayable-media.tsx';
 import '../media/media-card.css';
 
 /** A sound: how loud it is over time, and its player. */
@@ -17,11 +18,14 @@ export function AudioNodeCard(props: NodeCardProps) {
   const t = useTranslate();
   const { editing } = useCanvasCards();
   const sound = useProjectMediaStream(editing.projectId, node);
+  const { isUnplayable, onError } = useUnplayable(sound.url);
   const [progress, setProgress] = useState(0);
 
   const body = (
     <div className="audio-card" data-action-ui-id="canvas.audio-node.root">
-      {sound.url ? (
+      {isUnplayable ? (
+        <UnplayableMedia kind="audio" />
+      ) : sound.url ? (
         <>
           <div className="audio-card-wave">
             <AudioWaveform url={sound.url} progress={progress} />
@@ -32,6 +36,7 @@ export function AudioNodeCard(props: NodeCardProps) {
             src={sound.url}
             controls
             preload="metadata"
+            onError={onError}
             onTimeUpdate={({ currentTarget: { currentTime, duration } }) =>
               setProgress(duration > 0 ? currentTime / duration : 0)
             }

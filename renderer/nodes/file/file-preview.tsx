@@ -8,6 +8,7 @@ import { useProjectMediaStream } from '../../media/use-project-media-stream.ts';
 import { Icon } from '../../ui/controls/icon.tsx';
 import { Spinner } from '../../ui/controls/spinner.tsx';
 import { AssetMissingNotice } from '../media/asset-missing-notice.tsx';
+import { useUnplayable } from '../media/unplayable-media.tsx';
 import type { FileDisplayKind } from './file-display-kind.ts';
 import { ZipArchiveView } from './zip/zip-archive-view.tsx';
 
@@ -69,19 +70,13 @@ function PdfFile({ url, name }: { url: string; name: string }) {
 function PlayedFile({ node, kind, name }: FilePreviewProps) {
   const { projectId } = useCanvasCards().editing;
   const { url, state, retry } = useProjectMediaStream(projectId, node);
-  const [unplayable, setUnplayable] = useState<string>();
+  const { isUnplayable, onError } = useUnplayable(url);
   if (state === 'failed') return <AssetMissingNotice node={node} onRetry={retry} />;
   if (!url) return <Reading />;
-  if (unplayable === url) return <NamedFile name={name} note="此格式无法在这里播放，可下载后查看。" />;
+  if (isUnplayable) return <NamedFile name={name} note="此格式无法在这里播放，可下载后查看。" />;
   const Player = kind === 'video' ? 'video' : 'audio';
   return (
-    <Player
-      className="file-card-player nodrag"
-      src={url}
-      controls
-      preload="metadata"
-      onError={() => setUnplayable(url)}
-    />
+    <Player className="file-card-player nodrag" src={url} controls preload="metadata" onError={onError} />
   );
 }
 

@@ -10,6 +10,7 @@ import { MediaActionBar } from '../media/media-action-bar.tsx';
 import { type MediaSlot, removeImageSlot, selectImageSlot } from '../media/media-slots.ts';
 import { ResultSlots } from '../media/result-slots.tsx';
 import { splitNodeSlots } from '../media/split-slots.ts';
+import { UnplayableMedia, useUnplayable } from '../media/unplayable-media.tsx';
 import { useMeasuredMedia } from '../media/use-measured-media.ts';
 import '../media/media-card.css';
 
@@ -22,6 +23,7 @@ export function ImageNodeCard(props: NodeCardProps) {
   const { update } = useNodeEdits(node.id);
   const picture = useProjectAssetObjectUrl(editing.projectId, node);
   const measured = useMeasuredMedia(node);
+  const { isUnplayable, onError } = useUnplayable(picture.url);
   const slots = listOf(data.slots).map((slot) => objectOf(slot) as MediaSlot);
   const primary = isFiniteNumber(data.currentSlotIndex) ? data.currentSlotIndex : undefined;
   const change = (patch: Record<string, unknown> | null) => patch && update(patch);
@@ -30,11 +32,14 @@ export function ImageNodeCard(props: NodeCardProps) {
   const body = (
     <div className="media-card" data-action-ui-id="canvas.image-node.root">
       <div className="media-card-stage">
-        {picture.url ? (
+        {isUnplayable ? (
+          <UnplayableMedia kind="image" />
+        ) : picture.url ? (
           <img
             src={picture.url}
             alt={title}
             draggable={false}
+            onError={onError}
             onLoad={({ currentTarget: { naturalWidth, naturalHeight } }) =>
               measured(naturalWidth, naturalHeight)
             }

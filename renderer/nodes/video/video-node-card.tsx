@@ -1,5 +1,5 @@
 import { Film } from 'lucide-react';
-import { textOf } from '../../../config/contracts/json-values.ts';
+import { isFiniteNumber, textOf } from '../../../config/contracts/json-values.ts';
 import { useCanvasCards, useNodeEdits } from '../../canvas-view/cards/canvas-cards.ts';
 import type { NodeCardProps } from '../../canvas-view/cards/node-kind-view.ts';
 import { useTranslate } from '../../i18n/language.tsx';
@@ -10,6 +10,7 @@ import { MediaActionBar } from '../media/media-action-bar.tsx';
 import { removeVideoSlot, selectVideoSlot, videoSlotsOf } from '../media/media-slots.ts';
 import { ResultSlots } from '../media/result-slots.tsx';
 import { splitNodeSlots } from '../media/split-slots.ts';
+import { UnplayableMedia, useUnplayable } from '../media/unplayable-media.tsx';
 import { useMeasuredMedia } from '../media/use-measured-media.ts';
 import '../media/media-card.css';
 
@@ -21,21 +22,28 @@ export function VideoNodeCard(props: NodeCardProps) {
   const { update } = useNodeEdits(node.id);
   const film = useProjectMediaStream(editing.projectId, node);
   const measured = useMeasuredMedia(node);
+  const { isUnplayable, refuse, onError } = useUnplayable(film.url);
   const { slots, index: primary } = videoSlotsOf(node.data);
   const change = (patch: Record<string, unknown> | null) => patch && update(patch);
 
   const body = (
     <div className="media-card" data-action-ui-id="canvas.video-node.root">
       <div className="media-card-stage">
-        {film.url ? (
+        {isUnplayable ? (
+          <UnplayableMedia kind="video" />
+        ) : film.url ? (
           // biome-ignore lint/a11y/useMediaCaption: the film carries its own subtitles
           <video
             className="nodrag"
             src={film.url}
             controls
             preload="metadata"
+            onError={onError}
             onLoadedMetadata={({ currentTarget: { videoWidth, videoHeight } }) =>
-              measured(videoWidth, videoHeight)
+              // Of a film whose pictures it can't read, a browser plays the sound.
+              videoWidth === 0 && isFiniteNumber(node.data.width)
+                ? refuse()
+                : measured(videoWidth, videoHeight)
             }
           />
         ) : (

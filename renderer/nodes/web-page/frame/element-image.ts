@@ -31,18 +31,32 @@ export async function renderElementImage(element: Element): Promise<string> {
   const drawing = `<svg xmlns="http://www.w3.org/2000/svg" ${size}><foreignObject width="100%" height="100%">${markup}</foreignObject></svg>`;
   image.src = `data:image/svg+xml;charset=utf-8,${encodeURIComponent(drawing)}`;
   await image.decode();
-  for (const scale of [2, 1, 0.5]) {
-    const address = drawn(image, width, height, Math.min(scale, MAX_SIDE / width, MAX_SIDE / height));
-    if (address.length <= MAX_ADDRESS || scale === 0.5) return address;
+  const ground = coloursBehind(element);
+  for (const wanted of [2, 1, 0.5]) {
+    const scale = Math.min(wanted, MAX_SIDE / width, MAX_SIDE / height);
+    const address = drawn(image, Math.ceil(width * scale), Math.ceil(height * scale), ground);
+    if (address.length <= MAX_ADDRESS || wanted === 0.5) return address;
   }
   return '';
 }
 
-function drawn(image: HTMLImageElement, width: number, height: number, scale: number): string {
-  const canvas = document.createElement('canvas');
-  canvas.width = Math.ceil(width * scale);
-  canvas.height = Math.ceil(height * scale);
-  canvas.getContext('2d')!.drawImage(image, 0, 0, canvas.width, canvas.height);
+/** From the bottom up: most elements have no ground of their own, and their text may not show on another one. */
+function coloursBehind(element: Element): string[] {
+  const colours: string[] = [];
+  for (let around = element.parentElement; around; around = around.parentElement) {
+    colours.unshift(getComputedStyle(around).backgroundColor);
+  }
+  return ['white', ...colours];
+}
+
+function drawn(image: HTMLImageElement, width: number, height: number, ground: readonly string[]): string {
+  const canvas = Object.assign(document.createElement('canvas'), { width, height });
+  const context = canvas.getContext('2d')!;
+  for (const colour of ground) {
+    context.fillStyle = colour;
+    context.fillRect(0, 0, width, height);
+  }
+  context.drawImage(image, 0, 0, width, height);
   return canvas.toDataURL('image/png');
 }
 

@@ -45,14 +45,15 @@ export function createFrameOverlay(frame: FrameContext, actions: OverlayActions)
   const box = document.createElement('div');
   box.className = 'box';
   box.hidden = true;
-  for (const corner of CORNERS) {
+  const handles = CORNERS.map((corner) => {
     const handle = document.createElement('i');
     handle.dataset.corner = corner;
     handle.addEventListener('pointerdown', (event) => {
       if (frame.selected) actions.startDrag(frame.selected, corner, event);
     });
-    box.append(handle);
-  }
+    return handle;
+  });
+  box.append(...handles);
   host.style.setProperty('--selection', config.selection);
   host.style.setProperty('--handle', config.handle);
   host.style.setProperty('--border', config.handleBorder);
@@ -109,6 +110,7 @@ export function createFrameOverlay(frame: FrameContext, actions: OverlayActions)
       document.documentElement.setAttribute(MODE, mode);
       const isShown = selected?.isConnected && mode !== 'browse' && !readOnly;
       box.hidden = !isShown;
+      for (const handle of handles) handle.hidden = mode !== 'adjust';
       if (isShown) placeOver(box, selected);
       frame.tell({ type: 'selection', selection: isShown ? selectionOf(selected) : null });
     },
