@@ -77,6 +77,10 @@ export const PROJECT_FILE_MESSAGES: MessageTable = {
     '工程文件格式不正确或内容不完整，请检查文件。',
     'This is no project file, or it is damaged.',
   ],
+  project_file_nesting_limit: [
+    '项目中有内容嵌套过深，无法写入工程文件。',
+    'Something in the project is nested too deeply for a project file.',
+  ],
   project_file_of_other_version: [
     '此工程文件版本暂不支持，请使用兼容版本。',
     'This file is of another version of Fabrio.',

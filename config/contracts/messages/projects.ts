@@ -43,6 +43,14 @@ export const PROJECT_MESSAGES: MessageTable = {
   project_not_found: ['项目已不存在。', 'The project is gone.'],
   project_database_corrupt: DAMAGED,
   project_database_integrity_failed: DAMAGED,
+  project_database_schema_missing: DAMAGED,
+  project_schema_version_invalid: DAMAGED,
+  project_document_graph_invalid: DAMAGED,
+  project_not_bootstrapped: DAMAGED,
+  project_database_identity_mismatch: [
+    '此文件夹是另一个项目的副本，或被改了名。请恢复原来的名称。',
+    'This folder is a copy of another project, or was renamed. Give it back its name.',
+  ],
   project_schema_version_unsupported: [
     '此项目由更新版本的 Fabrio 保存，请更新后打开。',
     'A newer Fabrio has saved this project. Update to open it.',
@@ -93,6 +101,7 @@ export const PROJECT_MESSAGES: MessageTable = {
     '项目中有指向其他位置的链接，无法归档。',
     'The project holds a link to another place. It can’t be archived.',
   ],
+  project_archive_gone: ['没有找到这个归档文件。', 'There is no such archive.'],
   project_archive_location_uncontrolled: [
     '只能恢复项目库“_archives”文件夹中的归档。',
     'Archives are restored from the folder “_archives” beside the projects.',
@@ -142,6 +151,18 @@ export const PROJECT_MESSAGES: MessageTable = {
   canvas_move_asset_identity_conflict: [
     '目标项目中有同名但内容不同的素材，未移动画布。',
     'The other project has a different file in place of one of these. The canvas was not moved.',
+  ],
+  canvas_move_file_history_identity_invalid: [
+    '画布中有文件的旧版本被更改，未移动画布。',
+    'An earlier version of a file was changed outside Fabrio. The canvas was not moved.',
+  ],
+  canvas_move_plugin_identity_conflict: [
+    '目标项目中已有同一插件节点的数据，未移动画布。',
+    'The other project has data of the same plug-in node. The canvas was not moved.',
+  ],
+  canvas_move_target_asset_unavailable: [
+    '目标项目中同一素材的文件缺失，未移动画布。',
+    'The other project has lost its own file of one of these. The canvas was not moved.',
   ],
   canvas_id_invalid: [
     '项目标识过长，无法在其中新建创作页。',

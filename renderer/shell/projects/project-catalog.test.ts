@@ -142,3 +142,15 @@ test('a project that gets another id takes no edits meanwhile, and an id of a de
   await catalog.moveProject('film', 'next');
   assert.deepEqual([now(), window.held.slice(2)], ['next', ['held in film', 'released in next']]);
 });
+
+test('an archive brings its project back into the list, and one that is gone is called so', async (t) => {
+  const { catalog, titles } = await openCatalog(t, 'film', 'short');
+  const { archivePath } = await catalog.archiveProject('short');
+  await catalog.deleteProject('short');
+  await catalog.restoreProjectArchive(archivePath);
+  await catalog.load();
+  assert.deepEqual(titles().toSorted(), ['film', 'short']);
+  await assert.rejects(catalog.restoreProjectArchive(archivePath.replace('short-', 'none-')), {
+    code: 'project_archive_gone',
+  });
+});

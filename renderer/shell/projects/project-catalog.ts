@@ -295,7 +295,9 @@ export function createProjectCatalog(host: ProjectCatalogHost): ProjectCatalog {
     }),
     restoreProjectArchive: guarded(async (archivePath) => {
       const restore = operation('projectRestoreArchive', 'PROJECT_RESTORE_AUTHORITY_UNAVAILABLE');
-      const answer = await restore({ archivePath });
+      const answer = await restore({ archivePath }).catch((error) => {
+        throw thrown(renamed(error, { ENOENT: 'project_archive_gone' }));
+      });
       if (!answer?.ok || !answer.projectId) throw new Error('PROJECT_RESTORE_RESULT_INVALID');
       reloadProjectCatalog();
     }),
