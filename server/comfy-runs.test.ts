@@ -7,7 +7,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { requestJson } from '../local-backend/comfy/comfy-health.ts';
 import { enterSmallInternet } from '../local-backend/network/test-public-network.ts';
 import { comfyBehaviour, copyComfyFolder } from '../stand-ins/comfy/comfy-folder.ts';
-import { nativeCanvas, textToImage } from './test-comfy-canvas.ts';
+import { nativeCanvas, textToImage, textToSound } from './test-comfy-canvas.ts';
 import { type Answer, startTestServer, type TestServer } from './test-server.ts';
 
 const options = { skip: !enterSmallInternet({ addresses: [], hosts: [['comfy.test', '127.0.0.1']] }) };
@@ -257,6 +257,73 @@ test('pictures and words that are connected reach the graph, or the run is refus
     sourceInputNodeId: 'prompt',
   });
   assert.equal(tooLarge.code, 'comfy_source_asset_too_large');
+});
+
+test('a sound replaces that of its node only while the node asks for it', options, async () => {
+  const bell = {
+    id: 'bell',
+    type: 'audio',
+    isEmpty: true,
+    position: { x: 0, y: 0 },
+    size: { width: 300, height: 120 },
+    data: { text: 'a bell', status: 'idle', duration: 0 },
+  };
+  const projectId = 'sound';
+  const created = await ask('/api/projects', { projectId, initialDocument: { nodes: [bell], edges: [] } });
+  assert.ok(created.ok !== false, created.error);
+  const ring = async () => {
+    const run = await queued({
+      ...{ projectId, canvasId: projectId, workflowId: 'user:fox.json', workflowGraph: textToSound() },
+      ...{ sourceNodeId: 'bell', operation: 'generate', outputBinding: 'replace-source' },
+    });
+    assert.equal((await wait(run)).status, 'succeeded');
+    return run;
+  };
+  const nodes = async (): Promise<Answer[]> => (await open(projectId)).document.nodes;
+
+  /** As a workflow that is reviewed for voices says in its run. */
+  const remember = ({ runId }: Answer, more: object) => {
+    const file = join(dataRoot, '.quillion', 'comfy-runs', projectId, `${runId}.json`);
+    writeFileSync(file, JSON.stringify({ ...JSON.parse(readFileSync(file, 'utf8')), ...more }));
+  };
+
+  const heard = new Set<string>();
+  for (const _ of ['an empty node', 'one that has this very sound already']) {
+    const run = await ring();
+    for (const isAgain of [false, true]) {
+      const { ok, idempotent = false, currentGenerationRequired, error } = await promote(run);
+      const state = [ok, idempotent, currentGenerationRequired, error];
+      assert.deepEqual(state, [true, isAgain, false, undefined]);
+    }
+    remember(run, { materializedOutputs: undefined });
+    assert.equal((await promote(run)).error, undefined, 'a settlement whose end was lost is found again');
+    const [node, ...others] = await nodes();
+    assert.deepEqual([node.id, others.length, node.data.text], ['bell', 0, 'a bell']);
+    heard.add(node.assetId);
+  }
+
+  const fast = await ring();
+  remember(fast, { voiceAdjustment: { speed: 2 }, audioPreview: 'voice' });
+  const { preview, error: unheard } = await promote(fast);
+  assert.equal(Buffer.from(preview?.base64 ?? '', 'base64').toString('latin1', 0, 4), 'RIFF', unheard);
+  assert.ok(heard.has((await nodes())[0].assetId), 'a preview is stored nowhere');
+  remember(fast, { audioPreview: undefined });
+  assert.equal((await promote(fast)).outputs?.[0].voiceAdjustment.speed, 2);
+  const [{ assetId: adjusted, data }] = (await nodes()) as [Answer];
+  assert.ok(data.duration > 0.4 && data.duration < 0.6, `${data.duration} s`);
+
+  const late = await ring();
+  const { document, revision } = await open(projectId);
+  document.nodes[0].data.text = 'a gong';
+  const saved = await ask('/api/canvas', { projectId, expectedRevision: revision, document });
+  assert.ok(saved.ok, saved.error);
+  assert.equal((await promote(late)).error, 'generated_output_basis_invalid');
+  assert.equal((await nodes())[0].assetId, adjusted);
+  const kept = await ask('/api/comfyui/outputs/promote', {
+    ...{ projectId, runId: late.runId, preserveSource: true },
+  });
+  assert.deepEqual([kept.ok, kept.currentGenerationRequired], [true, true], kept.error);
+  assert.deepEqual([(await nodes()).length, (await nodes())[0].assetId], [2, adjusted]);
 });
 
 test('the nodes of a canvas run as they are wired', options, async () => {

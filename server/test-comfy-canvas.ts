@@ -25,6 +25,17 @@ export function textToImage({ seed = 7, text = 'a fox', steps = 4 } = {}): Comfy
   };
 }
 
+/** A second of sound. */
+export function textToSound({ text = 'a bell' } = {}): ComfyPromptGraph {
+  const { model, prompt, without, sampler } = textToImage({ text });
+  return {
+    ...{ model: model!, prompt: prompt!, without: without!, sampler: sampler! },
+    size: { class_type: 'EmptyLatentAudio', inputs: { seconds: 1, batch_size: 1 } },
+    sound: { class_type: 'VAEDecodeAudio', inputs: { samples: ['sampler', 0], vae: ['model', 2] } },
+    save: { class_type: 'SaveAudio', inputs: { audio: ['sound', 0], filename_prefix: 'bell' } },
+  };
+}
+
 export function nativeCanvas(graph: ComfyPromptGraph, catalogue: NodeCatalogue) {
   const portsOf = (id: string) => projectComfyNativePorts(catalogue[graph[id]!.class_type]);
   const nodes = Object.entries(graph).map(([id, { class_type, inputs }], index) => ({

@@ -20,6 +20,10 @@ import {
 import { createApplicationResourceLayout } from '../../local-backend/runtime/application-resources.ts';
 import { createRuntimeRequests } from '../../local-backend/runtime/runtime-requests.ts';
 import { createWebRuntimeService } from '../../local-backend/runtime/web-runtime-service.ts';
+import {
+  type AudioSourceRepository,
+  createAudioSource,
+} from '../../local-backend/services/comfy-runs/audio-source.ts';
 import { createComfyProxyService } from '../../local-backend/services/comfy-runs/comfy-proxy.ts';
 import {
   createComfyOutputPromotionService,
@@ -65,15 +69,19 @@ export function createComfyRunServices(
   dataRoot: string,
   services: Omit<
     RunServiceCollaborators,
-    'runRepository' | 'getManagedRoot' | 'getLaunchArgs' | 'webSocketFactory'
+    'runRepository' | 'audioSource' | 'getManagedRoot' | 'getLaunchArgs' | 'webSocketFactory'
   > &
-    Pick<PromotionCollaborators, 'canvasService' | 'fileService' | 'fileStorage' | 'mediaProbe'>,
+    Pick<PromotionCollaborators, 'canvasService' | 'fileService' | 'fileStorage' | 'mediaProbe'> & {
+      projectRepository: AudioSourceRepository;
+    },
   projectsRoot: string,
 ) {
   const runRepository = createComfyRunRepository(dataRoot);
+  const audioSource = createAudioSource(services.projectRepository);
   const comfyRunService = createComfyRunService({
     ...services,
     runRepository,
+    audioSource,
     getManagedRoot: () => readManagedRoot(projectsRoot),
     getLaunchArgs: () => readLaunchArgs(projectsRoot),
     webSocketFactory: (address) =>
@@ -82,6 +90,7 @@ export function createComfyRunServices(
   const comfyOutputService = createComfyOutputPromotionService({
     ...services,
     runRepository,
+    audioSource,
     runService: comfyRunService,
   });
   return { comfyRunService, comfyOutputService };

@@ -64,3 +64,16 @@ function recipeFields(data: JsonObject): JsonObject {
   const present = AUDIO_RECIPE_FIELDS.filter((field) => data[field] !== undefined);
   return structuredClone(Object.fromEntries(present.map((field) => [field, data[field]])));
 }
+
+export type AudioOutputBinding = 'replace-source' | 'derive';
+
+/** Whether a sound becomes that of the node it was asked for at, or a node of its own. */
+export function audioOutputBinding(operation: unknown, declared?: unknown): AudioOutputBinding {
+  const usual = operation === 'generate' ? 'replace-source' : 'derive';
+  if (declared === undefined) return usual;
+  if (declared !== 'replace-source' && declared !== 'derive') throw new Error('audio_output_binding_invalid');
+  if (declared === 'replace-source' && usual !== declared) {
+    throw new Error('audio_output_binding_operation_invalid');
+  }
+  return declared;
+}

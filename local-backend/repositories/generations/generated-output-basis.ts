@@ -319,7 +319,10 @@ function showsSettledSound(
   const [output] = sounds;
   if (!output || sounds.length !== 1 || geometryHashOf(source) !== state.sourceGeometryHash) return false;
   const asset = readAssetRow(store.image.db, textOf(output.assetId));
-  const provenance = objectOf(asset?.provenance);
+  // A sound that the project has already keeps the asset of its first run.
+  const isOfRun = [asset?.provenance, source.data.provenance]
+    .map(objectOf)
+    .some((from) => from.runId === runId && from.promptId === promptId && from.workflowId === workflowId);
   return (
     asset?.kind === 'audio' &&
     isDigest(asset.sha256) &&
@@ -330,9 +333,7 @@ function showsSettledSound(
     source.type === 'audio' &&
     source.assetId === output.assetId &&
     source.data.assetId === output.assetId &&
-    provenance.runId === runId &&
-    provenance.promptId === promptId &&
-    provenance.workflowId === workflowId &&
+    isOfRun &&
     audioGenerationRecipeMatches(generationRecipe, source)
   );
 }

@@ -16,19 +16,21 @@ import {
   objectOf,
   textOf,
 } from '../../../config/contracts/json-values.ts';
-import { mediaLineageFields, mediaLineageFormat } from '../../../config/contracts/media/media-lineage.ts';
 import type { OnCanvas } from '../../../config/contracts/operations/inputs.ts';
 import { comfyFetch } from '../../comfy/comfy-endpoint.ts';
 import type { FileIdentity } from '../../files/file-identity.ts';
 import { MAX_STREAM_STAGING_BYTES, type StagedFile } from '../../files/project-file-storage.ts';
 import type { MediaProbeResult } from '../../media/probe/media-probe-service.ts';
 import type { CommitOptions } from '../files/upload-commits.ts';
+import type { createAudioSource } from './audio-source.ts';
+import { adjustVoice, previewSound } from './output-audio.ts';
 import {
   type ComfyOutputDescriptor,
   describeOutput,
   outputAssetId,
   outputNodeId,
 } from './output-identity.ts';
+import { mediaFieldsOf, metadataOf } from './output-metadata.ts';
 import type { ComfyRunRepository } from './run-repository.ts';
 import { collectOutputs, comfyOutputMediaType, selectReviewedImageOutputs } from './run-results.ts';
 import type { ComfyRunService } from './run-service.ts';
@@ -48,6 +50,8 @@ export interface OutputEdit extends AppliedEdit {
   staged: StagedOutput;
   mimeType?: string;
   media?: JsonObject;
+  /** Of the file as ComfyUI made it. */
+  rawOutputSha256?: string;
   /** Fails when the picture that it belongs into has changed. */
   validateSnapshot?(document: CanvasDocument): void;
 }
@@ -66,18 +70,11 @@ export interface PromotionCollaborators extends SettlementCollaborators {
     staged: StagedOutput,
     trackedMask?: StagedOutput,
   ): Promise<OutputEdit>;
-  /** What only generations of sound need. */
-  audio?: {
-    preview(
-      run: ComfyRunReceipt,
-      download: (output: ComfyRunOutput, maxBytes: number) => Promise<StagedOutput>,
-    ): Promise<JsonObject>;
-    replacementBasis(run: ComfyRunReceipt, document: CanvasDocument): Promise<object>;
-  };
+  audioSource: Pick<ReturnType<typeof createAudioSource>, 'replacementBasis' | 'isGenerationRequired'>;
   fetchImpl?: typeof fetch;
 }
 
-interface Promotion {
+export interface Promotion {
   run: ComfyRunReceipt;
   attachClipId?: string;
   preserveSource: boolean;
@@ -93,21 +90,10 @@ const CLIP_RETRIES = 5;
 const NODE_ID = /^[A-Za-z0-9][A-Za-z0-9_-]{0,119}$/;
 const REGION_EDITS = ['image.annotate', 'image.outpaint'];
 const REVIEWED_AUDIO = /^SaveAudio(?:MP3|FLAC|Opus)?$/;
-const REFERENCE_FIELDS = [
-  'assetId',
-  'kind',
-  'sha256',
-  'size',
-  'node_id',
-  'parameter',
-  'role',
-  'selection',
-  'sourceNodeId',
-];
 
 export function createComfyOutputPromotionService(collaborators: PromotionCollaborators) {
   const { runService, runRepository, projectRepository, fileService, fileStorage } = collaborators;
-  const { fetchImpl = fetch, mediaProbe } = collaborators;
+  const { fetchImpl = fetch, mediaProbe, audioSource } = collaborators;
   const settled = createSettledOutputs(collaborators);
   const openCanvas = ({ projectId, canvasId }: ComfyRunReceipt) =>
     projectRepository.openProject(projectId, { canvasId });
@@ -139,6 +125,11 @@ export function createComfyOutputPromotionService(collaborators: PromotionCollab
     return selectReviewedImageOutputs(run, typed).filter(({ mediaType }) => mediaType !== 'file');
   }
 
+  async function soundState(run: ComfyRunReceipt, outputs: MaterializedOutput[]) {
+    if (!outputs.some(({ mediaType }) => mediaType === 'audio')) return {};
+    return { currentGenerationRequired: await audioSource.isGenerationRequired(run, outputs) };
+  }
+
   /** Answered from the record; only missing copies are made again. */
   async function replay(run: ComfyRunReceipt): Promise<JsonObject> {
     const stored = listOf(run.materializedOutputs) as MaterializedOutput[];
@@ -159,7 +150,7 @@ export function createComfyOutputPromotionService(collaborators: PromotionCollab
           updatedAt: Date.now(),
         }))
       : run;
-    return { ok: true, idempotent: true, run: updated, outputs };
+    return { ok: true, idempotent: true, run: updated, outputs, ...(await soundState(run, outputs)) };
   }
 
   async function settle(
@@ -184,9 +175,12 @@ export function createComfyOutputPromotionService(collaborators: PromotionCollab
     };
     try {
       files.trackedMask = await trackedMask(run);
-      const edit = (await collaborators.settleLocalEdit?.(run, output, model, files.trackedMask)) ?? {
-        staged: model,
-      };
+      const edit =
+        output === promotion.primaryAudio && run.voiceAdjustment
+          ? await adjustVoice(run, output, model, fileStorage)
+          : ((await collaborators.settleLocalEdit?.(run, output, model, files.trackedMask)) ?? {
+              staged: model,
+            });
       files.composite = edit.staged;
       const record = await commit(
         promotion,
@@ -250,8 +244,7 @@ export function createComfyOutputPromotionService(collaborators: PromotionCollab
 
     const isPrimaryAudio = output === promotion.primaryAudio;
     const replaces = isPrimaryAudio && run.outputBinding === 'replace-source' && !preserveSource;
-    const basis = replaces ? await collaborators.audio?.replacementBasis(run, snapshot.document) : undefined;
-    if (replaces && !basis) throw new Error('generated_output_basis_invalid');
+    const basis = replaces ? await audioSource.replacementBasis(run) : undefined;
     const source = snapshot.document.nodes.find(({ id }) => id === sourceNodeId);
     const mayFill = source && !(preserveSource && kind === 'audio');
     const empty =
@@ -335,8 +328,7 @@ export function createComfyOutputPromotionService(collaborators: PromotionCollab
       const { runId } = run;
       if (run.status !== 'succeeded') throw new Error(`comfy_run_not_succeeded:${run.status}`);
       if (run.audioPreview) {
-        if (!collaborators.audio) throw new Error('AUDIO_WORKFLOW_PREVIEW_OUTPUT_INVALID');
-        return collaborators.audio.preview(run, (output, maxBytes) => download(run, output, maxBytes));
+        return { ...(await previewSound(run, download, fileStorage)) };
       }
       const attachClipId = await requireClip(request.attachClipId, run);
       const { preserveSource } = request;
@@ -362,7 +354,7 @@ export function createComfyOutputPromotionService(collaborators: PromotionCollab
         updatedAt: Date.now(),
       }));
       await runService.recordPerformanceMilestone({ projectId, runId, stage: 'promotion_complete' });
-      return { ok: true, projectId, runId, outputs: done, run: updated };
+      return { ok: true, projectId, runId, outputs: done, run: updated, ...(await soundState(run, done)) };
     },
   });
 
@@ -417,59 +409,4 @@ function requirePromotable(promotion: Promotion, outputs: ComfyRunOutput[]): voi
   if (REGION_EDITS.includes(run.mediaActionId ?? '') && !isOnePicture) {
     throw new Error('图片局部编辑需要一个明确的最终图片输出。');
   }
-}
-
-function mediaFieldsOf({ duration, width, height, codec, raw }: MediaProbeResult): JsonObject {
-  const fields = { duration, width, height, codec, raw };
-  return Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined));
-}
-
-function metadataOf(
-  { run, preserveSource }: Promotion,
-  output: ComfyRunOutput,
-  { mimeType }: ComfyOutputDescriptor,
-  { staged, imageLocalEdit, videoLocalEdit, voiceAdjustment }: OutputEdit,
-  { media, nodeId, assetId }: { media: JsonObject; nodeId: string; assetId: string },
-): JsonObject {
-  const { runId, promptId, workflowId, sourceNodeId, mediaActionId, audioGenerationRecipe } = run;
-  const { mediaType, filename } = output;
-  const references =
-    mediaType === 'audio' || mediaType === '3d' ? listOf(run.sourceReferences).map(objectOf) : [];
-  const isSound = mediaType === 'audio';
-  return {
-    ...media,
-    ...(mediaActionId?.startsWith(`${mediaType}.`) && { mediaActionId }),
-    ...(isSound && audioGenerationRecipe && { generationRecipe: audioGenerationRecipe }),
-    ...(isSound && !audioGenerationRecipe && preserveSource && { generationParametersUnknown: true }),
-    mediaType,
-    lineage: mediaLineageFields({
-      ...{ stage: 'materialized', requestId: runId, nodeId, assetId, source: 'canvas', backend: 'comfyui' },
-      ...{ modelId: workflowId, filename, path: staged.path, declaredMime: mimeType, bytesMatch: true },
-      output: {
-        hashStatus: 'full',
-        sizeBytes: staged.size,
-        detectedFormat: mediaLineageFormat(staged.header),
-        sha256: staged.sha256,
-      },
-    }),
-    provenance: {
-      source: 'comfyui',
-      ...(imageLocalEdit && { imageLocalEdit }),
-      ...(videoLocalEdit && { videoLocalEdit }),
-      ...(voiceAdjustment && { voiceAdjustment }),
-      ...(sourceNodeId && { sourceNodeId }),
-      ...{ runId, promptId, workflowId, sourceSha256: run.sourceSha256, snapshotSha256: run.snapshotSha256 },
-      ...{ outputNodeId: output.nodeId, outputFilename: filename },
-      ...(references.length > 0 && {
-        sourceReferences: references.map((reference) =>
-          Object.fromEntries(
-            REFERENCE_FIELDS.filter((name) => reference[name] !== undefined).map((name) => [
-              name,
-              reference[name],
-            ]),
-          ),
-        ),
-      }),
-    },
-  };
 }

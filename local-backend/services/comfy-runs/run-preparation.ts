@@ -33,6 +33,7 @@ import type {
 } from '../../comfy/frozen-policy.ts';
 import { staticModelPresent } from '../../comfy/model-file-presence.ts';
 import { sha256 } from '../../files/catalog-files.ts';
+import type { AudioPreparation, createAudioSource } from './audio-source.ts';
 import type { createConnectedInputs } from './connected-inputs.ts';
 import {
   compileNativeCanvasGraph,
@@ -77,14 +78,6 @@ export interface PreparedComfyRun {
   audio: AudioPreparation;
 }
 
-export interface AudioPreparation {
-  outputBinding?: string;
-  audioOutputBasis?: JsonObject;
-  audioGenerationRecipe?: JsonObject;
-  audioPreview?: string;
-  voiceAdjustment?: JsonObject;
-}
-
 export interface PreparationCollaborators extends Pick<StagingCollaborators, 'projectRepository'> {
   workflowCatalog: WorkflowCatalogPort;
   endpoints: Pick<RunEndpoints, 'json'>;
@@ -96,8 +89,7 @@ export interface PreparationCollaborators extends Pick<StagingCollaborators, 'pr
   productExecutionService?: {
     preparePayload(request: JsonObject, options?: { materializeSeeds?: boolean }): Promise<JsonObject>;
   };
-  /** Generations of sound say more of themselves. */
-  prepareAudio?(request: JsonObject, projectId: string, runId?: string): Promise<AudioPreparation>;
+  audioSource: Pick<ReturnType<typeof createAudioSource>, 'prepare'>;
 }
 
 const MAX_VALUES = 50;
@@ -213,7 +205,7 @@ export function createRunPreparation(collaborators: PreparationCollaborators) {
 
     async prepare(request: JsonObject, endpoint: RunEndpoint, runId?: string): Promise<PreparedComfyRun> {
       const projectId = projectIdFrom(request);
-      const audio = (await collaborators.prepareAudio?.(request, projectId, runId)) ?? {};
+      const audio = await collaborators.audioSource.prepare(request, projectId, runId);
       const schema = await readSchema(endpoint);
       const { detail, graph } = request.nativeNodeClass
         ? await nativeWorkflow(request, projectId, schema)

@@ -19,6 +19,7 @@ import type { ComfyEndpoint } from '../../comfy/comfy-endpoint.ts';
 import type { LocalInferenceActivity } from '../../inference/local-inference.ts';
 import { readProcessIdentity } from '../../processes/process-identity.ts';
 import type { WebRuntimeService } from '../../runtime/web-runtime-service.ts';
+import type { createAudioSource } from './audio-source.ts';
 import { type ConnectedInputsCollaborators, createConnectedInputs } from './connected-inputs.ts';
 import {
   createComfyImageSourcePreparation,
@@ -59,11 +60,9 @@ export interface RunServiceCollaborators
     ImageSourceCollaborators,
     Pick<StagingCollaborators, 'projectRepository' | 'fileStorage' | 'videoMaskPreparation'>,
     Pick<ConnectedInputsCollaborators, 'coverage'>,
-    Pick<
-      PreparationCollaborators,
-      'workflowCatalog' | 'frozenPolicy' | 'productExecutionService' | 'prepareAudio'
-    > {
+    Pick<PreparationCollaborators, 'workflowCatalog' | 'frozenPolicy' | 'productExecutionService'> {
   runRepository: ComfyRunRepository;
+  audioSource: Pick<ReturnType<typeof createAudioSource>, 'prepare' | 'validate'>;
   runtimeService: Pick<WebRuntimeService, 'ensure' | 'release' | 'observeOutput'>;
   eventBus: { publish(projectId: string, kind: string, payload: object): unknown };
   connectionStore: ConnectionPort;
@@ -91,7 +90,7 @@ export function comfyWaitTimeoutMs(requested: unknown, environment = process.env
 
 export function createComfyRunService(collaborators: RunServiceCollaborators) {
   const { runRepository, runtimeService, eventBus, inferenceActivity, fetchImpl = fetch } = collaborators;
-  const { projectRepository } = collaborators;
+  const { projectRepository, audioSource } = collaborators;
   const selection = createComfyRunRuntimeSelection(collaborators);
   const endpoints = createComfyRunEndpoints({
     comfyOrigin: collaborators.comfyOrigin ?? process.env.QUILLION_COMFY_URL ?? 'http://127.0.0.1:18188',
@@ -271,6 +270,7 @@ export function createComfyRunService(collaborators: RunServiceCollaborators) {
       // Progress is worth having, not worth waiting for.
       void collector.connect(clientId).catch(() => {});
       assertOpen();
+      await audioSource.validate(request, { projectId: prepared.projectId, runId }, prepared.audio);
       run = await runRepository.create(
         prepared.projectId,
         receiptOf(request, prepared, { runId, endpoint, lease, clientId }),

@@ -141,13 +141,15 @@ export function createSettledOutputs({
       if (others.length > 0) throw new Error('comfy_output_canonical_identity_ambiguous');
       const data = objectOf(node.data);
       const asset = await projectRepository.getAsset(projectId, textOf(data.assetId));
+      // Bytes that the project has already keep the asset of their first run.
+      const isSameContent = objectOf(data.lineage).outputSha256 === asset?.sha256;
       const isWhole =
         asset?.artifactPath &&
         asset.sha256 &&
         isFiniteNumber(asset.size) &&
         !asset.tombstoned &&
         asset.available !== false &&
-        isBoundTo(asset.provenance ?? objectOf(asset.metadata).provenance, run, output) &&
+        (isSameContent || isBoundTo(asset.provenance ?? objectOf(asset.metadata).provenance, run, output)) &&
         (clipId ? node.id === clipId : data.status === 'ready');
       if (!isWhole) throw new Error('comfy_output_canonical_identity_invalid');
       const written = await linkSources(run, node.id, descriptor, document, { revision });

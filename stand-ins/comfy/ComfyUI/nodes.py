@@ -1,6 +1,6 @@
 """
 The core nodes that this ComfyUI knows. A model is its name, a latent the size and seed of a picture, a picture its PNG
-bytes. To add a node, describe it as the others are: its inputs, what it gives, and what it does.
+bytes, a sound its FLAC. To add a node, describe it as the others are: its inputs, what it gives, and what it does.
 """
 import os
 import time
@@ -8,6 +8,7 @@ import zlib
 
 import folder_paths
 import pictures
+import sounds
 from behaviour import BEHAVIOUR
 
 NODES = {}
@@ -153,6 +154,21 @@ def SaveImage(run, images, filename_prefix):
 @node("image", {"images": ["IMAGE"]}, saves=True)
 def PreviewImage(run, images):
     return {"images": [run.save(image, "temp", "ComfyUI_temp", ".png") for image in images]}
+
+
+@node("latent/audio", {"seconds": fraction(47.6, 1.0, 1000.0), "batch_size": whole(1, 1, 4096)}, ("LATENT",))
+def EmptyLatentAudio(run, seconds, batch_size):
+    return ({"seconds": seconds, "count": batch_size, "seed": 0},)
+
+
+@node("latent/audio", {"samples": ["LATENT"], "vae": ["VAE"]}, ("AUDIO",))
+def VAEDecodeAudio(run, samples, vae):
+    return ([sounds.tone(samples["seconds"], samples["seed"] + n) for n in range(samples["count"])],)
+
+
+@node("audio", {"audio": ["AUDIO"], "filename_prefix": ["STRING", {"default": "audio/ComfyUI"}]}, saves=True)
+def SaveAudio(run, audio, filename_prefix):
+    return {"audio": [run.save(sound, "output", filename_prefix, ".flac") for sound in audio]}
 
 
 @node("video", {"images": ["IMAGE"], "fps": fraction(24.0, 1.0, 120.0)}, ("VIDEO",))
