@@ -10,7 +10,7 @@ import { AppearanceRoot } from '../settings/appearance-root.tsx';
 import { type AppearanceStore, createAppearanceStore } from '../settings/appearance-store.ts';
 import { createSavingSettings } from '../settings/saving-settings.ts';
 import { confirmAction, showAlert } from '../ui/notices/alerts.ts';
-import { showToast, tellWhenLong } from '../ui/notices/toasts.ts';
+import { showToast } from '../ui/notices/toasts.ts';
 import { createActionRunner } from './action-runner.ts';
 import { AppShell } from './app-shell.tsx';
 import { watchApplicationStartup } from './application-readiness.ts';
@@ -50,14 +50,7 @@ function startApplication() {
     notifyError(error) {
       if (!isCancelled(error)) showToast(projectFailure(error), { tone: 'error' });
     },
-    holdInput() {
-      const release = blockInput(window);
-      const endNotice = tellWhenLong('请稍候…');
-      return () => {
-        endNotice();
-        release();
-      };
-    },
+    holdInput: () => blockInput(window),
     confirmLeavingEditor: () =>
       confirmAction({ title: '切换项目', text: '当前插件编辑器有未保存更改，仍要切换项目吗？' }),
     confirmLeavingUnsaved: (error) =>

@@ -4,6 +4,7 @@ import type { LocalBackend } from '../../../config/contracts/local-backend-api.t
 import type { Said } from '../../../config/contracts/messages/message-table.ts';
 import type { CanvasStore } from '../../model/canvas-store.ts';
 import { registerExitGuard } from '../../persistence/persistence-registry.ts';
+import { tellWhenLong } from '../../ui/notices/toasts.ts';
 import { flushWorkspaceForBackup } from './project-backups.ts';
 
 export interface ProjectFilesHost {
@@ -44,8 +45,9 @@ export function createProjectFiles(host: ProjectFilesHost): ProjectFiles {
     if (isBusy) return;
     const release = guarded ? registerExitGuard(BUSY) : () => {};
     isBusy = true;
+    const endNotice = tellWhenLong('请稍候…');
     try {
-      await work();
+      await work().finally(endNotice);
     } catch (error) {
       const reason = failureOf(error);
       const code = REASONS.find(([words]) => words.test(reason.code))?.[1];
