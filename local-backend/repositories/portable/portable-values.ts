@@ -66,6 +66,10 @@ export function portableValue(value: unknown, depth = 0, authoredContext = false
   return portableMembers(value, (key, member) => portableValue(member, depth + 1, isAuthoredKey(key)));
 }
 
+/** What the rating of a shot rests on: an author's text, without which a story review is not valid. */
+const isEvidenceOfRating = (value: JsonObject, key: string): boolean =>
+  key === 'evidence' && value.schema === 'dramatic-tension-assessment.v1';
+
 /** The members that may leave, each as `copy` answers it. */
 export function portableMembers(
   value: JsonObject,
@@ -73,7 +77,7 @@ export function portableMembers(
 ): JsonObject {
   const result: JsonObject = {};
   for (const [key, member] of Object.entries(value)) {
-    if (isDroppedKey(key)) continue;
+    if (isDroppedKey(key) && !isEvidenceOfRating(value, key)) continue;
     const copied = copy(key, member);
     if (copied !== undefined) result[key] = copied;
   }

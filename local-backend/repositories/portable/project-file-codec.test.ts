@@ -96,3 +96,49 @@ test('media are known again by their asset, however a node names them', () => {
   const twins = file([image('by-place', { url })], { assets: [asset, { ...asset, assetId: 'asset:2' }] });
   assert.match(String(twins.document.nodes[0]?.data.assetId), /^asset:missing:/);
 });
+
+test('a story with rated shots stays as its author has it', () => {
+  const factors = {
+    stakes: 50,
+    uncertainty: 50,
+    opposition: 50,
+    urgency: 50,
+    informationGap: 50,
+    investment: 50,
+  };
+  const assessment = {
+    schema: 'dramatic-tension-assessment.v1',
+    factors,
+    evidence: { stakes: 'The boat leaks.' },
+    rationale: {},
+    confidence: 1,
+    source: 'user',
+    updatedAt: 0,
+  };
+  const point = {
+    shotId: 'a',
+    intensity: 50,
+    emotion: 'joy',
+    conflicts: [],
+    setupIds: [],
+    payoffIds: [],
+    reviewStatus: 'draft',
+    source: 'user',
+    assessment,
+  };
+  const storyReview = {
+    schema: 'story-review.v1',
+    revision: 1,
+    timelineAuthority: 'canvas',
+    updatedAt: 0,
+    tensionArc: {
+      schema: 'dramatic-tension-arc.v1',
+      points: [point],
+      warnings: [],
+      maxIntensity: 50,
+      climaxShotId: 'a',
+    },
+  };
+  const file = normalizeProjectFile({ ...canvas(textNode('a')), storyReview });
+  assert.deepEqual(file.document.storyReview, storyReview);
+});
