@@ -29,6 +29,9 @@ const PAGES: Record<string, string> = {
       setInterval(() => { sea.fillStyle = 'hsl(' + (Date.now() / 10 % 360) + ' 80% 50%)'; sea.fillRect(0, 0, 120, 60); }, 40);
       document.title += end.length === 7 ? '' : '!';
     </script>`,
+  // Its script makes more of it than a project keeps.
+  '/long': `<!doctype html><h1>Long</h1><div id="rows"></div>
+    <script>document.getElementById('rows').innerHTML = ('<p>' + 'fog '.repeat(1000)).repeat(600)</script>`,
   '/hostile': `<h1>Hostile</h1><p id="reach"></p><script>
       let reach = 'nothing';
       for (const look of [() => parent.localBackend, () => parent.document, () => localStorage]) try { if (look()) reach = 'all'; } catch {}
@@ -108,6 +111,13 @@ async function storedHtml(nodeId: string): Promise<string> {
   const search = `?projectId=default&assetId=${encodeURIComponent(String(node.assetId))}`;
   return ((await setup.request(`/api/files/content${search}`)) as { content: string }).content;
 }
+async function moveHeading(frame: Frame): Promise<void> {
+  const box = (await (await frame.waitForSelector('h1'))!.boundingBox())!;
+  await page.mouse.move(box.x + 30, box.y + 10);
+  await page.mouse.down();
+  await page.mouse.move(box.x + 130, box.y + 90, { steps: 5 });
+  await page.mouse.up();
+}
 const placeOf = async (frame: Frame, selector: string) =>
   frame.$eval(selector, (element) => {
     const { x, y } = element.getBoundingClientRect();
@@ -121,11 +131,7 @@ test('a heading is moved, put back and moved again, and is there after a restart
   // It has no head, and stays in the mode that its doctype asks for.
   assert.equal(await frame.evaluate(() => document.compatMode), 'CSS1Compat');
   const before = await placeOf(frame, 'h1');
-  const box = (await (await frame.waitForSelector('h1'))!.boundingBox())!;
-  await page.mouse.move(box.x + 30, box.y + 10);
-  await page.mouse.down();
-  await page.mouse.move(box.x + 130, box.y + 90, { steps: 5 });
-  await page.mouse.up();
+  await moveHeading(frame);
   const moved = { x: before.x + 100, y: before.y + 80 };
   assert.deepEqual(await placeOf(frame, 'h1'), moved);
   await until(async () => (await storedHtml(nodeId)).includes('translate: 100px 80px'), 'the moved heading');
@@ -177,6 +183,19 @@ test(
     await move(anew);
   },
 );
+
+test('a page that has become too large to be kept says so, and can be read again', options, async () => {
+  const nodeId = await save('/long');
+  const kept = await storedHtml(nodeId);
+  const frame = await select(nodeId);
+  await choose(frame, 'adjust');
+  await moveHeading(frame);
+  await page.waitForSelector('.web-page-message ::-p-text(调整结果未保存)');
+  await press('retry');
+  await until(async () => frame.detached, 'the page anew');
+  await frameOf(nodeId);
+  assert.equal(await storedHtml(nodeId), kept);
+});
 
 test('a text, a picture and a recording become nodes that are linked to their page', options, async () => {
   const nodeId = await save('/harbour');

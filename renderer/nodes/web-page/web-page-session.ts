@@ -4,6 +4,7 @@ import type { Point } from '../../../config/contracts/canvas-document.ts';
 import { failureOf } from '../../../config/contracts/failure.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
 import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
+import { MAX_WEB_PAGE_BYTES } from '../../../config/contracts/web-page.ts';
 import type { CanvasEditing } from '../../model/canvas-editing.ts';
 import type {
   WebPageCandidate,
@@ -144,6 +145,10 @@ export function createWebPageSession({ page, backend, writeInStore, buildDocumen
         break;
       case 'html-change':
         isAwaitingChange = false;
+        if (new Blob([message.html]).size > MAX_WEB_PAGE_BYTES) {
+          state.setState({ failure: '网页内容过大，调整结果未保存。' });
+          break;
+        }
         state.setState({ failure: null });
         saver.save(message.html);
         break;
