@@ -220,3 +220,24 @@ test('an entry made later at an old revision takes that revision from no canvas'
   appendLedger(store, 3, 'asset.blob.gc');
   assert.deepEqual([canvasRevision(store, 'b'), canvasRevision(store, 'film')], [3, 1]);
 });
+
+test('what cards find out about their pictures is nothing to undo', (t) => {
+  const picture = { ...textNode('a'), type: 'image', data: { slots: [], status: 'idle' } };
+  const store = openTestProject(t, canvas(picture, textNode('b')));
+  const write = (patch: ReturnType<typeof set>[]) => {
+    const answer = canonicalPatch(store, { expectedRevision: readSnapshot(store)!.revision, patch });
+    assert.ok(answer.ok);
+    return canvasHistoryState(store).pastCount;
+  };
+  const before = write([set('/nodes/1/data/text', 'rain')]);
+  const measured = [
+    set('/nodes/0/data/mediaDimensions', { width: 640, height: 360, assetId: 'asset:1' }),
+    set('/nodes/0/size', { width: 350, height: 197 }),
+    set('/nodes/0/sizeMode', 'auto'),
+  ];
+  assert.equal(write(measured), before);
+  assert.equal(
+    write([set('/nodes/0/sizeMode', 'manual'), set('/nodes/0/size', { width: 99, height: 99 })]),
+    before + 1,
+  );
+});

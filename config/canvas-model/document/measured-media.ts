@@ -1,0 +1,23 @@
+// A card that has loaded its picture or film notes how large that is, and takes its form. Nobody did that by hand.
+import type { CanvasMode, CanvasNode } from '../../contracts/canvas-document.ts';
+import { equalJson, isObject, listOf, objectOf } from '../../contracts/json-values.ts';
+import { nodePosition } from '../geometry/node-geometry.ts';
+
+const MODES: readonly CanvasMode[] = ['freeform', 'workflow'];
+
+export function isMediaMeasurement(before: CanvasNode, after: CanvasNode): boolean {
+  return (
+    isObject(after.data.mediaDimensions) &&
+    before.sizeMode !== 'manual' &&
+    after.sizeMode !== 'manual' &&
+    MODES.every((mode) => equalJson(nodePosition(before, mode), nodePosition(after, mode))) &&
+    equalJson(withoutMeasures(before), withoutMeasures(after))
+  );
+}
+
+function withoutMeasures(node: CanvasNode): object {
+  const { size, sizeMode, sizesByMode, sizeModesByMode, positionsByMode, ...rest } = node;
+  const { mediaDimensions, slots, ...data } = rest.data;
+  const unmeasured = listOf(slots).map((slot) => ({ ...objectOf(slot), width: 0, height: 0 }));
+  return { ...rest, data: { ...data, slots: unmeasured } };
+}
