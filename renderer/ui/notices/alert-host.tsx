@@ -52,7 +52,13 @@ function AlertDialog({ open, request }: { open: boolean; request: AlertRequest }
             if (isAnswered) confirm();
           }}
         >
-          <TextField label={field.label} value={written} onValueChange={setWritten} data-initial-focus="" />
+          <TextField
+            label={field.label}
+            value={written}
+            onValueChange={setWritten}
+            data-initial-focus=""
+            onFocus={({ target }) => target.setSelectionRange(target.value.length, target.value.length)}
+          />
         </form>
       )}
     </Dialog>
