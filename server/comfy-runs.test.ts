@@ -30,9 +30,7 @@ before(async () => {
   assert.notEqual(ok, false, error);
   catalogue = await requestJson(PORT, '/object_info');
   await server.ask('/api/runtime/release', { kind: 'comfyui' });
-  const dataBase64 = Buffer.from(JSON.stringify(textToImage())).toString('base64');
-  const imported = await server.ask('/api/comfyui/workflows/import', { filename: 'fox.json', dataBase64 });
-  assert.equal(imported.workflow?.id, 'user:fox.json', imported.error);
+  await importWorkflow('fox.json', textToImage());
 });
 after(async () => {
   await server?.stop();
@@ -41,6 +39,12 @@ after(async () => {
 });
 
 const ask = (path: string, body?: object) => server.ask(path, body);
+async function importWorkflow(filename: string, graph: object): Promise<string> {
+  const dataBase64 = Buffer.from(JSON.stringify(graph)).toString('base64');
+  const { workflow, error } = await ask('/api/comfyui/workflows/import', { filename, dataBase64 });
+  assert.equal(workflow?.id, `user:${filename}`, error);
+  return workflow.id;
+}
 const open = (projectId: string) => ask(`/api/projects/${projectId}`);
 const leases = async () => (await ask('/api/runtime/status')).leases.comfyui;
 
@@ -166,9 +170,15 @@ test('a run that dies with its ComfyUI is known to be lost', options, async () =
 
   // Without ComfyUI nothing is started only to look.
   const { inputValues: _, ...missing } = await openCanvas('static');
-  const workflowGraph = textToImage();
-  workflowGraph.model!.inputs.ckpt_name = 'missing.safetensors';
-  const found = await ask('/api/comfyui/runs/preflight', { ...missing, workflowGraph });
+  const graph = textToImage();
+  graph.model!.inputs.ckpt_name = 'missing.safetensors';
+  const workflowId = await importWorkflow('missing.json', graph);
+  const found = await ask('/api/comfyui/runs/preflight', { ...missing, workflowId });
+  const absent = found.issues.filter(({ code }: Answer) => code === 'model_file_missing');
+  assert.deepEqual(
+    absent.map(({ model }: Answer) => model),
+    ['missing.safetensors'],
+  );
   assert.deepEqual(
     [found.mode, found.runtimeStarted, found.managedRootKnown],
     ['static', false, true],
