@@ -1,8 +1,7 @@
 // The digests of large files, without holding up whoever else is served: a file is hashed in small pieces, once, and again
 // only after it has changed.
-import { createReadStream } from 'node:fs';
 import type { FileIdentity } from './file-identity.ts';
-import { hashStream } from './metered-copy.ts';
+import { hashInBlocks } from './metered-copy.ts';
 import { fileIdentity } from './verified-files.ts';
 
 export interface FileDigests {
@@ -10,7 +9,6 @@ export interface FileDigests {
 }
 
 const MAX_REMEMBERED = 2000;
-const READ_BYTES = 256 * 1024;
 
 export function createFileDigests(maxRemembered = MAX_REMEMBERED): FileDigests {
   // By what tells one state of a file from any other; the oldest go first.
@@ -19,7 +17,7 @@ export function createFileDigests(maxRemembered = MAX_REMEMBERED): FileDigests {
   return Object.freeze({
     async digestOf(path: string): Promise<FileIdentity> {
       const state = fileIdentity(path);
-      const hashed = () => hashStream(createReadStream(path, { highWaterMark: READ_BYTES }));
+      const hashed = () => hashInBlocks(path);
       if (state === null) return hashed();
       const remembered = known.get(state);
       if (remembered) return remembered;

@@ -1,6 +1,7 @@
 // Writes a stream of bytes to a new file and learns on the way what it is: size, digest and first bytes.
 import { createHash } from 'node:crypto';
-import { createWriteStream } from 'node:fs';
+import { createReadStream, createWriteStream } from 'node:fs';
+import { open } from 'node:fs/promises';
 import { pipeline } from 'node:stream/promises';
 import { isObject } from '../../config/contracts/json-values.ts';
 import type { FileIdentity } from './file-identity.ts';
@@ -23,6 +24,10 @@ export interface MeterLimit {
 }
 
 const HEADER_BYTES = 32;
+const BLOCK_BYTES = 256 * 1024;
+
+/** In blocks so large that handing them on takes no time beside the work on them. */
+export const readBlocks = (path: string) => createReadStream(path, { highWaterMark: BLOCK_BYTES });
 
 /** The target must not exist. What a failed copy leaves of it is the caller's to remove. */
 export async function copyMetered(
@@ -50,14 +55,21 @@ export async function copyMetered(
 }
 
 /** As `hashFile`, for files so large that the thread has to do other work meanwhile. */
-export async function hashStream(source: AsyncIterable<Uint8Array>): Promise<FileIdentity> {
+export async function hashInBlocks(path: string): Promise<FileIdentity> {
   const hash = createHash('sha256');
+  const block = Buffer.allocUnsafe(BLOCK_BYTES);
   let size = 0;
-  for await (const chunk of source) {
-    hash.update(chunk);
-    size += chunk.byteLength;
+  const file = await open(path);
+  try {
+    for (;;) {
+      const { bytesRead } = await file.read(block, 0, BLOCK_BYTES, size);
+      if (bytesRead === 0) return { sha256: hash.digest('hex'), size };
+      hash.update(block.subarray(0, bytesRead));
+      size += bytesRead;
+    }
+  } finally {
+    await file.close();
   }
-  return { sha256: hash.digest('hex'), size };
 }
 
 export function isByteSource(value: unknown): value is ByteSource {

@@ -1,8 +1,7 @@
 // Walks through a folder without holding up the thread, depth first, each folder in the order of its names.
-import { createReadStream } from 'node:fs';
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import { hashStream } from './metered-copy.ts';
+import { hashInBlocks } from './metered-copy.ts';
 
 export interface TreeEntry {
   path: string;
@@ -52,5 +51,5 @@ export async function* walkTree(
 
 /** The digest of a file of any size. */
 export async function treeFileDigest({ path }: TreeEntry): Promise<string> {
-  return (await hashStream(createReadStream(path))).sha256;
+  return (await hashInBlocks(path)).sha256;
 }

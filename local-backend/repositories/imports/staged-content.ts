@@ -1,7 +1,7 @@
 // Copies what an import brings into the project's folder before the import takes the project's lock. Others go on working
 // meanwhile; under the lock a finished file only gets its name.
 import { randomUUID } from 'node:crypto';
-import { createReadStream, existsSync, lstatSync, mkdirSync, readdirSync, rmSync, statSync } from 'node:fs';
+import { existsSync, lstatSync, mkdirSync, readdirSync, rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import type { AssetImportBatch, AssetImportItem } from '../../../config/contracts/asset-operations.ts';
 import { isObject, listOf } from '../../../config/contracts/json-values.ts';
@@ -9,7 +9,7 @@ import { MAX_IMPORTED_ASSET_BYTES } from '../../assets/media-types.ts';
 import { discardFile, flushFileSync } from '../../files/atomic-file.ts';
 import { isBrowserImportStagedFile, stageBrowserImportBlob } from '../../files/browser-import-staging.ts';
 import type { FileIdentity } from '../../files/file-identity.ts';
-import { copyMetered, hashStream } from '../../files/metered-copy.ts';
+import { copyMetered, hashInBlocks, readBlocks } from '../../files/metered-copy.ts';
 import { reusableAssetByContent } from '../assets/asset-rows.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
 
@@ -23,7 +23,6 @@ export interface StagedContent extends FileIdentity {
 export type StagedContents = ReadonlyMap<string, StagedContent>;
 
 const NAME = /^\.import-[0-9a-f-]{36}$/;
-const READ_BYTES = 256 * 1024;
 const ABANDONED_AFTER_MS = 24 * 60 * 60 * 1000;
 const UPLOADS_ABANDONED_AFTER_MS = 7 * ABANDONED_AFTER_MS;
 
@@ -115,10 +114,10 @@ async function copyContent(
   if (isBrowserDownload(item, projectsRoot)) {
     stageBrowserImportBlob(sourcePath, path);
     flushFileSync(path);
-    return hashStream(createReadStream(path, { highWaterMark: READ_BYTES }));
+    return hashInBlocks(path);
   }
   if (found.size > MAX_IMPORTED_ASSET_BYTES) return undefined;
-  return copyMetered(createReadStream(sourcePath, { highWaterMark: READ_BYTES }), path, {
+  return copyMetered(readBlocks(sourcePath), path, {
     maxBytes: MAX_IMPORTED_ASSET_BYTES,
     tooLarge: 'asset_import_size_invalid',
     flush: true,

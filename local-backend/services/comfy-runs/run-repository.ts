@@ -28,7 +28,12 @@ export function createComfyRunRepository(dataRoot: string) {
   const lock = createProjectFileLock(root, undefined, { timeoutMs: LOCK_MS });
   const writes = new Map<string, Promise<unknown>>();
   /** Finished runs never change their state again, so lists of the others needn't read them. */
-  const finished = new Set<string>();
+  const finished = new Map<string, Set<string>>();
+  function finishedIn(projectId: string): Set<string> {
+    const names = finished.get(projectId) ?? new Set();
+    finished.set(projectId, names);
+    return names;
+  }
 
   const folderOf = (projectId: string) => join(root, requireProjectId(projectId));
   function fileOf(projectId: string, runId: string, ending = '.json'): string {
@@ -57,18 +62,16 @@ export function createComfyRunRepository(dataRoot: string) {
     }
   }
 
-  async function readAll(projectId: string, wants: (path: string) => boolean): Promise<ComfyRunReceipt[]> {
+  async function readAll(projectId: string, wants: (name: string) => boolean): Promise<ComfyRunReceipt[]> {
     const folder = folderOf(projectId);
-    const names = await readdir(folder).catch(() => []);
-    const paths = names
-      .filter((name) => name.endsWith('.json') && COMFY_RUN_ID.test(name.slice(0, -'.json'.length)))
-      .map((name) => join(folder, name))
-      .filter(wants);
+    const names = (await readdir(folder).catch(() => [])).filter(
+      (name) => wants(name) && name.endsWith('.json') && COMFY_RUN_ID.test(name.slice(0, -'.json'.length)),
+    );
     const runs = await Promise.all(
-      paths.map(async (path) => {
-        const run = await read(path).catch(() => undefined);
+      names.map(async (name) => {
+        const run = await read(join(folder, name)).catch(() => undefined);
         if (!isObject(run)) return undefined;
-        if (isTerminalRun(run)) finished.add(path);
+        if (isTerminalRun(run)) finishedIn(projectId).add(name);
         return run;
       }),
     );
@@ -100,7 +103,8 @@ export function createComfyRunRepository(dataRoot: string) {
     /** The newest first. */
     list: async (projectId: string) => readAll(projectId, () => true),
     async listUnfinished(projectId: string): Promise<ComfyRunReceipt[]> {
-      const runs = await readAll(projectId, (path) => !finished.has(path));
+      const known = finishedIn(projectId);
+      const runs = await readAll(projectId, (name) => !known.has(name));
       return runs.filter((run) => !isTerminalRun(run));
     },
     /** For a prompt that ComfyUI has surely not taken. */

@@ -15,7 +15,7 @@ import type { ProjectSnapshot } from '../../../config/contracts/project-answers.
 import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
 import { errorCode } from '../../files/error-code.ts';
 import type { FileIdentity } from '../../files/file-identity.ts';
-import { hashStream } from '../../files/metered-copy.ts';
+import { hashInBlocks } from '../../files/metered-copy.ts';
 import type { ProjectFileStorage, StagedFile } from '../../files/project-file-storage.ts';
 import { type ComfyOutputDescriptor, exportName, isBoundTo, outputEdgeId } from './output-identity.ts';
 
@@ -63,7 +63,7 @@ const HEADER_BYTES = 64;
 
 const picked = (from: JsonObject, names: string[]) =>
   Object.fromEntries(names.filter((name) => from[name] !== undefined).map((name) => [name, from[name]]));
-export const hashedFile = (path: string): Promise<FileIdentity> => hashStream(createReadStream(path));
+export const hashedFile = (path: string): Promise<FileIdentity> => hashInBlocks(path);
 
 export function createSettledOutputs({
   projectRepository,

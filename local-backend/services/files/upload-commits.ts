@@ -1,7 +1,6 @@
 // Uploads in stages: the bytes first, then one commit that places them all. A client that lost the answer sends the same
 // commit again and learns what became of it; nothing comes in twice.
 import { randomUUID } from 'node:crypto';
-import { createReadStream } from 'node:fs';
 import { basename } from 'node:path';
 import type {
   AssetPlacement,
@@ -19,7 +18,7 @@ import type { OnCanvas } from '../../../config/contracts/operations/inputs.ts';
 import type { ProjectSnapshot } from '../../../config/contracts/project-answers.ts';
 import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
 import { sha256 } from '../../files/catalog-files.ts';
-import { hashStream } from '../../files/metered-copy.ts';
+import { hashInBlocks } from '../../files/metered-copy.ts';
 import { safeName } from '../../files/safe-file-name.ts';
 import { mimeFor } from '../../media/delivery/mime-for.ts';
 import type { GeneratedAssetImport } from '../../repositories/generations/generated-asset-import.ts';
@@ -162,7 +161,7 @@ export function createUploadCommits(context: FileServiceContext) {
       paths.add(stagingPath);
       const sourcePath = storage.resolveStaging(projectId, stagingPath, { generatedOutput });
       // Others are served meanwhile: thirty files may take a second.
-      const identity = await hashStream(createReadStream(sourcePath));
+      const identity = await hashInBlocks(sourcePath);
       if (item.sha256 && String(item.sha256).toLowerCase() !== identity.sha256) {
         throw new Error('upload_staging_identity_mismatch');
       }
