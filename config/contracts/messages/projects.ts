@@ -131,6 +131,10 @@ export const PROJECT_MESSAGES: MessageTable = {
     '这张画布仍有任务进行中，请完成或取消后再删除。',
     'Something still runs on this canvas. Finish or cancel it first.',
   ],
+  project_has_active_tasks: [
+    '项目中仍有内容正在生成，请完成或取消后再更改标识。',
+    'Something is still being made in this project. Finish or cancel it first.',
+  ],
   canvas_already_exists: ['目标项目中已有这张画布。', 'The other project has this canvas already.'],
   canvas_directory_conflict: CHANGED_MEANWHILE,
   canvas_move_same_project: ['画布已在该项目中。', 'The canvas is in this project already.'],

@@ -140,9 +140,12 @@ export function assertCanvasIdle(
       .filter((conversation) => (conversation.canvasId ?? store.projectId) === canvasId)
       .map(({ id }) => id),
   );
+  // A placeholder shows that something is to come, also when nobody makes it; a generation has a row of its own.
+  const working = document.nodes.filter(({ type }) => type !== 'placeholder');
   const nodeIds = new Set<unknown>(document.nodes.map(({ id }) => id));
+  const workingIds = new Set<unknown>(working.map(({ id }) => id));
   const runs = db.all<{ json: string }>('SELECT run_json AS json FROM agent_runs').map(parseRow);
-  const tasks = db.all<{ json: string }>('SELECT state_json AS json FROM generation_tasks').map(parseRow);
+  const tasks = generationTasks(store);
   const isBusy =
     runs.some((run) => {
       const identity = isObject(run.identity) ? run.identity : {};
@@ -155,11 +158,20 @@ export function assertCanvasIdle(
     tasks.some((task) => {
       const isOnCanvas = task.canvasId
         ? task.canvasId === canvasId
-        : nodeIds.has(task.sourceNodeId ?? task.nodeId);
+        : (task.lifecycle === 'projection' ? workingIds : nodeIds).has(task.sourceNodeId ?? task.nodeId);
       return isRunning(task) && isOnCanvas;
     });
   if (isBusy) throw failure('canvas_has_active_tasks');
 }
+
+/** The result of a generation would look for its project under the id that it began with. */
+export function assertNothingGenerated(store: ProjectStore): void {
+  const isBusy = generationTasks(store).some((task) => task.lifecycle === 'independent' && isRunning(task));
+  if (isBusy) throw failure('project_has_active_tasks');
+}
+
+const generationTasks = ({ image }: ProjectStore): JsonObject[] =>
+  image.db.all<{ json: string }>('SELECT state_json AS json FROM generation_tasks').map(parseRow);
 
 const EMPTY: Pick<CanvasDocument, 'nodes'> = Object.freeze({ nodes: [] });
 

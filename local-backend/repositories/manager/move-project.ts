@@ -11,6 +11,7 @@ import {
   replaceFileSync,
   writeFlushedFileSync,
 } from '../../files/atomic-file.ts';
+import { assertNothingGenerated } from '../canvases/canvas-lifecycle.ts';
 import { requireSnapshot } from '../canvases/snapshots.ts';
 import { movedDatabase, persist } from '../database/database-image.ts';
 import { prepareCanvasFilesMove } from '../relocation/canvas-files-move.ts';
@@ -63,6 +64,7 @@ function prepareImages(access: ProjectAccess, relocation: ProjectRelocation): vo
   const { source, projectId, nextProjectId } = relocation;
   const store = access.requireExisting(projectId, { allowMaintenance: true });
   requireSnapshot(store);
+  assertNothingGenerated(store);
   persist(store);
   access.discard(projectId);
   prepareCanvasFilesMove(source, relocation).requireFreeId();

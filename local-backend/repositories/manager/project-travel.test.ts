@@ -3,7 +3,7 @@ import { hash } from 'node:crypto';
 import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { test } from 'node:test';
-import { canvas, withFailingDisk } from '../database/test-project.ts';
+import { canvas, textNode, withFailingDisk } from '../database/test-project.ts';
 import { moveProject } from './move-project.ts';
 import { createProjectAccess } from './project-access.ts';
 import { canvasOf, killedAt, makeFilm, openTestManager, projectsIn, type TestManager } from './test-film.ts';
@@ -209,4 +209,22 @@ test('a text travels as its card shows it, also after a step of undo', async (t)
   assert.equal(nodes.find(({ id }) => id === 'line-1')?.data.text, 'Line 1');
   const earlier = await manager.readTextDocumentVersionContent('other', { ...place, version: 1 });
   assert.equal(earlier?.content, 'Undone');
+});
+
+test('a card for a result to come keeps no canvas in its place, and a running generation keeps its project', async (t) => {
+  const { root, manager } = openTestManager(t);
+  const { projectId, scene } = await makeFilm(manager, root);
+  await manager.createProject('other', canvas());
+  const { document, revision: expectedRevision } = await manager.openProject(projectId, { canvasId: scene });
+  const data = { status: 'generating', progress: 0 };
+  document.nodes.push({ ...textNode('to-come'), type: 'placeholder', data });
+  assert.ok((await manager.transact(projectId, { canvasId: scene, document, expectedRevision })).ok);
+  const begin = { taskId: 't', assetId: 'v', sourceNodeId: 'still' };
+  const { revision } = await manager.openProject(projectId);
+  assert.ok((await manager.generationStart(projectId, { ...begin, expectedRevision: revision })).ok);
+
+  await assert.rejects(manager.moveProject(projectId, 'next'), /project_has_active_tasks/);
+  await manager.moveCanvas(projectId, { canvasId: scene, targetProjectId: 'other' });
+  await manager.moveProject('other', 'next');
+  assert.equal((await canvasOf(manager, 'next', scene)).nodes.at(-1)?.id, 'to-come');
 });
