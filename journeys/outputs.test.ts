@@ -38,6 +38,7 @@ test('an output is copied into another project, and a second copy keeps both', a
   await press('shell.output.copy-to-project');
   await press('canvas.asset-copy.apply');
   await until(async () => (await assetsThere()).length === 1, 'the copy');
+  await page.waitForSelector('[data-action-ui-id="canvas.asset-copy"]', { hidden: true });
   await press('shell.output.copy-to-project');
   await press('canvas.asset-copy.apply');
   await press('canvas.asset-copy.keep-both');
