@@ -247,6 +247,9 @@ test('a canvas goes to another project and is shown there', async () => {
   await page.waitForSelector('.native-canvas');
   const moved = (await setup.request('/api/projects/long?canvasId=film-scene')) as ProjectSnapshot;
   assert.equal(moved.document.nodes.length, 7);
+  const current = async () =>
+    ((await setup.request('/api/projects/long')) as ProjectSnapshot).currentCanvasId === 'film-scene';
+  await until(current, 'the canvas as the one to open next time');
 
   await chooseInMenu('短片', '更改项目标识…');
   await answer('final');
