@@ -1,5 +1,6 @@
 // The end of what a failing process wrote to its standard error, without secrets or addresses.
 import type { Readable } from 'node:stream';
+import { withoutPrivateText } from '../processes/private-text.ts';
 
 const KEPT_BYTES = 8192;
 const SHOWN_CHARACTERS = 2048;
@@ -22,16 +23,6 @@ export function collectStderr(
     // The first line may have lost the key that its secret belongs to.
     const lineBreak = text.indexOf('\n');
     const whole = !isCut ? text : lineBreak < 0 ? '' : text.slice(lineBreak + 1);
-    return redact(whole).slice(-SHOWN_CHARACTERS) || undefined;
+    return withoutPrivateText(whole).slice(-SHOWN_CHARACTERS) || undefined;
   };
-}
-
-function redact(text: string): string {
-  return text
-    .replace(/(\bBearer\s+)\S+/gi, '$1[redacted]')
-    .replace(
-      /((["']?)(?:api[_-]?key|access[_-]?token|authorization|password|secret)\2\s*[=:]\s*)("[^"]*"|'[^']*'|[^\s,;]*)/gi,
-      '$1[redacted]',
-    )
-    .replace(/https?:\/\/\S*/gi, '[url]');
 }

@@ -63,8 +63,12 @@ export function createLocalBackendServices(
     },
   );
   const { readConnection } = connectionStore;
+  openInferenceJournal(localInferenceActivity, projectRoot, 'bridge');
+  const mediaProbe = createMediaProbeService({ projectRoot, resourcesRoot: resourceRoot });
   const { comfyKnowledge, ...models } = createModelServices(projectRoot, {
     ...{ projectsRoot, resourceRoot, eventBus, readConnection },
+    inferenceActivity: localInferenceActivity,
+    outputs: { projectRepository, fileStorage: projectFileStorage, mediaProbe },
   });
   const comfy = createComfyServices(
     projectRoot,
@@ -72,8 +76,6 @@ export function createLocalBackendServices(
     { readConnection, ...comfyKnowledge },
   );
   const { runtimeService, frozenComfyPolicy } = comfy;
-  openInferenceJournal(localInferenceActivity, projectRoot, 'bridge');
-  const mediaProbe = createMediaProbeService({ projectRoot, resourcesRoot: resourceRoot });
   const fileService = createFileService(projectRepository, projectFileStorage, mediaProbe);
   const canvasService = createCanvasService(projectRepository, eventBus);
   const catalogs = createCatalogServices(projectRoot, {
@@ -152,7 +154,6 @@ export function createLocalBackendServices(
       localInferenceActivity,
       comfyRunService.observeActivities,
     ),
-    prepareStartupRuntimes: async (_signal: AbortSignal) => {},
   });
   projectRepository.onChanged((event) => eventBus.publish(event.projectId, event.kind, event));
   return services;

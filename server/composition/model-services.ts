@@ -9,7 +9,9 @@ import { embeddedPython } from '../../local-backend/comfy/comfy-folders.ts';
 import type { ComfyConnection } from '../../local-backend/comfy/comfy-prewarm.ts';
 import { configuredManagedRoot, readLaunchArgs } from '../../local-backend/comfy/comfy-settings-files.ts';
 import { isManagedRootReady, resolveManagedRoot } from '../../local-backend/comfy/managed-root.ts';
+import { syncComfyExtraModelPaths } from '../../local-backend/comfy/model-paths.ts';
 import { inspectModelProductRuntime } from '../../local-backend/comfy/product-evidence.ts';
+import type { LocalInferenceActivity } from '../../local-backend/inference/local-inference.ts';
 import {
   createModelAdapterRegistry,
   type ModelAdapterRegistry,
@@ -19,6 +21,10 @@ import {
   identifyBuiltinFamily,
   type MatchedModel,
 } from '../../local-backend/models/adapters/model-families.ts';
+import {
+  createModelCatalogConfigurationRefresh,
+  type ModelCatalogConfigurationRefresh,
+} from '../../local-backend/models/catalogue/configuration-refresh.ts';
 import {
   createModelCatalogRepository,
   type ModelCatalogRepository,
@@ -33,7 +39,15 @@ import {
   type ModelProductRegistryRepository,
 } from '../../local-backend/models/products/registry-repository.ts';
 import { createModelProductRegistryService } from '../../local-backend/models/products/registry-service.ts';
+import type { ModelIndex } from '../../local-backend/models/service/adapter-registration.ts';
+import {
+  createModelAdapterService,
+  type ModelAdapterService,
+  type ModelAdapterServiceOptions,
+} from '../../local-backend/models/service/model-adapter-service.ts';
+import { createModelCatalogReconciliation } from '../../local-backend/models/service/model-reconciliation.ts';
 import { createModelWeightInspectionService } from '../../local-backend/models/weights/weight-inspection-service.ts';
+import { createAdapterInvocation } from '../../local-backend/models/workers/invoke-adapter.ts';
 import { createApplicationResourceLayout } from '../../local-backend/runtime/application-resources.ts';
 import type { ProjectEventBus } from '../../local-backend/services/projects/project-event-bus.ts';
 import type { ComfyKnowledge } from './comfy-services.ts';
@@ -42,6 +56,9 @@ export interface ModelServices {
   readonly modelCatalogService: ModelCatalogService;
   readonly modelCatalogRepository?: ModelCatalogRepository;
   readonly productRegistryRepository?: ModelProductRegistryRepository;
+  readonly modelAdapterService?: ModelAdapterService;
+  readonly modelConfigurationRefresh?: ModelCatalogConfigurationRefresh;
+  prepareStartupRuntimes(signal: AbortSignal): Promise<void>;
   /** For ComfyUI, which looks for the models at the same places. */
   readonly comfyKnowledge: Pick<ComfyKnowledge, 'executionProfile' | 'modelFolders'>;
 }
@@ -50,6 +67,9 @@ export interface ModelServiceOptions {
   readonly projectsRoot: string;
   readonly resourceRoot?: string | undefined;
   readonly eventBus: Pick<ProjectEventBus, 'publish'>;
+  /** Where the results of local models go. */
+  readonly outputs: Pick<ModelAdapterServiceOptions, 'projectRepository' | 'fileStorage' | 'mediaProbe'>;
+  readonly inferenceActivity: LocalInferenceActivity;
   readConnection(): ComfyConnection | Promise<ComfyConnection>;
 }
 
@@ -62,15 +82,16 @@ export function createModelServices(projectRoot: string, options: ModelServiceOp
     console.error('[agent-bridge] the models of this machine can’t be read:', error);
     return {
       modelCatalogService: unavailableService<ModelCatalogService>(code),
+      prepareStartupRuntimes: async () => {},
       comfyKnowledge: { executionProfile: () => undefined, modelFolders: async () => ({ roots: [] }) },
     };
   }
 }
 
-function openModelServices(
-  projectRoot: string,
-  { projectsRoot, resourceRoot, eventBus, readConnection }: ModelServiceOptions,
-): ModelServices {
+function openModelServices(projectRoot: string, options: ModelServiceOptions): ModelServices {
+  const { projectsRoot, resourceRoot, eventBus, readConnection } = options;
+  const tellChange = (notice: object) =>
+    eventBus.publish(MODEL_PRODUCT_CONFIGURATION_EVENT_ID, 'model.configuration.changed', notice);
   const layout = createApplicationResourceLayout(projectRoot, resourceRoot);
   const managedRoot = () => {
     const root = resolveManagedRoot(configuredManagedRoot(projectsRoot));
@@ -84,8 +105,7 @@ function openModelServices(
   const adapterRegistry = createModelAdapterRegistry(projectRoot, resources, managedPython);
   const productRegistryRepository = createModelProductRegistryRepository(projectRoot, {
     bundledFile: join(layout.configRoot, 'model-products.json'),
-    onChanged: (notice) =>
-      eventBus.publish(MODEL_PRODUCT_CONFIGURATION_EVENT_ID, 'model.configuration.changed', notice),
+    onChanged: tellChange,
   });
   let migration: Promise<void> | undefined;
   const modelCatalogRepository = createModelCatalogRepository(projectRoot, {
@@ -93,6 +113,7 @@ function openModelServices(
     declarations: () => adapterRegistry.adapters().accepted,
     discoverComfyRoot: managedRoot,
     watchChanges: false,
+    onConfigurationChanged: (source) => refresh.schedule(source),
     async indexConfigurationKey() {
       migration ??= productRegistryRepository.migrateLegacy().catch(() => {});
       await migration;
@@ -115,41 +136,74 @@ function openModelServices(
       return evidence as ModelRuntimeEvidence;
     },
   });
+  const findInterpreters = (roots: readonly string[]) =>
+    discoverRuntimeCandidates({
+      searchRoots: roots,
+      managedRoot: managedRoot(),
+      resourceRoot: layout.resourceRoot,
+      runtimeExecutables: knownInterpreters(adapterRegistry, modelCatalogRepository),
+      neededPackages: adapterRegistry
+        .families()
+        .flatMap(({ runtimePreparation }) => runtimePreparation?.packages ?? []),
+    });
+  const comfyKnowledge = knowledgeOfModels();
+  const refresh = createModelCatalogConfigurationRefresh(
+    modelCatalogRepository,
+    createModelCatalogReconciliation({
+      ...{ resources, registry: adapterRegistry, runtimeCandidates: findInterpreters },
+      service: () => modelAdapterService,
+      syncComfyModelPaths: async (roots, models) =>
+        syncComfyExtraModelPaths({
+          ...(await comfyKnowledge.modelFolders(models)),
+          ...{ roots, managedRoot: managedRoot(), customNodesRoot: join(layout.workerRoot, 'comfy-compat') },
+        }),
+    }),
+    (source) => tellChange({ source }),
+  );
+  const modelAdapterService = createModelAdapterService({
+    ...{ ...options.outputs, resources, registry: adapterRegistry, repository: modelCatalogRepository },
+    getModelIndex: async () => (await refresh.refresh()).models,
+    invocation: createAdapterInvocation(layout, options.inferenceActivity),
+  });
+  refresh.schedule();
   return {
     modelCatalogRepository,
     productRegistryRepository,
+    modelAdapterService,
+    modelConfigurationRefresh: refresh,
+    async prepareStartupRuntimes(signal) {
+      const readStored = () =>
+        modelCatalogRepository.readIndex(modelCatalogRepository.config(), false, { allowScan: false });
+      await modelAdapterService.prepareStartupSpeech(readStored, signal);
+    },
     modelCatalogService: createModelCatalogService(modelCatalogRepository, adapterRegistry, {
       productRegistry,
-      runtimeCandidates: () =>
-        discoverRuntimeCandidates({
-          searchRoots: modelCatalogRepository.config().roots,
-          managedRoot: managedRoot(),
-          resourceRoot: layout.resourceRoot,
-          runtimeExecutables: knownInterpreters(adapterRegistry, modelCatalogRepository),
-          neededPackages: adapterRegistry
-            .families()
-            .flatMap(({ runtimePreparation }) => runtimePreparation?.packages ?? []),
-        }),
+      readPreparedIndex: refresh.refresh,
+      runtimeCandidates: () => findInterpreters(modelCatalogRepository.config().roots),
     }),
-    comfyKnowledge: {
-      executionProfile(productId) {
+    comfyKnowledge,
+  };
+
+  function knowledgeOfModels() {
+    return {
+      executionProfile(productId: unknown) {
         const { configuration } = productRegistryRepository.current();
         const product = configuration?.products.find(({ id }) => id === productId);
         return configuration?.executionProfiles.find(({ id }) => id === product?.executionProfileId);
       },
-      async modelFolders() {
+      async modelFolders(models?: ModelIndex) {
         const { configuration } = productRegistryRepository.current();
         return {
           roots: modelCatalogRepository.config().roots,
-          models: await readModels(),
+          models: models ?? (await readModels()),
           modelArtifacts: configuration?.artifacts ?? [],
           matchArtifactFile: matchArtifactFile as never,
-          identifyBuiltinFamily: (model) =>
+          identifyBuiltinFamily: (model: unknown) =>
             identifyBuiltinFamily(resources.families(), model as MatchedModel),
         };
       },
-    },
-  };
+    };
+  }
 }
 
 /** What the user's adapters and the voice runtime are run with already. */

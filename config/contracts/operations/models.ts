@@ -1,4 +1,5 @@
 // Models on this machine: the catalogue, products, sources and adapters.
+import { hasOnly, isObject } from '../json-values.ts';
 import type {
   ModelCatalogChange,
   ModelCatalogView,
@@ -17,11 +18,37 @@ import type {
 import { nothing, record } from './inputs.ts';
 import { answers, operation, serverOperation } from './operation.ts';
 
+interface ModelPreflight {
+  modelId?: unknown;
+  operation?: string;
+  runProbe?: unknown;
+  prepareSpeech?: unknown;
+}
+
+interface QwenRuntimeRegistration {
+  configuration: unknown;
+  expectedSourceDigest?: string;
+  expectedAdapterId?: string;
+}
+
+/** Either the form alone, or with what its editor has read before. */
+function qwenRuntime(value: unknown): QwenRuntimeRegistration {
+  if (!isObject(value) || !Object.hasOwn(value, 'configuration')) return { configuration: value };
+  if (!hasOnly(value, ['configuration', 'expectedSourceDigest', 'expectedAdapterId'])) {
+    throw new Error('QWEN_TTS_RUNTIME_CONFIG_INVALID');
+  }
+  return value as unknown as QwenRuntimeRegistration;
+}
+
 export const MODELS = {
   qwenAudioRuntimeRegister: operation({
     channel: 'model-adapter:qwen-voice-clone-register',
     route: 'POST /api/model-adapters/qwen-voice-clone/register',
-    service: 'modelAdapterService.registerQwenRuntime',
+    input: qwenRuntime,
+    service: {
+      method: 'modelAdapterService.registerQwenRuntime',
+      with: ({ configuration, ...expected }) => [configuration, expected],
+    },
   }),
   modelCatalogConfigure: operation({
     channel: 'model-catalog:configure',
@@ -93,17 +120,31 @@ export const MODELS = {
   modelAdapterInspect: operation({
     channel: 'model-adapter:inspect',
     route: 'POST /api/model-adapters/inspect',
-    service: 'modelAdapterService.inspect',
+    input: record<{ modelId?: unknown }>(),
+    service: { method: 'modelAdapterService.inspect', with: ({ modelId }) => [modelId] },
   }),
   modelAdapterRegister: operation({
     channel: 'model-adapter:register',
     route: 'POST /api/model-adapters/register',
-    service: 'modelAdapterService.register',
+    input: record<{ manifest?: unknown; expectedSourceDigest?: string; prepareModelId?: string }>(),
+    service: {
+      method: 'modelAdapterService.register',
+      with: ({ manifest, expectedSourceDigest, prepareModelId }) => [
+        manifest,
+        { expectedSourceDigest, prepareModelId },
+      ],
+    },
   }),
   modelAdapterPreflight: operation({
     channel: 'model-adapter:preflight',
     route: 'POST /api/model-adapters/preflight',
-    service: 'modelAdapterService.preflight',
+    input: record<ModelPreflight>(),
+    service: {
+      method: 'modelAdapterService.preflight',
+      with: ({ modelId, operation, runProbe, prepareSpeech }) => [
+        ...[modelId, operation, runProbe !== false, prepareSpeech === true],
+      ],
+    },
     timeout: 180_000,
   }),
   modelAdapterGenerate: operation({

@@ -34,6 +34,9 @@ export interface QwenCloneContract {
   requiredTokenizerFiles: string[];
   requiredPackages: string[];
   voiceCatalog: AdapterVoiceCatalog;
+  /** Where a request describes the voice that it wants. */
+  instructionControl: { key: string };
+  voiceDesignDefaultInstruction: string;
 }
 
 export function readQwenCloneContract(configRoot: string): QwenCloneContract {

@@ -1,0 +1,260 @@
+/*
+ * Brings what a model has made into the project: first as a file in the "exports" folder, then onto the canvas, against the
+ * basis that the generation began with. When the canvas no longer takes it, the file stays and the failure names it: nobody
+ * has to make it twice.
+ */
+import { constants } from 'node:fs';
+import { copyFile, mkdir, open, rm, writeFile } from 'node:fs/promises';
+import { basename, join } from 'node:path';
+import { audioGenerationRecipeMatches } from '../../../config/canvas-model/kinds/audio-recipe.ts';
+import type { Point } from '../../../config/contracts/canvas-document.ts';
+import type { JsonObject } from '../../../config/contracts/json-values.ts';
+import type { ProjectSnapshot } from '../../../config/contracts/project-answers.ts';
+import { flushFolder } from '../../files/atomic-file.ts';
+import { errorCode } from '../../files/error-code.ts';
+import { hashInBlocks } from '../../files/metered-copy.ts';
+import type {
+  GeneratedAssetAnswer,
+  GeneratedAssetImport,
+} from '../../repositories/generations/generated-asset-import.ts';
+import type {
+  BasisOptions,
+  GeneratedOutputBasis,
+} from '../../repositories/generations/generated-output-basis.ts';
+import type { MediaProbeInfo } from '../probe/media-probe-service.ts';
+import { USUAL_POSITION } from './import-items.ts';
+
+export interface GeneratedOutputRepository {
+  openProject(projectId: string, view?: { canvasId?: string }): Promise<ProjectSnapshot>;
+  captureGeneratedOutputBasis(
+    projectId: string,
+    expectedRevision?: unknown,
+    sourceNodeId?: string,
+    canvasId?: string,
+    options?: BasisOptions,
+  ): Promise<GeneratedOutputBasis>;
+  importGeneratedAsset(
+    projectId: string,
+    basis: GeneratedOutputBasis,
+    payload: GeneratedAssetImport,
+  ): Promise<GeneratedAssetAnswer>;
+}
+
+export interface GeneratedOutputContext {
+  readonly repository: GeneratedOutputRepository;
+  exportRootFor(projectId: string): string;
+  readonly mediaProbe?: {
+    inspect(file: string, kind?: 'image' | 'video' | 'audio'): Promise<MediaProbeInfo>;
+  };
+}
+
+export type GeneratedKind = 'image' | 'video' | 'audio' | '3d';
+
+export interface GeneratedOutput {
+  readonly projectId: string;
+  readonly canvasId?: string | undefined;
+  /** Taken before the model began; without it the settlement takes one itself. */
+  readonly basis?: GeneratedOutputBasis | undefined;
+  readonly expectedRevision?: number | undefined;
+  readonly sourceNodeId?: string;
+  readonly bytes?: Uint8Array;
+  readonly sourcePath?: string;
+  readonly kind: GeneratedKind;
+  /** Without an extension. */
+  readonly outputName: string;
+  readonly assetId: string;
+  readonly nodeId: string;
+  readonly position?: Point | undefined;
+  readonly provenance: JsonObject;
+  readonly forceCopy?: boolean;
+  /** `sourcePath` is the exported file of an earlier attempt. */
+  readonly preserved?: boolean;
+  readonly outputBinding?: 'replace-source' | 'derive' | undefined;
+  readonly generationRecipe?: unknown;
+  readonly outputMetadata?: JsonObject;
+}
+
+export interface GeneratedOutputSettlementResult {
+  ok: true;
+  assetId: string;
+  nodeId: string;
+  outputPath: string;
+  revision: number;
+  ledgerId: number | undefined;
+  sha256: string;
+  metadata: JsonObject;
+  writebackTiming: { startedAt: number; endedAt: number };
+}
+
+export interface RecoverableFailure extends JsonObject {
+  ok: false;
+  error: string;
+  errorCode: string;
+  recoverableOutputPath: string;
+}
+
+const ERROR_CODES: Readonly<Record<string, string>> = {
+  revision_conflict: 'GENERATED_MEDIA_REVISION_CONFLICT',
+  generated_output_source_node_missing: 'GENERATED_MEDIA_SOURCE_MISSING',
+};
+
+/** An output that exists although nothing shows it. */
+export class KeptOutputError extends Error {
+  readonly recoverableOutputPath: string;
+
+  constructor(reason: unknown, recoverableOutputPath: string) {
+    super(reason instanceof Error ? reason.message : String(reason), { cause: reason });
+    this.recoverableOutputPath = recoverableOutputPath;
+  }
+}
+
+/** Nothing for any other failure. */
+export function recoverableGeneratedOutputFailure(error: unknown): RecoverableFailure | undefined {
+  if (!(error instanceof KeptOutputError)) return undefined;
+  const { message, recoverableOutputPath } = error;
+  const errorCode = ERROR_CODES[message] ?? 'GENERATED_MEDIA_SETTLEMENT_FAILED';
+  return { ok: false, error: message, errorCode, recoverableOutputPath };
+}
+
+export type GeneratedOutputSettlement = ReturnType<typeof createGeneratedOutputSettlement>;
+
+export function createGeneratedOutputSettlement({
+  repository,
+  exportRootFor,
+  mediaProbe,
+}: GeneratedOutputContext) {
+  async function settle(output: GeneratedOutput): Promise<GeneratedOutputSettlementResult> {
+    const startedAt = Date.now();
+    const folder = exportRootFor(output.projectId);
+    await mkdir(folder, { recursive: true });
+    let exported = await keep(output, join(folder, `${output.outputName}.bin`));
+    try {
+      const captured = output.basis ? { basis: output.basis } : await captureLate(output);
+      const { extension, ...metadata } = await inspect(exported, output.kind);
+      if (!output.preserved) {
+        const typed = join(folder, `${output.outputName}${extension}`);
+        await copyFile(exported, typed, constants.COPYFILE_EXCL);
+        await flush(typed);
+        const untyped = exported;
+        exported = typed;
+        await rm(untyped, { force: true });
+      }
+      flushFolder(folder);
+      // Only now, so that a kept file has its name and type.
+      if ('failure' in captured) throw captured.failure;
+      const { sha256, size } = await hashInBlocks(exported);
+      const item = importItem(output, exported, { sha256, size, ...metadata });
+      const answer = await repository.importGeneratedAsset(output.projectId, captured.basis, item);
+      if (!answer.ok) throw new Error(answer.error || 'generated_output_commit_conflict');
+      return {
+        ok: true,
+        assetId: answer.assetId || output.assetId,
+        nodeId: answer.nodeId || output.nodeId,
+        outputPath: exported,
+        revision: answer.revision,
+        ledgerId: answer.ledgerId,
+        sha256,
+        metadata,
+        writebackTiming: { startedAt, endedAt: Date.now() },
+      };
+    } catch (error) {
+      throw new KeptOutputError(error, exported);
+    }
+  }
+
+  async function inspect(file: string, kind: GeneratedKind) {
+    if (kind === '3d') return inspectModel(file);
+    if (!mediaProbe) throw new Error('generated_media_probe_unavailable');
+    return mediaProbe.inspect(file, kind);
+  }
+
+  /** For results that arrive without a basis. */
+  async function captureLate(output: GeneratedOutput) {
+    const { projectId, canvasId, expectedRevision, sourceNodeId = '', kind, generationRecipe } = output;
+    const replaces = kind === 'audio' && output.outputBinding === 'replace-source';
+    try {
+      if (replaces && generationRecipe) {
+        const { document } = await repository.openProject(projectId, { canvasId });
+        const source = document.nodes.find(({ id }) => id === sourceNodeId);
+        if (!audioGenerationRecipeMatches(generationRecipe, source)) {
+          throw new Error('generated_output_recipe_changed');
+        }
+      }
+      const options = replaces && sourceNodeId !== '' ? { sourceScoped: true } : undefined;
+      return {
+        basis: await repository.captureGeneratedOutputBasis(
+          ...([projectId, expectedRevision, sourceNodeId, canvasId, options] as const),
+        ),
+      };
+    } catch (failure) {
+      return { failure };
+    }
+  }
+
+  return Object.freeze({
+    capture: (
+      projectId: string,
+      expectedRevision: unknown,
+      sourceNodeId = '',
+      canvasId?: string,
+      options?: BasisOptions,
+    ) => repository.captureGeneratedOutputBasis(projectId, expectedRevision, sourceNodeId, canvasId, options),
+    settle,
+  });
+}
+
+/** Never writes over another output's file. */
+async function keep({ preserved, bytes, sourcePath }: GeneratedOutput, target: string): Promise<string> {
+  if (preserved) return sourcePath!;
+  try {
+    if (bytes) await writeFile(target, bytes, { flag: 'wx' });
+    else await copyFile(sourcePath!, target, constants.COPYFILE_EXCL);
+    await flush(target);
+  } catch (error) {
+    if (errorCode(error) !== 'EEXIST') await rm(target, { force: true });
+    throw error;
+  }
+  return target;
+}
+
+/** The next step may delete the only other copy. */
+async function flush(file: string): Promise<void> {
+  const handle = await open(file, 'r+');
+  try {
+    await handle.sync();
+  } finally {
+    await handle.close();
+  }
+}
+
+function importItem(
+  output: GeneratedOutput,
+  exported: string,
+  { sha256, size, ...media }: JsonObject & { sha256: string; size: number },
+): GeneratedAssetImport {
+  const { assetId, nodeId, kind, sourceNodeId, forceCopy, position = USUAL_POSITION } = output;
+  return {
+    ...{ sourcePath: exported, assetId, nodeId, sha256, byteSize: size, position },
+    kind: kind === '3d' ? 'file' : kind,
+    ...(kind === 'audio' && { bindGeneratedAudio: output.outputBinding === 'replace-source' }),
+    ...(forceCopy && { forceCopy }),
+    ...(sourceNodeId && { sourceNodeId }),
+    label: basename(exported),
+    mimeType: String(media.mimeType),
+    metadata: { ...output.outputMetadata, ...media, provenance: output.provenance },
+  };
+}
+
+/** 3D models have no streams that a probe could read: their first bytes tell them. */
+async function inspectModel(file: string) {
+  const handle = await open(file, 'r');
+  try {
+    const { buffer, bytesRead } = await handle.read(Buffer.alloc(64), 0, 64, 0);
+    const start = buffer.toString('latin1', 0, bytesRead);
+    if (start.startsWith('glTF')) return { extension: '.glb', mimeType: 'model/gltf-binary' };
+    if (start.trimStart().startsWith('{')) return { extension: '.gltf', mimeType: 'model/gltf+json' };
+    throw new Error('generated_media_format_unsupported');
+  } finally {
+    await handle.close();
+  }
+}

@@ -1,0 +1,139 @@
+import assert from 'node:assert/strict';
+import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { type TestContext, test } from 'node:test';
+import { installWorkers, speakingAdapter } from '../../../stand-ins/workers/worker-resources.ts';
+import { createLocalInferenceActivity } from '../../inference/local-inference.ts';
+import { isProcessAlive } from '../../processes/process-alive.ts';
+import { createApplicationResourceLayout } from '../../runtime/application-resources.ts';
+import { validateAdapterManifest } from '../adapters/adapter-manifest.ts';
+import { createAdapterInvocation } from './invoke-adapter.ts';
+
+const BATCH = '0123abcd-0000-4000-8000-00000000000';
+
+function setUp(t: TestContext, more: object = {}) {
+  const resources = installWorkers();
+  const folder = mkdtempSync(join(tmpdir(), 'fabrio-speech-'));
+  const [log, pids] = [join(folder, 'log'), join(folder, 'pids')];
+  Object.assign(process.env, { SPEAKING_WORKER_LOG: log, SPEAKING_WORKER_PIDS: pids });
+  const layout = createApplicationResourceLayout(resources.root);
+  const activity = createLocalInferenceActivity();
+  const invocation = createAdapterInvocation(layout, activity);
+  const adapter = validateAdapterManifest(speakingAdapter(resources.worker, more), layout.workerRoot);
+  t.after(async () => {
+    await invocation.shutdownAdapterSessions();
+    resources.remove();
+    rmSync(folder, { recursive: true, force: true });
+  });
+  const speak = (prompt: string, options = {}) =>
+    invocation.invokeAdapter(
+      adapter,
+      'generate',
+      { model: { id: 'm', path: '/m' }, input: { prompt }, outputDirectory: folder },
+      options,
+    );
+  const numbersIn = (file: string) =>
+    existsSync(file) ? readFileSync(file, 'utf8').trim().split(/\s+/).map(Number) : [];
+  return { ...invocation, activity, adapter, speak, folder, log, startedProcesses: () => numbersIn(pids) };
+}
+
+async function until(holds: () => boolean): Promise<void> {
+  while (!holds()) await new Promise((resolve) => setTimeout(resolve, 20));
+}
+
+test('a worker speaks once, and says what went wrong without telling secrets', async (t) => {
+  const { speak, folder, activity } = setUp(t);
+  const phases = new Set<unknown>();
+  const watch = setInterval(() => {
+    for (const { executionTelemetry } of activity.snapshot().tasks) {
+      phases.add((executionTelemetry as { phase?: string } | undefined)?.phase);
+    }
+  }, 5);
+  const answer = await speak('hello world');
+  clearInterval(watch);
+  assert.equal(answer?.ok, true);
+  assert.equal(readFileSync(join(folder, 'speech.wav'), 'latin1').slice(0, 4), 'RIFF');
+  assert.ok(phases.size > 1);
+  assert.equal((await speak('refuse'))?.code, 'TEXT_REFUSED');
+  await assert.rejects(speak('exit:token=abc'), (error: Error) => {
+    assert.match(error.message, /^model_adapter_failed:3:.*\[redacted\]/s);
+    assert.doesNotMatch(error.message, /abc/);
+    return true;
+  });
+  assert.deepEqual(activity.snapshot().tasks, []);
+});
+
+test('one process serves a whole batch and ends with it, or when another needs its place', async (t) => {
+  const { speak, log } = setUp(t);
+  const workers = () =>
+    readFileSync(log, 'utf8')
+      .trim()
+      .split('\n')
+      .map((line) => Number(line.split(' ')[1]));
+  for (const last of [false, false, true]) await speak('one', { audioBatch: { id: `${BATCH}1`, last } });
+  const [first, ...others] = workers();
+  assert.deepEqual(others, [first, first]);
+  await until(() => !isProcessAlive(first!));
+
+  await speak('two', { audioBatch: { id: `${BATCH}2`, last: false } });
+  const second = workers().at(-1)!;
+  assert.ok(isProcessAlive(second));
+  await speak('three', { audioBatch: { id: `${BATCH}3`, last: false } });
+  assert.ok(!isProcessAlive(second));
+  const third = workers().at(-1)!;
+  await speak('alone');
+  assert.ok(!isProcessAlive(third));
+});
+
+test('whatever ends a call ends all that it started, and the next one works', async (t) => {
+  const { speak, activity, startedProcesses, shutdownAdapterSessions } = setUp(t);
+  const batch = { audioBatch: { id: `${BATCH}4`, last: false } };
+  const ends: [string, object, (call: AbortController) => unknown][] = [
+    ['the caller', {}, (call) => call.abort()],
+    ['a person', {}, () => activity.cancel(activity.snapshot().tasks[0]!.taskId)],
+    ['a person, in a batch', batch, () => activity.cancel(activity.snapshot().tasks[0]!.taskId)],
+    ['the end of the program', batch, () => shutdownAdapterSessions()],
+  ];
+  for (const [name, options, end] of ends) {
+    const known = startedProcesses().length;
+    const call = new AbortController();
+    const speech = speak('slow:', { ...options, signal: call.signal });
+    const failed = assert.rejects(speech, /model_adapter_cancelled/, name);
+    await until(() => startedProcesses().length === known + 2);
+    const waiting = options === batch ? speak('next', batch).catch((error: Error) => error) : undefined;
+    await end(call);
+    await failed;
+    await waiting;
+    for (const pid of startedProcesses()) assert.ok(!isProcessAlive(pid), name);
+    assert.equal((await speak('again', options))?.ok, true, name);
+  }
+});
+
+test('a worker at an address of this machine is asked there, and believed only in its own form', async (t) => {
+  let reply: (id: string) => [number, unknown] = () => [200, {}];
+  const server = createServer(async (request, response) => {
+    let text = '';
+    for await (const chunk of request) text += chunk;
+    const [status, body] = reply(JSON.parse(text).requestId);
+    response.writeHead(status, { location: '/' }).end(JSON.stringify(body));
+  }).listen(0, '127.0.0.1');
+  await new Promise((resolve) => server.once('listening', resolve));
+  t.after(() => server.close());
+  const endpoint = `http://127.0.0.1:${(server.address() as AddressInfo).port}/infer`;
+  const { speak } = setUp(t, { runtime: { transport: 'loopback-http', endpoint } });
+  const good = (requestId: string) => ({ protocol: 'fabrio.inference.v1', requestId, ok: true });
+  reply = (id) => [200, good(id)];
+  assert.equal((await speak('hello'))?.ok, true);
+  const refused: [typeof reply, RegExp][] = [
+    [() => [200, good('another')], /model_adapter_response_invalid/],
+    [() => [503, {}], /model_adapter_http_503/],
+    [() => [302, {}], /fetch failed|redirect/],
+  ];
+  for (const [answer, code] of refused) {
+    reply = answer;
+    await assert.rejects(speak('hello'), code);
+  }
+});

@@ -1,0 +1,100 @@
+"""
+A worker as a speech model has one: it reads requests, one JSON object a line, and ffmpeg says their text. A text that begins
+with one of the words in `behave` makes it do what a real worker only does on a bad day.
+"""
+import json
+import os
+import subprocess
+import sys
+import time
+
+PROTOCOL = "fabrio.inference.v1"
+TELEMETRY = "@fabrio-telemetry "
+
+
+def tell(request, phase):
+    frame = {
+        "protocol": PROTOCOL,
+        "event": "telemetry",
+        "requestId": request["requestId"],
+        "telemetry": {"phase": phase, "accelerator": "cpu"},
+    }
+    print(TELEMETRY + json.dumps(frame), file=sys.stderr, flush=True)
+
+
+def speak(text, path):
+    words = "".join(letter if letter.isalnum() else " " for letter in text) or "silence"
+    source = f"flite=text='{words}'"
+    command = ["ffmpeg", "-v", "error", "-y", "-f", "lavfi", "-i", source, path]
+    subprocess.run(command, check=True, stdin=subprocess.DEVNULL)
+
+
+def behave(text, folder):
+    """What a real worker does when something is wrong; answers the output it then names."""
+    kind, _, rest = text.partition(":")
+    named = os.path.join(folder, f"{kind}.wav")
+    if kind == "exit":
+        print(rest, file=sys.stderr, flush=True)
+        sys.exit(3)
+    if kind == "slow":
+        child = subprocess.Popen(["sleep", "600"])
+        with open(os.environ.get("SPEAKING_WORKER_PIDS", os.devnull), "a") as pids:
+            print(os.getpid(), child.pid, file=pids, flush=True)
+        child.wait()
+    if kind == "pause":
+        with open(os.environ.get("SPEAKING_WORKER_PIDS", os.devnull), "a") as pids:
+            print(os.getpid(), file=pids, flush=True)
+        time.sleep(2)
+        speak(rest, named)
+    elif kind == "link":
+        os.symlink("/etc/hostname", named)
+    elif kind == "empty":
+        open(named, "w").close()
+    elif kind == "elsewhere":
+        named = os.path.join(os.path.dirname(os.path.dirname(folder)), "elsewhere.wav")
+        speak(rest, named)
+    else:
+        return None
+    return named
+
+
+def load():
+    time.sleep(float(os.environ.get("SPEAKING_WORKER_LOAD_MS", "0")) / 1000)
+
+
+def answer(request, is_loaded):
+    reply = {"protocol": PROTOCOL, "requestId": request["requestId"], "ok": True}
+    action = request["action"]
+    if action == "describe":
+        return reply | {"metadataOnly": False}
+    if action == "probe":
+        return reply | {"runtimeVerified": True}
+    text = str(request.get("input", {}).get("prompt", ""))
+    folder = request["outputDirectory"]
+    if text == "refuse":
+        return reply | {"ok": False, "code": "TEXT_REFUSED", "error": "no voice in /home/someone/voices"}
+    if not is_loaded:
+        tell(request, "loading")
+        load()
+    tell(request, "generating")
+    output = behave(text, folder)
+    if output is None:
+        output = os.path.join(folder, "speech.wav")
+        speak(text, output)
+    print(request["requestId"], os.getpid(), file=open(os.environ.get("SPEAKING_WORKER_LOG", os.devnull), "a"))
+    return reply | {"outputs": [{"path": output}], "metadata": {"inferenceTimingsMs": {"outputWrite": 1}}}
+
+
+def main():
+    is_session = "--session" in sys.argv
+    is_loaded = False
+    if not is_session:
+        print("a line of a log, as libraries print them")
+    for line in sys.stdin:
+        print(json.dumps(answer(json.loads(line), is_loaded)), flush=True)
+        is_loaded = True
+        if not is_session:
+            break
+
+
+main()
