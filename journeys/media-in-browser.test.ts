@@ -14,6 +14,8 @@ let page: Page;
 before(async () => {
   setup = await openBrowserSetup();
   page = await setup.open();
+  // The browser asks while the size of a new picture isn't stored yet.
+  page.on('dialog', (dialog) => void dialog.accept());
   await page.waitForSelector('.canvas-view');
   await page.locator(action('canvas.assets')).click();
 });
@@ -70,8 +72,13 @@ test('an asset is copied to another project by the browser itself, then deleted 
 
 test('a picture whose file is gone says so, and is found again', async () => {
   const picture = media.make('d.png', '-f', 'lavfi', '-i', 'testsrc2=s=300x200', '-frames:v', '1');
+  const isShown = () =>
+    page.waitForFunction(
+      () =>
+        (document.querySelector('.media-card-stage > img') as HTMLImageElement | null)?.naturalWidth === 300,
+    );
   await upload(picture);
-  await hasText('批量放置 1 个节点，新建 1 个资产');
+  await isShown();
   for (const path of storedFiles()) if (path.endsWith('.png')) rmSync(path);
   await page.reload();
   const [chooser] = await Promise.all([
@@ -79,8 +86,5 @@ test('a picture whose file is gone says so, and is found again', async () => {
     page.locator('::-p-xpath(//button[contains(., "找回资产")])').click(),
   ]);
   await chooser.accept([picture]);
-  await page.waitForFunction(
-    () =>
-      (document.querySelector('.media-card-stage > img') as HTMLImageElement | null)?.naturalWidth === 300,
-  );
+  await isShown();
 });
