@@ -30,3 +30,9 @@ test('a long text travels in pieces that break no character', () => {
   assert.equal(pieces.join(''), text);
   assert.deepEqual(wireFormat().pieces(''), ['']);
 });
+
+test('the text of a whole film does not end the process', () => {
+  const base64 = Buffer.alloc(193 * 1024 * 1024).toString('base64');
+  const [, json = ''] = encode({ base64 }).split('\n');
+  assert.equal(json.length, base64.length + '[{"base64":""}]'.length);
+});

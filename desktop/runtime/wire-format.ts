@@ -14,6 +14,7 @@ export interface WireFormat {
 export function wireFormat(): WireFormat {
   type Path = (string | number)[];
   type Extra = [path: Path, bytes?: string];
+  const longText = 1 << 27;
 
   const bytesOf = (value: unknown): Uint8Array | null =>
     value instanceof ArrayBuffer
@@ -22,16 +23,21 @@ export function wireFormat(): WireFormat {
         ? new Uint8Array(value.buffer, value.byteOffset, value.byteLength)
         : null;
 
-  function collect(value: unknown, path: Path, extras: Extra[]): void {
+  /** Answers whether one of the texts is very long. */
+  function collect(value: unknown, path: Path, extras: Extra[]): boolean {
+    if (typeof value === 'string') return value.length > longText;
     if (value === undefined) extras.push([[...path]]);
-    if (typeof value !== 'object' || value === null) return;
+    if (typeof value !== 'object' || value === null) return false;
     const bytes = bytesOf(value);
+    let isLong = false;
     if (bytes) {
-      extras.push([[...path], bytes.toBase64()]);
+      const text = bytes.toBase64();
+      extras.push([[...path], text]);
+      return text.length > longText;
     } else if (Array.isArray(value)) {
       for (let index = 0; index < value.length; index++) {
         path.push(index);
-        collect(value[index], path, extras);
+        if (collect(value[index], path, extras)) isLong = true;
         path.pop();
       }
     } else {
@@ -39,10 +45,11 @@ export function wireFormat(): WireFormat {
         // An absent member stays absent by itself.
         if (member === undefined || member === null) continue;
         path.push(key);
-        collect(member, path, extras);
+        if (collect(member, path, extras)) isLong = true;
         path.pop();
       }
     }
+    return isLong;
   }
 
   function withoutBytes(this: Record<string, unknown>, key: string, value: unknown): unknown {
@@ -52,8 +59,10 @@ export function wireFormat(): WireFormat {
   return {
     encode(value) {
       const extras: Extra[] = [];
-      collect([value], [], extras);
-      return `${JSON.stringify(extras)}\n${JSON.stringify([value], extras.length ? withoutBytes : undefined)}`;
+      const isLong = collect([value], [], extras);
+      // A text of 256 MiB ends the whole process where JSON is written without a function of our own.
+      const first = JSON.stringify(extras, isLong ? withoutBytes : undefined);
+      return `${first}\n${JSON.stringify([value], isLong || extras.length ? withoutBytes : undefined)}`;
     },
     decode(text) {
       const line = text.indexOf('\n');
