@@ -48,9 +48,16 @@ export async function copyMetered(
       yield chunk;
     }
   }
-  await pipeline(source, meter, createWriteStream(target, { flags: 'wx', flush: limit.flush }), {
-    signal: limit.signal,
-  });
+  const output = createWriteStream(target, { flags: 'wx', flush: limit.flush });
+  const closed = new Promise((resolve) => output.once('close', resolve));
+  try {
+    await pipeline(source, meter, output, { signal: limit.signal });
+  } catch (error) {
+    // A file that is still being opened would come into being after its caller has removed it.
+    output.destroy();
+    await closed;
+    throw error;
+  }
   return { sha256: hash.digest('hex'), size, header: Uint8Array.from(header) };
 }
 
