@@ -53,8 +53,14 @@ async function openFilm(context: TestContext, ...nodes: Parameters<typeof canvas
 test('canvases are made, named, pinned and listed', async (context) => {
   const { manager } = await openFilm(context);
   const events: ProjectChangeEvent[] = [];
-  manager.onChanged((event) => events.push(event));
+  const heard: Promise<string[]>[] = [];
+  manager.onChanged((event) => {
+    events.push(event);
+    heard.push(manager.listCanvases('film').then((list) => list.canvases.map(({ canvasId }) => canvasId)));
+  });
   await manager.createCanvas('film', { canvasId: 'b' });
+  // Whoever reads the list at the last news finds the canvas in it.
+  assert.ok((await heard.at(-1)!).includes('b'));
   await manager.createCanvas('film', { canvasName: 'c', displayName: ' 终稿 ' });
   await manager.pinCanvas('film', { canvasId: 'c' });
   await manager.renameCanvas('film', { canvasId: 'film', displayName: '总览' });
@@ -68,11 +74,8 @@ test('canvases are made, named, pinned and listed', async (context) => {
     ],
   );
   assert.deepEqual(
-    events.map(({ kind, canvasId }) => [kind, canvasId]),
-    [
-      ['canvas-directory', 'film'],
-      ['canvas-directory', 'film'],
-    ],
+    [...new Set(events.map(({ kind, canvasId }) => `${kind} ${canvasId}`))],
+    ['canvas-directory film'],
   );
   const { document } = await manager.openCanvas('film', { canvasId: 'b' });
   assert.deepEqual([document.title, document.settings], ['片场', { model: 'm' }]);

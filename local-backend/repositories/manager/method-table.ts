@@ -16,7 +16,7 @@ import * as assets from '../assets/asset-records.ts';
 import { readCanvasAssets, readModels } from '../assets/asset-views.ts';
 import { updateManagedAsset } from '../assets/managed-assets.ts';
 import { type CanvasCopyRequest, copyCanvasSnapshot } from '../canvases/canvas-copy.ts';
-import { canvasDirectoryWrite } from '../canvases/canvas-directory-writes.ts';
+import { type CanvasDirectoryWrite, canvasDirectoryWrite } from '../canvases/canvas-directory-writes.ts';
 import { canvasHistoryState, canvasHistoryStep } from '../canvases/canvas-history.ts';
 import { type CanvasLifecycleRequest, canvasSnapshotLifecycle } from '../canvases/canvas-lifecycle.ts';
 import {
@@ -64,6 +64,8 @@ import type { ProjectAccess } from './project-access.ts';
 import { archiveProject, restoreArchive } from './project-archives.ts';
 import { importProjectFile, validateBackupDirectory } from './project-files.ts';
 import { quarantineProject } from './quarantine-project.ts';
+
+const LISTED: ReadonlySet<string> = new Set(['create', 'remove']);
 
 export type ProjectChangeListener = (event: ProjectChangeEvent) => void;
 export type ProjectMethods = ReturnType<typeof createProjectStoreManagerFacade>;
@@ -220,7 +222,15 @@ export function createProjectStoreManagerFacade({ access, listeners, hold }: Pro
       const answer = copyCanvasSnapshot(store, access.requireExisting(sourceProjectId), request);
       return announce(store, answer, 'canvas-directory');
     },
-    canvasDirectoryWrite: onProject(canvasDirectoryWrite),
+    canvasDirectoryWrite: async (projectId: string, request: CanvasDirectoryWrite) => {
+      const store = access.accessProject(projectId);
+      const answer = canvasDirectoryWrite(store, request);
+      // Whoever heard of the canvas itself may have read the list before it was in there, or gone.
+      if (LISTED.has(request.operation)) {
+        emit(store, { projectId, revision: requireSnapshot(store).revision }, 'canvas-directory');
+      }
+      return answer;
+    },
     flush: onProject(flush),
 
     upsertAsset: writes('asset', assets.upsertAsset),
