@@ -64,17 +64,16 @@ test('Leaving a text stores it in its card and in its versions by one write', as
   const page = await openProject('leaving', [textNode('a', 0, 'Dawn')]);
   await openText(page, 'a');
   await page.keyboard.type(' breaks');
-  const { promise: written, resolve } = Promise.withResolvers<void>();
+  let isWritten = false;
   await page.setRequestInterception(true);
   page.on('request', (request) => {
-    const isLater = !request.url().includes('text-document') && request.method() !== 'GET';
+    const isText = request.url().includes('text-document');
     // Nothing after the first write arrives: the browser is gone.
-    if (isLater) void request.abort();
+    if (isWritten && !isText && request.method() !== 'GET') void request.abort();
     else void request.continue();
-    if (request.url().endsWith('/text-document/write')) resolve();
+    isWritten ||= request.url().endsWith('/text-document/write');
   });
   await page.keyboard.press('Escape');
-  await written;
   await until(async () => (await stored('leaving'))[0]!.data.text === 'Dawn breaks', 'the text of the card');
   await page.close();
 });
