@@ -46,7 +46,7 @@ export async function invokeStdio(call: WorkerCall): Promise<InferenceResponse> 
     const exit = await worker.ended;
     if (stopReason) throw stopReason;
     // One that failed by itself says why; that it didn't wait for its request is only a sign of it.
-    if (unwritten && !exit.code) throw writeFailure(unwritten);
+    if (unwritten && !exit.code && !exit.error) throw writeFailure(unwritten);
     if (exit.code !== 0) throw worker.failureOf(exit);
     const answer = output
       .trim()

@@ -66,6 +66,13 @@ test('a worker speaks once, and says what went wrong without telling secrets', a
   assert.deepEqual(activity.snapshot().tasks, []);
 });
 
+test('a program that is not there is named', async (t) => {
+  const { invokeAdapter, adapter } = setUp(t);
+  const runtime = { transport: 'stdio-json' as const, command: '/missing/python', args: [] };
+  const call = invokeAdapter({ ...adapter, runtime }, 'describe');
+  await assert.rejects(call, /^Error: model_adapter_start_failed:.*missing/);
+});
+
 test('one process serves a whole batch and ends with it, or when another needs its place', async (t) => {
   const { speak, log } = setUp(t);
   const workers = () =>
