@@ -4,6 +4,7 @@ import type { RelinkRequest, WebFileRequest } from '../config/contracts/local-ba
 import { OPERATIONS, type PageOperations } from '../config/contracts/operations/index.ts';
 import { nothing } from '../config/contracts/operations/inputs.ts';
 import { DESKTOP_AUTHORITY_DESCRIPTOR } from '../config/contracts/project-authority.ts';
+import { withWholeMedia } from './long-media.ts';
 import type { Messaging } from './messaging.ts';
 import { createProjectDocuments, type ProjectDocuments } from './project-documents.ts';
 import { readWebFile } from './read-web-file.ts';
@@ -44,6 +45,10 @@ export function createWindowBridgeApi(messaging: Messaging) {
       projectId
         ? invoke(CHANNELS.projectMediaReadability, { inputs, projectId })
         : invoke(CHANNELS.mediaReadability, inputs),
+    submitMediaGeneration: async (request: unknown) =>
+      withWholeMedia(messaging, await invoke(CHANNELS.submitMediaGeneration, request)),
+    queryMediaGeneration: async (query: unknown) =>
+      withWholeMedia(messaging, await invoke(CHANNELS.queryMediaGeneration, query)),
     projectReadWebFile: (request: WebFileRequest) => readWebFile(messaging, request),
     resolveSelectedFilePath: (file: File) => filePath(file),
 

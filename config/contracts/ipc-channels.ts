@@ -24,6 +24,7 @@ export const INNER_CHANNELS = Object.freeze({
   assetInfo: 'project:asset-info',
   assetChunk: 'project:asset-chunk',
   mediaReadability: 'media:check-readability',
+  longMediaPart: 'media-provider-request:media-part',
   projectMediaReadability: 'media:check-project-readability',
 } as const);
 

@@ -1,6 +1,7 @@
 // The channels of cloud providers: their keys come in here and never go out.
 
 import type {
+  LongMediaRequest,
   MediaProviderCredentialSave,
   MediaProviderSubmitRequest,
   MediaProviderTaskQuery,
@@ -11,6 +12,7 @@ import { queryMediaProviderTask, submitMediaProviderRequest } from '../media/pro
 import { createMediaProviderSettings } from '../media/providers/provider-settings.ts';
 import type { DesktopRuntime, IpcRegistry } from '../runtime/desktop-runtime.ts';
 import type { Network } from '../runtime/system/network.ts';
+import { createLongMedia } from './long-media.ts';
 
 export interface MediaProviderIpcCollaborators {
   /** The persistence-aware one: no new request is taken while the application quits. */
@@ -27,15 +29,17 @@ export function registerMediaProviderIpc({
   userData,
 }: MediaProviderIpcCollaborators): void {
   const settings = createMediaProviderSettings(userData, runtime.secrets);
+  const media = createLongMedia();
   const send = createPatientFetch(network.resolveProxy);
   ipc.handle(CHANNELS.mediaProviderSettings, () => settings.publicState());
   ipc.handle(CHANNELS.saveMediaProviderCredential, (_sender, payload) =>
     settings.save(payload as MediaProviderCredentialSave),
   );
-  ipc.handle(CHANNELS.submitMediaGeneration, (_sender, payload) =>
-    submitMediaProviderRequest(settings, payload as MediaProviderSubmitRequest, send),
+  ipc.handle(CHANNELS.submitMediaGeneration, async (_sender, payload) =>
+    media.shortened(await submitMediaProviderRequest(settings, payload as MediaProviderSubmitRequest, send)),
   );
-  ipc.handle(CHANNELS.queryMediaGeneration, (_sender, payload) =>
-    queryMediaProviderTask(settings, payload as MediaProviderTaskQuery, send),
+  ipc.handle(CHANNELS.queryMediaGeneration, async (_sender, payload) =>
+    media.shortened(await queryMediaProviderTask(settings, payload as MediaProviderTaskQuery, send)),
   );
+  ipc.handle(CHANNELS.longMediaPart, (_sender, payload) => media.part(payload as LongMediaRequest));
 }

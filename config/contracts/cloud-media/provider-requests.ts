@@ -80,6 +80,12 @@ export interface MediaProviderQueryResult {
   response: JsonObject;
 }
 
+/** Asks the host for the next part of a text that was too long for its answer. */
+export interface LongMediaRequest {
+  id: string;
+  start: number;
+}
+
 export interface MediaProviderSubmitResult extends MediaProviderQueryResult {
   source: VeskTaskSource;
   /** Where in the response the task's id stands; null when the answer is final. */
