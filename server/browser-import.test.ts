@@ -71,35 +71,27 @@ test('a text waits until it is taken, and is taken once', options, async () => {
   assert.equal((await approve('text-one')).error, 'BROWSER_IMPORT_NOT_AUTHORIZED');
 });
 
-test('a streamed film of three pieces becomes one file', options, async () => {
+test('what is streamed in pieces becomes one file', options, async () => {
   const film = media.film('whole.mp4', { seconds: 6 });
-  media.make(
-    'list.m3u8',
-    '-i',
-    film,
-    '-c:v',
-    'libx264',
-    '-g',
-    '25',
-    '-f',
-    'hls',
-    '-hls_time',
-    '2',
-    '-hls_list_size',
-    '0',
-  );
-  const pieces = readdirSync(media.folder).filter((name) => name.endsWith('.ts'));
-  assert.equal(pieces.length, 3);
-  files.set('/list.m3u8', ['application/vnd.apple.mpegurl', join(media.folder, 'list.m3u8')]);
-  for (const name of pieces) files.set(`/${name}`, ['video/mp2t', join(media.folder, name)]);
-  await send('film-one', { kind: 'video', media: 'http://site.test/list.m3u8', title: 'Harbour' });
-  const taken = await approve('film-one');
-  assert.equal(taken.ok, true, JSON.stringify(taken));
-  const node = (await open()).document.nodes.find(({ id }: Answer) => id === taken.nodeId);
-  assert.equal(node.data.title, 'Harbour');
-  assert.ok(Math.abs(node.data.duration - 6) < 0.2, String(node.data.duration));
-  assert.match(node.data.path, /\.mp4$/);
-  assert.equal(node.position.x, 406, 'beside the text');
+  const cases: [name: string, kind: string, ...args: string[]][] = [
+    ['film', 'video', '-c:v', 'libx264', '-g', '25'],
+    ['boxes', 'video', '-c:v', 'libx264', '-g', '25', '-hls_segment_type', 'fmp4'],
+    ['song', 'audio', '-vn', '-c:a', 'aac'],
+  ];
+  for (const [name, kind, ...args] of cases) {
+    media.make(`${name}.m3u8`, '-i', film, ...args, '-f', 'hls', '-hls_time', '2', '-hls_list_size', '0');
+    const pieces = readdirSync(media.folder).filter((file) => /\.(ts|m4s)$|^init/.test(file));
+    for (const piece of pieces)
+      files.set(`/${piece}`, ['application/octet-stream', join(media.folder, piece)]);
+    files.set(`/${name}.m3u8`, ['application/vnd.apple.mpegurl', join(media.folder, `${name}.m3u8`)]);
+    await send(`${name}-one`, { kind, media: `http://site.test/${name}.m3u8`, title: 'Harbour' });
+    const taken = await approve(`${name}-one`);
+    assert.equal(taken.ok, true, `${name}: ${JSON.stringify(taken)}`);
+    const { data } = (await open()).document.nodes.find(({ id }: Answer) => id === taken.nodeId);
+    assert.equal(data.title, 'Harbour');
+    assert.ok(Math.abs(data.duration - 6) < 0.2, `${name}: ${data.duration}`);
+    assert.match(data.path, kind === 'video' ? /\.mp4$/ : /\.m4a$/);
+  }
   assert.deepEqual(staged(), []);
 });
 

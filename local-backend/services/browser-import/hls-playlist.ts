@@ -124,7 +124,8 @@ export async function materializeHls(request: HlsRequest): Promise<void> {
   const streams = kind === 'audio' ? ['-map', '0:a:0'] : ['-map', '0:v:0', '-map', '0:a:0?'];
   await request.execute([
     ...['-hide_banner', '-loglevel', 'error', '-xerror', '-n', '-protocol_whitelist', 'file,pipe'],
-    ...['-i', own('local.m3u8'), ...streams, '-c', 'copy', '-movflags', '+faststart', '-f', 'mp4'],
+    ...['-i', own('local.m3u8'), ...streams, '-c', 'copy', '-bsf:a', RISING_TIMES],
+    ...['-movflags', '+faststart', '-f', 'mp4'],
     request.targetPath,
   ]);
 }
@@ -133,6 +134,9 @@ async function manifestText(path: string): Promise<string> {
   if ((await stat(path)).size > MAX_MANIFEST_BYTES) throw unsupported();
   return readFile(path, 'utf8');
 }
+
+/** Where two pieces of a sound meet, times may stand still for a moment: that would count as damage. */
+const RISING_TIMES = 'setts=dts=max(DTS\\,PREV_OUTDTS+1):pts=max(PTS\\,PREV_OUTDTS+1)';
 
 const PIECE_STARTS = [
   /^G/, // A transport stream.
