@@ -1,7 +1,16 @@
 // An installation with products of its own, served by the real server. No ComfyUI, no graphics card, no network.
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
-import { cpSync, mkdirSync, mkdtempSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
+import {
+  cpSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join, resolve } from 'node:path';
 import { type TestContext, test } from 'node:test';
@@ -110,7 +119,9 @@ test('the products of an installation, renamed by the user, and refused where a 
   await server.start();
   assert.equal((await server.ask(path)).configuration.products[0].label, 'Mine');
 
-  writeFileSync(receipt.overrideFile, stored.slice(0, stored.length / 2));
+  // In one step: for a moment the file would be empty, which stands for no changes at all.
+  writeFileSync(`${receipt.overrideFile}.half`, stored.slice(0, stored.length / 2));
+  renameSync(`${receipt.overrideFile}.half`, receipt.overrideFile);
   const stale = await server.ask(path);
   assert.deepEqual([stale.status, stale.configuration.products[0].label], ['stale', 'Mine']);
   assert.match(stale.diagnostics[0].code, /JSON/);
