@@ -1,0 +1,27 @@
+// What a node remembers of the model product that it generates with.
+import type { ControlValues } from './model-controls.ts';
+
+export interface SelectedLora {
+  readonly id: string;
+  /** Only false switches it off. */
+  readonly enabled?: boolean;
+  readonly strengths?: Readonly<Record<string, number>>;
+}
+
+/** Which connected node feeds which input of the mode. */
+export interface SelectedInput {
+  readonly inputId?: string;
+  readonly role: string;
+  readonly kind: string;
+  readonly sourceNodeId: string;
+}
+
+export interface ModelProductSelection {
+  readonly productId: string;
+  readonly modeId: string;
+  /** Of the configuration that the values were chosen for. */
+  readonly expectedConfigurationDigest?: string;
+  readonly parameters: ControlValues;
+  readonly loras: readonly SelectedLora[];
+  readonly inputs?: readonly SelectedInput[];
+}

@@ -1,0 +1,80 @@
+// One generation of one node: what is asked for, what is told meanwhile, and what comes of it.
+import type { AudioGenerationRecipe } from '../../config/canvas-model/kinds/audio-recipe.ts';
+import type { CanvasNode } from '../../config/contracts/canvas-document.ts';
+import type { CloudMediaKind } from '../../config/contracts/cloud-media/provider-protocol.ts';
+import type { CloudMediaTask } from '../../config/contracts/cloud-media/provider-requests.ts';
+import type { JsonObject } from '../../config/contracts/json-values.ts';
+import type { MediaRoute } from '../../config/contracts/models/media-routes.ts';
+
+export type GenerationOperation = 'generate' | 'edit' | 'voice-change';
+
+export interface MediaGenerationRequest {
+  projectId: string;
+  canvasId?: string;
+  node: CanvasNode;
+  kind: CloudMediaKind;
+  operation: GenerationOperation;
+  route?: MediaRoute;
+  /** Whose media an edit starts from. */
+  sourceNodeId?: string;
+  requestSource?: string;
+  agentRequestId?: string;
+  /** Tries a voice out: nothing is written to the canvas. */
+  workflowVoicePreview?: boolean;
+  /** Only brings back what an earlier attempt made. */
+  recoveryOnly?: boolean;
+  /** Cancels until the work is handed to a backend. */
+  signal?: AbortSignal;
+  onOperation?: (update: MediaOperationUpdate) => void;
+}
+
+export interface MediaOperationUpdate {
+  operationId: string;
+  status: string;
+  /** 0 to 100. */
+  progress: number;
+  stage: string;
+  cancelable: boolean;
+  indeterminate?: boolean;
+  error?: string;
+}
+
+export interface MediaGenerationResult {
+  backend: string;
+  /** 'submitted': a cloud task that is followed elsewhere. */
+  status: 'succeeded' | 'recovered' | 'submitted';
+  assetId?: string;
+  nodeId?: string;
+  outputPath?: string;
+  sha256?: string;
+  size?: number;
+  mediaUrl?: string;
+  duration?: number;
+  /** Of the project, when the result was written into it. */
+  canonicalRevision?: number;
+  ledgerId?: number;
+  historyRef?: string;
+  writebackTiming?: { startedAt: number; endedAt: number };
+  runId?: string;
+  promptId?: string;
+  comfyHistoryRef?: string;
+  outputs?: readonly JsonObject[];
+  taskId?: string;
+  metadata?: JsonObject;
+  response?: unknown;
+  preview?: { base64: string; mimeType: string };
+}
+
+/** What one generation has reached; a failure is explained by it. */
+export interface GenerationRouteState {
+  phase: 'preparation' | 'submitted' | 'settlement';
+  route?: MediaRoute;
+  operationId?: string;
+  runId?: string;
+  promptId?: string;
+  taskId?: string;
+  generationRecipe?: AudioGenerationRecipe;
+  cloudTask?: CloudMediaTask;
+  /** Of an earlier attempt whose output is being brought back. */
+  retainedFailure?: JsonObject;
+}

@@ -1,0 +1,32 @@
+// One choice in the menus of models.
+
+import type { CloudMediaKind } from '../../config/contracts/cloud-media/provider-protocol.ts';
+import type { CloudWorkflowConfig } from '../../config/contracts/cloud-workflow/binding.ts';
+import type { ListedLora, ListedProduct } from '../../config/contracts/models/registry/registry-catalog.ts';
+
+/** A product as the page holds it: with what its registry says about it. */
+export type NodeModelProduct = ListedProduct & {
+  readonly configurationDigest?: string;
+  readonly configurationStatus?: string;
+  /** The LoRAs that fit it. */
+  readonly loras?: readonly ListedLora[];
+};
+
+export interface GenerationModelOption {
+  readonly id: string;
+  readonly label: string;
+  readonly detail?: string;
+  readonly category: CloudMediaKind;
+  readonly providerId: string;
+  readonly origin: 'local' | 'configured';
+  readonly runtimeVerified?: boolean;
+  readonly product?: NodeModelProduct;
+  readonly workflowId?: string;
+  readonly workflowApi?: CloudWorkflowConfig;
+  readonly compatibilityModelIds?: readonly string[];
+  readonly voiceCatalog?: { readonly status: string };
+  readonly audioGenerationModes?: readonly string[];
+  readonly referenceAudio?: boolean;
+  readonly voiceDesign?: boolean;
+  readonly capabilities?: Readonly<Record<string, unknown>>;
+}
