@@ -13,11 +13,12 @@ import {
 } from 'node:fs';
 import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { after, before, test } from 'node:test';
 import { pathToFileURL } from 'node:url';
 import puppeteer, { type Browser, type Page } from 'puppeteer-core';
 import { createWorkerProjectStoreManager } from '../desktop/projects/project-repository.ts';
+import { inferenceJournalFile } from '../local-backend/inference/inference-journal.ts';
 import { freePort } from '../local-backend/processes/free-port.ts';
 import { buildBridge, buildScript } from '../scripts/build-bridge.ts';
 import { openVirtualDisplay } from '../scripts/virtual-display.ts';
@@ -97,7 +98,16 @@ const server = (): { status: string; pid: number } => {
 };
 const token = () => page.evaluate('localBackend.getAgentBridgeSessionToken()');
 
+/** What the server of an earlier run was at work on. */
+function leaveTask(task: object): void {
+  const journal = inferenceJournalFile(join(profile, 'Fabrio', 'projects'), 'bridge');
+  mkdirSync(dirname(journal), { recursive: true });
+  writeFileSync(journal, JSON.stringify({ instanceId: 'earlier', observedAt: 1, tasks: [task] }));
+}
+const tasks = () => page.evaluate('localBackend.localInferenceActivity({}).then(({ tasks }) => tasks)');
+
 test('the window is there before the server, which takes the next free port', async () => {
+  leaveTask({ taskId: 'model', status: 'running' });
   writeFileSync(hold, '');
   host = start(`--remote-debugging-port=${debuggingPort}`);
   await hand.inFront('first');
@@ -129,6 +139,8 @@ test('a killed server is back for the next call, a broken one leaves the window 
   await token();
   assert.notEqual(server().pid, pid);
 
+  const [task] = (await tasks()) as object[];
+  assert.partialDeepStrictEqual(task, { taskId: 'model', status: 'outcome-unknown' });
   writeFileSync(broken, '');
   process.kill(server().pid, 'SIGKILL');
   const crashes = join(profile, 'runtime-diagnostics', 'crashes');
@@ -139,6 +151,7 @@ test('a killed server is back for the next call, a broken one leaves the window 
   await until(isGivenUp, 'the end of the restarts');
   assert.equal(await page.evaluate('localBackend.projectList().then((list) => list.length)'), 1);
   await assert.rejects(token(), /AGENT_BRIDGE_START_FAILED:CHILD_EXIT/);
+  assert.deepEqual(await tasks(), [{ ...task, observationLost: true, canCancel: false }]);
   rmSync(broken);
   await token();
 });

@@ -11,6 +11,7 @@ import type { DesktopApplicationServices } from './application-services.ts';
 import type { BrowserImportProtocolLifecycle } from './browser-import/protocol-lifecycle.ts';
 import { registerForwardedIpc } from './forwarded-ipc.ts';
 import type { KnowingIpc } from './knowing-ipc.ts';
+import { installLocalInferenceActivityIpc } from './local-inference-ipc.ts';
 import { registerMediaProviderIpc } from './media-provider-ipc.ts';
 import { registerMediaStreamsIpc } from './media-streams-ipc.ts';
 import { type RuntimeIpcCollaborators, registerDesktopRuntimeIpc } from './runtime-ipc.ts';
@@ -51,6 +52,7 @@ export function registerDesktopApplicationIpc(collaborators: ApplicationIpcColla
   registerSettingsIpc(collaborators);
   registerMediaProviderIpc({ ...collaborators, userData: runtime.app.path('userData') });
   registerDesktopRuntimeIpc(collaborators);
+  installLocalInferenceActivityIpc(ipc, collaborators.requests.invoke, services.projectsRoot);
   collaborators.browserImports.registerIpc(ipc);
   registerForwardedIpc(collaborators);
   refuseTheRest(ipc);
