@@ -39,7 +39,7 @@ export interface ConnectedMediaInputs {
   attachments: ConnectedAttachment[];
 }
 
-const MAX_REFERENCE_TEXT = 12_000;
+export const MAX_REFERENCE_TEXT = 12_000;
 const ROLES: ReadonlyMap<unknown, NonNullable<ConnectedMediaReference['role']>> = new Map([
   ['in_first_frame', 'first-frame'],
   ['in_prev_tail_frame', 'first-frame'],

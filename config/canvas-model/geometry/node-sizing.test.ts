@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { computeNodeSize, mediaAspectRatio } from './node-sizing.ts';
+import { mediaAspectRatio } from '../../contracts/values/aspect-ratio.ts';
+import { computeNodeSize } from './node-sizing.ts';
 
 test('media nodes are 350 wide and as high as their media, within bounds', () => {
   const cases: [unknown, unknown, number | undefined, string | undefined][] = [

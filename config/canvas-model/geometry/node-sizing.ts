@@ -15,18 +15,6 @@ export function computeNodeSize(width: unknown, height: unknown): Size | undefin
   };
 }
 
-/** The exact ratio, never a near preset; nothing for sizes that are not whole pixels. */
-export function mediaAspectRatio(width: unknown, height: unknown): string | undefined {
-  if (!isExtent(width) || !isExtent(height)) return undefined;
-  if (!Number.isSafeInteger(width) || !Number.isSafeInteger(height)) return undefined;
-  const divisor = greatestCommonDivisor(width, height);
-  return `${width / divisor}:${height / divisor}`;
-}
-
 function isExtent(value: unknown): value is number {
   return typeof value === 'number' && Number.isFinite(value) && value > 0;
-}
-
-function greatestCommonDivisor(a: number, b: number): number {
-  return b === 0 ? a : greatestCommonDivisor(b, a % b);
 }

@@ -5,7 +5,7 @@ export interface SelectedLora {
   readonly id: string;
   /** Only false switches it off. */
   readonly enabled?: boolean;
-  readonly strengths?: Readonly<Record<string, number>>;
+  readonly strengths?: ControlValues;
 }
 
 /** Which connected node feeds which input of the mode. */

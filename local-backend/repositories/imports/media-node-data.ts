@@ -1,6 +1,7 @@
 // What a node shows of a stored file, by the kind of its media.
-import { mediaAspectRatio } from '../../../config/canvas-model/geometry/node-sizing.ts';
+
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
+import { mediaAspectRatio } from '../../../config/contracts/values/aspect-ratio.ts';
 
 export interface ShownMedia {
   assetId: string;

@@ -1,0 +1,22 @@
+import { isFiniteNumber } from '../json-values.ts';
+
+/** The exact ratio, never a near preset; nothing for sizes that are not whole pixels. */
+export function mediaAspectRatio(width: unknown, height: unknown): string | undefined {
+  if (!isEdge(width) || !isEdge(height)) return undefined;
+  const divisor = greatestCommonDivisor(width, height);
+  return `${width / divisor}:${height / divisor}`;
+}
+
+const isEdge = (value: unknown): value is number =>
+  isFiniteNumber(value) && Number.isSafeInteger(value) && value > 0;
+
+function greatestCommonDivisor(a: number, b: number): number {
+  return b === 0 ? a : greatestCommonDivisor(b, a % b);
+}
+
+/** The two sides of a text like "16:9"; nothing for any other text. */
+export function sidesOfRatio(ratio: unknown): { across: number; down: number } | undefined {
+  const sides = typeof ratio === 'string' ? /^(\d+(?:\.\d+)?):(\d+(?:\.\d+)?)$/.exec(ratio) : null;
+  const [across, down] = [Number(sides?.[1]), Number(sides?.[2])];
+  return across > 0 && down > 0 ? { across, down } : undefined;
+}

@@ -1,0 +1,137 @@
+// Writes what is connected to a node into its data for one run. What the model can't take is named, never dropped.
+import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
+import {
+  assertProviderReferences,
+  mediaProviderProtocol,
+} from '../../../config/contracts/cloud-media/provider-protocol.ts';
+import { failure } from '../../../config/contracts/failure.ts';
+import { listOf, textOf } from '../../../config/contracts/json-values.ts';
+import type { MediaRoute } from '../../../config/contracts/models/media-routes.ts';
+import {
+  type ConnectedMediaInputs,
+  type ConnectedMediaReference,
+  MAX_REFERENCE_TEXT,
+} from '../../media/connected-media-inputs.ts';
+import { routeConsumesImageReferences } from './image-reference-routes.ts';
+
+/** One place of a workflow or an adapter that media can fill. */
+export interface MediaInputSlot {
+  kind: string;
+  roles: readonly string[];
+  maxItems: number;
+}
+
+export interface BoundInputs {
+  node: CanvasNode;
+  /** What the run starts from, when it starts from one medium. */
+  sourceNodeId?: string;
+  sourceAssetId?: string;
+}
+
+const MAX_CONDITIONS = 8;
+
+export function bindConnectedMediaInputs(
+  node: CanvasNode,
+  kind: string,
+  operation: string,
+  route: MediaRoute,
+  inputs: ConnectedMediaInputs,
+  adapterSlots: readonly MediaInputSlot[] = [],
+  workflowSlots: MediaInputSlot | readonly MediaInputSlot[] = [],
+): BoundInputs {
+  const { references } = inputs;
+  const unseen = references.filter(({ modelViewRequired }) => modelViewRequired);
+  if (unseen.length > 0) throw unsupported(route, kind, unseen);
+  const slots = [workflowSlots].flat() as readonly MediaInputSlot[];
+  const isOnComfy = route.source === 'local' && route.providerId === 'comfyui';
+  const isOnAdapter = route.source === 'local' && route.providerId === 'local-adapter';
+  const ofWorkflow = references.filter((reference) => slots.some((slot) => takes(slot, reference)));
+
+  const protocol =
+    route.source === 'cloud' ? mediaProviderProtocol(route.providerId, route.modelId, kind) : undefined;
+  if (protocol) assertProviderReferences(protocol, references);
+  if (operation === 'generate' && !protocol) {
+    const left = isOnAdapter
+      ? references.filter((reference) => !adapterSlots.some((slot) => takes(slot, reference)))
+      : kind === 'image' && routeConsumesImageReferences(route)
+        ? references.filter((reference) => reference.kind !== 'image' && reference.kind !== 'asset')
+        : isOnComfy
+          ? withoutPlace(slots, references)
+          : references;
+    if (left.length > 0) throw unsupported(route, kind, left);
+  }
+
+  const [source] = ofWorkflow;
+  const isSource =
+    isOnComfy &&
+    ofWorkflow.length === 1 &&
+    (operation === 'generate' ||
+      (kind === 'image' &&
+        operation === 'edit' &&
+        (!textOf(node.data.assetId) || (!node.data.mediaActionId && source?.upstreamNodeId !== undefined))));
+  const conditions = isOnAdapter ? references : [];
+  requireConditions(conditions, adapterSlots);
+
+  const authored = textOf(node.data.connectedInputAuthoredText ?? node.data.referenceText);
+  const hadInputs = listOf(node.data.connectedInputAssets).length > 0;
+  const data: CanvasNode['data'] = {
+    ...node.data,
+    referenceText: [authored, inputs.referenceText].filter(Boolean).join('\n\n').slice(0, MAX_REFERENCE_TEXT),
+    connectedInputAuthoredText: authored,
+    connectedInputNodeIds: inputs.nodeIds,
+    connectedInputAssets: references,
+    ...((conditions.length > 0 || hadInputs) && {
+      conditioning: conditions.map((each) => ({
+        assetId: each.assetId,
+        kind: each.kind,
+        role: each.role ?? 'reference',
+      })),
+    }),
+  };
+  return {
+    node: { ...node, data },
+    ...(isSource && source && { sourceNodeId: source.nodeId, sourceAssetId: source.assetId }),
+  };
+}
+
+const takes = (slot: MediaInputSlot, { kind, role = 'reference' }: ConnectedMediaReference): boolean =>
+  slot.kind === kind && slot.roles.includes(role);
+
+/** The references that find every fitting place taken. */
+function withoutPlace(
+  slots: readonly MediaInputSlot[],
+  references: readonly ConnectedMediaReference[],
+): ConnectedMediaReference[] {
+  const taken = new Map<MediaInputSlot, number>();
+  return references.filter((reference) => {
+    const slot = slots.find((each) => takes(each, reference) && (taken.get(each) ?? 0) < each.maxItems);
+    if (slot) taken.set(slot, (taken.get(slot) ?? 0) + 1);
+    return !slot;
+  });
+}
+
+function requireConditions(
+  conditions: readonly ConnectedMediaReference[],
+  slots: readonly MediaInputSlot[],
+): void {
+  const countOf = (test: (condition: ConnectedMediaReference) => boolean) => conditions.filter(test).length;
+  const isWithin =
+    conditions.length <= MAX_CONDITIONS &&
+    slots.every((slot) => countOf((condition) => takes(slot, condition)) <= slot.maxItems) &&
+    ['first-frame', 'last-frame'].every((role) => countOf((condition) => condition.role === role) <= 1);
+  if (!isWithin) throw failure('MEDIA_GRAPH_ADAPTER_CONDITION_LIMIT');
+}
+
+function unsupported(
+  { modelId }: MediaRoute,
+  kind: string,
+  unsupportedInputs: readonly ConnectedMediaReference[],
+): Error {
+  const model = modelId || kind;
+  const list = unsupportedInputs.map((each) => `${each.title}(${each.kind})`).join('、');
+  const text = `当前模型 ${model} 不能实际消费这些已连入素材：${list}。系统没有静默忽略它们；请改用支持相应参考类型的工作流，或断开这些连线后再生成。`;
+  return Object.assign(failure('MEDIA_GRAPH_INPUT_UNSUPPORTED', { text, model }), {
+    model,
+    unsupportedInputs,
+  });
+}

@@ -1,0 +1,102 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
+import type { CapabilityProfile, ModeInputSlot } from '../../../config/contracts/models/model-product.ts';
+import type { ConnectedMediaReference } from '../../media/connected-media-inputs.ts';
+import { bindConnectedMediaInputs } from './bind-connected-inputs.ts';
+import { productModeInputs } from './product-mode-inputs.ts';
+import { productPromptText } from './transcripts.ts';
+
+const picture = (id: string, role?: ConnectedMediaReference['role']): ConnectedMediaReference => ({
+  ...{ nodeId: id, title: id, kind: 'image', assetId: `asset:${id}` },
+  ...(role && { role }),
+});
+const slot = (role: string, maximum = 1, minimum = 0): ModeInputSlot => ({
+  ...{ id: role, kind: 'image', role, minimum, maximum },
+});
+const mode = (id: string, ...inputs: ModeInputSlot[]) => ({
+  ...{ id, label: id, operation: 'generate', inputs, outputs: [], controls: [] },
+});
+const profile = (...modes: ReturnType<typeof mode>[]): CapabilityProfile => ({
+  ...{ id: 'p', controls: [], modes },
+});
+const choose = (modeId: string) => ({ productId: 'film', modeId, parameters: {}, loras: [] });
+
+test('a film model goes to the mode that takes the connected pictures, unless the user chose', () => {
+  const words = mode('words');
+  const frames = mode('frames', slot('first-frame', 1, 1), slot('last-frame'));
+  const film = profile(words, frames, mode('looks', slot('reference', 3)));
+  const first = picture('a', 'first-frame');
+
+  assert.equal(productModeInputs(film, choose('words'), [first]).mode?.id, 'frames');
+  const chosen = productModeInputs(film, choose('words'), [first], { productId: 'film', modeId: 'words' });
+  assert.deepEqual([chosen.mode?.id, chosen.explicitText, chosen.references], ['words', true, []]);
+  const twins = profile(words, frames, { ...frames, id: 'other' });
+  assert.equal(productModeInputs(twins, choose('words'), [first]).mode?.id, 'words');
+});
+
+test('each picture goes where it was wired to, plain ones to what is left, and none twice', () => {
+  const frames = profile(mode('frames', slot('first-frame'), slot('last-frame')));
+  const { references, inactive } = productModeInputs(frames, choose('frames'), [
+    ...[picture('a'), picture('b', 'last-frame'), picture('c')],
+  ]);
+  assert.deepEqual(
+    references.map(({ nodeId, role }) => [nodeId, role]),
+    [
+      ['b', 'last-frame'],
+      ['a', 'first-frame'],
+      ['c', undefined],
+    ],
+  );
+  assert.deepEqual(
+    inactive.map(({ nodeId }) => nodeId),
+    ['c'],
+  );
+  const looks = productModeInputs(profile(mode('m', slot('reference'))), choose('m'), [
+    picture('a', 'first-frame'),
+  ]);
+  assert.deepEqual(
+    [looks.references[0]?.role, looks.referenceOnlyFrames.length, looks.inactive.length],
+    ['reference', 1, 0],
+  );
+});
+
+test('what a model cannot take is named, and nothing is dropped in silence', () => {
+  const node = { id: 'n', type: 'image', data: { referenceText: 'own' } } as unknown as CanvasNode;
+  const comfy = { source: 'local', providerId: 'comfyui', modelId: 'sketch' } as const;
+  const adapter = { ...comfy, providerId: 'local-adapter' } as const;
+  const inputs = (...references: ConnectedMediaReference[]) => ({
+    ...{ nodeIds: [], referenceText: 'theirs', references, attachments: [] },
+  });
+  const one = { kind: 'image', roles: ['reference'], maxItems: 1 };
+  const bind = (route: typeof comfy | typeof adapter, given: ReturnType<typeof inputs>, places = one) =>
+    bindConnectedMediaInputs(node, 'image', 'generate', route, given, [places], places);
+
+  assert.throws(() => bind(comfy, inputs(picture('a'), picture('b'))), {
+    code: 'MEDIA_GRAPH_INPUT_UNSUPPORTED',
+    message: /sketch 不能实际消费这些已连入素材：b\(image\)。/,
+  });
+  const bound = bind(comfy, inputs(picture('a')));
+  assert.deepEqual([bound.sourceNodeId, bound.sourceAssetId], ['a', 'asset:a']);
+  assert.equal(bound.node.data.referenceText, 'own\n\ntheirs');
+  assert.equal(node.data.referenceText, 'own');
+
+  const nine = inputs(...Array.from({ length: 9 }, (_, index) => picture(`p${index}`)));
+  assert.throws(() => bind(adapter, nine, { ...one, maxItems: 20 }), {
+    code: 'MEDIA_GRAPH_ADAPTER_CONDITION_LIMIT',
+  });
+  const again = bind(comfy, inputs(picture('a'))).node;
+  const twice = bindConnectedMediaInputs(again, 'image', 'generate', comfy, inputs(picture('a')), [], one);
+  assert.equal(twice.node.data.referenceText, 'own\n\ntheirs');
+});
+
+test('the words of a node come before those that reach it', () => {
+  const speech = { nodeId: 's', title: 's', text: 'heard' };
+  const inputs = {
+    ...{ nodeIds: [], referenceText: '', attachments: [speech] },
+    references: [{ ...picture('s'), kind: 'audio' as const }],
+  };
+  assert.equal(productPromptText({ text: '', prompt: 'own' }, inputs), 'own');
+  assert.equal(productPromptText({ editInstruction: 'change' }, inputs), 'heard');
+  assert.equal(productPromptText({ operation: 'edit', editInstruction: 'change', text: 'own' }), 'change');
+});

@@ -1,0 +1,94 @@
+// The values that a product runs with: the node's fields, what was stored for the product, and what it declares itself.
+import {
+  mediaRatioDimensions,
+  mediaResolutionLongestEdge,
+} from '../../../config/contracts/comfy/comfy-dimension-constraints.ts';
+import { isNonEmptyText, textOf } from '../../../config/contracts/json-values.ts';
+import type {
+  ControlValue,
+  ControlValues,
+  ModelControl,
+} from '../../../config/contracts/models/model-controls.ts';
+import {
+  activeStoredModelParameters,
+  applyModelParameterIntent,
+  controlsOfMode,
+  isSelectable,
+  modelProductRatioParameters,
+  onlyOne,
+} from '../../../config/contracts/models/parameter-intent.ts';
+import type { ModelProductSelection } from '../../../config/contracts/models/product-selection.ts';
+import { modelProductBaseTemplate } from '../../../config/contracts/models/template-binding.ts';
+import { sidesOfRatio } from '../../../config/contracts/values/aspect-ratio.ts';
+import type { NodeModelProduct } from '../../model-routes/generation-model-option.ts';
+import { productPromptText } from '../inputs/transcripts.ts';
+
+type Data = Readonly<Record<string, unknown>>;
+
+const SPOKEN_FIELDS = ['text', 'prompt', 'connectedAudioText'];
+
+export function productParameterValues(
+  product: NodeModelProduct,
+  selection: ModelProductSelection,
+  data: Data,
+): ControlValues {
+  const { capabilityProfile: profile, executionProfile: execution } = product;
+  const { modeId } = selection;
+  const policy = modelProductBaseTemplate(execution, modeId).binding?.nodeParameterPolicy;
+  const isOtherProduct = (data.mediaProductSelection as Partial<ModelProductSelection> | undefined)
+    ?.productId;
+  const startsFromDefaults =
+    policy === 'declared-defaults-with-explicit-overrides' ||
+    (policy === 'declared-defaults-on-product-change' &&
+      isOtherProduct !== undefined &&
+      isOtherProduct !== product.id);
+  const hasPolicy =
+    policy === 'declared-defaults-with-explicit-overrides' ||
+    policy === 'declared-defaults-on-product-change';
+  const isSpoken =
+    product.nodeKind === 'audio' && SPOKEN_FIELDS.some((field) => typeof data[field] === 'string');
+
+  const values: Record<string, ControlValue> = {
+    ...activeStoredModelParameters(profile, modeId, selection.parameters),
+  };
+  const controls = controlsOfMode(profile, modeId);
+  for (const control of controls.filter(isSelectable)) {
+    const { id, nodeField, default: declared } = control;
+    if (isSpoken && (nodeField === 'prompt' || nodeField === 'text')) values[id] = productPromptText(data);
+    else if (hasPolicy && Object.hasOwn(values, id)) continue;
+    else if (startsFromDefaults && declared !== undefined) values[id] = declared;
+    else if (nodeField && isControlValue(data[nodeField])) values[id] = data[nodeField];
+  }
+
+  const isGenerating = profile.modes.find(({ id }) => id === modeId)?.operation === 'generate';
+  const ratio = textOf(data.aspectRatio) || textOf(data.ratio);
+  if (!isGenerating) return values;
+  if (product.nodeKind === 'image' && ratio && data.modelParameterIntent === undefined) {
+    return withPictureSize(product, modeId, values, controls, ratio, data.resolution);
+  }
+  return product.nodeKind === 'video'
+    ? modelProductRatioParameters(execution, values, ratio, controls)
+    : values;
+}
+
+const isControlValue = (value: unknown): value is ControlValue =>
+  ['string', 'number', 'boolean'].includes(typeof value);
+
+function withPictureSize(
+  { capabilityProfile: profile }: NodeModelProduct,
+  modeId: string,
+  values: ControlValues,
+  controls: readonly ModelControl[],
+  ratio: string,
+  resolution: unknown,
+): ControlValues {
+  const width = onlyOne(controls, ({ nodeField }) => nodeField === 'width');
+  const height = onlyOne(controls, ({ nodeField }) => nodeField === 'height');
+  const isOpen = width && height && values[width.id] === undefined && values[height.id] === undefined;
+  if (!isOpen) return values;
+  if (!sidesOfRatio(ratio)) throw new Error('请选择有效的图片画幅比例。');
+  const intent = isNonEmptyText(resolution)
+    ? { ...mediaRatioDimensions(ratio, mediaResolutionLongestEdge(resolution)) }
+    : { aspectRatio: ratio };
+  return applyModelParameterIntent(profile, modeId, values, intent).parameters;
+}

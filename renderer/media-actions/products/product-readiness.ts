@@ -1,0 +1,93 @@
+// Whether a model product can run, and what still keeps it from running.
+
+import type { ModelProductSelection } from '../../../config/contracts/models/product-selection.ts';
+import type {
+  InspectedFile,
+  ListedLora,
+} from '../../../config/contracts/models/registry/registry-catalog.ts';
+import {
+  modelProductBaseTemplate,
+  modelProductTemplateArtifactDependencies,
+  selectModelProductInspectionTemplate,
+} from '../../../config/contracts/models/template-binding.ts';
+import type { NodeModelProduct } from '../../model-routes/generation-model-option.ts';
+import { productMode } from './product-selection.ts';
+
+const OPEN_STATUSES: readonly unknown[] = ['not-inspected', 'unverified'];
+
+/** In the order in which a person would solve them; empty for a product that can run. */
+export function modelProductPreparationProblems(
+  product: NodeModelProduct,
+  selection: ModelProductSelection,
+): string[] {
+  const { configurationStatus, configurationDigest, status, executionProfile } = product;
+  const mode = productMode(product, selection);
+  const hasTemplate = mode && modelProductBaseTemplate(executionProfile, mode.id).binding;
+  const unavailable = selection.loras
+    .filter(({ enabled = true }) => enabled)
+    .map(({ id }) => ({ id, lora: product.loras?.find((each) => each.id === id) }))
+    .filter(({ lora }) => lora?.availability.status !== 'indexed');
+  const isStale =
+    selection.expectedConfigurationDigest !== undefined &&
+    selection.expectedConfigurationDigest !== configurationDigest;
+  return [
+    configurationStatus !== 'valid' && '模型配置文件无效，原参数已保留；修复文件后会自动同步',
+    mode ? !hasTemplate && '当前生成方式尚未接入执行模板' : '已保存的生成方式暂不可用',
+    status !== 'indexed' && (status === 'disabled' ? '该模型已停用' : '模型或依赖文件尚未完整索引'),
+    ...unavailable.map(({ id, lora }) => `${lora?.label ?? id} 的兼容声明或文件尚不可用`),
+    isStale && '模型设置已更新，本节点仍保留旧选择',
+    modelProductWeightFiles(product, selection).some((file) => file.status !== 'matched') &&
+      '权重身份尚未核验',
+  ].filter((problem): problem is string => Boolean(problem));
+}
+
+/** A LoRA fits what it names; one that names nothing fits nothing. */
+export const compatibleProductLoras = (
+  { id, executionProfileId }: Pick<NodeModelProduct, 'id' | 'executionProfileId'>,
+  loras: readonly ListedLora[],
+): ListedLora[] =>
+  loras.filter(({ compatibility: { productIds = [], executionProfileIds = [] } }) => {
+    const named = productIds.length > 0 || executionProfileIds.length > 0;
+    return (
+      named &&
+      (productIds.length === 0 || productIds.includes(id)) &&
+      (executionProfileIds.length === 0 || executionProfileIds.includes(executionProfileId))
+    );
+  });
+
+/** The weight files whose identity matters for a run. */
+export function modelProductWeightFiles(
+  product: NodeModelProduct,
+  selection?: ModelProductSelection,
+): InspectedFile[] {
+  const template =
+    selection &&
+    selectModelProductInspectionTemplate(product.executionProfile, product.capabilityProfile, selection);
+  const wanted = new Set([
+    product.primaryArtifactId,
+    ...product.dependencies.map(({ artifactId }) => artifactId),
+    ...modelProductTemplateArtifactDependencies(template?.binding).map(({ artifactId }) => artifactId),
+  ]);
+  const enabled = (selection?.loras ?? []).filter((lora) => lora.enabled !== false).map(({ id }) => id);
+  return [
+    ...(product.weightInspection?.files ?? []).filter(
+      ({ artifactId }) => !artifactId || wanted.has(artifactId),
+    ),
+    ...(product.loras ?? [])
+      .filter(({ id }) => enabled.includes(id))
+      .flatMap(({ weightInspection }) => weightInspection?.files ?? []),
+  ];
+}
+
+/** Nothing is known to be wrong, but not every file has been looked at. */
+export function modelProductRequiresIdentityVerification(
+  product: NodeModelProduct,
+  selection: ModelProductSelection,
+): boolean {
+  if (product.status !== 'indexed') return false;
+  const statuses = modelProductWeightFiles(product, selection).map(({ status }) => status);
+  return (
+    statuses.some((status) => OPEN_STATUSES.includes(status)) &&
+    statuses.every((status) => status === 'matched' || OPEN_STATUSES.includes(status))
+  );
+}

@@ -1,0 +1,115 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { ProductMode } from '../../../config/contracts/models/model-product.ts';
+import type { NodeModelProduct } from '../../model-routes/generation-model-option.ts';
+import { modelSwitchParameterPatch } from './model-switch.ts';
+import { productParameterValues } from './product-parameters.ts';
+import { modelProductPreparationProblems } from './product-readiness.ts';
+import {
+  initialProductSelection,
+  productSelectionForExecution,
+  productSelectionForOperation,
+  selectModelProductMode,
+} from './product-selection.ts';
+
+const mode = (id: string, operation: string, changes: Partial<ProductMode> = {}): ProductMode => ({
+  ...{ id, label: id, operation, inputs: [], outputs: [], controls: [] },
+  ...changes,
+});
+const control = (id: string, changes = {}) => ({ id, label: id, type: 'integer', nodeField: id, ...changes });
+
+function painter(modes: ProductMode[], changes = {}): NodeModelProduct {
+  const available = { artifactId: 'w', status: 'indexed' as const, modelIds: ['m'] };
+  return {
+    ...{ id: 'painter', label: 'Painter', nodeKind: 'image', status: 'indexed', defaultLoras: ['ink'] },
+    ...{ primaryArtifactId: 'w', executionProfileId: 'graph', primary: available, dependencies: [] },
+    ...{ configurationDigest: 'now', configurationStatus: 'valid' },
+    capabilityProfile: {
+      ...{ id: 'p', modes },
+      controls: [control('width'), control('height'), control('steps', { default: 20 })],
+      parameterPresets: [
+        {
+          id: 'size',
+          label: '',
+          options: [{ id: 's', label: '16:9', parameters: { width: 1024, height: 576 } }],
+        },
+      ],
+    },
+    executionProfile: { templateBindings: { make: { workflowId: 'w' } } },
+    loras: [{ id: 'ink', label: 'Ink', strengthControls: [control('strength', { default: 1 })] }],
+    ...changes,
+  } as unknown as NodeModelProduct;
+}
+
+test('an edit finds its mode, or asks for it', () => {
+  const erase = mode('erase', 'edit', { mediaActionId: 'image.erase' });
+  const product = painter([mode('make', 'generate'), mode('change', 'edit'), erase]);
+  const stored = initialProductSelection(product);
+  assert.equal(productSelectionForOperation(product, stored, 'edit', 'image.erase').modeId, 'erase');
+  assert.throws(() => productSelectionForOperation(product, stored, 'edit'), {
+    code: 'MODEL_PRODUCT_MODE_SELECTION_REQUIRED',
+  });
+  assert.throws(() => productSelectionForOperation(painter([mode('make', 'generate')]), stored, 'edit'), {
+    code: 'MODEL_PRODUCT_MODE_MISMATCH',
+  });
+  const twins = painter([erase, { ...erase, id: 'again' }]);
+  const on = (modeId: string) => ({ ...stored, modeId });
+  assert.equal(productSelectionForOperation(twins, on('again'), 'edit', 'image.erase').modeId, 'again');
+  assert.throws(() => productSelectionForOperation(twins, on('gone'), 'edit', 'image.erase'));
+});
+
+test('another mode brings its own LoRAs only while the user left them alone', () => {
+  const next = mode('other', 'generate', { defaultLoras: ['glow'] });
+  const product = painter([mode('make', 'generate'), next]);
+  const stored = initialProductSelection(product);
+  const lorasAfter = (loras: object[]) => {
+    const selection = { ...stored, loras: loras as typeof stored.loras };
+    return selectModelProductMode(product, selection, next, selection).loras.map(({ id }) => id);
+  };
+  assert.deepEqual(lorasAfter([{ id: 'ink' }]), ['glow']);
+  assert.deepEqual(lorasAfter([{ id: 'ink', strengths: { strength: 1 } }]), ['glow']);
+  assert.deepEqual(lorasAfter([{ id: 'ink', strengths: { strength: 0.5 } }]), ['ink']);
+  assert.deepEqual(lorasAfter([]), []);
+});
+
+test("a run gets the node's values, the size of its ratio, and nothing that another mode declared", () => {
+  const product = painter([mode('make', 'generate'), mode('x', 'edit', { controls: [control('blur')] })]);
+  const selection = { ...initialProductSelection(product), parameters: { steps: 8, blur: 3 } };
+  const data = { aspectRatio: '16:9', steps: 12, mediaProductSelection: selection };
+  assert.deepEqual(productParameterValues(product, selection, data), { steps: 12, width: 1024, height: 576 });
+  assert.deepEqual(productSelectionForExecution(product, data, 'generate').parameters, {
+    ...{ steps: 12, width: 1024, height: 576 },
+  });
+  const keeps = {
+    make: { workflowId: 'w', nodeParameterPolicy: 'declared-defaults-with-explicit-overrides' },
+  };
+  const strict = painter(product.capabilityProfile.modes as ProductMode[], {
+    executionProfile: { templateBindings: keeps },
+  });
+  assert.equal(productParameterValues(strict, selection, data).steps, 8);
+});
+
+test('what keeps a product from running is said in the order in which it is solved', () => {
+  const product = painter([mode('make', 'generate')], { status: 'missing', configurationDigest: 'new' });
+  const selection = { ...initialProductSelection(painter([])), modeId: 'make', loras: [{ id: 'gone' }] };
+  assert.deepEqual(modelProductPreparationProblems(product, selection), [
+    '模型或依赖文件尚未完整索引',
+    'gone 的兼容声明或文件尚不可用',
+    '模型设置已更新，本节点仍保留旧选择',
+  ]);
+});
+
+test("another model takes the settings of the last one away, and never the user's words or pictures", () => {
+  const next = painter([mode('make', 'generate')]);
+  const route = { providerId: 'comfyui', modelId: 'painter', kind: 'image' };
+  const patch = modelSwitchParameterPatch(undefined, next, initialProductSelection(next), route, {});
+  assert.deepEqual([patch.steps, 'seed' in patch, patch.seed], [20, true, undefined]);
+  for (const kept of ['prompt', 'assetId', 'slots', 'aspectRatio', 'speakerVoicePath']) {
+    assert.equal(kept in patch, false, kept);
+  }
+  const voice = { ...route, kind: 'audio', providerId: 'local-adapter', modelId: 'local:cosyvoice' };
+  const switched = (speakerVoicePath: string) =>
+    'speakerVoicePath' in
+    modelSwitchParameterPatch(undefined, undefined, undefined, voice, { speakerVoicePath });
+  assert.deepEqual([switched('a.PT'), switched('a.wav')], [false, true]);
+});

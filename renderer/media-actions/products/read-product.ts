@@ -1,0 +1,72 @@
+// Reads a model product as it stands now, and has its weight files looked at.
+import { failure } from '../../../config/contracts/failure.ts';
+import type { ModelCatalogView } from '../../../config/contracts/models/catalog-view.ts';
+import type { ModelProductSelection } from '../../../config/contracts/models/product-selection.ts';
+import type { ModelProductInspection } from '../../../config/contracts/models/registry/registry-catalog.ts';
+import type { LocalBackend } from '../../backend/local-backend.ts';
+import type { NodeModelProduct } from '../../model-routes/generation-model-option.ts';
+import { MODEL_CATALOG_CHANGED_EVENT } from '../../settings/model-catalog.ts';
+import { compatibleProductLoras, modelProductWeightFiles } from './product-readiness.ts';
+
+type Inspecting = Map<string, Promise<ModelProductInspection>>;
+
+const inspecting = new WeakMap<LocalBackend, Inspecting>();
+
+export async function readNodeModelProduct(
+  backend: LocalBackend,
+  productId: string,
+  { forPreparation = false } = {},
+): Promise<NodeModelProduct> {
+  const catalog = (await backend.modelCatalog?.(undefined, { productId })) as ModelCatalogView | undefined;
+  const registry = catalog?.productRegistry;
+  if (registry && registry.status !== 'valid') {
+    const text = '模型配置文件无效，请修复后再生成；原文件和节点参数已保留。';
+    throw failure('MODEL_PRODUCT_CONFIGURATION_FILE_INVALID', { text });
+  }
+  const product = registry?.products.find(({ id }) => id === productId);
+  if (!registry || !product || (product.status !== 'indexed' && !forPreparation)) {
+    throw failure('MODEL_PRODUCT_PREPARATION_REQUIRED', { text: '这个模型尚未准备好。' });
+  }
+  return {
+    ...product,
+    configurationDigest: registry.configurationDigest,
+    configurationStatus: registry.status,
+    loras: compatibleProductLoras(product, registry.loras),
+  };
+}
+
+/** Answers nothing when there is nothing to look at. The same look asked for twice is taken once. */
+export async function inspectCurrentModelProductWeights(
+  backend: LocalBackend,
+  product: NodeModelProduct,
+  verifyContent = false,
+  selection?: ModelProductSelection,
+): Promise<ModelProductInspection | undefined> {
+  const isOpen = modelProductWeightFiles(product, selection).some(({ status }) =>
+    verifyContent ? status !== 'matched' : status === 'not-inspected' || status === 'unverified',
+  );
+  if (!backend.modelProductInspect || product.status !== 'indexed' || !isOpen) return undefined;
+
+  const { id: productId, configurationDigest, primary } = product;
+  const { modeId, parameters = {}, loras = [] } = selection ?? {};
+  const loraIds = [...new Set(loras.filter((lora) => lora.enabled !== false).map(({ id }) => id))];
+  const key = JSON.stringify([
+    ...[productId, configurationDigest, primary.modelIds, modeId, parameters, loraIds, verifyContent],
+  ]);
+  const running: Inspecting = inspecting.get(backend) ?? new Map();
+  inspecting.set(backend, running);
+  let looking = running.get(key);
+  if (!looking) {
+    const request = { productId, ...(selection && { modeId, parameters, loraIds }), verifyContent };
+    looking = backend.modelProductInspect(request).finally(() => running.delete(key));
+    running.set(key, looking);
+  }
+  const found = await looking;
+  const isOfAnother =
+    found.productId !== productId ||
+    found.configurationDigest !== configurationDigest ||
+    (found.modeId !== undefined && found.modeId !== modeId);
+  if (isOfAnother) throw failure('MODEL_WEIGHT_INSPECTION_IDENTITY_CHANGED');
+  globalThis.window?.dispatchEvent(new Event(MODEL_CATALOG_CHANGED_EVENT));
+  return found;
+}
