@@ -102,7 +102,8 @@ function cloudDefaults({ providerId, modelId, workflowApi, kind, referenceCount 
   const { ratios, resolutions, duration } = workflowApi
     ? (cloudWorkflowCapabilities(workflowApi) ?? {})
     : { ...protocol?.capabilities, ...(referenceCount ? protocol?.imageCapabilities : {}) };
-  const minimum = protocol?.audioCapabilities?.duration?.minimum ?? (duration ? duration.minimum : undefined);
+  const range = protocol?.audioCapabilities?.duration || duration;
+  const minimum = range ? range.minimum : undefined;
   return {
     ...(ratios?.[0] !== undefined && { ratio: ratios[0], aspectRatio: ratios[0] }),
     ...(resolutions?.[0] !== undefined && { resolution: resolutions[0] }),
