@@ -1,22 +1,22 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import type { MediaRouteMap } from '../../config/contracts/models/media-routes.ts';
 import { createApplicationSettings } from './application-settings.ts';
-import type { MediaRoutes } from './media-routes.ts';
 
 const KEY = 'fabrio:application-settings:v1';
 const ROUTES = { image: { source: 'local', providerId: 'p', modelId: 'm' } } as const;
 
-function settingsOver(stored: unknown, selection?: MediaRoutes) {
+function settingsOver(stored: unknown, selection?: MediaRouteMap) {
   const items = new Map([[KEY, typeof stored === 'string' ? stored : JSON.stringify(stored)]]);
   const storage = {
     getItem: (key: string) => items.get(key) ?? null,
     setItem: (key: string, value: string) => void items.set(key, value),
   };
-  const taken: MediaRoutes[] = [];
+  const taken: MediaRouteMap[] = [];
   const authority = {
     accepts: true,
     selection: () => selection,
-    migrate: async (routes: MediaRoutes) => {
+    migrate: async (routes: MediaRouteMap) => {
       taken.push(routes);
       return authority.accepts;
     },

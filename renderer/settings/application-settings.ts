@@ -1,6 +1,6 @@
+import { isMediaRouteMap, type MediaRouteMap } from '../../config/contracts/models/media-routes.ts';
 import { isPlainObject as isRecord } from '../../config/contracts/values/plain-json.ts';
 import mediaKinds from '../../config/media-kinds.json' with { type: 'json' };
-import { isMediaRoutes, type MediaRoutes, type MediaRoutesAuthority } from './media-routes.ts';
 
 export const DEFAULT_AUTO_SAVE_INTERVAL_MINUTES = 1;
 export const MAX_AUTO_SAVE_INTERVAL_MINUTES = 1440;
@@ -43,8 +43,15 @@ export type ApplicationSettings = {
   memoryCompactionEnabled?: boolean;
   autoSkillCrystallization?: boolean;
   /** Owned by the route store; read through here, never written. */
-  mediaRoutes?: MediaRoutes;
+  mediaRoutes?: MediaRouteMap;
 };
+
+/** Who keeps the routes now. */
+export interface MediaRoutesAuthority {
+  selection(): MediaRouteMap | undefined;
+  /** Takes routes over from an older place; true when they are stored. */
+  migrate(routes: MediaRouteMap): Promise<boolean>;
+}
 
 type StoredKey = Exclude<keyof ApplicationSettings, 'mediaRoutes'>;
 type Rule = (value: unknown) => boolean;
@@ -98,7 +105,7 @@ const RULES: Record<StoredKey, Rule> = {
 export const APPLICATION_SETTINGS_KEYS = Object.keys(RULES) as readonly StoredKey[];
 
 export function isValidApplicationSetting(key: string, value: unknown): boolean {
-  if (key === 'mediaRoutes') return isMediaRoutes(value, mediaKinds.media);
+  if (key === 'mediaRoutes') return isMediaRouteMap(value, mediaKinds.media);
   return Object.hasOwn(RULES, key) && RULES[key as StoredKey](value);
 }
 
@@ -161,7 +168,7 @@ export function createApplicationSettings(
       try {
         const storage = pageStorage();
         const routes = readStored(storage).mediaRoutes;
-        if (!storage || !isMediaRoutes(routes, mediaKinds.media)) return;
+        if (!storage || !isMediaRouteMap(routes, mediaKinds.media)) return;
         if (!(await mediaRoutes.migrate(routes))) return;
         const { mediaRoutes: _moved, ...rest } = readStored(storage);
         storage.setItem(STORAGE_KEY, JSON.stringify(rest));

@@ -1,6 +1,7 @@
 // Builds every service of the server exactly once. The one projects root feeds all that read or write a project.
 import { resolve } from 'node:path';
 import { failureOf } from '../../config/contracts/failure.ts';
+import { MEDIA_ROUTES_SOURCE } from '../../config/contracts/models/media-routes.ts';
 import { MODEL_PRODUCT_CONFIGURATION_EVENT_ID } from '../../config/contracts/models/model-product.ts';
 import { unavailableService } from '../../config/contracts/unavailable-service.ts';
 import { createFileDigests } from '../../local-backend/files/file-digests.ts';
@@ -58,7 +59,7 @@ export function createLocalBackendServices(
   const { comfyConnectionService, connectionStore } = createComfySettings(
     { dataRoot: projectRoot, projectsRoot },
     () => {
-      const notice = { source: 'media-model-routes' };
+      const notice = { source: MEDIA_ROUTES_SOURCE };
       eventBus.publish(MODEL_PRODUCT_CONFIGURATION_EVENT_ID, 'model.configuration.changed', notice);
     },
   );

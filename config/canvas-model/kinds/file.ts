@@ -22,6 +22,7 @@ const CUSTOM_SIZE: Size = { width: NODE_WIDTH, height: 320 };
 /** Also the size of a saved web page. */
 const INLINE_PREVIEW_SIZE: Size = { width: 640, height: 480 };
 
+const DRAWING_ANIMATION = 'builtin-drawing-animation';
 const PLUGIN_NAME = /^[a-z0-9][a-z0-9-]{1,80}$/i;
 const INLINE_NAMES = /\.(html?|zip|srt|vtt)$/i;
 const INLINE_MIME_TYPES = ['text/html', 'application/x-subrip', 'text/vtt'];
@@ -77,10 +78,14 @@ export function fileCardSize(data: JsonObject): Size {
 
 /** The drawing says how large its card is. */
 function drawingSize(data: JsonObject): Size | undefined {
-  if (data.customNodeTypeId !== 'builtin-drawing-animation') return undefined;
+  if (data.customNodeTypeId !== DRAWING_ANIMATION) return undefined;
   const { width, height } = objectOf(data.drawingScene);
   return computeNodeSize(width, height) ?? CUSTOM_SIZE;
 }
+
+/** Whether the node is a drawing that plays as a film. */
+export const isDrawingAnimationNode = (node: { type?: string; data?: unknown } | undefined): boolean =>
+  node?.type === 'file' && objectOf(node.data).customNodeTypeId === DRAWING_ANIMATION;
 
 /** Whether a plug-in shows in the node. */
 export const isPluginFile = (node: { type?: string; data?: unknown } | undefined): boolean =>

@@ -20,10 +20,32 @@ export interface MediaRouteSettings {
   lastUsed: MediaRouteMap;
 }
 
+/** What a change of the routes is announced as, among the news of the models' configuration. */
+export const MEDIA_ROUTES_SOURCE = 'media-model-routes';
+
+export const isMediaRouteNotice = (notice: unknown): boolean =>
+  isObject(notice) && notice.source === MEDIA_ROUTES_SOURCE;
+
 const TEXTS = ['providerId', 'modelId', 'productId', 'workflowId', 'deploymentId'] as const;
 const MAX_TEXT = 4096;
 
 const invalid = () => new Error('MEDIA_ROUTE_SETTINGS_INVALID');
+
+/** Nothing while it doesn't say where, by whom and with which model. */
+export function completeMediaRoute(value: unknown): MediaRoute | undefined {
+  if (!isObject(value) || !isSource(value.source)) return undefined;
+  const isComplete = isNonEmptyText(value.providerId) && isNonEmptyText(value.modelId);
+  return isComplete ? (value as unknown as MediaRoute) : undefined;
+}
+
+export function isMediaRouteMap(value: unknown, kinds: readonly string[]): value is MediaRouteMap {
+  try {
+    routeMap(value, kinds);
+    return true;
+  } catch {
+    return false;
+  }
+}
 
 /** What is stored of the routes; every one of them is checked. */
 export function readMediaRouteSettings(stored: unknown, kinds: readonly string[]): MediaRouteSettings {
@@ -61,7 +83,7 @@ function routeMap(value: unknown, kinds: readonly string[]): MediaRouteMap {
 }
 
 function routeOf(value: unknown, kind: string): MediaRoute {
-  if (!isObject(value) || (value.source !== 'local' && value.source !== 'cloud')) throw invalid();
+  if (!isObject(value) || !isSource(value.source)) throw invalid();
   const { source, providerId, modelId, workflowApi } = value;
   const texts = TEXTS.filter((name) => value[name] !== undefined);
   const isValid =
@@ -76,3 +98,5 @@ function routeOf(value: unknown, kind: string): MediaRoute {
     ...(workflowApi !== undefined && { workflowApi: validateCloudWorkflow(workflowApi, providerId, kind) }),
   } as MediaRoute;
 }
+
+const isSource = (value: unknown): value is MediaRoute['source'] => value === 'local' || value === 'cloud';

@@ -1,16 +1,20 @@
 // ComfyUI: the connection, the runs of canvases, and the workflows.
+import type { WorkflowCatalogEntry } from '../agents/workflow-catalog.ts';
+import type { ReadConnection } from '../comfy/inference-connection.ts';
 import { nothing } from './inputs.ts';
-import { operation, serverOperation } from './operation.ts';
+import { answers, operation, serverOperation } from './operation.ts';
 
 export const COMFY_CONNECTION = {
   comfyConnectionRead: operation({
     channel: 'comfy:connection-read',
     route: 'GET /api/comfyui/connection',
+    answer: answers<ReadConnection>(),
     service: 'comfyConnectionService.readConnection',
   }),
   comfyConnectionWrite: operation({
     channel: 'comfy:connection-write',
     route: 'PUT /api/comfyui/connection',
+    answer: answers<Partial<ReadConnection>>(),
     service: 'comfyConnectionService.writeConnection',
   }),
   comfyProxyRequest: operation({
@@ -90,6 +94,7 @@ export const COMFY = {
     channel: 'workflow-catalog:get',
     route: 'GET /api/comfyui/workflows?agent_only=agentOnly',
     argument: 'agentOnly',
+    answer: answers<{ workflows: WorkflowCatalogEntry[] }>(),
     service: 'workflowCatalogService.list',
   }),
   workflowDetail: operation({

@@ -2,10 +2,14 @@
 // Whoever sends to one names it by its id, and only addresses that were saved here have one.
 import { existsSync, mkdirSync, readFileSync, realpathSync } from 'node:fs';
 import { dirname, join } from 'node:path';
+import {
+  type ConnectionSettings,
+  INFERENCE_MODES,
+  type ReadConnection,
+} from '../../../config/contracts/comfy/inference-connection.ts';
 import { isObject, type JsonObject, objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import {
   applyMediaRouteSettings,
-  type MediaRouteSettings,
   readMediaRouteSettings,
 } from '../../../config/contracts/models/media-routes.ts';
 import { assertLoopbackUrl } from '../../../config/contracts/values/loopback-url.ts';
@@ -26,24 +30,6 @@ import {
 
 const FILE_NAME = 'inference-connection.json';
 const SETTLE_MS = 60;
-const MODES = ['local-comfyui', 'local-adapter', 'remote-comfyui'] as const;
-
-export interface ConnectionSettings {
-  inferenceServiceMode: (typeof MODES)[number];
-  localComfyUrl: string;
-  remoteComfyIp: string;
-  remoteComfyPort: number;
-  remoteComfyHttps: boolean;
-  remoteComfyTokenEnv: string;
-}
-
-export interface ReadConnection extends ConnectionSettings {
-  /** Absent while the settings lead nowhere. */
-  serviceId?: string;
-  mediaModelRoutes?: MediaRouteSettings;
-  configured: boolean;
-}
-
 interface StoredConnection {
   settings: ConnectionSettings;
   endpoints: Record<string, ComfyEndpoint>;
@@ -204,7 +190,7 @@ export function createInferenceConnectionStore(
 }
 
 function normalized(settings: JsonObject): ConnectionSettings {
-  const mode = MODES.find((known) => known === settings.inferenceServiceMode);
+  const mode = INFERENCE_MODES.find((known) => known === settings.inferenceServiceMode);
   if (!mode) throw new Error('INFERENCE_SERVICE_MODE_INVALID');
   const remoteComfyTokenEnv = textOf(settings.remoteComfyTokenEnv).trim();
   const localComfyUrl = assertLoopbackUrl(settings.localComfyUrl, 'comfy_origin');

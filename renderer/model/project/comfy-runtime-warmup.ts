@@ -1,10 +1,10 @@
 // Has the host prepare the local runtime for the models that a canvas uses, before the first generation waits for it.
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
+import type { MediaRoute } from '../../../config/contracts/models/media-routes.ts';
 import type { ApplicationSettings } from '../../settings/application-settings.ts';
-import type { MediaRoute } from '../../settings/media-routes.ts';
 
-type Route = (MediaRoute & { productId?: string }) | undefined;
+type Route = MediaRoute | undefined;
 
 export interface ComfyRuntimeWarmup {
   /** Asks again only when the models or the settings of the runtime changed. */

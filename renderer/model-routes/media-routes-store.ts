@@ -1,0 +1,94 @@
+// The models chosen and last used for each kind of media, as the backend keeps them for the whole application.
+import type { LocalBackend } from '../../config/contracts/local-backend-api.ts';
+import {
+  isMediaRouteNotice,
+  type MediaRoute,
+  type MediaRouteMap,
+  type MediaRouteSettings,
+} from '../../config/contracts/models/media-routes.ts';
+
+export type MediaRoutesBackend = Pick<
+  LocalBackend,
+  'comfyConnectionRead' | 'comfyConnectionWrite' | 'onModelProductConfigurationChanged'
+>;
+
+export type MediaRoutesChange =
+  | { readonly lastUsedMediaRoute: { readonly kind: string; readonly route: MediaRoute } }
+  | { readonly mediaRouteSelection: MediaRouteMap; readonly initializeMediaRouteSelection: boolean };
+
+export interface MediaModelRoutesStore {
+  /** Nothing before the first load. */
+  read(): MediaRouteSettings | undefined;
+  refresh(): Promise<void> | undefined;
+  /** False where nothing was stored. */
+  write(change: MediaRoutesChange): Promise<boolean>;
+  subscribe(listener: () => void): () => void;
+}
+
+export function createMediaModelRoutesStore(backend: MediaRoutesBackend): MediaModelRoutesStore {
+  const listeners = new Set<() => void>();
+  let held: MediaRouteSettings | undefined;
+  let loading: Promise<void> | undefined;
+  let writing: Promise<unknown> = Promise.resolve();
+  let completedWrites = 0;
+  let detach: (() => void) | undefined;
+
+  function apply(routes: MediaRouteSettings): void {
+    if (JSON.stringify(routes) === JSON.stringify(held)) return;
+    held = routes;
+    for (const listener of [...listeners]) listener();
+  }
+
+  async function load(read: NonNullable<MediaRoutesBackend['comfyConnectionRead']>): Promise<void> {
+    const before = completedWrites;
+    try {
+      const { mediaModelRoutes = { lastUsed: {} } } = await read();
+      // What was asked for before a write may be older than it.
+      if (completedWrites === before) apply(mediaModelRoutes);
+    } catch {
+      // What was known stays.
+    } finally {
+      loading = undefined;
+    }
+  }
+
+  function refresh(): Promise<void> | undefined {
+    if (!loading && backend.comfyConnectionRead) loading = load(backend.comfyConnectionRead);
+    return loading;
+  }
+
+  async function write(change: MediaRoutesChange): Promise<boolean> {
+    const { comfyConnectionWrite } = backend;
+    if (!comfyConnectionWrite) return false;
+    const own = writing.then(async () => {
+      const routes = (await comfyConnectionWrite(change))?.mediaModelRoutes;
+      if (!routes) return false;
+      completedWrites += 1;
+      apply(routes);
+      return true;
+    });
+    writing = own.catch(() => undefined);
+    return own;
+  }
+
+  return Object.freeze<MediaModelRoutesStore>({
+    read: () => held,
+    refresh,
+    write,
+    subscribe(listener) {
+      const isFirst = listeners.size === 0;
+      listeners.add(listener);
+      if (isFirst) {
+        detach = backend.onModelProductConfigurationChanged?.((notice) => {
+          if (isMediaRouteNotice(notice)) refresh();
+        });
+        refresh();
+      }
+      return () => {
+        if (!listeners.delete(listener) || listeners.size > 0) return;
+        detach?.();
+        detach = undefined;
+      };
+    },
+  });
+}
