@@ -2,9 +2,13 @@
 import { mkdirSync, readFileSync, renameSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { isNonEmptyText, isObject, objectOf, textOf } from '../../config/contracts/json-values.ts';
+import type {
+  LocalInferenceSnapshot,
+  LocalInferenceTask,
+} from '../../config/contracts/models/inference-activity.ts';
 import { placeFileSync } from '../files/atomic-file.ts';
 import { errorCode } from '../files/error-code.ts';
-import { isUnfinished, type LocalInferenceSnapshot, type LocalInferenceTask } from './inference-task.ts';
+import { isUnfinished } from './inference-task.ts';
 
 export function inferenceJournalFile(root: string, owner: string): string {
   return join(root, '.quillion', 'local-inference-activity', `${owner}.json`);

@@ -5,20 +5,17 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
 import type { ChildProcess } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
+import type {
+  CancelInference,
+  FinishedStatus,
+  InferenceDetails,
+  LocalInferenceSnapshot,
+  LocalInferenceTask,
+  OwnedProcess,
+} from '../../config/contracts/models/inference-activity.ts';
 import { readLoopbackOwner, readProcessIdentity, stopOwnedProcess } from '../processes/process-identity.ts';
 import { inferenceJournalFile, unfinishedInJournal, writeInferenceJournal } from './inference-journal.ts';
-import {
-  type CancelInference,
-  COMFY_ROUTE,
-  type FinishedStatus,
-  hasOpenProcess,
-  type InferenceDetails,
-  isFinishedStatus,
-  isUnfinished,
-  type LocalInferenceSnapshot,
-  type LocalInferenceTask,
-  type OwnedProcess,
-} from './inference-task.ts';
+import { COMFY_ROUTE, hasOpenProcess, isFinishedStatus, isUnfinished } from './inference-task.ts';
 
 export type LocalInferenceActivity = ReturnType<typeof createLocalInferenceActivity>;
 export type CancelAnswer =

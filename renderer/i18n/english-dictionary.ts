@@ -1,6 +1,7 @@
 import { CANVAS_ENGLISH } from './english/canvas.ts';
 import { CHECKS_ENGLISH } from './english/checks.ts';
 import { FILES_ENGLISH } from './english/files.ts';
+import { GENERATION_ENGLISH } from './english/generation.ts';
 import { NODES_ENGLISH } from './english/nodes.ts';
 import { SAVING_ENGLISH } from './english/saving.ts';
 import { SETTINGS_ENGLISH } from './english/settings.ts';
@@ -20,6 +21,7 @@ export const ENGLISH_DICTIONARY: ReadonlyMap<string, string> = new Map(
     SHELL_ENGLISH,
     WORKSPACE_ENGLISH,
     CANVAS_ENGLISH,
+    GENERATION_ENGLISH,
     NODES_ENGLISH,
     FILES_ENGLISH,
     SAVING_ENGLISH,

@@ -1,8 +1,22 @@
 // ComfyUI: the connection, the runs of canvases, and the workflows.
 import type { WorkflowCatalogEntry } from '../agents/workflow-catalog.ts';
+import type { ComfyRunReceipt } from '../comfy/comfy-run.ts';
 import type { ReadConnection } from '../comfy/inference-connection.ts';
-import { nothing } from './inputs.ts';
+import type {
+  ComfyOutputPromotion,
+  ComfyOutputsPromoted,
+  ComfyRunCancelled,
+  ComfyRunOfProject,
+  ComfyRunPreflight,
+  ComfyRunQueued,
+  ComfyRunRecovery,
+  ComfyRunRequest,
+  ComfySoundPreview,
+} from '../comfy/run-requests.ts';
+import { type InProject, nothing, perhapsInProject, record } from './inputs.ts';
 import { answers, operation, serverOperation } from './operation.ts';
+
+const run = record<ComfyRunRequest>();
 
 export const COMFY_CONNECTION = {
   comfyConnectionRead: operation({
@@ -49,44 +63,60 @@ export const COMFY = {
     channel: 'comfy-run:preflight',
     route: 'POST /api/comfyui/runs/preflight',
     scope: 'canvas',
+    input: run,
+    answer: answers<ComfyRunPreflight>(),
     service: 'comfyRunService.preflight',
   }),
   comfyRunQueue: operation({
     channel: 'comfy-run:queue',
     route: 'POST /api/comfyui/runs',
     scope: 'canvas',
+    input: run,
+    answer: answers<ComfyRunQueued>(),
     service: 'comfyRunService.queue',
   }),
   comfyRunWait: operation({
     channel: 'comfy-run:wait',
     route: 'POST /api/comfyui/runs/:runId/wait',
+    input: record<ComfyRunOfProject & { timeoutMs?: number }>(),
+    answer: answers<ComfyRunReceipt>(),
     service: 'comfyRunService.wait',
     timeout: 'long-media',
   }),
   comfyRunStatus: operation({
     channel: 'comfy-run:status',
     route: 'GET /api/comfyui/runs/:runId?projectId',
+    input: record<ComfyRunOfProject>(),
+    answer: answers<ComfyRunReceipt>(),
     service: 'comfyRunService.status',
   }),
   comfyRunList: operation({
     channel: 'comfy-run:list',
     route: 'GET /api/comfyui/runs?projectId',
+    input: perhapsInProject<InProject>(),
+    answer: answers<{ projectId: string; runs: ComfyRunReceipt[] }>(),
     service: 'comfyRunService.list',
   }),
   comfyRunRecover: operation({
     channel: 'comfy-run:recover',
     route: 'POST /api/comfyui/runs/recover',
+    input: perhapsInProject<InProject>(),
+    answer: answers<ComfyRunRecovery>(),
     service: 'comfyRunService.recover',
   }),
   comfyRunCancel: operation({
     channel: 'comfy-run:cancel',
     route: 'POST /api/comfyui/runs/:runId/cancel',
+    input: record<ComfyRunOfProject & { allowGlobalInterrupt?: boolean }>(),
+    answer: answers<ComfyRunCancelled>(),
     service: 'comfyRunService.cancel',
   }),
   comfyOutputPromote: operation({
     channel: 'comfy-output:promote',
     route: 'POST /api/comfyui/outputs/promote',
     scope: 'canvas',
+    input: record<ComfyOutputPromotion>(),
+    answer: answers<ComfyOutputsPromoted | ComfySoundPreview>(),
     service: 'comfyOutputService.promote',
   }),
 

@@ -1,6 +1,7 @@
 // The long-lived helpers of the program, and the work that they do on this machine.
+import type { LocalInferenceSnapshot } from '../models/inference-activity.ts';
 import { nothing } from './inputs.ts';
-import { operation } from './operation.ts';
+import { answers, operation } from './operation.ts';
 
 export const RUNTIMES = {
   runtimeStatus: operation({
@@ -22,6 +23,7 @@ export const RUNTIMES = {
   localInferenceActivity: operation({
     channel: 'media:local-inference-activity',
     route: 'GET /api/media/local-inference/activity?projectId',
+    answer: answers<LocalInferenceSnapshot>(),
     service: 'localInferenceActivity.read',
   }),
   localInferenceCancel: operation({

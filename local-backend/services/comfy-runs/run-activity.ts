@@ -1,6 +1,6 @@
 // Shows each run on this machine among the models at work there, with a way to cancel it.
 import { type ComfyRunReceipt, isTerminalRun } from '../../../config/contracts/comfy/comfy-run.ts';
-import type { FinishedStatus } from '../../inference/inference-task.ts';
+import type { FinishedStatus } from '../../../config/contracts/models/inference-activity.ts';
 import type { LocalInferenceActivity } from '../../inference/local-inference.ts';
 import { comfyRunActivityTelemetry, comfyRunExecutionDetails } from './run-details.ts';
 import type { ComfyRunTelemetry } from './run-telemetry.ts';

@@ -9,6 +9,7 @@ import {
   objectOf,
   textOf,
 } from '../../../config/contracts/json-values.ts';
+import type { ActivityTelemetry } from '../../../config/contracts/models/inference-activity.ts';
 import { ENCODER_LOADER } from './encoder-placements.ts';
 import type { ComfyRunTelemetry } from './run-telemetry.ts';
 
@@ -20,15 +21,6 @@ export interface ExecutionField {
 export interface ExecutionDetails {
   modelLabel: string;
   fields: ExecutionField[];
-}
-
-export interface ActivityTelemetry {
-  accelerator?: string;
-  memoryStrategy?: string;
-  /** The class of the node that works. */
-  phase?: string;
-  phaseStartedAt?: number;
-  progress?: { value: number; max: number };
 }
 
 type Entry = [id: string, node: ComfyPromptGraph[string]];

@@ -1,0 +1,71 @@
+// What the models on this machine are at work on, asked for only while somebody looks at one of their tasks.
+import { isSameText } from '../../../config/contracts/json-values.ts';
+import type { LocalInferenceTask } from '../../../config/contracts/models/inference-activity.ts';
+import { createForegroundPoll } from '../../backend/foreground-poll.ts';
+import { getLocalBackend, type LocalBackend } from '../../backend/local-backend.ts';
+
+export interface InferenceTasksCollaborators {
+  backend(): Pick<LocalBackend, 'localInferenceActivity'> | undefined;
+  startPoll(poll: () => Promise<boolean>): { dispose(): void };
+}
+
+interface FollowedProject {
+  followers: number;
+  poll: { dispose(): void };
+}
+
+export function createInferenceTasks({ backend, startPoll }: InferenceTasksCollaborators) {
+  const listeners = new Map<string, Set<() => void>>();
+  const projects = new Map<string, FollowedProject>();
+  let tasks: ReadonlyMap<string, LocalInferenceTask> = new Map();
+
+  function publishLocalInferenceTasks(told: readonly LocalInferenceTask[]): void {
+    const earlier = tasks;
+    tasks = new Map(
+      told.map((task) => {
+        const known = earlier.get(task.taskId);
+        return [task.taskId, known && isSameText(known, task) ? known : task];
+      }),
+    );
+    for (const [taskId, own] of [...listeners]) {
+      if (earlier.get(taskId) !== tasks.get(taskId)) for (const listener of [...own]) listener();
+    }
+  }
+
+  function follow(projectId: string): FollowedProject {
+    const poll = startPoll(async () => {
+      const activity = await backend()?.localInferenceActivity?.({ projectId });
+      if (activity) publishLocalInferenceTasks(activity.tasks);
+      return activity !== undefined;
+    });
+    return { followers: 0, poll };
+  }
+
+  return Object.freeze({
+    publishLocalInferenceTasks,
+    findInferenceTask: (taskId: string): LocalInferenceTask | undefined => tasks.get(taskId),
+
+    subscribeInferenceTask(projectId: string, taskId: string, listener: () => void): () => void {
+      const project = projects.get(projectId) ?? follow(projectId);
+      projects.set(projectId, project);
+      project.followers += 1;
+      const own = listeners.get(taskId) ?? new Set();
+      listeners.set(taskId, own.add(listener));
+      return () => {
+        if (!own.delete(listener)) return;
+        if (own.size === 0 && listeners.get(taskId) === own) listeners.delete(taskId);
+        project.followers -= 1;
+        if (project.followers > 0) return;
+        project.poll.dispose();
+        projects.delete(projectId);
+      };
+    },
+  });
+}
+
+export const { publishLocalInferenceTasks, findInferenceTask, subscribeInferenceTask } = createInferenceTasks(
+  {
+    backend: getLocalBackend,
+    startPoll: createForegroundPoll,
+  },
+);
