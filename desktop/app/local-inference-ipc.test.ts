@@ -3,7 +3,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, beforeEach, test } from 'node:test';
-import type { LocalInferenceSnapshot } from '../../local-backend/inference/inference-task.ts';
+import type { LocalInferenceSnapshot } from '../../config/contracts/models/inference-activity.ts';
 import { createLocalInferenceActivity } from '../../local-backend/inference/local-inference.ts';
 import { startForsakenInference } from '../../local-backend/inference/test-inference.ts';
 import { isProcessAlive } from '../../local-backend/processes/process-alive.ts';

@@ -1,13 +1,13 @@
 // What models on this machine are at work on, in the host and in its server, as one list for the pages.
 import { CHANNELS } from '../../config/contracts/ipc-channels.ts';
 import { objectOf } from '../../config/contracts/json-values.ts';
+import type { LocalInferenceSnapshot } from '../../config/contracts/models/inference-activity.ts';
 import { OPERATIONS } from '../../config/contracts/operations/index.ts';
 import { requestFor } from '../../config/contracts/operations/routes.ts';
 import {
   openInferenceJournal,
   readLocalInferenceJournal,
 } from '../../local-backend/inference/inference-journal.ts';
-import type { LocalInferenceSnapshot } from '../../local-backend/inference/inference-task.ts';
 import { localInferenceActivity } from '../../local-backend/inference/local-inference.ts';
 import type { IpcRegistry } from '../runtime/desktop-runtime.ts';
 import type { AgentBridgeRequestAuthority } from './server-process/server-requests.ts';

@@ -1,5 +1,6 @@
 /** Texts about pictures, films, sounds and 3D models that are being made. */
 export const GENERATION_ENGLISH: Readonly<Record<string, string>> = {
+  'Agent 回复并调用工具': 'The agent answers and calls a tool',
   检查模型与准备输入: 'Checking the model and its inputs',
   整理模型提示词: 'Writing the prompt',
   模型生成中: 'The model is working',
