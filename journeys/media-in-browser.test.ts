@@ -52,6 +52,22 @@ test('an empty file among others is named, and the others come in', async () => 
   await page.waitForSelector(`${action('canvas.assets-list')}[data-assets-count="2"]`);
 });
 
+test('an import whose answer is lost twice has come in once, and says so', async () => {
+  await page.evaluate(() => {
+    const send = window.fetch;
+    let lost = 2;
+    window.fetch = async (input, options) => {
+      const answer = await send(input, options);
+      if (!String(input).endsWith('/api/upload/commit') || lost === 0) return answer;
+      lost -= 1;
+      throw new TypeError('Failed to fetch');
+    };
+  });
+  await upload(media.make('e.wav', '-f', 'lavfi', '-i', 'sine=f=300:d=2'));
+  await hasText('批量放置 1 个节点，新建 1 个资产');
+  await page.waitForSelector(`${action('canvas.assets-list')}[data-assets-count="3"]`);
+});
+
 test('an asset is copied to another project by the browser itself, then deleted for good', async () => {
   const initialDocument = { version: 10, title: 'Sequel', nodes: [], edges: [] };
   await setup.request('/api/projects', { projectId: 'sequel', initialDocument });

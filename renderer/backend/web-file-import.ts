@@ -23,6 +23,9 @@ export interface WebFileImport extends Fields {
 /** What a server takes of one file. */
 const LARGEST_UPLOAD = 32 * 1024 * 1024;
 
+const RESTS_MS = [0, 200, 1000, 2000, 4000, 8000];
+const UNKNOWN_PAGE = 401;
+
 type Send = (request: LocalBackendRequest) => Promise<unknown>;
 
 const post = (path: string, body: Fields): LocalBackendRequest => ({ method: 'POST', path, body });
@@ -68,14 +71,23 @@ export async function importWebFiles(
   }
 }
 
-/** Repeats a commit whose answer was lost: the server answers the same operation id with the first result. */
+/**
+ * Repeats a commit whose answer was lost, until a server that has to start again is there: it answers the same operation id
+ * with the first result.
+ */
 async function commitOnce(send: Send, commit: LocalBackendRequest): Promise<unknown> {
-  try {
-    return await send(commit);
-  } catch (error) {
-    if ((error as { status?: number }).status !== undefined) throw error;
-    return send(commit);
+  for (const rest of RESTS_MS) {
+    await new Promise((resolve) => setTimeout(resolve, rest));
+    try {
+      return await send(commit);
+    } catch (error) {
+      const { status } = error as { status?: number };
+      // A new server no longer knows this page, which says nothing about the files.
+      const isLost = status === undefined || (status === UNKNOWN_PAGE && rest > 0);
+      if (!isLost) throw error;
+    }
   }
+  throw new Error('import_outcome_unknown');
 }
 
 function commitBody(

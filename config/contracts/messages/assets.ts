@@ -14,6 +14,7 @@ export const ASSET_MESSAGES: MessageTable = {
     'Nodes placed: {nodes}. New files stored: {assets}.',
   ],
   assets_importing: ['正在导入 {count} 个文件…', 'Importing {count} files…'],
+  asset_catalog_unavailable: ['无法读取项目资产，请重试', 'The assets can’t be read. Try again.'],
   assets_refused: ['{count} 个文件没有导入：{names}。{reason}', 'Not imported: {count} ({names}). {reason}'],
   asset_not_deleted: ['“{label}”未删除，请重试', '“{label}” was not deleted. Try again.'],
   media_upload_failed: ['媒体上传失败：{reason}', 'The file was not taken in. {reason}'],
@@ -46,6 +47,10 @@ export const ASSET_MESSAGES: MessageTable = {
   ASSET_COPY_NAME_EXHAUSTED: [
     '同名素材过多，请换一个名称。',
     'Too many share this name. Choose another one.',
+  ],
+  import_outcome_unknown: [
+    '服务没有回应，文件可能已经导入。请重新连接并查看画布，再决定是否重新导入。',
+    'No answer came, but the files may be in. Reconnect and look at the canvas before you import them again.',
   ],
   asset_import_source_missing: ['找不到要导入的文件。', 'The file to import is gone.'],
   asset_import_size_invalid: [

@@ -6,7 +6,6 @@ import { useTranslate } from '../../i18n/language.tsx';
 import { TaskProgressBar } from '../../media/download-import-progress.tsx';
 import { readProjectAssetBlob } from '../../media/resources/read-project-asset.ts';
 import { saveFile } from '../../media/save-file.ts';
-import { useProjectAssetCatalog } from '../../media/use-project-asset-catalog.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { EmptyState } from '../../ui/controls/empty-state.tsx';
 import { showAlert } from '../../ui/notices/alerts.ts';
@@ -24,11 +23,13 @@ import {
   tagsOfRows,
 } from './asset-rows.ts';
 import { CanvasAssetGrid } from './canvas-asset-grid.tsx';
+import { CatalogProblem } from './catalog-problem.tsx';
 import { CopyToProjectDialog } from './copy-to-project-dialog.tsx';
 import type { DeleteAsset } from './delete-assets.ts';
 import { createProjectAssetOperations } from './project-asset-operations.ts';
 import { useAssetDeleteSelection } from './use-asset-delete-selection.ts';
 import { useFilePicker } from './use-file-picker.tsx';
+import { useProjectAssetCatalog } from './use-project-read-models.ts';
 import { useProjectTitle } from './use-project-title.ts';
 
 export interface AssetBrowserProps {
@@ -58,15 +59,16 @@ export function AssetBrowser(props: AssetBrowserProps & { isWide?: boolean; chil
   const { onLocate, onPlace, onClone, isWide = false, children } = props;
   const t = useTranslate();
   const title = useProjectTitle(projectId, projectTitle);
-  const { entries, revision, error, isLoaded, reload } = useProjectAssetCatalog(projectId, 'assets');
+  const catalog = useProjectAssetCatalog(projectId);
+  const { entries, hydratedRevision, assetCatalogState, error, handleReloadAssetCatalog: reload } = catalog;
   const [filter, setFilter] = useState(isWide ? OF_CANVAS : ANY);
   const [order, setOrder] = useState<AssetOrder>('newest');
   const [look, setLook] = useState<AssetLook>(isWide ? 'grid' : 'list');
   const [isUploading, setUploading] = useState(false);
   const [shownAsset, setShownAsset] = useState<StoredRow | null>(null);
   const [copied, setCopied] = useState<StoredRow | null>(null);
-  const newest = useRef(revision);
-  newest.current = revision;
+  const newest = useRef(hydratedRevision);
+  newest.current = hydratedRevision;
 
   const rows = useMemo(() => assetRows(entries, doc), [entries, doc]);
   const shown = useMemo(() => sortedRows(filteredRows(rows, filter), order), [rows, filter, order]);
@@ -149,15 +151,11 @@ export function AssetBrowser(props: AssetBrowserProps & { isWide?: boolean; chil
         onOrder={setOrder}
         onLook={setLook}
       />
-      {error ? (
-        <div className="assets-panel-problem" role="alert">
-          <p>{t(error)}</p>
-          <Button size="s" onClick={reload}>
-            {t('重试')}
-          </Button>
-        </div>
-      ) : !isLoaded ? (
-        <EmptyState variant="inline" tone="loading" title="正在读取资产…" />
+      <CatalogProblem error={error} onRetry={reload} />
+      {hydratedRevision === 0 ? (
+        assetCatalogState === 'loading' && (
+          <EmptyState variant="inline" tone="loading" title="正在读取资产…" />
+        )
       ) : shown.length === 0 ? (
         <EmptyState
           icon={FolderOpen}

@@ -267,5 +267,4 @@ export const CANVAS_ENGLISH: Readonly<Record<string, string>> = {
   调整面板宽度: 'Width of the panel',
   调整面板高度: 'Height of the panel',
   调整面板大小: 'Size of the panel',
-  '无法读取项目资产，请重试': 'The assets can’t be read. Try again.',
 };

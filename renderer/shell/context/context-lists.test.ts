@@ -34,17 +34,17 @@ test('a report counts, and names neither files nor secrets', () => {
 });
 
 test('the newest stands first, and only media that can be seen counts as output', () => {
-  const generation = {
+  const byTaskId = {
     a: { status: 'failed', updatedAt: 1 },
     b: { status: 'queued', prompt: 'fog', updatedAt: 2 },
   };
   assert.deepEqual(
-    generationEntries({ generation }).map(({ title }) => title),
+    generationEntries({ byTaskId }).map(({ title }) => title),
     ['fog', 'a'],
   );
-  const asset = (kind: string, more = {}) => ({ kind, referenceCount: 0, ...more });
+  const asset = (kind: string, more = {}) => ({ assetId: '', kind, ...more });
   const outputs = outputAssets({
-    assets: {
+    byAssetId: {
       'asset:a': asset('image'),
       'asset:b': asset('clip', { updatedAt: 5 }),
       'asset:c': asset('image', { hidden: true }),

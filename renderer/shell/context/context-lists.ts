@@ -1,7 +1,7 @@
 // What the panel beside the canvas lists: the tasks of a project, and what came of them.
 
 import { isFiniteNumber, textOf } from '../../../config/contracts/json-values.ts';
-import type { ProjectReadModels } from '../../../config/contracts/project-answers.ts';
+import type { ReadModelState } from '../../model/project/read-models.ts';
 
 export interface GenerationEntry {
   taskId: string;
@@ -42,8 +42,8 @@ export const outputMatchesType = ({ kind }: Pick<OutputAsset, 'kind'>, wanted: O
   wanted === 'all' || (wanted === 'video' ? FILMS.includes(kind) : kind === wanted);
 
 /** The newest first. */
-export function generationEntries({ generation }: Pick<ProjectReadModels, 'generation'>): GenerationEntry[] {
-  return Object.entries(generation)
+export function generationEntries({ byTaskId }: Pick<ReadModelState, 'byTaskId'>): GenerationEntry[] {
+  return Object.entries(byTaskId)
     .map(([taskId, task]) => ({
       taskId,
       status: textOf(task.status),
@@ -54,9 +54,9 @@ export function generationEntries({ generation }: Pick<ProjectReadModels, 'gener
 }
 
 /** Media alone, and none that was hidden or deleted. */
-export function outputAssets({ assets }: Pick<ProjectReadModels, 'assets'>): OutputAsset[] {
+export function outputAssets({ byAssetId }: Pick<ReadModelState, 'byAssetId'>): OutputAsset[] {
   const numberOf = (value: unknown) => (isFiniteNumber(value) ? value : undefined);
-  return Object.entries(assets)
+  return Object.entries(byAssetId)
     .filter(([assetId, { kind, hidden, tombstoned }]) => {
       const isMedium = SHOWN.includes(textOf(kind)) && assetId.startsWith('asset:');
       return isMedium && hidden !== true && tombstoned !== true;

@@ -2,14 +2,16 @@ import { Activity, Boxes, FolderInput, HardDrive, ListTodo, type LucideIcon, X }
 import { useEffect, useMemo, useState } from 'react';
 import { thrown } from '../../../config/contracts/failure.ts';
 import { objectOf } from '../../../config/contracts/json-values.ts';
-import type { ProjectReadModels } from '../../../config/contracts/project-answers.ts';
 import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
+import { CatalogProblem } from '../../canvas-view/assets/catalog-problem.tsx';
 import { CopyToProjectDialog } from '../../canvas-view/assets/copy-to-project-dialog.tsx';
 import { createProjectAssetOperations } from '../../canvas-view/assets/project-asset-operations.ts';
+import { useProjectReadModels } from '../../canvas-view/assets/use-project-read-models.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { relinkAssetToFile } from '../../model/assets/relink-asset.ts';
 import type { CanvasPersistenceStatus } from '../../model/canvas-state.ts';
+import type { ReadModelState } from '../../model/project/read-models.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { EmptyState } from '../../ui/controls/empty-state.tsx';
 import { Icon } from '../../ui/controls/icon.tsx';
@@ -32,7 +34,6 @@ import {
 import './context-surface.css';
 import { buildSanitizedDiagnosticsReport, type RuntimeDiagnostics } from './diagnostics-report.ts';
 import { OutputPreviewDialog, OutputRelinkButton, OutputThumbnail } from './output-pieces.tsx';
-import { useReadModels } from './use-read-models.ts';
 
 export type ContextView = 'queue' | 'outputs' | 'diagnostics';
 
@@ -53,7 +54,8 @@ const VIEWS = [
 /** Beside the canvas: what runs, what came of it, and whether all parts work. */
 export function ContextSurface({ projectId, status, view, onView, onClose }: ContextSurfaceProps) {
   const t = useTranslate();
-  const models = useReadModels(projectId);
+  const models = useProjectReadModels(projectId);
+  const isRead = models.hydratedRevision > 0;
   return (
     <aside className="context-surface" aria-label={t('任务、输出与诊断')} data-action-ui-id="shell.context">
       <header>
@@ -66,9 +68,10 @@ export function ContextSurface({ projectId, status, view, onView, onClose }: Con
         />
         <IconButton icon={X} label="关闭" onClick={onClose} />
       </header>
-      {models && view === 'queue' && <TaskQueue projectId={projectId} models={models} />}
-      {models && view === 'outputs' && <Outputs projectId={projectId} models={models} />}
-      {models && view === 'diagnostics' && (
+      <CatalogProblem error={models.error} onRetry={models.handleReloadAssetCatalog} />
+      {isRead && view === 'queue' && <TaskQueue projectId={projectId} models={models} />}
+      {isRead && view === 'outputs' && <Outputs projectId={projectId} models={models} />}
+      {isRead && view === 'diagnostics' && (
         <Diagnostics projectId={projectId} models={models} status={status} />
       )}
     </aside>
@@ -87,12 +90,12 @@ const TASK_STATES: Readonly<Record<string, string>> = {
   status_unknown: '状态未知',
 };
 
-function TaskQueue({ projectId, models }: { projectId: string; models: ProjectReadModels }) {
+function TaskQueue({ projectId, models }: { projectId: string; models: ReadModelState }) {
   const t = useTranslate();
   const tasks = generationEntries(models);
   const cancel = async (taskId: string) => {
     try {
-      const request = { projectId, taskId, status: 'cancelled', expectedRevision: models.revision };
+      const request = { projectId, taskId, status: 'cancelled', expectedRevision: models.hydratedRevision };
       const answer = await getLocalBackend()?.projectGenerationTransition?.(request);
       if (answer && !answer.ok) throw thrown(answer);
     } catch (error) {
@@ -127,22 +130,22 @@ const TYPES = [
   { value: 'audio', label: '音频' },
 ];
 
-function Outputs({ projectId, models }: { projectId: string; models: ProjectReadModels }) {
+function Outputs({ projectId, models }: { projectId: string; models: ReadModelState }) {
   const t = useTranslate();
   const [source, setSource] = useState<OutputSource>('all');
   const [type, setType] = useState<OutputType>('all');
   const [shown, setShown] = useState<OutputAsset | null>(null);
   const [copied, setCopied] = useState<ProjectAsset | null>(null);
   const { handleSaveAssetToProject } = useMemo(
-    () => createProjectAssetOperations(projectId, undefined, () => models.revision),
-    [projectId, models.revision],
+    () => createProjectAssetOperations(projectId, undefined, () => models.hydratedRevision),
+    [projectId, models.hydratedRevision],
   );
   const outputs = outputAssets(models).filter(
     (output) => outputMatchesSource(output, source) && outputMatchesType(output, type),
   );
   const relink = async (assetId: string, file: File) => {
     const authority = getLocalBackend();
-    const request = { projectId, assetId, file, expectedRevision: models.revision };
+    const request = { projectId, assetId, file, expectedRevision: models.hydratedRevision };
     const answer = authority && (await relinkAssetToFile(authority, request));
     if (!answer) throw new Error('local_backend_unreachable');
     if (objectOf(answer).ok === false) throw thrown(answer);
@@ -197,7 +200,7 @@ function Diagnostics({
   projectId,
   models,
   status,
-}: Pick<ContextSurfaceProps, 'projectId' | 'status'> & { models: ProjectReadModels }) {
+}: Pick<ContextSurfaceProps, 'projectId' | 'status'> & { models: ReadModelState }) {
   const t = useTranslate();
   const [helpers, setHelpers] = useState<readonly { name?: string; state?: string }[]>([]);
   useEffect(() => {
@@ -219,7 +222,7 @@ function Diagnostics({
       projectId,
       runtimeDiagnostics,
       mediaDirectory,
-      generationTasks: new Map(Object.entries(models.generation)),
+      generationTasks: new Map(Object.entries(models.byTaskId)),
     });
     const isCopied = await copyTextToClipboard(JSON.stringify(report, null, 2));
     showToast(isCopied ? '诊断报告已复制。' : '无法复制诊断报告。', isCopied ? undefined : { tone: 'error' });
