@@ -13,6 +13,7 @@ import { nodeMenuEntries } from '../../nodes/node-menu.ts';
 import type { MenuEntry } from '../../ui/surfaces/menu.tsx';
 import type { CanvasLook } from '../appearance/canvas-appearance-settings.tsx';
 import { ContextSurface, type ContextView } from '../context/context-surface.tsx';
+import { usePluginEntries } from '../plugins/use-plugin-entries.ts';
 import type { SidebarOperations } from '../sidebar/sidebar-operations.ts';
 import {
   useCanvasFocusRequests,
@@ -58,6 +59,7 @@ export function WorkspaceStage(props: WorkspaceStageProps) {
   const previews = useResourcePreviewTabs(projectId, resourcePreviewTab);
   const customTypes = useCustomNodeTypes();
   const [isManagingTypes, setManagingTypes] = useState(false);
+  const pluginEntries = usePluginEntries(canvas);
   const controls = useCanvasViewportControls(canvas);
   const focusNodes = useCanvasFocusRequests(canvas, controls);
   const selectNode = useCallback((nodeId: string) => canvas.setSelection([nodeId]), [canvas]);
@@ -104,7 +106,10 @@ export function WorkspaceStage(props: WorkspaceStageProps) {
           nodeKindView={nodeKindView}
           renderCard={renderNodeCard}
           nodeMenuEntries={nodeMenuEntries}
-          addedEntries={(add) => customNodeEntries(customTypes, add, () => setManagingTypes(true))}
+          addedEntries={(add) => [
+            ...pluginEntries,
+            ...customNodeEntries(customTypes, add, () => setManagingTypes(true)),
+          ]}
           clipboard={clipboard}
           backdrop={canvasLook.canvasBackdrop}
           backdropTone={canvasLook.canvasBackdropTone}
