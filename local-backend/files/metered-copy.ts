@@ -1,8 +1,8 @@
 // Writes a stream of bytes to a new file and learns on the way what it is: size, digest and first bytes.
 import { createHash } from 'node:crypto';
-import { createReadStream, createWriteStream } from 'node:fs';
-import { open } from 'node:fs/promises';
-import { pipeline } from 'node:stream/promises';
+import { constants, createReadStream } from 'node:fs';
+import { chmod, copyFile, open, stat } from 'node:fs/promises';
+import { addAbortSignal, Readable } from 'node:stream';
 import { isObject } from '../../config/contracts/json-values.ts';
 import type { FileIdentity } from './file-identity.ts';
 
@@ -25,6 +25,7 @@ export interface MeterLimit {
 
 const HEADER_BYTES = 32;
 const BLOCK_BYTES = 256 * 1024;
+const OWNER_WRITES = 0o200;
 
 /** In blocks so large that handing them on takes no time beside the work on them. */
 export const readBlocks = (path: string) => createReadStream(path, { highWaterMark: BLOCK_BYTES });
@@ -33,32 +34,61 @@ export const readBlocks = (path: string) => createReadStream(path, { highWaterMa
 export async function copyMetered(
   source: ByteSource,
   target: string,
-  limit: MeterLimit,
+  { maxBytes, tooLarge, signal, flush }: MeterLimit,
 ): Promise<MeteredFile> {
   const hash = createHash('sha256');
+  // A download comes in thousands of small pieces: they are gathered, for each write has its price.
+  const block = Buffer.allocUnsafeSlow(BLOCK_BYTES);
+  let filled = 0;
   let size = 0;
   let header = Buffer.alloc(0);
-  async function* meter(chunks: AsyncIterable<Uint8Array>) {
-    for await (const chunk of chunks) {
+  const file = await open(target, 'wx');
+  async function writeBlock(): Promise<void> {
+    const full = block.subarray(0, filled);
+    filled = 0;
+    hash.update(full);
+    for (let at = 0; at < full.length; ) at += (await file.write(full, at)).bytesWritten;
+  }
+  const isStream = source instanceof Readable || source instanceof ReadableStream;
+  if (signal && isStream) addAbortSignal(signal, source as Readable);
+  try {
+    for await (const chunk of source) {
+      signal?.throwIfAborted();
       if (!(chunk instanceof Uint8Array)) throw new Error('upload_source_invalid');
       size += chunk.byteLength;
-      if (size > limit.maxBytes) throw new Error(limit.tooLarge);
+      if (size > maxBytes) throw new Error(tooLarge);
       if (header.length < HEADER_BYTES) header = Buffer.concat([header, chunk]).subarray(0, HEADER_BYTES);
-      hash.update(chunk);
-      yield chunk;
+      for (let at = 0; at < chunk.byteLength; ) {
+        const part = chunk.subarray(at, at + block.length - filled);
+        block.set(part, filled);
+        filled += part.length;
+        at += part.length;
+        if (filled === block.length) await writeBlock();
+      }
     }
-  }
-  const output = createWriteStream(target, { flags: 'wx', flush: limit.flush });
-  const closed = new Promise((resolve) => output.once('close', resolve));
-  try {
-    await pipeline(source, meter, output, { signal: limit.signal });
-  } catch (error) {
-    // A file that is still being opened would come into being after its caller has removed it.
-    output.destroy();
-    await closed;
-    throw error;
+    await writeBlock();
+    if (flush) await file.sync();
+  } finally {
+    await file.close();
   }
   return { sha256: hash.digest('hex'), size, header: Uint8Array.from(header) };
+}
+
+/**
+ * Copies a file and tells what the copy is. The system copies many times faster than a stream does, and shares the content
+ * where the disk can. The target must not exist; what a failed copy leaves of it is the caller's to remove.
+ */
+export async function copyHashed(source: string, target: string): Promise<FileIdentity> {
+  await copyFile(source, target, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE);
+  // The copy of a file that nobody may change would be one as well.
+  await chmod(target, (await stat(target)).mode | OWNER_WRITES);
+  const file = await open(target, 'r+');
+  try {
+    await file.sync();
+  } finally {
+    await file.close();
+  }
+  return hashInBlocks(target);
 }
 
 /** As `hashFile`, for files so large that the thread has to do other work meanwhile. */

@@ -9,7 +9,7 @@ import { MAX_IMPORTED_ASSET_BYTES } from '../../assets/media-types.ts';
 import { discardFile, flushFileSync } from '../../files/atomic-file.ts';
 import { isBrowserImportStagedFile, stageBrowserImportBlob } from '../../files/browser-import-staging.ts';
 import type { FileIdentity } from '../../files/file-identity.ts';
-import { copyMetered, hashInBlocks, readBlocks } from '../../files/metered-copy.ts';
+import { copyHashed, hashInBlocks } from '../../files/metered-copy.ts';
 import { reusableAssetByContent } from '../assets/asset-rows.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
 
@@ -117,11 +117,7 @@ async function copyContent(
     return hashInBlocks(path);
   }
   if (found.size > MAX_IMPORTED_ASSET_BYTES) return undefined;
-  return copyMetered(readBlocks(sourcePath), path, {
-    maxBytes: MAX_IMPORTED_ASSET_BYTES,
-    tooLarge: 'asset_import_size_invalid',
-    flush: true,
-  });
+  return copyHashed(sourcePath, path);
 }
 
 /** A basis older than the project's revision will be refused: nothing needs to be copied for that. */
