@@ -269,6 +269,12 @@ test('what a failed generation had already made goes into the node that waits fo
       ...more,
     });
   assert.equal((await recover({})).error, 'media_recovery_preserved_receipt_mismatch');
+  const link = join(project, 'link.mp4');
+  symlinkSync(media.film('elsewhere.mp4', { seconds: 1 }), link);
+  for (const sourcePath of [media.film('foreign.mp4', { seconds: 1 }), link, join(project, 'gone.mp4')]) {
+    const refused = await recover({ replaceEmptyNode: true, sourcePath });
+    assert.equal(refused.error, 'media_recovery_preserved_file_unavailable');
+  }
   const answer = await recover({ replaceEmptyNode: true });
   assert.ok(answer.ok, JSON.stringify(answer));
   const filled = (await open()).document.nodes.find(({ id }: Answer) => id === 'waits');

@@ -1,12 +1,15 @@
 // Imports of files that lie in the project's folder already: what an agent wrote there, and what a failed generation left.
+import { lstatSync } from 'node:fs';
 import { relative } from 'node:path';
 import type { OwnedFileImport, SingleAssetImport } from '../../../config/contracts/asset-operations.ts';
 import { isObject, objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import { importOwnedProjectFile, type OwnedFileProbe } from '../../assets/owned-file-import.ts';
+import { ensureContained } from '../../files/contained-path.ts';
 import { nodeAssetId } from '../assets/asset-rows.ts';
 import { scopedCanvasStore } from '../canvases/canvas-snapshots.ts';
 import { requireSnapshot } from '../canvases/snapshots.ts';
 import { importAsset } from '../imports/asset-import.ts';
+import { isPreservedOutput } from '../imports/recovered-audio.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
 import type { ProjectAccess } from './project-access.ts';
 
@@ -43,9 +46,22 @@ export async function importOwnedFile(
   });
 }
 
-export function isKeptOutput({ metadata, sourcePath }: SingleAssetImport): boolean {
-  const { source } = objectOf(objectOf(metadata).provenance);
-  return source === 'preserved-generation-output' && /\.bin$/i.test(textOf(sourcePath));
+export const isKeptOutput = ({ metadata, sourcePath }: SingleAssetImport): boolean =>
+  isPreservedOutput(objectOf(metadata)) && /\.bin$/i.test(textOf(sourcePath));
+
+/**
+ * A project that came from somebody else may name any file of this machine as what a generation had left. Only the
+ * project's own folder holds such files; others are not even looked into.
+ */
+export function requireKeptFile({ metadata, sourcePath }: SingleAssetImport, projectDirectory: string): void {
+  if (!isPreservedOutput(objectOf(metadata))) return;
+  const unavailable = 'media_recovery_preserved_file_unavailable';
+  try {
+    if (lstatSync(ensureContained(projectDirectory, textOf(sourcePath))).isFile()) return;
+  } catch (error) {
+    throw new Error(unavailable, { cause: error });
+  }
+  throw new Error(unavailable);
 }
 
 /** Brings what a generation had made before it failed into the node that it was made for. */

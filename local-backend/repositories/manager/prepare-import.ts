@@ -1,10 +1,10 @@
 // What an import needs time for and no lock: it is done while others go on working on the project.
 import { join } from 'node:path';
 import type { SingleAssetImport } from '../../../config/contracts/asset-operations.ts';
-import { isObject } from '../../../config/contracts/json-values.ts';
+import { isObject, listOf } from '../../../config/contracts/json-values.ts';
 import { importMediaMetadata } from '../../media/probe/import-media-metadata.ts';
 import { stageImport } from '../imports/staged-content.ts';
-import { isKeptOutput } from './owned-imports.ts';
+import { isKeptOutput, requireKeptFile } from './owned-imports.ts';
 import type { ProjectAccess } from './project-access.ts';
 
 export interface PreparedImport {
@@ -28,11 +28,15 @@ export async function prepareImport(
   const projectId = args[0] as string;
   const given = args[position];
   if (!IMPORTS.has(method) || !isObject(given) || !access.projectExists(projectId)) return undefined;
+  const directory = access.projectDirectory(projectId);
+  for (const item of [given, ...listOf(given.items)].filter(isObject)) {
+    requireKeptFile(item as unknown as SingleAssetImport, directory);
+  }
   if (isKeptOutput(given as unknown as SingleAssetImport)) return undefined;
   const payload = await importMediaMetadata(given);
   const end = await stageImport(payload, {
     projectsRoot: access.projectsRoot,
-    assetDirectory: join(access.projectDirectory(projectId), 'assets'),
+    assetDirectory: join(directory, 'assets'),
     store: access.stores.get(projectId),
   });
   return { args: args.with(position, payload), end };
