@@ -1,6 +1,6 @@
 // Generations on ComfyUI through the running server. What a person pays for comes once, whoever dies in between.
 import assert from 'node:assert/strict';
-import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -351,6 +351,34 @@ test('the nodes of a canvas run as they are wired', options, async () => {
   assert.deepEqual(run.executionSnapshot, graph);
   assert.equal((await wait(run)).status, 'succeeded');
 });
+
+test(
+  'the shipped workflow takes the checkpoint that is there, and draws another seed each time',
+  options,
+  async () => {
+    const { workflows } = await ask('/api/comfyui/workflows');
+    const shipped = workflows.find(({ source }: Answer) => source === 'bundled');
+    const { inputValues: _, ...canvas } = await openCanvas('shipped');
+    const request = { ...canvas, workflowId: shipped.id };
+    const found = await ask('/api/comfyui/runs/preflight', request);
+    assert.deepEqual([found.ok, found.mode], [true, 'live'], JSON.stringify(found).slice(0, 300));
+
+    const runs = [await queued(request), await queued(request)];
+    const [one, other] = runs.map(({ executionSnapshot: { 3: sampler, 4: loader } }) => [sampler, loader]);
+    assert.equal(one![1].inputs.ckpt_name, 'stand-in.safetensors');
+    assert.notEqual(one![0].inputs.seed, other![0].inputs.seed);
+    for (const run of runs) assert.equal((await wait(run)).status, 'succeeded');
+
+    const checkpoints = join(root, 'ComfyUI', 'models', 'checkpoints');
+    renameSync(checkpoints, `${checkpoints}-away`);
+    const refused = await ask('/api/comfyui/runs', request);
+    renameSync(`${checkpoints}-away`, checkpoints);
+    assert.deepEqual(
+      refused.issues.map(({ code, model }: Answer) => [code, model]),
+      [['model_file_missing', 'checkpoints/*']],
+    );
+  },
+);
 
 test('what can’t run is said before it is submitted', options, async () => {
   const request = await openCanvas('missing', { ckpt_name: 'missing.safetensors' });

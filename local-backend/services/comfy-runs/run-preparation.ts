@@ -41,6 +41,7 @@ import {
   requireDraftPrompt,
   resolveLiveModelChoices,
 } from './draft-prompt.ts';
+import { chooseModelFiles, drawSeed, namingMissingFile } from './open-values.ts';
 import type { RunEndpoints } from './run-endpoints.ts';
 import {
   type StagedInput,
@@ -128,6 +129,11 @@ export function createRunPreparation(collaborators: PreparationCollaborators) {
     if (!service) throw new Error('MODEL_EXECUTION_AUTHORITY_UNAVAILABLE');
     return service.preparePayload(value, options);
   }
+
+  const ruleOf = (id: string): WorkflowRule | undefined => {
+    const { workflows } = frozenPolicy.manifest;
+    return Object.hasOwn(workflows, id) ? workflows[id] : undefined;
+  };
 
   const readSchema = (endpoint: RunEndpoint): Promise<NodeCatalogue> =>
     endpoints.json(endpoint, '/object_info');
@@ -226,7 +232,11 @@ export function createRunPreparation(collaborators: PreparationCollaborators) {
       const execution = objectOf(request.productExecution);
       const snapshot = objectOf(execution.snapshot);
       const modelFiles = listOf(execution.modelFiles).filter(isNonEmptyText);
-      const runtimeModelBindings = resolveLiveModelChoices(prompt, schema, modelFiles, snapshot);
+      const runtimeModelBindings = [
+        ...resolveLiveModelChoices(prompt, schema, modelFiles, snapshot),
+        ...chooseModelFiles(prompt, schema),
+      ];
+      if (runId && !request.productExecution) drawSeed(prompt, ruleOf(detail.id));
       if (selected) fitInheritedSize(request, prompt, schema);
       verify(request, detail, schema as JsonObject, graph, prompt);
 
@@ -242,7 +252,7 @@ export function createRunPreparation(collaborators: PreparationCollaborators) {
         detail,
         prompt,
         issues: [
-          ...inspectPromptInputs(prompt, schema, staged),
+          ...inspectPromptInputs(prompt, schema, staged).map(namingMissingFile),
           ...inspectNimbraDialogueOutputs(prompt, schema),
         ],
         modelStatus: names.map((name) => ({ name, available: isAvailable(name) })),
@@ -274,9 +284,7 @@ export function createRunPreparation(collaborators: PreparationCollaborators) {
       const nodeClasses = [...new Set(Object.values(graph).map(({ class_type }) => class_type))];
       const execution = objectOf(request.productExecution);
       const snapshot = objectOf(execution.snapshot);
-      const rule = Object.hasOwn(frozenPolicy.manifest.workflows, detail.id)
-        ? frozenPolicy.manifest.workflows[detail.id]
-        : undefined;
+      const rule = ruleOf(detail.id);
       const review = rule ?? (snapshot.templateReview as TemplateReview | undefined);
       if (!review) issues.push({ code: 'comfy_workflow_not_frozen' });
       const { schema, missing } = reviewedSchema(graph, review?.integerInputConstraints ?? {});

@@ -1,0 +1,40 @@
+/*
+ * What a shipped workflow leaves open, since it can't know the machine that it will run on: the model files that are there,
+ * and the seed of a picture that nobody asked to see again.
+ */
+import {
+  type ComfyInputIssue,
+  comfyInputChoices,
+  type NodeCatalogue,
+} from '../../../config/contracts/comfy/comfy-input-constraints.ts';
+import { isAnyModelFile } from '../../../config/contracts/comfy/open-model-file.ts';
+import type { ComfyPromptGraph } from '../../../config/contracts/comfy/prompt-graph.ts';
+import { isNonEmptyText, objectOf } from '../../../config/contracts/json-values.ts';
+import { resolveGenerationSeed } from '../../../config/contracts/models/media-controls.ts';
+import type { WorkflowRule } from '../../comfy/frozen-policy.ts';
+import type { RuntimeModelBinding } from './draft-prompt.ts';
+
+/** Takes the first file that ComfyUI offers, as its own editor does for a fresh loader. */
+export function chooseModelFiles(prompt: ComfyPromptGraph, schema: NodeCatalogue): RuntimeModelBinding[] {
+  return Object.entries(prompt).flatMap(([nodeId, { class_type, inputs }]) => {
+    const { required } = objectOf(objectOf(schema[class_type]).input);
+    return Object.entries(inputs).flatMap(([parameter, configuredName]) => {
+      if (!isAnyModelFile(configuredName)) return [];
+      const runtimeName = comfyInputChoices(objectOf(required)[parameter])?.find(isNonEmptyText);
+      if (!runtimeName) return [];
+      inputs[parameter] = runtimeName;
+      return [{ nodeId, parameter, configuredName, runtimeName }];
+    });
+  });
+}
+
+/** Where ComfyUI offers no file at all, the folder is what misses one. */
+export const namingMissingFile = (issue: ComfyInputIssue): ComfyInputIssue =>
+  isAnyModelFile(issue.value) ? { ...issue, code: 'model_file_missing', model: issue.value } : issue;
+
+/** A seed of 0 asks for another picture each time. */
+export function drawSeed(prompt: ComfyPromptGraph, rule: WorkflowRule | undefined): void {
+  const { node_id = '', parameter = '' } = rule?.semanticSlots?.seed ?? {};
+  const inputs = prompt[node_id]?.inputs;
+  if (inputs?.[parameter] === 0) inputs[parameter] = resolveGenerationSeed(0, {}, Math.random);
+}
