@@ -3,6 +3,7 @@
 import { failure } from '../../../config/contracts/failure.ts';
 import type { ModelCatalogEntry } from '../../../config/contracts/models/catalog-entry.ts';
 import { retainModelCatalogRoots } from '../../../config/contracts/models/catalog-roots.ts';
+import { loraFits } from '../../../config/contracts/models/lora-choices.ts';
 import type {
   ConfiguredProduct,
   ModelArtifact,
@@ -289,18 +290,7 @@ function loraArtifactId(
   { loras }: ModelProductConfiguration,
 ): string {
   const lora = loras.find((each) => each.id === id);
-  if (!lora || !fitsProduct(lora.compatibility, product)) throw new Error('MODEL_LORA_INCOMPATIBLE');
+  if (!lora || !loraFits(lora, { productId: product.id, executionProfileId: product.executionProfileId }))
+    throw new Error('MODEL_LORA_INCOMPATIBLE');
   return lora.artifactId;
-}
-
-function fitsProduct(
-  { productIds, executionProfileIds }: ListedLora['compatibility'],
-  { id, executionProfileId }: ConfiguredProduct,
-): boolean {
-  const namesAny = Boolean(productIds?.length || executionProfileIds?.length);
-  return (
-    namesAny &&
-    (productIds?.includes(id) ?? true) &&
-    (executionProfileIds?.includes(executionProfileId) ?? true)
-  );
 }

@@ -1,5 +1,6 @@
 // Whether a model product can run, and what still keeps it from running.
 
+import { loraFits } from '../../../config/contracts/models/lora-choices.ts';
 import type { ModelProductSelection } from '../../../config/contracts/models/product-selection.ts';
 import type {
   InspectedFile,
@@ -41,19 +42,10 @@ export function modelProductPreparationProblems(
   ].filter((problem): problem is string => Boolean(problem));
 }
 
-/** A LoRA fits what it names; one that names nothing fits nothing. */
 export const compatibleProductLoras = (
-  { id, executionProfileId }: Pick<NodeModelProduct, 'id' | 'executionProfileId'>,
+  { id: productId, executionProfileId }: Pick<NodeModelProduct, 'id' | 'executionProfileId'>,
   loras: readonly ListedLora[],
-): ListedLora[] =>
-  loras.filter(({ compatibility: { productIds = [], executionProfileIds = [] } }) => {
-    const named = productIds.length > 0 || executionProfileIds.length > 0;
-    return (
-      named &&
-      (productIds.length === 0 || productIds.includes(id)) &&
-      (executionProfileIds.length === 0 || executionProfileIds.includes(executionProfileId))
-    );
-  });
+): ListedLora[] => loras.filter((lora) => loraFits(lora, { productId, executionProfileId }));
 
 /** The weight files whose identity matters for a run. */
 export function modelProductWeightFiles(
