@@ -29,7 +29,6 @@ import {
   createComfyOutputPromotionService,
   type PromotionCollaborators,
 } from '../../local-backend/services/comfy-runs/output-promotion.ts';
-import { createComfyRunRepository } from '../../local-backend/services/comfy-runs/run-repository.ts';
 import {
   createComfyRunService,
   type RunServiceCollaborators,
@@ -66,21 +65,18 @@ export function createComfySettings(
 
 /** Generations on ComfyUI, and what becomes of their results. */
 export function createComfyRunServices(
-  dataRoot: string,
   services: Omit<
     RunServiceCollaborators,
-    'runRepository' | 'audioSource' | 'getManagedRoot' | 'getLaunchArgs' | 'webSocketFactory'
+    'audioSource' | 'getManagedRoot' | 'getLaunchArgs' | 'webSocketFactory'
   > &
     Pick<PromotionCollaborators, 'canvasService' | 'fileService' | 'fileStorage' | 'mediaProbe'> & {
       projectRepository: AudioSourceRepository;
     },
   projectsRoot: string,
 ) {
-  const runRepository = createComfyRunRepository(dataRoot);
   const audioSource = createAudioSource(services.projectRepository);
   const comfyRunService = createComfyRunService({
     ...services,
-    runRepository,
     audioSource,
     getManagedRoot: () => readManagedRoot(projectsRoot),
     getLaunchArgs: () => readLaunchArgs(projectsRoot),
@@ -89,7 +85,6 @@ export function createComfyRunServices(
   });
   const comfyOutputService = createComfyOutputPromotionService({
     ...services,
-    runRepository,
     audioSource,
     runService: comfyRunService,
   });

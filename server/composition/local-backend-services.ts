@@ -19,6 +19,7 @@ import { createArtifactService } from '../../local-backend/services/assets/artif
 import { createAssetDependencyService } from '../../local-backend/services/assets/asset-dependency-service.ts';
 import { createAssetService } from '../../local-backend/services/assets/asset-service.ts';
 import { createBrowserImportService } from '../../local-backend/services/browser-import/browser-import-authority.ts';
+import { createComfyRunRepository } from '../../local-backend/services/comfy-runs/run-repository.ts';
 import { createFileService } from '../../local-backend/services/files/file-service.ts';
 import { createCanvasComfyExecutionService } from '../../local-backend/services/projects/canvas-comfy-execution-service.ts';
 import { createCanvasService } from '../../local-backend/services/projects/canvas-service.ts';
@@ -66,7 +67,11 @@ export function createLocalBackendServices(
   const { readConnection } = connectionStore;
   openInferenceJournal(localInferenceActivity, projectRoot, 'bridge');
   const mediaProbe = createMediaProbeService({ projectRoot, resourcesRoot: resourceRoot });
+  const runRepository = createComfyRunRepository(projectRoot, {
+    readTemplate: (id) => catalogs.workflowCatalogService.detail({ id, includeGraph: true }),
+  });
   const { comfyKnowledge, ...models } = createModelServices(projectRoot, {
+    recentProductUses: runRepository.recentProductUses,
     ...{ projectsRoot, resourceRoot, eventBus, readConnection },
     inferenceActivity: localInferenceActivity,
     outputs: { projectRepository, fileStorage: projectFileStorage, mediaProbe },
@@ -88,9 +93,9 @@ export function createLocalBackendServices(
     },
   });
   const { comfyRunService, comfyOutputService } = createComfyRunServices(
-    projectRoot,
     {
       ...{
+        runRepository,
         projectRepository,
         fileService,
         canvasService,

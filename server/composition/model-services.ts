@@ -38,7 +38,10 @@ import {
   createModelProductRegistryRepository,
   type ModelProductRegistryRepository,
 } from '../../local-backend/models/products/registry-repository.ts';
-import { createModelProductRegistryService } from '../../local-backend/models/products/registry-service.ts';
+import {
+  createModelProductRegistryService,
+  type ModelProductRegistryServiceOptions,
+} from '../../local-backend/models/products/registry-service.ts';
 import type { ModelIndex } from '../../local-backend/models/service/adapter-registration.ts';
 import {
   createModelAdapterService,
@@ -71,6 +74,7 @@ export interface ModelServiceOptions {
   readonly outputs: Pick<ModelAdapterServiceOptions, 'projectRepository' | 'fileStorage' | 'mediaProbe'>;
   readonly inferenceActivity: LocalInferenceActivity;
   readConnection(): ComfyConnection | Promise<ComfyConnection>;
+  readonly recentProductUses: ModelProductRegistryServiceOptions['recentProductUses'];
 }
 
 /** A folder that can't be used costs the models, not the server. */
@@ -125,6 +129,7 @@ function openModelServices(projectRoot: string, options: ModelServiceOptions): M
   const productRegistry = createModelProductRegistryService(productRegistryRepository, {
     weightInspector: createModelWeightInspectionService(projectRoot),
     getModelIndex: readModels,
+    recentProductUses: options.recentProductUses,
     async runtimeInspector(request) {
       const evidence = await inspectModelProductRuntime({
         ...request,

@@ -13,6 +13,7 @@ import { clone, isObject } from '../../../config/contracts/json-values.ts';
 import { renameWithSharingRetry } from '../../files/atomic-file.ts';
 import { errorCode } from '../../files/error-code.ts';
 import { createProjectFileLock } from '../../repositories/projects/project-lock.ts';
+import { createProductUsageIndex, type ProductUsageCollaborators } from './product-usage-index.ts';
 import type { ComfyRunTelemetry } from './run-telemetry.ts';
 
 export const COMFY_RUN_ID = /^[0-9a-f-]{36}$/i;
@@ -23,9 +24,16 @@ const TELEMETRY = '.telemetry.json';
 export type ComfyRunRepository = ReturnType<typeof createComfyRunRepository>;
 export type ChangeRun = (run: ComfyRunReceipt) => ComfyRunReceipt;
 
-export function createComfyRunRepository(dataRoot: string) {
+export function createComfyRunRepository(
+  dataRoot: string,
+  { readTemplate }: Pick<ProductUsageCollaborators, 'readTemplate'> = {},
+) {
   const root = join(dataRoot, '.quillion', 'comfy-runs');
   const lock = createProjectFileLock(root, undefined, { timeoutMs: LOCK_MS });
+  const usage = createProductUsageIndex({
+    ...{ root, lock, readTemplate, write: writeWhole },
+    isRunId: (value) => COMFY_RUN_ID.test(value),
+  });
   const writes = new Map<string, Promise<unknown>>();
   /** Finished runs never change their state again, so lists of the others needn't read them. */
   const finished = new Map<string, Set<string>>();
@@ -62,6 +70,12 @@ export function createComfyRunRepository(dataRoot: string) {
     }
   }
 
+  async function writeRun(path: string, run: ComfyRunReceipt, isNewUse: boolean): Promise<void> {
+    if (isNewUse) await usage.settle(run, () => writeWhole(path, run));
+    else await writeWhole(path, run);
+    usage.forget();
+  }
+
   async function readAll(projectId: string, wants: (name: string) => boolean): Promise<ComfyRunReceipt[]> {
     const folder = folderOf(projectId);
     const names = (await readdir(folder).catch(() => [])).filter(
@@ -84,7 +98,7 @@ export function createComfyRunRepository(dataRoot: string) {
     async create(projectId: string, record: ComfyRunReceipt): Promise<ComfyRunReceipt> {
       const path = fileOf(projectId, record.runId);
       if (existsSync(path)) throw new Error('comfy_run_exists');
-      await writeWhole(path, record);
+      await writeRun(path, record, usage.isUse(record));
       return clone(record);
     },
     get: async (projectId: string, runId: string) => read(fileOf(projectId, runId)),
@@ -96,7 +110,8 @@ export function createComfyRunRepository(dataRoot: string) {
         if (next?.runId !== stored.runId || next.projectId !== stored.projectId) {
           throw new Error('comfy_run_identity_changed');
         }
-        if (JSON.stringify(next) !== JSON.stringify(stored)) await writeWhole(path, next);
+        const isNewUse = stored.status !== 'succeeded' && usage.isUse(next);
+        if (JSON.stringify(next) !== JSON.stringify(stored)) await writeRun(path, next, isNewUse);
         return clone(next);
       });
     },
@@ -114,6 +129,7 @@ export function createComfyRunRepository(dataRoot: string) {
         const { submissionPhase, promptId } = await read(path);
         if (submissionPhase !== 'prepared' || promptId) throw new Error('comfy_run_already_accepted');
         await rm(path);
+        usage.forget();
       });
     },
     /** Two submissions of one clip's task, also by two processes, come after one another. */
@@ -146,6 +162,7 @@ export function createComfyRunRepository(dataRoot: string) {
         throw error;
       }
     },
+    recentProductUses: usage.recentProductUses,
     dispose: () => lock.dispose(),
   });
 }
