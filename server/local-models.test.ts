@@ -16,6 +16,19 @@ import { isProcessAlive } from '../local-backend/processes/process-alive.ts';
 import { installWorkers, speakingAdapter } from '../stand-ins/workers/worker-resources.ts';
 import { startTestServer } from './test-server.ts';
 
+/** Outside the workers of the application, where no contract binds it to speech. */
+const SCRIPT = join(import.meta.dirname, '../stand-ins/workers/speaking_worker.py');
+const PAINTER = {
+  ...{ id: 'painter', family: 'painters', kind: 'image', operations: ['generate', 'edit'] },
+  match: { filePatterns: ['painter-*'] },
+  conditioning: [{ kind: 'image', roles: ['reference'], maxItems: 1 }],
+  capabilities: { seed: { minimum: 0, maximum: 4294967295, step: 1, integer: true, default: 0 } },
+};
+const cardOf = (type: string, data: object) => ({
+  ...{ id: 'card', type, position: { x: 0, y: 0 }, size: { width: 300, height: 80 } },
+  data: { status: 'idle', ...data },
+});
+
 async function setUp(t: TestContext) {
   const home = mkdtempSync(join(tmpdir(), 'fabrio-talk-'));
   const resources = installWorkers();
@@ -31,19 +44,31 @@ async function setUp(t: TestContext) {
   });
   const models = join(home, 'models');
   mkdirSync(join(models, 'tts'), { recursive: true });
-  writeFileSync(join(models, 'tts/talker-1.safetensors'), Buffer.alloc(1024));
+  for (const [index, name] of ['talker-1', 'painter-1'].entries()) {
+    writeFileSync(join(models, `tts/${name}.safetensors`), Buffer.alloc(1024 + index));
+  }
   const { config } = await server.ask('/api/models/config', { roots: [models] }, 'PUT');
   const register = (manifest: object, more = {}) =>
     server.ask('/api/model-adapters/register', { manifest, ...more });
   const registered = await register(speakingAdapter(resources.worker));
   assert.equal(registered.ok, true, JSON.stringify(registered));
-  const listed = await server.ask('/api/models');
-  const modelId = listed.models[0].id;
+  const painter = { ...speakingAdapter(SCRIPT), ...PAINTER };
+  assert.equal((await register({ ...painter, voiceCatalog: undefined })).ok, true);
+  const listed: { id: string; name: string }[] = (await server.ask('/api/models')).models;
+  const [modelId, painterId] = ['talker', 'painter'].map(
+    (name) => listed.find((model) => model.name.startsWith(name))?.id,
+  );
   const projectId = 'film';
   await server.ask('/api/projects', { projectId, initialDocument: { nodes: [], edges: [] } });
   const generate = (prompt: string, more = {}) =>
     server.ask('/api/model-adapters/generate', { projectId, modelId, input: { prompt }, ...more });
   const canvas = () => server.ask(`/api/projects/${projectId}`);
+  const write = async (nodes: object[]) => {
+    const { revision: expectedRevision, document } = await canvas();
+    const edited = { ...document, nodes };
+    const request = { projectId, expectedRevision, document: edited, action: 'project.update' };
+    assert.equal((await server.ask('/api/canvas', request)).ok, true);
+  };
   const project = join(dirname(dirname(config.audioClone.file)), 'projects', projectId);
   const startedProcesses = () =>
     existsSync(pids) ? readFileSync(pids, 'utf8').trim().split(/\s+/).map(Number) : [];
@@ -53,8 +78,8 @@ async function setUp(t: TestContext) {
     return server.ask('/api/media/local-inference/cancel', { taskId: task.taskId });
   };
   return {
-    ...{ server, register, registered, modelId, generate, canvas, project, projectId },
-    ...{ startedProcesses, runs, cancel, worker: resources.worker },
+    ...{ server, register, registered, modelId, painterId, generate, canvas, write, project, projectId },
+    ...{ startedProcesses, runs, cancel, worker: resources.worker, log },
   };
 }
 
@@ -80,6 +105,37 @@ test('a local model speaks onto the canvas, and says by what', async (t) => {
   const { source, modelId: by, generationRequestId } = node.data.provenance;
   assert.deepEqual([source, by, generationRequestId], ['model-adapter', modelId, answer.generationRequestId]);
   assert.deepEqual(runs(), []);
+});
+
+test('a local model draws into the card that waits for it, and the next picture from that one', async (t) => {
+  const { generate, canvas, write, painterId: modelId } = await setUp(t);
+  await write([cardOf('image', { slots: [] })]);
+  const drawn = await generate('a house', { modelId, sourceNodeId: 'card' });
+  assert.deepEqual([drawn.nodeId, drawn.metadata.width], ['card', 64], JSON.stringify(drawn));
+  const { requested, effective } = drawn.seedResolution.seed;
+  assert.ok(requested === 0 && effective > 0);
+  const edited = await generate('a red house', { modelId, sourceNodeId: 'card', operation: 'edit' });
+  const { nodes, edges } = (await canvas()).document;
+  assert.deepEqual([edges[0].sourceNodeId, edges[0].targetNodeId], ['card', edited.nodeId]);
+  const [reference] = nodes.find(({ id }: { id: string }) => id === edited.nodeId).data.provenance
+    .conditioning;
+  assert.equal(reference.assetId, drawn.assetId);
+});
+
+test('one worker speaks all lines of a batch, and ends with the last', async (t) => {
+  const { generate, log } = await setUp(t);
+  const id = '0123abcd-0000-4000-8000-000000000000';
+  for (const last of [false, false, true]) {
+    assert.equal((await generate('hello', { audioBatch: { id, last } })).ok, true);
+  }
+  const workers = new Set(
+    readFileSync(log, 'utf8')
+      .trim()
+      .split('\n')
+      .map((line) => Number(line.split(' ')[1])),
+  );
+  assert.equal(workers.size, 1);
+  await until(() => [...workers].every((pid) => !isProcessAlive(pid)));
 });
 
 test('what a worker names as its output counts only as a real file of its own folder', async (t) => {
@@ -126,7 +182,7 @@ test('a request that can’t be met asks no worker, and says so', async (t) => {
 });
 
 test('speech is ended by its user or with the program, and leaves no process behind', async (t) => {
-  const { generate, server, startedProcesses, cancel, canvas, runs } = await setUp(t);
+  const { generate, server, startedProcesses, cancel, canvas, runs, project } = await setUp(t);
   const cancelled = generate('slow:');
   await until(() => startedProcesses().length === 2);
   await cancel();
@@ -140,30 +196,23 @@ test('speech is ended by its user or with the program, and leaves no process beh
   await server.stop();
   await forsaken;
   for (const pid of startedProcesses()) assert.ok(!isProcessAlive(pid));
+
+  await server.start();
+  const exported = () => readdirSync(join(project, 'exports')).length;
+  const before = exported();
+  const finished = generate('to the end');
+  await until(() => exported() > before);
+  await server.stop();
+  assert.equal((await finished).ok, true);
+  await server.start();
+  assert.equal((await canvas()).document.nodes.length, 2);
 });
 
-test('a result whose place is gone stays on disk and is named', async (t) => {
-  const { generate, server, startedProcesses, canvas, projectId, runs } = await setUp(t);
-  const data = { text: 'hello', status: 'idle', duration: 0 };
-  const node = {
-    id: 'speech',
-    type: 'audio',
-    position: { x: 0, y: 0 },
-    size: { width: 300, height: 80 },
-    data,
-  };
-  const write = async (nodes: object[]) => {
-    const { revision: expectedRevision, document } = await canvas();
-    const request = {
-      projectId,
-      expectedRevision,
-      document: { ...document, nodes },
-      action: 'project.update',
-    };
-    assert.equal((await server.ask('/api/canvas', request)).ok, true);
-  };
+test('a result whose place is gone stays on disk and is named, unless its project is gone with it', async (t) => {
+  const { generate, server, startedProcesses, write, projectId, project, runs } = await setUp(t);
+  const node = cardOf('audio', { text: 'hello', duration: 0 });
   await write([node]);
-  const speech = generate('pause:hello', { sourceNodeId: 'speech' });
+  const speech = generate('pause:hello', { sourceNodeId: 'card' });
   await until(() => startedProcesses().length > 0);
   await write([]);
   const kept = await speech;
@@ -172,13 +221,25 @@ test('a result whose place is gone stays on disk and is named', async (t) => {
   assert.deepEqual(runs(), []);
 
   await write([node]);
-  const placed = await generate('hello', { sourceNodeId: 'speech' });
-  assert.deepEqual([placed.ok, placed.nodeId], [true, 'speech']);
+  const placed = await generate('hello', { sourceNodeId: 'card' });
+  assert.deepEqual([placed.ok, placed.nodeId], [true, 'card']);
+
+  const exported = () => readdirSync(join(project, 'exports')).length;
+  const before = exported();
+  const late = generate('hello');
+  await until(() => exported() > before);
+  assert.equal((await server.ask(`/api/projects/${projectId}/delete`, {})).ok, true);
+  assert.equal((await late).recoverableOutputPath, undefined);
+  assert.equal(existsSync(project), false);
 });
 
 test('an edit by hand is never written over by one who has not seen it', async (t) => {
   const { register, registered, server, worker } = await setUp(t);
-  const [entry] = (await server.ask('/api/model-adapters')).adapterConfigurations;
+  const read = async () =>
+    (await server.ask('/api/model-adapters')).adapterConfigurations.find(
+      ({ adapterId }: { adapterId: string }) => adapterId === registered.adapter.id,
+    );
+  const entry = await read();
   const renamed = { ...speakingAdapter(worker), label: 'Renamed' };
   assert.equal((await register(renamed)).error, 'model_adapter_already_exists');
   const byHand = `${JSON.stringify({ ...entry.configuration, label: 'By hand' })}\n`;
@@ -189,6 +250,6 @@ test('an edit by hand is never written over by one who has not seen it', async (
     'model_adapter_configuration_conflict',
   );
   assert.equal(readFileSync(registered.file, 'utf8'), byHand);
-  const [latest] = (await server.ask('/api/model-adapters')).adapterConfigurations;
-  assert.equal((await register(renamed, { expectedSourceDigest: latest.sourceDigest })).ok, true);
+  const { sourceDigest } = await read();
+  assert.equal((await register(renamed, { expectedSourceDigest: sourceDigest })).ok, true);
 });

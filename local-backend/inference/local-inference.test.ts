@@ -90,6 +90,19 @@ test('how a run ends is what is known of it', async () => {
   assert.throws(() => activity.finish('a', 'running' as never), /local_inference_terminal_required/);
 });
 
+test('what is made stays made when the list of tasks can’t be written any more', async () => {
+  const activity = createLocalInferenceActivity();
+  const root = newRoot();
+  activity.configure(root, 'bridge');
+  const journal = inferenceJournalFile(root, 'bridge');
+  const result = await activity.run({ label: 'one' }, async () => {
+    rmSync(dirname(journal), { recursive: true });
+    writeFileSync(dirname(journal), '');
+    return 'a picture';
+  });
+  assert.deepEqual([result, statuses(activity)], ['a picture', []]);
+});
+
 test('a cancel ends once, and a failed one changes nothing', async () => {
   const activity = createLocalInferenceActivity();
   const { promise, reject } = Promise.withResolvers<void>();

@@ -84,11 +84,16 @@ export function createLocalInferenceActivity(
 
   function finish(taskId: string, status: FinishedStatus = 'succeeded'): void {
     if (!isFinishedStatus(status)) throw new Error('local_inference_terminal_required');
+    if (conclude(taskId, status)) write();
+  }
+
+  /** Whether it changed anything. */
+  function conclude(taskId: string, status: FinishedStatus): boolean {
     const task = tasks.get(taskId);
-    if (!isUnfinished(task)) return;
+    if (!isUnfinished(task)) return false;
     if (hasOpenProcess(task)) task.pendingTerminal = status;
     else settle(task, status);
-    write();
+    return true;
   }
 
   function settle(task: LocalInferenceTask, status: FinishedStatus): void {
@@ -114,7 +119,8 @@ export function createLocalInferenceActivity(
         await prepareDispatch(context);
         const result = await execute(taskId);
         const isRefused = (result as { ok?: unknown } | undefined)?.ok === false;
-        finish(taskId, isRefused ? 'failed' : 'succeeded');
+        // The work is done: no full disk may take its result away.
+        if (conclude(taskId, isRefused ? 'failed' : 'succeeded')) writeIfPossible();
         return result;
       } catch (error) {
         const { name, message } = error instanceof Error ? error : new Error(String(error));
@@ -123,7 +129,9 @@ export function createLocalInferenceActivity(
         const isLost = isAborted || /fetch failed|timeout|network|econn/i.test(message);
         if (details.route === 'loopback-http' && isLost) {
           update(taskId, { status: 'outcome-unknown', observationLost: true });
-        } else finish(taskId, isAborted || /cancelled/i.test(message) ? 'cancelled' : 'failed');
+        } else if (conclude(taskId, isAborted || /cancelled/i.test(message) ? 'cancelled' : 'failed')) {
+          writeIfPossible();
+        }
         throw error;
       }
     });

@@ -1,6 +1,7 @@
 """
-A worker as a speech model has one: it reads requests, one JSON object a line, and ffmpeg says their text. A text that begins
-with one of the words in `behave` makes it do what a real worker only does on a bad day.
+A worker as a speech model has one: it reads requests, one JSON object a line, and ffmpeg says their text. For a model of the
+family "painters" it paints instead. A text that begins with one of the words in `behave` makes it do what a real worker only
+does on a bad day.
 """
 import json
 import os
@@ -26,6 +27,12 @@ def speak(text, path):
     words = "".join(letter if letter.isalnum() else " " for letter in text) or "silence"
     source = f"flite=text='{words}'"
     command = ["ffmpeg", "-v", "error", "-y", "-f", "lavfi", "-i", source, path]
+    subprocess.run(command, check=True, stdin=subprocess.DEVNULL)
+
+
+def paint(seed, path):
+    source = f"color=c=0x{seed % 0xFFFFFF:06x}:s=64x48"
+    command = ["ffmpeg", "-v", "error", "-y", "-f", "lavfi", "-i", source, "-frames:v", "1", path]
     subprocess.run(command, check=True, stdin=subprocess.DEVNULL)
 
 
@@ -78,7 +85,10 @@ def answer(request, is_loaded):
         load()
     tell(request, "generating")
     output = behave(text, folder)
-    if output is None:
+    if request["model"].get("family") == "painters":
+        output = os.path.join(folder, "picture.png")
+        paint(request["input"]["seed"], output)
+    elif output is None:
         output = os.path.join(folder, "speech.wav")
         speak(text, output)
     print(request["requestId"], os.getpid(), file=open(os.environ.get("SPEAKING_WORKER_LOG", os.devnull), "a"))

@@ -3,15 +3,16 @@
  * basis that the generation began with. When the canvas no longer takes it, the file stays and the failure names it: nobody
  * has to make it twice.
  */
-import { constants } from 'node:fs';
-import { copyFile, mkdir, open, rm, writeFile } from 'node:fs/promises';
-import { basename, join } from 'node:path';
+import { constants, existsSync } from 'node:fs';
+import { copyFile, open, rm, writeFile } from 'node:fs/promises';
+import { basename, dirname, join } from 'node:path';
 import { audioGenerationRecipeMatches } from '../../../config/canvas-model/kinds/audio-recipe.ts';
 import type { Point } from '../../../config/contracts/canvas-document.ts';
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import type { ProjectSnapshot } from '../../../config/contracts/project-answers.ts';
 import { flushFolder } from '../../files/atomic-file.ts';
 import { errorCode } from '../../files/error-code.ts';
+import { makeFolderIn } from '../../files/folder-in.ts';
 import { hashInBlocks } from '../../files/metered-copy.ts';
 import type {
   GeneratedAssetAnswer,
@@ -126,7 +127,7 @@ export function createGeneratedOutputSettlement({
   async function settle(output: GeneratedOutput): Promise<GeneratedOutputSettlementResult> {
     const startedAt = Date.now();
     const folder = exportRootFor(output.projectId);
-    await mkdir(folder, { recursive: true });
+    await makeFolderIn(dirname(folder), basename(folder));
     let exported = await keep(output, join(folder, `${output.outputName}.bin`));
     try {
       const captured = output.basis ? { basis: output.basis } : await captureLate(output);
@@ -158,7 +159,8 @@ export function createGeneratedOutputSettlement({
         writebackTiming: { startedAt, endedAt: Date.now() },
       };
     } catch (error) {
-      throw new KeptOutputError(error, exported);
+      // It went with its project, when that was deleted meanwhile.
+      throw existsSync(exported) ? new KeptOutputError(error, exported) : error;
     }
   }
 

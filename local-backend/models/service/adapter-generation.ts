@@ -3,7 +3,7 @@
  * onto the canvas once. Callers learn whether a worker was asked at all: only then could a second try do the work twice.
  */
 import { randomUUID } from 'node:crypto';
-import { mkdir, writeFile } from 'node:fs/promises';
+import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { audioOutputBinding } from '../../../config/canvas-model/kinds/audio-recipe.ts';
 import { type JsonObject, listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
@@ -14,6 +14,7 @@ import {
 import type { AdapterManifest } from '../../../config/contracts/models/adapter-manifest.ts';
 import { mediaControlInputIssue } from '../../../config/contracts/models/media-controls.ts';
 import { atomicJson } from '../../files/atomic-file.ts';
+import { makeFolderIn } from '../../files/folder-in.ts';
 import { hashInBlocks } from '../../files/metered-copy.ts';
 import {
   adjustGeneratedWav,
@@ -48,6 +49,7 @@ import type { ExecutabilityCheck, ModelAdapterServiceOptions } from './model-ada
 import { checkedAdapterOutputPath, createRunFolder, type RunFolder, removeRunFolder } from './run-folder.ts';
 import {
   adapterFailureDiagnostic,
+  type ModelAdapterFailureDiagnostic,
   projectGpuRuntimeEvidence,
   projectInferenceTimings,
 } from './worker-reports.ts';
@@ -87,7 +89,7 @@ interface PreparedGeneration {
 }
 
 const NATIVE_MODELS = ['local:cosyvoice', 'local:rvc'];
-const DIAGNOSTICS = join('.quillion', 'runtime-diagnostics');
+const DIAGNOSTICS = ['.quillion', 'runtime-diagnostics'];
 const SETTLED_KINDS = ['image', 'video', 'audio', '3d'];
 
 export function createAdapterGeneration(context: AdapterGenerationContext) {
@@ -96,11 +98,13 @@ export function createAdapterGeneration(context: AdapterGenerationContext) {
 
   /** A note for people who look for a fault. It must not become one. */
   async function note(projectId: string, name: string, record: JsonObject): Promise<void> {
-    const folder = join(projectFolder(projectId), DIAGNOSTICS);
-    await mkdir(folder, { recursive: true })
-      .then(() => atomicJson(join(folder, name), { ...record, recordedAt: new Date().toISOString() }))
+    await makeFolderIn(projectFolder(projectId), ...DIAGNOSTICS)
+      .then((folder) => atomicJson(join(folder, name), { ...record, recordedAt: new Date().toISOString() }))
       .catch(() => {});
   }
+
+  const noteFailure = (projectId: string, failure: ModelAdapterFailureDiagnostic) =>
+    note(projectId, 'model-adapter-last-failure.json', failure);
 
   return async function generate(given: unknown): Promise<JsonObject> {
     const request = objectOf(given) as AdapterGenerationRequest;
@@ -247,7 +251,7 @@ export function createAdapterGeneration(context: AdapterGenerationContext) {
       isRetained = kept.isInFolder;
       const receipt = receiptOf(kept.failure);
       const { errorCode: code, recoverableOutputPath, status, retryGeneration } = receipt;
-      await note(projectId, 'model-adapter-last-failure.json', {
+      await noteFailure(projectId, {
         ...{ code, requestId, adapterId: adapter.id, operation },
         ...{ recoverableOutputPath, status, retryGeneration },
       });
@@ -289,7 +293,7 @@ export function createAdapterGeneration(context: AdapterGenerationContext) {
     if (!answer?.ok) {
       const failure = adapterFailureDiagnostic(answer ?? {});
       const record = { ...failure, requestId, adapterId: adapter.id, operation };
-      await note(projectId, 'model-adapter-last-failure.json', record);
+      await noteFailure(projectId, record);
       const reason = failure.reason.replace(/\s+/g, ' ').slice(0, 1200);
       const message = `model_adapter_generation_failed:${failure.code}${reason && `: ${reason}`}`;
       throw Object.assign(new Error(message), { detail: record });
@@ -374,8 +378,8 @@ function keptOutput(error: unknown, folder: RunFolder, output: string | undefine
 
 const receiptOf = (failure: RecoverableFailure) => ({
   ...failure,
-  status: 'recoverable-output',
-  retryGeneration: false,
+  status: 'recoverable-output' as const,
+  retryGeneration: false as const,
 });
 
 function requireOk<Result extends { ok?: unknown; code?: unknown }>(check: Result, modelId: string): Result {

@@ -47,7 +47,8 @@ export interface CapabilityDiscoveryResult<Declaration> {
 /** The two kinds of declarations, which are asked for in the same way. */
 interface Subject<Declaration> {
   readonly field: 'audioVoiceCatalog' | 'capabilities';
-  readonly code: 'AUDIO' | 'MEDIA';
+  /** The worker didn't tell it, or told nothing that counts. */
+  readonly codes: { readonly unconfirmed: string; readonly invalid: string };
   declared(adapter: AdapterManifest): unknown;
   validate(value: unknown, adapter: AdapterManifest): Declaration | undefined;
 }
@@ -61,13 +62,19 @@ const WORKER_CODE = /^[A-Z][A-Z0-9_]*(:[a-zA-Z0-9_.-]+)?$/;
 
 const VOICES: Subject<AdapterVoiceCatalog> = {
   field: 'audioVoiceCatalog',
-  code: 'AUDIO',
+  codes: {
+    unconfirmed: 'AUDIO_CAPABILITY_DISCOVERY_UNCONFIRMED',
+    invalid: 'AUDIO_CAPABILITY_DISCOVERY_INVALID',
+  },
   declared: ({ voiceCatalog }) => voiceCatalog,
   validate: (value, { kind, conditioning }) => validateAdapterVoiceCatalog(value, kind, conditioning),
 };
 const CONTROLS: Subject<MediaControlCapabilities> = {
   field: 'capabilities',
-  code: 'MEDIA',
+  codes: {
+    unconfirmed: 'MEDIA_CAPABILITY_DISCOVERY_UNCONFIRMED',
+    invalid: 'MEDIA_CAPABILITY_DISCOVERY_INVALID',
+  },
   declared: ({ capabilities }) => capabilities,
   validate: (value, { kind }) => validateMediaCapabilities(value, kind as MediaControlKind),
 };
@@ -84,7 +91,7 @@ function createAudioCapabilityDiscovery<Declaration extends { discovery?: 'metad
 ) {
   type Result = CapabilityDiscoveryResult<Declaration>;
   const known = new Map<string, Promise<Result>>();
-  const { field, code } = subject;
+  const { field, codes } = subject;
 
   async function ask(
     model: DescribedModel,
@@ -103,12 +110,12 @@ function createAudioCapabilityDiscovery<Declaration extends { discovery?: 'metad
       },
     );
     if (!answer?.ok || answer.metadataOnly !== true || !answer[field]) {
-      const failure = new Error(`${code}_CAPABILITY_DISCOVERY_UNCONFIRMED`);
+      const failure = new Error(codes.unconfirmed);
       const told = textOf(answer?.code);
       throw told.length <= 160 && WORKER_CODE.test(told) ? Object.assign(failure, { code: told }) : failure;
     }
     const declaration = subject.validate(answer[field], adapter);
-    if (!declaration) throw new Error(`${code}_CAPABILITY_DISCOVERY_INVALID`);
+    if (!declaration) throw new Error(codes.invalid);
     return {
       declaration,
       source: 'runtime-metadata',
@@ -139,7 +146,7 @@ function createAudioCapabilityDiscovery<Declaration extends { discovery?: 'metad
     const declaration = subject.validate(subject.declared(adapter), adapter);
     const asDeclared: Result = { declaration, source: 'adapter-manifest', runtimeVerified: false };
     const isQwen = isReviewedQwenTtsAdapter(resources.qwen(), adapter);
-    const isSpeech = code === 'AUDIO' && reviewedSpeechWorker(adapter, resources) !== undefined;
+    const isSpeech = field === 'audioVoiceCatalog' && reviewedSpeechWorker(adapter, resources) !== undefined;
     const isReviewed = isQwen || isSpeech;
     const isComplete = declaration?.discovery !== 'metadata' && !isReviewed;
     if (isComplete && !discoverMissing) return asDeclared;

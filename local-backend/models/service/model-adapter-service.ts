@@ -87,7 +87,15 @@ export function createModelAdapterService(options: ModelAdapterServiceOptions) {
   const getModelIndex = options.getModelIndex ?? (() => repository.scan(false));
   /** Ends every call that is under way when the program quits: nobody could take its result any more. */
   const life = new AbortController();
-  const calls = new Set<Promise<unknown>>();
+  const works = new Set<Promise<unknown>>();
+  const counted = async <Result>(work: Promise<Result>): Promise<Result> => {
+    works.add(work);
+    try {
+      return await work;
+    } finally {
+      works.delete(work);
+    }
+  };
 
   const invoke = createQwenEnvironmentInvocation<
     InvocationOptions | undefined,
@@ -102,13 +110,7 @@ export function createModelAdapterService(options: ModelAdapterServiceOptions) {
     async (adapter, action, payload, given = {}) => {
       if (life.signal.aborted) throw cancelled();
       const signal = given.signal ? AbortSignal.any([given.signal, life.signal]) : life.signal;
-      const call = invocation.invokeAdapter(adapter, action, payload, { ...given, signal });
-      calls.add(call);
-      try {
-        return await call;
-      } finally {
-        calls.delete(call);
-      }
+      return counted(invocation.invokeAdapter(adapter, action, payload, { ...given, signal }));
     },
   );
   const invokeWorker = (
@@ -206,7 +208,7 @@ export function createModelAdapterService(options: ModelAdapterServiceOptions) {
     const metadata = isObject(answer.metadata) ? answer.metadata : {};
     const isVerified = answer.runtimeVerified !== false && metadata.runtimeVerified !== false;
     if (answer.ok) return { ok: true, model, compatibility: verified(isVerified), probe: answer };
-    const code = answer.code === undefined ? 'MODEL_RUNTIME_PROBE_FAILED' : String(answer.code);
+    const code = String(answer.code ?? 'MODEL_RUNTIME_PROBE_FAILED');
     return { ok: false, code, model, compatibility: verified(false), probe: answer };
   }
 
@@ -301,12 +303,19 @@ export function createModelAdapterService(options: ModelAdapterServiceOptions) {
     mediaProbe: options.mediaProbe,
   });
 
+  const generate = createAdapterGeneration({
+    ...options,
+    ...{ invoke: invokeWorker, checkExecutable, preflight, describeVoices, describeControls, settlement },
+  });
+
   return Object.freeze({
+    /** What a worker has finished still reaches its project: the store closes after this. */
     async dispose(): Promise<void> {
       life.abort();
-      await invocation.shutdownAdapterSessions();
-      await Promise.allSettled(calls);
+      const sessions = invocation.shutdownAdapterSessions();
+      await Promise.allSettled([sessions, ...works]);
       registration.dispose();
+      await sessions;
     },
     reconcileModelBindings: registration.reconcileModelBindings,
     catalog,
@@ -316,9 +325,6 @@ export function createModelAdapterService(options: ModelAdapterServiceOptions) {
     register: registration.register,
     prepareStartupSpeech,
     preflight,
-    generate: createAdapterGeneration({
-      ...options,
-      ...{ invoke: invokeWorker, checkExecutable, preflight, describeVoices, describeControls, settlement },
-    }),
+    generate: (request: unknown) => counted(generate(request)),
   });
 }

@@ -5,6 +5,7 @@ import { lstat, mkdir, realpath, rm } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
 import { isInside, isSamePath } from '../../files/contained-path.ts';
 import { errorCode } from '../../files/error-code.ts';
+import { makeFolderIn } from '../../files/folder-in.ts';
 import { realPathOf } from '../../files/path-facts.ts';
 
 export const MAX_ADAPTER_OUTPUT_BYTES = 4 * 1024 ** 3;
@@ -20,7 +21,7 @@ export interface RunFolder {
 export async function createRunFolder(projectFolder: string, requestId: string): Promise<RunFolder> {
   const parent = join(projectFolder, PARENT);
   if (lstatSync(parent, { throwIfNoEntry: false })?.isSymbolicLink()) throw invalidFolder();
-  await mkdir(parent, { recursive: true });
+  await makeFolderIn(projectFolder, PARENT);
   if ((await realpath(parent)) !== join(await realpath(projectFolder), PARENT)) throw invalidFolder();
   const path = join(parent, requestId);
   await mkdir(path);

@@ -8,6 +8,21 @@ import {
 } from '../../../config/contracts/json-values.ts';
 import { withoutPrivateText } from '../../processes/private-text.ts';
 
+/** Of the last generation of a project that failed: by its worker, or because nothing took its result in. */
+export type ModelAdapterFailureDiagnostic = {
+  readonly code: string;
+  readonly requestId: string;
+  readonly adapterId: string;
+  readonly operation: string;
+} & (
+  | { readonly reason: string }
+  | {
+      readonly recoverableOutputPath: string;
+      readonly status: 'recoverable-output';
+      readonly retryGeneration: false;
+    }
+);
+
 const GPU_MEMORY_FIELDS = [
   ...(['baselineAllocatedBytes', 'baselineReservedBytes', 'peakAllocatedBytes'] as const),
   ...(['peakReservedBytes', 'endAllocatedBytes', 'endReservedBytes'] as const),

@@ -33,7 +33,12 @@ export async function invokeStdio(call: WorkerCall): Promise<InferenceResponse> 
     },
     onError: observe('worker-start'),
   });
-  bind(worker);
+  try {
+    bind(worker);
+  } catch (error) {
+    await worker.stop();
+    throw error;
+  }
   const release = watchCall(call, stop);
   if (!stopReason) {
     void worker.write(`${JSON.stringify(request)}\n`).then((error) => {

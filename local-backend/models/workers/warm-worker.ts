@@ -199,7 +199,12 @@ export function createWarmWorker() {
     const session = warm ?? start(call, key, runtimeKey);
     session.isPreparing = isPreparing;
     clearTimeout(session.idleTimer);
-    call.bind(session.worker);
+    try {
+      call.bind(session.worker);
+    } catch (error) {
+      await closeAdapterSessions(true);
+      throw error;
+    }
     return send(session, call, isNew);
   }
 

@@ -8,6 +8,7 @@ import { removeDeletedRemains } from './delete-project.ts';
 import {
   createProjectMemoryLifecycle,
   type PresenceAnswer,
+  type ProjectMemoryOptions,
   type ProjectMemoryState,
   type ProjectPresence,
 } from './memory-lifecycle.ts';
@@ -40,7 +41,7 @@ export type LocalProjectStoreManager = ProjectStoreManager & { close(): void };
 export interface ProjectStoreManagerOptions {
   /** Names this manager as the owner of its lock markers. */
   workerToken?: string;
-  memoryLifecycle?: { idleMs?: number; onReleased?: (projectIds: string[]) => void };
+  memoryLifecycle?: Pick<ProjectMemoryOptions, 'idleMs' | 'onReleased' | 'isAwaited'>;
 }
 
 export function createProjectStoreManager(

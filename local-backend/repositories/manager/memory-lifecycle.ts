@@ -40,6 +40,8 @@ export interface ProjectMemoryOptions {
   now?: () => number;
   idleMs?: number;
   onReleased?: (projectIds: string[]) => void;
+  /** Whether somebody still has to bring a result into it. */
+  isAwaited?: (projectId: string) => boolean;
 }
 
 const PRESENCE_TOKEN = /^[a-zA-Z0-9_-]{1,100}$/;
@@ -58,6 +60,7 @@ export function createProjectMemoryLifecycle(options: ProjectMemoryOptions): Pro
     presence.has(projectId) ||
     leases.has(projectId) ||
     maintenance.has(projectId) ||
+    options.isAwaited?.(projectId) === true ||
     stores.get(projectId)?.image.persistenceFailed === true;
 
   const canRelease = (projectId: string) => {

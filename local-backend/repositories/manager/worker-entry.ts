@@ -27,7 +27,12 @@ let isClosing = false;
 
 const manager = createProjectStoreManager(projectsRoot, {
   workerToken,
-  memoryLifecycle: { ...(Number.isFinite(idleMs) && { idleMs }), onReleased: reportIdle },
+  memoryLifecycle: {
+    ...(Number.isFinite(idleMs) && { idleMs }),
+    onReleased: reportIdle,
+    // A basis holds for the open store alone: a model may work for longer than anybody looks at the project.
+    isAwaited: (projectId) => [...bases.values()].some((basis) => basis.projectId === projectId),
+  },
 });
 const operations = { ...manager, ...withBasisHandles() } as unknown as Record<string, Operation | undefined>;
 manager.onChanged((event) => postRecord(event, (record) => ({ type: 'changed', event: record })));
@@ -117,6 +122,9 @@ function withBasisHandles(): Record<string, Operation> {
       const result = await (manager.importGeneratedAsset as Operation)(projectId, basis.token, payload);
       if ((result as { ok?: unknown } | undefined)?.ok === true) bases.delete(handle);
       return result;
+    },
+    async forgetGeneratedOutputBasis(handle) {
+      bases.delete(handle);
     },
   };
 }

@@ -179,3 +179,27 @@ test('after the last release the worker ends and the process with it', async (co
     console.log(JSON.stringify([released, manager.workerState()]));`;
   assert.deepEqual(JSON.parse(await run(root, code)), [['film'], { generation: 2, running: true }]);
 });
+
+test('a project that a result is to come into stays in memory until its generation is over', async (context) => {
+  const { root, manager } = openManager(context);
+  await manager.createProject('film', canvas());
+  const code = `${managerIn(root, { idleMs: 1 })}
+    import { setFlagsFromString } from 'node:v8';
+    import { runInNewContext } from 'node:vm';
+    setFlagsFromString('--expose-gc');
+    const collectGarbage = runInNewContext('gc');
+    const released = async () => {
+      await new Promise((resolve) => setTimeout(resolve, 5));
+      return manager.collectIdleProjects();
+    };
+    let basis = await manager.captureGeneratedOutputBasis('film');
+    const meanwhile = await released();
+    basis = undefined;
+    let afterwards = [];
+    for (let round = 0; round < 200 && afterwards.length === 0; round += 1) {
+      collectGarbage();
+      afterwards = await released();
+    }
+    console.log(JSON.stringify([meanwhile, afterwards]));`;
+  assert.deepEqual(JSON.parse(await run(root, code)), [[], ['film']]);
+});

@@ -133,6 +133,12 @@ export function createWorkerProjectStoreManager(
   }) as unknown as WorkerProjectStoreManager;
 }
 
+interface Basis {
+  readonly handle: unknown;
+  readonly worker: RepositoryWorker;
+  readonly projectId: unknown;
+}
+
 type Call = (method: string, args: readonly unknown[]) => Promise<unknown>;
 
 /**
@@ -140,7 +146,11 @@ type Call = (method: string, args: readonly unknown[]) => Promise<unknown>;
  * nothing outside this thread and can't be forged from data.
  */
 function withBasisTokens(call: Call, currentWorker: () => RepositoryWorker | undefined) {
-  const bases = new WeakMap<object, { handle: unknown; worker: RepositoryWorker; projectId: unknown }>();
+  const bases = new WeakMap<object, Basis>();
+  // A generation that came to nothing just drops its token; its project must not stay in memory for it.
+  const dropped = new FinalizationRegistry<Pick<Basis, 'handle' | 'worker'>>(({ handle, worker }) => {
+    if (worker === currentWorker()) worker.call('forgetGeneratedOutputBasis', [handle]).catch(() => {});
+  });
 
   const issue =
     (method: string) =>
@@ -149,7 +159,10 @@ function withBasisTokens(call: Call, currentWorker: () => RepositoryWorker | und
       const worker = currentWorker();
       const handle = await answer;
       const token = Object.freeze({});
-      if (worker) bases.set(token, { handle, worker, projectId: args[0] });
+      if (worker) {
+        bases.set(token, { handle, worker, projectId: args[0] });
+        dropped.register(token, { handle, worker });
+      }
       return token;
     };
 
