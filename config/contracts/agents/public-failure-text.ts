@@ -4,7 +4,7 @@ export const MAX_AGENT_FAILURE_REASON_LENGTH = 1200;
 
 const HIDDEN = '[已隐藏]';
 const KEY_PREFIXES = ['sk-', 'hf_', 'oc_sk_'];
-const SECRET = String.raw`(?:api[_-]?key|access[_-]?token|token|password|secret|authorization)`;
+const SECRET = `(?:api[_-]?key|access[_-]?token|token|password|secret|authorization)`;
 const VALUE = String.raw`(?:\[已隐藏\]|"[^"]*"|'[^']*'|[^\s,;，；、。！？}]+)`;
 
 const MASKS: readonly (readonly [RegExp, string])[] = [

@@ -8,9 +8,8 @@ import {
 } from '../../../config/canvas-model/kinds/audio-recipe.ts';
 import type { AssetImportItem } from '../../../config/contracts/asset-operations.ts';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
-import { equalJson, type JsonObject, objectOf, textOf } from '../../../config/contracts/json-values.ts';
-
-const KEPT = /^MEDIA_OUTPUT_RECOVERABLE:[A-Z_]+；生成结果已保留：(.*?)；恢复导入该文件，/s;
+import { equalJson, type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
+import { keptOutputPathOfNode } from '../../../config/contracts/media/kept-output.ts';
 
 export const isPreservedOutput = (metadata: JsonObject): boolean =>
   objectOf(metadata.provenance).source === 'preserved-generation-output';
@@ -20,10 +19,7 @@ export function requireRecoverableAudio(item: AssetImportItem, source: CanvasNod
   const provenance = objectOf(metadata.provenance);
   const data = objectOf(source?.data);
   const failure = objectOf(data.generationFailure);
-  const kept =
-    failure.status === 'recoverable-output'
-      ? failure.recoverableOutputPath
-      : KEPT.exec(textOf(data.errorMessage))?.[1];
+  const kept = keptOutputPathOfNode(data);
   const isKeptFile = (path: unknown) =>
     typeof path === 'string' && path !== '' && resolve(path) === resolve(item.sourcePath);
   if (

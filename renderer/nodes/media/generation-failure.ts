@@ -1,15 +1,15 @@
 // How a failed generation is told, and what the user may do about it.
+import { canReturnToModelPreparationEditing } from '../../../config/contracts/comfy/model-node-failure.ts';
 import { failureOf } from '../../../config/contracts/failure.ts';
 import { objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import { keptOutputPathOfNode } from '../../../config/contracts/media/kept-output.ts';
 import { hasMessage } from '../../../config/contracts/messages/message-for.ts';
 import type { Said } from '../../../config/contracts/messages/message-table.ts';
 import {
-  canReturnToModelPreparationEditing,
   hasPendingCloudTask,
   isOutcomeUnknown,
   isTerminalEngineFailure,
-  retainedOutputPath,
-} from './node-failure.ts';
+} from '../../media-generation/failures/node-failure.ts';
 
 type Data = Record<string, unknown>;
 
@@ -81,7 +81,7 @@ export function failureActions(data: Data, { variant }: GenerationFailurePresent
     clearPlaceholder: variant === 'uncertain',
     cancel: variant === 'recoverable' && !returnToEditing,
     retry: variant === 'concurrency',
-    recover: mustCheck ? '核对并恢复' : retainedOutputPath(data) !== undefined ? '恢复成品' : undefined,
+    recover: mustCheck ? '核对并恢复' : keptOutputPathOfNode(data) !== undefined ? '恢复成品' : undefined,
     changeSettings: variant === 'failed',
     remove: variant === 'failed',
     report: variant !== 'concurrency' && variant !== 'cancelled',

@@ -1,0 +1,24 @@
+// What a failed generation left in its node, and what can still be done about it.
+import { isObject, objectOf, textOf } from '../../../config/contracts/json-values.ts';
+
+type Data = Record<string, unknown>;
+
+export function hasPendingCloudTask(data: Data): boolean {
+  const failure = objectOf(data.generationFailure);
+  return failure.status === 'submitted' && Boolean(failure.cloudTask ?? failure.taskId);
+}
+
+/** The engine has ended the run and said why. */
+export function isTerminalEngineFailure(data: Data): boolean {
+  const failure = objectOf(data.generationFailure);
+  const code = textOf(failure.code ?? failure.errorCode);
+  return (
+    failure.status === 'failed' &&
+    failure.retryGeneration === false &&
+    textOf(failure.runId) !== '' &&
+    (isObject(failure.failure) || code === 'COMFY_RUN_EXECUTION_FAILED')
+  );
+}
+
+export const isOutcomeUnknown = (data: Data): boolean =>
+  objectOf(data.generationFailure).status === 'outcome-unknown';
