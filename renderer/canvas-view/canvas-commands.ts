@@ -266,12 +266,18 @@ export function createCanvasCommands(host: CanvasCommandHost): CanvasCommands {
       ids.find((id) => anchorPictures(editing.getDocument(), [id]).length === 0) ?? ids[0] ?? '';
     const own = (only && host.entriesOf?.(only)) ?? [];
     return [
-      { id: 'copy', label: '复制', hint: 'Ctrl+C', onSelect: () => commands.keep(commands.copy()) },
-      { id: 'clone', label: '创建副本', hint: 'Ctrl+D', disabled, onSelect: () => commands.cloneNodes(ids) },
+      { id: 'copy', label: '复制', shortcut: 'Ctrl+C', onSelect: () => commands.keep(commands.copy()) },
+      {
+        id: 'clone',
+        label: '创建副本',
+        shortcut: 'Ctrl+D',
+        disabled,
+        onSelect: () => commands.cloneNodes(ids),
+      },
       {
         id: 'group',
         label: '编组',
-        hint: 'Ctrl+G',
+        shortcut: 'Ctrl+G',
         disabled: disabled || ids.length < 2,
         onSelect: editing.groupSelectedNodes,
       },
@@ -290,7 +296,7 @@ export function createCanvasCommands(host: CanvasCommandHost): CanvasCommands {
       {
         id: 'delete',
         label: '删除',
-        hint: 'Del',
+        shortcut: 'Del',
         danger: true,
         disabled,
         onSelect: () => void edits.deleteNodes(ids),
@@ -307,12 +313,12 @@ export function createCanvasCommands(host: CanvasCommandHost): CanvasCommands {
       {
         id: 'paste',
         label: '粘贴',
-        hint: 'Ctrl+V',
+        shortcut: 'Ctrl+V',
         disabled: disabled || !clipboard.current,
         onSelect: commands.paste,
       },
-      { id: 'all', label: '全选', hint: 'Ctrl+A', onSelect: () => editing.setSelection(all) },
-      { id: 'fit', label: '适应全部节点', hint: 'F', onSelect: host.fitToAll },
+      { id: 'all', label: '全选', shortcut: 'Ctrl+A', onSelect: () => editing.setSelection(all) },
+      { id: 'fit', label: '适应全部节点', shortcut: 'F', onSelect: host.fitToAll },
     ];
   }
   return Object.freeze(commands);

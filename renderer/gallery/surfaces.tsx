@@ -23,8 +23,8 @@ export function Surfaces() {
   const [format, setFormat] = useState('PNG');
   const anchor = useRef<HTMLButtonElement>(null);
   const entries: MenuEntry[] = [
-    { id: 'rename', label: t('重命名'), icon: PencilLine, hint: 'F2', onSelect: () => setDialog(true) },
-    { id: 'copy', label: t('复制'), icon: Copy, hint: 'Ctrl+C', onSelect: () => undefined },
+    { id: 'rename', label: t('重命名'), icon: PencilLine, shortcut: 'F2', onSelect: () => setDialog(true) },
+    { id: 'copy', label: t('复制'), icon: Copy, shortcut: 'Ctrl+C', onSelect: () => undefined },
     { id: 'download', label: t('下载'), icon: Download, disabled: true, onSelect: () => undefined },
     '-',
     { id: 'delete', label: t('删除'), icon: Trash2, danger: true, onSelect: () => setDeleting(true) },

@@ -29,7 +29,7 @@ export function ViewportControls(props: ViewportControlsProps) {
   const zoom = useSurfaceState(engine, (state) => state.zoom);
   const percent = `${Math.round(zoom * 100)}%`;
   const entries: MenuEntry[] = [
-    { id: 'fit', label: '适应全部节点', hint: 'F', onSelect: navigation.handleFitToAll },
+    { id: 'fit', label: '适应全部节点', shortcut: 'F', onSelect: navigation.handleFitToAll },
     '-',
     ...ZOOM_CHOICES.map((choice) => ({
       id: String(choice),

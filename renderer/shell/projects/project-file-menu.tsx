@@ -22,7 +22,7 @@ export function projectFileEntries({ operations, files, onSave }: ProjectFileEnt
       id: 'save',
       label: '保存当前工程',
       icon: Save,
-      hint: 'Ctrl+S',
+      shortcut: 'Ctrl+S',
       actionId: 'shell.file.save',
       onSelect: onSave,
     },

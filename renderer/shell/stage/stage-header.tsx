@@ -48,13 +48,13 @@ export function StageHeader(props: StageHeaderProps) {
           {
             id: 'window',
             label: '新建窗口',
-            hint: 'Ctrl+Shift+N',
+            shortcut: 'Ctrl+Shift+N',
             onSelect: () => void operations.handleNewWindow(),
           },
         ]
       : []),
     '-',
-    { id: 'settings', label: '设置', icon: Settings, hint: 'Ctrl+,', onSelect: onOpenSettings },
+    { id: 'settings', label: '设置', icon: Settings, shortcut: 'Ctrl+,', onSelect: onOpenSettings },
   ];
   return (
     <header className="stage-header">

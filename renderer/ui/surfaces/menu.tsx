@@ -1,11 +1,11 @@
-import { Check, type LucideIcon } from 'lucide-react';
+import type { LucideIcon } from 'lucide-react';
 import { type KeyboardEvent, useRef, useState } from 'react';
 import { createPortal } from 'react-dom';
 import { useTranslate } from '../../i18n/language.tsx';
 import { Button, type ButtonLook } from '../controls/button.tsx';
-import { Icon } from '../controls/icon.tsx';
 import { IconButton } from '../controls/icon-button.tsx';
 import { focusableElements, focusQuietly, useInitialFocus, useRestoreFocus, useSurface } from './focus.ts';
+import { MenuRow, type MenuRowProps } from './menu-row.tsx';
 import type { PopoverSide } from './popover-placement.ts';
 import { rovingTarget } from './roving.ts';
 import './menu.css';
@@ -14,21 +14,7 @@ import { surfaceRoot } from './surface-root.ts';
 import type { Anchor, PopoverAlign } from './use-popover-placement.ts';
 import { type PopupOptions, usePopup } from './use-popup.ts';
 
-export type MenuItem = {
-  id: string;
-  label: string;
-  icon?: LucideIcon;
-  /** A colour that the row stands for, in place of an icon. */
-  swatch?: string;
-  /** Shown at the end of the row: a shortcut, a count. */
-  hint?: string;
-  disabled?: boolean;
-  danger?: boolean;
-  /** Given: the row is one of several choices, and marked when true. */
-  checked?: boolean;
-  actionId?: string;
-  onSelect: () => void;
-};
+export type MenuItem = Omit<MenuRowProps, 'onClick'> & { id: string; onSelect: () => void };
 /** `'-'` draws a line between groups. */
 export type MenuEntry = MenuItem | '-';
 
@@ -93,9 +79,9 @@ export function Menu({
           <hr key={`line-${index}`} className="ui-menu-line" />
         ) : (
           <MenuRow
+            {...entry}
             key={entry.id}
-            item={entry}
-            onChoose={() => {
+            onClick={() => {
               // First the focus: what the action opens must give it back to the control, not to this row.
               giveFocusBack();
               onClose();
@@ -106,32 +92,6 @@ export function Menu({
       )}
     </div>,
     surfaceRoot(anchor.current),
-  );
-}
-
-function MenuRow({ item, onChoose }: { item: MenuItem; onChoose: () => void }) {
-  const t = useTranslate();
-  const isChoice = item.checked !== undefined;
-  return (
-    // biome-ignore lint/a11y/useAriaPropsSupportedByRole: absent unless the row is a choice
-    <button
-      type="button"
-      className="ui-menu-item"
-      role={isChoice ? 'menuitemradio' : 'menuitem'}
-      aria-checked={item.checked}
-      disabled={item.disabled}
-      data-initial-focus={item.checked ? '' : undefined}
-      data-danger={item.danger || undefined}
-      data-action-ui-id={item.actionId}
-      onPointerMove={(event) => focusQuietly(event.currentTarget)}
-      onClick={onChoose}
-    >
-      {item.icon && <Icon icon={item.icon} size="menu" />}
-      {item.swatch && <span className="ui-menu-swatch" style={{ background: item.swatch }} />}
-      <span className="ui-menu-label">{t(item.label)}</span>
-      {item.hint && <span className="ui-menu-hint">{item.hint}</span>}
-      {isChoice && <span className="ui-menu-check">{item.checked && <Icon icon={Check} size="menu" />}</span>}
-    </button>
   );
 }
 

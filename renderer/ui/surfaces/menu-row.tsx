@@ -1,0 +1,58 @@
+import { Check, type LucideIcon } from 'lucide-react';
+import { useTranslate } from '../../i18n/language.tsx';
+import { Icon } from '../controls/icon.tsx';
+import { focusQuietly } from './focus.ts';
+import './menu.css';
+
+export interface MenuRowProps {
+  label: string;
+  icon?: LucideIcon;
+  /** A colour that the row stands for, in place of an icon. */
+  swatch?: string;
+  /** The keys that do the same. */
+  shortcut?: string;
+  disabled?: boolean;
+  danger?: boolean;
+  /** Given: the row is one of several choices, and marked when true. */
+  checked?: boolean;
+  testId?: string;
+  actionId?: string;
+  onClick: () => void;
+}
+
+export function MenuRow({
+  label,
+  icon,
+  swatch,
+  shortcut,
+  disabled,
+  danger,
+  checked,
+  testId,
+  actionId,
+  onClick,
+}: MenuRowProps) {
+  const t = useTranslate();
+  const isChoice = checked !== undefined;
+  return (
+    // biome-ignore lint/a11y/useAriaPropsSupportedByRole: absent unless the row is a choice
+    <button
+      type="button"
+      className={danger ? 'ui-menu-item source-menu-row danger' : 'ui-menu-item source-menu-row'}
+      role={isChoice ? 'menuitemradio' : 'menuitem'}
+      aria-checked={checked}
+      disabled={disabled}
+      data-initial-focus={checked ? '' : undefined}
+      data-testid={testId}
+      data-action-ui-id={actionId}
+      onPointerMove={(event) => focusQuietly(event.currentTarget)}
+      onClick={onClick}
+    >
+      {icon && <Icon icon={icon} size="menu" />}
+      {swatch && <span className="ui-menu-swatch" style={{ background: swatch }} />}
+      <span className="ui-menu-label">{t(label)}</span>
+      {shortcut && <kbd className="ui-menu-shortcut">{shortcut}</kbd>}
+      {isChoice && <span className="ui-menu-check">{checked && <Icon icon={Check} size="menu" />}</span>}
+    </button>
+  );
+}
