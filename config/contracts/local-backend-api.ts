@@ -2,6 +2,7 @@
 // client in a plain browser. Its operations take one record and answer a promise; which of them are there depends on
 // the backend.
 import type { BrowserImportQueued, BrowserImportRequest } from './browser-import.ts';
+import type { ModelCatalogView } from './models/catalog-view.ts';
 import type { OPERATIONS, SERVER_OPERATIONS } from './operations/index.ts';
 import type { Operation } from './operations/operation.ts';
 import type { HostAppearance } from './operations/settings.ts';
@@ -44,10 +45,8 @@ export interface OwnMembers {
   enqueueBrowserImport(request: { url: string }): Promise<BrowserImportQueued>;
   onModelProductConfigurationChanged(listener: (notice: unknown) => void): Unsubscribe;
 
-  modelCatalog(
-    category?: string,
-    selection?: Fields,
-  ): Promise<{ models: unknown[]; [part: string]: unknown }>;
+  /** A phone gets less of each model. */
+  modelCatalog(category?: string, selection?: Fields): Promise<ModelCatalogView>;
   approveAgentWorkspaceCommand(pathname: string, body: unknown): Promise<unknown>;
   revealPath(path: string): Promise<{ ok: boolean; error?: string }>;
   checkMediaReadability(inputs: unknown, projectId?: string): Promise<unknown>;

@@ -1,6 +1,6 @@
 import type { LocalBackend } from '../../config/contracts/local-backend-api.ts';
 import { getLocalBackend } from '../backend/local-backend.ts';
-import { MODEL_CATALOG_CHANGED_EVENT } from './model-catalog.ts';
+import { MODEL_CATALOG_CHANGED_EVENT } from './model-catalog-event.ts';
 
 type Requests = Map<boolean, Promise<unknown>>;
 

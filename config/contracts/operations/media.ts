@@ -11,6 +11,7 @@ import type {
   MediaTransformStarted,
   OperationOfProject,
 } from '../media/media-transform.ts';
+import type { NativeImageCatalog } from '../models/native-image-catalog.ts';
 import { nothing, record } from './inputs.ts';
 import { answers, operation, serverOperation } from './operation.ts';
 
@@ -88,6 +89,7 @@ export const MEDIA = {
     channel: 'media:codex-image-catalog',
     route: 'POST /api/media/codex-image/catalog',
     input: nothing,
+    answer: answers<NativeImageCatalog>(),
     service: 'codexImageGenerationService.catalog',
   }),
   codexImageGenerate: operation({

@@ -5,6 +5,8 @@ import type { ModelProductSelection } from '../../../config/contracts/models/pro
 import type {
   InspectedFile,
   ListedLora,
+  ListedProduct,
+  ModelProductRegistryCatalog,
 } from '../../../config/contracts/models/registry/registry-catalog.ts';
 import {
   modelProductBaseTemplate,
@@ -41,6 +43,21 @@ export function modelProductPreparationProblems(
       '权重身份尚未核验',
   ].filter((problem): problem is string => Boolean(problem));
 }
+
+/** A listed product with what its registry says about it. */
+export const nodeModelProduct = (
+  product: ListedProduct,
+  {
+    configurationDigest,
+    status,
+    loras,
+  }: Pick<ModelProductRegistryCatalog, 'configurationDigest' | 'status' | 'loras'>,
+): NodeModelProduct => ({
+  ...product,
+  configurationDigest,
+  configurationStatus: status,
+  loras: compatibleProductLoras(product, loras),
+});
 
 export const compatibleProductLoras = (
   { id: productId, executionProfileId }: Pick<NodeModelProduct, 'id' | 'executionProfileId'>,

@@ -1,12 +1,11 @@
 // Reads a model product as it stands now, and has its weight files looked at.
 import { failure } from '../../../config/contracts/failure.ts';
-import type { ModelCatalogView } from '../../../config/contracts/models/catalog-view.ts';
 import type { ModelProductSelection } from '../../../config/contracts/models/product-selection.ts';
 import type { ModelProductInspection } from '../../../config/contracts/models/registry/registry-catalog.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
 import type { NodeModelProduct } from '../../model-routes/generation-model-option.ts';
-import { MODEL_CATALOG_CHANGED_EVENT } from '../../settings/model-catalog.ts';
-import { compatibleProductLoras, modelProductWeightFiles } from './product-readiness.ts';
+import { MODEL_CATALOG_CHANGED_EVENT } from '../../settings/model-catalog-event.ts';
+import { modelProductWeightFiles, nodeModelProduct } from './product-readiness.ts';
 
 type Inspecting = Map<string, Promise<ModelProductInspection>>;
 
@@ -17,7 +16,7 @@ export async function readNodeModelProduct(
   productId: string,
   { forPreparation = false } = {},
 ): Promise<NodeModelProduct> {
-  const catalog = (await backend.modelCatalog?.(undefined, { productId })) as ModelCatalogView | undefined;
+  const catalog = await backend.modelCatalog?.(undefined, { productId });
   const registry = catalog?.productRegistry;
   if (registry && registry.status !== 'valid') {
     const text = '模型配置文件无效，请修复后再生成；原文件和节点参数已保留。';
@@ -27,12 +26,7 @@ export async function readNodeModelProduct(
   if (!registry || !product || (product.status !== 'indexed' && !forPreparation)) {
     throw failure('MODEL_PRODUCT_PREPARATION_REQUIRED', { text: '这个模型尚未准备好。' });
   }
-  return {
-    ...product,
-    configurationDigest: registry.configurationDigest,
-    configurationStatus: registry.status,
-    loras: compatibleProductLoras(product, registry.loras),
-  };
+  return nodeModelProduct(product, registry);
 }
 
 /** Answers nothing when there is nothing to look at. The same look asked for twice is taken once. */

@@ -1,4 +1,5 @@
 // Pictures from the GPT image models: which sizes each takes, and how references go along.
+import { GPT_IMAGE_MODELS } from '../../../../config/contracts/cloud-media/provider-names.ts';
 import type {
   CloudMediaInput,
   CloudReference,
@@ -6,7 +7,8 @@ import type {
 import { textOf } from '../../../../config/contracts/json-values.ts';
 import { bearer, type MediaProviderRequestPlan, type ProviderUploadFile, required } from '../request-plan.ts';
 
-const MODEL = /^gpt-image-(?:1|1\.5|1-mini|2|2\.5-sunburst|2\.5-flare)(?:-\d{4}-\d{2}-\d{2})?$/;
+const MODELS: readonly string[] = GPT_IMAGE_MODELS;
+const DATE = /-\d{4}-\d{2}-\d{2}$/;
 const QUALITIES = ['low', 'medium', 'high', 'auto'];
 const LEGACY_SIZES = ['auto', '1024x1024', '1024x1536', '1536x1024'];
 const EXTENSIONS: Readonly<Record<string, string>> = {
@@ -19,7 +21,7 @@ const MAX_REFERENCE_BYTES = 8 * 1024 * 1024;
 const MAX_TOTAL_BYTES = 32 * 1024 * 1024;
 
 export function isGptImageModel(model: unknown): boolean {
-  return MODEL.test(textOf(model));
+  return MODELS.includes(textOf(model).replace(DATE, ''));
 }
 
 export interface GptImageRequest {

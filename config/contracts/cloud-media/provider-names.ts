@@ -1,0 +1,42 @@
+// What cloud providers are called, and the models of those that the table of protocols doesn't describe.
+import type { CloudMediaKind } from './provider-protocol.ts';
+
+const NAMES: Readonly<Record<string, string>> = {
+  bfl: 'Black Forest Labs',
+  dashscope: 'Alibaba Cloud',
+  elevenlabs: 'ElevenLabs',
+  fal: 'fal',
+  'google-gemini': 'Google Gemini',
+  kling: 'Kling',
+  liblib: 'LiblibAI',
+  luma: 'Luma',
+  meshy: 'Meshy',
+  'openai-audio': 'OpenAI',
+  'openai-image': 'OpenAI',
+  pixverse: 'PixVerse',
+  rodin: 'Rodin',
+  runninghub: 'RunningHub',
+  runway: 'Runway',
+  vidu: 'Vidu',
+  'volcengine-ark': 'Volcengine Ark',
+  xai: 'xAI',
+};
+
+/** Newest first; each may be followed by a date. */
+export const GPT_IMAGE_MODELS = [
+  'gpt-image-2.5-sunburst',
+  'gpt-image-2.5-flare',
+  'gpt-image-2',
+  'gpt-image-1.5',
+  'gpt-image-1',
+  'gpt-image-1-mini',
+] as const;
+
+export const OTHER_PROVIDER_MODELS: readonly {
+  readonly id: string;
+  readonly kind: CloudMediaKind;
+  readonly models: readonly string[];
+}[] = [{ id: 'openai-image', kind: 'image', models: GPT_IMAGE_MODELS }];
+
+export const mediaProviderName = (providerId: string): string =>
+  Object.hasOwn(NAMES, providerId) ? NAMES[providerId]! : providerId;

@@ -1,0 +1,66 @@
+// Where the picture of what can generate media comes from. Every source answers in its own time.
+import type { WorkflowCatalogEntry } from '../../config/contracts/agents/workflow-catalog.ts';
+import type { LocalBackend } from '../../config/contracts/local-backend-api.ts';
+import type { NativeImageCatalog } from '../../config/contracts/models/native-image-catalog.ts';
+import type { ModelProductRegistryCatalog } from '../../config/contracts/models/registry/registry-catalog.ts';
+import type { ModelProductRegistrySnapshot } from '../../config/contracts/models/registry/registry-snapshot.ts';
+import type { LocalModelRecord } from './local-model-scanner.ts';
+
+export interface ModelCatalogState {
+  readonly models: readonly LocalModelRecord[];
+  readonly productRegistry?: ModelProductRegistryCatalog;
+  readonly modelConfiguration?: ModelProductRegistrySnapshot;
+  readonly localStatus: 'loading' | 'ready' | 'unavailable';
+  /** The cloud providers that have a key. */
+  readonly configuredProviderIds: readonly string[];
+  readonly workflows: readonly WorkflowCatalogEntry[];
+  readonly nativeImageCatalog?: NativeImageCatalog;
+  /** Another one after every change. */
+  readonly version: number;
+  /** Every source has answered once. */
+  readonly sourcesReady: boolean;
+}
+
+export type ModelCatalogSources = Pick<
+  LocalBackend,
+  | 'modelCatalog'
+  | 'modelProductConfiguration'
+  | 'mediaProviderSettings'
+  | 'workflowCatalog'
+  | 'codexImageCatalog'
+>;
+
+/** Tells each answer as it arrives, a failed one as an empty one, until it is cancelled. */
+export function subscribeGenerationModelCatalogs(
+  sources: ModelCatalogSources,
+  report: (part: Partial<ModelCatalogState>) => void,
+): () => void {
+  let isCancelled = false;
+
+  async function ask<Answer>(
+    method: (() => Promise<Answer>) | undefined,
+    partOf: (answer: Answer | undefined) => Partial<ModelCatalogState>,
+  ): Promise<void> {
+    if (!method) return;
+    const answer = await Promise.resolve()
+      .then(method)
+      .catch(() => undefined);
+    if (!isCancelled) report(partOf(answer));
+  }
+
+  const { modelCatalog } = sources;
+  void ask(modelCatalog && (() => modelCatalog()), (catalog) => ({
+    models: catalog?.models ?? [],
+    productRegistry: catalog?.productRegistry,
+    localStatus: catalog ? 'ready' : 'unavailable',
+  }));
+  void ask(sources.modelProductConfiguration, (modelConfiguration) => ({ modelConfiguration }));
+  void ask(sources.mediaProviderSettings, (settings) => ({
+    configuredProviderIds: settings?.configuredProviderIds ?? [],
+  }));
+  void ask(sources.workflowCatalog, (catalog) => ({ workflows: catalog?.workflows ?? [] }));
+  void ask(sources.codexImageCatalog, (nativeImageCatalog) => ({ nativeImageCatalog }));
+  return () => {
+    isCancelled = true;
+  };
+}

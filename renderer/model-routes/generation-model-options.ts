@@ -1,0 +1,185 @@
+// The choices in the menus of models. What can run now comes first.
+import type { WorkflowCatalogEntry } from '../../config/contracts/agents/workflow-catalog.ts';
+import {
+  mediaProviderName,
+  OTHER_PROVIDER_MODELS,
+} from '../../config/contracts/cloud-media/provider-names.ts';
+import {
+  type CloudMediaKind,
+  type MediaProviderDeclaration,
+  mediaProviderProtocols,
+} from '../../config/contracts/cloud-media/provider-protocol.ts';
+import type { NativeImageCatalog } from '../../config/contracts/models/native-image-catalog.ts';
+import type { ModelProductRegistryCatalog } from '../../config/contracts/models/registry/registry-catalog.ts';
+import mediaKinds from '../../config/media-kinds.json' with { type: 'json' };
+import { nodeModelProduct } from '../media-actions/products/product-readiness.ts';
+import type { ModelCatalogState } from './catalog-sources.ts';
+import type { GenerationModelOption } from './generation-model-option.ts';
+import type { LocalModelRecord } from './local-model-scanner.ts';
+import { workflowMediaKind } from './workflow-media-kind.ts';
+
+interface Choice {
+  option: GenerationModelOption;
+  /** As far as the catalogues tell. */
+  canRun: boolean;
+}
+
+const WEIGHT_EXTENSION = /\.(?:safetensors|ckpt|gguf|pth|pt|onnx|bin)$/i;
+/** The service of the program's own settings, where one enters a model by hand. */
+const OWN_CLOUD = 'orvex-api';
+const AUDIO_MODES = { speech: 'native', music: 'music', 'sound-effect': 'audio' } as const;
+
+export function buildGenerationModelOptions(
+  models: readonly LocalModelRecord[],
+  cloudModel: string,
+  configuredProviderIds: readonly string[],
+  workflows: readonly WorkflowCatalogEntry[],
+  nativeImageCatalog?: NativeImageCatalog,
+  productRegistry?: ModelProductRegistryCatalog,
+): GenerationModelOption[] {
+  const choices = [
+    ...productChoices(productRegistry),
+    ...models.flatMap(adapterChoice),
+    ...workflows.flatMap(workflowChoice),
+    ...nativeImageChoices(nativeImageCatalog),
+    ...cloudChoices(configuredProviderIds),
+    ...ownCloudChoice(cloudModel, configuredProviderIds),
+  ];
+  return [...choices.filter(({ canRun }) => canRun), ...choices.filter(({ canRun }) => !canRun)].map(
+    ({ option }) => option,
+  );
+}
+
+/** Those of a whole catalogue. However many cards ask, they are put together once. */
+export function catalogModelOptions(
+  catalog: ModelCatalogState,
+  cloudModel = '',
+): readonly GenerationModelOption[] {
+  const known = built.get(catalog);
+  if (known?.cloudModel === cloudModel) return known.options;
+  const { models, configuredProviderIds, workflows, nativeImageCatalog, productRegistry } = catalog;
+  const options = buildGenerationModelOptions(
+    ...([models, cloudModel, configuredProviderIds, workflows, nativeImageCatalog, productRegistry] as const),
+  );
+  built.set(catalog, { cloudModel, options });
+  return options;
+}
+
+const built = new WeakMap<
+  ModelCatalogState,
+  { cloudModel: string; options: readonly GenerationModelOption[] }
+>();
+
+const isMediaKind = (kind: unknown): kind is CloudMediaKind => mediaKinds.media.some((each) => each === kind);
+
+function productChoices(registry: ModelProductRegistryCatalog | undefined): Choice[] {
+  return (registry?.products ?? []).flatMap((product) => {
+    const { id, label, nodeKind, status, executionProfile, compatibilityModelIds } = product;
+    if (status === 'disabled' || !isMediaKind(nodeKind)) return [];
+    const canRun = registry!.status === 'valid' && status === 'indexed';
+    const option: GenerationModelOption = {
+      id,
+      label,
+      detail: canRun ? '本机模型' : '本机模型，文件尚未齐全',
+      category: nodeKind,
+      providerId: executionProfile.backend,
+      origin: 'local',
+      runtimeVerified: false,
+      product: nodeModelProduct(product, registry!),
+      compatibilityModelIds,
+    };
+    return [{ option, canRun }];
+  });
+}
+
+/** A model file counts once an adapter can run it by itself. */
+function adapterChoice({ id, name = id, diffusersPackage, compatibility }: LocalModelRecord): Choice[] {
+  const { kind, status, adapterId, adapterLabel, runtimeEngine, packageDependency } = compatibility ?? {};
+  const runsAlone =
+    status === 'runtime-configured' && adapterId && runtimeEngine !== 'comfyui-library' && !packageDependency;
+  if (!runsAlone || !isMediaKind(kind)) return [];
+  const folder = diffusersPackage?.root.split(/[\\/]/).findLast(Boolean);
+  const { referenceAudio, voiceDesign } = compatibility?.voiceCatalog ?? {};
+  const option: GenerationModelOption = {
+    id,
+    label: folder ?? name.replace(WEIGHT_EXTENSION, ''),
+    detail: adapterLabel ?? '本机模型',
+    category: kind,
+    providerId: 'local-adapter',
+    origin: 'local',
+    runtimeVerified: false,
+    ...(referenceAudio !== undefined && { referenceAudio }),
+    ...(voiceDesign && { voiceDesign }),
+    ...(compatibility?.capabilities && { capabilities: { ...compatibility.capabilities } }),
+  };
+  return [{ option, canRun: true }];
+}
+
+function workflowChoice({ id, title, source, executable, nodeTypes }: WorkflowCatalogEntry): Choice[] {
+  const category = executable && workflowMediaKind(nodeTypes);
+  if (!category) return [];
+  const option: GenerationModelOption = {
+    id: `workflow:${id}`,
+    label: title,
+    detail: source === 'user' ? '自己的 ComfyUI 工作流' : '随附的 ComfyUI 工作流',
+    category,
+    providerId: 'comfyui',
+    origin: 'local',
+    runtimeVerified: false,
+    workflowId: id,
+  };
+  return [{ option, canRun: true }];
+}
+
+function nativeImageChoices(catalog: NativeImageCatalog | undefined): Choice[] {
+  if (!catalog?.nativeImageGeneration) return [];
+  return catalog.models
+    .filter(({ available }) => available)
+    .map(({ id, label = 'Codex 图片工具', compatibilityModelIds }) => ({
+      option: {
+        id,
+        label,
+        detail: 'Codex CLI',
+        category: 'image',
+        providerId: 'codex-cli-image',
+        origin: 'local',
+        runtimeVerified: false,
+        compatibilityModelIds,
+      },
+      canRun: true,
+    }));
+}
+
+function cloudChoices(configuredProviderIds: readonly string[]): Choice[] {
+  const declared: readonly (Pick<MediaProviderDeclaration, 'id' | 'kind'> & {
+    readonly models: readonly string[];
+    readonly audioTask?: MediaProviderDeclaration['audioTask'];
+  })[] = [...mediaProviderProtocols, ...OTHER_PROVIDER_MODELS];
+  return declared
+    .filter(({ id }) => configuredProviderIds.includes(id))
+    .flatMap(({ id: providerId, kind, models, audioTask }) =>
+      models.map((model) => ({
+        option: {
+          ...cloudOption(providerId, model, kind),
+          ...(audioTask && { audioGenerationModes: [AUDIO_MODES[audioTask]] }),
+        },
+        canRun: true,
+      })),
+    );
+}
+
+function ownCloudChoice(model: string, configuredProviderIds: readonly string[]): Choice[] {
+  if (!model) return [];
+  const canRun = configuredProviderIds.includes(OWN_CLOUD);
+  return [{ option: cloudOption(OWN_CLOUD, model, 'video'), canRun }];
+}
+
+const cloudOption = (providerId: string, model: string, category: CloudMediaKind): GenerationModelOption => ({
+  id: model,
+  label: model,
+  detail: mediaProviderName(providerId),
+  category,
+  providerId,
+  origin: 'configured',
+  runtimeVerified: false,
+});

@@ -1,0 +1,95 @@
+// Has ready what a generation will ask for: the voices of speech models, and what picture and film models can be told.
+import type { CanvasNode, CanvasSettings } from '../../config/contracts/canvas-document.ts';
+import type { CloudMediaKind } from '../../config/contracts/cloud-media/provider-protocol.ts';
+import { textOf } from '../../config/contracts/json-values.ts';
+import type { LocalBackend } from '../../config/contracts/local-backend-api.ts';
+import type { ModelCatalogState } from './catalog-sources.ts';
+import type { GenerationModelOption } from './generation-model-option.ts';
+import { catalogModelOptions } from './generation-model-options.ts';
+import type { LocalModelRecord } from './local-model-scanner.ts';
+import { mediaKindOfNode, resolveNodeMediaRoute } from './media-routes.ts';
+
+export type CapabilityModel = Pick<GenerationModelOption, 'id' | 'providerId' | 'workflowId'>;
+
+/** Each answer stays with whoever loaded it, so that the generation finds it there. */
+export interface ModelPreparation {
+  loadCapabilities?(
+    backend: LocalBackend,
+    kind: CloudMediaKind,
+    model: CapabilityModel,
+    models: readonly LocalModelRecord[],
+  ): Promise<unknown>;
+  /** Never fails: voices that can't be read are kept as such. */
+  loadVoices?(backend: LocalBackend, modelId: string, voicePath?: string): Promise<unknown>;
+  warmVoiceLibrary?(): Promise<unknown> | undefined;
+  /** What was loaded before the models changed. */
+  forget?(backend: LocalBackend): void;
+}
+
+const VOICE_CONVERSION = 'local:rvc';
+
+export async function prepareOfferedModels(
+  backend: LocalBackend,
+  state: ModelCatalogState,
+  preparation: ModelPreparation,
+): Promise<void> {
+  if (state.localStatus !== 'ready') return;
+  const loads = catalogModelOptions(state)
+    .filter(({ product }) => !product)
+    .map((option) => {
+      const { id, category, origin, voiceCatalog, audioGenerationModes } = option;
+      if (category !== 'audio') {
+        return hasOwnCapabilities(option)
+          ? preparation.loadCapabilities?.(backend, category, option, state.models)
+          : undefined;
+      }
+      const hasVoices = origin === 'local' || audioGenerationModes !== undefined;
+      return backend.audioVoiceCatalog && voiceCatalog?.status !== 'ready' && hasVoices
+        ? preparation.loadVoices?.(backend, id)
+        : undefined;
+    });
+  if (backend.audioVoiceCatalog) loads.push(preparation.loadVoices?.(backend, VOICE_CONVERSION));
+  await Promise.allSettled([...loads, preparation.warmVoiceLibrary?.()]);
+}
+
+/** Only for models of this machine: a cloud model says what it takes, and a product brings it along. */
+export async function prepareCanvasModelCatalogs(
+  backend: LocalBackend,
+  state: ModelCatalogState,
+  nodes: readonly CanvasNode[],
+  settings: CanvasSettings,
+  preparation: ModelPreparation,
+): Promise<void> {
+  const options = catalogModelOptions(state);
+  await Promise.allSettled(
+    nodes.map((node) => {
+      const kind = mediaKindOfNode(node);
+      const route = kind && resolveNodeMediaRoute(node, settings, kind);
+      if (!route || route.productId || route.source !== 'local') return undefined;
+      const { modelId, providerId } = route;
+      const option = options.find(
+        (each) => each.id === modelId && each.category === kind && each.providerId === providerId,
+      );
+      if (option?.product) return undefined;
+      if (kind !== 'audio') {
+        const model = { id: modelId, providerId, workflowId: route.workflowId ?? option?.workflowId };
+        return hasOwnCapabilities(model)
+          ? preparation.loadCapabilities?.(backend, kind, model, state.models)
+          : undefined;
+      }
+      const voicePath = selectedVoiceFile(node, modelId);
+      return backend.audioVoiceCatalog && (voicePath || option?.voiceCatalog?.status !== 'ready')
+        ? preparation.loadVoices?.(backend, modelId, voicePath)
+        : undefined;
+    }),
+  );
+}
+
+const hasOwnCapabilities = ({ providerId, workflowId }: CapabilityModel): boolean =>
+  providerId === 'local-adapter' || (providerId === 'comfyui' && Boolean(workflowId));
+
+function selectedVoiceFile({ data }: CanvasNode, modelId: string): string | undefined {
+  const path = textOf(data.speakerVoicePath);
+  const isVoice = /\.pth$/i.test(path) || (modelId === 'local:cosyvoice' && /\.pt$/i.test(path));
+  return isVoice ? path : undefined;
+}

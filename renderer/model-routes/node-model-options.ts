@@ -1,0 +1,183 @@
+// The menu of models of one node: what it offers, which one is current, and what changes when another one is chosen.
+import type { CanvasSettings } from '../../config/contracts/canvas-document.ts';
+import {
+  type CloudMediaKind,
+  mediaProviderProtocol,
+} from '../../config/contracts/cloud-media/provider-protocol.ts';
+import { cloudWorkflowCapabilities } from '../../config/contracts/cloud-workflow/request.ts';
+import { canReturnToModelPreparationEditing } from '../../config/contracts/comfy/model-node-failure.ts';
+import { objectOf } from '../../config/contracts/json-values.ts';
+import { completeMediaRoute, type MediaRoute } from '../../config/contracts/models/media-routes.ts';
+import type { ProductMode } from '../../config/contracts/models/model-product.ts';
+import type { ModelProductSelection } from '../../config/contracts/models/product-selection.ts';
+import type { ConnectedMediaReference } from '../media/connected-media-inputs.ts';
+import { modelSwitchParameterPatch } from '../media-actions/products/model-switch.ts';
+import {
+  initialProductSelection,
+  nodeProductSelection,
+  productMode,
+  selectModelProductMode,
+} from '../media-actions/products/product-selection.ts';
+import type { GenerationModelOption, NodeModelProduct } from './generation-model-option.ts';
+import {
+  mediaRouteFromOption,
+  modelOptionMatchesRoute,
+  type RoutedNode,
+  resolveNodeMediaRoute,
+} from './media-routes.ts';
+
+export interface ModelOptionSummary {
+  /** Empty when there is none. */
+  mediaModelId: string;
+  mediaModelLabel: string;
+  mediaModelOptions: readonly GenerationModelOption[];
+  /** Nothing when the model can't be chosen, or is the node's already. */
+  select(modelId: string, references: readonly ConnectedMediaReference[]): ModelChoice | undefined;
+}
+
+export interface ModelChoice {
+  selected: GenerationModelOption;
+  /** Of the node's data. */
+  patch: Record<string, unknown>;
+}
+
+const OF_THE_PROJECT: Readonly<Record<CloudMediaKind, string>> = {
+  image: '当前项目图像模型',
+  audio: '当前项目音频模型',
+  '3d': '当前项目3D模型',
+  video: '当前项目视频模型',
+};
+
+export function summarizeNodeModelOptions(
+  node: RoutedNode,
+  category: CloudMediaKind,
+  settings: CanvasSettings,
+  models: readonly GenerationModelOption[],
+): ModelOptionSummary {
+  const route = resolveNodeMediaRoute(node, settings, category);
+  const routeOfCanvas = completeMediaRoute(objectOf(settings.mediaRoutes)[category]);
+  const options = [routeOfCanvas, route].reduce(
+    withImportedWorkflow,
+    models.filter((option) => option.category === category),
+  );
+  const matching = options.find((option) => modelOptionMatchesRoute(option, route, options));
+  const isPendingMusic =
+    category === 'audio' &&
+    !matching &&
+    route?.source === 'cloud' &&
+    mediaProviderProtocol(route.providerId, route.modelId, 'audio')?.audioTask === 'music';
+  const offered = options.map((option) =>
+    route?.workflowId && option.id === route.modelId ? { ...option, workflowId: route.workflowId } : option,
+  );
+  if (route && !matching && !isPendingMusic) offered.unshift(missingModel(route, category));
+
+  const current = matching ?? offered.find(({ id }) => id === route?.modelId);
+  const nothingChosen = options.length > 0 ? '选择模型' : '请添加模型';
+  return {
+    mediaModelId: current?.id ?? route?.modelId ?? '',
+    mediaModelLabel: isPendingMusic
+      ? `${route.modelId}（待配置）`
+      : (current?.label ?? route?.modelId ?? nothingChosen),
+    mediaModelOptions: offered,
+    select(modelId, references) {
+      const selected = options.find(({ id }) => id === modelId);
+      const isUsed = selected?.id === route?.modelId && selected?.providerId === route?.providerId;
+      if (!selected || isUsed) return undefined;
+      return { selected, patch: patchFor(node, matching?.product, selected, references) };
+    },
+  };
+}
+
+/** A cloud workflow is known only to the route that it was imported for. */
+function withImportedWorkflow(
+  options: readonly GenerationModelOption[],
+  route: MediaRoute | undefined,
+): readonly GenerationModelOption[] {
+  if (route?.source !== 'cloud' || !route.workflowApi || !route.workflowId) return options;
+  const { providerId, modelId, workflowId, workflowApi } = route;
+  const capabilities = cloudWorkflowCapabilities(workflowApi);
+  const fields = { workflowId, workflowApi, ...(capabilities && { capabilities: { ...capabilities } }) };
+  const isMeant = (option: GenerationModelOption) =>
+    option.id === modelId && option.providerId === providerId;
+  if (options.some(isMeant)) {
+    return options.map((option) => (isMeant(option) ? { ...option, ...fields } : option));
+  }
+  const imported: GenerationModelOption = {
+    id: modelId,
+    label: `${providerId} · ${workflowId}`,
+    detail: '已导入的工作流 API 配置',
+    category: workflowApi.kind,
+    providerId,
+    origin: 'configured',
+    runtimeVerified: false,
+    ...fields,
+  };
+  return [...options, imported];
+}
+
+/** The node keeps a model that this machine doesn't know. */
+const missingModel = (
+  { modelId, providerId, source, workflowApi, workflowId }: MediaRoute,
+  category: CloudMediaKind,
+): GenerationModelOption => ({
+  id: modelId,
+  label: modelId,
+  detail: OF_THE_PROJECT[category],
+  category,
+  providerId,
+  origin: source === 'local' ? 'local' : 'configured',
+  runtimeVerified: false,
+  ...(workflowApi && { workflowApi }),
+  ...(workflowId && { workflowId }),
+});
+
+function patchFor(
+  { data }: RoutedNode,
+  previous: NodeModelProduct | undefined,
+  selected: GenerationModelOption,
+  references: readonly ConnectedMediaReference[],
+): Record<string, unknown> {
+  const { id: modelId, providerId, category: kind, workflowApi, product } = selected;
+  const wanted = kind === 'image' ? impliedImageOperation(data, references) : undefined;
+  const selection = product && selectionFor(product, wanted, data, references);
+  const operation = (selection && productMode(product, selection)?.operation) ?? wanted;
+  const route = { providerId, modelId, kind, referenceCount: references.length, workflowApi };
+  return {
+    ...(canReturnToModelPreparationEditing(data) && {
+      status: 'idle',
+      progress: 0,
+      errorMessage: undefined,
+      generationFailure: undefined,
+    }),
+    ...modelSwitchParameterPatch(previous, product, selection, route, data),
+    ...(kind === 'image' && { operation }),
+    mediaRoute: mediaRouteFromOption(selected),
+  };
+}
+
+/** A connected picture is there to be changed, and so is the one that a chosen tool works on. */
+function impliedImageOperation(
+  data: RoutedNode['data'],
+  references: readonly ConnectedMediaReference[],
+): 'edit' | 'generate' {
+  const hasTool = Boolean(data.mediaActionId) && data.operation === 'edit';
+  return hasTool || references.some(({ kind }) => kind === 'image') ? 'edit' : 'generate';
+}
+
+function selectionFor(
+  product: NodeModelProduct,
+  operation: string | undefined,
+  data: RoutedNode['data'],
+  references: readonly ConnectedMediaReference[],
+): ModelProductSelection {
+  if (!operation) {
+    return nodeProductSelection(product, undefined, { ...data, connectedInputAssets: references });
+  }
+  const initial = initialProductSelection(product, operation);
+  const modes = product.capabilityProfile.modes.filter(({ mediaActionId }) => !mediaActionId);
+  const fits = (mode: ProductMode | undefined) => mode?.operation === operation;
+  if (fits(productMode(product, initial))) return initial;
+  const takesPictures = ({ inputs }: ProductMode) => inputs.some(({ kind }) => kind === 'image');
+  const mode = modes.find(fits) ?? (operation === 'edit' ? modes.find(takesPictures) : undefined);
+  return mode ? selectModelProductMode(product, initial, mode, undefined) : initial;
+}

@@ -1,0 +1,80 @@
+import { useEffect, useRef, useSyncExternalStore } from 'react';
+import type { CanvasNode, CanvasSettings } from '../../config/contracts/canvas-document.ts';
+import type { MediaRouteMap } from '../../config/contracts/models/media-routes.ts';
+import { getLocalBackend } from '../backend/local-backend.ts';
+import { MODEL_CATALOG_CHANGED_EVENT } from '../settings/model-catalog-event.ts';
+import type { ModelCatalogState } from './catalog-sources.ts';
+import { mediaModelRoutesStoreFor } from './media-routes.ts';
+import { modelCatalogStoreFor, PAGE_PREPARATION } from './model-catalog.ts';
+import { type ModelCatalogStore, NO_MODEL_CATALOG } from './model-catalog-store.ts';
+import { prepareCanvasModelCatalogs } from './model-preparation.ts';
+
+const NOT_SUBSCRIBED = () => () => undefined;
+const NO_ROUTES: MediaRouteMap = Object.freeze({});
+
+function useStore<Value>(
+  subscription: 'subscribe' | 'subscribeProducts' | 'observe',
+  read: (state: ModelCatalogState) => Value,
+): Value {
+  const store = currentStore();
+  return useSyncExternalStore(store?.[subscription] ?? NOT_SUBSCRIBED, () =>
+    read(store?.read() ?? NO_MODEL_CATALOG),
+  );
+}
+
+function currentStore(): ModelCatalogStore | undefined {
+  const backend = getLocalBackend();
+  return backend && modelCatalogStoreFor(backend);
+}
+
+/** What can generate media now. With `watch` false it causes no loading. */
+export const useGenerationModelCatalog = (watch = true): ModelCatalogState =>
+  useStore(watch ? 'subscribe' : 'observe', (state) => state);
+
+export const useModelProductRegistry = (): ModelCatalogState['productRegistry'] =>
+  useStore('subscribeProducts', ({ productRegistry }) => productRegistry);
+
+/** Looks for the image tool of the command-line agent, which takes a moment: only where pictures are made. */
+export function useNativeImageCatalog(enabled: boolean): void {
+  const store = currentStore();
+  useEffect(() => {
+    if (!enabled || !store) return undefined;
+    store.readNativeImageCatalog();
+    window.addEventListener(MODEL_CATALOG_CHANGED_EVENT, store.readNativeImageCatalog);
+    return () => window.removeEventListener(MODEL_CATALOG_CHANGED_EVENT, store.readNativeImageCatalog);
+  }, [enabled, store]);
+}
+
+/** The models used last, by kind of media. */
+export function useLastUsedMediaRoutes(): MediaRouteMap {
+  const backend = getLocalBackend();
+  const store = backend && mediaModelRoutesStoreFor(backend);
+  return useSyncExternalStore(store?.subscribe ?? NOT_SUBSCRIBED, () => store?.read()?.lastUsed ?? NO_ROUTES);
+}
+
+interface PreparedCanvas {
+  readonly nodes: readonly CanvasNode[];
+  readonly settings: CanvasSettings;
+  readonly canonicalCanvasId?: string;
+}
+
+/** Has the models of the open canvas ready before the first generation asks for them. */
+export function useCanvasModelPreparation(key: unknown, canvas: PreparedCanvas, enabled: boolean): void {
+  const backend = getLocalBackend();
+  const store = currentStore();
+  const isReady = useStore('subscribe', ({ sourcesReady }) => sourcesReady);
+  const latest = useRef(canvas);
+  latest.current = canvas;
+  const { canonicalCanvasId } = canvas;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another canvas, or another key, prepares anew
+  useEffect(() => {
+    if (!backend || !store || !isReady || !enabled) return undefined;
+    const timer = setTimeout(() => {
+      const { nodes, settings } = latest.current;
+      if (nodes.length > 0) {
+        void prepareCanvasModelCatalogs(backend, store.read(), nodes, settings, PAGE_PREPARATION);
+      }
+    });
+    return () => clearTimeout(timer);
+  }, [backend, store, isReady, enabled, key, canonicalCanvasId]);
+}
