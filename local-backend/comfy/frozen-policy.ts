@@ -4,6 +4,8 @@
  */
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import type { IntegerConstraint } from '../../config/contracts/comfy/comfy-dimension-constraints.ts';
+import type { FrozenComfyManifest, InputSlot } from '../../config/contracts/comfy/frozen-manifest.ts';
 import {
   clone,
   isObject,
@@ -14,38 +16,6 @@ import {
 } from '../../config/contracts/json-values.ts';
 import { assertLoopbackUrl } from '../../config/contracts/values/loopback-url.ts';
 import { sha256 } from '../files/catalog-files.ts';
-
-export interface InputSlot {
-  node_id: string;
-  parameter: string;
-}
-
-export interface IntegerLimits {
-  min?: number;
-  max?: number;
-  step?: number;
-}
-
-export interface WorkflowRule {
-  /** Of the reviewed source file. */
-  sha256: string;
-  requiredNodeTypes?: string[];
-  /** The inputs behind names such as "prompt". */
-  semanticSlots?: Record<string, InputSlot>;
-  /** By "<node id>.<parameter>". */
-  integerInputConstraints?: Record<string, IntegerLimits>;
-  voiceCatalog?: JsonObject;
-  modelDependency?: JsonObject;
-}
-
-export interface FrozenComfyManifest {
-  schemaVersion: number;
-  providerKind: string;
-  origin: string;
-  allowOnlineUpdate: boolean;
-  allowArbitraryInstall: boolean;
-  workflows: Record<string, WorkflowRule>;
-}
 
 /** A workflow as the catalogue tells of it. */
 export interface WorkflowDetail {
@@ -63,7 +33,7 @@ export interface WorkflowDetail {
 export interface TemplateReview {
   sourceSha256: string;
   graphSha256: string;
-  integerInputConstraints?: Record<string, IntegerLimits>;
+  integerInputConstraints?: Record<string, IntegerConstraint>;
 }
 
 export type WorkflowAuthority =
@@ -78,7 +48,7 @@ export interface VerifiedSource {
 export interface InputConstraintChange {
   nodeId: string;
   parameter: string;
-  keys: (keyof IntegerLimits)[];
+  keys: (keyof IntegerConstraint)[];
 }
 
 export interface VerifiedWorkflow {
@@ -229,7 +199,7 @@ function requireNodeTypes(types: string[], objectInfo: JsonObject): void {
 
 /** An input that is no whole number any more is refused; other limits are only told. */
 function changedLimits(
-  constraints: Record<string, IntegerLimits> = {},
+  constraints: Record<string, IntegerConstraint> = {},
   graph: unknown,
   objectInfo: JsonObject,
 ): InputConstraintChange[] {

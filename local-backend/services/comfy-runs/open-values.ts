@@ -7,11 +7,11 @@ import {
   comfyInputChoices,
   type NodeCatalogue,
 } from '../../../config/contracts/comfy/comfy-input-constraints.ts';
+import type { WorkflowRule } from '../../../config/contracts/comfy/frozen-manifest.ts';
 import { isAnyModelFile } from '../../../config/contracts/comfy/open-model-file.ts';
 import type { ComfyPromptGraph } from '../../../config/contracts/comfy/prompt-graph.ts';
 import { isNonEmptyText, objectOf } from '../../../config/contracts/json-values.ts';
 import { resolveGenerationSeed } from '../../../config/contracts/models/media-controls.ts';
-import type { WorkflowRule } from '../../comfy/frozen-policy.ts';
 import type { RuntimeModelBinding } from './draft-prompt.ts';
 
 /** Takes the first file that ComfyUI offers, as its own editor does for a fresh loader. */

@@ -2,6 +2,8 @@
  * Turns a request into the very graph that will be submitted, and says what is wrong with it. What can be told without a
  * running ComfyUI is told by the static preflight.
  */
+
+import type { IntegerConstraint } from '../../../config/contracts/comfy/comfy-dimension-constraints.ts';
 import {
   type ComfyInputIssue,
   comfyInputChoices,
@@ -11,6 +13,7 @@ import {
   type StagedInputValue,
 } from '../../../config/contracts/comfy/comfy-input-constraints.ts';
 import type { ComfyInputValue, RunEndpoint } from '../../../config/contracts/comfy/comfy-run.ts';
+import type { WorkflowRule } from '../../../config/contracts/comfy/frozen-manifest.ts';
 import { inspectNimbraDialogueOutputs } from '../../../config/contracts/comfy/nimbra-dialogue-output-contract.ts';
 import { type ComfyPromptGraph, isComfyConnection } from '../../../config/contracts/comfy/prompt-graph.ts';
 import { failureOf } from '../../../config/contracts/failure.ts';
@@ -24,13 +27,7 @@ import {
   objectOf,
   textOf,
 } from '../../../config/contracts/json-values.ts';
-import type {
-  FrozenComfyPolicy,
-  IntegerLimits,
-  TemplateReview,
-  WorkflowDetail,
-  WorkflowRule,
-} from '../../comfy/frozen-policy.ts';
+import type { FrozenComfyPolicy, TemplateReview, WorkflowDetail } from '../../comfy/frozen-policy.ts';
 import { staticModelPresent } from '../../comfy/model-file-presence.ts';
 import { sha256 } from '../../files/catalog-files.ts';
 import type { AudioPreparation, createAudioSource } from './audio-source.ts';
@@ -375,7 +372,7 @@ function sourceReferences(
 }
 
 /** As much of ComfyUI's catalogue as the reviewed limits tell. */
-function reviewedSchema(graph: ComfyPromptGraph, constraints: Record<string, IntegerLimits>) {
+function reviewedSchema(graph: ComfyPromptGraph, constraints: Record<string, IntegerConstraint>) {
   const schema: Record<string, { input: { required: Record<string, unknown> } }> = {};
   const missing: ComfyInputIssue[] = [];
   for (const [place, limits] of Object.entries(constraints)) {

@@ -5,10 +5,11 @@ import type {
   WorkflowCatalogEntry,
   WorkflowDetail,
 } from '../../../../config/contracts/agents/workflow-catalog.ts';
+import type { WorkflowRule } from '../../../../config/contracts/comfy/frozen-manifest.ts';
 import { isObject, type JsonObject, objectOf, textOf } from '../../../../config/contracts/json-values.ts';
 import type { AdapterCompatibility } from '../../../../config/contracts/models/adapter-compatibility.ts';
 import type { ModelCatalogEntry } from '../../../../config/contracts/models/catalog-entry.ts';
-import type { FrozenComfyPolicy, WorkflowRule } from '../../../comfy/frozen-policy.ts';
+import type { FrozenComfyPolicy } from '../../../comfy/frozen-policy.ts';
 import { inspectQwenTtsModel } from '../../../models/adapters/qwen/model-package.ts';
 import type { QwenResources } from '../../../models/adapters/qwen/runtime-configuration.ts';
 import { describeModelFile } from '../../../models/catalogue/model-classification.ts';

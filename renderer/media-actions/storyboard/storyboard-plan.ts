@@ -1,0 +1,64 @@
+// The sheet of a storyboard in pixels, with the camera of each cell.
+import { isFiniteNumber } from '../../../config/contracts/json-values.ts';
+import { sidesOfRatio } from '../../../config/contracts/values/aspect-ratio.ts';
+import { type StoryboardSettings, storyboardGridLayout, USUAL_CELL_WIDTH } from './storyboard-grid.ts';
+import { type StoryboardShot, storyboardShotPlan } from './storyboard-shots.ts';
+
+export interface StoryboardPlan {
+  readonly id: 'storyboard-plan-v1';
+  /** In pixels. */
+  readonly cell: { readonly width: number; readonly height: number };
+  readonly columns: number;
+  /** Row by row. */
+  readonly cameras: readonly StoryboardCamera[];
+}
+
+export interface StoryboardCamera extends Omit<StoryboardShot, 'angle'> {
+  readonly label: string;
+  readonly offsetDegrees: number;
+}
+
+const NARROWEST_CELL = 64;
+const WIDEST_CELL = 4096;
+/** Whole pixels can't keep every ratio exactly. */
+const RATIO_TOLERANCE = 0.02;
+
+export function buildStoryboardPlan(settings: StoryboardSettings): StoryboardPlan {
+  const { columns, rows, ratio } = storyboardGridLayout(settings);
+  const shots = storyboardShotPlan(settings);
+  const { across, down } = sidesOfRatio(ratio)!;
+  const sheet = sheetSize(settings, columns, rows);
+  const cellWidth = settings.storyboardCellWidth ?? USUAL_CELL_WIDTH;
+  if (!isWhole(cellWidth) || cellWidth < NARROWEST_CELL || cellWidth > WIDEST_CELL) {
+    throw new Error('分镜单格宽度须在 64 至 4096 像素之间');
+  }
+  const width = sheet ? sheet.width / columns : cellWidth;
+  const height = sheet
+    ? sheet.height / rows
+    : Math.max(1, Math.round((width * columns * down) / across / rows));
+  if (Math.abs((width * columns) / (height * rows) - across / down) > RATIO_TOLERANCE) {
+    throw new Error('分镜输出宽高与整图画幅不一致');
+  }
+  const cameras = shots.map(({ angle, ...shot }, index) => ({
+    ...shot,
+    label: `镜头${index + 1}`,
+    offsetDegrees: angle,
+  }));
+  return { id: 'storyboard-plan-v1', cell: { width, height }, columns, cameras };
+}
+
+export const storyboardSheetSize = ({ cell, columns, cameras }: StoryboardPlan) => ({
+  width: cell.width * columns,
+  height: cell.height * Math.ceil(cameras.length / columns),
+});
+
+function sheetSize(settings: StoryboardSettings, columns: number, rows: number) {
+  const { storyboardOutputWidth: width, storyboardOutputHeight: height } = settings;
+  if ((width === undefined) !== (height === undefined)) throw new Error('请同时设置分镜输出宽高');
+  if (width === undefined) return undefined;
+  const fits = isWhole(width) && isWhole(height) && width % columns === 0 && height % rows === 0;
+  if (!fits || width < 1 || height < 1) throw new Error('分镜输出宽高必须是行列数的正整数倍');
+  return { width, height };
+}
+
+const isWhole = (value: unknown): value is number => isFiniteNumber(value) && Number.isSafeInteger(value);

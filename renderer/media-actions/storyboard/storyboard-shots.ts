@@ -1,0 +1,131 @@
+// The shots of a storyboard: one camera with its description for each cell.
+import {
+  isFiniteNumber,
+  isObject,
+  isTextUpTo,
+  type JsonObject,
+  listOf,
+} from '../../../config/contracts/json-values.ts';
+import {
+  gridCount,
+  type StoryboardGridLayout,
+  type StoryboardSettings,
+  storyboardConfiguration,
+  storyboardGridLayout,
+} from './storyboard-grid.ts';
+
+export interface StoryboardShot {
+  /** Both count from 1. */
+  readonly row: number;
+  readonly column: number;
+  readonly description: string;
+  /** In degrees around the subject. */
+  readonly angle: number;
+  readonly verticalAngle: number;
+  readonly shotSize: string;
+}
+
+const { maximumColumns, maximumRows, shotSizes, planMaximumLength } = storyboardConfiguration;
+
+export function checkStoryboardShot(shot: unknown): StoryboardShot {
+  if (!isObject(shot)) throw new Error('分镜镜头设置无效。');
+  const { descriptionMaximumLength, horizontalRange, verticalRange } = storyboardConfiguration;
+  const { description, angle, verticalAngle, shotSize } = shot;
+  const row = gridCount(shot.row, maximumRows);
+  const column = gridCount(shot.column, maximumColumns);
+  if (!isTextUpTo(description, descriptionMaximumLength)) throw new Error('分镜镜头说明无效或过长。');
+  if (!isWithin(horizontalRange, angle) || !isWithin(verticalRange, verticalAngle)) {
+    throw new Error('分镜机位角度超出设置范围。');
+  }
+  const size = shotSizes.find(({ value }) => value === shotSize);
+  if (!size) throw new Error('请选择有效的分镜景别。');
+  return { row, column, description, angle, verticalAngle, shotSize: size.value };
+}
+
+const isWithin = ([lowest = 0, highest = 0]: readonly number[], value: unknown): value is number =>
+  isFiniteNumber(value) && value >= lowest && value <= highest;
+
+export function checkStoryboardShots(shots: unknown): StoryboardShot[] {
+  if (!Array.isArray(shots) || shots.length < 1 || shots.length > maximumRows * maximumColumns) {
+    throw new Error('请为每个分镜格设置镜头。');
+  }
+  const checked = shots.map(checkStoryboardShot);
+  if (new Set(checked.map(({ row, column }) => `${row}:${column}`)).size !== checked.length) {
+    throw new Error('分镜镜头位置重复。');
+  }
+  return checked;
+}
+
+/** Cells are counted from 0, row by row. */
+export const suggestedStoryboardShot = (index: number, row: number, column: number): StoryboardShot => ({
+  ...(storyboardConfiguration.suggestedShots[index] ?? storyboardConfiguration.defaultShot),
+  ...{ row, column },
+});
+
+export function storyboardShotPlan(settings: StoryboardSettings): StoryboardShot[] {
+  const stored = storedShots(settings);
+  const shots = cellsOf(storyboardGridLayout(settings)).map(({ row, column }, index) => {
+    const shot = stored ? shotAt(stored, row, column) : suggestedStoryboardShot(index, row, column);
+    if (!shot) throw new Error('分镜计划缺少镜头，请完善各格设置。');
+    return shot;
+  });
+  const length = shots.reduce((sum, { description }) => sum + description.length, 0);
+  if (length > planMaximumLength) throw new Error('镜头计划说明过长，请精简各格描述。');
+  return shots;
+}
+
+const storedShots = ({ storyboardShots }: StoryboardSettings) =>
+  storyboardShots === undefined ? undefined : checkStoryboardShots(storyboardShots);
+
+const shotAt = (shots: readonly StoryboardShot[], row: number, column: number) =>
+  shots.find((shot) => shot.row === row && shot.column === column);
+
+const cellsOf = ({ columns, rows }: StoryboardGridLayout) =>
+  Array.from({ length: columns * rows }, (_, index) => ({
+    row: Math.floor(index / columns) + 1,
+    column: (index % columns) + 1,
+  }));
+
+export function storyboardPlanText(settings: StoryboardSettings): StoryboardGridLayout & { plan: string } {
+  const lines = storyboardShotPlan(settings).map((shot) => {
+    const { row, column, angle, verticalAngle, shotSize } = shot;
+    const description = shot.description.trim() || '按本格的景别与机位拍摄';
+    const size = shotSizes.find(({ value }) => value === shotSize)?.label;
+    const camera = `相对参考机位水平 ${angle}°、垂直 ${verticalAngle}°`;
+    return `第 ${row} 行第 ${column} 列：${description}；${size}；${camera}`;
+  });
+  return { ...storyboardGridLayout(settings), plan: lines.join('；') };
+}
+
+/** A shot outside the new grid stays: a larger one finds it again. */
+export function resizeStoryboardShots(
+  settings: StoryboardSettings,
+  columns: number,
+  rows: number,
+): StoryboardSettings {
+  const next = { ...settings, columns, rows };
+  const cells = cellsOf(storyboardGridLayout(next));
+  const shots = storedShots(settings) ?? storyboardShotPlan(settings);
+  const added = cells.flatMap(({ row, column }, index) =>
+    shotAt(shots, row, column) ? [] : suggestedStoryboardShot(index, row, column),
+  );
+  return { ...next, storyboardShots: [...shots, ...added] };
+}
+
+export function updateStoryboardShot(
+  settings: StoryboardSettings,
+  row: number,
+  column: number,
+  patch: JsonObject,
+): StoryboardSettings {
+  const { columns, rows } = storyboardGridLayout(settings);
+  if (!(row >= 1 && row <= rows && column >= 1 && column <= columns)) {
+    throw new Error('分镜镜头不在当前布局中。');
+  }
+  const whole = resizeStoryboardShots(settings, columns, rows);
+  const shots = listOf(whole.storyboardShots) as StoryboardShot[];
+  const storyboardShots = shots.map((shot) =>
+    shot.row === row && shot.column === column ? checkStoryboardShot({ ...shot, ...patch }) : shot,
+  );
+  return { ...whole, storyboardShots };
+}

@@ -1,0 +1,74 @@
+// What a storyboard is drawn from: a picture, a sketch or a 3D model of the project.
+import { failure } from '../../../config/contracts/failure.ts';
+import { listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
+import { resourceModelFormat } from '../../media/resources/preview-kind.ts';
+import type { StoryboardSettings } from './storyboard-grid.ts';
+
+const KINDS = ['image', 'model', 'sketch'] as const;
+export type StoryboardSourceKind = (typeof KINDS)[number];
+
+export interface StoryboardSource {
+  readonly kind: StoryboardSourceKind;
+  readonly assetId: string;
+}
+
+type SourceAsset = Pick<ProjectAsset, 'kind' | 'label' | 'mimeType' | 'provenance'>;
+
+const ASSET_ID = /^asset:\S{1,240}$/;
+const MODEL_KINDS = ['file', '3d', 'model'];
+
+export function resolveStoryboardSource(settings: StoryboardSettings, defaultAssetId = ''): StoryboardSource {
+  const kind = KINDS.find((each) => each === (settings.storyboardSourceKind ?? 'image'));
+  if (!kind) throw new Error('请选择图片、3D 模型或手绘草图作为分镜来源');
+  const assetId = settings.storyboardSourceAssetId ?? (kind === 'image' ? defaultAssetId : undefined);
+  if (typeof assetId !== 'string' || !ASSET_ID.test(assetId)) {
+    throw new Error('分镜来源必须是当前工程中已保存的素材');
+  }
+  return { kind, assetId };
+}
+
+export function requireStoryboardImageSource(
+  settings: StoryboardSettings,
+  defaultAssetId = '',
+): StoryboardSource & { kind: 'image' } {
+  if (settings.storyboardSourceKind === 'model' || settings.storyboardModelAssetId) {
+    throw reselect('该分镜计划仍绑定 3D 素材，请重新选择图片；原计划已保留。');
+  }
+  const { kind, assetId } = resolveStoryboardSource(settings, defaultAssetId);
+  if (kind !== 'image') {
+    throw reselect('手绘分镜请由 Agent 在手绘节点绘制；图片分镜请重新选择图片。原计划已保留。');
+  }
+  return { kind, assetId };
+}
+
+const reselect = (text: string) => failure('STORYBOARD_IMAGE_SOURCE_RESELECT_REQUIRED', { text });
+
+export function storyboardSourceKindOfAsset(asset: SourceAsset): StoryboardSourceKind {
+  const { kind = '', label = '', mimeType = '', provenance } = asset;
+  if (kind === 'image') return objectOf(provenance).source === 'drawing-animation-still' ? 'sketch' : 'image';
+  if (MODEL_KINDS.includes(kind) && resourceModelFormat('', textOf(label), textOf(mimeType))) return 'model';
+  throw new Error('该工程素材不能作为分镜来源');
+}
+
+/** The model that is shown must be the source itself, or have been made from it. */
+export function requireStoryboardModelSource(
+  settings: StoryboardSettings,
+  modelAssetId: string,
+  modelAsset: SourceAsset,
+): StoryboardSource {
+  const source = resolveStoryboardSource(settings);
+  if (storyboardSourceKindOfAsset(modelAsset) !== 'model') {
+    throw new Error('选中的分镜几何素材不是 3D 模型');
+  }
+  if (source.kind === 'model') {
+    if (source.assetId !== modelAssetId) throw new Error('分镜计划绑定的 3D 模型与当前预览不一致');
+    return source;
+  }
+  if (settings.storyboardModelAssetId !== modelAssetId) throw new Error('分镜计划未绑定当前 3D 模型');
+  const origins = listOf(objectOf(modelAsset.provenance).sourceReferences).map(objectOf);
+  if (!origins.some(({ assetId }) => assetId === source.assetId)) {
+    throw new Error('该 3D 模型没有来自所选图片或手绘静帧的来源记录');
+  }
+  return source;
+}

@@ -1,0 +1,77 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { multiAngleViewInstruction } from './multi-angle-view.ts';
+import { setStoryboardCellRatio, storyboardConfiguration, storyboardGridLayout } from './storyboard-grid.ts';
+import { buildStoryboardPlan, storyboardSheetSize } from './storyboard-plan.ts';
+import { resizeStoryboardShots, storyboardShotPlan, updateStoryboardShot } from './storyboard-shots.ts';
+import { requireStoryboardImageSource, requireStoryboardModelSource } from './storyboard-source.ts';
+
+test('the shape of a cell decides the shape of the sheet', () => {
+  const ratioOf = (storyboardCellRatio: string, columns: number, rows: number) =>
+    storyboardGridLayout({ storyboardCellRatio, columns, rows }).ratio;
+  assert.deepEqual([ratioOf('1.5:1', 3, 1), ratioOf('16:9', 2, 2)], ['9:2', '16:9']);
+  const sized = (cellRatio: string, columns: number, rows: number) => {
+    const next = setStoryboardCellRatio({ columns, rows }, cellRatio);
+    return [next.storyboardOutputWidth, next.storyboardOutputHeight];
+  };
+  assert.deepEqual(
+    [sized('1:1', 3, 2), sized('16:9', 2, 2)],
+    [
+      [1536, 1024],
+      [1024, 576],
+    ],
+  );
+  assert.throws(() => storyboardGridLayout({ columns: storyboardConfiguration.maximumColumns + 1 }));
+});
+
+test('a sheet in pixels has whole cells and the ratio that was asked for', () => {
+  const sheet = (storyboardOutputWidth: number, storyboardOutputHeight: number, more = {}) =>
+    storyboardSheetSize(
+      buildStoryboardPlan({ columns: 2, rows: 2, storyboardOutputWidth, storyboardOutputHeight, ...more }),
+    );
+  assert.deepEqual(sheet(1000, 562), { width: 1000, height: 562 });
+  assert.throws(() => sheet(1001, 562), /正整数倍/);
+  assert.throws(() => sheet(1000, 500), /画幅不一致/);
+  assert.throws(() => sheet(1000, 562, { storyboardCellWidth: 63 }), /64 至 4096/);
+  const { cell, cameras } = buildStoryboardPlan({ columns: 2, rows: 1, storyboardRatio: '2:1' });
+  assert.deepEqual([cell, cameras.at(-1)?.label], [{ width: 512, height: 512 }, '镜头2']);
+});
+
+test('a grid that shrinks and grows again keeps its shots', () => {
+  const written = updateStoryboardShot({ columns: 2, rows: 2 }, 2, 2, { description: 'the end' });
+  const small = resizeStoryboardShots(written, 1, 1);
+  assert.equal(storyboardShotPlan(small).length, 1);
+  assert.equal(storyboardShotPlan(resizeStoryboardShots(small, 2, 2)).at(-1)?.description, 'the end');
+  assert.throws(() => storyboardShotPlan({ ...written, columns: 3 }), /缺少镜头/);
+  const [shot] = storyboardShotPlan(written);
+  assert.throws(() => storyboardShotPlan({ storyboardShots: [shot, shot] }), /位置重复/);
+});
+
+test('a view is named by the side from which it is seen', () => {
+  const cases: [horizontal: number, vertical: number, words: string][] = [
+    [210, 0, 'left rear three-quarter view, eye level'],
+    [200, 15, 'rear view, viewed from directly behind, eye level'],
+    [-180, 16, 'rear view, viewed from directly behind, high angle looking down'],
+    [22.5, -16, 'right front three-quarter view, low angle looking up'],
+  ];
+  for (const [angle, verticalAngle, words] of cases) {
+    const text = multiAngleViewInstruction({ angle, verticalAngle, prompt: ' at night ' });
+    assert.ok(text.includes(`: ${words}.`) && text.endsWith('。at night'), text);
+    assert.equal(text.includes('hidden opposite surface'), words.startsWith('rear'));
+  }
+});
+
+test('a storyboard is drawn only from the source that it was planned for', () => {
+  const code = 'STORYBOARD_IMAGE_SOURCE_RESELECT_REQUIRED';
+  assert.deepEqual(requireStoryboardImageSource({}, 'asset:a'), { kind: 'image', assetId: 'asset:a' });
+  for (const storyboardSourceKind of ['sketch', 'model']) {
+    const settings = { storyboardSourceKind, storyboardSourceAssetId: 'asset:a' };
+    assert.throws(() => requireStoryboardImageSource(settings), { code });
+  }
+  const settings = { storyboardSourceAssetId: 'asset:a', storyboardModelAssetId: 'asset:m' };
+  const model = (assetId: string) => ({
+    ...{ kind: '3d', label: 'cat.glb', provenance: { sourceReferences: [{ assetId }] } },
+  });
+  assert.equal(requireStoryboardModelSource(settings, 'asset:m', model('asset:a')).assetId, 'asset:a');
+  assert.throws(() => requireStoryboardModelSource(settings, 'asset:m', model('asset:b')), /来源记录/);
+});

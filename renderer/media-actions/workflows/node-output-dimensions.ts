@@ -1,0 +1,82 @@
+// How many pixels a node will produce.
+import {
+  type Dimensions,
+  mediaRatioDimensions,
+  mediaResolutionLongestEdge,
+} from '../../../config/contracts/comfy/comfy-dimension-constraints.ts';
+import { isFiniteNumber, type JsonObject, objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import { sidesOfRatio } from '../../../config/contracts/values/aspect-ratio.ts';
+import { buildStoryboardPlan, storyboardSheetSize } from '../storyboard/storyboard-plan.ts';
+import { workflowRatioDimensions } from './workflow-sizes.ts';
+
+const USUAL = { video: { ratio: '16:9', edge: 576 }, other: { ratio: '1:1', edge: 512 } } as const;
+
+export function nodeOutputDimensions(
+  data: JsonObject,
+  kind: string,
+  workflowId = '',
+  source?: Partial<Dimensions>,
+): Dimensions {
+  const { width, height } = data;
+  if (isGiven(width) !== isGiven(height)) throw new Error('请同时填写宽度和高度，或重新选择画幅比例。');
+  if (isGiven(width)) {
+    if (!isFiniteNumber(width) || !isFiniteNumber(height)) throw new Error('请填写有效的像素尺寸。');
+    return { width, height };
+  }
+  const settings = objectOf(data.editorSettings);
+  if (data.mediaActionId === 'image.storyboard-grid') {
+    const sheet = storyboardSize(data, settings);
+    if (sheet) return sheet;
+  }
+  const ratio = ratioOf(data, settings, kind, source);
+  const edge = longestEdge(data, settings, kind);
+  return workflowRatioDimensions(workflowId, ratio, edge) ?? mediaRatioDimensions(ratio, edge);
+}
+
+const isGiven = (value: unknown): boolean => value !== undefined && value !== null && value !== '';
+
+const usualOf = (kind: string) => (kind === 'video' ? USUAL.video : USUAL.other);
+
+function storyboardSize(data: JsonObject, settings: JsonObject): Dimensions | undefined {
+  const { storyboardCellRatio, storyboardOutputWidth, storyboardOutputHeight } = settings;
+  if (storyboardCellRatio && storyboardOutputWidth && storyboardOutputHeight) {
+    return storyboardSheetSize(buildStoryboardPlan(settings));
+  }
+  const { productId, parameters } = objectOf(data.mediaProductSelection);
+  const chosen = objectOf(data.mediaRoute).productId;
+  const { width, height } = objectOf(parameters);
+  if ((!isGiven(width) && !isGiven(height)) || (chosen && chosen !== productId)) return undefined;
+  if (!isPositiveWhole(width) || !isPositiveWhole(height)) {
+    throw new Error('分镜产品的输出宽高必须同时为正整数。');
+  }
+  return { width, height };
+}
+
+const isPositiveWhole = (value: unknown): value is number => Number.isSafeInteger(value) && Number(value) > 0;
+
+function ratioOf(
+  data: JsonObject,
+  settings: JsonObject,
+  kind: string,
+  source: Partial<Dimensions> = {},
+): string {
+  switch (data.mediaActionId) {
+    case 'image.panorama':
+      return requireRatio(settings.panoramaAspect ?? '2:1');
+    case 'image.storyboard-grid':
+      return requireRatio(settings.storyboardRatio ?? '16:9');
+    case 'image.enhance':
+      if (Number(source.width) > 0 && Number(source.height) > 0) return `${source.width}:${source.height}`;
+  }
+  return textOf(data.aspectRatio) || textOf(data.ratio) || usualOf(kind).ratio;
+}
+
+function requireRatio(ratio: unknown): string {
+  if (!sidesOfRatio(ratio)) throw new Error('请选择有效的图片画幅比例。');
+  return String(ratio);
+}
+
+function longestEdge(data: JsonObject, settings: JsonObject, kind: string): number {
+  const isScaled = data.mediaActionId === 'image.enhance' || data.mediaActionId === 'image.panorama';
+  return isScaled ? mediaResolutionLongestEdge(textOf(settings.resolution) || '2K') : usualOf(kind).edge;
+}

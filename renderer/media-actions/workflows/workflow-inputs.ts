@@ -1,0 +1,120 @@
+// Whether a graph still has the inputs that its binding writes into, and what a person's own values write there.
+import type { ComfyInputValue } from '../../../config/contracts/comfy/comfy-run.ts';
+import { classOf, isComfyConnection } from '../../../config/contracts/comfy/prompt-graph.ts';
+import { isObject, type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
+import {
+  audioControlInputIssue,
+  audioControlValuesWellFormed,
+  audioControlValueValid,
+} from '../../../config/contracts/models/audio-controls.ts';
+import type { MediaSourceRole } from '../../../config/contracts/models/media-products.ts';
+import {
+  type ResolvedWorkflowBinding,
+  type WorkflowControl,
+  workflowControlKey,
+} from './workflow-bindings.ts';
+
+export interface WorkflowMediaInput {
+  readonly node_id: string;
+  readonly parameter: string;
+  readonly kind: 'image' | 'audio' | 'video';
+  readonly roles: readonly MediaSourceRole[];
+}
+
+type BoundInput = { readonly node_id: string; readonly parameter: string } & Partial<WorkflowControl> & {
+    readonly classType?: string;
+    readonly kind?: string;
+  };
+
+const LOADERS = { image: 'LoadImage', audio: 'LoadAudio', video: 'LoadVideo' } as const;
+
+export function checkWorkflowInputBindings(graph: unknown, binding: ResolvedWorkflowBinding): void {
+  const prompt = requireGraph(graph);
+  for (const bound of boundInputs(binding)) checkInput(prompt, bound);
+}
+
+function boundInputs(binding: ResolvedWorkflowBinding): readonly BoundInput[] {
+  const { inputs = [], controls = [], source, sources = [], mediaActionCapabilities = {} } = binding;
+  const conditioning = Object.values(mediaActionCapabilities).flatMap(
+    ({ conditioningInputs = [] }) => conditioningInputs,
+  );
+  return [...inputs, ...controls, ...(source ? [source] : []), ...sources, ...conditioning];
+}
+
+function checkInput(graph: JsonObject, { node_id, parameter, control, classType, kind }: BoundInput): void {
+  const node = Object.hasOwn(graph, node_id) ? graph[node_id] : undefined;
+  const inputs = objectOf(objectOf(node).inputs);
+  const place = `节点 ${node_id} 的 ${parameter}`;
+  const broken = (what: string) => new Error(`工作流输入绑定失效：${what}`);
+  if (!Object.hasOwn(inputs, parameter)) throw broken(`${place} 不存在，请检查当前工作流版本。`);
+  const value = inputs[parameter];
+  if (control) {
+    if (isComfyConnection(value)) throw broken(`${place} 已连接上游节点，不能覆盖模型参数。`);
+    if (control.key !== workflowControlKey(node_id, classOf(node), parameter)) {
+      throw broken(`节点 ${node_id} 的类型与参数声明不一致，请检查当前工作流版本。`);
+    }
+    if (value !== control.default) {
+      throw broken(`节点 ${node_id} 的默认值与参数声明不一致，请检查当前工作流版本。`);
+    }
+  }
+  if (classType !== undefined && classOf(node) !== classType) {
+    throw new Error(`工作流空间条件绑定失效：节点 ${node_id} 的类型与声明不一致。`);
+  }
+  if (kind !== undefined && (classOf(node) !== LOADERS.image || isComfyConnection(value))) {
+    throw broken(`${place} 不是可接入的图片加载输入。`);
+  }
+}
+
+/** What the node's own settings write into the graph; anything that the workflow doesn't offer is refused. */
+export function workflowControlValues(
+  { controls = [] }: Pick<ResolvedWorkflowBinding, 'controls'>,
+  { mediaControls }: JsonObject,
+): ComfyInputValue[] {
+  if (controls.length === 0) {
+    const isEmpty = mediaControls === undefined || (isObject(mediaControls) && isEmptyObject(mediaControls));
+    if (!isEmpty) throw new Error('当前工作流尚未确认这些模型参数，请刷新参数菜单后重试。');
+    return [];
+  }
+  if (!audioControlValuesWellFormed(mediaControls)) throw new Error('当前模型参数无效。');
+  const issue = audioControlInputIssue(
+    { controls: mediaControls },
+    { controls: controls.map(({ control }) => control) },
+  );
+  if (issue) throw new Error(issue);
+  return controls.flatMap(({ node_id, parameter, control, integer }) => {
+    const value = mediaControls?.[control.key];
+    if (value === undefined) return [];
+    const fits = audioControlValueValid(control, value) && (!integer || isOnIntegerGrid(control, value));
+    if (!fits) throw new Error(`${control.label}不在当前工作流支持的范围内。`);
+    return [{ node_id, parameter, value }];
+  });
+}
+
+const isEmptyObject = (value: JsonObject) => Object.keys(value).length === 0;
+
+function isOnIntegerGrid(control: WorkflowControl['control'], value: unknown): boolean {
+  if (!Number.isSafeInteger(value)) return false;
+  if (control.type !== 'number') return true;
+  return (Number(value) - control.minimum) % (control.step ?? 1) === 0;
+}
+
+/** Where connected media go into a graph that declares no binding. */
+export function singleWorkflowMediaInput(graph: unknown): WorkflowMediaInput | undefined {
+  const candidates = Object.entries(requireGraph(graph)).flatMap(([node_id, node]) =>
+    Object.entries(objectOf(objectOf(node).inputs)).flatMap(([parameter, value]) => {
+      const kind = (['image', 'audio', 'video'] as const).find((each) => classOf(node) === LOADERS[each]);
+      const takesMedia = kind && (parameter === kind || parameter === 'file') && !isComfyConnection(value);
+      const roles: MediaSourceRole[] = ['reference', 'first-frame'];
+      return takesMedia ? [{ node_id, parameter, kind, roles }] : [];
+    }),
+  );
+  if (candidates.length > 1) {
+    throw new Error('工作流有多个可接入素材的位置；请先明确每条连线的工作流输入绑定。');
+  }
+  return candidates[0];
+}
+
+function requireGraph(graph: unknown): JsonObject {
+  if (!isObject(graph)) throw new Error('MEDIA_WORKFLOW_GRAPH_INVALID');
+  return graph;
+}

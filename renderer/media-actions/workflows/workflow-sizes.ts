@@ -1,0 +1,64 @@
+// The pixel sizes that a shipped workflow accepts.
+import {
+  type Dimensions,
+  dimensionSuggestion,
+  type IntegerConstraint,
+  onGrid,
+} from '../../../config/contracts/comfy/comfy-dimension-constraints.ts';
+import { isFiniteNumber } from '../../../config/contracts/json-values.ts';
+import { sidesOfRatio } from '../../../config/contracts/values/aspect-ratio.ts';
+import { FROZEN_COMFY_MANIFEST, resolvedWorkflowBinding } from './workflow-bindings.ts';
+
+export interface SizeConstraints {
+  readonly width: IntegerConstraint;
+  readonly height: IntegerConstraint;
+}
+
+export function workflowSizeConstraints(workflowId: string): SizeConstraints | undefined {
+  const width = constraintOf(workflowId, 'width');
+  const height = constraintOf(workflowId, 'height');
+  return width && height && { width, height };
+}
+
+function constraintOf(workflowId: string, side: keyof SizeConstraints): IntegerConstraint | undefined {
+  const { workflows } = FROZEN_COMFY_MANIFEST;
+  const rule = Object.hasOwn(workflows, workflowId) ? workflows[workflowId] : undefined;
+  const inputs = resolvedWorkflowBinding(workflowId)?.inputs ?? [];
+  const places = inputs.filter(({ value }) => value === side).map(placeOf);
+  const constraints = places.map((place) => rule?.integerInputConstraints?.[place]);
+  if (constraints.every((constraint) => constraint !== undefined)) return constraints[0];
+  const slot = rule?.semanticSlots?.[side];
+  const place = slot && placeOf(slot);
+  return place && places.includes(place) ? rule?.integerInputConstraints?.[place] : undefined;
+}
+
+const placeOf = ({ node_id, parameter }: { node_id: string; parameter: string }) => `${node_id}.${parameter}`;
+
+export function workflowRatioDimensions(
+  workflowId: string,
+  ratio: string,
+  longestEdge: number,
+): Dimensions | undefined {
+  const constraints = workflowSizeConstraints(workflowId);
+  if (!constraints) return undefined;
+  const sides = sidesOfRatio(ratio);
+  if (!sides || !isFiniteNumber(longestEdge) || longestEdge <= 0) throw new Error('请选择有效的画幅比例。');
+  const scale = longestEdge / Math.max(sides.across, sides.down);
+  const { width, height } = constraints;
+  const size = dimensionSuggestion(sides.across * scale, sides.down * scale, width, height);
+  if (!size) throw new Error('当前工作流无法提供此画幅，请修改比例或像素尺寸。');
+  return size;
+}
+
+export function workflowPixelSizeProblem(
+  workflowId: string,
+  width: unknown,
+  height: unknown,
+): string | undefined {
+  const constraints = workflowSizeConstraints(workflowId);
+  if (!constraints || (width === undefined && height === undefined)) return undefined;
+  if (onGrid(width, constraints.width) && onGrid(height, constraints.height)) return undefined;
+  const nearest = dimensionSuggestion(Number(width), Number(height), constraints.width, constraints.height);
+  const proposal = nearest ? `可修改为 ${nearest.width}×${nearest.height}；` : '';
+  return `当前像素尺寸不可执行。${proposal}请选择画幅比例或修改像素尺寸后生成。`;
+}
