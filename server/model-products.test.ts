@@ -16,18 +16,8 @@ import { dirname, join, resolve } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { WebSocket } from 'ws';
 import { exampleRegistry } from '../config/contracts/models/registry/example-registry.ts';
+import { installProduct, placeWeight, spoilTemplate, WEIGHT_SIZE } from './test-product-installation.ts';
 import { startTestServer } from './test-server.ts';
-
-const HEADER = JSON.stringify({ up: { dtype: 'F16', shape: [2], data_offsets: [0, 4] } });
-const SIZE = 8 + HEADER.length + 4;
-
-/** A real weight file of a few dozen bytes, larger by what is added. */
-function placeWeight(file: string, more = 0): void {
-  const length = Buffer.alloc(8);
-  length.writeBigUInt64LE(BigInt(HEADER.length));
-  mkdirSync(dirname(file), { recursive: true });
-  writeFileSync(file, Buffer.concat([length, Buffer.from(HEADER), Buffer.alloc(4 + more)]));
-}
 
 async function installation(t: TestContext) {
   const home = mkdtempSync(join(tmpdir(), 'fabrio-installation-'));
@@ -37,7 +27,7 @@ async function installation(t: TestContext) {
     filter: (path) => !path.endsWith('contracts') && !path.endsWith('canvas-model'),
   });
   const registry = exampleRegistry();
-  registry.artifacts[0]!.files = [{ relativePath: 'painter-weight.safetensors', bytes: SIZE }];
+  registry.artifacts[0]!.files = [{ relativePath: 'painter-weight.safetensors', bytes: WEIGHT_SIZE }];
   writeFileSync(join(config, 'model-products.json'), JSON.stringify(registry));
   const server = await startTestServer({ QUILLION_RESOURCE_ROOT: dirname(config) });
   t.after(() => {
@@ -170,4 +160,49 @@ test('a product says whether its weights are there, and whether the machine suit
   const picked = await server.ask('/api/models?view=node-picker&category=video');
   assert.deepEqual(Object.keys(picked), ['models', 'productRegistry']);
   assert.ok(!JSON.stringify(picked.models).includes(models));
+});
+
+test('a product compiles into its workflow with just what was chosen, the same each time', async (t) => {
+  const product = installProduct();
+  const server = await startTestServer({ QUILLION_RESOURCE_ROOT: product.root });
+  const models = mkdtempSync(join(tmpdir(), 'fabrio-models-'));
+  t.after(() => {
+    server.remove();
+    product.remove();
+    rmSync(models, { recursive: true, force: true });
+  });
+  const index = () => server.ask('/api/models/config', { roots: [models] }, 'PUT');
+  product.placeWeights(models);
+  await index();
+  const compile = (parameters: object, more = {}) =>
+    server.ask('/api/models/products/compile', {
+      ...{ productId: 'painter', modeId: 'text-to-image', parameters },
+      ...more,
+    });
+  const first = await compile({ prompt: 'a fox', width: 1024 });
+  assert.equal(first.error, undefined, JSON.stringify(first));
+  const { workflowGraph: graph, executionSnapshot: snapshot } = first;
+  assert.deepEqual(
+    [graph[1].inputs.ckpt_name, graph[3].inputs.text, graph[5].inputs.width, graph[2]],
+    ['painter-weight.safetensors', 'a fox', 1024, undefined],
+  );
+  assert.match(first.executionDigest, /^[0-9a-f]{64}$/);
+  assert.equal((await compile({ width: 1024, prompt: 'a fox' })).executionDigest, first.executionDigest);
+  const steps = snapshot.effectiveParameters.find((row: { controlId: string }) => row.controlId === 'steps');
+  assert.deepEqual(
+    [steps.value, steps.origin, snapshot.parameterOrigins.prompt],
+    [20, 'configuration', 'user'],
+  );
+
+  assert.equal((await compile({ prompt: 'a fox', stepz: 3 })).error, 'MODEL_PARAMETER_UNKNOWN');
+  assert.equal((await compile({})).error, 'MODEL_PARAMETER_REQUIRED: prompt');
+  const old = { expectedConfigurationDigest: 'a'.repeat(64) };
+  assert.equal((await compile({ prompt: 'x' }, old)).error, 'MODEL_EXECUTION_CONFIGURATION_CHANGED');
+  rmSync(join(models, 'encoder.safetensors'));
+  await index();
+  assert.equal((await compile({ prompt: 'x' })).error, 'MODEL_EXECUTION_ARTIFACT_UNAVAILABLE');
+  product.placeWeights(models);
+  await index();
+  spoilTemplate(product);
+  assert.equal((await compile({ prompt: 'x' })).error, 'MODEL_TEMPLATE_GRAPH_HASH_DRIFT');
 });

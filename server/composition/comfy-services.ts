@@ -93,7 +93,7 @@ export function createComfyRunServices(
 
 export function createComfyServices(
   projectRoot: string,
-  { projectsRoot, resourceRoot }: { projectsRoot: string; resourceRoot?: string },
+  projectsRoot: string,
   known: Pick<ComfyKnowledge, 'readConnection'> & Partial<ComfyKnowledge>,
 ) {
   const knowledge: ComfyKnowledge = {
@@ -123,12 +123,11 @@ export function createComfyServices(
   return {
     runtimeService,
     runtimeRequests: createRuntimeRequests(runtimeService, prewarmComfy),
-    frozenComfyPolicy: frozenPolicy(projectRoot, resourceRoot),
   };
 }
 
 /** A damaged file costs ComfyUI, not the server. */
-function frozenPolicy(projectRoot: string, resourceRoot?: string) {
+export function openFrozenComfyPolicy(projectRoot: string, resourceRoot?: string) {
   const { configRoot } = createApplicationResourceLayout(projectRoot, resourceRoot);
   try {
     return createFrozenComfyPolicy(projectRoot, { manifestFile: join(configRoot, 'frozen-comfyui.json') });

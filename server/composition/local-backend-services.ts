@@ -31,7 +31,12 @@ import {
 import { createWebPageNodeService } from '../../local-backend/services/web/web-page-node-service.ts';
 import { createWebSearchService } from '../../local-backend/services/web/web-search-service.ts';
 import { createCatalogServices } from './catalog-services.ts';
-import { createComfyRunServices, createComfyServices, createComfySettings } from './comfy-services.ts';
+import {
+  createComfyRunServices,
+  createComfyServices,
+  createComfySettings,
+  openFrozenComfyPolicy,
+} from './comfy-services.ts';
 import { createModelServices } from './model-services.ts';
 
 export interface LocalBackendOptions {
@@ -70,20 +75,6 @@ export function createLocalBackendServices(
   const runRepository = createComfyRunRepository(projectRoot, {
     readTemplate: (id) => catalogs.workflowCatalogService.detail({ id, includeGraph: true }),
   });
-  const { comfyKnowledge, ...models } = createModelServices(projectRoot, {
-    recentProductUses: runRepository.recentProductUses,
-    ...{ projectsRoot, resourceRoot, eventBus, readConnection },
-    inferenceActivity: localInferenceActivity,
-    outputs: { projectRepository, fileStorage: projectFileStorage, mediaProbe },
-  });
-  const comfy = createComfyServices(
-    projectRoot,
-    { projectsRoot, resourceRoot },
-    { readConnection, ...comfyKnowledge },
-  );
-  const { runtimeService, frozenComfyPolicy } = comfy;
-  const fileService = createFileService(projectRepository, projectFileStorage, mediaProbe);
-  const canvasService = createCanvasService(projectRepository, eventBus);
   const catalogs = createCatalogServices(projectRoot, {
     resourceRoot,
     projects: {
@@ -92,6 +83,18 @@ export function createLocalBackendServices(
       digestOf: async (path) => (await digests.digestOf(path)).sha256,
     },
   });
+  const frozenComfyPolicy = openFrozenComfyPolicy(projectRoot, resourceRoot);
+  const { comfyKnowledge, ...models } = createModelServices(projectRoot, {
+    recentProductUses: runRepository.recentProductUses,
+    ...{ projectsRoot, resourceRoot, eventBus, readConnection },
+    inferenceActivity: localInferenceActivity,
+    templates: { workflowCatalog: catalogs.workflowCatalogService, frozenPolicy: frozenComfyPolicy },
+    outputs: { projectRepository, fileStorage: projectFileStorage, mediaProbe },
+  });
+  const comfy = createComfyServices(projectRoot, projectsRoot, { readConnection, ...comfyKnowledge });
+  const { runtimeService } = comfy;
+  const fileService = createFileService(projectRepository, projectFileStorage, mediaProbe);
+  const canvasService = createCanvasService(projectRepository, eventBus);
   const { comfyRunService, comfyOutputService } = createComfyRunServices(
     {
       ...{
@@ -108,6 +111,7 @@ export function createLocalBackendServices(
       frozenPolicy: frozenComfyPolicy,
       inferenceActivity: localInferenceActivity,
       workflowCatalog: catalogs.workflowCatalogService,
+      ...(models.productExecutionService && { productExecutionService: models.productExecutionService }),
     },
     projectsRoot,
   );

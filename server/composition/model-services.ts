@@ -33,6 +33,12 @@ import {
   createModelCatalogService,
   type ModelCatalogService,
 } from '../../local-backend/models/catalogue/model-catalog-service.ts';
+import { createProductTemplateReader } from '../../local-backend/models/execution/fit-template-reader.ts';
+import {
+  createModelProductExecutionService,
+  type ModelProductExecutionService,
+} from '../../local-backend/models/execution/product-execution-service.ts';
+import type { TemplateSources } from '../../local-backend/models/execution/product-template.ts';
 import { discoverRuntimeCandidates } from '../../local-backend/models/interpreters/runtime-candidates.ts';
 import {
   createModelProductRegistryRepository,
@@ -61,6 +67,7 @@ export interface ModelServices {
   readonly productRegistryRepository?: ModelProductRegistryRepository;
   readonly modelAdapterService?: ModelAdapterService;
   readonly modelConfigurationRefresh?: ModelCatalogConfigurationRefresh;
+  readonly productExecutionService?: ModelProductExecutionService;
   prepareStartupRuntimes(signal: AbortSignal): Promise<void>;
   /** For ComfyUI, which looks for the models at the same places. */
   readonly comfyKnowledge: Pick<ComfyKnowledge, 'executionProfile' | 'modelFolders'>;
@@ -74,6 +81,8 @@ export interface ModelServiceOptions {
   readonly outputs: Pick<ModelAdapterServiceOptions, 'projectRepository' | 'fileStorage' | 'mediaProbe'>;
   readonly inferenceActivity: LocalInferenceActivity;
   readConnection(): ComfyConnection | Promise<ComfyConnection>;
+  /** The workflows that products run on, and their review. */
+  readonly templates: TemplateSources;
   readonly recentProductUses: ModelProductRegistryServiceOptions['recentProductUses'];
 }
 
@@ -130,6 +139,7 @@ function openModelServices(projectRoot: string, options: ModelServiceOptions): M
     weightInspector: createModelWeightInspectionService(projectRoot),
     getModelIndex: readModels,
     recentProductUses: options.recentProductUses,
+    readProductTemplate: createProductTemplateReader(options.templates),
     async runtimeInspector(request) {
       const evidence = await inspectModelProductRuntime({
         ...request,
@@ -140,6 +150,11 @@ function openModelServices(projectRoot: string, options: ModelServiceOptions): M
       // Our own script in ComfyUI's Python wrote the facts about its kernels.
       return evidence as ModelRuntimeEvidence;
     },
+  });
+  const productExecutionService = createModelProductExecutionService({
+    ...options.templates,
+    productRegistry,
+    getModelIndex: readModels,
   });
   const findInterpreters = (roots: readonly string[]) =>
     discoverRuntimeCandidates({
@@ -183,9 +198,11 @@ function openModelServices(projectRoot: string, options: ModelServiceOptions): M
     },
     modelCatalogService: createModelCatalogService(modelCatalogRepository, adapterRegistry, {
       productRegistry,
+      compileProduct: productExecutionService.compile,
       readPreparedIndex: refresh.refresh,
       runtimeCandidates: () => findInterpreters(modelCatalogRepository.config().roots),
     }),
+    productExecutionService,
     comfyKnowledge,
   };
 

@@ -10,11 +10,11 @@ import {
   objectOf,
   textOf,
 } from '../json-values.ts';
+import { loraFits } from './lora-choices.ts';
 import { type ControlValues, controlValue } from './model-controls.ts';
 import type {
   ConfiguredProduct,
   ModelArtifact,
-  ModelLora,
   ModelProductConfiguration,
   TemplateBinding,
 } from './model-product.ts';
@@ -79,18 +79,6 @@ export function latestProductUses(
   return [...latest.values()];
 }
 
-export function fitsProduct(
-  { compatibility }: Pick<ModelLora, 'compatibility'>,
-  { id, executionProfileId }: Pick<ConfiguredProduct, 'id' | 'executionProfileId'>,
-): boolean {
-  const { productIds, executionProfileIds } = compatibility;
-  return (
-    Boolean(productIds?.length || executionProfileIds?.length) &&
-    productIds?.includes(id) !== false &&
-    executionProfileIds?.includes(executionProfileId) !== false
-  );
-}
-
 function appliedLora(
   { loras }: ModelProductConfiguration,
   product: ConfiguredProduct,
@@ -98,7 +86,13 @@ function appliedLora(
 ): ModelProductUse['loras'][number] | undefined {
   const { id, artifactId, enabled, strengths = {} } = objectOf(applied);
   const lora = loras.find((each) => each.id === id && each.artifactId === artifactId);
-  if (!lora || enabled === false || !isObject(strengths) || !fitsProduct(lora, product)) return undefined;
+  if (
+    !lora ||
+    enabled === false ||
+    !isObject(strengths) ||
+    !loraFits(lora, { productId: product.id, executionProfileId: product.executionProfileId })
+  )
+    return undefined;
   const { strengthControls: controls } = lora;
   const isStrength = ([name, value]: [string, unknown]) => {
     const control = controls.find((each) => each.id === name);
@@ -176,7 +170,7 @@ function lorasOfGraph(
       const file = slashed(inputs[textOf(slot.fileParameter)]);
       const [lora, ...more] = configuration.loras.filter(
         (each) =>
-          fitsProduct(each, product) &&
+          loraFits(each, { productId: product.id, executionProfileId: product.executionProfileId }) &&
           artifactOf(each.artifactId)?.files.some(
             (_, at) => runtimeNameOf(artifactOf(each.artifactId), at) === file,
           ),
