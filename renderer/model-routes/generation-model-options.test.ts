@@ -76,6 +76,21 @@ test('the menu offers what can run here, by names that people know, and the rest
   assert.equal(options[0]!.product?.configurationDigest, 'd');
 });
 
+test('what comes with the application is offered once, by its own name', () => {
+  const shipped = {
+    ...workflow('text-to-image'),
+    id: 'bundled:text-to-image.json',
+    source: 'bundled',
+  } as const;
+  const offered = (workflows: WorkflowCatalogEntry[], allowLegacyBundles: boolean) =>
+    buildGenerationModelOptions([], '', [], workflows, undefined, undefined, { allowLegacyBundles }).map(
+      ({ id, workflowId }) => [id, workflowId],
+    );
+  assert.deepEqual(offered([shipped], true), [['text-to-image', 'bundled:text-to-image.json']]);
+  assert.deepEqual(offered([shipped], false), []);
+  assert.deepEqual(offered([], true), []);
+});
+
 test('a workflow is offered for what it saves', () => {
   const cases: [nodeTypes: string[], kind: string | undefined][] = [
     [['SaveImage', 'LoadVideo'], 'image'],

@@ -13,6 +13,7 @@ import type { NativeImageCatalog } from '../../config/contracts/models/native-im
 import type { ModelProductRegistryCatalog } from '../../config/contracts/models/registry/registry-catalog.ts';
 import mediaKinds from '../../config/media-kinds.json' with { type: 'json' };
 import { nodeModelProduct } from '../media-actions/products/product-readiness.ts';
+import { LOCAL_MEDIA_PRODUCT_BUNDLES } from '../media-actions/workflows/media-product-bundles.ts';
 import type { ModelCatalogState } from './catalog-sources.ts';
 import type { GenerationModelOption } from './generation-model-option.ts';
 import type { LocalModelRecord } from './local-model-scanner.ts';
@@ -27,6 +28,14 @@ interface Choice {
 const WEIGHT_EXTENSION = /\.(?:safetensors|ckpt|gguf|pth|pt|onnx|bin)$/i;
 /** The service of the program's own settings, where one enters a model by hand. */
 const OWN_CLOUD = 'orvex-api';
+/** These workflows are offered as what they are for. */
+const OF_BUNDLES: ReadonlySet<string | undefined> = new Set(
+  LOCAL_MEDIA_PRODUCT_BUNDLES.flatMap(({ workflowId, conditionedWorkflowId, modes }) => [
+    workflowId,
+    conditionedWorkflowId,
+    ...modes.map((mode) => mode.workflowId),
+  ]),
+);
 const AUDIO_MODES = { speech: 'native', music: 'music', 'sound-effect': 'audio' } as const;
 
 export function buildGenerationModelOptions(
@@ -36,11 +45,14 @@ export function buildGenerationModelOptions(
   workflows: readonly WorkflowCatalogEntry[],
   nativeImageCatalog?: NativeImageCatalog,
   productRegistry?: ModelProductRegistryCatalog,
+  /** The products that come with the application, and run on whatever models are here. */
+  { allowLegacyBundles = false } = {},
 ): GenerationModelOption[] {
   const choices = [
     ...productChoices(productRegistry),
+    ...(allowLegacyBundles ? bundleChoices(workflows) : []),
     ...models.flatMap(adapterChoice),
-    ...workflows.flatMap(workflowChoice),
+    ...workflows.filter(({ id }) => !OF_BUNDLES.has(id)).flatMap(workflowChoice),
     ...nativeImageChoices(nativeImageCatalog),
     ...cloudChoices(configuredProviderIds),
     ...ownCloudChoice(cloudModel, configuredProviderIds),
@@ -57,9 +69,16 @@ export function catalogModelOptions(
 ): readonly GenerationModelOption[] {
   const known = built.get(catalog);
   if (known?.cloudModel === cloudModel) return known.options;
-  const { models, configuredProviderIds, workflows, nativeImageCatalog, productRegistry } = catalog;
+  const { models, configuredProviderIds, workflows, nativeImageCatalog, productRegistry, localStatus } =
+    catalog;
   const options = buildGenerationModelOptions(
-    ...([models, cloudModel, configuredProviderIds, workflows, nativeImageCatalog, productRegistry] as const),
+    models,
+    cloudModel,
+    configuredProviderIds,
+    workflows,
+    nativeImageCatalog,
+    productRegistry,
+    { allowLegacyBundles: localStatus === 'ready' },
   );
   built.set(catalog, { cloudModel, options });
   return options;
@@ -90,6 +109,25 @@ function productChoices(registry: ModelProductRegistryCatalog | undefined): Choi
     };
     return [{ option, canRun }];
   });
+}
+
+function bundleChoices(workflows: readonly WorkflowCatalogEntry[]): Choice[] {
+  const isThere = (id: string) => workflows.some((workflow) => workflow.id === id && workflow.executable);
+  return LOCAL_MEDIA_PRODUCT_BUNDLES.filter(({ workflowId }) => isThere(workflowId)).map(
+    ({ id, label, kind, workflowId }) => ({
+      option: {
+        id,
+        label,
+        detail: '随附的 ComfyUI 工作流',
+        category: kind,
+        providerId: 'comfyui',
+        origin: 'local',
+        runtimeVerified: false,
+        workflowId,
+      },
+      canRun: true,
+    }),
+  );
 }
 
 /** A model file counts once an adapter can run it by itself. */

@@ -138,9 +138,8 @@ function patchFor(
   references: readonly ConnectedMediaReference[],
 ): Record<string, unknown> {
   const { id: modelId, providerId, category: kind, workflowApi, product } = selected;
-  const wanted = kind === 'image' ? impliedImageOperation(data, references) : undefined;
-  const selection = product && selectionFor(product, wanted, data, references);
-  const operation = (selection && productMode(product, selection)?.operation) ?? wanted;
+  const selection = product && selectionFor(product, data, references);
+  const operation = (selection && productMode(product, selection)?.operation) ?? toolOperation(data);
   const route = { providerId, modelId, kind, referenceCount: references.length, workflowApi };
   return {
     ...(canReturnToModelPreparationEditing(data) && {
@@ -155,24 +154,20 @@ function patchFor(
   };
 }
 
-/** A connected picture is there to be changed, and so is the one that a chosen tool works on. */
-function impliedImageOperation(
-  data: RoutedNode['data'],
-  references: readonly ConnectedMediaReference[],
-): 'edit' | 'generate' {
-  const hasTool = Boolean(data.mediaActionId) && data.operation === 'edit';
-  return hasTool || references.some(({ kind }) => kind === 'image') ? 'edit' : 'generate';
-}
+/** A model that is told what to make takes connected pictures along; only a tool works on the node's own. */
+const toolOperation = ({ mediaActionId, operation }: RoutedNode['data']): 'edit' | 'generate' =>
+  mediaActionId && operation === 'edit' ? 'edit' : 'generate';
 
+/** The mode of the product that does what the node is at: a connected picture is there to be changed. */
 function selectionFor(
   product: NodeModelProduct,
-  operation: string | undefined,
   data: RoutedNode['data'],
   references: readonly ConnectedMediaReference[],
 ): ModelProductSelection {
-  if (!operation) {
+  if (product.nodeKind !== 'image') {
     return nodeProductSelection(product, undefined, { ...data, connectedInputAssets: references });
   }
+  const operation = references.some(({ kind }) => kind === 'image') ? 'edit' : toolOperation(data);
   const initial = initialProductSelection(product, operation);
   const modes = product.capabilityProfile.modes.filter(({ mediaActionId }) => !mediaActionId);
   const fits = (mode: ProductMode | undefined) => mode?.operation === operation;
