@@ -8,6 +8,7 @@ import { SETTINGS_ENGLISH } from './english/settings.ts';
 import { SHELL_ENGLISH } from './english/shell.ts';
 import { UI_ENGLISH } from './english/ui.ts';
 import { WEB_PAGES_ENGLISH } from './english/web-pages.ts';
+import { WORKFLOWS_ENGLISH } from './english/workflows.ts';
 import { WORKSPACE_ENGLISH } from './english/workspace.ts';
 
 /**
@@ -27,5 +28,6 @@ export const ENGLISH_DICTIONARY: ReadonlyMap<string, string> = new Map(
     SAVING_ENGLISH,
     CHECKS_ENGLISH,
     WEB_PAGES_ENGLISH,
+    WORKFLOWS_ENGLISH,
   ].flatMap((area) => Object.entries(area)),
 );
