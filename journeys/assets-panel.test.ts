@@ -103,3 +103,21 @@ test('a picture that two nodes show is deleted for good, and its file with it', 
   });
   assert.equal(left, false);
 });
+
+test('an asset takes another file, and its card is found beside the panel', async () => {
+  await search('blue');
+  await listed(1);
+  const another = media.make('tall.png', '-f', 'lavfi', '-i', 'testsrc=s=200x400', '-frames:v', '1');
+  const [chooser] = await Promise.all([page.waitForFileChooser(), choose('更换文件')]);
+  await chooser.accept([another]);
+  await hasText('“blue.png”现在使用文件“tall.png”。');
+  await search('tall');
+  await click('canvas.assets-locate');
+  await page.waitForFunction(() => {
+    const picture = [...document.querySelectorAll<HTMLImageElement>('.media-card-stage > img')].find(
+      ({ naturalHeight }) => naturalHeight === 400,
+    );
+    const panel = document.querySelector('.assets-panel')!.getBoundingClientRect();
+    return picture && picture.getBoundingClientRect().right <= panel.left;
+  });
+});

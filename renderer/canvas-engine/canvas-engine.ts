@@ -2,7 +2,7 @@
 // state and hand it their elements.
 import { boxAround } from '../../config/canvas-model/geometry/group-frame.ts';
 import { nodeKind } from '../../config/canvas-model/kinds/kinds.ts';
-import type { CanvasDocument, CanvasViewport, Point } from '../../config/contracts/canvas-document.ts';
+import type { CanvasDocument, CanvasViewport, Point, Size } from '../../config/contracts/canvas-document.ts';
 import type { ThumbnailService } from '../media/thumbnails/thumbnail-service.ts';
 import { type CanvasCamera, createCanvasCamera } from '../model/viewport/canvas-camera.ts';
 import {
@@ -73,6 +73,9 @@ export interface CanvasEngine {
 }
 
 const EDGE_HIT_RADIUS = 18;
+const MOST_COVERED = 0.7;
+
+type Insets = ReturnType<typeof canvasInsets>;
 const FIT_MARGIN = 64;
 /** A card that was only drawn is mounted within a few frames. */
 const FOCUS_PATIENCE_MS = 500;
@@ -181,9 +184,24 @@ export function createCanvasEngine(elements: SurfaceElements, first: EnginePrope
     camera.commit();
   };
 
+  /** The part of the view beside the panels that stand over the canvas, and what the controls cover of it. */
+  function freeView(): [Size, Insets] {
+    const { width, height } = camera.surfaceSize;
+    const panel = host.closest('#canvas-viewport')?.querySelector('.assets-panel');
+    const covered = panel ? host.getBoundingClientRect().right - panel.getBoundingClientRect().left : 0;
+    const insets = canvasInsets(host);
+    // A panel that leaves next to nothing free is closed before one goes on.
+    return covered > 0 && covered < width * MOST_COVERED
+      ? [
+          { width: width - covered, height },
+          { ...insets, right: insets.left },
+        ]
+      : [{ width, height }, insets];
+  }
+
   function reveal(id: string): void {
     const card = scene.byId.get(id);
-    if (card) go(viewportRevealing(card, camera.live, camera.surfaceSize, canvasInsets(host)));
+    if (card) go(viewportRevealing(card, camera.live, ...freeView()));
   }
 
   function open(id: string): void {
@@ -196,8 +214,9 @@ export function createCanvasEngine(elements: SurfaceElements, first: EnginePrope
     const found = ids.flatMap((id) => scene.byId.get(id) ?? []);
     if (found.length === 0) return;
     const box = boxAround(found.map((card) => ({ ...card, x: card.left, y: card.top })));
-    const { live, surfaceSize: size } = camera;
-    const { left, top, right, bottom } = canvasInsets(host);
+    const { live } = camera;
+    const [size, insets] = freeView();
+    const { left, top, right, bottom } = insets;
     const isRoomy =
       !fillsView &&
       box.width * live.zoom <= size.width - left - right &&
@@ -205,7 +224,7 @@ export function createCanvasEngine(elements: SurfaceElements, first: EnginePrope
     const rect = { left: box.x, top: box.y, right: box.x + box.width, bottom: box.y + box.height };
     go(
       isRoomy
-        ? viewportRevealing(rect, live, size, canvasInsets(host))
+        ? viewportRevealing(rect, live, size, insets)
         : viewportFitting(box, size, FIT_MARGIN, first.zoomLimits?.minZoom),
     );
   }
@@ -233,7 +252,7 @@ export function createCanvasEngine(elements: SurfaceElements, first: EnginePrope
     }
     const { left, top, right, bottom } = card;
     const box = { x: left, y: top, width: right - left, height: bottom - top };
-    camera.change(viewportFitting(box, camera.surfaceSize, FIT_MARGIN, first.zoomLimits?.minZoom), true);
+    camera.change(viewportFitting(box, freeView()[0], FIT_MARGIN, first.zoomLimits?.minZoom), true);
     camera.commit();
   }
 

@@ -26,6 +26,8 @@ export const ASSET_MESSAGES: MessageTable = {
   ],
   asset_hiding_failed: ['素材隐藏失败，请稍后重试。', 'Not everything was hidden. Try again later.'],
   asset_reveal_failed: ['定位文件失败：{reason}', 'The file can’t be shown. {reason}'],
+  asset_relinked: ['“{label}”现在使用文件“{name}”。', '“{label}” now uses the file “{name}”.'],
+  asset_relink_failed: ['重链失败：{reason}', 'The file was not taken. {reason}'],
   asset_metadata_failed: ['素材信息保存失败：{reason}', 'What you wrote was not saved. {reason}'],
   asset_metadata_invalid: [
     '名称不能为空，标签最多 30 个，每个不超过 80 字。',

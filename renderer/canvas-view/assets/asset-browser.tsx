@@ -1,14 +1,14 @@
 import { FolderOpen, Trash2, Upload } from 'lucide-react';
 import { type ReactNode, useMemo, useRef, useState } from 'react';
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
-import { failureOf } from '../../../config/contracts/failure.ts';
+import { failureOf, finding } from '../../../config/contracts/failure.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { TaskProgressBar } from '../../media/download-import-progress.tsx';
-import { readProjectAssetBlob } from '../../media/resources/read-project-asset.ts';
-import { saveFile } from '../../media/save-file.ts';
+import { ACCEPTED_FILES } from '../../model/importing/imported-files.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { EmptyState } from '../../ui/controls/empty-state.tsx';
 import { showAlert } from '../../ui/notices/alerts.ts';
+import { showToast, tellWhenLong } from '../../ui/notices/toasts.ts';
 import { AssetDeleteConfirmDialog } from '../../ui/surfaces/asset-delete-dialog.tsx';
 import { AssetDetailsDialog } from './asset-details-dialog.tsx';
 import { AssetFilters, type AssetLook } from './asset-filters.tsx';
@@ -92,6 +92,21 @@ export function AssetBrowser(props: AssetBrowserProps & { isWide?: boolean; chil
     }
   };
   const picker = useFilePicker((files) => void upload(files));
+  const relinked = useRef<StoredRow | null>(null);
+  const relinkPicker = useFilePicker(
+    ([file]) => file && relinked.current && void relink(relinked.current, file),
+  );
+  const relink = async ({ assetId, label }: StoredRow, file: File) => {
+    const noticed = tellWhenLong(finding('assets_importing', { count: 1 }));
+    try {
+      await operations.handleRelinkAsset(assetId, file);
+      showToast(finding('asset_relinked', { label, name: file.name }), { tone: 'success' });
+    } catch (problem) {
+      void showAlert(finding('asset_relink_failed', { reason: failureOf(problem) }));
+    } finally {
+      noticed();
+    }
+  };
   const listedIds = shown.flatMap(({ assetId }) => assetId ?? []);
   const toggle = (assetId: string, isRange: boolean) => {
     const next = new Set(selectedIds);
@@ -107,12 +122,9 @@ export function AssetBrowser(props: AssetBrowserProps & { isWide?: boolean; chil
     onShow: setShownAsset,
     onCopyToProject: setCopied,
     onDelete: deletion.requestDelete,
-    async onSave({ assetId, label }) {
-      try {
-        saveFile(await readProjectAssetBlob({ projectId, assetKey: assetId }), label);
-      } catch (problem) {
-        void showAlert(failureOf(problem));
-      }
+    onRelink(row) {
+      relinked.current = row;
+      relinkPicker.pickOne(row.kind === 'file' ? '' : ACCEPTED_FILES[row.kind]);
     },
   };
   const toDelete = deletion.pending?.length ?? 0;
@@ -144,6 +156,7 @@ export function AssetBrowser(props: AssetBrowserProps & { isWide?: boolean; chil
         {children}
       </header>
       {picker.input}
+      {relinkPicker.input}
       <AssetFilters
         {...{ filter, order, look }}
         tags={tagsOfRows(rows)}

@@ -47,7 +47,11 @@ export function AssetItem({ row, projectId, look, isChosen, readOnly, actions, o
         {picture}
         <span className="asset-item-text">
           <span dir="auto">{label}</span>
-          {asset && <small>{assetFacts(asset).join(' · ')}</small>}
+          {asset && (
+            <small data-missing={asset.available === false || undefined}>
+              {asset.available === false ? t('文件缺失') : assetFacts(asset).join(' · ')}
+            </small>
+          )}
         </span>
       </button>
       <span className="asset-item-actions">

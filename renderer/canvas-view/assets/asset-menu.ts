@@ -4,6 +4,7 @@ import {
   Download,
   Eye,
   EyeOff,
+  FileSymlink,
   FolderOutput,
   FolderSearch,
   Info,
@@ -25,7 +26,8 @@ export interface AssetActions {
   onPlace?(assetId: string): void;
   onClone?(node: CanvasNode): void;
   onShow(row: StoredRow): void;
-  onSave(row: StoredRow): void;
+  /** Lets the user choose another file for it. */
+  onRelink(row: StoredRow): void;
   onCopyToProject(row: StoredRow): void;
   onDelete(rows: readonly StoredRow[]): void;
   operations: ProjectAssetOperations;
@@ -70,7 +72,13 @@ export function assetMenuEntries(row: StoredRow, actions: AssetActions, readOnly
         ]
       : []),
     '-',
-    { id: 'download', label: '下载', icon: Download, onSelect: () => actions.onSave(row) },
+    {
+      id: 'download',
+      label: '下载',
+      icon: Download,
+      disabled: row.asset?.available === false,
+      onSelect: () => void operations.handleDownloadAsset(assetId, row.label),
+    },
     ...(isOfHost
       ? [
           {
@@ -81,6 +89,13 @@ export function assetMenuEntries(row: StoredRow, actions: AssetActions, readOnly
           },
         ]
       : []),
+    {
+      id: 'relink',
+      label: row.asset?.available === false ? '重新链接文件…' : '更换文件…',
+      icon: FileSymlink,
+      disabled: readOnly,
+      onSelect: () => actions.onRelink(row),
+    },
     {
       id: 'to-project',
       label: '复制到其他项目…',

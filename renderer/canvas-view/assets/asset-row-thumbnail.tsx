@@ -12,7 +12,13 @@ export const ASSET_KIND_ICONS: Readonly<Record<AssetRowKind, LucideIcon>> = {
 };
 
 /** The small picture of an asset, or the sign of its kind. */
-export function AssetRowThumbnail({ row, projectId }: { row: AssetRow; projectId: string }) {
+export function AssetRowThumbnail({
+  row,
+  projectId,
+}: {
+  row: Pick<AssetRow, 'assetId' | 'kind' | 'contentVersion'>;
+  projectId: string;
+}) {
   const { assetId, kind, contentVersion } = row;
   const [url, setUrl] = useState<string>();
   useEffect(() => {

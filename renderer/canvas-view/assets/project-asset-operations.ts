@@ -1,7 +1,9 @@
 // What a person does with one asset of a project. Each failure is told in a dialog, and changes nothing.
 import type { AssetMetadataPatch } from '../../../config/contracts/asset-metadata-patch.ts';
-import { failureOf, finding } from '../../../config/contracts/failure.ts';
+import { failureOf, finding, thrown } from '../../../config/contracts/failure.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
+import { readProjectAssetBlob } from '../../media/resources/read-project-asset.ts';
+import { saveFile } from '../../media/save-file.ts';
 import { setAssetHiddenWithRetry, updateAssetMetadataWithRetry } from '../../model/assets/asset-writes.ts';
 import {
   type AssetCopy,
@@ -9,6 +11,8 @@ import {
   type ConflictStrategy,
   copyAssetAcrossProjects,
 } from '../../model/assets/copy-asset.ts';
+import { onNewestRevision } from '../../model/assets/newest-revision.ts';
+import { relinkAssetToFile } from '../../model/assets/relink-asset.ts';
 import { registerExitGuard } from '../../persistence/persistence-registry.ts';
 import { showAlert } from '../../ui/notices/alerts.ts';
 
@@ -17,6 +21,10 @@ export interface ProjectAssetOperations {
   /** Takes them out of sight, one after the other. */
   handleDeleteAssets(assetIds: readonly string[]): Promise<void>;
   handleRevealAsset(assetId: string): Promise<boolean>;
+  /** The user takes its file out of the program. */
+  handleDownloadAsset(assetId: string, name: string): Promise<void>;
+  /** Gives it the content of another file, wherever it is shown. Fails with the reason. */
+  handleRelinkAsset(assetId: string, file: File): Promise<void>;
   handleUpdateAsset(assetId: string, patch: AssetMetadataPatch): Promise<boolean>;
   /** A name that is taken there is answered, not told. */
   handleSaveAssetToProject(
@@ -86,6 +94,26 @@ export function createProjectAssetOperations(
           return { ok: true };
         }),
       ),
+    async handleDownloadAsset(assetId, name) {
+      try {
+        saveFile(await readProjectAssetBlob({ projectId, assetKey: assetId }), name);
+      } catch (error) {
+        void showAlert(failureOf(error));
+      }
+    },
+    handleRelinkAsset: (assetId, file) =>
+      guarded(async () => {
+        const authority = getLocalBackend();
+        if (!authority) throw new Error('local_backend_unreachable');
+        const relink = async (expectedRevision: number) => {
+          const request = { projectId, assetId, file, expectedRevision };
+          const answer = await relinkAssetToFile(authority, request);
+          if (!answer) throw new Error('local_backend_unreachable');
+          return answer as { ok: boolean };
+        };
+        const answer = await onNewestRevision(authority, projectId, projectRevision(), relink);
+        if (!answer.ok) throw thrown(answer);
+      }),
     handleUpdateAsset: (assetId, patch) =>
       told('asset_metadata_failed', async () => {
         const authority = getLocalBackend();

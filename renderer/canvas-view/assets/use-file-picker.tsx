@@ -1,10 +1,23 @@
 import { type ReactNode, useRef } from 'react';
 
+export interface FilePicker {
+  pick(): void;
+  /** One file of these types. */
+  pickOne(accept: string): void;
+  input: ReactNode;
+}
+
 /** Opens the system's choice of files. The element has to stand on the page. */
-export function useFilePicker(onFiles: (files: File[]) => void): { pick(): void; input: ReactNode } {
+export function useFilePicker(onFiles: (files: File[]) => void): FilePicker {
   const element = useRef<HTMLInputElement>(null);
+  const open = (accept: string, multiple: boolean) => {
+    if (!element.current) return;
+    Object.assign(element.current, { accept, multiple });
+    element.current.click();
+  };
   return {
-    pick: () => element.current?.click(),
+    pick: () => open('', true),
+    pickOne: (accept) => open(accept, false),
     input: (
       <input
         ref={element}

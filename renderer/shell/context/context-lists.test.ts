@@ -37,10 +37,11 @@ test('the newest stands first, and only media that can be seen counts as output'
   const byTaskId = {
     a: { status: 'failed', updatedAt: 1 },
     b: { status: 'queued', prompt: 'fog', updatedAt: 2 },
+    c: { status: 'running', sourceNodeId: 'shot-1', label: 'shot-1', updatedAt: 3 },
   };
   assert.deepEqual(
-    generationEntries({ byTaskId }).map(({ title }) => title),
-    ['fog', 'a'],
+    generationEntries({ byTaskId }, (nodeId) => (nodeId ? 'Harbour' : undefined)).map(({ title }) => title),
+    ['Harbour', 'fog', 'a'],
   );
   const asset = (kind: string, more = {}) => ({ assetId: '', kind, ...more });
   const outputs = outputAssets({

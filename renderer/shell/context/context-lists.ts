@@ -1,6 +1,6 @@
 // What the panel beside the canvas lists: the tasks of a project, and what came of them.
 
-import { isFiniteNumber, textOf } from '../../../config/contracts/json-values.ts';
+import { isFiniteNumber, type JsonObject, textOf } from '../../../config/contracts/json-values.ts';
 import type { ReadModelState } from '../../model/project/read-models.ts';
 
 export interface GenerationEntry {
@@ -14,7 +14,6 @@ export interface OutputAsset {
   assetId: string;
   label: string;
   kind: string;
-  url: string;
   contentVersion?: number;
   available: boolean;
   /** Where it came from: made here, or brought in. */
@@ -32,6 +31,8 @@ export type OutputSource = 'all' | OutputAsset['source'];
 const FILMS = ['video', 'clip', 'output'];
 const SHOWN = ['image', 'audio', ...FILMS];
 
+export const isFilm = ({ kind }: Pick<OutputAsset, 'kind'>): boolean => FILMS.includes(kind);
+
 export const canCancelQueuedGenerationTask = ({ status }: { status?: unknown }): boolean =>
   status === 'queued';
 
@@ -39,18 +40,27 @@ export const outputMatchesSource = ({ source }: Pick<OutputAsset, 'source'>, wan
   wanted === 'all' || source === wanted;
 
 export const outputMatchesType = ({ kind }: Pick<OutputAsset, 'kind'>, wanted: OutputType): boolean =>
-  wanted === 'all' || (wanted === 'video' ? FILMS.includes(kind) : kind === wanted);
+  wanted === 'all' || (wanted === 'video' ? isFilm({ kind }) : kind === wanted);
 
-/** The newest first. */
-export function generationEntries({ byTaskId }: Pick<ReadModelState, 'byTaskId'>): GenerationEntry[] {
+/** The newest first. A task without a name of its own is called after its node. */
+export function generationEntries(
+  { byTaskId }: Pick<ReadModelState, 'byTaskId'>,
+  titleOfNode: (nodeId: string) => string | undefined,
+): GenerationEntry[] {
   return Object.entries(byTaskId)
     .map(([taskId, task]) => ({
       taskId,
       status: textOf(task.status),
-      title: textOf(task.title) || textOf(task.label) || textOf(task.prompt) || taskId,
+      title: titleOf(task, titleOfNode) || taskId,
       updatedAt: Number(task.updatedAt ?? task.createdAt) || 0,
     }))
     .sort((one, other) => other.updatedAt - one.updatedAt);
+}
+
+function titleOf(task: JsonObject, titleOfNode: (nodeId: string) => string | undefined): string | undefined {
+  const [title, label, prompt] = [task.title, task.label, task.prompt].map(textOf);
+  const nodeId = textOf(task.sourceNodeId ?? task.nodeId);
+  return title || (label !== nodeId && label) || titleOfNode(nodeId) || prompt || label;
 }
 
 /** Media alone, and none that was hidden or deleted. */
@@ -65,7 +75,6 @@ export function outputAssets({ byAssetId }: Pick<ReadModelState, 'byAssetId'>): 
       assetId,
       label: textOf(asset.label) || textOf(asset.name),
       kind: textOf(asset.kind),
-      url: textOf(asset.url),
       contentVersion: numberOf(asset.contentVersion),
       available: asset.available !== false,
       source:

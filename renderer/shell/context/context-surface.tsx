@@ -1,7 +1,6 @@
 import { Activity, Boxes, FolderInput, HardDrive, ListTodo, type LucideIcon, X } from 'lucide-react';
 import { useEffect, useMemo, useState } from 'react';
 import { thrown } from '../../../config/contracts/failure.ts';
-import { objectOf } from '../../../config/contracts/json-values.ts';
 import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
 import { CatalogProblem } from '../../canvas-view/assets/catalog-problem.tsx';
@@ -9,7 +8,7 @@ import { CopyToProjectDialog } from '../../canvas-view/assets/copy-to-project-di
 import { createProjectAssetOperations } from '../../canvas-view/assets/project-asset-operations.ts';
 import { useProjectReadModels } from '../../canvas-view/assets/use-project-read-models.ts';
 import { useTranslate } from '../../i18n/language.tsx';
-import { relinkAssetToFile } from '../../model/assets/relink-asset.ts';
+import { onNewestRevision } from '../../model/assets/newest-revision.ts';
 import type { CanvasPersistenceStatus } from '../../model/canvas-state.ts';
 import type { ReadModelState } from '../../model/project/read-models.ts';
 import { Button } from '../../ui/controls/button.tsx';
@@ -43,6 +42,7 @@ export interface ContextSurfaceProps {
   view: ContextView;
   onView: (view: ContextView) => void;
   onClose: () => void;
+  titleOfNode: (nodeId: string) => string | undefined;
 }
 
 const VIEWS = [
@@ -52,7 +52,8 @@ const VIEWS = [
 ];
 
 /** Beside the canvas: what runs, what came of it, and whether all parts work. */
-export function ContextSurface({ projectId, status, view, onView, onClose }: ContextSurfaceProps) {
+export function ContextSurface(props: ContextSurfaceProps) {
+  const { projectId, status, view, onView, onClose, titleOfNode } = props;
   const t = useTranslate();
   const models = useProjectReadModels(projectId);
   const isRead = models.hydratedRevision > 0;
@@ -69,7 +70,9 @@ export function ContextSurface({ projectId, status, view, onView, onClose }: Con
         <IconButton icon={X} label="关闭" onClick={onClose} />
       </header>
       <CatalogProblem error={models.error} onRetry={models.handleReloadAssetCatalog} />
-      {isRead && view === 'queue' && <TaskQueue projectId={projectId} models={models} />}
+      {isRead && view === 'queue' && (
+        <TaskQueue projectId={projectId} models={models} titleOfNode={titleOfNode} />
+      )}
       {isRead && view === 'outputs' && <Outputs projectId={projectId} models={models} />}
       {isRead && view === 'diagnostics' && (
         <Diagnostics projectId={projectId} models={models} status={status} />
@@ -90,14 +93,25 @@ const TASK_STATES: Readonly<Record<string, string>> = {
   status_unknown: '状态未知',
 };
 
-function TaskQueue({ projectId, models }: { projectId: string; models: ReadModelState }) {
+function TaskQueue({
+  projectId,
+  models,
+  titleOfNode,
+}: Pick<ContextSurfaceProps, 'projectId' | 'titleOfNode'> & { models: ReadModelState }) {
   const t = useTranslate();
-  const tasks = generationEntries(models);
+  const tasks = generationEntries(models, titleOfNode);
   const cancel = async (taskId: string) => {
     try {
-      const request = { projectId, taskId, status: 'cancelled', expectedRevision: models.hydratedRevision };
-      const answer = await getLocalBackend()?.projectGenerationTransition?.(request);
-      if (answer && !answer.ok) throw thrown(answer);
+      const authority = getLocalBackend();
+      const transition = authority?.projectGenerationTransition;
+      if (!transition) throw new Error('local_backend_unreachable');
+      const answer = await onNewestRevision(
+        authority,
+        projectId,
+        models.hydratedRevision,
+        (expectedRevision) => transition({ projectId, taskId, status: 'cancelled', expectedRevision }),
+      );
+      if (!answer.ok) throw thrown(answer);
     } catch (error) {
       showToast(thrown(error), { tone: 'error' });
     }
@@ -136,20 +150,13 @@ function Outputs({ projectId, models }: { projectId: string; models: ReadModelSt
   const [type, setType] = useState<OutputType>('all');
   const [shown, setShown] = useState<OutputAsset | null>(null);
   const [copied, setCopied] = useState<ProjectAsset | null>(null);
-  const { handleSaveAssetToProject } = useMemo(
+  const { handleSaveAssetToProject, handleRelinkAsset, handleDownloadAsset } = useMemo(
     () => createProjectAssetOperations(projectId, undefined, () => models.hydratedRevision),
     [projectId, models.hydratedRevision],
   );
   const outputs = outputAssets(models).filter(
     (output) => outputMatchesSource(output, source) && outputMatchesType(output, type),
   );
-  const relink = async (assetId: string, file: File) => {
-    const authority = getLocalBackend();
-    const request = { projectId, assetId, file, expectedRevision: models.hydratedRevision };
-    const answer = authority && (await relinkAssetToFile(authority, request));
-    if (!answer) throw new Error('local_backend_unreachable');
-    if (objectOf(answer).ok === false) throw thrown(answer);
-  };
   return (
     <>
       <div className="context-filters">
@@ -180,7 +187,7 @@ function Outputs({ projectId, models }: { projectId: string; models: ReadModelSt
                 onClick={() => setCopied({ ...output })}
               />
             ) : (
-              <OutputRelinkButton asset={output} onRelink={relink} />
+              <OutputRelinkButton asset={output} onRelink={handleRelinkAsset} />
             )}
           </li>
         ))}
@@ -191,7 +198,12 @@ function Outputs({ projectId, models }: { projectId: string; models: ReadModelSt
         onCopy={handleSaveAssetToProject}
         onClose={() => setCopied(null)}
       />
-      <OutputPreviewDialog asset={shown} projectId={projectId} onClose={() => setShown(null)} />
+      <OutputPreviewDialog
+        asset={shown}
+        projectId={projectId}
+        onDownload={handleDownloadAsset}
+        onClose={() => setShown(null)}
+      />
     </>
   );
 }

@@ -1,32 +1,13 @@
-import { AudioLines, File } from 'lucide-react';
-import { useEffect, useMemo, useRef, useState } from 'react';
+import { useMemo, useRef, useState } from 'react';
 import { failureOf } from '../../../config/contracts/failure.ts';
 import type { Said } from '../../../config/contracts/messages/message-table.ts';
+import { AssetRowThumbnail } from '../../canvas-view/assets/asset-row-thumbnail.tsx';
 import { useTranslate } from '../../i18n/language.tsx';
 import { resourceAssetHref } from '../../media/resources/resource-address.ts';
 import { ResourcePreview } from '../../media/resources/resource-preview.tsx';
-import { projectAssetUrls } from '../../media/use-project-asset-url.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { Dialog } from '../../ui/surfaces/dialog.tsx';
-import type { OutputAsset } from './context-lists.ts';
-
-const RETENTION_MS = 1000;
-
-/** A file of this machine has no address in the page: only its content can be shown. */
-export function useOutputObjectUrl(projectId: string, asset: OutputAsset): string | undefined {
-  const { assetId, contentVersion, url, available } = asset;
-  const plain = url && !/^file:\/\//i.test(url) ? url : undefined;
-  const [read, setRead] = useState<string>();
-  useEffect(() => {
-    setRead(undefined);
-    if (!assetId.startsWith('asset:') || !available) return;
-    const request = { projectId, assetId, contentVersion };
-    return projectAssetUrls.acquire(request, RETENTION_MS, (state) =>
-      setRead(state.state === 'ready' ? state.url : undefined),
-    ).release;
-  }, [projectId, assetId, contentVersion, available]);
-  return read ?? plain;
-}
+import { isFilm, type OutputAsset } from './context-lists.ts';
 
 export function OutputThumbnail({
   asset,
@@ -38,33 +19,25 @@ export function OutputThumbnail({
   onOpen: () => void;
 }) {
   const t = useTranslate();
-  const url = useOutputObjectUrl(projectId, asset);
   const label = asset.label || asset.assetId || t('输出');
-  const isFilm = ['video', 'clip', 'output'].includes(asset.kind);
-  const picture =
-    url &&
-    (asset.kind === 'image' ? (
-      <img src={url} alt="" loading="lazy" />
-    ) : (
-      isFilm && <video src={url} muted preload="metadata" />
-    ));
-  const Other = asset.kind === 'audio' ? AudioLines : File;
+  const kind = isFilm(asset) ? 'video' : asset.kind === 'audio' ? 'audio' : 'image';
   return (
     <button type="button" className="output-thumbnail" aria-label={`${t('预览')} ${label}`} onClick={onOpen}>
-      {picture || <Other size={24} aria-hidden="true" />}
+      <AssetRowThumbnail row={{ ...asset, kind }} projectId={projectId} />
     </button>
   );
 }
 
+interface OutputPreviewProps {
+  projectId: string;
+  onDownload: (assetId: string, name: string) => Promise<void>;
+}
+
 export function OutputPreviewDialog({
   asset,
-  projectId,
   onClose,
-}: {
-  asset: OutputAsset | null;
-  projectId: string;
-  onClose: () => void;
-}) {
+  ...preview
+}: OutputPreviewProps & { asset: OutputAsset | null; onClose: () => void }) {
   return (
     <Dialog
       open={asset !== null}
@@ -73,16 +46,15 @@ export function OutputPreviewDialog({
       onClose={onClose}
       actionId="shell.output-preview"
     >
-      {asset && <OutputStage asset={asset} projectId={projectId} />}
+      {asset && <OutputStage asset={asset} {...preview} />}
     </Dialog>
   );
 }
 
-function OutputStage({ asset, projectId }: { asset: OutputAsset; projectId: string }) {
+function OutputStage({ asset, projectId, onDownload }: OutputPreviewProps & { asset: OutputAsset }) {
   const t = useTranslate();
-  const url = useOutputObjectUrl(projectId, asset);
-  const { assetId, width, height, duration, sha256, label } = asset;
-  const href = assetId.startsWith('asset:') ? resourceAssetHref(assetId, projectId, label) : url;
+  const { assetId, width, height, duration, sha256, label, available } = asset;
+  const href = resourceAssetHref(assetId, projectId, label);
   const request = useMemo(() => ({ href: href ?? '', label, projectId }), [href, label, projectId]);
   const details = [
     width && height ? `${width}×${height}` : t('尺寸未知'),
@@ -91,17 +63,17 @@ function OutputStage({ asset, projectId }: { asset: OutputAsset; projectId: stri
   ];
   return (
     <div className="output-preview">
-      {!asset.available || !url ? (
-        <p role="status">{t('物理媒体不可用，无法预览。')}</p>
-      ) : (
+      {available ? (
         <ResourcePreview request={request} />
+      ) : (
+        <p role="status">{t('物理媒体不可用，无法预览。')}</p>
       )}
       <footer>
         <span>{details.filter(Boolean).join(' · ')}</span>
-        {url && (
-          <a href={url} download={label || asset.assetId}>
+        {available && (
+          <Button size="s" look="quiet" onClick={() => void onDownload(assetId, label || assetId)}>
             {t('下载原文件')}
-          </a>
+          </Button>
         )}
       </footer>
     </div>

@@ -99,6 +99,7 @@ export function ArchivedChatsPanel({
           ))}
         </ul>
       )}
+      {error && !deleting && <p role="alert">{t(error)}</p>}
       <ChatDeleteConfirmDialog
         row={deleting}
         busy={isBusy}

@@ -1,4 +1,6 @@
 import { type ReactNode, useCallback, useState } from 'react';
+import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
+import { textOf } from '../../../config/contracts/json-values.ts';
 import { CanvasView } from '../../canvas-view/canvas-view.tsx';
 import { useCanvasStore } from '../../canvas-view/use-canvas-store.ts';
 import { ResourcePreview } from '../../media/resources/resource-preview.tsx';
@@ -121,6 +123,7 @@ export function WorkspaceStage(props: WorkspaceStageProps) {
             status={status}
             view={contextView}
             onView={setContextView}
+            titleOfNode={(nodeId) => textOf(nodesById(canvas.getDocument()).get(nodeId)?.data.title)}
             onClose={() => setContextView(null)}
           />
         )}
