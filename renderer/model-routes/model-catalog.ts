@@ -8,9 +8,10 @@ import {
   type ModelCatalogStore,
 } from './model-catalog-store.ts';
 import type { ModelPreparation } from './model-preparation.ts';
+import { warmVoiceLibrary } from './voice-library.ts';
 
 /** What a generation will ask for is loaded by those who keep it. */
-export const PAGE_PREPARATION: ModelPreparation = {};
+export const PAGE_PREPARATION: ModelPreparation = { warmVoiceLibrary };
 
 const stores = new WeakMap<LocalBackend, ModelCatalogStore>();
 

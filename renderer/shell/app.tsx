@@ -4,6 +4,7 @@ import { getLocalBackend } from '../backend/local-backend.ts';
 import { type Translate, translateText } from '../i18n/translate.ts';
 import { saveFile } from '../media/save-file.ts';
 import { createPreviewPublisher } from '../model/preview/preview-publisher.ts';
+import { migrateStoredMediaRoutes } from '../model-routes/application-settings.ts';
 import { blockInput } from '../persistence/input-block.ts';
 import { useWorkspacePersistenceHandshake } from '../persistence/use-workspace-persistence-handshake.ts';
 import { AppearanceRoot } from '../settings/appearance-root.tsx';
@@ -39,6 +40,7 @@ const isHosted = (): boolean => getLocalBackend()?.authorityDescriptor?.desktopA
 
 /** The project is on its way while the page is drawn for the first time. */
 function startApplication() {
+  void migrateStoredMediaRoutes();
   const appearance: AppearanceStore = createAppearanceStore(window);
   const text: Translate = (...said) => translateText(appearance.current().language, ...said);
   const workspace = createWorkspace({

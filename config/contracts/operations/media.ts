@@ -11,6 +11,7 @@ import type {
   MediaTransformStarted,
   OperationOfProject,
 } from '../media/media-transform.ts';
+import type { VoiceLibrarySnapshot } from '../media/voice-library.ts';
 import type { NativeImageCatalog } from '../models/native-image-catalog.ts';
 import { nothing, record } from './inputs.ts';
 import { answers, operation, serverOperation } from './operation.ts';
@@ -53,6 +54,7 @@ export const MEDIA = {
     channel: 'media:voice-library-list',
     route: 'GET /api/media/voice-library',
     input: nothing,
+    answer: answers<VoiceLibrarySnapshot>(),
     service: 'fileService.voiceLibraryList',
   }),
   voiceLibraryUpdate: operation({
