@@ -25,8 +25,13 @@ import type {
   UploadReleased,
 } from '../asset-operations.ts';
 import type { JsonObject } from '../json-values.ts';
+import type {
+  GeneratedBytes,
+  GeneratedMediaReceipt,
+  GeneratedMediaRefusal,
+} from '../models/adapter-requests.ts';
 import type { RecordedWrite, RevisionConflict } from '../project-answers.ts';
-import { inProject, type OnCanvas } from './inputs.ts';
+import { inProject, type OnCanvas, record } from './inputs.ts';
 import { answers, operation, serverOperation } from './operation.ts';
 
 const asset = inProject<OnCanvas & JsonObject>();
@@ -170,6 +175,8 @@ export const ASSET_FILES = {
     channel: 'project:materialize-generated-bytes',
     route: 'POST /api/media/materialize-generated-bytes',
     scope: 'canvas',
+    input: record<GeneratedBytes>(),
+    answer: answers<GeneratedMediaReceipt | GeneratedMediaRefusal>(),
     service: 'artifactService.materializeGeneratedBytes',
   }),
   projectAcquireMediaStream: operation({ channel: 'project:media-stream-acquire' }),

@@ -2,8 +2,11 @@
 import type {
   MediaProviderPublicState,
   MediaProviderQueryResult,
+  MediaProviderSubmitRequest,
   MediaProviderSubmitResult,
+  MediaProviderTaskQuery,
 } from '../cloud-media/provider-requests.ts';
+import type { CodexImageReceipt, CodexImageRecovery, CodexImageRequest } from '../media/codex-image.ts';
 import type {
   MediaTransformCancelled,
   MediaTransformRequest,
@@ -81,10 +84,12 @@ export const MEDIA = {
   }),
   submitMediaGeneration: operation({
     channel: 'media-provider-request:submit',
+    input: record<MediaProviderSubmitRequest>(),
     answer: answers<MediaProviderSubmitResult>(),
   }),
   queryMediaGeneration: operation({
     channel: 'media-provider-request:status',
+    input: record<MediaProviderTaskQuery>(),
     answer: answers<MediaProviderQueryResult>(),
   }),
   codexImageCatalog: operation({
@@ -98,12 +103,16 @@ export const MEDIA = {
     channel: 'media:codex-image-generate',
     route: 'POST /api/media/codex-image/generate',
     scope: 'canvas',
+    input: record<CodexImageRequest>(),
+    answer: answers<CodexImageReceipt>(),
     service: 'codexImageGenerationService.generate',
   }),
   codexImageRecover: operation({
     channel: 'media:codex-image-recover',
     route: 'POST /api/media/codex-image/recover',
     scope: 'canvas',
+    input: record<CodexImageRecovery>(),
+    answer: answers<CodexImageReceipt>(),
     service: 'codexImageGenerationService.recover',
   }),
 

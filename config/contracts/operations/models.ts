@@ -1,6 +1,11 @@
 // Models on this machine: the catalogue, products, sources and adapters.
 import { hasOnly, isObject } from '../json-values.ts';
 import type {
+  GeneratedMediaRefusal,
+  ModelAdapterReceipt,
+  ModelAdapterRequest,
+} from '../models/adapter-requests.ts';
+import type {
   ModelCatalogChange,
   ModelCatalogView,
   ModelTextFile,
@@ -151,6 +156,8 @@ export const MODELS = {
     channel: 'model-adapter:generate',
     route: 'POST /api/model-adapters/generate',
     scope: 'canvas',
+    input: record<ModelAdapterRequest>(),
+    answer: answers<ModelAdapterReceipt | GeneratedMediaRefusal>(),
     service: 'modelAdapterService.generate',
     timeout: 'long-media',
   }),

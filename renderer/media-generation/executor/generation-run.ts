@@ -1,5 +1,8 @@
 // One generation on its way: what every road gets, and the one step after which the work is out of the page's hands.
-import { audioGenerationRecipe, type AudioOutputBinding } from '../../../config/canvas-model/kinds/audio-recipe.ts';
+import {
+  type AudioOutputBinding,
+  audioGenerationRecipe,
+} from '../../../config/canvas-model/kinds/audio-recipe.ts';
 import type { Point } from '../../../config/contracts/canvas-document.ts';
 import { failure } from '../../../config/contracts/failure.ts';
 import type { MediaRoute } from '../../../config/contracts/models/media-routes.ts';
@@ -57,7 +60,10 @@ export const pageUpdate = (nodeId: string, stage: string): MediaOperationUpdate 
  * To be called at the moment when the work is handed to a backend, and nowhere else. From here on a failure may leave
  * something behind that must be looked at, so nothing is ever submitted again by itself.
  */
-export function markSubmitted({ request, state }: Pick<GenerationRun, 'request' | 'state'>, route?: MediaRoute) {
+export function markSubmitted(
+  { request, state }: Pick<GenerationRun, 'request' | 'state'>,
+  route?: MediaRoute,
+) {
   const { signal, kind, node, onOperation } = request;
   if (signal?.aborted) throw aborted();
   const recipe = kind === 'audio' ? audioGenerationRecipe(node) : undefined;

@@ -1,10 +1,12 @@
 // Takes a request as far as its road: what an earlier attempt has left comes first, and only then is anything made anew.
-import { audioOutputBinding, audioGenerationRecipe } from '../../../config/canvas-model/kinds/audio-recipe.ts';
+import {
+  audioGenerationRecipe,
+  audioOutputBinding,
+} from '../../../config/canvas-model/kinds/audio-recipe.ts';
 import { isModelFileNode } from '../../../config/canvas-model/kinds/media-references.ts';
 import type { CloudMediaKind } from '../../../config/contracts/cloud-media/provider-protocol.ts';
 import { failure } from '../../../config/contracts/failure.ts';
 import { type JsonObject, listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
-import { keptOutputPathOfNode } from '../../../config/contracts/media/kept-output.ts';
 import type { MediaRoute } from '../../../config/contracts/models/media-routes.ts';
 import type { CanvasScope, LocalBackend } from '../../backend/local-backend.ts';
 import { resolveRepairedNodeTarget } from '../../media-actions/products/route-repair.ts';
@@ -103,7 +105,9 @@ function requireVoicePreview({ kind, operation, route, sourceNodeId }: PreparedG
   }
 }
 
-function scopeOf(request: PreparedGenerationRequest): Pick<GenerationRun, 'sourceNodeId' | 'agentScope' | 'audio'> {
+function scopeOf(
+  request: PreparedGenerationRequest,
+): Pick<GenerationRun, 'sourceNodeId' | 'agentScope' | 'audio'> {
   const { node, kind, operation, requestSource, agentRequestId, workflowVoicePreview } = request;
   const sourceNodeId = sourceNodeOf(request);
   const { audioTextSourceNodeIds, deriveAudioVoice } = node.data;
@@ -124,7 +128,12 @@ function scopeOf(request: PreparedGenerationRequest): Pick<GenerationRun, 'sourc
   };
 }
 
-function sourceNodeOf({ node, kind, operation, sourceNodeId }: PreparedGenerationRequest): string | undefined {
+function sourceNodeOf({
+  node,
+  kind,
+  operation,
+  sourceNodeId,
+}: PreparedGenerationRequest): string | undefined {
   if (operation === 'generate' && (kind !== '3d' || isModelFileNode(node))) {
     return node.id === `agent_${kind}_generation_request` ? undefined : node.id;
   }
@@ -156,7 +165,11 @@ function explained(error: unknown, request: PreparedGenerationRequest, state: Ge
   }
   if (isGenerationError(error, 'CloudMediaTaskTerminalError')) {
     const { providerId, modelId } = error;
-    recordGenerationFailure({ ...request, route: { source: 'cloud', providerId, modelId } }, error, 'submitted');
+    recordGenerationFailure(
+      { ...request, route: { source: 'cloud', providerId, modelId } },
+      error,
+      'submitted',
+    );
     return error;
   }
   if (retainedFailure) {

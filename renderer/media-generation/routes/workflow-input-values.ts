@@ -2,7 +2,13 @@
 import type { ComfyInputValue } from '../../../config/contracts/comfy/comfy-run.ts';
 import { classOf } from '../../../config/contracts/comfy/prompt-graph.ts';
 import { failure } from '../../../config/contracts/failure.ts';
-import { isNonEmptyText, isObject, type JsonObject, objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import {
+  isNonEmptyText,
+  isObject,
+  type JsonObject,
+  objectOf,
+  textOf,
+} from '../../../config/contracts/json-values.ts';
 import { nodeOutputDimensions } from '../../media-actions/workflows/node-output-dimensions.ts';
 import { resolvedWorkflowBinding } from '../../media-actions/workflows/workflow-bindings.ts';
 import { workflowPrompt } from '../executor/generation-prompt.ts';
@@ -30,7 +36,8 @@ export function reviewedInputValues(workflowId: string, { data, kind }: Generate
     throw failure('MEDIA_WORKFLOW_BINDING_MISSING', { text });
   }
   const values = requestValues(data, kind, workflowId);
-  if (!values.prompt && inputs.some(({ value }) => value === 'prompt')) throw failure('MEDIA_PROMPT_REQUIRED');
+  if (!values.prompt && inputs.some(({ value }) => value === 'prompt'))
+    throw failure('MEDIA_PROMPT_REQUIRED');
   const size = inputs.some(({ value }) => value === 'width' || value === 'height')
     ? nodeOutputDimensions(data, kind, workflowId)
     : undefined;
@@ -77,7 +84,10 @@ export function foundInputValues(
   const values: ComfyInputValue[] = [{ ...target, value: prompt }];
   for (const [node_id] of sized) {
     const { width, height } = nodeOutputDimensions(data, kind);
-    values.push({ node_id, parameter: 'width', value: width }, { node_id, parameter: 'height', value: height });
+    values.push(
+      { node_id, parameter: 'width', value: width },
+      { node_id, parameter: 'height', value: height },
+    );
   }
   return values;
 }

@@ -1,0 +1,42 @@
+// Pictures that the Codex command-line tool makes: what the page asks for, and what it gets.
+import type { Point } from '../canvas-document.ts';
+import type { JsonObject } from '../json-values.ts';
+
+export interface CodexImageRecovery {
+  projectId: string;
+  canvasId?: string;
+  expectedRevision: number;
+  sourceNodeId?: string;
+  operationId: string;
+}
+
+export interface CodexImageRequest extends CodexImageRecovery {
+  modelId: string;
+  operation: string;
+  input: {
+    prompt: string;
+    aspectRatio?: string;
+    width?: number;
+    height?: number;
+    referenceAssetIds: readonly string[];
+  };
+  position: Point;
+}
+
+export interface CodexImageReceipt {
+  ok: boolean;
+  errorCode?: string;
+  operationId?: string;
+  recoverableOutputPath?: string;
+  operationRecordPath?: string;
+  assetId?: string;
+  nodeId?: string;
+  outputPath?: string;
+  sha256?: string;
+  revision?: number;
+  ledgerId?: number;
+  historyRef?: string;
+  metadata?: JsonObject;
+  native?: unknown;
+  writebackTiming?: { startedAt: number; endedAt: number };
+}

@@ -1,0 +1,75 @@
+// What callers ask of a model that runs on this machine by an adapter, and what they get.
+import type { Point } from '../canvas-document.ts';
+import type { JsonObject } from '../json-values.ts';
+
+export interface ModelAdapterRequest {
+  projectId?: string;
+  canvasId?: string;
+  modelId: string;
+  /** "generate" when absent; the others need a source node. */
+  operation?: string;
+  sourceNodeId?: string;
+  /** The prompt, and what the model declares. */
+  input: JsonObject;
+  voiceAdjustment?: unknown;
+  preview?: boolean;
+  outputBinding?: string;
+  generationRecipe?: unknown;
+  audioTextSourceNodeIds?: readonly string[];
+  expectedRevision?: number;
+  position?: Point;
+  /** Whose progress the work is shown with. */
+  progressId?: string;
+  agentRequestId?: string;
+}
+
+/** A result that is on the canvas. */
+export interface GeneratedMediaReceipt {
+  ok: true;
+  assetId: string;
+  nodeId: string;
+  outputPath: string;
+  revision: number;
+  ledgerId?: number;
+  sha256: string;
+  metadata?: JsonObject;
+  writebackTiming?: { startedAt: number; endedAt: number };
+}
+
+export interface ModelAdapterReceipt extends GeneratedMediaReceipt {
+  backend: string;
+  modelId: string;
+  generationRequestId?: string;
+  mediaUrl?: string;
+}
+
+/** With a path the result exists and could not be written; `submitted` is false where no model was asked. */
+export interface GeneratedMediaRefusal {
+  ok: false;
+  code?: string;
+  error?: string;
+  errorCode?: string;
+  message?: string;
+  recoverableOutputPath?: string;
+  submitted?: false;
+}
+
+/** Bytes that a cloud provider has made. */
+export interface GeneratedBytes {
+  projectId: string;
+  canvasId?: string;
+  sourceNodeId?: string;
+  kind: string;
+  base64: string;
+  operation?: string;
+  outputBinding?: string;
+  generationRecipe?: unknown;
+  generationParametersUnknown?: true;
+  providerId: string;
+  modelId: string;
+  /** Both together: the result of one task is written once. */
+  providerTaskId?: string;
+  providerTaskSourceNodeId?: string;
+  expectedRevision?: number;
+  position?: Point;
+}

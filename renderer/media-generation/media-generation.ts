@@ -1,0 +1,29 @@
+// The executor of the page, with every road that it knows.
+import { getLocalBackend } from '../backend/local-backend.ts';
+import { rememberLastUsedMediaRoute } from '../model-routes/media-routes.ts';
+import { announceTaskCompletion } from '../settings/completion-notices.ts';
+import {
+  createMediaGenerationExecutor,
+  type ExecuteMediaGeneration,
+} from './executor/execute-media-generation.ts';
+import type { GenerationRoad } from './executor/generation-run.ts';
+import { recoverEarlierAttempt } from './recovery/earlier-attempt.ts';
+import { cloudProviderRoad } from './routes/cloud-provider.ts';
+import { codexImageRoad } from './routes/codex-image.ts';
+import { comfyWorkflowRoad } from './routes/comfy-workflow.ts';
+import { localAdapterRoad } from './routes/local-adapter.ts';
+
+export const GENERATION_ROADS: readonly GenerationRoad[] = [
+  codexImageRoad,
+  comfyWorkflowRoad,
+  localAdapterRoad,
+  cloudProviderRoad,
+];
+
+export const executeMediaGeneration: ExecuteMediaGeneration = createMediaGenerationExecutor({
+  backendOf: getLocalBackend,
+  recoverEarlier: recoverEarlierAttempt,
+  roads: GENERATION_ROADS,
+  rememberLastUsedMediaRoute,
+  announceTaskCompletion,
+});

@@ -1,0 +1,110 @@
+/*
+ * What an earlier attempt of a node has left comes before anything new: a kept file, a task that a provider still works on,
+ * a run whose end nobody has heard. Only an end that is proved lets a new generation begin.
+ */
+import { isTerminalRun } from '../../../config/contracts/comfy/comfy-run.ts';
+import { failureOf } from '../../../config/contracts/failure.ts';
+import {
+  isNonEmptyText,
+  isObject,
+  type JsonObject,
+  objectOf,
+} from '../../../config/contracts/json-values.ts';
+import { keptOutputPathOfNode } from '../../../config/contracts/media/kept-output.ts';
+import { type GenerationRun, pageUpdate, placeBeside } from '../executor/generation-run.ts';
+import { comfyRunExecutionError, isGenerationError } from '../failures/generation-errors.ts';
+import type { MediaGenerationResult } from '../generation-request.ts';
+import { followCloudTask, type KnownCloudTask } from '../routes/cloud-provider.ts';
+import { codexOperationOf, recoverCodexImage } from '../routes/codex-image.ts';
+import { awaitComfyRun, comfyRunUpdate, type FollowedRun, promoteComfyRun } from '../routes/comfy-run.ts';
+import { promotedResult } from '../routes/promoted-result.ts';
+import { importRetainedOutput } from './retained-output.ts';
+
+type EarlierRun = Omit<GenerationRun, 'route'>;
+type Recovered = Promise<MediaGenerationResult | undefined>;
+
+const LOOK_MS = 1000;
+const NO_KEPT_FILE = 'media_recovery_preserved_file_unavailable';
+
+export async function recoverEarlierAttempt(run: EarlierRun): Recovered {
+  const { node } = run.request;
+  const path = keptOutputPathOfNode(node.data);
+  const kept = path === undefined ? undefined : await recoverKeptOutput(run, path);
+  if (kept) return kept;
+  const failure = objectOf(node.data.generationFailure);
+  if (failure.retryGeneration !== false) return undefined;
+  if (failure.providerId === 'codex-cli-image') return recoverCodexOperation(run);
+  if (isObject(failure.cloudTask)) return recoverCloudTask(run, failure);
+  const runId = failure.runId ?? objectOf(failure.nodeFailure).runId;
+  const hasEnded = failure.status === 'failed' || failure.status === 'cancelled';
+  return isNonEmptyText(runId) && !hasEnded ? recoverComfyRun(run, runId) : undefined;
+}
+
+async function recoverKeptOutput({ backend, request, state }: EarlierRun, path: string): Recovered {
+  const { projectId, canvasId, node, kind, recoveryOnly, onOperation } = request;
+  const { generationFailure } = node.data;
+  const failure = isObject(generationFailure)
+    ? generationFailure
+    : { status: 'recoverable-output', recoverableOutputPath: path, retryGeneration: false };
+  state.phase = 'settlement';
+  state.retainedFailure = failure;
+  onOperation?.(pageUpdate(node.id, 'committing'));
+  try {
+    const result = await importRetainedOutput(backend, projectId, node, kind, path, canvasId);
+    if (result.status !== 'recovered-only') return { ...result, status: 'succeeded' };
+    if (recoveryOnly || failure.cloudTask || failure.taskId) return { ...result, status: 'recovered' };
+  } catch (error) {
+    // A file that isn't there, or isn't the project's, was never kept.
+    if (failureOf(error).code !== NO_KEPT_FILE) throw error;
+  }
+  delete node.data.generationFailure;
+  delete node.data.errorMessage;
+  delete state.retainedFailure;
+  state.phase = 'preparation';
+  return undefined;
+}
+
+async function recoverCodexOperation({ backend, request, state }: EarlierRun): Recovered {
+  const { projectId, node } = request;
+  if (codexOperationOf(node) === undefined) return undefined;
+  state.retainedFailure = objectOf(node.data.generationFailure);
+  return { ...(await recoverCodexImage(backend, projectId, node)), status: 'recovered' };
+}
+
+async function recoverCloudTask(run: EarlierRun, { cloudTask }: JsonObject): Recovered {
+  const { request } = run;
+  request.onOperation?.(pageUpdate(request.node.id, 'model-inference'));
+  try {
+    return await followCloudTask(run, cloudTask as KnownCloudTask);
+  } catch (error) {
+    // The task is over: whoever asks for a new picture gets one.
+    if (request.recoveryOnly || !isGenerationError(error, 'CloudMediaTaskTerminalError')) throw error;
+    delete run.state.cloudTask;
+    delete run.state.taskId;
+    return undefined;
+  }
+}
+
+async function recoverComfyRun({ backend, request, state }: EarlierRun, runId: string): Recovered {
+  const { projectId, node, kind, recoveryOnly, onOperation } = request;
+  const followed: FollowedRun = { backend, projectId, runId };
+  const run = await backend.comfyRunWait?.({ projectId, runId, timeoutMs: LOOK_MS }).catch((error) => {
+    if (failureOf(error).code !== 'comfy_run_not_found') throw error;
+  });
+  if (!run) return undefined;
+  if (run.status !== 'succeeded') {
+    if (isTerminalRun(run) && !recoveryOnly) return undefined;
+    // Nobody knows where it is: only ComfyUI can prove that it will not come.
+    if (isTerminalRun(run) || run.status === 'unknown') throw comfyRunExecutionError(run);
+    state.phase = 'submitted';
+    state.runId = runId;
+    onOperation?.(comfyRunUpdate(runId));
+    await awaitComfyRun(followed);
+  }
+  Object.assign(state, { phase: 'settlement', runId });
+  onOperation?.(comfyRunUpdate(runId, 'committing'));
+  const promoted = await promoteComfyRun(followed, placeBeside(node));
+  if ('preview' in promoted) return undefined;
+  const identity = { runId, ...(run.promptId && { promptId: run.promptId }) };
+  return { ...promotedResult(promoted, kind, identity), status: 'recovered' };
+}

@@ -1,0 +1,82 @@
+// Brings the file of an earlier attempt into the project, in place of making it a second time.
+import {
+  audioGenerationRecipeMatches,
+  isAudioGenerationRecipe,
+} from '../../../config/canvas-model/kinds/audio-recipe.ts';
+import { replaceableEmptyMediaNode } from '../../../config/canvas-model/kinds/replaceable-media-node.ts';
+import type { AssetImported, SingleAssetImport } from '../../../config/contracts/asset-operations.ts';
+import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
+import type { CloudMediaKind } from '../../../config/contracts/cloud-media/provider-protocol.ts';
+import { failure, thrown } from '../../../config/contracts/failure.ts';
+import { objectOf } from '../../../config/contracts/json-values.ts';
+import type { LocalBackend } from '../../backend/local-backend.ts';
+import { withRevisionRetries } from '../executor/revision-retries.ts';
+import type { MediaGenerationResult } from '../generation-request.ts';
+
+export type RetainedResult = Omit<MediaGenerationResult, 'status'> & {
+  /** With the second one the file is there, and the node still lacks what it now asks for. */
+  status: 'succeeded' | 'recovered-only';
+};
+
+const BESIDE = 80;
+
+export async function importRetainedOutput(
+  backend: Pick<LocalBackend, 'projectOpen' | 'projectImportAsset'>,
+  projectId: string,
+  node: CanvasNode,
+  kind: CloudMediaKind,
+  path: string,
+  canvasId?: string,
+): Promise<RetainedResult> {
+  const { projectOpen, projectImportAsset } = backend;
+  if (!projectOpen || !projectImportAsset) throw failure('MEDIA_RECOVERY_AUTHORITY_UNAVAILABLE');
+  let isFulfilled = true;
+  const answer = await withRevisionRetries(async () => {
+    const { document, revision } = await projectOpen({ projectId, canvasId });
+    const stored = document.nodes.find(({ id }) => id === node.id);
+    if (!stored) throw failure('MEDIA_SOURCE_NODE_NOT_FOUND');
+    const item = importOf(stored, kind, path);
+    isFulfilled = item.replaceEmptyNode === true || kind !== 'audio';
+    return projectImportAsset({ projectId, canvasId, ...item, expectedRevision: revision });
+  });
+  if (!answer.ok) throw thrown(answer);
+  return { ...resultOf(answer, path), status: isFulfilled ? 'succeeded' : 'recovered-only' };
+}
+
+/** Into the node that waits for it; beside it, where the node shows something or asks for another sound by now. */
+function importOf(
+  node: CanvasNode,
+  kind: CloudMediaKind,
+  sourcePath: string,
+): Omit<SingleAssetImport, 'expectedRevision'> {
+  const fileKind = kind === '3d' ? 'file' : kind;
+  const { generationRecipe } = objectOf(node.data.generationFailure);
+  const recipe = isAudioGenerationRecipe(generationRecipe) ? generationRecipe : undefined;
+  const isWanted = kind !== 'audio' || (recipe !== undefined && audioGenerationRecipeMatches(recipe, node));
+  const fills = isWanted && replaceableEmptyMediaNode(node, fileKind, { generates: true });
+  const { x, y } = node.position;
+  return {
+    ...{ kind: fileKind, sourcePath, sourceNodeId: node.id },
+    ...(fills
+      ? { nodeId: node.id, replaceEmptyNode: true }
+      : {
+          nodeId: `recovered_${crypto.randomUUID().replaceAll('-', '')}`,
+          position: { x: x + (node.size?.width ?? 0) + BESIDE, y },
+        }),
+    metadata: {
+      provenance: { source: 'preserved-generation-output', sourceNodeId: node.id, sourcePath },
+      ...(kind === 'audio' &&
+        (recipe ? { generationRecipe: recipe } : { generationParametersUnknown: true })),
+    },
+  };
+}
+
+function resultOf(answer: AssetImported, outputPath: string): Omit<MediaGenerationResult, 'status'> {
+  const { assetId, nodeId, revision, ledgerId, placements } = answer;
+  const placed = placements.find((placement) => placement.nodeId === nodeId);
+  return {
+    ...{ backend: 'retained-output', assetId, nodeId, outputPath, canonicalRevision: revision },
+    ...(placed && { sha256: placed.sha256, size: placed.size }),
+    ...(ledgerId !== undefined && { ledgerId, historyRef: `project-ledger:${ledgerId}` }),
+  };
+}

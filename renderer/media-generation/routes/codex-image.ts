@@ -1,0 +1,160 @@
+// The road over the picture generation of the Codex command-line tool. The tool is asked once for each request; what it
+// has made is brought back by the same operation, never by another one.
+import { currentProjectMediaAssetId } from '../../../config/canvas-model/kinds/media-references.ts';
+import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
+import { failure } from '../../../config/contracts/failure.ts';
+import {
+  isFiniteNumber,
+  isNonEmptyText,
+  isWholeNumber,
+  listOf,
+  objectOf,
+  textOf,
+  withoutAbsent,
+} from '../../../config/contracts/json-values.ts';
+import type { CodexImageReceipt, CodexImageRequest } from '../../../config/contracts/media/codex-image.ts';
+import type { MediaRoute } from '../../../config/contracts/models/media-routes.ts';
+import type { LocalBackend } from '../../backend/local-backend.ts';
+import { generationPrompt } from '../executor/generation-prompt.ts';
+import { type GenerationRoad, markSubmitted, placeBeside } from '../executor/generation-run.ts';
+import { codexImageGenerationError } from '../failures/generation-errors.ts';
+import type { MediaGenerationResult } from '../generation-request.ts';
+
+const BACKEND = 'codex-cli-native';
+const PROVIDER = 'codex-cli-image';
+const NATIVE_MODEL = 'codex-native-image';
+
+export const codexImageRoad: GenerationRoad = async (run) => {
+  const { backend, request, route, state, sourceNodeId } = run;
+  if (route.providerId !== PROVIDER) return undefined;
+  const { projectId, canvasId, node, kind, operation, onOperation } = request;
+  if (kind !== 'image' || (operation !== 'generate' && operation !== 'edit')) throw invalidRoute();
+  const edited = operation === 'edit' ? imageActionSourceAssetId(node) : undefined;
+  if (operation === 'edit' && !edited) {
+    const text = `MEDIA_SOURCE_ASSET_REQUIRED:请选择已有图片资产的节点作为编辑源；空白规划节点及参考连线不能代替被编辑图片。`;
+    throw failure('MEDIA_SOURCE_ASSET_REQUIRED', { text });
+  }
+  if (route.modelId !== NATIVE_MODEL) await requireModel(backend, route, operation);
+  const { codexImageGenerate, projectOpen } = backend;
+  if (!codexImageGenerate || !projectOpen) throw failure('CODEX_IMAGE_AUTHORITY_UNAVAILABLE');
+
+  const input = imageInput(node, edited);
+  const { revision } = await projectOpen({ projectId, canvasId });
+  const operationId = crypto.randomUUID();
+  state.operationId = operationId;
+  markSubmitted(run, route);
+  const tell = (status: string) =>
+    onOperation?.({
+      ...{ operationId, status, stage: 'codex-generating', progress: status === 'succeeded' ? 100 : 0 },
+      ...{ cancelable: false, indeterminate: true },
+    });
+  tell('running');
+  const failed = (...error: Parameters<typeof codexImageGenerationError>) => {
+    tell('failed');
+    return codexImageGenerationError(...error);
+  };
+  const asked: CodexImageRequest = {
+    ...{ projectId, expectedRevision: revision, operationId, modelId: route.modelId, operation, input },
+    ...(sourceNodeId && { sourceNodeId }),
+    position: placeBeside(node),
+  };
+  const receipt = await codexImageGenerate(asked).catch(() => {
+    throw failed('CODEX_IMAGE_HOST_RESPONSE_UNCONFIRMED', { operationId });
+  });
+  if (!receipt.ok) {
+    const { errorCode = 'CODEX_IMAGE_FAILED', recoverableOutputPath, operationRecordPath } = receipt;
+    const told = {
+      operationId: receipt.operationId ?? operationId,
+      recoverableOutputPath,
+      operationRecordPath,
+    };
+    throw failed(errorCode, told);
+  }
+  const { assetId, nodeId, outputPath, ledgerId } = receipt;
+  if (!assetId || !nodeId || !outputPath || !isWholeNumber(ledgerId)) {
+    throw failed('CODEX_IMAGE_ASSET_RECEIPT_INVALID', { operationId, recoverableOutputPath: outputPath });
+  }
+  tell('succeeded');
+  return { ...resultOf(receipt), ...withoutAbsent({ response: receipt.native }) };
+};
+
+/** Brings back what an earlier operation of the node has made; the tool isn't run again. */
+export async function recoverCodexImage(
+  backend: Pick<LocalBackend, 'codexImageRecover' | 'projectOpen'>,
+  projectId: string,
+  node: CanvasNode,
+): Promise<MediaGenerationResult> {
+  const operationId = codexOperationOf(node);
+  const { codexImageRecover, projectOpen } = backend;
+  if (!operationId || !codexImageRecover || !projectOpen) {
+    throw withFields('CODEX_IMAGE_RECOVERY_AUTHORITY_UNAVAILABLE', { operationId });
+  }
+  const { revision } = await projectOpen({ projectId });
+  const receipt = await codexImageRecover({
+    ...{ projectId, expectedRevision: revision, sourceNodeId: node.id, operationId },
+  });
+  if (!receipt.ok) {
+    const { errorCode = 'CODEX_IMAGE_RECOVERY_FAILED', recoverableOutputPath, operationRecordPath } = receipt;
+    throw withFields(errorCode, { operationId, recoverableOutputPath, operationRecordPath });
+  }
+  return resultOf(receipt);
+}
+
+/** Of the failure that the node keeps, else of the picture that it shows. */
+export function codexOperationOf({ data }: Pick<CanvasNode, 'data'>): string | undefined {
+  const { operationId, nodeFailure } = objectOf(data.generationFailure);
+  const { source, providerId, operationId: made } = objectOf(data.provenance);
+  const isOwn = source === 'codex-cli-native-image' && providerId === PROVIDER;
+  return [operationId, objectOf(nodeFailure).operationId, isOwn && made].find(isNonEmptyText);
+}
+
+/** A grid of shots names its picture itself; other edits work on what the node shows. */
+function imageActionSourceAssetId(node: CanvasNode): string | undefined {
+  const { mediaActionId, sourceAssetId } = node.data;
+  const named = textOf(sourceAssetId) || undefined;
+  return mediaActionId === 'image.storyboard-grid' ? named : (currentProjectMediaAssetId(node) ?? named);
+}
+
+async function requireModel(
+  backend: LocalBackend,
+  { modelId }: MediaRoute,
+  operation: string,
+): Promise<void> {
+  const catalog = await backend.codexImageCatalog?.();
+  const model = catalog?.models.find(
+    ({ id, compatibilityModelIds = [] }) => id === modelId || compatibilityModelIds.includes(modelId),
+  );
+  const isOffered =
+    catalog?.nativeImageGeneration && model?.available && model.operations.includes(operation);
+  if (!isOffered) throw invalidRoute();
+}
+
+function imageInput({ data }: CanvasNode, edited: string | undefined): CodexImageRequest['input'] {
+  const [width, height] = [data.width, data.height].map((side) => (isFiniteNumber(side) ? side : undefined));
+  if ((width === undefined) !== (height === undefined)) {
+    throw failure('MEDIA_SIZE_INCOMPLETE', { text: `请同时填写宽度和高度，或重新选择画幅比例。` });
+  }
+  const connected = listOf(data.connectedInputAssets).map((reference) => objectOf(reference).assetId);
+  const ratio = data.aspectRatio || data.ratio;
+  return {
+    prompt: generationPrompt(data, 'image'),
+    ...(ratio ? { aspectRatio: String(ratio) } : {}),
+    ...(width !== undefined && height !== undefined && { width, height }),
+    referenceAssetIds: [...new Set([edited, ...connected].filter(isNonEmptyText))],
+  };
+}
+
+function resultOf(receipt: CodexImageReceipt): MediaGenerationResult {
+  const { assetId, nodeId, outputPath, sha256, revision, ledgerId, metadata, writebackTiming } = receipt;
+  const historyRef =
+    receipt.historyRef ?? (ledgerId === undefined ? undefined : `project-ledger:${ledgerId}`);
+  return {
+    ...{ backend: BACKEND, status: 'succeeded' },
+    ...withoutAbsent({ assetId, nodeId, outputPath, sha256, canonicalRevision: revision, ledgerId }),
+    ...withoutAbsent({ historyRef, metadata, writebackTiming }),
+  };
+}
+
+const invalidRoute = () => failure('CODEX_IMAGE_ROUTE_INVALID');
+const withFields = (code: string, fields: object) =>
+  Object.assign(failure(code), withoutAbsent({ ...fields }));

@@ -1,0 +1,159 @@
+// What the server needs to know to run a workflow or a product for a node.
+import type { ComfyInputValue } from '../../../config/contracts/comfy/comfy-run.ts';
+import { classOf } from '../../../config/contracts/comfy/prompt-graph.ts';
+import type { ComfyRunRequest } from '../../../config/contracts/comfy/run-requests.ts';
+import { failure } from '../../../config/contracts/failure.ts';
+import {
+  isObject,
+  type JsonObject,
+  listOf,
+  objectOf,
+  textOf,
+} from '../../../config/contracts/json-values.ts';
+import type { MediaRoute } from '../../../config/contracts/models/media-routes.ts';
+import type { ModelProductSelection } from '../../../config/contracts/models/product-selection.ts';
+import type { LocalBackend } from '../../backend/local-backend.ts';
+import type { ConnectedMediaReference } from '../../media/connected-media-inputs.ts';
+import type { MediaInputSlot } from '../../media-actions/inputs/bind-connected-inputs.ts';
+import { localMediaBundle } from '../../media-actions/workflows/media-product-bundles.ts';
+import { selectProductWorkflowId } from '../../media-actions/workflows/product-workflow.ts';
+import {
+  resolvedWorkflowBinding,
+  workflowControlKey,
+} from '../../media-actions/workflows/workflow-bindings.ts';
+import {
+  checkWorkflowInputBindings,
+  singleWorkflowMediaInput,
+  workflowControlValues,
+} from '../../media-actions/workflows/workflow-inputs.ts';
+import type { GenerationRun } from '../executor/generation-run.ts';
+import { foundInputValues, reviewedInputValues } from './workflow-input-values.ts';
+
+/** An input of a graph that takes a medium. */
+export interface WorkflowMediaSlot extends MediaInputSlot {
+  readonly node_id: string;
+  readonly parameter: string;
+}
+
+export interface RoutedWorkflow {
+  readonly id: string;
+  readonly graph: JsonObject;
+  readonly slots: readonly WorkflowMediaSlot[];
+}
+
+/** The workflow that a route runs for what is connected. */
+export async function readRoutedWorkflow(
+  backend: Pick<LocalBackend, 'workflowDetail'>,
+  route: MediaRoute,
+  operation: string,
+  references: readonly ConnectedMediaReference[],
+): Promise<RoutedWorkflow> {
+  const roles = references.map(({ role = 'reference' }) => role);
+  const id = selectProductWorkflowId(localMediaBundle(route.modelId), route, operation, roles);
+  if (!id) throw failure('MEDIA_WORKFLOW_REQUIRED');
+  const detail = objectOf(await backend.workflowDetail?.({ id, includeGraph: true }));
+  if (!isObject(detail.graph)) throw failure('MEDIA_WORKFLOW_GRAPH_INVALID');
+  return { id, graph: detail.graph, slots: slotsOf(id, detail.graph) };
+}
+
+function slotsOf(workflowId: string, graph: JsonObject): WorkflowMediaSlot[] {
+  const binding = resolvedWorkflowBinding(workflowId);
+  if (!binding) {
+    const only = singleWorkflowMediaInput(graph);
+    return only ? [{ ...only, maxItems: 1 }] : [];
+  }
+  const { source, sources = [] } = binding;
+  return [
+    ...(source ? [{ ...source, maxItems: 1 }] : []),
+    ...sources.map(({ role, maximum, ...place }) => ({ ...place, roles: [role], maxItems: maximum })),
+  ];
+}
+
+export async function comfyRunRequest(run: GenerationRun): Promise<ComfyRunRequest> {
+  const { backend, request, route, sourceNodeId, agentScope, audio } = run;
+  const { projectId, canvasId, node, kind, operation, workflowVoicePreview } = request;
+  const { data } = node;
+  const shared: ComfyRunRequest = {
+    ...{ projectId, canvasId, operation, ...agentScope, ...audio },
+    sourceNodeId: workflowVoicePreview ? request.sourceNodeId : sourceNodeId,
+    ...(workflowVoicePreview && { audioPreview: 'voice' }),
+    ...(kind === 'audio' && isObject(data.voiceAdjustment) && { voiceAdjustment: data.voiceAdjustment }),
+  };
+  if (route.productId) {
+    return { ...shared, productSelection: data.mediaProductSelection as ModelProductSelection };
+  }
+  const references = listOf(data.connectedInputAssets) as ConnectedMediaReference[];
+  const workflow = await readRoutedWorkflow(backend, route, operation, references);
+  return {
+    ...shared,
+    workflowId: workflow.id,
+    inputValues: inputValues(workflow, data, kind),
+    ...sourceOf(workflow, references, operation === 'generate' ? undefined : data, kind),
+  };
+}
+
+function inputValues({ id, graph }: RoutedWorkflow, data: JsonObject, kind: string): ComfyInputValue[] {
+  const binding = resolvedWorkflowBinding(id);
+  if (!binding) return [...foundInputValues(graph, { data, kind }), ...ownControlValues(graph, data)];
+  checkWorkflowInputBindings(graph, binding);
+  return [...reviewedInputValues(id, { data, kind }), ...workflowControlValues(binding, data)];
+}
+
+/** A key says which input it belongs to, so that nothing else about the workflow has to be known. */
+function ownControlValues(graph: JsonObject, { mediaControls }: JsonObject): ComfyInputValue[] {
+  const places = new Map(
+    Object.entries(graph).flatMap(([node_id, node]) =>
+      Object.keys(objectOf(objectOf(node).inputs)).map((parameter) => [
+        workflowControlKey(node_id, classOf(node), parameter),
+        { node_id, parameter },
+      ]),
+    ),
+  );
+  return Object.entries(objectOf(mediaControls)).map(([key, value]) => {
+    const place = places.get(key);
+    if (!place) {
+      const text = `当前工作流尚未确认这些模型参数，请刷新参数菜单后重试。`;
+      throw failure('MEDIA_WORKFLOW_CONTROL_UNKNOWN', { text });
+    }
+    return { ...place, value };
+  });
+}
+
+/** What the run starts from: the picture that is edited, or what is connected. */
+function sourceOf(
+  { slots }: RoutedWorkflow,
+  references: readonly ConnectedMediaReference[],
+  edited: JsonObject | undefined,
+  kind: string,
+): Partial<ComfyRunRequest> {
+  const ownAsset = edited && (textOf(edited.sourceAssetId) || textOf(edited.assetId));
+  const ownSlot = slots.find((slot) => slot.kind === kind);
+  if (ownAsset && ownSlot) return selected(ownSlot, ownAsset);
+  const taken = new Map<WorkflowMediaSlot, number>();
+  const placed = references.flatMap((reference) => {
+    const { kind: given, role = 'reference' } = reference;
+    const slot = slots.find(
+      (each) => each.kind === given && each.roles.includes(role) && (taken.get(each) ?? 0) < each.maxItems,
+    );
+    if (!slot) return [];
+    taken.set(slot, (taken.get(slot) ?? 0) + 1);
+    return [{ slot, reference }];
+  });
+  const [first, ...others] = placed;
+  if (!first) return {};
+  if (others.length === 0) return selected(first.slot, first.reference.assetId);
+  return {
+    sourceBindings: placed.map(({ slot: { node_id, parameter }, reference }) => ({
+      ...{ sourceNodeId: reference.nodeId, node_id, parameter, kind: reference.kind },
+      ...(reference.role && { role: reference.role }),
+    })),
+  };
+}
+
+const selected = (
+  { node_id, parameter, kind }: WorkflowMediaSlot,
+  assetId: string,
+): Partial<ComfyRunRequest> => ({
+  ...{ sourceAssetId: assetId, sourceInputNodeId: node_id },
+  ...{ sourceInputParameter: parameter, sourceInputKind: kind },
+});

@@ -1,0 +1,63 @@
+// The road over ComfyUI: the run is checked, queued once, followed to its end, and its result written onto the canvas.
+import type { ComfyInputIssue } from '../../../config/contracts/comfy/comfy-input-constraints.ts';
+import type { ComfyRunPreflight, ComfyRunRefusal } from '../../../config/contracts/comfy/run-requests.ts';
+import { failure } from '../../../config/contracts/failure.ts';
+import {
+  type GenerationRoad,
+  markNotSubmitted,
+  markSubmitted,
+  pageUpdate,
+  placeBeside,
+} from '../executor/generation-run.ts';
+import { comfyWorkflowPreflightError } from '../failures/generation-errors.ts';
+import { cancelComfyRun } from '../operations/cancel-operation.ts';
+import { awaitComfyRun, comfyRunUpdate, promoteComfyRun } from './comfy-run.ts';
+import { comfyRunRequest } from './comfy-run-request.ts';
+import { promotedResult } from './promoted-result.ts';
+
+export const comfyWorkflowRoad: GenerationRoad = async (run) => {
+  const { backend, request, route, state } = run;
+  if (route.providerId !== 'comfyui') return undefined;
+  const { projectId, canvasId, node, kind, signal, onOperation } = request;
+  const { comfyRunPreflight, comfyRunQueue } = backend;
+  if (!comfyRunPreflight || !comfyRunQueue) throw failure('COMFY_RUN_AUTHORITY_UNAVAILABLE');
+  onOperation?.(pageUpdate(node.id, 'preparation'));
+  const asked = await comfyRunRequest(run);
+  const issues = blockingIssues(await comfyRunPreflight(asked));
+  if (issues.length > 0) throw comfyWorkflowPreflightError(issues);
+
+  markSubmitted(run, route);
+  const queued = await comfyRunQueue(asked);
+  if (!queued.ok) {
+    if (wasNotTaken(queued)) markNotSubmitted(state);
+    throw refused(queued);
+  }
+  const { runId, promptId } = queued;
+  Object.assign(state, { runId, ...(promptId && { promptId }) });
+  onOperation?.(comfyRunUpdate(runId));
+  // ComfyUI may have had to start first: whoever cancelled meanwhile means this run.
+  if (signal?.aborted) await cancelComfyRun({ projectId, canvasId }, runId, () => backend).catch(() => {});
+
+  const followed = { backend, projectId, runId };
+  const ended = await awaitComfyRun(followed);
+  state.phase = 'settlement';
+  onOperation?.(comfyRunUpdate(runId, 'committing'));
+  const promoted = await promoteComfyRun(followed, placeBeside(node));
+  if ('preview' in promoted) {
+    return { backend: 'comfyui-workflow', status: 'succeeded', runId, preview: promoted.preview };
+  }
+  return promotedResult(promoted, kind, { runId, promptId: ended.promptId });
+};
+
+/** Without a running ComfyUI nobody can check a workflow of the user's own; that is done before it is submitted. */
+function blockingIssues({ mode, issues }: ComfyRunPreflight): ComfyInputIssue[] {
+  return mode === 'static' ? issues.filter(({ code }) => code !== 'comfy_workflow_not_frozen') : issues;
+}
+
+const wasNotTaken = ({ submitted, error }: ComfyRunRefusal): boolean =>
+  submitted === false || error === 'comfy_preflight_failed';
+
+function refused({ error, code, message, issues }: ComfyRunRefusal): Error {
+  if (issues?.length) return comfyWorkflowPreflightError(issues);
+  return failure(code ?? error, message && message !== code ? { text: message } : {});
+}

@@ -1,0 +1,60 @@
+// The road over the models that run on this machine by an adapter.
+
+import { failure } from '../../../config/contracts/failure.ts';
+import {
+  isNonEmptyText,
+  isObject,
+  type JsonObject,
+  listOf,
+  withoutAbsent,
+} from '../../../config/contracts/json-values.ts';
+import {
+  type GenerationRoad,
+  markNotSubmitted,
+  markSubmitted,
+  placeBeside,
+} from '../executor/generation-run.ts';
+import { receiptResult, refusalError } from './generated-receipt.ts';
+import { modelInput } from './model-input.ts';
+
+export const localAdapterRoad: GenerationRoad = async (run) => {
+  const { backend, request, route, state, sourceNodeId, agentScope, audio } = run;
+  if (route.providerId !== 'local-adapter') return undefined;
+  const { projectId, canvasId, node, kind, operation, progressId } = request;
+  const { modelAdapterGenerate } = backend;
+  if (!modelAdapterGenerate) throw failure('MODEL_ADAPTER_AUTHORITY_UNAVAILABLE');
+  const { voiceAdjustment } = node.data;
+  const asked = {
+    ...{ projectId, canvasId, modelId: route.modelId, operation, sourceNodeId, progressId },
+    ...{ ...agentScope, ...audio, position: placeBeside(node) },
+    input: adapterInput(node.data, kind),
+    ...(kind === 'audio' && isObject(voiceAdjustment) && { voiceAdjustment }),
+  };
+  markSubmitted(run, route);
+  const answer = await modelAdapterGenerate(asked);
+  if (!answer.ok) {
+    if (answer.submitted === false) markNotSubmitted(state);
+    throw refusalError(answer);
+  }
+  const { backend: made, mediaUrl, generationRequestId } = answer;
+  return {
+    ...receiptResult(made, answer),
+    ...withoutAbsent({ mediaUrl }),
+    response: { generationRequestId },
+  };
+};
+
+function adapterInput(data: JsonObject, kind: string): JsonObject {
+  const { conditioning, speakerVoicePath, speakerVoice, speakerVoiceText, sourceAssetId } = data;
+  const textOrNothing = (value: unknown) => (isNonEmptyText(value) ? value : undefined);
+  return withoutAbsent({
+    ...modelInput(data, kind),
+    conditioning: listOf(conditioning).length > 0 ? conditioning : undefined,
+    sourceAssetId: textOrNothing(sourceAssetId),
+    ...(kind === 'audio' && {
+      voicePath: textOrNothing(speakerVoicePath),
+      voiceText: textOrNothing(speakerVoiceText),
+      voiceId: textOrNothing(speakerVoice),
+    }),
+  });
+}

@@ -1,0 +1,30 @@
+// What a node's settings say to a model that isn't run by a workflow. Only what the user has set is sent: models refuse
+// what they don't know.
+import {
+  isFiniteNumber,
+  isNonEmptyText,
+  type JsonObject,
+  objectOf,
+  withoutAbsent,
+} from '../../../config/contracts/json-values.ts';
+import { generationPrompt } from '../executor/generation-prompt.ts';
+
+const TEXTS = ['negativePrompt', 'resolution', 'emotion', 'language', 'lyrics', 'quality'];
+const NUMBERS = ['width', 'height', 'seed', 'speed', 'pitch'];
+
+export function modelInput(data: JsonObject, kind: string): JsonObject {
+  const ratio = isNonEmptyText(data.aspectRatio) ? data.aspectRatio : data.ratio;
+  const duration = data.durationSeconds ?? data.duration;
+  const controls = objectOf(kind === 'audio' ? data.audioControls : data.mediaControls);
+  return withoutAbsent({
+    prompt: generationPrompt(data, kind),
+    ...picked(data, TEXTS, isNonEmptyText),
+    ...picked(data, NUMBERS, isFiniteNumber),
+    aspectRatio: kind !== 'audio' && isNonEmptyText(ratio) ? ratio : undefined,
+    duration: isFiniteNumber(duration) && duration > 0 ? duration : undefined,
+    controls: Object.keys(controls).length > 0 ? controls : undefined,
+  });
+}
+
+const picked = (data: JsonObject, names: readonly string[], isSet: (value: unknown) => boolean): JsonObject =>
+  Object.fromEntries(names.filter((name) => isSet(data[name])).map((name) => [name, data[name]]));
