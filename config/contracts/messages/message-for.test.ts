@@ -18,7 +18,7 @@ test('a failure is told in either language, however it came, and codes never rea
     ],
     // What a service said itself is shown, unless it holds a code.
     [{ ok: false, error: '素材 my_clip.mp4 无法读取', code: 'X_1' }, '素材 my_clip.mp4 无法读取'],
-    ['MEDIA_ROUTE_REQUIRED', notMade, 'That did not work. Try again.'],
+    ['UNHEARD_OF_CODE', notMade, 'That did not work. Try again.'],
     ['任务失败（unheard_of_code）', notMade],
     ['', notMade],
     [null, notMade],

@@ -9,6 +9,7 @@ import { CANVAS_SAVING_MESSAGES } from './canvas-saving.ts';
 import { CARD_MESSAGES } from './cards.ts';
 import { COMFY_MESSAGES } from './comfy.ts';
 import { FILE_MESSAGES } from './files.ts';
+import { GENERATION_MESSAGES } from './generation.ts';
 import { MEDIA_MESSAGES } from './media.ts';
 import type { Language, MessageTable, Sentence } from './message-table.ts';
 import { MODEL_MESSAGES } from './models.ts';
@@ -30,6 +31,7 @@ export const MESSAGE_TABLES: readonly MessageTable[] = [
   CARD_MESSAGES,
   COMFY_MESSAGES,
   FILE_MESSAGES,
+  GENERATION_MESSAGES,
   MEDIA_MESSAGES,
   MODEL_MESSAGES,
   PROJECT_FILE_MESSAGES,

@@ -22,8 +22,8 @@ export const MODEL_MESSAGES: MessageTable = {
     'The model is not available now. Choose another one.',
   ],
   MEDIA_GRAPH_INPUT_UNSUPPORTED: [
-    '当前模型不能使用已连接的素材，请更换模型或断开连线。',
-    'The model can’t use the linked media. Change the model or remove the link.',
+    '当前模型不能使用这些已连接的素材：{inputs}。请更换模型或断开连线。',
+    'The model can’t use some of what is linked: {inputs}. Change the model or remove the links.',
   ],
   MEDIA_GRAPH_ADAPTER_CONDITION_LIMIT: [
     '连接的参考素材过多，请断开一部分后重试。',

@@ -1,6 +1,12 @@
 /** Texts about pictures, films, sounds and 3D models that are being made. */
 export const GENERATION_ENGLISH: Readonly<Record<string, string>> = {
   'Agent 回复并调用工具': 'The agent answers and calls a tool',
+  媒体生成: 'Generation',
+  模型生成: 'The model works',
+  图片写回画布: 'Writing the picture to the canvas',
+  视频写回画布: 'Writing the film to the canvas',
+  音频写回画布: 'Writing the sound to the canvas',
+  模型写回画布: 'Writing the 3D model to the canvas',
   检查模型与准备输入: 'Checking the model and its inputs',
   整理模型提示词: 'Writing the prompt',
   模型生成中: 'The model is working',

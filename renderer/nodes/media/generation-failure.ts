@@ -1,6 +1,6 @@
 // How a failed generation is told, and what the user may do about it.
 import { canReturnToModelPreparationEditing } from '../../../config/contracts/comfy/model-node-failure.ts';
-import { failureOf } from '../../../config/contracts/failure.ts';
+import { failureOf, isFailure } from '../../../config/contracts/failure.ts';
 import { objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import { keptOutputPathOfNode } from '../../../config/contracts/media/kept-output.ts';
 import { hasMessage } from '../../../config/contracts/messages/message-for.ts';
@@ -46,7 +46,8 @@ export function generationFailurePresentation(data: Data): GenerationFailurePres
     return told('uncertain', '生成结果待确认', description);
   }
   if (failure.nodeFailure) {
-    const reason = failureOf(textOf(objectOf(failure.nodeFailure).code));
+    const { code } = objectOf(failure.nodeFailure);
+    const reason = isFailure(failure.reason) ? failure.reason : failureOf(textOf(code));
     return told('recoverable', '任务待处理', hasMessage(reason) ? reason : failureOf(message));
   }
   if (status === 'recoverable_error') {

@@ -1,0 +1,94 @@
+import type { MessageTable, Sentence } from './message-table.ts';
+
+const UNCONFIRMED: Sentence = [
+  '任务可能已经提交，但当前无法确认结果。不会自动重新生成。',
+  'The task may have been sent, but its outcome is not known. It is not started again by itself.',
+];
+const NOT_READY: Sentence = [
+  '此生成方式当前不可用，请选择其他模型。',
+  'This way of generating is not available here. Choose another model.',
+];
+const WORKFLOW_UNCLEAR: Sentence = [
+  '无法确定提示词或尺寸应写入工作流的哪个输入，请选择其他工作流。',
+  'It is not clear where this workflow takes the prompt or the size. Choose another workflow.',
+];
+
+/** Pictures, films, sounds and 3D models on their way to the canvas. */
+export const GENERATION_MESSAGES: MessageTable = {
+  SURFACE_ABORTED: ['本次任务已取消。', 'Cancelled.'],
+  MEDIA_RECOVERY_NOT_AVAILABLE: [
+    '原任务没有可恢复的成品。',
+    'The earlier task has left nothing to bring back.',
+  ],
+  MEDIA_BACKEND_UNAVAILABLE: [
+    '工作区服务尚未就绪，请稍后重试。',
+    'The workspace is not ready yet. Try again in a moment.',
+  ],
+  MEDIA_ROUTE_REQUIRED: ['请先选择生成模型。', 'Choose a model first.'],
+  MEDIA_ROUTE_UNSUPPORTED: NOT_READY,
+  MEDIA_TRANSFORM_AUTHORITY_UNAVAILABLE: NOT_READY,
+  MODEL_ADAPTER_AUTHORITY_UNAVAILABLE: NOT_READY,
+  MEDIA_PROVIDER_AUTHORITY_UNAVAILABLE: [
+    '云端生成只在桌面应用中可用。',
+    'Cloud services are there in the desktop application only.',
+  ],
+  COMFY_RUN_AUTHORITY_UNAVAILABLE: NOT_READY,
+  CODEX_IMAGE_AUTHORITY_UNAVAILABLE: NOT_READY,
+  CODEX_IMAGE_GENERATION_SERVICE_UNAVAILABLE: NOT_READY,
+  CODEX_IMAGE_RECOVERY_AUTHORITY_UNAVAILABLE: NOT_READY,
+  CODEX_IMAGE_ROUTE_INVALID: [
+    '所选图片模型当前不可用，请重新选择。',
+    'This picture model is not available now. Choose another one.',
+  ],
+  CODEX_IMAGE_HOST_RESPONSE_UNCONFIRMED: UNCONFIRMED,
+  MEDIA_SOURCE_ASSET_REQUIRED: [
+    '请选择已有图片的节点作为编辑源。',
+    'Choose a node that shows a picture to edit.',
+  ],
+  MEDIA_PROMPT_REQUIRED: ['请先输入提示词。', 'Write a prompt first.'],
+  MEDIA_WORKFLOW_REQUIRED: ['请先选择工作流。', 'Choose a workflow first.'],
+  MEDIA_WORKFLOW_GRAPH_INVALID: ['工作流文件无法使用。', 'The file of this workflow can’t be used.'],
+  MEDIA_WORKFLOW_BINDING_MISSING: WORKFLOW_UNCLEAR,
+  MEDIA_WORKFLOW_INPUT_AMBIGUOUS: WORKFLOW_UNCLEAR,
+  MEDIA_WORKFLOW_PROMPT_INPUT_NOT_FOUND: WORKFLOW_UNCLEAR,
+  MEDIA_WORKFLOW_CONTROL_UNKNOWN: [
+    '所选参数不属于当前工作流，请重新设置参数。',
+    'Some settings belong to another workflow. Set them again.',
+  ],
+  MEDIA_PROJECT_OUTPUT_KIND_MISSING: [
+    '工作流没有产生所需类型的结果。',
+    'The workflow made something, but not what this node shows.',
+  ],
+  COMFY_WORKFLOW_PREFLIGHT_FAILED: ['工作流还不能运行：{reason}', 'This workflow can’t run yet: {reason}'],
+  COMFY_WORKFLOW_INPUT_CONSTRAINT: ['工作流还不能运行：{reason}', 'This workflow can’t run yet: {reason}'],
+  comfy_workflow_model_missing: [
+    '缺少模型文件 {model}。请检查设置中的 ComfyUI 目录。',
+    'the model file {model} is missing. Check the folder of ComfyUI in the settings.',
+  ],
+  comfy_workflow_model_folder_empty: [
+    'ComfyUI 的 models/{folder} 文件夹中还没有模型。',
+    'there is no model in ComfyUI’s folder models/{folder}.',
+  ],
+  comfy_workflow_size_invalid: [
+    '尺寸 {width}×{height} 不可用，最接近的是 {fittingWidth}×{fittingHeight}。',
+    'it can’t make {width} × {height}. The nearest size is {fittingWidth} × {fittingHeight}.',
+  ],
+  comfy_workflow_input_invalid: [
+    '节点 {node} 的 {parameter} 不可用。',
+    'the node {node} does not take this value for {parameter}.',
+  ],
+  comfy_workflow_not_runnable: ['请检查节点和模型。', 'check its nodes and models.'],
+  COMFY_RUN_CANCELLED: [
+    '本次任务已取消，原素材和设置已保留。',
+    'Cancelled. The media and settings are as they were.',
+  ],
+  COMFY_RUN_EXECUTION_FAILED: [
+    'ComfyUI 没有完成这次生成，原素材和设置已保留。{detail}',
+    'ComfyUI did not finish this. The media and settings are as they were. {detail}',
+  ],
+  COMFY_RUN_OUTCOME_UNKNOWN: UNCONFIRMED,
+  media_recovery_preserved_file_unavailable: [
+    '保留的成品文件已不存在。',
+    'The file that was kept is not there any more.',
+  ],
+};
