@@ -1,0 +1,294 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { CanvasNode } from '../../config/contracts/canvas-document.ts';
+import { failure } from '../../config/contracts/failure.ts';
+import type { JsonObject } from '../../config/contracts/json-values.ts';
+import type { MediaRoute } from '../../config/contracts/models/media-routes.ts';
+import type { LocalBackend } from '../backend/local-backend.ts';
+import { createMediaGenerationExecutor } from './executor/execute-media-generation.ts';
+import { describeGenerationFailure } from './failures/generation-failures.ts';
+import type { MediaGenerationRequest, MediaOperationUpdate } from './generation-request.ts';
+import { GENERATION_ROADS } from './media-generation.ts';
+import { generationProgressStore } from './progress/generation-progress.ts';
+import { recoverEarlierAttempt } from './recovery/earlier-attempt.ts';
+
+// biome-ignore lint/suspicious/noExplicitAny: answers of every shape
+type Answer = any;
+type Calls = [name: string, request: Answer][];
+
+const COMFY: MediaRoute = { source: 'local', providerId: 'comfyui', modelId: 'text-to-image' };
+const ADAPTER: MediaRoute = { source: 'local', providerId: 'local-adapter', modelId: 'local:sketch' };
+const CLOUD: MediaRoute = { source: 'cloud', providerId: 'custom', modelId: 'm' };
+const CODEX: MediaRoute = { source: 'local', providerId: 'codex-cli-image', modelId: 'codex-native-image' };
+
+const nodeOf = (data: JsonObject = {}): CanvasNode =>
+  ({
+    ...{ id: 'n', type: 'image', position: { x: 10, y: 20 }, size: { width: 300, height: 200 } },
+    data: { prompt: 'a fox', ...data },
+  }) as unknown as CanvasNode;
+
+const receipt = {
+  ok: true,
+  assetId: 'a',
+  nodeId: 'made',
+  outputPath: '/p/a.png',
+  sha256: 'd',
+  revision: 8,
+  ledgerId: 3,
+};
+const graph = {
+  '3': { class_type: 'KSampler', inputs: { seed: 0, steps: 20, cfg: 7 } },
+  '5': { class_type: 'EmptyLatentImage', inputs: { width: 512, height: 512 } },
+  '6': { class_type: 'CLIPTextEncode', inputs: { text: '' } },
+  '7': { class_type: 'CLIPTextEncode', inputs: { text: '' } },
+};
+const run = {
+  ok: true,
+  runId: 'r',
+  promptId: 'q',
+  projectId: 'p',
+  workflowId: 'w',
+  status: 'queued',
+  outputs: [],
+};
+const promoted = {
+  ...{ ok: true, run: { outputs: [{ mediaType: 'image' }] } },
+  outputs: [
+    {
+      ...{ assetId: 'a', nodeId: 'n', sha256: 'd', size: 9, mediaUrl: '/files/a', outputPath: '/p/a.png' },
+      ...{ mediaType: 'image', revision: 8, ledgerId: 3, historyRef: 'project-ledger:3' },
+    },
+  ],
+};
+
+/** A backend at which everything goes well, but for what a test says otherwise. */
+const ANSWERS: Record<string, Answer> = {
+  projectOpen: { projectId: 'p', revision: 7, document: { nodes: [nodeOf()], edges: [] } },
+  modelProductConfiguration: { status: 'missing' },
+  workflowDetail: { id: 'w', graph },
+  comfyRunPreflight: { ok: true, mode: 'live', issues: [] },
+  comfyRunQueue: run,
+  comfyRunWait: { ...run, status: 'succeeded' },
+  comfyOutputPromote: promoted,
+  modelAdapterGenerate: { ...receipt, backend: 'model-adapter', modelId: 'local:sketch' },
+  submitMediaGeneration: {
+    response: { _media: { base64: 'A'.repeat(40), contentType: 'image/png' } },
+    taskField: null,
+  },
+  queryMediaGeneration: { response: { _media: { base64: 'A'.repeat(40), contentType: 'image/png' } } },
+  projectMaterializeGeneratedBytes: receipt,
+  codexImageGenerate: { ...receipt, native: { tool: 'x' } },
+  codexImageRecover: receipt,
+  projectImportAsset: { ...receipt, placements: [] },
+};
+
+function setUp(answers: Record<string, Answer> = {}) {
+  const calls: Calls = [];
+  const announced: unknown[] = [];
+  const remembered: unknown[] = [];
+  const backend = Object.fromEntries(
+    Object.entries({ ...ANSWERS, ...answers }).map(([name, answer]) => [
+      name,
+      async (request: unknown) => {
+        calls.push([name, request]);
+        const told = typeof answer === 'function' ? answer(request, calls) : answer;
+        if (told instanceof Error) throw told;
+        return told;
+      },
+    ]),
+  ) as unknown as LocalBackend;
+  const execute = createMediaGenerationExecutor({
+    backendOf: () => backend,
+    recoverEarlier: recoverEarlierAttempt,
+    roads: GENERATION_ROADS,
+    rememberLastUsedMediaRoute: async (_kind, route) => remembered.push(route),
+    announceTaskCompletion: (notice) => announced.push(notice.taskId),
+  });
+  const updates: MediaOperationUpdate[] = [];
+  const generate = (more: Partial<MediaGenerationRequest> = {}) =>
+    execute({
+      ...{ projectId: 'p', canvasId: 'c', node: nodeOf(), kind: 'image', operation: 'generate' },
+      ...{ route: COMFY, onOperation: (update) => updates.push(update) },
+      ...more,
+    });
+  const count = (name: string) => calls.filter(([each]) => each === name).length;
+  const sent = (name: string): Answer => calls.find(([each]) => each === name)?.[1];
+  return { generate, calls, count, sent, updates, announced, remembered };
+}
+
+const nothing = () => assert.fail('it should have failed');
+const lastProgress = () => [...generationProgressStore.getState().values()].at(-1);
+
+test('each road submits once, and its result goes through', async () => {
+  const cases: [route: MediaRoute, submits: string, backend: string][] = [
+    [COMFY, 'comfyRunQueue', 'comfyui-workflow'],
+    [ADAPTER, 'modelAdapterGenerate', 'model-adapter'],
+    [CLOUD, 'submitMediaGeneration', 'cloud-provider'],
+    [CODEX, 'codexImageGenerate', 'codex-cli-native'],
+  ];
+  for (const [route, submits, backend] of cases) {
+    const { generate, count, announced, remembered, updates } = setUp();
+    const node = nodeOf();
+    const result = await generate({ route, node });
+    assert.deepEqual([result.backend, result.status, result.assetId], [backend, 'succeeded', 'a']);
+    assert.deepEqual([count(submits), announced.length, remembered], [1, 1, [route]], submits);
+    const { status, progress } = updates.at(-1)!;
+    assert.deepEqual([status, progress, lastProgress()?.status], ['succeeded', 100, 'succeeded']);
+    assert.deepEqual(node, nodeOf());
+  }
+});
+
+test('a workflow gets the words, the size and the place beside the node', async () => {
+  const { generate, sent, updates } = setUp();
+  const node = nodeOf({
+    referenceText: '[上游节点：idea]\nin the snow',
+    aspectRatio: '16:9',
+    negativePrompt: 'rain',
+  });
+  await generate({ node, requestSource: 'agent', agentRequestId: 'asked' });
+  const { inputValues, workflowId, sourceNodeId, agentRequestId } = sent('comfyRunQueue');
+  assert.deepEqual([workflowId, sourceNodeId, agentRequestId], ['bundled:text-to-image.json', 'n', 'asked']);
+  const written = (id: string, name: string) =>
+    inputValues.find(({ node_id, parameter }: Answer) => node_id === id && parameter === name)?.value;
+  assert.deepEqual([written('6', 'text'), written('7', 'text')], ['a fox\nin the snow', 'rain']);
+  assert.ok(written('5', 'width') > written('5', 'height'));
+  assert.deepEqual(sent('comfyOutputPromote').position, { x: 390, y: 20 });
+  assert.deepEqual(
+    [...new Set(updates.map(({ stage }) => stage))],
+    ['preparation', 'comfy-submitted', 'committing'],
+  );
+  assert.equal(lastProgress()?.agentRequestId, 'asked');
+});
+
+test('where nothing was taken there is nothing to look for, and otherwise nothing is sent again', async () => {
+  const issues = [{ code: 'model_file_missing', model: 'x.safetensors' }];
+  const lost = new TypeError('fetch failed');
+  const cases: [Partial<MediaGenerationRequest>, Record<string, Answer>, status: string, code: string][] = [
+    [{ route: undefined }, {}, 'preparation', 'MEDIA_ROUTE_REQUIRED'],
+    [{ node: nodeOf({ prompt: '' }) }, {}, 'preparation', 'MEDIA_PROMPT_REQUIRED'],
+    [{}, { comfyRunPreflight: { mode: 'live', issues } }, 'preparation', 'COMFY_WORKFLOW_PREFLIGHT_FAILED'],
+    [
+      {},
+      { comfyRunQueue: { ok: false, error: 'x', submitted: false, code: 'comfy_managed_root_required' } },
+      ...(['preparation', 'comfy_managed_root_required'] as const),
+    ],
+    [{}, { comfyRunQueue: lost }, 'submitted', 'MODEL_NODE_PREPARATION_FAILED'],
+    [{}, { comfyRunWait: { ...run, status: 'failed' } }, 'failed', 'COMFY_RUN_EXECUTION_FAILED'],
+    [
+      { route: ADAPTER },
+      { modelAdapterGenerate: { ok: false, submitted: false, code: 'MODEL_RUNTIME_MISSING', message: 'x' } },
+      ...(['preparation', 'MODEL_RUNTIME_MISSING'] as const),
+    ],
+    [
+      { route: ADAPTER },
+      { modelAdapterGenerate: { ok: false, errorCode: 'X_1', recoverableOutputPath: '/p/k.png' } },
+      ...(['recoverable-output', 'X_1'] as const),
+    ],
+    [
+      { route: CLOUD },
+      { submitMediaGeneration: new Error('credential_required') },
+      ...(['preparation', 'MEDIA_PROVIDER_CREDENTIAL_REQUIRED'] as const),
+    ],
+    [{ route: CLOUD }, { submitMediaGeneration: lost }, 'submitted', 'MODEL_NODE_PREPARATION_FAILED'],
+    [
+      { route: CODEX },
+      { codexImageGenerate: lost },
+      ...(['outcome-unknown', 'CODEX_IMAGE_HOST_RESPONSE_UNCONFIRMED'] as const),
+    ],
+    [
+      { route: CODEX },
+      { codexImageGenerate: { ...receipt, ledgerId: undefined } },
+      ...(['recoverable-output', 'CODEX_IMAGE_ASSET_RECEIPT_INVALID'] as const),
+    ],
+  ];
+  for (const [request, answers, status, code] of cases) {
+    const { generate, calls } = setUp(answers);
+    const error = await generate(request).then(nothing, (thrown: unknown) => thrown);
+    const told = describeGenerationFailure(error)!;
+    assert.deepEqual([told.status, told.code, told.retryGeneration], [status, code, false]);
+    const isOpen = status === 'submitted' || status === 'outcome-unknown';
+    assert.equal(lastProgress()?.status, isOpen ? 'outcome-unknown' : 'failed', code);
+    const submits = calls.filter(([name]) => /Queue|Generate$|submitMedia/.test(name));
+    assert.ok(submits.length <= 1);
+  }
+});
+
+test('a result lands although the project changes while it is written', async () => {
+  let refusals = 3;
+  const { generate, count } = setUp({
+    comfyOutputPromote: () => {
+      refusals -= 1;
+      return refusals < 0 ? promoted : failure('revision_conflict');
+    },
+  });
+  assert.equal((await generate()).status, 'succeeded');
+  assert.deepEqual([count('comfyOutputPromote'), count('comfyRunQueue')], [4, 1]);
+});
+
+test('whoever cancels while ComfyUI starts means the run that comes of it', async () => {
+  const early = setUp();
+  const aborted = AbortSignal.abort();
+  await assert.rejects(early.generate({ signal: aborted }), { code: 'SURFACE_ABORTED' });
+  assert.deepEqual(early.calls, []);
+
+  const controller = new AbortController();
+  const { generate, count } = setUp({
+    comfyRunQueue: () => {
+      controller.abort();
+      return run;
+    },
+    comfyRunCancel: { ...run, status: 'cancelling' },
+    comfyRunWait: { ...run, status: 'cancelled' },
+  });
+  const error = await generate({ signal: controller.signal }).then(nothing, (thrown: unknown) => thrown);
+  assert.deepEqual([describeGenerationFailure(error)?.status, count('comfyRunCancel')], ['cancelled', 1]);
+});
+
+test('what an earlier attempt has left comes first, and only a proved end makes way for a new one', async () => {
+  const keptFailure = {
+    status: 'recoverable-output',
+    recoverableOutputPath: '/p/k.png',
+    retryGeneration: false,
+  };
+  const unknownRun = { status: 'outcome-unknown', runId: 'r', providerId: 'comfyui', retryGeneration: false };
+  const cloudTask = {
+    taskId: 't',
+    context: { providerId: 'custom', modelId: 'm', kind: 'image', endpoint: 'e' },
+  };
+  const openTask = { status: 'submitted', cloudTask, taskId: 't', retryGeneration: false };
+  const codex = {
+    status: 'outcome-unknown',
+    providerId: 'codex-cli-image',
+    operationId: 'o',
+    retryGeneration: false,
+  };
+  const noFile = new Error('media_recovery_preserved_file_unavailable');
+  const ended = new Error('MEDIA_PROVIDER_TASK_EXPIRED');
+  const cases: [JsonObject, Record<string, Answer>, asked: string, status: string, submits: number][] = [
+    [keptFailure, {}, 'projectImportAsset', 'succeeded', 0],
+    [keptFailure, { projectImportAsset: noFile }, 'projectImportAsset', 'succeeded', 1],
+    [unknownRun, {}, 'comfyOutputPromote', 'recovered', 0],
+    [unknownRun, { comfyRunWait: new Error('comfy_run_not_found') }, 'comfyRunWait', 'lost', 1],
+    [openTask, {}, 'queryMediaGeneration', 'succeeded', 0],
+    [openTask, { queryMediaGeneration: ended }, 'queryMediaGeneration', 'succeeded', 1],
+    [codex, {}, 'codexImageRecover', 'recovered', 0],
+    [{ ...unknownRun, status: 'failed' }, {}, 'comfyRunQueue', 'succeeded', 1],
+  ];
+  for (const [generationFailure, answers, asked, status, submits] of cases) {
+    const { generate, count } = setUp(answers);
+    const node = nodeOf({ generationFailure });
+    const result = await generate({ node }).catch(() => ({ status: 'lost' }));
+    assert.ok(count(asked) > 0, asked);
+    assert.deepEqual([result.status, count('comfyRunQueue')], [status, submits], asked);
+  }
+});
+
+test('whoever only wants a result back never gets a new one', async () => {
+  const { generate, count } = setUp({ comfyRunWait: { ...run, status: 'unknown' } });
+  const missing = generate({ recoveryOnly: true });
+  await assert.rejects(missing, { code: 'MEDIA_RECOVERY_NOT_AVAILABLE' });
+  const generationFailure = { status: 'outcome-unknown', runId: 'r', retryGeneration: false };
+  const uncertain = generate({ node: nodeOf({ generationFailure }) });
+  await assert.rejects(uncertain, { code: 'COMFY_RUN_OUTCOME_UNKNOWN' });
+  assert.equal(count('comfyRunQueue'), 0);
+});
