@@ -8,12 +8,15 @@ import { requestJson } from '../local-backend/comfy/comfy-health.ts';
 import { enterSmallInternet } from '../local-backend/network/test-public-network.ts';
 import { comfyBehaviour, copyComfyFolder } from '../stand-ins/comfy/comfy-folder.ts';
 import { nativeCanvas, textToImage, textToSound } from './test-comfy-canvas.ts';
+import { installProduct, spoilTemplate } from './test-product-installation.ts';
 import { type Answer, startTestServer, type TestServer } from './test-server.ts';
 
 const options = { skip: !enterSmallInternet({ addresses: [], hosts: [['comfy.test', '127.0.0.1']] }) };
 const PORT = 18188;
 const { root, remove } = copyComfyFolder();
 const dataRoot = join(root, 'data');
+const product = installProduct();
+const models = join(root, 'ComfyUI', 'models');
 mkdirSync(dataRoot);
 let server: TestServer;
 let catalogue: Answer;
@@ -22,6 +25,7 @@ before(async () => {
   if (options.skip) return;
   server = await startTestServer({
     QUILLION_COMFY_ROOT: root,
+    QUILLION_RESOURCE_ROOT: product.root,
     QUILLION_PROJECT_ROOT: dataRoot,
     QUILLION_PROJECTS_ROOT: dataRoot,
     QUILLION_DESKTOP_COMFY_PREWARM: '1',
@@ -41,6 +45,7 @@ after(async () => {
   await server?.stop();
   server?.remove();
   remove();
+  product.remove();
 });
 
 const ask = (path: string, body?: object) => server.ask(path, body);
@@ -357,7 +362,7 @@ test(
   options,
   async () => {
     const { workflows } = await ask('/api/comfyui/workflows');
-    const shipped = workflows.find(({ source }: Answer) => source === 'bundled');
+    const shipped = workflows.find(({ id }: Answer) => id === 'bundled:text-to-image.json');
     const { inputValues: _, ...canvas } = await openCanvas('shipped');
     const request = { ...canvas, workflowId: shipped.id };
     const found = await ask('/api/comfyui/runs/preflight', request);
@@ -392,4 +397,48 @@ test('what can’t run is said before it is submitted', options, async () => {
   const proxied = await ask('/api/comfyui/proxy', { path: '/userdata' });
   assert.equal(proxied.error, 'COMFY_PROXY_ROUTE_FORBIDDEN');
   assert.equal((await ask('/api/comfyui/proxy', { path: '/queue' })).json.queue_running.length, 0);
+});
+
+test('a model product runs as it was chosen, and its record says with what', options, async () => {
+  await ask('/api/projects', { projectId: 'product', initialDocument: { nodes: [], edges: [] } });
+  product.placeWeights(join(models, 'checkpoints'));
+  await server.ask('/api/models/config', { roots: [models] }, 'PUT');
+  const selection = {
+    productId: 'painter',
+    modeId: 'text-to-image',
+    parameters: { prompt: 'a fox', width: 640 },
+  };
+  const { executionDigest, error } = await ask('/api/models/products/compile', selection);
+  assert.ok(executionDigest, error);
+  const request = { projectId: 'product', productSelection: selection };
+  const check = await ask('/api/comfyui/runs/preflight', request);
+  assert.deepEqual([check.ok, check.issues], [true, []], JSON.stringify(check).slice(0, 400));
+
+  const run = await queued({ ...request, expectedExecutionDigest: executionDigest });
+  assert.equal((await wait(run)).status, 'succeeded');
+  const {
+    productExecutionSnapshot: snapshot,
+    executionSnapshot: graph,
+    productExecutionDigest,
+  } = JSON.parse(
+    readFileSync(join(dataRoot, '.quillion', 'comfy-runs', 'product', `${run.runId}.json`), 'utf8'),
+  );
+  const { requested, effective } = snapshot.seedResolution.seed;
+  assert.deepEqual([requested, effective > 0, graph[6].inputs.seed], [0, true, effective]);
+  assert.deepEqual([snapshot.productId, snapshot.intentExecutionDigest], ['painter', executionDigest]);
+  assert.notEqual(productExecutionDigest, executionDigest);
+  assert.equal(snapshot.artifacts[0].files[0].runtimeName, 'painter-weight.safetensors');
+
+  const refused: [code: string, more: object][] = [
+    ['MODEL_EXECUTION_RECEIPT_OVERRIDE_FORBIDDEN', { productExecution: null }],
+    ['MODEL_EXECUTION_PAYLOAD_OVERRIDE_FORBIDDEN', { workflowGraph: graph }],
+    ['MODEL_EXECUTION_PLAN_CHANGED', { expectedExecutionDigest: 'a'.repeat(64) }],
+    ['MODEL_PARAMETER_UNKNOWN', { productSelection: { ...selection, parameters: { stepz: 3 } } }],
+  ];
+  for (const [code, more] of refused) {
+    assert.equal((await ask('/api/comfyui/runs', { ...request, ...more })).code, code);
+  }
+  spoilTemplate(product);
+  assert.equal((await ask('/api/comfyui/runs', request)).code, 'MODEL_TEMPLATE_GRAPH_HASH_DRIFT');
+  assert.equal((await ask('/api/comfyui/runs?projectId=product')).runs.length, 1);
 });

@@ -46,9 +46,9 @@ export function installProduct({
     recursive: true,
     filter: (path) => !path.endsWith('contracts') && !path.endsWith('canvas-model'),
   });
+  cpSync(join(APPLICATION, 'workflows'), join(root, 'workflows'), { recursive: true });
   const template = join(root, 'workflows', 'painter.json');
   const text = JSON.stringify(graph, null, 2);
-  mkdirSync(dirname(template));
   writeFileSync(template, text);
   const registry = exampleRegistry();
   const [profile] = registry.capabilityProfiles as { controls: object[] }[];
