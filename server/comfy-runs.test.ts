@@ -1,7 +1,7 @@
 // Generations on ComfyUI through the running server. What a person pays for comes once, whoever dies in between.
 import assert from 'node:assert/strict';
-import { mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import { after, before, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { requestJson } from '../local-backend/comfy/comfy-health.ts';
@@ -344,6 +344,30 @@ test('a sound replaces that of its node only while the node asks for it', option
   });
   assert.deepEqual([kept.ok, kept.currentGenerationRequired], [true, true], kept.error);
   assert.deepEqual([(await nodes()).length, (await nodes())[0].assetId], [2, adjusted]);
+});
+
+test('a sound effect can be tried without leaving anything on the canvas', options, async (t) => {
+  for (const name of ['checkpoints/stable_audio_open_1.0', 'text_encoders/t5_base']) {
+    const weights = join(root, 'ComfyUI', 'models', `${name}.safetensors`);
+    mkdirSync(dirname(weights), { recursive: true });
+    writeFileSync(weights, '');
+    t.after(() => rmSync(weights));
+  }
+  const { projectId } = await openCanvas('effect');
+  const { revision } = await open(projectId);
+  const inputValues = [
+    { node_id: '6', parameter: 'text', value: 'rain on a roof' },
+    { node_id: '11', parameter: 'seconds', value: 2 },
+    { node_id: '3', parameter: 'seed', value: 5 },
+  ];
+  const request = { projectId, workflowId: 'bundled:sound-effect.json', audioPreview: 'sound-effect' };
+  const refused = await ask('/api/comfyui/runs', { ...request, inputValues: inputValues.slice(1) });
+  assert.equal(refused.code, 'AUDIO_WORKFLOW_PREVIEW_REQUEST_INVALID');
+  const run = await queued({ ...request, inputValues });
+  assert.equal((await wait(run)).status, 'succeeded');
+  const { preview, error } = await promote(run);
+  assert.equal(Buffer.from(preview?.base64 ?? '', 'base64').toString('latin1', 0, 4), 'RIFF', error);
+  assert.equal((await open(projectId)).revision, revision);
 });
 
 test('the nodes of a canvas run as they are wired', options, async () => {

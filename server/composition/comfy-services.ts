@@ -20,6 +20,7 @@ import {
 import { createApplicationResourceLayout } from '../../local-backend/runtime/application-resources.ts';
 import { createRuntimeRequests } from '../../local-backend/runtime/runtime-requests.ts';
 import { createWebRuntimeService } from '../../local-backend/runtime/web-runtime-service.ts';
+import { soundEffectModelOf } from '../../local-backend/services/comfy-runs/audio-output-options.ts';
 import {
   type AudioSourceRepository,
   createAudioSource,
@@ -67,17 +68,18 @@ export function createComfySettings(
 export function createComfyRunServices(
   services: Omit<
     RunServiceCollaborators,
-    'audioSource' | 'getManagedRoot' | 'getLaunchArgs' | 'webSocketFactory'
+    'audioSource' | 'soundEffectModel' | 'getManagedRoot' | 'getLaunchArgs' | 'webSocketFactory'
   > &
     Pick<PromotionCollaborators, 'canvasService' | 'fileService' | 'fileStorage' | 'mediaProbe'> & {
       projectRepository: AudioSourceRepository;
     },
-  projectsRoot: string,
+  { projectsRoot, configRoot }: { projectsRoot: string; configRoot: string },
 ) {
   const audioSource = createAudioSource(services.projectRepository);
   const comfyRunService = createComfyRunService({
     ...services,
     audioSource,
+    soundEffectModel: soundEffectModelOf(configRoot),
     getManagedRoot: () => readManagedRoot(projectsRoot),
     getLaunchArgs: () => readLaunchArgs(projectsRoot),
     webSocketFactory: (address) =>

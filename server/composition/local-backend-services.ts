@@ -15,6 +15,7 @@ import { createMediaProbeService } from '../../local-backend/media/probe/media-p
 import { createMediaTransformService } from '../../local-backend/media/transform/media-transform-service.ts';
 import type { ProjectCanvasStore } from '../../local-backend/repositories/canvases/canvas-collection.ts';
 import type { WorkerProjectStoreManager } from '../../local-backend/repositories/manager/worker-manager.ts';
+import { createApplicationResourceLayout } from '../../local-backend/runtime/application-resources.ts';
 import { createArtifactService } from '../../local-backend/services/assets/artifact-service.ts';
 import { createAssetDependencyService } from '../../local-backend/services/assets/asset-dependency-service.ts';
 import { createAssetService } from '../../local-backend/services/assets/asset-service.ts';
@@ -75,15 +76,17 @@ export function createLocalBackendServices(
   const runRepository = createComfyRunRepository(projectRoot, {
     readTemplate: (id) => catalogs.workflowCatalogService.detail({ id, includeGraph: true }),
   });
+  const frozenComfyPolicy = openFrozenComfyPolicy(projectRoot, resourceRoot);
   const catalogs = createCatalogServices(projectRoot, {
     resourceRoot,
+    policy: frozenComfyPolicy,
+    readModels: async () => (await models.modelCatalogService.getCatalog()).models,
     projects: {
       projectDirectory: (projectId) => projectFileStorage.roots(projectId).project,
       getAsset: (projectId, assetId) => projectRepository.getAsset(projectId, assetId),
       digestOf: async (path) => (await digests.digestOf(path)).sha256,
     },
   });
-  const frozenComfyPolicy = openFrozenComfyPolicy(projectRoot, resourceRoot);
   const { comfyKnowledge, ...models } = createModelServices(projectRoot, {
     recentProductUses: runRepository.recentProductUses,
     ...{ projectsRoot, resourceRoot, eventBus, readConnection },
@@ -113,7 +116,7 @@ export function createLocalBackendServices(
       workflowCatalog: catalogs.workflowCatalogService,
       ...(models.productExecutionService && { productExecutionService: models.productExecutionService }),
     },
-    projectsRoot,
+    { projectsRoot, configRoot: createApplicationResourceLayout(projectRoot, resourceRoot).configRoot },
   );
   // Operations name their services by these members; one that isn't here is still to come.
   const services = Object.freeze({

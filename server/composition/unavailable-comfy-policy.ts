@@ -14,6 +14,7 @@ export function unavailableComfyPolicy() {
     }),
     manifest: Object.freeze({ schemaVersion: 1, workflows: Object.freeze({}) }),
     verifyWorkflow: fail,
+    verifyWorkflowSource: fail,
     verifyProductTemplate: fail,
     verifyCompiledWorkflow: fail,
     bindSemanticValues: fail,

@@ -57,6 +57,17 @@ function groupOf(definition: unknown, group: 'required' | 'optional' | 'hidden')
   return objectOf(objectOf(objectOf(definition).input)[group]);
 }
 
+/** How ComfyUI describes one input of a class, with its type first. */
+export function comfyInputField(catalogue: NodeCatalogue, type: string, name: string): unknown[] | undefined {
+  const definition = definitionOf(catalogue, type);
+  const field = groupOf(definition, 'required')[name] ?? groupOf(definition, 'optional')[name];
+  return Array.isArray(field) ? field : undefined;
+}
+
+/** Whether an input takes a file of this kind that was uploaded for it. */
+export const takesUpload = (field: unknown, kind: string): boolean =>
+  comfyInputChoices(field) !== undefined && optionsOf(field)[`${kind}_upload`] === true;
+
 /** Nothing for a field that takes any value. */
 export function comfyInputChoices(field: unknown): unknown[] | undefined {
   const type = typeOf(field);

@@ -79,7 +79,7 @@ export interface ComfyRunReceipt {
   generationOperation?: string;
   audioOutputBasis?: JsonObject;
   audioPreview?: string;
-  audioGenerationRecipe?: JsonObject;
+  audioGenerationRecipe?: { sourceNodeId: string; data: JsonObject };
   voiceAdjustment?: JsonObject;
   promptId?: string;
   submissionRecovered?: true;

@@ -3,6 +3,7 @@
  * is made from is captured before the run, checked when its prompt leaves, and checked again when the sound is there.
  */
 import {
+  type AudioGenerationRecipe,
   audioGenerationRecipe,
   audioGenerationRecipeMatches,
   audioOutputBinding,
@@ -47,7 +48,7 @@ export interface AudioPreparation {
   outputBinding?: string;
   audioOutputBasis?: JsonObject;
   /** The settings of the node that the sound is made from. */
-  audioGenerationRecipe?: JsonObject;
+  audioGenerationRecipe?: AudioGenerationRecipe;
 }
 
 /** What a node is given with its first sound, if it says nothing of these. */
@@ -58,8 +59,6 @@ export function createAudioSource(repository: AudioSourceRepository) {
   return Object.freeze({
     /** Without a run nothing is captured: there is nothing to come back to. */
     async prepare(request: JsonObject, projectId: string, runId?: string): Promise<AudioPreparation> {
-      // A short taste needs a workflow that is reviewed for it.
-      if (request.audioPreview !== undefined) throw new Error('AUDIO_WORKFLOW_PREVIEW_REQUEST_INVALID');
       const { snapshot, contextTextBindings } = objectOf(request.productExecution);
       const operation = request.operation ?? objectOf(snapshot).operation;
       const outputBinding =
@@ -93,7 +92,7 @@ export function createAudioSource(repository: AudioSourceRepository) {
       return {
         ...(outputBinding && { outputBinding }),
         ...(audioOutputBasis && { audioOutputBasis: audioOutputBasis as JsonObject }),
-        ...(recipe && { audioGenerationRecipe: { ...recipe } }),
+        ...(recipe && { audioGenerationRecipe: recipe }),
       };
     },
 

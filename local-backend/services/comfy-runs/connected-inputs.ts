@@ -11,8 +11,12 @@ import {
   readCanvasNodeTitle,
   resolveConnectedInputSources,
 } from '../../../config/canvas-model/links/connected-inputs.ts';
-import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
-import type { NodeCatalogue } from '../../../config/contracts/comfy/comfy-input-constraints.ts';
+import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
+import {
+  comfyInputField,
+  type NodeCatalogue,
+  takesUpload,
+} from '../../../config/contracts/comfy/comfy-input-constraints.ts';
 import type { ComfyInputValue, RunEndpoint } from '../../../config/contracts/comfy/comfy-run.ts';
 import { type ComfyPromptGraph, isComfyConnection } from '../../../config/contracts/comfy/prompt-graph.ts';
 import {
@@ -25,6 +29,12 @@ import {
   textOf,
 } from '../../../config/contracts/json-values.ts';
 import { sha256 } from '../../files/catalog-files.ts';
+import { projectComfyClipContinuation } from './clip-continuation.ts';
+import { assertComfyExpectedSourceAssets } from './expected-sources.ts';
+import { needsShapeForeground } from './image-source-preparation.ts';
+import { resolveComfyVideoInputCoverage } from './input-coverage.ts';
+import { ownMedia } from './own-media.ts';
+import type { ComfyRunRepository } from './run-repository.ts';
 import type { StagedInput, StageSource, StagingCollaborators } from './source-staging.ts';
 
 export interface ConnectedInputs {
@@ -32,7 +42,8 @@ export interface ConnectedInputs {
   unusedSourceReferences: JsonObject[];
 }
 
-interface Binding {
+/** Names the input of the graph that a connected node fills. */
+export interface SourceBinding {
   sourceNodeId: string;
   node_id: string;
   parameter: string;
@@ -41,16 +52,9 @@ interface Binding {
   reviewedUploadKind?: string;
 }
 
-/** What a film's own inputs say of connected media that no binding names. */
-export interface SourceCoverage {
-  covered: string[];
-  indirect: string[];
-  unused: JsonObject[];
-}
-
 export interface ConnectedInputsCollaborators extends Pick<StagingCollaborators, 'projectRepository'> {
   stageSource: StageSource;
-  coverage?: (document: CanvasDocument, target: CanvasNode, request: JsonObject) => SourceCoverage;
+  runRepository: Pick<ComfyRunRepository, 'get'>;
 }
 
 const MAX_BINDINGS = 50;
@@ -72,7 +76,7 @@ export function comfyTextBindingCandidates(node: CanvasNode): string[] {
 export function createConnectedInputs({
   projectRepository,
   stageSource,
-  coverage,
+  runRepository,
 }: ConnectedInputsCollaborators) {
   return async (
     request: JsonObject,
@@ -84,43 +88,47 @@ export function createConnectedInputs({
     if (request.sourceBindings === undefined) return { values: [], unusedSourceReferences: [] };
     const bindings = requireBindings(request.sourceBindings);
     const canvasId = isNonEmptyText(request.canvasId) ? request.canvasId : undefined;
-    const { document } = await projectRepository.openProject(projectId, { canvasId });
-    if (!Array.isArray(document?.nodes) || !Array.isArray(document.edges)) {
+    const { document: stored } = await projectRepository.openProject(projectId, { canvasId });
+    if (!Array.isArray(stored?.nodes) || !Array.isArray(stored.edges)) {
       throw new Error('comfy_source_document_unavailable');
     }
-    const target = document.nodes.find(({ id }) => id === request.sourceNodeId);
+    const getRun = (runId: string) => runRepository.get(projectId, runId);
+    const document = await projectComfyClipContinuation(stored, request, getRun);
+    const nodes = new Map(document.nodes.map((node) => [node.id, node]));
+    const target = nodes.get(textOf(request.sourceNodeId));
     if (!target) throw new Error('comfy_source_target_missing');
+    assertComfyExpectedSourceAssets(request, nodes, bindings);
     const execution = objectOf(request.productExecution);
     const isProduct = isObject(request.productExecution);
 
-    const sources = resolveConnectedInputSources(document, target.id)
-      .filter(({ edge }) => edge.targetPortId !== 'in_source_frame')
-      .map(({ node }) => node)
-      .filter(
-        (node) => !isProduct || !['model', 'lora'].includes(node.type) || currentProjectMediaAssetId(node),
-      );
-    const incoming = new Map(sources.map((node) => [node.id, node]));
-    const covered = coverage?.(document, target, request) ?? { covered: [], indirect: [], unused: [] };
-    for (const id of covered.indirect) {
-      const node = document.nodes.find((each) => each.id === id);
-      if (node) incoming.set(id, node);
-    }
+    const incomingSources = resolveConnectedInputSources(document, target.id).filter(
+      ({ node, edge }) =>
+        edge.targetPortId !== 'in_source_frame' &&
+        !(isProduct && ['model', 'lora'].includes(node.type) && !holdsAsset(node)),
+    );
+    const incoming = new Map(incomingSources.map(({ node }) => [node.id, node]));
+    const coverage = await resolveComfyVideoInputCoverage({
+      ...{ execution: objectOf(execution.snapshot), target, nodes, incomingSources, bindings, projectId },
+      ...{ assetIdForNode: currentProjectMediaAssetId, getRun },
+      getAsset: (assetId) => projectRepository.getAsset(projectId, assetId),
+    });
+    for (const id of coverage.indirect) incoming.set(id, nodes.get(id)!);
     const spoken = spokenSources(request, target, incoming);
-    const used = new Set([...covered.covered, ...spoken]);
+    const used = new Set([...coverage.covered, ...spoken]);
     const filled = new Set<string>();
     const uploads = new Map<string, Promise<StagedInput>>();
     const values: ConnectedInputs['values'] = [];
 
     for (const binding of bindings) {
       const { sourceNodeId, node_id, parameter, kind, role, reviewedUploadKind } = binding;
-      const isOwn = isProduct && sourceNodeId === target.id && isOwnMedia(execution, target, kind);
-      const source = isOwn ? target : incoming.get(sourceNodeId);
+      const own = sourceNodeId === target.id ? ownMedia(request, target, binding) : undefined;
+      const source = own ? target : incoming.get(sourceNodeId);
       if (!source) throw new Error('comfy_source_edge_missing');
       const place = JSON.stringify([node_id, parameter]);
       if ((!isProduct && used.has(sourceNodeId)) || filled.has(place)) {
         throw new Error('comfy_source_binding_conflict');
       }
-      if (!isOwn) used.add(sourceNodeId);
+      if (!own) used.add(sourceNodeId);
       filled.add(place);
       const field = fieldOf(graph, schema, node_id, parameter);
       if (kind === 'text') {
@@ -131,24 +139,26 @@ export function createConnectedInputs({
         values.push({ node_id, parameter, value });
         continue;
       }
-      const isUpload =
-        objectOf(field[1])[`${kind}_upload`] === true || (isProduct && reviewedUploadKind === kind);
-      if (!isUpload) throw new Error(`comfy_source_${kind}_type_unsupported`);
+      const uploadKind = own?.uploadKind ?? kind;
+      if (!takesUpload(field, uploadKind) && !(isProduct && reviewedUploadKind === uploadKind)) {
+        throw new Error(`comfy_source_${uploadKind}_type_unsupported`);
+      }
       const assetId = currentProjectMediaAssetId(source);
       if (!assetId) throw new Error('comfy_source_asset_missing');
-      const annotation = isOwn && kind === 'image' ? ownAnnotation(request, assetId) : undefined;
-      const key = JSON.stringify([
-        source.id,
-        kind,
-        assetId,
-        annotation ? 'annotation-reference' : 'original',
-      ]);
+      const annotated = own?.annotate(assetId) ?? {};
+      const isFilm = isProduct && objectOf(execution.snapshot).nodeKind === 'video';
+      const variant =
+        annotated.variant ??
+        (kind === 'image' && needsShapeForeground(graph, node_id, parameter)
+          ? 'shape-foreground'
+          : 'original');
+      const key = [isFilm ? assetId : source.id, kind, assetId, variant].join('\0');
+      const { imageAnnotation, videoAnnotation, sourceMask } = annotated;
       const upload =
         uploads.get(key) ??
         stageSource(endpoint, {
           ...{ projectId, assetId, inputNodeId: node_id, parameter, kind, graph },
-          imageAnnotation: annotation,
-          sourceMask: annotation && request.sourceMask ? objectOf(request.sourceMask) : undefined,
+          ...{ imageAnnotation, videoAnnotation, sourceMask },
         });
       uploads.set(key, upload);
       const { value, sourceReference } = await upload;
@@ -156,25 +166,29 @@ export function createConnectedInputs({
         node_id,
         parameter,
         value,
-        sourceReference: { ...sourceReference, node_id, parameter, sourceNodeId, ...(role && { role }) },
+        sourceReference: {
+          ...{ ...sourceReference, node_id, parameter, sourceNodeId },
+          ...(role && { role }),
+          ...coverage.origins.get(sourceNodeId),
+        },
         ...(reviewedUploadKind && { reviewedUploadKind }),
       });
     }
 
     values.push(...contextValues(request, execution, target, incoming, used, graph, schema));
     if ([...incoming.keys()].some((id) => !used.has(id))) throw new Error('comfy_source_edge_unmapped');
-    return { values, unusedSourceReferences: covered.unused };
+    return { values, unusedSourceReferences: coverage.unused };
   };
 }
 
-function requireBindings(value: unknown): Binding[] {
+function requireBindings(value: unknown): SourceBinding[] {
   if (!Array.isArray(value) || value.length > MAX_BINDINGS) throw new Error('comfy_source_bindings_invalid');
   const isBinding = (binding: unknown) =>
     isObject(binding) &&
     ['sourceNodeId', 'node_id', 'parameter'].every((name) => typeof binding[name] === 'string') &&
     KINDS.includes(textOf(binding.kind));
   if (!value.every(isBinding)) throw new Error('comfy_source_binding_invalid');
-  return value as Binding[];
+  return value as SourceBinding[];
 }
 
 /** The input as ComfyUI describes it. It must be there, and free. */
@@ -183,30 +197,16 @@ function fieldOf(graph: ComfyPromptGraph, schema: NodeCatalogue, id: string, par
   if (!node || !Object.hasOwn(node.inputs, parameter) || isComfyConnection(node.inputs[parameter])) {
     throw new Error('comfy_source_binding_target_invalid');
   }
-  const { required, optional } = objectOf(objectOf(schema[node.class_type]).input);
-  const field = objectOf(required)[parameter] ?? objectOf(optional)[parameter];
-  if (!Array.isArray(field)) throw new Error('comfy_source_binding_schema_missing');
+  const field = comfyInputField(schema, node.class_type, parameter);
+  if (!field) throw new Error('comfy_source_binding_schema_missing');
   return field;
 }
 
-/** An edit works on what the node itself shows. */
-function isOwnMedia(execution: JsonObject, target: CanvasNode, kind: string): boolean {
-  const { operation, nodeKind } = objectOf(execution.snapshot);
-  return operation === 'edit' && nodeKind === kind && target.type === kind;
-}
-
-function ownAnnotation(request: JsonObject, assetId: string): JsonObject | undefined {
-  const { imageAnnotation, mediaActionId } = request;
-  const annotation = imageAnnotation ? objectOf(imageAnnotation) : undefined;
-  if (annotation && annotation.sourceAssetId !== assetId) {
-    throw new Error('图片标记来源已变化，请重新选择原图。');
-  }
-  const isRegionEdit = ['image.annotate', 'image.outpaint'].includes(textOf(mediaActionId));
-  if (isRegionEdit && (annotation?.actionId ?? (annotation && 'image.annotate')) !== mediaActionId) {
-    throw new Error('图片编辑动作与蒙版配方不匹配，尚未开始生成。');
-  }
-  return annotation;
-}
+/** A model or LoRA node is a setting, unless it holds a file. */
+const holdsAsset = (node: CanvasNode): boolean =>
+  [node, node.data, ...listOf(node.data.slots), ...listOf(node.data.assetViews)].some((holder) =>
+    isNonEmptyText(objectOf(holder).assetId),
+  );
 
 /** Texts that are spoken, not shown to the model as a prompt. */
 function spokenSources(request: JsonObject, target: CanvasNode, incoming: Map<string, CanvasNode>): string[] {

@@ -33,7 +33,10 @@ export interface ImageSourceCollaborators {
   imageProcessor?: { process(request: JsonObject): Promise<unknown> };
   /** Cuts the subject out. */
   runtime?: {
-    prepareReference(source: string, sha256: string): Promise<{ bytes: Uint8Array; report: JsonObject }>;
+    prepareReference(request: { source: string; sourceSha256: string }): Promise<{
+      bytes: Uint8Array;
+      preparation: JsonObject;
+    }>;
   };
 }
 
@@ -67,12 +70,12 @@ export function createComfyImageSourcePreparation({
     if (!needsShapeForeground(graph, inputNodeId, parameter)) {
       return { bytes: await readFile(source), extension, identity };
     }
-    if (!runtime) throw new Error('IMAGE_FOREGROUND_RUNTIME_UNAVAILABLE');
-    const { bytes, report } = await runtime.prepareReference(source, identity.sha256);
-    if (report.sourceSha256 !== identity.sha256 || report.preparedSha256 !== sha256(bytes)) {
+    if (!runtime) throw new Error('三维参考图处理需要已配置的本地运行环境。');
+    const { bytes, preparation } = await runtime.prepareReference({ source, sourceSha256: identity.sha256 });
+    if (preparation.sourceSha256 !== identity.sha256 || preparation.preparedSha256 !== sha256(bytes)) {
       throw new Error('三维参考图处理身份校验失败。');
     }
-    return { ...asPng(bytes), preparation: report };
+    return { ...asPng(bytes), preparation };
   }
 
   async function converted(request: ImageSource, from: string): Promise<StagedImage> {
@@ -110,7 +113,7 @@ export function createComfyImageSourcePreparation({
           sourceSha256: identity.sha256,
           actionId: expected.action,
           settings: annotation.settings,
-          workDirectory: folder,
+          workDir: folder,
           ...(isOutpaint && { workDimensions, referencePadding, referenceFrame }),
         }),
       );

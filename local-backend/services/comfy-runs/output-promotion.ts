@@ -17,12 +17,14 @@ import {
   textOf,
 } from '../../../config/contracts/json-values.ts';
 import type { OnCanvas } from '../../../config/contracts/operations/inputs.ts';
+import type { ProjectSnapshot } from '../../../config/contracts/project-answers.ts';
 import { comfyFetch } from '../../comfy/comfy-endpoint.ts';
 import type { FileIdentity } from '../../files/file-identity.ts';
 import { MAX_STREAM_STAGING_BYTES, type StagedFile } from '../../files/project-file-storage.ts';
 import type { MediaProbeResult } from '../../media/probe/media-probe-service.ts';
 import type { CommitOptions } from '../files/upload-commits.ts';
 import type { createAudioSource } from './audio-source.ts';
+import { IMAGE_REGION_EDITS, type LocalEditPorts, settleLocalEdit } from './local-edit-settlement.ts';
 import { adjustVoice, previewSound } from './output-audio.ts';
 import {
   type ComfyOutputDescriptor,
@@ -53,23 +55,16 @@ export interface OutputEdit extends AppliedEdit {
   /** Of the file as ComfyUI made it. */
   rawOutputSha256?: string;
   /** Fails when the picture that it belongs into has changed. */
-  validateSnapshot?(document: CanvasDocument): void;
+  validateSnapshot?(snapshot: ProjectSnapshot): Promise<void>;
 }
 
-export interface PromotionCollaborators extends SettlementCollaborators {
+export interface PromotionCollaborators extends SettlementCollaborators, LocalEditPorts {
   runService: Pick<ComfyRunService, 'status' | 'withOutputRuntime' | 'recordPerformanceMilestone'>;
   runRepository: Pick<ComfyRunRepository, 'update'>;
   fileService: {
     commit(request: OnCanvas & UploadCommit, options?: CommitOptions): Promise<UploadCommitAnswer>;
   };
   mediaProbe: { probe(file: string): Promise<MediaProbeResult> };
-  /** Edits of a region come back as a whole picture or film; without this they stay what ComfyUI made. */
-  settleLocalEdit?(
-    run: ComfyRunReceipt,
-    output: ComfyRunOutput,
-    staged: StagedOutput,
-    trackedMask?: StagedOutput,
-  ): Promise<OutputEdit>;
   audioSource: Pick<ReturnType<typeof createAudioSource>, 'replacementBasis' | 'isGenerationRequired'>;
   fetchImpl?: typeof fetch;
 }
@@ -88,7 +83,6 @@ export type ComfyOutputPromotionService = ReturnType<typeof createComfyOutputPro
 const DOWNLOAD_MS = 60_000;
 const CLIP_RETRIES = 5;
 const NODE_ID = /^[A-Za-z0-9][A-Za-z0-9_-]{0,119}$/;
-const REGION_EDITS = ['image.annotate', 'image.outpaint'];
 const REVIEWED_AUDIO = /^SaveAudio(?:MP3|FLAC|Opus)?$/;
 
 export function createComfyOutputPromotionService(collaborators: PromotionCollaborators) {
@@ -174,13 +168,13 @@ export function createComfyOutputPromotionService(collaborators: PromotionCollab
       composite: model,
     };
     try {
-      files.trackedMask = await trackedMask(run);
-      const edit =
-        output === promotion.primaryAudio && run.voiceAdjustment
-          ? await adjustVoice(run, output, model, fileStorage)
-          : ((await collaborators.settleLocalEdit?.(run, output, model, files.trackedMask)) ?? {
-              staged: model,
-            });
+      const mask = await trackedMask(run);
+      if (mask) files.trackedMask = mask;
+      const request = { projectId: run.projectId, run, staged: model, ...(mask && { trackedMask: mask }) };
+      let edit = await settleLocalEdit(collaborators, request);
+      if (output === promotion.primaryAudio && run.voiceAdjustment) {
+        edit = await adjustVoice(run, output, model, fileStorage);
+      }
       files.composite = edit.staged;
       const record = await commit(
         promotion,
@@ -240,7 +234,7 @@ export function createComfyOutputPromotionService(collaborators: PromotionCollab
     const media =
       edit.media ?? (isMeasured ? mediaFieldsOf(await mediaProbe.probe(staged.absolutePath)) : {});
     let snapshot = await openCanvas(run);
-    edit.validateSnapshot?.(snapshot.document);
+    await edit.validateSnapshot?.(snapshot);
 
     const isPrimaryAudio = output === promotion.primaryAudio;
     const replaces = isPrimaryAudio && run.outputBinding === 'replace-source' && !preserveSource;
@@ -406,7 +400,7 @@ function requirePromotable(promotion: Promotion, outputs: ComfyRunOutput[]): voi
   }
   if (attachClipId && !primaryVideo) throw new Error('COMFY_OUTPUT_CLIP_VIDEO_MISSING');
   const isOnePicture = outputs.length === 1 && outputs[0]?.mediaType === 'image';
-  if (REGION_EDITS.includes(run.mediaActionId ?? '') && !isOnePicture) {
+  if (IMAGE_REGION_EDITS.includes(run.mediaActionId) && !isOnePicture) {
     throw new Error('图片局部编辑需要一个明确的最终图片输出。');
   }
 }

@@ -30,6 +30,12 @@ import {
 import type { FrozenComfyPolicy, TemplateReview, WorkflowDetail } from '../../comfy/frozen-policy.ts';
 import { staticModelPresent } from '../../comfy/model-file-presence.ts';
 import { sha256 } from '../../files/catalog-files.ts';
+import {
+  type AudioOutputOptions,
+  comfyAudioOutputOptions,
+  projectAudioGenerationRecipe,
+  type SoundEffectModel,
+} from './audio-output-options.ts';
 import type { AudioPreparation, createAudioSource } from './audio-source.ts';
 import type { createConnectedInputs } from './connected-inputs.ts';
 import {
@@ -39,6 +45,7 @@ import {
   resolveLiveModelChoices,
 } from './draft-prompt.ts';
 import { chooseModelFiles, drawSeed, namingMissingFile } from './open-values.ts';
+import { selectedReferenceAudio } from './reference-audio.ts';
 import type { RunEndpoints } from './run-endpoints.ts';
 import {
   type StagedInput,
@@ -58,7 +65,7 @@ export interface WorkflowCatalogPort {
 }
 
 export interface FrozenPolicyPort
-  extends Pick<FrozenComfyPolicy, 'verifyWorkflow' | 'verifyCompiledWorkflow'> {
+  extends Pick<FrozenComfyPolicy, 'verifyWorkflow' | 'verifyCompiledWorkflow' | 'verifyWorkflowSource'> {
   manifest: { workflows: Readonly<Record<string, WorkflowRule>> };
 }
 
@@ -73,7 +80,7 @@ export interface PreparedComfyRun {
   sourceReferences: JsonObject[];
   unusedSourceReferences: JsonObject[];
   /** How a sound is written back, and by what it was made. */
-  audio: AudioPreparation;
+  audio: AudioPreparation & AudioOutputOptions;
 }
 
 export interface PreparationCollaborators extends Pick<StagingCollaborators, 'projectRepository'> {
@@ -88,6 +95,7 @@ export interface PreparationCollaborators extends Pick<StagingCollaborators, 'pr
     preparePayload(request: JsonObject, options?: { materializeSeeds?: boolean }): Promise<JsonObject>;
   };
   audioSource: Pick<ReturnType<typeof createAudioSource>, 'prepare'>;
+  soundEffectModel?: () => SoundEffectModel | undefined;
 }
 
 const MAX_VALUES = 50;
@@ -213,6 +221,7 @@ export function createRunPreparation(collaborators: PreparationCollaborators) {
       const { detail, graph } = request.nativeNodeClass
         ? await nativeWorkflow(request, projectId, schema)
         : await storedWorkflow(request);
+      const voice = await selectedReferenceAudio(collaborators, request, projectId, detail, graph, schema);
       const selected = await stageSelectedSource(
         collaborators.stageSource,
         endpoint,
@@ -237,6 +246,7 @@ export function createRunPreparation(collaborators: PreparationCollaborators) {
       if (selected) fitInheritedSize(request, prompt, schema);
       verify(request, detail, schema as JsonObject, graph, prompt);
 
+      const recipe = projectAudioGenerationRecipe(audio.audioGenerationRecipe, voice, prompt);
       const staged = uploads.filter((value) => 'sourceReference' in value) as StagedInputValue[];
       const choices = availableChoices(schema);
       const names = modelFiles.length > 0 ? modelFiles : (detail.models ?? []);
@@ -257,7 +267,11 @@ export function createRunPreparation(collaborators: PreparationCollaborators) {
         snapshotSha256: sha256(JSON.stringify(prompt)),
         sourceReferences: sourceReferences(request, selected, connected.values),
         unusedSourceReferences: connected.unusedSourceReferences,
-        audio,
+        audio: {
+          ...audio,
+          ...(recipe && { audioGenerationRecipe: recipe }),
+          ...comfyAudioOutputOptions(request, detail, voice, prompt, collaborators.soundEffectModel?.()),
+        },
       };
     },
 

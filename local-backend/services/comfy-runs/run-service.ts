@@ -20,7 +20,7 @@ import type { LocalInferenceActivity } from '../../inference/local-inference.ts'
 import { readProcessIdentity } from '../../processes/process-identity.ts';
 import type { WebRuntimeService } from '../../runtime/web-runtime-service.ts';
 import type { createAudioSource } from './audio-source.ts';
-import { type ConnectedInputsCollaborators, createConnectedInputs } from './connected-inputs.ts';
+import { createConnectedInputs } from './connected-inputs.ts';
 import {
   createComfyImageSourcePreparation,
   type ImageSourceCollaborators,
@@ -58,9 +58,11 @@ import { createSourceStaging, type StagingCollaborators } from './source-staging
 export interface RunServiceCollaborators
   extends RuntimeSelectionCollaborators,
     ImageSourceCollaborators,
-    Pick<StagingCollaborators, 'projectRepository' | 'fileStorage' | 'videoMaskPreparation'>,
-    Pick<ConnectedInputsCollaborators, 'coverage'>,
-    Pick<PreparationCollaborators, 'workflowCatalog' | 'frozenPolicy' | 'productExecutionService'> {
+    Pick<StagingCollaborators, 'projectRepository' | 'fileStorage' | 'prepareVideoAnnotationMask'>,
+    Pick<
+      PreparationCollaborators,
+      'workflowCatalog' | 'frozenPolicy' | 'productExecutionService' | 'soundEffectModel'
+    > {
   runRepository: ComfyRunRepository;
   audioSource: Pick<ReturnType<typeof createAudioSource>, 'prepare' | 'validate'>;
   runtimeService: Pick<WebRuntimeService, 'ensure' | 'release' | 'observeOutput'>;
@@ -111,7 +113,7 @@ export function createComfyRunService(collaborators: RunServiceCollaborators) {
     connectedInputs: createConnectedInputs({
       projectRepository,
       stageSource,
-      coverage: collaborators.coverage,
+      runRepository,
     }),
     resolveStoredManagedRoot: selection.resolveStoredManagedRoot,
   });

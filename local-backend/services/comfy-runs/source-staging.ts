@@ -4,12 +4,17 @@ import { extname } from 'node:path';
 import type { StagedInputValue } from '../../../config/contracts/comfy/comfy-input-constraints.ts';
 import type { RunEndpoint } from '../../../config/contracts/comfy/comfy-run.ts';
 import type { ComfyPromptGraph } from '../../../config/contracts/comfy/prompt-graph.ts';
-import { isNonEmptyText, type JsonObject, objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import {
+  isDigest,
+  isNonEmptyText,
+  type JsonObject,
+  objectOf,
+  textOf,
+} from '../../../config/contracts/json-values.ts';
 import type { ProjectSnapshot } from '../../../config/contracts/project-answers.ts';
 import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
 import { type ComfyEndpoint, comfyFetch } from '../../comfy/comfy-endpoint.ts';
-import { sha256 } from '../../files/catalog-files.ts';
-import type { FileIdentity } from '../../files/file-identity.ts';
+import { hashInBlocks } from '../../files/metered-copy.ts';
 import type { ProjectFileStorage } from '../../files/project-file-storage.ts';
 import { boundedJson } from './bounded-body.ts';
 import type { createComfyImageSourcePreparation, StagedImage } from './image-source-preparation.ts';
@@ -23,9 +28,19 @@ export interface StagingCollaborators {
   };
   fileStorage: Pick<ProjectFileStorage, 'resolveAsset' | 'hashFile' | 'MAX_UPLOAD_BYTES'>;
   imageSourcePreparation: ReturnType<typeof createComfyImageSourcePreparation>;
-  /** Makes the mask of a region that is repaired in a film. */
-  videoMaskPreparation?: (request: JsonObject) => Promise<StagedImage>;
+  /** Makes what a model is shown of a region that is repaired in a film: its mask, or a clip of it. */
+  prepareVideoAnnotationMask?: (request: VideoRegionSource) => Promise<StagedImage>;
   fetchImpl: typeof fetch;
+}
+
+export interface VideoRegionSource {
+  projectId: string;
+  assetId: string;
+  annotation: JsonObject;
+  /** Of the product's snapshot. */
+  region?: JsonObject;
+  /** The film's file. */
+  source: string;
 }
 
 export interface SourceToStage {
@@ -101,31 +116,28 @@ export function createSourceStaging(collaborators: StagingCollaborators) {
     }
     const tooLarge = () => new Error('comfy_source_asset_too_large');
     if ((await stat(file)).size > maximumBytes) throw tooLarge();
-    const bytes = await readFile(file);
-    const identity: FileIdentity = { sha256: sha256(bytes), size: bytes.length };
+    const identity = await hashInBlocks(file);
     if (identity.size > maximumBytes) throw tooLarge();
-    const isKnown = /^[0-9a-f]{64}$/.test(asset.sha256 ?? '') && identity.size > 0;
+    const isKnown = isDigest(asset.sha256) && identity.size > 0;
     if (request.needsIdentity && !isKnown) throw new Error('comfy_source_audio_identity_invalid');
     if (asset.sha256 && asset.sha256 !== identity.sha256) {
       throw new Error('comfy_source_asset_integrity_mismatch');
     }
 
-    let staged: StagedImage = { bytes, extension, identity };
+    let staged: StagedImage;
     if (videoAnnotation) {
-      if (!collaborators.videoMaskPreparation) throw new Error('VIDEO_REPAIR_UNAVAILABLE');
-      staged = await collaborators.videoMaskPreparation({
-        asset,
-        file,
-        identity,
-        videoAnnotation,
-        region: sourceMask,
-      });
+      const { prepareVideoAnnotationMask: prepare } = collaborators;
+      if (!prepare) throw new Error('VIDEO_REPAIR_MASK_SOURCE_INVALID');
+      const region = { annotation: videoAnnotation, region: sourceMask };
+      staged = await prepare({ projectId, assetId, ...region, source: file });
     } else if (kind === 'image') {
       staged = await imageSourcePreparation.prepare({
         ...{ graph, inputNodeId, parameter, source: file, identity, maximumBytes },
         annotation: imageAnnotation,
         modelMask: sourceMask,
       });
+    } else {
+      staged = { bytes: await readFile(file), extension, identity };
     }
     const { preparation } = staged;
     return {

@@ -90,6 +90,18 @@ def LoraLoader(run, model, clip, lora_name, strength_model, strength_clip):
     return f"{model}+{lora_name}", clip
 
 
+@node(
+    "loaders",
+    {
+        "clip_name": [lambda: folder_paths.models("text_encoders")],
+        "type": [["stable_diffusion", "stable_audio"]],
+    },
+    ("CLIP",),
+)
+def CLIPLoader(run, clip_name, type):
+    return (clip_name,)
+
+
 @node("conditioning", {"text": ["STRING", {"multiline": True}], "clip": ["CLIP"]}, ("CONDITIONING",))
 def CLIPTextEncode(run, text, clip):
     return (text,)

@@ -9,10 +9,10 @@ import type { WorkflowRule } from '../../../../config/contracts/comfy/frozen-man
 import { isObject, type JsonObject, objectOf, textOf } from '../../../../config/contracts/json-values.ts';
 import type { AdapterCompatibility } from '../../../../config/contracts/models/adapter-compatibility.ts';
 import type { ModelCatalogEntry } from '../../../../config/contracts/models/catalog-entry.ts';
-import type { FrozenComfyPolicy } from '../../../comfy/frozen-policy.ts';
 import { inspectQwenTtsModel } from '../../../models/adapters/qwen/model-package.ts';
 import type { QwenResources } from '../../../models/adapters/qwen/runtime-configuration.ts';
 import { describeModelFile } from '../../../models/catalogue/model-classification.ts';
+import type { VoiceCatalogCollaborators } from '../../comfy-runs/voice-catalog.ts';
 
 export type AudioModelDependencies =
   | {
@@ -27,19 +27,19 @@ export type AudioModelDependencies =
   | { status: 'unavailable'; code: string; runtimeVerified: false };
 
 export type DecoratedWorkflow = WorkflowCatalogEntry & {
-  audioVoiceCatalog?: JsonObject;
+  audioVoiceCatalog?: object;
   audioModelDependencies?: AudioModelDependencies;
 };
 
 type CataloguedModel = ModelCatalogEntry & {
-  compatibility?: Pick<AdapterCompatibility, 'kind' | 'familyId'>;
+  compatibility?: Partial<Pick<AdapterCompatibility, 'kind' | 'familyId'>>;
 };
 
 export interface AudioKnowledge {
-  policy: Pick<FrozenComfyPolicy, 'manifest' | 'verifyWorkflowSource'>;
+  policy: VoiceCatalogCollaborators['frozenPolicy'];
   qwen(): QwenResources;
   /** The voices that a reviewed workflow offers. */
-  readVoiceCatalog(workflowId: string): Promise<JsonObject>;
+  readVoiceCatalog(workflowId: string): Promise<object>;
   readModels(): Promise<readonly CataloguedModel[]>;
   detail(id: string): Promise<WorkflowDetail>;
 }
@@ -61,7 +61,7 @@ export async function decorateAudioWorkflows(
     const audioVoiceCatalog = await knowledge.readVoiceCatalog(entry.id);
     let audioModelDependencies: AudioModelDependencies;
     try {
-      requireBinding(audioVoiceCatalog, entry);
+      requireBinding(objectOf(audioVoiceCatalog), entry);
       models ??= await knowledge.readModels();
       const detail = await knowledge.detail(entry.id);
       const { sourceSha256 } = knowledge.policy.verifyWorkflowSource(detail);

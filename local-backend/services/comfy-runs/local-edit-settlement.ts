@@ -1,0 +1,51 @@
+/*
+ * An edit of a region comes back from the model as a whole picture or film. Only its region may land: who puts it back into
+ * the source is a port, and without one the model's result is kept, never stored in place of the whole.
+ */
+import type { ComfyRunReceipt } from '../../../config/contracts/comfy/comfy-run.ts';
+import { isObject, type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
+import type { ProjectSnapshot } from '../../../config/contracts/project-answers.ts';
+import type { OutputEdit, StagedOutput } from './output-promotion.ts';
+
+export interface LocalEditRequest {
+  projectId: string;
+  run: ComfyRunReceipt;
+  /** What the model made. */
+  staged: StagedOutput;
+  /** Where the region of a film lay in each frame. */
+  trackedMask?: StagedOutput;
+}
+
+export interface LocalEditSettlement {
+  staged: StagedOutput;
+  media?: JsonObject;
+  /** Fails when the source has changed since the region was chosen. Asked immediately before the result is stored. */
+  validateSnapshot?(snapshot: ProjectSnapshot): Promise<void>;
+  /** What was done, for the record of the result. */
+  provenance?: JsonObject;
+}
+
+export interface LocalEditPorts {
+  settleImageAnnotation?(request: LocalEditRequest): Promise<LocalEditSettlement>;
+  settleVideoAnnotation?(request: LocalEditRequest): Promise<LocalEditSettlement>;
+}
+
+export const IMAGE_REGION_EDITS: readonly unknown[] = ['image.annotate', 'image.outpaint'];
+
+export async function settleLocalEdit(
+  { settleImageAnnotation, settleVideoAnnotation }: LocalEditPorts,
+  request: LocalEditRequest,
+): Promise<OutputEdit> {
+  const { productExecutionSnapshot, mediaActionId } = request.run;
+  if (isObject(objectOf(productExecutionSnapshot).videoRegionMask)) {
+    if (!settleVideoAnnotation) throw new Error('视频局部合成处理环境不可用；模型结果已保留。');
+    const { provenance, ...settled } = await settleVideoAnnotation(request);
+    return { ...settled, ...(provenance && { mimeType: 'video/mp4', videoLocalEdit: provenance }) };
+  }
+  if (!IMAGE_REGION_EDITS.includes(mediaActionId)) return { staged: request.staged };
+  if (!settleImageAnnotation) {
+    throw new Error('图片局部编辑合成服务不可用；模型结果保留，可重试保存。');
+  }
+  const { provenance, ...settled } = await settleImageAnnotation(request);
+  return { ...settled, ...(provenance && { mimeType: 'image/png', imageLocalEdit: provenance }) };
+}
