@@ -14,7 +14,10 @@ import type { KnowingIpc } from './knowing-ipc.ts';
 import { installLocalInferenceActivityIpc } from './local-inference-ipc.ts';
 import { registerMediaProviderIpc } from './media-provider-ipc.ts';
 import { registerMediaStreamsIpc } from './media-streams-ipc.ts';
+import { registerModelProductEventsIpc } from './model-product-events.ts';
 import { type RuntimeIpcCollaborators, registerDesktopRuntimeIpc } from './runtime-ipc.ts';
+import { AGENT_BRIDGE } from './server-process/server-child.ts';
+import type { AgentBridgeRequestAuthority } from './server-process/server-requests.ts';
 import { registerSettingsIpc, type SettingsIpcCollaborators } from './settings-ipc.ts';
 import { registerWebPageIpc } from './web-page-ipc.ts';
 import { registerWindowIpc, type WindowIpcCollaborators } from './window-ipc.ts';
@@ -26,6 +29,7 @@ export interface ApplicationIpcCollaborators
     RuntimeIpcCollaborators {
   runtime: DesktopRuntime;
   ipc: KnowingIpc;
+  requests: Pick<AgentBridgeRequestAuthority, 'invoke' | 'getSessionToken'>;
   services: Required<DesktopApplicationServices>;
   browserImports: Pick<BrowserImportProtocolLifecycle, 'registerIpc'>;
   env: NodeJS.ProcessEnv;
@@ -52,6 +56,11 @@ export function registerDesktopApplicationIpc(collaborators: ApplicationIpcColla
   registerSettingsIpc(collaborators);
   registerMediaProviderIpc({ ...collaborators, userData: runtime.app.path('userData') });
   registerDesktopRuntimeIpc(collaborators);
+  registerModelProductEventsIpc({
+    ...collaborators,
+    app: runtime.app,
+    isServerReady: () => services.runtimeSupervisor.snapshot(AGENT_BRIDGE).status === 'ready',
+  });
   installLocalInferenceActivityIpc(ipc, collaborators.requests.invoke, services.projectsRoot);
   collaborators.browserImports.registerIpc(ipc);
   registerForwardedIpc(collaborators);
