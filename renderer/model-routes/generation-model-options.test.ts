@@ -6,8 +6,8 @@ import type { ModelProductConfiguration } from '../../config/contracts/models/mo
 import { projectModelProducts } from '../../config/contracts/models/product-projection.ts';
 import { exampleRegistry } from '../../config/contracts/models/registry/example-registry.ts';
 import type { ModelProductRegistryCatalog } from '../../config/contracts/models/registry/registry-catalog.ts';
+import type { LocalModelRecord } from './catalog/local-model-scanner.ts';
 import { buildGenerationModelOptions } from './generation-model-options.ts';
-import type { LocalModelRecord } from './local-model-scanner.ts';
 import { workflowMediaKind } from './workflow-media-kind.ts';
 
 const model = (name: string, changes: Partial<ModelCompatibility> = {}): LocalModelRecord => ({

@@ -14,9 +14,9 @@ import type { ModelProductRegistryCatalog } from '../../config/contracts/models/
 import mediaKinds from '../../config/media-kinds.json' with { type: 'json' };
 import { nodeModelProduct } from '../media-actions/products/product-readiness.ts';
 import { LOCAL_MEDIA_PRODUCT_BUNDLES } from '../media-actions/workflows/media-product-bundles.ts';
-import type { ModelCatalogState } from './catalog-sources.ts';
+import type { ModelCatalogState } from './catalog/catalog-sources.ts';
+import type { LocalModelRecord } from './catalog/local-model-scanner.ts';
 import type { GenerationModelOption } from './generation-model-option.ts';
-import type { LocalModelRecord } from './local-model-scanner.ts';
 import { workflowMediaKind } from './workflow-media-kind.ts';
 
 interface Choice {

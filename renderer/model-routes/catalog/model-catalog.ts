@@ -1,6 +1,6 @@
 // The catalogue stores of the page: one for each backend.
-import type { LocalBackend } from '../../config/contracts/local-backend-api.ts';
-import type { ModelProductRegistrySnapshot } from '../../config/contracts/models/registry/registry-snapshot.ts';
+import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
+import type { ModelProductRegistrySnapshot } from '../../../config/contracts/models/registry/registry-snapshot.ts';
 import { LocalModelScannerState } from './local-model-scanner.ts';
 import {
   type CatalogAnswer,

@@ -1,10 +1,10 @@
 import { useEffect, useRef, useSyncExternalStore } from 'react';
-import type { CanvasNode, CanvasSettings } from '../../config/contracts/canvas-document.ts';
-import type { MediaRouteMap } from '../../config/contracts/models/media-routes.ts';
-import { getLocalBackend } from '../backend/local-backend.ts';
-import { MODEL_CATALOG_CHANGED_EVENT } from '../settings/model-catalog-event.ts';
+import type { CanvasNode, CanvasSettings } from '../../../config/contracts/canvas-document.ts';
+import type { MediaRouteMap } from '../../../config/contracts/models/media-routes.ts';
+import { getLocalBackend } from '../../backend/local-backend.ts';
+import { MODEL_CATALOG_CHANGED_EVENT } from '../../settings/model-catalog-event.ts';
+import { mediaModelRoutesStoreFor } from '../media-routes.ts';
 import type { ModelCatalogState } from './catalog-sources.ts';
-import { mediaModelRoutesStoreFor } from './media-routes.ts';
 import { modelCatalogStoreFor, PAGE_PREPARATION } from './model-catalog.ts';
 import { type ModelCatalogStore, NO_MODEL_CATALOG } from './model-catalog-store.ts';
 import { prepareCanvasModelCatalogs } from './model-preparation.ts';
@@ -39,7 +39,7 @@ export function useNativeImageCatalog(enabled: boolean): void {
   const store = currentStore();
   useEffect(() => {
     if (!enabled || !store) return undefined;
-    store.readNativeImageCatalog();
+    if (!store.read().nativeImageCatalog) store.readNativeImageCatalog();
     window.addEventListener(MODEL_CATALOG_CHANGED_EVENT, store.readNativeImageCatalog);
     return () => window.removeEventListener(MODEL_CATALOG_CHANGED_EVENT, store.readNativeImageCatalog);
   }, [enabled, store]);

@@ -1,9 +1,9 @@
 // The one picture of what can generate media. It loads only while somebody watches.
-import type { LocalBackend } from '../../config/contracts/local-backend-api.ts';
-import type { ModelCatalogView } from '../../config/contracts/models/catalog-view.ts';
-import { isMediaRouteNotice } from '../../config/contracts/models/media-routes.ts';
-import type { ModelProductRegistrySnapshot } from '../../config/contracts/models/registry/registry-snapshot.ts';
-import { MODEL_CATALOG_CHANGED_EVENT } from '../settings/model-catalog-event.ts';
+import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
+import type { ModelCatalogView } from '../../../config/contracts/models/catalog-view.ts';
+import { isMediaRouteNotice } from '../../../config/contracts/models/media-routes.ts';
+import type { ModelProductRegistrySnapshot } from '../../../config/contracts/models/registry/registry-snapshot.ts';
+import { MODEL_CATALOG_CHANGED_EVENT } from '../../settings/model-catalog-event.ts';
 import {
   type ModelCatalogSources,
   type ModelCatalogState,

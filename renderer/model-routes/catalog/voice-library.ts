@@ -1,8 +1,8 @@
 // The voices that the user has collected, read once for all who choose among them.
 import { createStore, type StoreApi } from 'zustand/vanilla';
-import type { LocalBackend } from '../../config/contracts/local-backend-api.ts';
-import type { VoiceLibraryEntry } from '../../config/contracts/media/voice-library.ts';
-import { getLocalBackend } from '../backend/local-backend.ts';
+import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
+import type { VoiceLibraryEntry } from '../../../config/contracts/media/voice-library.ts';
+import { getLocalBackend } from '../../backend/local-backend.ts';
 
 export interface VoiceLibrary {
   readonly entries: readonly VoiceLibraryEntry[];

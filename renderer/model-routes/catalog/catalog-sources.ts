@@ -1,9 +1,9 @@
 // Where the picture of what can generate media comes from. Every source answers in its own time.
-import type { WorkflowCatalogEntry } from '../../config/contracts/agents/workflow-catalog.ts';
-import type { LocalBackend } from '../../config/contracts/local-backend-api.ts';
-import type { NativeImageCatalog } from '../../config/contracts/models/native-image-catalog.ts';
-import type { ModelProductRegistryCatalog } from '../../config/contracts/models/registry/registry-catalog.ts';
-import type { ModelProductRegistrySnapshot } from '../../config/contracts/models/registry/registry-snapshot.ts';
+import type { WorkflowCatalogEntry } from '../../../config/contracts/agents/workflow-catalog.ts';
+import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
+import type { NativeImageCatalog } from '../../../config/contracts/models/native-image-catalog.ts';
+import type { ModelProductRegistryCatalog } from '../../../config/contracts/models/registry/registry-catalog.ts';
+import type { ModelProductRegistrySnapshot } from '../../../config/contracts/models/registry/registry-snapshot.ts';
 import type { LocalModelRecord } from './local-model-scanner.ts';
 
 export interface ModelCatalogState {
@@ -59,7 +59,7 @@ export function subscribeGenerationModelCatalogs(
     configuredProviderIds: settings?.configuredProviderIds ?? [],
   }));
   void ask(sources.workflowCatalog, (catalog) => ({ workflows: catalog?.workflows ?? [] }));
-  void ask(sources.codexImageCatalog, (nativeImageCatalog) => ({ nativeImageCatalog }));
+  void ask(sources.codexImageCatalog, (nativeImageCatalog = { models: [] }) => ({ nativeImageCatalog }));
   return () => {
     isCancelled = true;
   };

@@ -1,8 +1,8 @@
 // The page's own copy of the local models, for windows whose backend serves no catalogue, or serves it late.
-import { isObject, type JsonObject, textOf } from '../../config/contracts/json-values.ts';
-import type { LocalBackend } from '../../config/contracts/local-backend-api.ts';
-import type { ListedModel } from '../../config/contracts/models/catalog-view.ts';
-import { MODEL_CATALOG_CHANGED_EVENT } from '../settings/model-catalog-event.ts';
+import { isObject, type JsonObject, textOf } from '../../../config/contracts/json-values.ts';
+import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
+import type { ListedModel } from '../../../config/contracts/models/catalog-view.ts';
+import { MODEL_CATALOG_CHANGED_EVENT } from '../../settings/model-catalog-event.ts';
 
 /** Out of the catalogue, or entered by hand with no more than a name. */
 export type LocalModelRecord = Partial<ListedModel> & { id: string; contextLength?: number };

@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { setTimeout as wait } from 'node:timers/promises';
-import type { LocalBackend } from '../../config/contracts/local-backend-api.ts';
-import type { ModelCatalogView } from '../../config/contracts/models/catalog-view.ts';
+import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
+import type { ModelCatalogView } from '../../../config/contracts/models/catalog-view.ts';
 import { type CatalogAnswer, createModelCatalogStore } from './model-catalog-store.ts';
 import type { ModelPreparation } from './model-preparation.ts';
 

@@ -1,9 +1,9 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { WorkflowCatalogEntry } from '../../config/contracts/agents/workflow-catalog.ts';
-import type { CanvasNode } from '../../config/contracts/canvas-document.ts';
-import type { LocalBackend } from '../../config/contracts/local-backend-api.ts';
-import type { MediaRoute } from '../../config/contracts/models/media-routes.ts';
+import type { WorkflowCatalogEntry } from '../../../config/contracts/agents/workflow-catalog.ts';
+import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
+import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
+import type { MediaRoute } from '../../../config/contracts/models/media-routes.ts';
 import { NO_MODEL_CATALOG } from './model-catalog-store.ts';
 import {
   type ModelPreparation,

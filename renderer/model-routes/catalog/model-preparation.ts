@@ -1,13 +1,13 @@
 // Has ready what a generation will ask for: the voices of speech models, and what picture and film models can be told.
-import type { CanvasNode, CanvasSettings } from '../../config/contracts/canvas-document.ts';
-import type { CloudMediaKind } from '../../config/contracts/cloud-media/provider-protocol.ts';
-import { textOf } from '../../config/contracts/json-values.ts';
-import type { LocalBackend } from '../../config/contracts/local-backend-api.ts';
+import type { CanvasNode, CanvasSettings } from '../../../config/contracts/canvas-document.ts';
+import type { CloudMediaKind } from '../../../config/contracts/cloud-media/provider-protocol.ts';
+import { textOf } from '../../../config/contracts/json-values.ts';
+import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
+import type { GenerationModelOption } from '../generation-model-option.ts';
+import { catalogModelOptions } from '../generation-model-options.ts';
+import { mediaKindOfNode, resolveNodeMediaRoute } from '../media-routes.ts';
 import type { ModelCatalogState } from './catalog-sources.ts';
-import type { GenerationModelOption } from './generation-model-option.ts';
-import { catalogModelOptions } from './generation-model-options.ts';
 import type { LocalModelRecord } from './local-model-scanner.ts';
-import { mediaKindOfNode, resolveNodeMediaRoute } from './media-routes.ts';
 
 export type CapabilityModel = Pick<GenerationModelOption, 'id' | 'providerId' | 'workflowId'>;
 
