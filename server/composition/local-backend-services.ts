@@ -1,5 +1,5 @@
 // Builds every service of the server exactly once. The one projects root feeds all that read or write a project.
-import { resolve } from 'node:path';
+import { join, resolve } from 'node:path';
 import { failureOf } from '../../config/contracts/failure.ts';
 import { MEDIA_ROUTES_SOURCE } from '../../config/contracts/models/media-routes.ts';
 import { MODEL_PRODUCT_CONFIGURATION_EVENT_ID } from '../../config/contracts/models/model-product.ts';
@@ -129,7 +129,10 @@ export function createLocalBackendServices(
     ...catalogs,
     fileService,
     assetService: createAssetService(projectRepository, projectFileStorage, eventBus),
-    artifactService: createArtifactService(projectRepository),
+    artifactService: createArtifactService(projectRepository, {
+      mediaProbe,
+      exportRootFor: (projectId) => join(projectFileStorage.roots(projectId).project, 'exports'),
+    }),
     dependencyService: createAssetDependencyService(projectRepository, eventBus),
     mediaService,
     mediaTransformService: createMediaTransformService({

@@ -1,10 +1,17 @@
 // Pictures and media that the program makes and hands to a project.
 import type { ArtifactWrite } from '../../../config/contracts/asset-operations.ts';
 import { requirePayload, requireProjectId } from '../../../config/contracts/identifiers.ts';
+import type { GeneratedOutputContext } from '../../media/settlement/generated-output.ts';
 import type { ProjectStoreManager } from '../../repositories/manager/manager.ts';
+import { createGeneratedBytesImport } from './generated-bytes.ts';
 
-export function createArtifactService(repository: ProjectStoreManager) {
+export function createArtifactService(
+  repository: ProjectStoreManager,
+  options: Omit<GeneratedOutputContext, 'repository'>,
+) {
   return Object.freeze({
+    materializeGeneratedBytes: createGeneratedBytesImport(repository, options),
+
     async writeWaveform(request: unknown) {
       const payload = requirePayload(request);
       const projectId = requireProjectId(payload.projectId);

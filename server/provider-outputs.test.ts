@@ -1,0 +1,93 @@
+// What a cloud service has made and been paid for reaches the canvas once, however often it is delivered.
+import assert from 'node:assert/strict';
+import { execFileSync } from 'node:child_process';
+import { existsSync, mkdirSync, mkdtempSync, rmSync, unlinkSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { after, before, test } from 'node:test';
+import { type Answer, startTestServer, type TestServer } from './test-server.ts';
+
+const home = mkdtempSync(join(tmpdir(), 'fabrio-provider-'));
+const env = { QUILLION_PROJECT_ROOT: home, QUILLION_PROJECTS_ROOT: home };
+let server: TestServer;
+let other: TestServer;
+
+before(async () => {
+  mkdirSync(join(home, '.quillion'), { recursive: true });
+  [server, other] = await Promise.all([startTestServer(env), startTestServer(env)]);
+});
+after(async () => {
+  await Promise.all([server.stop(), other.stop()]);
+  server.remove();
+  other.remove();
+  rmSync(home, { recursive: true, force: true });
+});
+
+const picture = (color: string): string =>
+  execFileSync('ffmpeg', [
+    ...['-v', 'error', '-f', 'lavfi', '-i', `color=${color}:s=64x32`, '-frames:v', '1'],
+    ...['-f', 'image2pipe', '-c:v', 'png', '-'],
+  ]).toString('base64');
+
+async function canvas(projectId: string) {
+  const card = {
+    ...{ id: 'card', type: 'image', position: { x: 0, y: 0 }, size: { width: 300, height: 200 } },
+    data: { status: 'idle', aspectRatio: '1:1', slots: [], currentSlotIndex: 0 },
+  };
+  const created = await server.ask('/api/projects', {
+    projectId,
+    initialDocument: { nodes: [card], edges: [] },
+  });
+  assert.ok(created.ok !== false, created.error);
+  const task = {
+    ...{ projectId, kind: 'image', sourceNodeId: 'card', providerId: 'openai-image', modelId: 'gpt-image-1' },
+    ...{ providerTaskId: 'job/1', providerTaskSourceNodeId: 'card' },
+  };
+  return {
+    deliver: (base64: string, more = {}, to = server): Promise<Answer> =>
+      to.ask('/api/media/materialize-generated-bytes', { ...task, base64, ...more }),
+    open: () => server.ask(`/api/projects/${projectId}`),
+  };
+}
+
+test('one task that two processes deliver at once is one picture, and stays it', async () => {
+  const { deliver, open } = await canvas('once');
+  const red = picture('red');
+  const answers = await Promise.all([deliver(red), deliver(red, {}, other), deliver(red)]);
+  for (const answer of answers) assert.equal(answer.ok, true, JSON.stringify(answer));
+  assert.equal(new Set(answers.map(({ nodeId }) => nodeId)).size, 1);
+  const { document, revision } = await open();
+  const shown = document.nodes.filter(({ data }: Answer) => data.assetId === answers[0].assetId);
+  assert.equal(shown.length, 1);
+
+  const again = await deliver(red);
+  assert.deepEqual([again.assetId, again.revision], [answers[0].assetId, revision]);
+  assert.equal((await deliver(picture('blue'))).error, 'PROVIDER_TASK_OUTPUT_IDENTITY_CHANGED');
+  const next = await deliver(red, { providerTaskId: 'job/2' });
+  assert.notEqual(next.assetId, again.assetId);
+  unlinkSync(again.outputPath);
+  const { assets } = await server.ask('/api/assets?projectId=once&include=metadata');
+  const stored = assets.find(({ assetId }: Answer) => assetId === again.assetId).metadata.artifactPath;
+  if (existsSync(stored)) unlinkSync(stored);
+  assert.equal((await deliver(red)).error, 'PROVIDER_TASK_OUTPUT_UNAVAILABLE');
+});
+
+test('an output that finds its node gone is kept and named; one that is none leaves nothing', async () => {
+  const { deliver, open } = await canvas('gone');
+  const green = picture('green');
+  const late = await deliver(green, { sourceNodeId: 'deleted', providerTaskSourceNodeId: undefined });
+  assert.deepEqual(
+    [late.ok, late.errorCode],
+    [false, 'GENERATED_MEDIA_SOURCE_MISSING'],
+    JSON.stringify(late),
+  );
+  assert.ok(existsSync(late.recoverableOutputPath));
+  const refused: [code: string, base64: string, more?: object][] = [
+    ['GENERATED_MEDIA_SIZE_INVALID', ''],
+    ['GENERATED_MEDIA_SIZE_INVALID', 'A'.repeat(Math.ceil((25 * 1024 ** 2 + 1) / 3) * 4)],
+    ['GENERATED_MEDIA_TARGET_INVALID', green, { kind: 'file' }],
+    ['PROVIDER_TASK_IDENTITY_INVALID', green, { providerTaskSourceNodeId: '../x' }],
+  ];
+  for (const [code, base64, more] of refused) assert.equal((await deliver(base64, more)).error, code);
+  assert.equal((await open()).document.nodes.length, 1);
+});
