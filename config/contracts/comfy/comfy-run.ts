@@ -101,5 +101,21 @@ const TERMINAL: readonly unknown[] = ['succeeded', 'failed', 'cancelled'] satisf
 
 export const isTerminalRun = ({ status }: { status?: unknown }): boolean => TERMINAL.includes(status);
 
+/**
+ * Whether a node still waits for the run, or for its result. Whoever asked for any other kind of run takes the result
+ * himself, and a result that could not be written waits for somebody who looks at it.
+ */
+export function awaitsItsNode(run: ComfyRunReceipt): boolean {
+  const { status, sourceNodeId, materializedOutputs, outputPromotionFailure } = run;
+  const { audioPreview, clipTaskId, agentRequestId, executionGroupId, workflowId = '' } = run;
+  const isForAnother = audioPreview ?? clipTaskId ?? agentRequestId ?? executionGroupId;
+  return (
+    Boolean(sourceNodeId) &&
+    !isForAnother &&
+    !workflowId.startsWith('native:') &&
+    (status === 'succeeded' ? !materializedOutputs?.length && !outputPromotionFailure : !isTerminalRun(run))
+  );
+}
+
 export const validComfyPromptId = (value: unknown): value is string =>
   typeof value === 'string' && /^[A-Za-z0-9_-]{1,256}$/.test(value);

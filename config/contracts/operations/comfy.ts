@@ -92,8 +92,8 @@ export const COMFY = {
   }),
   comfyRunList: operation({
     channel: 'comfy-run:list',
-    route: 'GET /api/comfyui/runs?projectId',
-    input: perhapsInProject<InProject>(),
+    route: 'GET /api/comfyui/runs?projectId&awaited',
+    input: perhapsInProject<InProject & { awaited?: boolean }>(),
     answer: answers<{ projectId: string; runs: ComfyRunReceipt[] }>(),
     service: 'comfyRunService.list',
   }),

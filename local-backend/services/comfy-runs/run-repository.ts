@@ -7,7 +7,11 @@ import { randomUUID } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { type ComfyRunReceipt, isTerminalRun } from '../../../config/contracts/comfy/comfy-run.ts';
+import {
+  awaitsItsNode,
+  type ComfyRunReceipt,
+  isTerminalRun,
+} from '../../../config/contracts/comfy/comfy-run.ts';
 import { requireProjectId } from '../../../config/contracts/identifiers.ts';
 import { clone, isObject } from '../../../config/contracts/json-values.ts';
 import { renameWithSharingRetry } from '../../files/atomic-file.ts';
@@ -36,12 +40,9 @@ export function createComfyRunRepository(
   });
   const writes = new Map<string, Promise<unknown>>();
   /** Finished runs never change their state again, so lists of the others needn't read them. */
-  const finished = new Map<string, Set<string>>();
-  function finishedIn(projectId: string): Set<string> {
-    const names = finished.get(projectId) ?? new Set();
-    finished.set(projectId, names);
-    return names;
-  }
+  const finished = createFilesOfProjects();
+  /** The same for those that no node waits for any more. */
+  const settled = createFilesOfProjects();
 
   const folderOf = (projectId: string) => join(root, requireProjectId(projectId));
   function fileOf(projectId: string, runId: string, ending = '.json'): string {
@@ -85,7 +86,8 @@ export function createComfyRunRepository(
       names.map(async (name) => {
         const run = await read(join(folder, name)).catch(() => undefined);
         if (!isObject(run)) return undefined;
-        if (isTerminalRun(run)) finishedIn(projectId).add(name);
+        if (isTerminalRun(run)) finished(projectId).add(name);
+        if (isTerminalRun(run) && !awaitsItsNode(run)) settled(projectId).add(name);
         return run;
       }),
     );
@@ -118,9 +120,13 @@ export function createComfyRunRepository(
     /** The newest first. */
     list: async (projectId: string) => readAll(projectId, () => true),
     async listUnfinished(projectId: string): Promise<ComfyRunReceipt[]> {
-      const known = finishedIn(projectId);
+      const known = finished(projectId);
       const runs = await readAll(projectId, (name) => !known.has(name));
       return runs.filter((run) => !isTerminalRun(run));
+    },
+    async listAwaited(projectId: string): Promise<ComfyRunReceipt[]> {
+      const known = settled(projectId);
+      return (await readAll(projectId, (name) => !known.has(name))).filter(awaitsItsNode);
     },
     /** For a prompt that ComfyUI has surely not taken. */
     async discardRejectedSubmission(projectId: string, runId: string): Promise<void> {
@@ -165,6 +171,15 @@ export function createComfyRunRepository(
     recentProductUses: usage.recentProductUses,
     dispose: () => lock.dispose(),
   });
+}
+
+function createFilesOfProjects(): (projectId: string) => Set<string> {
+  const projects = new Map<string, Set<string>>();
+  return (projectId) => {
+    const names = projects.get(projectId) ?? new Set();
+    projects.set(projectId, names);
+    return names;
+  };
 }
 
 async function writeWhole(target: string, value: object): Promise<void> {

@@ -5,6 +5,7 @@
 import { randomUUID } from 'node:crypto';
 import { comfyClipRunId } from '../../../config/contracts/comfy/comfy-clip-run-identity.ts';
 import {
+  awaitsItsNode,
   type ComfyRunReceipt,
   isTerminalRun,
   validComfyPromptId,
@@ -445,7 +446,12 @@ export function createComfyRunService(collaborators: RunServiceCollaborators) {
 
     /** Never starts ComfyUI: a run that nobody can tell of keeps its last state. */
     async list(value: unknown) {
-      const projectId = projectIdFrom(requirePayload(value ?? {}));
+      const request = requirePayload(value ?? {});
+      const projectId = projectIdFrom(request);
+      if (request.awaited) {
+        const awaited = await Promise.all((await runRepository.listAwaited(projectId)).map(refreshed));
+        return { projectId, runs: awaited.filter(awaitsItsNode).map(withoutGraphs) };
+      }
       const runs = await runRepository.list(projectId);
       return { projectId, runs: await Promise.all(runs.map(refreshed)) };
     },
@@ -525,6 +531,12 @@ export function createComfyRunService(collaborators: RunServiceCollaborators) {
       runRepository.dispose();
     },
   });
+}
+
+/** The account of a run may be megabytes long. */
+function withoutGraphs(run: ComfyRunReceipt): ComfyRunReceipt {
+  const { executionSnapshot: _graph, history: _history, productExecutionSnapshot: _product, ...rest } = run;
+  return rest;
 }
 
 interface QueuedRun {

@@ -1,0 +1,170 @@
+// The page's way to a picture, against the real server and a ComfyUI that starts when it is needed.
+import assert from 'node:assert/strict';
+import { mkdirSync, renameSync } from 'node:fs';
+import { join, resolve } from 'node:path';
+import { after, before, test } from 'node:test';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { messageFor } from '../config/contracts/messages/message-for.ts';
+import type { MediaRoute } from '../config/contracts/models/media-routes.ts';
+import { enterSmallInternet } from '../local-backend/network/test-public-network.ts';
+import { getLocalBackend } from '../renderer/backend/local-backend.ts';
+import { createLocalBackendClient } from '../renderer/backend/local-backend-client.ts';
+import { describeGenerationFailure } from '../renderer/media-generation/failures/generation-failures.ts';
+import type { MediaOperationUpdate } from '../renderer/media-generation/generation-request.ts';
+import { executeMediaGeneration } from '../renderer/media-generation/media-generation.ts';
+import { cancelComfyRun } from '../renderer/media-generation/operations/cancel-operation.ts';
+import { settleAwaitedRuns } from '../renderer/media-generation/recovery/awaited-runs.ts';
+import { comfyBehaviour, copyComfyFolder } from '../stand-ins/comfy/comfy-folder.ts';
+import { type Answer, startTestServer, type TestServer } from './test-server.ts';
+
+const options = { skip: !enterSmallInternet({ addresses: [], hosts: [['comfy.test', '127.0.0.1']] }) };
+const PORT = 18188;
+const { root, remove } = copyComfyFolder();
+const dataRoot = join(root, 'data');
+const projectId = 'studio';
+const route: MediaRoute = { source: 'local', providerId: 'comfyui', modelId: 'text-to-image' };
+let server: TestServer;
+
+before(async () => {
+  if (options.skip) return;
+  mkdirSync(dataRoot);
+  server = await startTestServer({
+    QUILLION_RESOURCE_ROOT: resolve(import.meta.dirname, '..'),
+    QUILLION_COMFY_ROOT: root,
+    QUILLION_PROJECT_ROOT: dataRoot,
+    QUILLION_PROJECTS_ROOT: dataRoot,
+  });
+  const page = new URL(`${server.origin}/#fabrio-session=${server.token}`);
+  Object.assign(globalThis, { location: page, history: { replaceState() {} }, addEventListener() {} });
+  Object.assign(globalThis, { window: { localBackend: await createLocalBackendClient() } });
+  const nodes = ['fox', 'owl', 'elk', 'doe'].map((id, index) => emptyPicture(id, index * 500));
+  const { ok, error } = await server.ask('/api/projects', {
+    projectId,
+    initialDocument: { nodes, edges: [] },
+  });
+  assert.ok(ok !== false, error);
+});
+after(async () => {
+  await comfyBehaviour(PORT).then(
+    ({ pid }) => process.kill(pid),
+    () => {},
+  );
+  await server?.stop();
+  server?.remove();
+  remove();
+});
+
+const emptyPicture = (id: string, x: number) => ({
+  ...{ id, type: 'image', position: { x, y: 0 }, size: { width: 300, height: 200 } },
+  data: { title: '', prompt: `an ${id}`, status: 'idle', slots: [], currentSlotIndex: 0 },
+});
+const open = (): Promise<Answer> => server.ask(`/api/projects/${projectId}`);
+const nodeOf = async (id: string): Promise<Answer> =>
+  (await open()).document.nodes.find((node: Answer) => node.id === id);
+
+async function generate(id: string, more: object = {}) {
+  const updates: MediaOperationUpdate[] = [];
+  const result = await executeMediaGeneration({
+    ...{
+      projectId,
+      canvasId: projectId,
+      node: await nodeOf(id),
+      kind: 'image',
+      operation: 'generate',
+      route,
+    },
+    onOperation: (update) => updates.push(update),
+    ...more,
+  });
+  return { result, updates };
+}
+
+test('a picture comes into the empty node, once, while everything around it is moved', options, async () => {
+  let isDrawing = true;
+  const moving = (async () => {
+    for (let x = 500; isDrawing; x += 1) {
+      const { revision, document } = await open();
+      const nodes = document.nodes.map((node: Answer) =>
+        node.id === 'owl' ? { ...node, position: { x, y: 0 } } : node,
+      );
+      await server.ask('/api/canvas', {
+        ...{ projectId, expectedRevision: revision, document: { ...document, nodes } },
+      });
+      await sleep(5);
+    }
+  })();
+  const { result, updates } = await generate('fox');
+  isDrawing = false;
+  await moving;
+  assert.deepEqual([result.status, result.nodeId], ['succeeded', 'fox']);
+  const { data, assetId } = await nodeOf('fox');
+  assert.deepEqual([data.status, assetId, data.prompt], ['ready', result.assetId, 'an fox']);
+  assert.equal((await open()).document.nodes.length, 4);
+  const stages = [...new Set(updates.map(({ stage }) => stage))];
+  assert.deepEqual(stages, ['preparation', 'comfy-submitted', 'committing']);
+});
+
+test('a picture that was finished while no window was open comes to its node, once', options, async () => {
+  const backend = getLocalBackend()!;
+  const { comfyRunQueue, comfyRunWait } = backend;
+  const workflowId = 'bundled:text-to-image.json';
+  const asked = { projectId, canvasId: projectId, workflowId, sourceNodeId: 'owl', operation: 'generate' };
+  const queued = await comfyRunQueue!(asked);
+  assert.ok(queued.ok, JSON.stringify(queued).slice(0, 300));
+  assert.equal((await comfyRunWait!({ projectId, runId: queued.runId })).status, 'succeeded');
+
+  const settled: string[] = [];
+  const open = () =>
+    settleAwaitedRuns(
+      { projectId, canvasId: projectId },
+      {
+        backend,
+        onSettled: (runId) => settled.push(runId),
+        onFailure: (_, error) => assert.fail(String(error)),
+      },
+    );
+  await Promise.all([open(), open()]);
+  await open();
+  assert.deepEqual(settled, [queued.runId]);
+  assert.equal((await nodeOf('owl')).data.status, 'ready');
+  assert.equal((await server.ask(`/api/projects/${projectId}`)).document.nodes.length, 4);
+});
+
+test(
+  'a ComfyUI that is gone is no mystery, and once it is back the same node generates',
+  options,
+  async () => {
+    const { pid } = await comfyBehaviour(PORT);
+    process.kill(pid);
+    const folder = join(root, 'ComfyUI');
+    renameSync(folder, `${folder}-gone`);
+    const error = await generate('elk').then(
+      () => assert.fail('it should have failed'),
+      (thrown: unknown) => thrown,
+    );
+    const told = describeGenerationFailure(error)!;
+    assert.equal(told.status, 'preparation', JSON.stringify(told));
+    assert.equal(messageFor(told.reason, 'en'), 'Choose the folder of ComfyUI first.');
+    renameSync(`${folder}-gone`, folder);
+    assert.equal((await generate('elk')).result.nodeId, 'elk');
+  },
+);
+
+test('a cancelled picture leaves the node as it was, ready for another one', options, async () => {
+  await comfyBehaviour(PORT, { stepMs: 400 });
+  const cancelled = generate('doe', {
+    onOperation({ operationId, stage }: MediaOperationUpdate) {
+      if (stage === 'comfy-submitted') void cancelComfyRun({ projectId }, operationId.slice('comfy:'.length));
+    },
+  });
+  const error = await cancelled.then(
+    () => assert.fail('it should have been cancelled'),
+    (thrown: unknown) => thrown,
+  );
+  assert.equal(describeGenerationFailure(error)?.status, 'cancelled');
+  assert.deepEqual(
+    [(await nodeOf('doe')).data.status, (await nodeOf('doe')).data.prompt],
+    ['idle', 'an doe'],
+  );
+  await comfyBehaviour(PORT, { stepMs: 0 });
+});
