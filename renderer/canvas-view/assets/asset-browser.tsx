@@ -65,7 +65,7 @@ export function AssetBrowser(props: AssetBrowserProps & { isWide?: boolean; chil
   const [order, setOrder] = useState<AssetOrder>('newest');
   const [look, setLook] = useState<AssetLook>(isWide ? 'grid' : 'list');
   const [isUploading, setUploading] = useState(false);
-  const [shownAsset, setShownAsset] = useState<StoredRow | null>(null);
+  const [shownAssetId, setShownAssetId] = useState<string | null>(null);
   const [copied, setCopied] = useState<StoredRow | null>(null);
   const newest = useRef(hydratedRevision);
   newest.current = hydratedRevision;
@@ -119,7 +119,7 @@ export function AssetBrowser(props: AssetBrowserProps & { isWide?: boolean; chil
   };
   const actions: AssetActions = {
     ...{ onLocate, onPlace, onClone, operations },
-    onShow: setShownAsset,
+    onShow: ({ assetId }) => setShownAssetId(assetId),
     onCopyToProject: setCopied,
     onDelete: deletion.requestDelete,
     onRelink(row) {
@@ -233,6 +233,7 @@ export function AssetBrowser(props: AssetBrowserProps & { isWide?: boolean; chil
         busy={deletion.busy}
         disabled={readOnly}
         error={deletion.error && t(deletion.error)}
+        note="使用它们的卡片会从所有画布上一并移除，无法撤销。"
         onCancel={deletion.cancel}
         onConfirm={() => void deletion.confirm()}
       >
@@ -246,11 +247,12 @@ export function AssetBrowser(props: AssetBrowserProps & { isWide?: boolean; chil
         )}
       </AssetDeleteConfirmDialog>
       <AssetDetailsDialog
-        row={shownAsset}
+        row={stored.find(({ assetId }) => assetId === shownAssetId) ?? null}
         projectId={projectId}
         readOnly={readOnly}
         onUpdate={operations.handleUpdateAsset}
-        onClose={() => setShownAsset(null)}
+        onRelink={actions.onRelink}
+        onClose={() => setShownAssetId(null)}
       />
       <CopyToProjectDialog
         asset={copied?.asset ?? null}

@@ -15,6 +15,7 @@ export interface AssetDetailsDialogProps {
   projectId: string;
   readOnly: boolean;
   onUpdate: ProjectAssetOperations['handleUpdateAsset'];
+  onRelink(row: StoredRow): void;
   onClose(): void;
 }
 
@@ -30,13 +31,15 @@ export function AssetDetailsDialog({ row, onClose, ...rest }: AssetDetailsDialog
       onClose={onClose}
       actionId="canvas.asset-details"
     >
-      {row && <AssetDetails key={row.assetId} row={row} onClose={onClose} {...rest} />}
+      {row && (
+        <AssetDetails key={`${row.assetId} ${row.contentVersion}`} row={row} onClose={onClose} {...rest} />
+      )}
     </Dialog>
   );
 }
 
 function AssetDetails(props: AssetDetailsDialogProps & { row: StoredRow }) {
-  const { row, projectId, readOnly, onUpdate, onClose } = props;
+  const { row, projectId, readOnly, onUpdate, onRelink, onClose } = props;
   const t = useTranslate();
   const language = useLanguage();
   const { asset, assetId } = row;
@@ -57,7 +60,7 @@ function AssetDetails(props: AssetDetailsDialogProps & { row: StoredRow }) {
   };
   return (
     <div className="asset-details">
-      <AssetPreview row={row} projectId={projectId} />
+      <AssetPreview row={row} projectId={projectId} onRelink={readOnly ? undefined : onRelink} />
       <form
         onSubmit={(event) => {
           event.preventDefault();

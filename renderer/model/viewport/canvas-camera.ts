@@ -1,5 +1,6 @@
 // The live viewport. It writes straight to the page, so that panning and zooming draw no component.
 import type { CanvasViewport, Point, Size } from '../../../config/contracts/canvas-document.ts';
+import type { CanvasEditing } from '../canvas-editing.ts';
 import { canvasGridStep } from './canvas-grid.ts';
 import { sameViewport } from './viewport-math.ts';
 import { ensureCanvasViewport, setCanvasViewport, subscribeCanvasViewport } from './viewport-registry.ts';
@@ -30,6 +31,14 @@ export interface CameraOptions {
 }
 
 export const BLANK_VIEWPORT: CanvasViewport = { x: 40, y: 80, zoom: 0.75 };
+
+/** What a window shows of the canvas: after a start that is known before the working copy has it. */
+export const shownViewport = ({
+  projectId,
+  getDocument,
+}: Pick<CanvasEditing, 'projectId' | 'getDocument'>): CanvasViewport =>
+  ensureCanvasViewport(projectId, getDocument().viewport ?? BLANK_VIEWPORT);
+
 const STILL: Point = { x: 0, y: 0 };
 
 export function createCanvasCamera(options: CameraOptions): CanvasCamera {

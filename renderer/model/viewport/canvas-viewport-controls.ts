@@ -10,9 +10,8 @@ import {
 import type { Box, CanvasViewport } from '../../../config/contracts/canvas-document.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
 import type { CanvasEditing } from '../canvas-editing.ts';
-import { BLANK_VIEWPORT } from './canvas-camera.ts';
+import { BLANK_VIEWPORT, shownViewport } from './canvas-camera.ts';
 import { MIN_ZOOM, sameViewport, viewportFitting, zoomViewportAt } from './viewport-math.ts';
-import { ensureCanvasViewport } from './viewport-registry.ts';
 
 export interface CanvasViewportControls {
   setViewport(next: CanvasViewport | ((current: CanvasViewport) => CanvasViewport)): void;
@@ -35,7 +34,7 @@ export function createCanvasViewportControls(
   const { projectId } = editing;
 
   function setViewport(next: CanvasViewport | ((current: CanvasViewport) => CanvasViewport)): void {
-    const current = ensureCanvasViewport(projectId, editing.getDocument().viewport ?? BLANK_VIEWPORT);
+    const current = shownViewport(editing);
     const wanted = typeof next === 'function' ? next(current) : next;
     if (!sameViewport(current, wanted)) editing.setViewport?.(wanted);
   }

@@ -3,7 +3,7 @@ import { type ShellCommand, shellShortcutCommand } from './shortcuts.ts';
 
 export type ShellCommands = Partial<Record<ShellCommand, (() => void) | undefined>>;
 
-const TEXT_ENTRY = 'input, textarea, [contenteditable]:not([contenteditable="false"])';
+const KEEPS_KEYS = 'input, textarea, [contenteditable]:not([contenteditable="false"]), .assets-panel';
 
 /** Runs the shell's commands from the keyboard. A key without a command here stays the browser's. */
 export function useShellShortcuts(commands: ShellCommands): void {
@@ -17,14 +17,14 @@ export function useShellShortcuts(commands: ShellCommands): void {
       event.preventDefault();
       run();
     };
-    // Text fields keep their keys to themselves, and whoever writes wants to save as well.
-    const onKeyInText = (event: KeyboardEvent) => {
-      if (event.target instanceof Element && event.target.closest(TEXT_ENTRY)) onKeyDown(event);
+    // Text fields and the panels of the canvas keep their keys to themselves, and whoever is in there wants to save too.
+    const onKeptKey = (event: KeyboardEvent) => {
+      if (event.target instanceof Element && event.target.closest(KEEPS_KEYS)) onKeyDown(event);
     };
-    window.addEventListener('keydown', onKeyInText, true);
+    window.addEventListener('keydown', onKeptKey, true);
     window.addEventListener('keydown', onKeyDown);
     return () => {
-      window.removeEventListener('keydown', onKeyInText, true);
+      window.removeEventListener('keydown', onKeptKey, true);
       window.removeEventListener('keydown', onKeyDown);
     };
   }, []);

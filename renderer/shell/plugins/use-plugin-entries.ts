@@ -6,7 +6,7 @@ import { isObject, listOf, objectOf } from '../../../config/contracts/json-value
 import { getLocalBackend } from '../../backend/local-backend.ts';
 import { canvasScreenSize, placeNodeInViewport } from '../../canvas-engine/edits/add-node.ts';
 import type { CanvasStore } from '../../model/canvas-store.ts';
-import { BLANK_VIEWPORT } from '../../model/viewport/canvas-camera.ts';
+import { shownViewport } from '../../model/viewport/canvas-camera.ts';
 import { showAlert } from '../../ui/notices/alerts.ts';
 import type { MenuEntry } from '../../ui/surfaces/menu.tsx';
 import { createPluginNodes, type PluginNodes } from './plugin-nodes.ts';
@@ -32,10 +32,9 @@ export function usePluginEntries(canvas: CanvasStore): MenuEntry[] {
   }, []);
 
   const add = (pluginId: string) => {
-    const { document } = canvas.getState();
     const size = findBuiltinPluginManifest(pluginId)?.size ?? SIZE;
-    const viewport = document.viewport ?? BLANK_VIEWPORT;
-    const position = placeNodeInViewport(document, size, viewport, canvasScreenSize());
+    const screen = canvasScreenSize();
+    const position = placeNodeInViewport(canvas.getDocument(), size, shownViewport(canvas), screen);
     void nodes?.handleInstantiatePlugin(pluginId, position, []).then((made) => {
       if (made) canvas.setSelection([made.nodeId]);
     });

@@ -5,6 +5,7 @@ import type { ProjectBackup } from '../../../config/contracts/project-answers.ts
 import { retryableSaveError } from '../../model/canvas-state.ts';
 import type { CanvasStore } from '../../model/canvas-store.ts';
 import { announceSaveFailure, SAVE_RECEIPT_EVENT } from '../../model/saving/save-notices.ts';
+import { shownViewport } from '../../model/viewport/canvas-camera.ts';
 import { type LoadConversations, withoutConversations } from '../../persistence/conversation-port.ts';
 import { flushPersistenceScope, isPersistencePreparing } from '../../persistence/persistence-registry.ts';
 import type { SavingSettingsStore } from '../../settings/saving-settings.ts';
@@ -105,10 +106,10 @@ export function createProjectBackups(host: ProjectBackupHost): ProjectBackups {
       const { autoSave, autoSaveDirectory } = settings.current();
       const isWanted = own.isManual || (autoSave && autoSaveDirectory === directory);
       if (isPersistencePreparing() || !isCurrent() || !isWanted) return false;
-      const { viewport } = canvas.getDocument();
+      const viewport = shownViewport(canvas);
       const signature = JSON.stringify([canvas.getState().projectRevision, directory, viewport]);
       if (!own.isManual && last?.canvas === canvas && last.signature === signature) return true;
-      const answer = await saveBackup({ projectId, directory, ...(viewport && { viewport }) });
+      const answer = await saveBackup({ projectId, directory, viewport });
       if (!isCurrent()) return false;
       if (!answer?.ok) throw new Error('project_backup_unwritten');
       last = { canvas, signature };

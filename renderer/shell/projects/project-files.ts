@@ -3,6 +3,7 @@ import { failureOf } from '../../../config/contracts/failure.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
 import type { Said } from '../../../config/contracts/messages/message-table.ts';
 import type { CanvasStore } from '../../model/canvas-store.ts';
+import { shownViewport } from '../../model/viewport/canvas-camera.ts';
 import { registerExitGuard } from '../../persistence/persistence-registry.ts';
 import { tellWhenLong } from '../../ui/notices/toasts.ts';
 import { flushWorkspaceForBackup } from './project-backups.ts';
@@ -100,9 +101,9 @@ export function createProjectFiles(host: ProjectFilesHost): ProjectFiles {
       await exclusively('project_not_exported', async () => {
         await store(canvas);
         requireCurrent(canvas, 'project_changed_while_exporting');
-        const { viewport } = canvas.getDocument();
+        const viewport = shownViewport(canvas);
         const activeCanvasId = canvas.getState().canvasId;
-        const answer = await exportFile({ projectId, activeCanvasId, ...(viewport && { viewport }) });
+        const answer = await exportFile({ projectId, activeCanvasId, viewport });
         if (!answer?.ok || typeof answer.content !== 'string')
           throw new Error('project_export_result_invalid');
         host.download(answer.fileName, answer.content);

@@ -11,6 +11,8 @@ export type AssetDeleteConfirmDialogProps = {
   error?: string | null;
   title?: string;
   children?: ReactNode;
+  /** What else goes with them. */
+  note?: string;
   onCancel: () => void;
   onConfirm: () => void;
 };
@@ -24,6 +26,7 @@ export function AssetDeleteConfirmDialog({
   error,
   title,
   children,
+  note,
   onCancel,
   onConfirm,
 }: AssetDeleteConfirmDialogProps) {
@@ -69,6 +72,7 @@ export function AssetDeleteConfirmDialog({
           {t('？')}
         </p>
       )}
+      {note && !busy && <p>{t(note)}</p>}
       {error && (
         <p className="ui-error" role="alert">
           {t(error)}
