@@ -18,6 +18,8 @@ export interface PluginNodes {
   dispose(): void;
 }
 
+const UNANSWERED = /^local_backend_(?:unreachable|timeout)$/;
+
 type Instantiated = StoredWrite & { nodeId?: string };
 
 export function createPluginNodes(
@@ -31,31 +33,20 @@ export function createPluginNodes(
     flush: queue.flush,
   });
 
-  async function instantiate(request: object): Promise<Instantiated> {
-    let answer: Instantiated | undefined;
-    try {
-      return await canvas.writeInStore!(async (basis) => {
-        answer = (await backend!.pluginInstantiate!({ ...basis, ...request })) as Instantiated;
-        return answer;
-      });
-    } catch (error) {
-      // A refusal is an answer as well: only what came to none may have been stored all the same.
-      if (answer?.ok === false) return answer;
-      throw error;
-    }
-  }
-
   return Object.freeze<PluginNodes>({
     async handleInstantiatePlugin(pluginId, position, sourceNodeIds, trim) {
       const release = registerExitGuard('window_work_under_way');
       try {
-        if (canvas.getState().status !== 'ready' || !canvas.writeInStore || !backend?.pluginInstantiate) {
+        const instantiate = backend?.pluginInstantiate;
+        const { writeInStore } = canvas;
+        if (canvas.getState().status !== 'ready' || !writeInStore || !instantiate) {
           throw new Error('PLUGIN_SERVICE_UNAVAILABLE');
         }
         const request = { pluginId, position, sourceNodeIds, ...(trim !== undefined && { trim }) };
-        const answer = await queue.enqueue(() => instantiate(request));
-        if (!answer.ok) throw answer;
-        return answer.nodeId ? { nodeId: answer.nodeId } : undefined;
+        const { nodeId } = await queue.enqueue(() =>
+          writeInStore(async (basis) => (await instantiate({ ...basis, ...request })) as Instantiated),
+        );
+        return nodeId ? { nodeId } : undefined;
       } catch (error) {
         const reason = failureOf(error);
         const isThere = reason.code !== 'PLUGIN_SERVICE_UNAVAILABLE';
@@ -80,11 +71,11 @@ function createQueue() {
       };
       last = task.then(
         () => settle(null),
-        (error) => settle({ error }),
+        (error) => settle(UNANSWERED.test(failureOf(error).code) ? { error } : null),
       );
       return task;
     },
-    /** Waits for all of them. Fails once when the last one did: nobody knows whether it was stored. */
+    /** Waits for all of them. Fails once when the last one got no answer: nobody knows whether it was stored. */
     async flush(): Promise<void> {
       for (let awaited: unknown; awaited !== last; await awaited) awaited = last;
       const given = failed;
