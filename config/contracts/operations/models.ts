@@ -1,5 +1,6 @@
 // Models on this machine: the catalogue, products, sources and adapters.
 import { hasOnly, isObject } from '../json-values.ts';
+import type { AdapterCompatibility } from '../models/adapter-compatibility.ts';
 import type {
   GeneratedMediaRefusal,
   ModelAdapterReceipt,
@@ -126,6 +127,7 @@ export const MODELS = {
     channel: 'model-adapter:inspect',
     route: 'POST /api/model-adapters/inspect',
     input: record<{ modelId?: unknown }>(),
+    answer: answers<{ compatibility?: Partial<AdapterCompatibility> }>(),
     service: { method: 'modelAdapterService.inspect', with: ({ modelId }) => [modelId] },
   }),
   modelAdapterRegister: operation({

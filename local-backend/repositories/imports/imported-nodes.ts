@@ -90,7 +90,8 @@ function newNode(checked: CheckedItem, position: Point, size: Size): CanvasNode 
 }
 
 function filledNode(checked: CheckedItem, node: CanvasNode): CanvasNode {
-  const before = objectOf(node.data);
+  // What had gone wrong is over: the media is there.
+  const { generationFailure: _, errorMessage: __, errorReason: ___, ...before } = objectOf(node.data);
   const data = checked.item.bindGeneratedClip
     ? clipData(checked, before)
     : { ...before, ...contentData(checked, before) };

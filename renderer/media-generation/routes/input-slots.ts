@@ -1,0 +1,25 @@
+// The places for connected media that a request's model has.
+import type { LocalBackend } from '../../backend/local-backend.ts';
+import type { ConnectedMediaReference } from '../../media/connected-media-inputs.ts';
+import type { MediaInputSlot } from '../../media-actions/inputs/bind-connected-inputs.ts';
+import { productMode, productSelectionForExecution } from '../../media-actions/products/product-selection.ts';
+import { readNodeModelProduct } from '../../media-actions/products/read-product.ts';
+import type { MediaGenerationRequest } from '../generation-request.ts';
+import { readRoutedWorkflow } from './comfy-run-request.ts';
+
+export async function generationInputSlots(
+  backend: LocalBackend,
+  { node, operation, route }: Pick<MediaGenerationRequest, 'node' | 'operation' | 'route'>,
+  references: readonly ConnectedMediaReference[],
+): Promise<readonly MediaInputSlot[]> {
+  if (route?.source !== 'local') return [];
+  if (route.providerId === 'local-adapter') {
+    const inspected = await backend.modelAdapterInspect?.({ modelId: route.modelId });
+    return inspected?.compatibility?.conditioning ?? [];
+  }
+  if (route.providerId !== 'comfyui') return [];
+  if (!route.productId) return (await readRoutedWorkflow(backend, route, operation, references)).slots;
+  const product = await readNodeModelProduct(backend, route.productId, { forPreparation: true });
+  const mode = productMode(product, productSelectionForExecution(product, node.data, operation));
+  return (mode?.inputs ?? []).map(({ kind, role, maximum }) => ({ kind, roles: [role], maxItems: maximum }));
+}

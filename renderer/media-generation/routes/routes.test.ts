@@ -1,0 +1,116 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { PromotedOutput } from '../../../config/contracts/comfy/run-requests.ts';
+import type { JsonObject } from '../../../config/contracts/json-values.ts';
+import {
+  boundedAnswer,
+  cloudTaskOf,
+  inlineMediaOf,
+  pollCloudMediaTask,
+  type QueryMediaGeneration,
+} from './cloud-answers.ts';
+import { promotedResult } from './promoted-result.ts';
+import { foundInputValues, framesOf, reviewedInputValues } from './workflow-input-values.ts';
+
+const encoder = { class_type: 'CLIPTextEncode', inputs: { text: '' } };
+const size = { class_type: 'EmptyLatentImage', inputs: { width: 1, height: 1 } };
+const prompted = { class_type: 'Writer', inputs: { prompt: '' } };
+const picture = { data: { prompt: 'a fox', width: 640, height: 360 }, kind: 'image' };
+
+test('the words go where only one place can be meant', () => {
+  const cases: [graph: JsonObject, controls: string[], target: RegExp | string][] = [
+    [{ 1: prompted, 2: encoder, 3: encoder }, [], '1.prompt'],
+    [{ 2: encoder }, [], '2.text'],
+    [{ 2: { class_type: 'AudioTextEncode', inputs: { tags: '' } } }, [], '2.tags'],
+    [{ 4: { class_type: 'Other', inputs: { title: '' } } }, ['title'], '4.title'],
+    [{ 2: encoder, 3: encoder }, ['title'], /多个提示词输入/],
+    [{}, [], /MEDIA_WORKFLOW_PROMPT_INPUT_NOT_FOUND/],
+    [{ 1: prompted, 5: size, 6: size }, [], /多个尺寸输入/],
+  ];
+  for (const [graph, names, target] of cases) {
+    const controls = names.map((parameter) => ({ node_id: '4', parameter }));
+    const find = () => foundInputValues(graph, picture, controls);
+    if (target instanceof RegExp) assert.throws(find, target);
+    else assert.equal(find().map(({ node_id, parameter }) => `${node_id}.${parameter}`)[0], target);
+  }
+  assert.deepEqual(
+    foundInputValues({ 2: encoder, 5: size }, picture).map(({ value }) => value),
+    ['a fox', 640, 360],
+  );
+  assert.deepEqual(foundInputValues({}, { data: {}, kind: 'image' }), []);
+  assert.throws(() => reviewedInputValues('user:x.json', picture), /没有已审查的输入绑定/);
+});
+
+test('a film has as many frames as its model takes', () => {
+  const lengths = [framesOf(5), framesOf(0.2), framesOf(5, 'nimbra-17k+5')];
+  assert.deepEqual(lengths, [121, 9, 124]);
+});
+
+test('of the results of a run the one of the node’s kind counts', () => {
+  const output = (mediaType?: PromotedOutput['mediaType'], ledgerId = 1): PromotedOutput => ({
+    ...{ assetId: `a${ledgerId}`, nodeId: 'n', sha256: 'd', size: 1, mediaUrl: '/f', outputPath: '/p' },
+    ...{ revision: ledgerId, ledgerId, historyRef: `project-ledger:${ledgerId}` },
+    ...(mediaType && { mediaType }),
+  });
+  const chosen = (outputs: PromotedOutput[], kind: string, made: string[] = []) =>
+    promotedResult({ outputs, run: { outputs: made.map((mediaType) => ({ mediaType })) } }, kind, {
+      runId: 'r',
+    });
+  const film = chosen([output('image', 1), output('video', 2), output('image', 3)], 'video');
+  assert.deepEqual([film.assetId, film.ledgerId], ['a2', 3]);
+  assert.equal(
+    chosen([output(undefined, 1), output(undefined, 2)], 'audio', ['image', 'audio']).assetId,
+    'a2',
+  );
+  assert.equal(chosen([output()], 'audio').assetId, 'a1');
+  assert.throws(() => chosen([output('image')], 'video'), /MEDIA_PROJECT_OUTPUT_KIND_MISSING/);
+});
+
+test('a cloud task has ended only when its provider says so', async () => {
+  const poll = (answer: Error | JsonObject) =>
+    pollCloudMediaTask(
+      (async () => {
+        if (answer instanceof Error) throw answer;
+        return { response: answer };
+      }) as unknown as QueryMediaGeneration,
+      ...(['p', 'm', 't'] as const),
+    );
+  const cases: [Error | JsonObject, terminal: string | undefined][] = [
+    [new Error('MEDIA_PROVIDER_TASK_EXPIRED'), 'expired'],
+    [new Error('no more credit: media_provider_task_8'), '8'],
+    [new Error('MEDIA_PROVIDER_TASK_8 of 9'), undefined],
+    [new Error('fetch failed'), undefined],
+    [{ _cloudTask: { state: 'Canceled' } }, 'canceled'],
+  ];
+  for (const [answer, terminal] of cases) {
+    const error = await poll(answer).then(
+      () => assert.fail('it should have failed'),
+      (thrown: { terminal?: string }) => thrown,
+    );
+    assert.equal(error.terminal, terminal);
+  }
+  assert.deepEqual(await poll({ state: 'running' }), { state: 'running' });
+  const context = { providerId: 'p', modelId: 'm', kind: 'video' } as const;
+  assert.equal(cloudTaskOf({ output: { task_id: 7 } }, 'output.task_id', context)?.taskId, '7');
+  assert.equal(cloudTaskOf({}, null, context), undefined);
+});
+
+test('the medium is found in an answer, and never kept twice', () => {
+  const data = 'A'.repeat(40);
+  const cases: [unknown, { base64: string; mimeType: string } | undefined][] = [
+    [{ candidates: [{ content: { inlineData: { data } } }] }, { base64: data, mimeType: 'image/png' }],
+    [{ _media: { base64: data, contentType: 'video/mp4' } }, { base64: data, mimeType: 'video/mp4' }],
+    [{ data: { audio: 'ff' } }, { base64: '/w==', mimeType: 'audio/mpeg' }],
+    [{ audio: 'fff', more: { audio: 'fg' } }, undefined],
+    [{ base64: 'short' }, undefined],
+  ];
+  for (const [answer, media] of cases) assert.deepEqual(inlineMediaOf(answer), media);
+
+  const stored = '[media stored in project asset]';
+  const long = 'word '.repeat(1000);
+  const nested = { a: { b: { c: { d: { e: { f: 1 } } } } } };
+  assert.deepEqual(boundedAnswer({ B64_JSON: 'x', url: 'A'.repeat(10_000), long, nested }), {
+    ...{ B64_JSON: stored, url: stored, long: long.slice(0, 2048) },
+    nested: { a: { b: { c: { d: { e: '[bounded]' } } } } },
+  });
+});
