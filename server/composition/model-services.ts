@@ -55,6 +55,10 @@ import {
   type ModelAdapterServiceOptions,
 } from '../../local-backend/models/service/model-adapter-service.ts';
 import { createModelCatalogReconciliation } from '../../local-backend/models/service/model-reconciliation.ts';
+import {
+  createModelSourceService,
+  type ModelSourceService,
+} from '../../local-backend/models/sources/model-source-service.ts';
 import { createModelWeightInspectionService } from '../../local-backend/models/weights/weight-inspection-service.ts';
 import { createAdapterInvocation } from '../../local-backend/models/workers/invoke-adapter.ts';
 import { createApplicationResourceLayout } from '../../local-backend/runtime/application-resources.ts';
@@ -68,6 +72,7 @@ export interface ModelServices {
   readonly modelAdapterService?: ModelAdapterService;
   readonly modelConfigurationRefresh?: ModelCatalogConfigurationRefresh;
   readonly productExecutionService?: ModelProductExecutionService;
+  readonly modelSourceService?: ModelSourceService;
   prepareStartupRuntimes(signal: AbortSignal): Promise<void>;
   /** For ComfyUI, which looks for the models at the same places. */
   readonly comfyKnowledge: Pick<ComfyKnowledge, 'executionProfile' | 'modelFolders'>;
@@ -203,6 +208,7 @@ function openModelServices(projectRoot: string, options: ModelServiceOptions): M
       runtimeCandidates: () => findInterpreters(modelCatalogRepository.config().roots),
     }),
     productExecutionService,
+    modelSourceService: createModelSourceService(modelCatalogRepository),
     comfyKnowledge,
   };
 

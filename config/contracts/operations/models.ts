@@ -92,7 +92,8 @@ export const MODELS = {
   modelSourceSearch: operation({
     channel: 'model-source:search',
     route: 'GET /api/models/search?q=query',
-    service: 'modelSourceService.search',
+    input: record<{ query?: unknown }>(),
+    service: { method: 'modelSourceService.search', with: ({ query }) => [query] },
   }),
   modelSourceDownload: operation({
     channel: 'model-source:download',

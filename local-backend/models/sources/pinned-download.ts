@@ -1,0 +1,195 @@
+// Brings one file to its place. It stands there only when it is whole and right, and one that stands there already is
+// never replaced.
+import { createHash, randomUUID } from 'node:crypto';
+import { lstat, open, rename, rm } from 'node:fs/promises';
+import { dirname } from 'node:path';
+import { failure } from '../../../config/contracts/failure.ts';
+import { flushFolder } from '../../files/atomic-file.ts';
+import { errorCode } from '../../files/error-code.ts';
+import { hashInBlocks } from '../../files/metered-copy.ts';
+import { modelHostOrigin, requestHeaders } from './model-host.ts';
+import { downloadPinnedRanges } from './ranged-download.ts';
+import { createModelSourceTransferDeadline, DOWNLOAD_IDLE_MS, reasonOf } from './transfer-deadline.ts';
+
+export interface PinnedFileExpectation {
+  readonly bytes?: number;
+  readonly sha256?: string;
+  /** Sends no token. Its half-made file always has the same name, so that the next attempt finds it. */
+  readonly anonymous?: boolean;
+  /** A large file may come in parts, and go on where it was broken off. */
+  readonly resumable?: boolean;
+}
+
+export interface TransferProgress {
+  readonly stage: 'preparing' | 'downloading' | 'verifying';
+  readonly receivedBytes: number;
+  readonly totalBytes?: number;
+}
+
+export interface DownloadedFile {
+  readonly ok: true;
+  readonly status: 'downloaded' | 'already-present';
+  readonly path: string;
+  readonly bytes: number;
+  /** Not known of a file that was there already and isn't pinned. */
+  readonly sha256?: string;
+}
+
+export type DownloadFile = (
+  url: string,
+  destination: string,
+  expected?: PinnedFileExpectation,
+  onProgress?: (progress: TransferProgress) => void,
+) => Promise<DownloadedFile>;
+
+const MAX_BYTES = 200 * 1024 ** 3;
+const RANGED_FROM = 512 * 1024 ** 2;
+
+export function createPinnedDownload(
+  fetchImpl: typeof fetch,
+  { idleMs = DOWNLOAD_IDLE_MS }: { idleMs?: number } = {},
+): DownloadFile {
+  return async function download(url, destination, expected = {}, onProgress = () => {}) {
+    const { bytes, sha256, anonymous = false, resumable } = expected;
+    const minimum = bytes === 0 && sha256 !== undefined ? 0 : 1;
+    const present = await presentFile(destination, minimum, expected, onProgress);
+    if (present) return present;
+
+    const partial = anonymous ? `${destination}.fabrio.partial` : `${destination}.${randomUUID()}.partial`;
+    const headers = requestHeaders(anonymous);
+    const isRanged =
+      resumable &&
+      sha256 !== undefined &&
+      bytes !== undefined &&
+      bytes >= RANGED_FROM &&
+      new URL(url).origin === modelHostOrigin();
+    if (isRanged) {
+      const pin = { bytes, sha256 };
+      return downloadPinnedRanges({
+        url,
+        destination,
+        partial,
+        expected: pin,
+        fetchImpl,
+        headers,
+        onProgress,
+        idleMs,
+      });
+    }
+    if (anonymous) await rm(partial, { force: true });
+    try {
+      const received = await receive({
+        url,
+        partial,
+        expected,
+        headers,
+        fetchImpl,
+        idleMs,
+        minimum,
+        onProgress,
+      });
+      await rename(partial, destination);
+      flushFolder(dirname(destination));
+      return { ok: true, status: 'downloaded', path: destination, ...received };
+    } catch (error) {
+      if (errorCode(error) !== 'EEXIST') await rm(partial, { force: true });
+      throw error;
+    }
+  };
+}
+
+async function presentFile(
+  path: string,
+  minimum: number,
+  { bytes, sha256 }: PinnedFileExpectation,
+  onProgress: (progress: TransferProgress) => void,
+): Promise<DownloadedFile | undefined> {
+  const found = await lstat(path).catch((error: unknown) => {
+    if (errorCode(error) === 'ENOENT') return undefined;
+    throw error;
+  });
+  if (!found) return undefined;
+  const { size } = found;
+  if (!found.isFile() || size < minimum || (bytes !== undefined && size !== bytes)) {
+    throw failure('MODEL_SOURCE_EXISTING_FILE_INVALID');
+  }
+  if (sha256 !== undefined) {
+    onProgress({ stage: 'verifying', receivedBytes: size, totalBytes: size });
+    if ((await hashInBlocks(path)).sha256 !== sha256) throw failure('MODEL_SOURCE_EXISTING_HASH_MISMATCH');
+  }
+  return { ok: true, status: 'already-present', path, bytes: size, ...(sha256 !== undefined && { sha256 }) };
+}
+
+interface Stream {
+  readonly url: string;
+  readonly partial: string;
+  readonly expected: PinnedFileExpectation;
+  readonly headers: Record<string, string>;
+  readonly fetchImpl: typeof fetch;
+  readonly idleMs: number;
+  readonly minimum: number;
+  onProgress(progress: TransferProgress): void;
+}
+
+async function receive(stream: Stream): Promise<{ bytes: number; sha256: string }> {
+  const { url, partial, expected, headers, fetchImpl, minimum, onProgress } = stream;
+  const deadline = createModelSourceTransferDeadline(stream.idleMs);
+  try {
+    const response = await fetchImpl(url, { headers, redirect: 'follow', signal: deadline.signal }).catch(
+      (cause) => {
+        throw reasonOf(deadline, Object.assign(failure('MODEL_SOURCE_NETWORK_UNAVAILABLE'), { cause }));
+      },
+    );
+    if (!response.ok || !response.body) {
+      await response.body?.cancel();
+      throw failure(`MODEL_SOURCE_DOWNLOAD_FAILED_${response.status}`);
+    }
+    deadline.progress();
+    const declared = declaredLength(response);
+    const limit = expected.bytes ?? MAX_BYTES;
+    if (declared !== undefined && (declared < minimum || declared > limit)) {
+      await response.body.cancel();
+      throw failure('MODEL_SOURCE_SIZE_INVALID');
+    }
+    const total = expected.bytes ?? declared;
+    const tell = (receivedBytes: number) =>
+      onProgress({ stage: 'downloading', receivedBytes, ...(total !== undefined && { totalBytes: total }) });
+    tell(0);
+    const digest = createHash('sha256');
+    const file = await open(partial, 'wx');
+    let bytes = 0;
+    try {
+      for await (const chunk of response.body) {
+        deadline.progress();
+        bytes += chunk.length;
+        if (bytes > limit) throw failure('MODEL_SOURCE_SIZE_INVALID');
+        digest.update(chunk);
+        await file.writeFile(chunk);
+        tell(bytes);
+      }
+      await file.sync();
+    } finally {
+      await file.close();
+    }
+    const isWhole =
+      bytes >= minimum &&
+      (declared === undefined || bytes === declared) &&
+      (expected.bytes === undefined || bytes === expected.bytes);
+    if (!isWhole) throw failure('MODEL_SOURCE_SIZE_MISMATCH');
+    const sha256 = digest.digest('hex');
+    if (expected.sha256 !== undefined && sha256 !== expected.sha256)
+      throw failure('MODEL_SOURCE_HASH_MISMATCH');
+    return { bytes, sha256 };
+  } catch (error) {
+    throw reasonOf(deadline, error);
+  } finally {
+    deadline.close();
+  }
+}
+
+/** Of a body that was packed for the way, the header counts the packed bytes. */
+function declaredLength({ headers }: Response): number | undefined {
+  const encoding = (headers.get('content-encoding') ?? 'identity').trim().toLowerCase();
+  const length = Number(headers.get('content-length') ?? Number.NaN);
+  return encoding === 'identity' && Number.isSafeInteger(length) ? length : undefined;
+}

@@ -1,0 +1,75 @@
+// Models found and fetched through the server, from a host that is played on this machine.
+import assert from 'node:assert/strict';
+import { mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { hostedBytes, REVISION, startModelHost } from '../stand-ins/model-host/model-host.ts';
+import { startTestServer } from './test-server.ts';
+
+test('a model is found by name, and one of its files fetched at its revision, once for all who ask', async (t) => {
+  const bytes = Buffer.alloc(4 * 1024 ** 2, 7);
+  const siblings = ['model.safetensors', 'run.py', 'LICENSE'].map((rfilename) => ({ rfilename }));
+  const model = { id: 'owner/name', sha: REVISION, siblings, cardData: { license: 'mit' } };
+  const host = await startModelHost(
+    { [`/owner/name/resolve/${REVISION}/model.safetensors`]: hostedBytes(bytes) },
+    [model, { ...model, id: 'owner/branch', sha: 'main' }, { ...model, id: 'owner/hidden', private: true }],
+  );
+  const models = mkdtempSync(join(tmpdir(), 'fabrio-models-'));
+  const server = await startTestServer({ HF_ENDPOINT: host.origin, HF_TOKEN: 'secret' });
+  t.after(() => {
+    server.remove();
+    host.close();
+    rmSync(models, { recursive: true, force: true });
+  });
+  mkdirSync(join(models, 'checkpoints'));
+  await server.ask('/api/models/config', { roots: [models] }, 'PUT');
+
+  const search = (query: string) => server.ask(`/api/models/search?q=${encodeURIComponent(query)}`);
+  const [found, ...others] = (await search('owner/name')).results;
+  assert.deepEqual(
+    [found.revision, found.files, found.license, others.length],
+    [...[REVISION, ['model.safetensors', 'LICENSE'], 'mit', 0]],
+  );
+  assert.equal((await search('some words')).results.length, 1);
+  assert.equal((await search('x')).error, 'MODEL_SOURCE_QUERY_INVALID');
+  const asked = host.requests.length;
+  assert.equal((await search('https://github.com/owner/name')).nextAction.method, 'web.fetch');
+  assert.equal(host.requests.length, asked);
+
+  const request = {
+    repoId: 'owner/name',
+    revision: REVISION,
+    filename: 'model.safetensors',
+    licenseAccepted: true,
+  };
+  const download = (more = {}) => server.ask('/api/models/download', { ...request, ...more });
+  host.behave({ pace: 8 * 1024 ** 2 });
+  const both = [download(), download()];
+  let progress: { receivedBytes: number; file?: string } | null = null;
+  while (!progress?.receivedBytes) ({ progress } = await server.ask('/api/models/download/status', request));
+  assert.equal(progress.file, 'model.safetensors');
+  const [one, other] = await Promise.all(both);
+  assert.deepEqual([one.status, other], ['downloaded', one], JSON.stringify(one).slice(0, 300));
+  assert.equal(one.path, join(models, 'owner--name', REVISION, 'model.safetensors'));
+  assert.ok(readFileSync(one.path).equals(bytes));
+  const sent = host.requests.filter(({ url }) => url.endsWith('model.safetensors'));
+  // The key stays with the host: who keeps the bytes gets none.
+  assert.deepEqual(
+    sent.map(({ authorization }) => authorization),
+    ['Bearer secret', undefined],
+  );
+  const { models: listed } = await server.ask('/api/models');
+  assert.ok(listed.some(({ filePath }: { filePath: string }) => filePath === one.path));
+  assert.equal((await server.ask('/api/models/download/status', request)).progress, null);
+
+  const refused: [code: string, more: object][] = [
+    ['MODEL_SOURCE_REVISION_REQUIRED', { revision: 'main' }],
+    ['MODEL_SOURCE_FILE_INVALID', { filename: 'run.py' }],
+    ['MODEL_SOURCE_FILE_INVALID', { filename: '../../x.safetensors' }],
+    ['MODEL_SOURCE_LICENSE_APPROVAL_REQUIRED', { licenseAccepted: undefined }],
+    ['MODEL_SOURCE_REPO_INVALID', { repoId: '../x' }],
+    ['MODEL_SOURCE_REVIEWED_INSTALL_UNKNOWN', { installRecipeId: 'none' }],
+  ];
+  for (const [code, more] of refused) assert.equal((await download(more)).error, code);
+});
