@@ -11,6 +11,11 @@ import {
   type CanvasViewportControls,
   createCanvasViewportControls,
 } from '../model/viewport/canvas-viewport-controls.ts';
+import { readApplicationSettings } from '../model-routes/application-settings.ts';
+import {
+  useCanvasModelPreparation,
+  useLastUsedMediaRoutes,
+} from '../model-routes/catalog/use-model-catalog.ts';
 import { type LoadConversations, withoutConversations } from '../persistence/conversation-port.ts';
 import type { ApplicationSettings } from '../settings/application-settings.ts';
 import type { Workspace } from './workspace.ts';
@@ -66,6 +71,25 @@ export function useProjectMemoryPresence(
     createProjectMemoryPresence(getLocalBackend()?.projectMemoryPresence, { loadConversations }),
   );
   useEffect(() => presence.follow(projectId, shown), [presence, projectId, shown]);
+}
+
+/** Keeps the models in sight as long as a project is open, and has those of its nodes ready. */
+export function useProjectModels(store: CanvasStore, canvasId: string, enabled: boolean): void {
+  const canvas = useMemo(
+    () => ({
+      canonicalCanvasId: canvasId,
+      // Read when they are needed: a card that moves is no reason to draw the stage again.
+      get nodes() {
+        return store.getDocument().nodes;
+      },
+      get settings() {
+        return readApplicationSettings(store.getDocument().settings ?? {});
+      },
+    }),
+    [store, canvasId],
+  );
+  useCanvasModelPreparation(store, canvas, enabled);
+  useLastUsedMediaRoutes();
 }
 
 export function useComfyRuntimeWarmup(

@@ -22,6 +22,7 @@ import {
   useCanvasViewportControls,
   useProjectEventSubscription,
   useProjectMemoryPresence,
+  useProjectModels,
 } from '../use-project-services.ts';
 import { useOpenCanvas } from '../use-workspace.ts';
 import type { Workspace } from '../workspace.ts';
@@ -74,6 +75,7 @@ export function WorkspaceStage(props: WorkspaceStageProps) {
   });
   useProjectEventSubscription(workspace, canvas, focusNodes);
   useProjectMemoryPresence(projectId, true);
+  useProjectModels(canvas, canvasId, status !== 'booting' && status !== 'unavailable');
   useCurrentSurfaceDelivery({
     canvasOpen: true,
     canvasReady: status === 'ready',
