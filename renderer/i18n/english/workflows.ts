@@ -50,4 +50,41 @@ export const WORKFLOWS_ENGLISH: Readonly<Record<string, string>> = {
   该工程素材不能作为分镜来源: 'A storyboard can’t start from this',
   '请选择图片、3D 模型或手绘草图作为分镜来源': 'Choose a picture, a 3D model or a sketch for the storyboard',
   '选中的分镜几何素材不是 3D 模型': 'What was chosen is no 3D model',
+  '暂未取得所选模型的参数定义。可重新读取；已填参数和素材会保留。':
+    'The settings of this model aren’t known yet. Read them again; what you entered is kept.',
+  '此模型需要适配参数。请明确选择模型或点击重试自动适配。':
+    'This model has to be adapted first. Choose it again, or retry.',
+  '正在自动检查模型参数与运行时适配…': 'Finding out how to run this model…',
+  '正在重新自动适配所选模型…': 'Adapting the model again…',
+  '当前版本还不能自动适配模型。': 'This version can’t adapt models by itself yet.',
+  'ComfyUI 未返回有效参数定义。': 'ComfyUI didn’t say what its nodes take.',
+  '尚未取得工作流输出节点定义，无法确认可调参数。':
+    'ComfyUI doesn’t know the output nodes of this workflow, so its settings can’t be found.',
+  '工作流参数身份重复，请检查节点定义。': 'Two settings of the workflow can’t be told apart.',
+  '尚未取得完整工作流节点定义，无法确认可调参数。':
+    'ComfyUI doesn’t know all nodes of this workflow, so its settings can’t be found.',
+  '工作流有多个素材上传输入，无法自动确定连线目标；请明确工作流输入绑定。':
+    'The workflow takes several files. Say first where each link goes.',
+  '当前后端未提供工作流参数定义。': 'Settings of workflows can’t be read here.',
+  '当前推理服务未选择 ComfyUI。': 'ComfyUI is not the chosen service.',
+  完整模型组成文件: 'Part of a model',
+  '由已配置运行时的模型包共同使用，不作为独立发声或生成模型启动适配。':
+    'Used by a model that is set up already. It can’t generate by itself.',
+  'ComfyUI 工作流依赖': 'For ComfyUI workflows',
+  '此运行方式使用 ComfyUI 组件。请在本地或远程 ComfyUI 服务中选择完整工作流运行。':
+    'It needs ComfyUI. Choose a whole workflow there.',
+  用途未确认: 'Unknown purpose',
+  '只确认这是模型文件；尚不能确认产品用途或执行方式，需要 Agent 检查并建立受限适配器。':
+    'It is a model file. What it is for, an agent has to find out.',
+  '以原图为参考逐格生成；机位通过提示词表达，完成后需检查主体一致性和各格角度。输出像素尺寸由图像模型管理。':
+    'Each cell is made from the picture, with its camera told in words. Check subject and angles afterwards. The model decides the size.',
+  '当前图片模型尚未确认分镜参考输入，请选择支持图片编辑的模型。':
+    'This model takes no picture to start from. Choose one that edits pictures.',
+  '当前图像模型管理输出像素尺寸，请先修改明确指定的输出尺寸参数。':
+    'This model decides the size itself. Take the size out of your request.',
+  '当前图像模型管理输出像素尺寸，请先清除旧的分镜输出尺寸。':
+    'This model decides the size itself. Clear the size of the storyboard.',
+  '当前图片模型不支持已保存的分镜画幅，请重新选择。': 'The model can’t make this ratio. Choose another.',
+  '明确指定的画幅与分镜计划冲突，原要求已保留，请统一后再提交。':
+    'Your request and the storyboard name two ratios. Choose one; nothing was changed.',
 };

@@ -33,8 +33,11 @@ export interface ModelCatalogStoreOptions {
   page?: EventTarget;
 }
 
-const INFERENCE_CHANGED_EVENT = 'quillion:inference-configuration-changed';
-const CHANGES = [MODEL_CATALOG_CHANGED_EVENT, INFERENCE_CHANGED_EVENT];
+/** What of the page's knowledge about models they make old. */
+export const MODEL_CHANGE_EVENTS = [
+  MODEL_CATALOG_CHANGED_EVENT,
+  'quillion:inference-configuration-changed',
+] as const;
 
 export const NO_MODEL_CATALOG: ModelCatalogState = Object.freeze({
   models: [],
@@ -109,12 +112,12 @@ export function createModelCatalogStore(
   }
 
   function attach(): () => void {
-    for (const name of CHANGES) page.addEventListener(name, onChange);
+    for (const name of MODEL_CHANGE_EVENTS) page.addEventListener(name, onChange);
     const off = backend.onModelProductConfigurationChanged?.((notice) => {
       if (!isMediaRouteNotice(notice)) page.dispatchEvent(new Event(MODEL_CATALOG_CHANGED_EVENT));
     });
     return () => {
-      for (const name of CHANGES) page.removeEventListener(name, onChange);
+      for (const name of MODEL_CHANGE_EVENTS) page.removeEventListener(name, onChange);
       off?.();
       clearTimeout(scheduled);
       scheduled = undefined;

@@ -1,0 +1,171 @@
+import assert from 'node:assert/strict';
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import type { ComfyPromptGraph } from '../../../config/contracts/comfy/prompt-graph.ts';
+import { FROZEN_COMFY_MANIFEST } from '../../media-actions/workflows/workflow-bindings.ts';
+import type { LocalModelRecord } from '../catalog/local-model-scanner.ts';
+import {
+  type CapabilityBackend,
+  dropModelCapabilityCaches,
+  knownModelCapabilities,
+  loadModelMediaCapabilities,
+} from './load-capabilities.ts';
+import { providerMediaCapabilities } from './model-capabilities.ts';
+import { adapterKindsOfModelFile, modelFileCompatibilityLabel } from './model-file-compatibility.ts';
+import { resolveStoryboardRatio, storyboardRouteSettings } from './storyboard-route.ts';
+import { workflowParameterBinding } from './workflow-parameters.ts';
+
+const field = (type: unknown, options: object = {}) => [type, options];
+const definition = (required: object, output_node = false) => ({ input: { required }, output_node });
+const SAMPLER = {
+  steps: field('INT', { min: 1, max: 10_000 }),
+  cfg: field('FLOAT', { min: 0, max: 100, step: 0.5 }),
+  sampler_name: field(['euler', 'heun']),
+  lora: field(['one.safetensors']),
+  add_noise: field('BOOLEAN'),
+  model: field('MODEL'),
+};
+const NODES = {
+  Loader: definition({ ckpt_name: field(['a.ckpt']), clip_skip: field('INT', { min: 0, max: 9 }) }),
+  LoadImage: definition({ image: field(['a.png'], { image_upload: true }) }),
+  Sampler: { ...definition(SAMPLER), display_name: 'Sampler' },
+  Save: definition({ images: field('IMAGE'), filename_prefix: field('STRING') }, true),
+};
+const graph = (): ComfyPromptGraph => ({
+  1: { class_type: 'Loader', inputs: { ckpt_name: 'a.ckpt', clip_skip: 1 } },
+  2: {
+    class_type: 'Sampler',
+    inputs: {
+      ...{ steps: 20, cfg: 7, sampler_name: 'euler', lora: 'one.safetensors', add_noise: true },
+      ...{ model: ['1', 0], unknown: 3 },
+    },
+  },
+  3: { class_type: 'Save', inputs: { images: ['2', 0], filename_prefix: 'x' } },
+  4: { class_type: 'Sampler', inputs: { steps: 5 } },
+});
+const controlsOf = (workflow: object) =>
+  workflowParameterBinding(workflow, NODES).controls.map(({ parameter, control }) => [
+    parameter,
+    control.type,
+  ]);
+
+test('numbers, choices and switches of a workflow become settings; model files and links don’t', () => {
+  assert.deepEqual(controlsOf(graph()), [
+    ['add_noise', 'boolean'],
+    ['cfg', 'number'],
+    ['sampler_name', 'select'],
+    ['steps', 'number'],
+  ]);
+  const odd = graph();
+  Object.assign(odd['2']!.inputs, { steps: 2.5, cfg: 0.3 });
+  assert.deepEqual(controlsOf(odd).flat(), ['add_noise', 'boolean', 'sampler_name', 'select']);
+  const many = graph();
+  for (let id = 10; id < 20; id += 1) {
+    many[id] = structuredClone(many['2']!);
+    many['3']!.inputs[`more${id}`] = [String(id), 0];
+  }
+  assert.equal(controlsOf(many).length, 16);
+});
+
+test('media go to the one place that a workflow has for them', () => {
+  const upload = { class_type: 'LoadImage', inputs: { image: 'a.png' } };
+  const withUploads = (...places: string[]) => {
+    const workflow: ComfyPromptGraph = { ...graph(), 5: upload, 6: upload };
+    for (const id of places) workflow['3']!.inputs[`image${id}`] = [id, 0];
+    return workflowParameterBinding(workflow, NODES).source?.node_id;
+  };
+  assert.deepEqual([withUploads(), withUploads('5')], [undefined, '5']);
+  assert.throws(() => withUploads('5', '6'), /多个素材上传输入/);
+  assert.throws(() => workflowParameterBinding({ 1: graph()['1'] }, NODES), /输出节点定义/);
+});
+
+const SHIPPED = 'bundled:text-to-image.json';
+const shippedOption = { id: `workflow:${SHIPPED}`, providerId: 'comfyui', workflowId: SHIPPED };
+const shippedFile = join(import.meta.dirname, '../../../workflows/text-to-image.json');
+const shippedDetail = {
+  ...{ id: SHIPPED, source: 'bundled', format: 'api', executable: true, agent_enabled: true },
+  source_sha256: FROZEN_COMFY_MANIFEST.workflows[SHIPPED]!.sha256,
+  graph: JSON.parse(readFileSync(shippedFile, 'utf8')),
+};
+
+/** A page's backend with these workflows, which counts what it is asked for. */
+function backendWith(workflows: Record<string, object>) {
+  const asked: string[] = [];
+  const backend = {
+    async workflowDetail({ id }: { id: string }) {
+      asked.push(id);
+      return workflows[id];
+    },
+    async comfyProxyRequest({ path }: { path: string }) {
+      asked.push(path);
+      return { serviceId: 's', json: NODES };
+    },
+    comfyConnectionRead: async () => ({ configured: true }),
+    modelCatalog: async () => ({ models: [] }),
+  } as unknown as CapabilityBackend;
+  return { backend, asked };
+}
+
+test('the shipped workflow has its ratios and settings on a machine of which nothing is known', async () => {
+  const { backend, asked } = backendWith({ [SHIPPED]: shippedDetail });
+  const { caps } = await loadModelMediaCapabilities(backend, 'image', shippedOption).pending;
+  assert.deepEqual([caps?.ratios?.[0], caps?.controls?.length], ['1:1', 2]);
+  assert.deepEqual(asked, [SHIPPED]);
+  const changed = backendWith({ [SHIPPED]: { ...shippedDetail, source_sha256: 'other' } }).backend;
+  assert.deepEqual(await loadModelMediaCapabilities(changed, 'image', shippedOption).pending, {});
+});
+
+test('a workflow of the user’s is asked for once, until something has changed', async () => {
+  const { backend, asked } = backendWith({ 'user:own.json': { graph: graph() } });
+  const option = { id: 'workflow:user:own.json', providerId: 'comfyui', workflowId: 'user:own.json' };
+  const load = () => loadModelMediaCapabilities(backend, 'image', option).pending;
+  const [first, second] = await Promise.all([load(), load()]);
+  assert.deepEqual([first.caps?.controls?.length, second], [4, first]);
+  assert.deepEqual([asked.length, knownModelCapabilities(backend, 'image', option)], [2, first]);
+  dropModelCapabilityCaches(backend);
+  assert.equal(knownModelCapabilities(backend, 'image', option), undefined);
+  await load();
+  assert.equal(asked.length, 4);
+});
+
+test('a cloud model accepts what its provider declares, or what its family is known for', () => {
+  const family = { id: 'gpt-image-2-mini', providerId: 'custom' };
+  assert.equal(providerMediaCapabilities('image', family)?.ratios?.length, 11);
+  assert.equal(providerMediaCapabilities('video', family), undefined);
+  const own = { ...family, capabilities: { ratios: ['2:1'] } };
+  assert.deepEqual(providerMediaCapabilities('image', own)?.ratios, ['2:1']);
+});
+
+test('a model file says what it is good for', () => {
+  const file = (name: string, compatibility?: object) =>
+    ({ id: name, name, compatibility }) as unknown as LocalModelRecord;
+  const configured = { kind: 'video', status: 'runtime-configured', adapterId: 'a' };
+  assert.deepEqual(adapterKindsOfModelFile(file('A.SAFETENSORS', configured)), ['video']);
+  assert.deepEqual(adapterKindsOfModelFile(file('a.txt', configured)), []);
+  const states = [undefined, configured, { kind: 'image', status: 'runtime-missing' }].map(
+    (compatibility) => modelFileCompatibilityLabel(file('a.ckpt', compatibility)).state,
+  );
+  assert.deepEqual(states, ['unrecognized', 'runtime-configured', 'recognized-not-runnable']);
+});
+
+test('a storyboard of a cloud model has a ratio and no size', () => {
+  const route = { source: 'cloud', providerId: 'custom', modelId: 'gpt-image-1' } as const;
+  const settings = storyboardRouteSettings(route, 'image.storyboard-grid');
+  assert.equal(settings?.defaultRatio, '1:1');
+  const ratio = (stored: object, intent = {}) => resolveStoryboardRatio(settings, { ...stored }, intent);
+  assert.deepEqual(
+    [ratio({}), ratio({}, { ratio: '3:2' }), ratio({ storyboardRatio: '2:3' })],
+    ['1:1', '3:2', '2:3'],
+  );
+  const code = 'IMAGE_STORYBOARD_SETTINGS_UNSUPPORTED';
+  const refused: [stored: object, intent: object][] = [
+    [{ storyboardRatio: '1:1' }, { ratio: '3:2' }],
+    [{ storyboardRatio: '7:1' }, {}],
+    [{ storyboardOutputWidth: 900 }, {}],
+    [{}, { width: 900 }],
+    [{}, { steps: 4 }],
+  ];
+  for (const [stored, intent] of refused) assert.throws(() => ratio(stored, intent), { code });
+  assert.throws(() => resolveStoryboardRatio(undefined, {}), { code });
+});

@@ -1,0 +1,175 @@
+// Finds out what a model accepts whose settings are declared nowhere in the page: from its workflow, or from its worker.
+import type { CloudMediaKind } from '../../../config/contracts/cloud-media/provider-protocol.ts';
+import { listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
+import { validateAudioCapabilities } from '../../../config/contracts/models/audio-controls.ts';
+import {
+  type MediaControlCapabilities,
+  validateMediaCapabilities,
+} from '../../../config/contracts/models/media-controls.ts';
+import { localMediaBundle } from '../../media-actions/workflows/media-product-bundles.ts';
+import type { LocalModelRecord } from '../catalog/local-model-scanner.ts';
+import { type ModelOptionIdentity, reviewedWorkflowCapabilities } from './model-capabilities.ts';
+import { type WorkflowParameterBinding, workflowParameterBinding } from './workflow-parameters.ts';
+
+export type CapabilityBackend = Pick<
+  LocalBackend,
+  'workflowDetail' | 'comfyProxyRequest' | 'comfyConnectionRead' | 'modelCatalog' | 'modelAdapterInspect'
+>;
+
+/** Empty when nothing could be learned. */
+export interface ModelCapabilityResult {
+  readonly caps?: MediaControlCapabilities;
+  readonly operations?: readonly string[];
+  readonly adaptation?: 'metadata-missing' | 'legacy-adapter';
+}
+
+export interface CapabilityEntry {
+  readonly pending: Promise<ModelCapabilityResult>;
+  value?: ModelCapabilityResult;
+}
+
+export interface LoadedWorkflowParameters {
+  readonly binding: WorkflowParameterBinding;
+  readonly graph: unknown;
+  readonly serviceId?: string;
+}
+
+interface Caches {
+  readonly capabilities: Map<string, CapabilityEntry>;
+  /** Workflows, and the nodes that each ComfyUI offers. */
+  readonly definitions: Map<string, Promise<unknown>>;
+}
+
+const cachesByBackend = new WeakMap<object, Caches>();
+
+function cachesOf(backend: object): Caches {
+  let caches = cachesByBackend.get(backend);
+  if (!caches) {
+    caches = { capabilities: new Map(), definitions: new Map() };
+    cachesByBackend.set(backend, caches);
+  }
+  return caches;
+}
+
+export const dropModelCapabilityCaches = (backend: object): void => void cachesByBackend.delete(backend);
+
+export const modelWorkflowId = ({ id, workflowId }: Pick<ModelOptionIdentity, 'id' | 'workflowId'>): string =>
+  workflowId || localMediaBundle(id)?.workflowId || '';
+
+const keyOf = (kind: CloudMediaKind, option: ModelOptionIdentity): string =>
+  JSON.stringify([kind, option.providerId, option.id, modelWorkflowId(option)]);
+
+export async function loadWorkflowParameterBinding(
+  backend: CapabilityBackend,
+  workflowId: string,
+  options: { readonly serviceId?: string; readonly graph?: unknown; readonly fresh?: boolean } = {},
+): Promise<LoadedWorkflowParameters> {
+  const { workflowDetail, comfyProxyRequest } = backend;
+  if (!workflowDetail || !comfyProxyRequest) throw new Error('当前后端未提供工作流参数定义。');
+  const { graph: given, fresh = false } = options;
+  const connection = options.serviceId
+    ? { serviceId: options.serviceId }
+    : objectOf(await backend.comfyConnectionRead?.());
+  if ('inferenceServiceMode' in connection && connection.inferenceServiceMode === 'local-adapter') {
+    throw new Error('当前推理服务未选择 ComfyUI。');
+  }
+  const serviceId = textOf(connection.serviceId) || undefined;
+  const { definitions } = cachesOf(backend);
+  const read = async (key: string, load: () => Promise<unknown>) => {
+    const known = fresh ? undefined : definitions.get(key);
+    const pending = known ?? load();
+    definitions.set(key, pending);
+    // What failed is asked for again by the next reader.
+    pending.catch(() => definitions.get(key) === pending && definitions.delete(key));
+    return objectOf(await pending);
+  };
+  const [graph, schema] = await Promise.all([
+    given ??
+      read(`graph:${workflowId}`, () => workflowDetail({ id: workflowId, includeGraph: true })).then(
+        (detail) => detail.graph,
+      ),
+    read(`schema:${serviceId ?? 'selected'}`, () =>
+      comfyProxyRequest({ ...(serviceId && { serviceId }), path: '/object_info' }),
+    ),
+  ]);
+  const answered = textOf(schema.serviceId);
+  return {
+    binding: workflowParameterBinding(graph, schema.json),
+    graph,
+    ...(answered && { serviceId: answered }),
+  };
+}
+
+export const knownModelCapabilities = (
+  backend: object,
+  kind: CloudMediaKind,
+  option: ModelOptionIdentity,
+): ModelCapabilityResult | undefined =>
+  cachesByBackend.get(backend)?.capabilities.get(keyOf(kind, option))?.value;
+
+/** Never fails. */
+export function loadModelMediaCapabilities(
+  backend: CapabilityBackend,
+  kind: CloudMediaKind,
+  option: ModelOptionIdentity,
+  models?: readonly LocalModelRecord[],
+): CapabilityEntry {
+  const { capabilities } = cachesOf(backend);
+  const key = keyOf(kind, option);
+  const known = capabilities.get(key);
+  if (known) return known;
+  const entry: CapabilityEntry = {
+    pending: Promise.resolve()
+      .then(() => findCapabilities(backend, kind, option, models))
+      .catch((): ModelCapabilityResult => ({}))
+      .then((value) => {
+        entry.value = value;
+        return value;
+      }),
+  };
+  capabilities.set(key, entry);
+  return entry;
+}
+
+async function findCapabilities(
+  backend: CapabilityBackend,
+  kind: CloudMediaKind,
+  option: ModelOptionIdentity,
+  models: readonly LocalModelRecord[] | undefined,
+): Promise<ModelCapabilityResult> {
+  const workflowId = modelWorkflowId(option);
+  if (option.providerId === 'comfyui' && workflowId) {
+    const [detail, catalogued] = await Promise.all([
+      backend.workflowDetail!({ id: workflowId, includeGraph: true }),
+      models ?? backend.modelCatalog?.().then((catalog) => catalog.models),
+    ]);
+    const reviewed = reviewedWorkflowCapabilities(kind, option, detail, catalogued ?? []);
+    if (reviewed) return { caps: reviewed };
+    const { graph } = objectOf(detail);
+    const { binding } = await loadWorkflowParameterBinding(backend, workflowId, { graph });
+    return validated({ controls: binding.controls.map(({ control }) => control) }, kind);
+  }
+  if (option.providerId === 'local-adapter' && backend.modelAdapterInspect) {
+    const found = objectOf(await backend.modelAdapterInspect({ modelId: option.id }));
+    const compatibility = objectOf(found.compatibility);
+    if (compatibility.kind !== kind) return {};
+    if (compatibility.status === 'adapter-required') return { adaptation: 'metadata-missing' };
+    if (compatibility.capabilitySource === 'runtime-metadata') {
+      const operations = listOf(compatibility.operations) as string[];
+      return { ...validated(compatibility.capabilities, kind), operations };
+    }
+    if (compatibility.status === 'runtime-configured' && compatibility.adapterId) {
+      return { adaptation: 'legacy-adapter' };
+    }
+  }
+  return {};
+}
+
+function validated(capabilities: unknown, kind: CloudMediaKind): ModelCapabilityResult {
+  const caps =
+    kind === 'audio'
+      ? validateAudioCapabilities(capabilities)
+      : validateMediaCapabilities(capabilities, kind);
+  return caps ? { caps: caps as MediaControlCapabilities } : {};
+}

@@ -1,0 +1,149 @@
+import { useEffect, useMemo, useRef, useState } from 'react';
+import type { CloudMediaKind } from '../../../config/contracts/cloud-media/provider-protocol.ts';
+import type { MediaControlCapabilities } from '../../../config/contracts/models/media-controls.ts';
+import { getLocalBackend } from '../../backend/local-backend.ts';
+import { MODEL_CHANGE_EVENTS } from '../catalog/model-catalog-store.ts';
+import type { GenerationModelOption } from '../generation-model-option.ts';
+import {
+  dropModelCapabilityCaches,
+  knownModelCapabilities,
+  loadModelMediaCapabilities,
+  type ModelCapabilityResult,
+  modelWorkflowId,
+} from './load-capabilities.ts';
+import {
+  adaptationStatusFor,
+  MODEL_AUTO_ADAPTATION_STATUS_EVENT,
+  type ModelAdaptationRequest,
+  requestModelAdaptation,
+} from './model-adaptation.ts';
+import { providerMediaCapabilities, providerOperations } from './model-capabilities.ts';
+
+export interface ModelMediaCapabilities {
+  readonly status: 'ready' | 'unavailable' | 'loading' | 'unknown';
+  readonly capabilities?: MediaControlCapabilities;
+  readonly operations?: readonly string[];
+  /** Why there are none. */
+  readonly message?: string;
+  readonly adaptationPending: boolean;
+  /** Only where another attempt makes sense. */
+  readonly retryAdaptation?: () => void;
+}
+
+export interface CapabilityOptions {
+  /** A model that no adapter runs is handed on by itself, once. */
+  readonly autoAdapt?: boolean;
+  /** Another number reads anew. */
+  readonly selectionVersion?: number;
+  readonly referenceCount?: number;
+}
+
+const FOUND_ON_THIS_MACHINE = ['comfyui', 'local-adapter'];
+const NOTHING_KNOWN = '暂未取得所选模型的参数定义。可重新读取；已填参数和素材会保留。';
+const ADAPTER_REQUIRED = '此模型需要适配参数。请明确选择模型或点击重试自动适配。';
+const ADAPTING = '正在自动检查模型参数与运行时适配…';
+const ADAPTING_AGAIN = '正在重新自动适配所选模型…';
+const NO_ADAPTATION = '当前版本还不能自动适配模型。';
+
+/** What the model of a node accepts, as the settings of its card show it. */
+export function useModelMediaCapabilities(
+  kind: CloudMediaKind,
+  option: GenerationModelOption | undefined,
+  { autoAdapt = false, selectionVersion = 0, referenceCount = 0 }: CapabilityOptions = {},
+): ModelMediaCapabilities {
+  const backend = getLocalBackend();
+  const { id: modelId = '', providerId = '' } = option ?? {};
+  const workflowId = option ? modelWorkflowId(option) : '';
+  const isLocal = FOUND_ON_THIS_MACHINE.includes(providerId) && !option?.product;
+  const [reloads, setReloads] = useState(0);
+  const identity = JSON.stringify([kind, providerId, modelId, workflowId]);
+  const key = JSON.stringify([identity, reloads, selectionVersion]);
+  const [loaded, setLoaded] = useState<{ key: string; result: ModelCapabilityResult }>();
+  const [adaptation, setAdaptation] = useState<{ identity: string; status: string; message?: string }>();
+  const adapted = useRef(new Set<string>());
+
+  const request: Omit<ModelAdaptationRequest, 'reason'> = {
+    ...{ modelId, kind, providerId },
+    ...(workflowId && { workflowId }),
+  };
+  const latest = useRef({ identity, option, request });
+  latest.current = { identity, option, request };
+
+  useEffect(() => {
+    const onStatus = (event: Event) => {
+      const { identity: current, request: wanted } = latest.current;
+      const status = adaptationStatusFor(event, wanted);
+      if (status) setAdaptation({ identity: current, status: status.status, message: status.message });
+    };
+    const onChange = () => {
+      const current = getLocalBackend();
+      if (current) dropModelCapabilityCaches(current);
+      setReloads((count) => count + 1);
+    };
+    window.addEventListener(MODEL_AUTO_ADAPTATION_STATUS_EVENT, onStatus);
+    for (const name of MODEL_CHANGE_EVENTS) window.addEventListener(name, onChange);
+    return () => {
+      window.removeEventListener(MODEL_AUTO_ADAPTATION_STATUS_EVENT, onStatus);
+      for (const name of MODEL_CHANGE_EVENTS) window.removeEventListener(name, onChange);
+    };
+  }, []);
+
+  useEffect(() => {
+    const { option: model, request: wanted } = latest.current;
+    if (!isLocal || !model) return undefined;
+    if (!backend) return setLoaded({ key, result: {} });
+    let isCurrent = true;
+    void loadModelMediaCapabilities(backend, kind, model).pending.then((result) => {
+      if (!isCurrent) return;
+      setLoaded({ key, result });
+      if (!result.adaptation || !autoAdapt || adapted.current.has(identity)) return;
+      adapted.current.add(identity);
+      if (requestModelAdaptation({ ...wanted, reason: result.adaptation })) {
+        setAdaptation({ identity, status: 'running', message: ADAPTING });
+      }
+    });
+    return () => {
+      isCurrent = false;
+    };
+  }, [backend, kind, isLocal, identity, key, autoAdapt]);
+
+  const cloud = useMemo(() => {
+    if (!option || isLocal || option.product) return undefined;
+    const isProvisional = option.capabilities?.discovery === 'metadata';
+    const capabilities = isProvisional ? undefined : providerMediaCapabilities(kind, option, referenceCount);
+    return { capabilities, operations: providerOperations(kind, option) };
+  }, [kind, option, isLocal, referenceCount]);
+
+  if (option?.product) return { status: 'ready', adaptationPending: false };
+  if (cloud) return { ...cloud, status: cloud.capabilities ? 'ready' : 'unknown', adaptationPending: false };
+  if (!option) return { status: 'unknown', adaptationPending: false };
+
+  const known = loaded?.key === key ? loaded.result : undefined;
+  const result = known ?? (backend && knownModelCapabilities(backend, kind, option));
+  if (!result) return { status: 'loading', adaptationPending: true };
+  if (result.caps) {
+    const { caps: capabilities, operations } = result;
+    return { status: 'ready', capabilities, operations, adaptationPending: false };
+  }
+  if (!result.adaptation) {
+    const retryAdaptation = () => {
+      if (backend) dropModelCapabilityCaches(backend);
+      setReloads((count) => count + 1);
+    };
+    return { status: 'unavailable', message: NOTHING_KNOWN, adaptationPending: true, retryAdaptation };
+  }
+  const current = adaptation?.identity === identity ? adaptation : undefined;
+  const isUnderWay = current?.status === 'running' || current?.status === 'ready';
+  return {
+    status: 'unavailable',
+    message: current?.message ?? ADAPTER_REQUIRED,
+    adaptationPending: true,
+    ...(!isUnderWay && {
+      retryAdaptation() {
+        const isTaken = requestModelAdaptation({ ...request, reason: 'model-selected', retry: true });
+        const told = isTaken ? ['running', ADAPTING_AGAIN] : ['failed', NO_ADAPTATION];
+        setAdaptation({ identity, status: told[0]!, message: told[1]! });
+      },
+    }),
+  };
+}
