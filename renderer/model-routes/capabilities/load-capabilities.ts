@@ -122,7 +122,11 @@ export function loadModelMediaCapabilities(
   const entry: CapabilityEntry = {
     pending: Promise.resolve()
       .then(() => findCapabilities(backend, kind, option, models))
-      .catch((): ModelCapabilityResult => ({}))
+      .catch((): ModelCapabilityResult => {
+        // ComfyUI may run by the time that somebody asks again.
+        if (capabilities.get(key) === entry) capabilities.delete(key);
+        return {};
+      })
       .then((value) => {
         entry.value = value;
         return value;

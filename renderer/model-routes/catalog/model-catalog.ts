@@ -1,6 +1,7 @@
 // The catalogue stores of the page: one for each backend.
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
 import type { ModelProductRegistrySnapshot } from '../../../config/contracts/models/registry/registry-snapshot.ts';
+import { dropModelCapabilityCaches, loadModelMediaCapabilities } from '../capabilities/load-capabilities.ts';
 import { LocalModelScannerState } from './local-model-scanner.ts';
 import {
   type CatalogAnswer,
@@ -11,7 +12,11 @@ import type { ModelPreparation } from './model-preparation.ts';
 import { warmVoiceLibrary } from './voice-library.ts';
 
 /** What a generation will ask for is loaded by those who keep it. */
-export const PAGE_PREPARATION: ModelPreparation = { warmVoiceLibrary };
+export const PAGE_PREPARATION: ModelPreparation = {
+  warmVoiceLibrary,
+  loadCapabilities: (...model) => loadModelMediaCapabilities(...model).pending,
+  forget: dropModelCapabilityCaches,
+};
 
 const stores = new WeakMap<LocalBackend, ModelCatalogStore>();
 
