@@ -19,6 +19,7 @@ import { type RuntimeIpcCollaborators, registerDesktopRuntimeIpc } from './runti
 import { AGENT_BRIDGE } from './server-process/server-child.ts';
 import type { AgentBridgeRequestAuthority } from './server-process/server-requests.ts';
 import { registerSettingsIpc, type SettingsIpcCollaborators } from './settings-ipc.ts';
+import { registerSoundLibraryIpc } from './sound-library-ipc.ts';
 import { registerWebPageIpc } from './web-page-ipc.ts';
 import { registerWindowIpc, type WindowIpcCollaborators } from './window-ipc.ts';
 import { desktopRendererSource } from './workspace-windows.ts';
@@ -55,6 +56,7 @@ export function registerDesktopApplicationIpc(collaborators: ApplicationIpcColla
   registerWindowIpc({ ...collaborators, shell: runtime.shell });
   registerSettingsIpc(collaborators);
   registerMediaProviderIpc({ ...collaborators, userData: runtime.app.path('userData') });
+  registerSoundLibraryIpc({ ...collaborators, userData: runtime.app.path('userData') });
   registerDesktopRuntimeIpc(collaborators);
   registerModelProductEventsIpc({
     ...collaborators,

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { acquireLibrarySound, readLibrarySound } from './sound-library.ts';
 
-const sound = { id: 'rain', url: 'https://sounds.invalid/rain.ogg', source: 's' };
+const sound = { id: 'rain', url: 'https://sounds.invalid/rain.ogg', category: 'weather', source: 's' };
 
 test('a sound is fetched once, and only as what it should be', async (t) => {
   const kept = new Map<string, Response>();

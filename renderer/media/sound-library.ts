@@ -1,14 +1,27 @@
 // Sounds of the library as Ogg audio: kept by the desktop host where there is one, else by the page itself.
 import type { LocalBackend } from '../../config/contracts/local-backend-api.ts';
+import library from '../../config/sound-library.json' with { type: 'json' };
 import { getLocalBackend } from '../backend/local-backend.ts';
 
 export interface LibrarySound {
   id: string;
   /** Where the sound comes from. */
   url: string;
+  category: string;
   /** A key of the library's table of sources. */
   source: string;
 }
+
+export interface SoundSource {
+  name: string;
+  url?: string;
+  license?: string;
+}
+
+export const soundLibrary: readonly LibrarySound[] = library.sounds;
+
+export const soundLibrarySource = ({ source }: LibrarySound): SoundSource | undefined =>
+  (library.sources as Readonly<Record<string, SoundSource>>)[source];
 
 const PAGE_CACHE = 'fabrio-sound-library-v1';
 const OGG = 'audio/ogg';
@@ -46,5 +59,6 @@ export async function acquireLibrarySound(
 /** A page that came over plain http has none. */
 const pageCache = async (): Promise<Cache | undefined> => globalThis.caches?.open(PAGE_CACHE);
 
+/** The host answers in Base64. */
 const oggOf = (content: unknown): Blob | undefined =>
-  content ? new Blob([content as BlobPart], { type: OGG }) : undefined;
+  typeof content === 'string' ? new Blob([Uint8Array.fromBase64(content)], { type: OGG }) : undefined;

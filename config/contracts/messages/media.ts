@@ -6,6 +6,18 @@ export const MEDIA_MESSAGES: MessageTable = {
     '音效下载失败，请检查网络后重试。',
     'The sound could not be fetched. Check the network and try again.',
   ],
+  sound_settings_invalid: ['音效库下载设置无效。', 'The settings of the sound library can’t be read.'],
+  sound_unknown: ['音效不在当前目录中。', 'The library has no such sound.'],
+  sound_source_failed: [
+    '音效下载失败，请检查素材源的网络连接。',
+    'The sound could not be fetched. Check whether its source can be reached.',
+  ],
+  sound_too_large: ['音效超出下载大小。', 'The sound is too large.'],
+  sound_content_changed: [
+    '音效文件与来源目录登记的内容不一致。',
+    'What the source sent is not the sound that the library knows.',
+  ],
+  sound_folder_required: ['请选择音效下载目录。', 'Choose a folder for the sounds.'],
   IMAGE_COPY_CLIPBOARD_UNAVAILABLE: [
     '当前环境不能复制图片，请另存为文件。',
     'Pictures can’t be copied from here. Save this one as a file.',

@@ -44,10 +44,12 @@ test('all who show a project share one reading, and what was read is there for t
   assert.equal(await after('asset.imported', 'other'), 1);
   assert.equal(await after('asset.imported'), 2);
   const leaveTasks = store.subscribe(() => {});
-  assert.equal(await after('document'), 3, 'a task may have gone with its node');
+  await pause(60);
+  assert.equal(readings, 3, 'a task may have gone with its node before');
+  assert.equal(await after('document'), 4, 'or now');
 
   for (const leave of [leavePanel, leaveLibrary, leaveTasks]) leave();
-  assert.equal(await after('asset.imported'), 3);
-  assert.equal(store.getState().hydratedRevision, 3);
+  assert.equal(await after('asset.imported'), 4);
+  assert.equal(store.getState().hydratedRevision, 4);
   store.subscribe(() => {})();
 });

@@ -70,13 +70,14 @@ export function createReadModelStore(
     return read({ projectId });
   }
 
+  const followsEdits = () => [...watches].some(({ watch }) => watch === 'all');
   const fail = (error: unknown) => state.setState({ assetCatalogState: 'error', error: failureOf(error) });
 
   function follow(): void {
     const current = createReadModelRefresher(load, (models) => state.setState(hydrated(models)));
     refresher = current;
     const unsubscribe = backend()?.onProjectChanged?.((change) => {
-      const isMeant = !isCanvasEdit(change.kind) || [...watches].some(({ watch }) => watch === 'all');
+      const isMeant = !isCanvasEdit(change.kind) || followsEdits();
       if (change.projectId === projectId && isMeant) current.invalidate(fail);
     }, projectId);
     stop = () => {
@@ -99,6 +100,8 @@ export function createReadModelStore(
     subscribe(listener, watch = 'all') {
       const own = { watch };
       const unsubscribe = state.subscribe(listener);
+      // Until now nobody wanted to know what the edits did to the tasks.
+      if (watch === 'all' && !followsEdits()) refresher?.invalidate(fail);
       watches.add(own);
       if (!refresher) follow();
       return () => {

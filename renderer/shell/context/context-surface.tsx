@@ -55,7 +55,7 @@ const VIEWS = [
 export function ContextSurface(props: ContextSurfaceProps) {
   const { projectId, status, view, onView, onClose, titleOfNode } = props;
   const t = useTranslate();
-  const models = useProjectReadModels(projectId);
+  const models = useProjectReadModels(projectId, view === 'queue' ? 'all' : 'assets');
   const isRead = models.hydratedRevision > 0;
   return (
     <aside className="context-surface" aria-label={t('任务、输出与诊断')} data-action-ui-id="shell.context">

@@ -1,11 +1,11 @@
 // A public repository as a source of skills: each folder with a SKILL.md is one. Every file is held to the id that the
 // repository gives for it.
-import { createHash } from 'node:crypto';
 import { posix } from 'node:path';
 import { SKILL_PACKAGE_LIMITS } from '../../../../config/contracts/agents/skill-catalog.ts';
 import { listOf, objectOf, textOf } from '../../../../config/contracts/json-values.ts';
 import { catalogName, catalogRelativePath } from '../../../../config/contracts/values/catalog-names.ts';
 import { parseFrontmatter } from '../../../files/catalog-files.ts';
+import { gitBlobId } from '../../../files/git-blob-id.ts';
 import type { ReadMarket } from './market-reader.ts';
 import type { MarketEntry, SkillPackagePayload } from './market-source.ts';
 
@@ -98,8 +98,7 @@ export async function loadGitHubPackage(
       maxBytes: SKILL_PACKAGE_LIMITS.fileBytes,
       accept: 'application/vnd.github.raw+json',
     });
-    const id = createHash('sha1').update(`blob ${bytes.length}\0`).update(bytes).digest('hex');
-    if (bytes.length !== size || id !== sha) throw new Error('skill_market_integrity_failed');
+    if (bytes.length !== size || gitBlobId(bytes) !== sha) throw new Error('skill_market_integrity_failed');
     return { path, bytes: path === 'SKILL.md' ? withPlainName(bytes, name) : bytes };
   };
   const loaded: { path: string; bytes: Buffer }[] = [];
