@@ -129,6 +129,17 @@ test('a workflow of the user’s is asked for once, until something has changed'
   assert.equal(asked.length, 4);
 });
 
+test('a workflow whose ComfyUI was down is looked at again', async () => {
+  const { backend } = backendWith({ 'user:own.json': { graph: graph() } });
+  const option = { id: 'workflow:user:own.json', providerId: 'comfyui', workflowId: 'user:own.json' };
+  const load = () => loadModelMediaCapabilities(backend, 'image', option).pending;
+  const { comfyProxyRequest } = backend;
+  backend.comfyProxyRequest = () => Promise.reject(new Error('fetch failed'));
+  assert.deepEqual(await load(), {});
+  backend.comfyProxyRequest = comfyProxyRequest;
+  assert.equal((await load()).caps?.controls?.length, 4);
+});
+
 test('a cloud model accepts what its provider declares, or what its family is known for', () => {
   const family = { id: 'gpt-image-2-mini', providerId: 'custom' };
   assert.equal(providerMediaCapabilities('image', family)?.ratios?.length, 11);

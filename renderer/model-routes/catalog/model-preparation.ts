@@ -26,7 +26,11 @@ export interface ModelPreparation {
   forget?(backend: LocalBackend): void;
 }
 
+type Load = () => Promise<unknown> | undefined;
+
 const VOICE_CONVERSION = 'local:rvc';
+/** Looking at a local model may start its program, and what the user does meanwhile needs the server too. */
+const AT_ONCE = 3;
 
 export async function prepareOfferedModels(
   backend: LocalBackend,
@@ -36,20 +40,23 @@ export async function prepareOfferedModels(
   if (state.localStatus !== 'ready') return;
   const loads = catalogModelOptions(state)
     .filter(({ product }) => !product)
-    .map((option) => {
-      const { id, category, origin, voiceCatalog, audioGenerationModes } = option;
-      if (category !== 'audio') {
-        return hasOwnCapabilities(option)
-          ? preparation.loadCapabilities?.(backend, category, option, state.models)
-          : undefined;
-      }
-      const hasVoices = origin === 'local' || audioGenerationModes !== undefined;
-      return backend.audioVoiceCatalog && voiceCatalog?.status !== 'ready' && hasVoices
-        ? preparation.loadVoices?.(backend, id)
-        : undefined;
-    });
-  if (backend.audioVoiceCatalog) loads.push(preparation.loadVoices?.(backend, VOICE_CONVERSION));
-  await Promise.allSettled([...loads, preparation.warmVoiceLibrary?.()]);
+    .map(
+      (option): Load =>
+        () => {
+          const { id, category, origin, voiceCatalog, audioGenerationModes } = option;
+          if (category !== 'audio') {
+            return hasOwnCapabilities(option)
+              ? preparation.loadCapabilities?.(backend, category, option, state.models)
+              : undefined;
+          }
+          const hasVoices = origin === 'local' || audioGenerationModes !== undefined;
+          return backend.audioVoiceCatalog && voiceCatalog?.status !== 'ready' && hasVoices
+            ? preparation.loadVoices?.(backend, id)
+            : undefined;
+        },
+    );
+  if (backend.audioVoiceCatalog) loads.push(() => preparation.loadVoices?.(backend, VOICE_CONVERSION));
+  await fewAtOnce([...loads, () => preparation.warmVoiceLibrary?.()]);
 }
 
 /** Only for models of this machine: a cloud model says what it takes, and a product brings it along. */
@@ -61,8 +68,8 @@ export async function prepareCanvasModelCatalogs(
   preparation: ModelPreparation,
 ): Promise<void> {
   const options = catalogModelOptions(state);
-  await Promise.allSettled(
-    nodes.map((node) => {
+  await fewAtOnce(
+    nodes.map((node) => () => {
       const kind = mediaKindOfNode(node);
       const route = kind && resolveNodeMediaRoute(node, settings, kind);
       if (!route || route.productId || route.source !== 'local') return undefined;
@@ -83,6 +90,15 @@ export async function prepareCanvasModelCatalogs(
         : undefined;
     }),
   );
+}
+
+/** A load that fails leaves the others alone. */
+async function fewAtOnce(loads: readonly Load[]): Promise<void> {
+  const waiting = loads.values();
+  const work = async () => {
+    for (const load of waiting) await load()?.catch(() => undefined);
+  };
+  await Promise.all(Array.from({ length: AT_ONCE }, work));
 }
 
 const hasOwnCapabilities = ({ providerId, workflowId }: CapabilityModel): boolean =>
