@@ -37,7 +37,7 @@ export interface LoadedWorkflowParameters {
 
 interface Caches {
   readonly capabilities: Map<string, CapabilityEntry>;
-  /** Workflows, and the nodes that each ComfyUI offers. */
+  /** Workflows, and the nodes that each ComfyUI offers, while they are read. */
   readonly definitions: Map<string, Promise<unknown>>;
 }
 
@@ -80,8 +80,9 @@ export async function loadWorkflowParameterBinding(
     const known = fresh ? undefined : definitions.get(key);
     const pending = known ?? load();
     definitions.set(key, pending);
-    // What failed is asked for again by the next reader.
-    pending.catch(() => definitions.get(key) === pending && definitions.delete(key));
+    // Shared while it is read, not kept: what ComfyUI tells of its nodes takes many megabytes.
+    const forget = () => definitions.get(key) === pending && definitions.delete(key);
+    pending.then(forget, forget);
     return objectOf(await pending);
   };
   const [graph, schema] = await Promise.all([
