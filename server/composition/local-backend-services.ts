@@ -92,6 +92,11 @@ export function createLocalBackendServices(
     ...{ projectsRoot, resourceRoot, eventBus, readConnection },
     inferenceActivity: localInferenceActivity,
     templates: { workflowCatalog: catalogs.workflowCatalogService, frozenPolicy: frozenComfyPolicy },
+    workflowCatalog: catalogs.workflowCatalogService,
+    comfy: {
+      askComfy: comfyConnectionService.proxyRequest,
+      comfyState: () => runtimeService.status().helpers.find(({ name }) => name === 'comfyui'),
+    },
     outputs: { projectRepository, fileStorage: projectFileStorage, mediaProbe },
   });
   const comfy = createComfyServices(projectRoot, projectsRoot, { readConnection, ...comfyKnowledge });

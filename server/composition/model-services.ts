@@ -41,6 +41,12 @@ import {
 import type { TemplateSources } from '../../local-backend/models/execution/product-template.ts';
 import { discoverRuntimeCandidates } from '../../local-backend/models/interpreters/runtime-candidates.ts';
 import {
+  createModelPackageService,
+  type ModelPackageOptions,
+  type ModelPackageService,
+} from '../../local-backend/models/packages/package-service.ts';
+import { createModelTaskPreparationRepository } from '../../local-backend/models/packages/preparation-records.ts';
+import {
   createModelProductRegistryRepository,
   type ModelProductRegistryRepository,
 } from '../../local-backend/models/products/registry-repository.ts';
@@ -73,6 +79,7 @@ export interface ModelServices {
   readonly modelConfigurationRefresh?: ModelCatalogConfigurationRefresh;
   readonly productExecutionService?: ModelProductExecutionService;
   readonly modelSourceService?: ModelSourceService;
+  readonly modelPackages?: ModelPackageService;
   prepareStartupRuntimes(signal: AbortSignal): Promise<void>;
   /** For ComfyUI, which looks for the models at the same places. */
   readonly comfyKnowledge: Pick<ComfyKnowledge, 'executionProfile' | 'modelFolders'>;
@@ -89,6 +96,8 @@ export interface ModelServiceOptions {
   /** The workflows that products run on, and their review. */
   readonly templates: TemplateSources;
   readonly recentProductUses: ModelProductRegistryServiceOptions['recentProductUses'];
+  readonly comfy: Pick<ModelPackageOptions, 'comfyState' | 'askComfy'>;
+  readonly workflowCatalog: ModelPackageOptions['workflowCatalog'];
 }
 
 /** A folder that can't be used costs the models, not the server. */
@@ -209,6 +218,13 @@ function openModelServices(projectRoot: string, options: ModelServiceOptions): M
     }),
     productExecutionService,
     modelSourceService: createModelSourceService(modelCatalogRepository),
+    modelPackages: createModelPackageService({
+      ...{ dataRoot: projectRoot, productRegistry, managedRoot, getModelIndex: readModels },
+      ...options.comfy,
+      repository: createModelTaskPreparationRepository(projectRoot),
+      workflowCatalog: options.workflowCatalog,
+      voicePacks: resources.voicePacks,
+    }),
     comfyKnowledge,
   };
 

@@ -1,0 +1,106 @@
+// Model packages as the settings, the model pages and agents ask for them.
+import { failure, failureOf } from '../../../config/contracts/failure.ts';
+import { isObject, type JsonObject, objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import type { IndexedModel } from '../../../config/contracts/models/product-projection.ts';
+import {
+  captureComfySchema,
+  readComfySchemaCache,
+  runtimeSchemaIdentity,
+} from '../../comfy/node-catalogue-cache.ts';
+import type { RuntimeState } from '../../runtime/runtime-state-store.ts';
+import type { ModelProductRegistryService } from '../products/registry-service.ts';
+import {
+  createModelPackagePreparation,
+  type PackagePreparationOptions,
+  type PreparedRuntime,
+} from './package-preparation.ts';
+import { packageRuntimePreparations } from './runtime-needs.ts';
+
+export interface ModelPackageOptions extends PackagePreparationOptions {
+  readonly dataRoot: string;
+  readonly productRegistry: Pick<ModelProductRegistryService, 'configuration'>;
+  getModelIndex(): Promise<readonly IndexedModel[]>;
+  /** The ComfyUI that the user has chosen. */
+  managedRoot(): string | undefined;
+  comfyState(): RuntimeState | undefined;
+  /** One request to a ComfyUI that the user has set up. */
+  askComfy(request: JsonObject): Promise<unknown>;
+}
+
+export type ModelPackageService = ReturnType<typeof createModelPackageService>;
+
+export function createModelPackageService(options: ModelPackageOptions) {
+  const { dataRoot, productRegistry, getModelIndex, managedRoot, comfyState } = options;
+  const packages = createModelPackagePreparation(options);
+
+  const schemaStatus = async () => {
+    const cache = await readComfySchemaCache(dataRoot);
+    if (!cache) return { available: false };
+    const { origin, capturedAt, nodeCount } = cache;
+    return { available: true, origin, capturedAt, nodeCount };
+  };
+
+  /** Of the very ComfyUI that the package would run on. */
+  function schemaFor([prepared, ...others]: readonly PreparedRuntime[]) {
+    if (others.length > 0) return Promise.resolve(undefined);
+    if (prepared) {
+      const { profileId, manifestSha256, candidateRoot: root } = prepared;
+      return readComfySchemaCache(dataRoot, {
+        runtimeIdentity: { profileId, manifestSha256, managedRoot: root },
+      });
+    }
+    const running = runtimeSchemaIdentity(comfyState());
+    return readComfySchemaCache(dataRoot, running && { runtimeIdentity: running });
+  }
+
+  return Object.freeze({
+    async list() {
+      const [records, schema] = await Promise.all([packages.list(), schemaStatus()]);
+      return { packages: records, schema };
+    },
+
+    async prepare(request: unknown) {
+      const { packageRoot, operations } = objectOf(request);
+      const [registry, models] = await Promise.all([productRegistry.configuration(), getModelIndex()]);
+      const sharedRoot = managedRoot();
+      const runtimePreparations =
+        registry.status === 'valid' && sharedRoot
+          ? packageRuntimePreparations({
+              ...{ packageRoot, models, sharedRoot, configuration: registry.configuration },
+            })
+          : [];
+      let schema: Awaited<ReturnType<typeof schemaFor>>;
+      const record = await packages.prepare({
+        ...{ packageRoot, operations, runtimePreparations },
+        async resolveObjectInfo(prepared) {
+          schema = await schemaFor(prepared);
+          return schema?.objectInfo;
+        },
+      });
+      const { origin, capturedAt, nodeCount } = schema ?? {};
+      return { ...record, schema: schema ? { origin, capturedAt, nodeCount } : null };
+    },
+
+    async prepareRemote(request: unknown) {
+      const { serviceId, packageName, kind } = objectOf(request);
+      const answer = await options.askComfy({ serviceId, path: '/object_info' }).catch((error: unknown) => {
+        const status = /^COMFY_PROXY_HTTP_(\d+)$/.exec(failureOf(error).code)?.[1];
+        throw status ? failure(`comfy_object_info_${status}`) : error;
+      });
+      return packages.prepareForRemote({
+        ...{ serviceId, packageName, remoteObjectInfo: objectOf(answer).json },
+        ...(textOf(kind) && { kind: textOf(kind) }),
+      });
+    },
+
+    preflight: (request: unknown) => packages.preflight(objectOf(request)),
+    remove: (request: unknown) => packages.remove(textOf(objectOf(request).packageName)),
+    schemaStatus,
+    captureSchema: (request: unknown) =>
+      captureComfySchema({
+        projectRoot: dataRoot,
+        origin: textOf(isObject(request) && request.origin),
+        getRuntimeIdentity: () => runtimeSchemaIdentity(comfyState()),
+      }),
+  });
+}
