@@ -8,6 +8,7 @@ import { Tabs } from '../ui/controls/tabs.tsx';
 import { CanvasColours } from './canvas-colours.tsx';
 import { Chats } from './chats.tsx';
 import { Choices } from './choices.tsx';
+import { Composers } from './composers.tsx';
 import { Controls } from './controls.tsx';
 import './gallery.css';
 import { Messages } from './messages.tsx';
@@ -22,6 +23,7 @@ export function Gallery({ appearance }: { appearance: AppearanceStore }) {
         <div className="gallery-sections">
           <Controls />
           <Choices />
+          <Composers />
           <Surfaces />
           <Messages />
           <Chats />

@@ -91,4 +91,39 @@ export const GENERATION_MESSAGES: MessageTable = {
     '保留的成品文件已不存在。',
     'The file that was kept is not there any more.',
   ],
+  generation_project_not_ready: [
+    '工程尚未完成加载或保存，暂未开始生成。',
+    'The project is still being loaded or saved. Nothing was generated.',
+  ],
+  generation_project_changed: [
+    '当前工程已切换，暂未开始生成。',
+    'Another project is open now. Nothing was generated.',
+  ],
+  generation_draft_not_saved: [
+    '参数尚未保存，暂未开始生成。草稿已保留。',
+    'The settings are not saved yet, so nothing was generated. The draft is kept.',
+  ],
+  generation_already_running: [
+    '此节点正在生成，请等待完成或先取消。',
+    'This node is being generated. Wait for it, or cancel it first.',
+  ],
+  MEDIA_NODE_KIND_UNSUPPORTED: ['此节点不能生成素材。', 'This node makes no media.'],
+  MEDIA_SOURCE_NODE_NOT_FOUND: ['节点已不在画布上。', 'The node is no longer on the canvas.'],
+  MEDIA_NODE_RESULT_AUTHORITY_UNAVAILABLE: [
+    '生成已结束，但当前无法写回画布。重新打开工程后会再次写回。',
+    'The work is done, but can’t be put on the canvas now. Open the project again.',
+  ],
+  MEDIA_NODE_RESULT_COMMIT_CONFLICT: [
+    '画布正在频繁变化，生成状态未能保存，请重试。',
+    'The canvas keeps changing, so the state of the generation was not saved. Try again.',
+  ],
+  MEDIA_CANVAS_RESULT_SNAPSHOT_UNCONFIRMED: [
+    '结果已写入工程，但画布尚未更新，请重新打开画布。',
+    'The result is in the project, but the canvas doesn’t show it yet. Open the canvas again.',
+  ],
+  model_catalog_unavailable: [
+    '当前运行时无法索引模型目录。',
+    'Model folders can’t be looked into from here.',
+  ],
+  model_catalog_not_saved: ['模型目录未保存。', 'The model folder was not saved.'],
 };

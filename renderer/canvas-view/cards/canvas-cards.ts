@@ -14,6 +14,8 @@ import { useFromCanvas } from './use-canvas-document.ts';
 
 export interface GenerationOptions {
   signal?: AbortSignal;
+  /** Only fetches what an earlier attempt has made. */
+  recoveryOnly?: boolean;
   audioBatch?: { id: string; last: boolean };
 }
 

@@ -1,7 +1,8 @@
-import { type RefObject, useLayoutEffect, useRef } from 'react';
+import type { RefObject } from 'react';
 import type { Size } from '../../../config/contracts/canvas-document.ts';
 import type { Corner } from '../../model/viewport/viewport-math.ts';
-import { canvasInsets, subscribeCanvasViewport } from '../../model/viewport/viewport-registry.ts';
+import { canvasInsets } from '../../model/viewport/viewport-registry.ts';
+import { useFollowedPlacement } from './followed-placement.ts';
 
 interface Edges {
   left: number;
@@ -26,35 +27,10 @@ export function useSelectionToolbarPlacement(
   enabled: boolean,
   refreshKey: unknown,
 ): RefObject<HTMLDivElement | null> {
-  const toolbar = useRef<HTMLDivElement>(null);
   const ids = nodeIds.join(' ');
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the key stands for whatever else moves the cards
-  useLayoutEffect(() => {
-    if (!enabled) return;
-    let pending = 0;
-    const place = () => {
-      pending = 0;
-      if (container.current && toolbar.current) {
-        placeToolbar(container.current, toolbar.current, ids.split(' '), labelNodeId);
-      }
-    };
-    const schedule = () => {
-      if (pending === 0) pending = requestAnimationFrame(place);
-    };
-    place();
-    // The engine puts the cards in their new places right after the components are drawn.
-    schedule();
-    const sizes = new ResizeObserver(schedule);
-    if (container.current) sizes.observe(container.current);
-    if (toolbar.current) sizes.observe(toolbar.current);
-    const unsubscribe = subscribeCanvasViewport(projectId, schedule);
-    return () => {
-      cancelAnimationFrame(pending);
-      sizes.disconnect();
-      unsubscribe();
-    };
-  }, [container, projectId, ids, labelNodeId, enabled, refreshKey]);
-  return toolbar;
+  return useFollowedPlacement(container, projectId, enabled, `${ids} ${labelNodeId}`, refreshKey, (toolbar) =>
+    placeToolbar(container.current!, toolbar, nodeIds, labelNodeId),
+  );
 }
 
 function placeToolbar(

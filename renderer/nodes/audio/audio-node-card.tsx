@@ -6,9 +6,11 @@ import type { NodeCardProps } from '../../canvas-view/cards/node-kind-view.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { AudioWaveform } from '../../media/audio-waveform.tsx';
 import { useProjectMediaStream } from '../../media/use-project-media-stream.ts';
+import { GenerationComposer } from '../composer/generation-composer.tsx';
 import { renderNodeFrame } from '../frame/node-frame.tsx';
 import { EmptyMedia } from '../media/empty-media.tsx';
 import { MediaActionBar } from '../media/media-action-bar.tsx';
+import { NodeOperationStatus } from '../media/node-operation-status.tsx';
 import { UnplayableMedia, useUnplayable } from '../media/unplayable-media.tsx';
 import '../media/media-card.css';
 
@@ -41,6 +43,7 @@ export function AudioNodeCard(props: NodeCardProps) {
               setProgress(duration > 0 ? currentTime / duration : 0)
             }
           />
+          <NodeOperationStatus node={node} />
         </>
       ) : (
         sound.state === 'none' && <EmptyMedia node={node} kind="audio" />
@@ -53,5 +56,6 @@ export function AudioNodeCard(props: NodeCardProps) {
     renderToolbarTools: () => (
       <MediaActionBar node={node} kind="audio" hasMaterial={sound.url !== undefined} />
     ),
+    renderComposer: () => <GenerationComposer node={node} kind="audio" />,
   });
 }

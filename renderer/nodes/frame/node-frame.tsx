@@ -30,6 +30,8 @@ export interface NodeFrameOptions {
   onRetryAssetRead?: () => void;
   onDoubleClick?: (event: MouseEvent<HTMLElement>) => void;
   renderToolbarTools?: (toolbar: RefObject<HTMLDivElement | null>) => ReactNode;
+  /** Drawn for the one selected node only. */
+  renderComposer?: () => ReactNode;
   /** False where the card shows no toolbar. */
   showNodeHoverToolbar?: boolean;
   actionId?: string;
@@ -110,6 +112,7 @@ export function NodeFrame({ card, title, icon, nodeType, children, ...options }:
           {options.renderToolbarTools!}
         </NodeToolbar>
       )}
+      {isAlone && !directCards && options.renderComposer?.()}
     </article>
   );
 }

@@ -4,10 +4,12 @@ import { useCanvasCards, useNodeEdits } from '../../canvas-view/cards/canvas-car
 import type { NodeCardProps } from '../../canvas-view/cards/node-kind-view.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { useProjectAssetObjectUrl } from '../../media/use-project-asset-url.ts';
+import { GenerationComposer } from '../composer/generation-composer.tsx';
 import { renderNodeFrame } from '../frame/node-frame.tsx';
 import { EmptyMedia } from '../media/empty-media.tsx';
 import { MediaActionBar } from '../media/media-action-bar.tsx';
 import { type MediaSlot, removeImageSlot, selectImageSlot } from '../media/media-slots.ts';
+import { NodeOperationStatus } from '../media/node-operation-status.tsx';
 import { ResultSlots } from '../media/result-slots.tsx';
 import { splitNodeSlots } from '../media/split-slots.ts';
 import { UnplayableMedia, useUnplayable } from '../media/unplayable-media.tsx';
@@ -48,6 +50,7 @@ export function ImageNodeCard(props: NodeCardProps) {
           picture.state === 'none' && <EmptyMedia node={node} kind="image" />
         )}
       </div>
+      {picture.url && <NodeOperationStatus node={node} />}
       {slots.length > 1 && (
         <ResultSlots
           kind="image"
@@ -66,5 +69,6 @@ export function ImageNodeCard(props: NodeCardProps) {
     renderToolbarTools: () => (
       <MediaActionBar node={node} kind="image" hasMaterial={picture.url !== undefined} />
     ),
+    renderComposer: () => <GenerationComposer node={node} kind="image" />,
   });
 }

@@ -7,9 +7,13 @@ import { lockedLabelOr } from '../../canvas-engine/edits/canvas-lock.ts';
 import { requestMediaUpload } from '../../canvas-view/assets/use-media-upload.tsx';
 import { useCanvasCards } from '../../canvas-view/cards/canvas-cards.ts';
 import { useTranslate } from '../../i18n/language.tsx';
+import { useMediaOperation } from '../../media-generation/operations/use-media-operation.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { Spinner } from '../../ui/controls/spinner.tsx';
 import { nodeStatusState } from '../frame/node-status.ts';
+import { generationFailurePresentation, holdsGenerationFailure, wasCancelled } from './generation-failure.ts';
+import { NodeGenerationFailure } from './node-generation-failure.tsx';
+import { NodeOperationStatus } from './node-operation-status.tsx';
 
 const UPLOAD_LABELS = { image: '上传图片', video: '上传视频', audio: '上传音频' } as const;
 
@@ -19,9 +23,19 @@ export function EmptyMedia({ node, kind }: { node: CanvasNode; kind: keyof typeo
   const { editing, locked } = useCanvasCards();
   const [isBusy, setBusy] = useState(false);
   const { loading } = nodeStatusState(node.data.status, node);
+  const { projectId, canvasId } = editing;
+  const operation = useMediaOperation(node.id, { projectId, canvasId });
   const problem = textOf(node.data.errorMessage);
   const label = UPLOAD_LABELS[kind];
 
+  if (operation) {
+    return (
+      <div className="media-card-working">
+        <NodeOperationStatus node={node} />
+      </div>
+    );
+  }
+  if (holdsGenerationFailure(node.data)) return <NodeGenerationFailure node={node} />;
   if (loading) {
     return (
       <div className="media-card-notice" role="status">
@@ -33,6 +47,7 @@ export function EmptyMedia({ node, kind }: { node: CanvasNode; kind: keyof typeo
   return (
     <div className="media-card-notice">
       {problem && <p role="alert">{t(failureOf(problem))}</p>}
+      {wasCancelled(node.data) && <p role="status">{t(generationFailurePresentation(node.data).title)}</p>}
       {editing.importFiles && (
         <Button
           size="s"

@@ -1,7 +1,7 @@
 // How a failed generation is told, and what the user may do about it.
 import { canReturnToModelPreparationEditing } from '../../../config/contracts/comfy/model-node-failure.ts';
 import { failureOf, isFailure } from '../../../config/contracts/failure.ts';
-import { objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import { isObject, objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import { keptOutputPathOfNode } from '../../../config/contracts/media/kept-output.ts';
 import { hasMessage } from '../../../config/contracts/messages/message-for.ts';
 import type { Said } from '../../../config/contracts/messages/message-table.ts';
@@ -88,6 +88,14 @@ export function failureActions(data: Data, { variant }: GenerationFailurePresent
     report: variant !== 'concurrency' && variant !== 'cancelled',
   };
 }
+
+export const wasCancelled = (data: Data): boolean => objectOf(data.generationFailure).status === 'cancelled';
+
+const FAILED_STATUS = ['error', 'failed', 'recoverable_error', 'status_unknown'];
+
+/** A generation of the node ended without a result, and something can still be done about it. */
+export const holdsGenerationFailure = (data: Data): boolean =>
+  !wasCancelled(data) && (isObject(data.generationFailure) || FAILED_STATUS.includes(textOf(data.status)));
 
 const told = (
   variant: GenerationFailurePresentation['variant'],

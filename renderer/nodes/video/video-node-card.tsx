@@ -4,10 +4,12 @@ import { useCanvasCards, useNodeEdits } from '../../canvas-view/cards/canvas-car
 import type { NodeCardProps } from '../../canvas-view/cards/node-kind-view.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { useProjectMediaStream } from '../../media/use-project-media-stream.ts';
+import { GenerationComposer } from '../composer/generation-composer.tsx';
 import { renderNodeFrame } from '../frame/node-frame.tsx';
 import { EmptyMedia } from '../media/empty-media.tsx';
 import { MediaActionBar } from '../media/media-action-bar.tsx';
 import { removeVideoSlot, selectVideoSlot, videoSlotsOf } from '../media/media-slots.ts';
+import { NodeOperationStatus } from '../media/node-operation-status.tsx';
 import { ResultSlots } from '../media/result-slots.tsx';
 import { splitNodeSlots } from '../media/split-slots.ts';
 import { UnplayableMedia, useUnplayable } from '../media/unplayable-media.tsx';
@@ -50,6 +52,7 @@ export function VideoNodeCard(props: NodeCardProps) {
           film.state === 'none' && <EmptyMedia node={node} kind="video" />
         )}
       </div>
+      {film.url && <NodeOperationStatus node={node} />}
       {slots.length > 1 && (
         <ResultSlots
           kind="video"
@@ -69,5 +72,6 @@ export function VideoNodeCard(props: NodeCardProps) {
     renderToolbarTools: () => (
       <MediaActionBar node={node} kind="video" hasMaterial={film.url !== undefined} />
     ),
+    renderComposer: () => <GenerationComposer node={node} kind="video" />,
   });
 }

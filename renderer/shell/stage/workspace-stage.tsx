@@ -15,6 +15,7 @@ import { nodeMenuEntries } from '../../nodes/node-menu.ts';
 import type { MenuEntry } from '../../ui/surfaces/menu.tsx';
 import type { CanvasLook } from '../appearance/canvas-appearance-settings.tsx';
 import { ContextSurface, type ContextView } from '../context/context-surface.tsx';
+import { createCardHost } from '../generation/card-host.ts';
 import { usePluginEntries } from '../plugins/use-plugin-entries.ts';
 import type { SidebarOperations } from '../sidebar/sidebar-operations.ts';
 import {
@@ -58,6 +59,7 @@ export function WorkspaceStage(props: WorkspaceStageProps) {
   const nodeCount = useCanvasStore(canvas, ({ document }) => document.nodes.length);
   const viewport = useCanvasStore(canvas, ({ document }) => document.viewport ?? BLANK_VIEWPORT);
   const [clipboard] = useState(createSharedClipboard);
+  const [cardHost] = useState(() => createCardHost(workspace));
   const [contextView, setContextView] = useState<ContextView | null>(null);
   const previews = useResourcePreviewTabs(projectId, resourcePreviewTab);
   const customTypes = useCustomNodeTypes();
@@ -115,6 +117,7 @@ export function WorkspaceStage(props: WorkspaceStageProps) {
             ...customNodeEntries(customTypes, add, () => setManagingTypes(true)),
           ]}
           clipboard={clipboard}
+          cardHost={cardHost}
           backdrop={canvasLook.canvasBackdrop}
           backdropTone={canvasLook.canvasBackdropTone}
           connectionsShown={canvasLook.connectionsShown}

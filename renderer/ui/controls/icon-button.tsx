@@ -8,6 +8,8 @@ export type IconButtonProps = Omit<ButtonHTMLAttributes<HTMLButtonElement>, 'typ
   icon: LucideIcon;
   /** Spoken, and shown as the hover label. */
   label: string;
+  /** Shown on hover in place of the label. */
+  hoverLabel?: string;
   size?: 's' | 'm';
   /** For buttons that stay on. */
   pressed?: boolean;
@@ -19,6 +21,7 @@ export type IconButtonProps = Omit<ButtonHTMLAttributes<HTMLButtonElement>, 'typ
 export function IconButton({
   icon,
   label,
+  hoverLabel = label,
   size = 's',
   pressed,
   tooltipSide,
@@ -34,7 +37,7 @@ export function IconButton({
       className={className ? `ui-icon-button ${className}` : 'ui-icon-button'}
       data-size={size}
       data-action-ui-id={actionId}
-      data-hover-label={t(label)}
+      data-hover-label={t(hoverLabel)}
       data-tooltip-side={tooltipSide}
       aria-label={t(label)}
       aria-pressed={pressed}

@@ -1,0 +1,114 @@
+// A person chooses a model, writes a prompt and presses generate.
+import assert from 'node:assert/strict';
+import { after, before, test } from 'node:test';
+import type { Page } from 'puppeteer-core';
+import type { ProjectSnapshot } from '../config/contracts/project-answers.ts';
+import { type ComfyFolder, comfyBehaviour, copyComfyFolder } from '../stand-ins/comfy/comfy-folder.ts';
+import { type BrowserSetup, openBrowserSetup } from './browser-setup.ts';
+import { until } from './until.ts';
+
+/** Where the managed ComfyUI answers. */
+const COMFY_PORT = 18188;
+const TIMEOUT = { timeout: 180_000 };
+
+let comfy: ComfyFolder;
+let setup: BrowserSetup;
+before(async () => {
+  comfy = copyComfyFolder();
+  process.env.QUILLION_COMFY_ROOT = comfy.root;
+  setup = await openBrowserSetup();
+});
+after(async () => {
+  await setup?.close();
+  comfy?.remove();
+});
+
+const node = (id: string) => ({
+  ...{ id, type: 'image', position: { x: 0, y: 0 }, size: { width: 350, height: 300 } },
+  data: { title: id, status: 'idle', slots: [], currentSlotIndex: 0 },
+});
+const card = (id: string) => `.native-canvas-active[data-node-id="${id}"]`;
+const action = (id: string) => `[data-action-ui-id="${id}"]`;
+const stored = async (projectId: string) =>
+  ((await setup.request(`/api/projects/${projectId}`)) as ProjectSnapshot).document.nodes;
+
+async function openBoard(projectId: string): Promise<Page> {
+  const initialDocument = { version: 1, title: projectId, nodes: [node('fox')], edges: [] };
+  await setup.request('/api/projects', { projectId, initialDocument });
+  return showBoard(projectId);
+}
+async function showBoard(projectId: string): Promise<Page> {
+  const page = await setup.open({
+    search: `?project=${projectId}`,
+    look: { language: 'en' },
+    inPrivate: true,
+  });
+  page.on('dialog', (dialog) => void dialog.accept());
+  await (await page.waitForSelector(`${card('fox')} .node-card-header`))!.click();
+  await page.waitForSelector('.node-composer');
+  return page;
+}
+async function chooseModel(page: Page): Promise<string> {
+  await (await page.waitForSelector(`${action('canvas.image-node.model')}:enabled`))!.click();
+  await (await page.waitForSelector(action('canvas.composer.model')))!.click();
+  return page.$eval(action('canvas.image-node.model'), (button) => button.textContent!);
+}
+const shoot = async (page: Page, name: string) => {
+  if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/${name}.png` });
+};
+
+test(
+  'a picture is made in an empty node; after a restart it is there, and so is the model',
+  TIMEOUT,
+  async () => {
+    const page = await openBoard('picture');
+    const model = await chooseModel(page);
+    await page.type(action('canvas.image-node.prompt'), 'a fox in the snow');
+    const seen = new Set<string>();
+    await page.exposeFunction('tell', (text: string) => seen.add(text));
+    await page.evaluate(() => {
+      const look = () => {
+        const stage = document.querySelector('.media-operation-stage')?.textContent;
+        const percent = document.querySelector('.media-operation-percent')?.textContent;
+        if (stage) (window as unknown as { tell(text: string): void }).tell(stage);
+        if (percent) (window as unknown as { tell(text: string): void }).tell('percent');
+      };
+      new MutationObserver(look).observe(document.body, {
+        subtree: true,
+        childList: true,
+        characterData: true,
+      });
+    });
+    await page.keyboard.down('Control');
+    await page.keyboard.press('Enter');
+    await page.keyboard.up('Control');
+    await page.waitForSelector('.media-operation');
+    await comfyBehaviourOnceUp({ stepMs: 200 });
+    await until(
+      () => page.$eval(`${card('fox')} img`, (image) => (image as HTMLImageElement).naturalWidth > 0),
+      'the picture',
+    );
+    // Whether it is seen in the queue depends on how fast that is.
+    const steps = [...seen].filter((step) => step !== 'Waiting in the queue');
+    assert.deepEqual(steps, [
+      'Checking the model and its inputs',
+      'Sent, waiting to begin',
+      'Generating',
+      'percent',
+      'Writing to the canvas',
+    ]);
+    await shoot(page, 'picture');
+    const [fox] = await stored('picture');
+    assert.equal(fox!.data.status, 'ready');
+    await page.close();
+    await setup.stopServer();
+    await setup.startServer();
+    const again = await showBoard('picture');
+    await again.waitForSelector(`${card('fox')} img`);
+    assert.equal(await again.$eval(action('canvas.image-node.model'), (button) => button.textContent), model);
+    await again.close();
+  },
+);
+
+const comfyBehaviourOnceUp = (change: Parameters<typeof comfyBehaviour>[1]) =>
+  until(() => comfyBehaviour(COMFY_PORT, change), 'ComfyUI');

@@ -1,0 +1,45 @@
+// How the views of models and whoever prepares a model for use speak with each other: by events of the window.
+import type { CloudMediaKind } from '../../config/contracts/cloud-media/provider-protocol.ts';
+import type { ModelProductSelection } from '../../config/contracts/models/product-selection.ts';
+
+export const MODEL_AUTO_ADAPTATION_REQUEST_EVENT = 'quillion:model-adaptation-request';
+export const MODEL_AUTO_ADAPTATION_CANCEL_EVENT = 'quillion:model-adaptation-cancel';
+export const MODEL_AUTO_ADAPTATION_STATUS_EVENT = 'quillion:model-adaptation-status';
+
+export interface ModelAutoAdaptationRequest {
+  readonly taskId?: string;
+  readonly modelId: string;
+  readonly productId?: string;
+  readonly kind?: CloudMediaKind;
+  readonly providerId?: string;
+  readonly workflowId?: string;
+  /** Of the node, for a product. */
+  readonly selection?: ModelProductSelection;
+  readonly reason: string;
+  readonly retry?: boolean;
+  readonly userInitiated?: boolean;
+}
+
+export type ModelAutoAdaptationStatus = ModelAutoAdaptationRequest & {
+  readonly status: 'running' | 'waiting-input' | 'cancelling' | 'ready' | 'failed' | 'blocked' | 'cancelled';
+  readonly message: string;
+  readonly code?: string;
+};
+
+/** False when nobody is there to take it. Who takes a request prevents the default of its event. */
+export function requestModelAdaptation(request: ModelAutoAdaptationRequest): boolean {
+  return dispatch(MODEL_AUTO_ADAPTATION_REQUEST_EVENT, request);
+}
+
+export function cancelModelAdaptation(task: ModelAutoAdaptationStatus): boolean {
+  return dispatch(MODEL_AUTO_ADAPTATION_CANCEL_EVENT, task);
+}
+
+export function onModelAdaptationStatus(listener: (status: ModelAutoAdaptationStatus) => void): () => void {
+  const onStatus = (event: Event) => listener((event as CustomEvent).detail);
+  window.addEventListener(MODEL_AUTO_ADAPTATION_STATUS_EVENT, onStatus);
+  return () => window.removeEventListener(MODEL_AUTO_ADAPTATION_STATUS_EVENT, onStatus);
+}
+
+const dispatch = (name: string, detail: object): boolean =>
+  !window.dispatchEvent(new CustomEvent(name, { detail, cancelable: true }));

@@ -1,0 +1,36 @@
+// The settings that a workflow or service declares, in the form in which all settings of a model are drawn.
+import { isObject } from '../../../config/contracts/json-values.ts';
+import {
+  type AudioControlDefinition,
+  audioControlActive,
+} from '../../../config/contracts/models/audio-controls.ts';
+import type { ControlValues, ModelControl } from '../../../config/contracts/models/model-controls.ts';
+
+/** More steps than this can't be told apart on a slider. */
+const MAX_SLIDER_STEPS = 200;
+
+/** Without those whose switch is off. */
+export function capabilityControls(
+  definitions: readonly AudioControlDefinition[],
+  values: ControlValues,
+): ModelControl[] {
+  return definitions
+    .filter((definition) => audioControlActive(definition, values, { controls: definitions }))
+    .map(modelControlOf);
+}
+
+function modelControlOf(definition: AudioControlDefinition): ModelControl {
+  const { key: id, label, presentation, default: initial } = definition;
+  const common = { id, label, presentation, default: initial };
+  if (definition.type === 'select') return { ...common, type: 'select', choices: definition.options };
+  if (definition.type === 'text') return { ...common, type: 'string' };
+  if (definition.type === 'boolean') return { ...common, type: 'boolean' };
+  const { minimum, maximum, step, unit, integer } = definition;
+  const type = integer || definition.type === 'integer' ? 'integer' : 'number';
+  const isShort = step !== undefined && (maximum - minimum) / step <= MAX_SLIDER_STEPS;
+  const widget = isShort && initial !== undefined ? ({ widget: 'slider' } as const) : {};
+  return { ...common, type, minimum, maximum, step, unit, ...widget };
+}
+
+export const controlValuesOf = (stored: unknown): ControlValues =>
+  isObject(stored) ? (stored as ControlValues) : {};

@@ -1,0 +1,95 @@
+import { isFiniteNumber, textOf } from '../../../config/contracts/json-values.ts';
+import type { MediaControlCapabilities } from '../../../config/contracts/models/media-controls.ts';
+import type { ControlValue, ModelControl } from '../../../config/contracts/models/model-controls.ts';
+import { AspectRatioChoices } from './aspect-ratio-choices.tsx';
+import { capabilityControls, controlValuesOf } from './capability-controls.ts';
+import { ModelProductControlFields } from './model-product-control-fields.tsx';
+
+export interface CapabilitySettingsProps {
+  capabilities: MediaControlCapabilities;
+  /** Of the node: where it keeps the values of the model's own controls. */
+  controlsField: 'mediaControls' | 'audioControls';
+  data: Record<string, unknown>;
+  disabled: boolean;
+  actionPrefix: string;
+  onUpdate: (patch: Record<string, unknown>) => void;
+}
+
+/** The settings that a workflow, a service or a local adapter declares. */
+export function CapabilitySettings(props: CapabilitySettingsProps) {
+  const { capabilities, controlsField, data, disabled, actionPrefix, onUpdate } = props;
+  const { ratios = [], controls = [] } = capabilities;
+  const values = controlValuesOf(data[controlsField]);
+  return (
+    <>
+      {ratios.length > 0 && (
+        <AspectRatioChoices
+          ratios={ratios}
+          value={textOf(data.aspectRatio) || textOf(data.ratio) || ratios[0]}
+          disabled={disabled}
+          actionPrefix={actionPrefix}
+          // A size in pixels would win over the ratio.
+          onChange={(ratio) => onUpdate({ aspectRatio: ratio, ratio, width: undefined, height: undefined })}
+        />
+      )}
+      <ModelProductControlFields
+        controls={nodeFieldControls(capabilities)}
+        values={nodeFieldValues(data)}
+        disabled={disabled}
+        onChange={(field, value) => onUpdate({ [field]: value })}
+      />
+      <ModelProductControlFields
+        controls={capabilityControls(controls, values)}
+        values={values}
+        disabled={disabled}
+        onChange={(key, value) => {
+          const { [key]: _, ...others } = values;
+          onUpdate({ [controlsField]: value === undefined ? others : { ...others, [key]: value } });
+        }}
+      />
+    </>
+  );
+}
+
+const FIELDS = ['resolution', 'duration', 'enableAudio', 'seed'];
+
+const nodeFieldValues = (data: Record<string, unknown>) =>
+  Object.fromEntries(
+    FIELDS.filter((field) => data[field] !== undefined).map((field) => [field, data[field] as ControlValue]),
+  );
+
+/** What every model calls the same has a field of its own in the node. */
+function nodeFieldControls(capabilities: MediaControlCapabilities): ModelControl[] {
+  const { resolutions = [], duration, enableAudio, seed } = capabilities;
+  const found: (ModelControl | false)[] = [
+    resolutions.length > 0 && {
+      ...{ id: 'resolution', label: '清晰度', type: 'string', default: resolutions[0] },
+      choices: resolutions.map((value) => ({ value, label: value })),
+    },
+    Boolean(duration) && durationControl(duration as Exclude<typeof duration, false | undefined>),
+    enableAudio !== undefined && {
+      ...{ id: 'enableAudio', label: '生成声音', type: 'boolean', default: enableAudio },
+    },
+    seed !== undefined && {
+      ...{ id: 'seed', label: '随机种子', type: 'integer', default: seed.default },
+      ...{ minimum: seed.minimum, maximum: seed.maximum, step: seed.step },
+    },
+  ];
+  return found.filter((control) => control !== false);
+}
+
+function durationControl({
+  minimum,
+  maximum,
+  step = 1,
+}: {
+  minimum: number;
+  maximum: number;
+  step?: number;
+}) {
+  const usual = isFiniteNumber(minimum) ? Math.max(minimum, Math.min(5, maximum)) : 5;
+  return {
+    ...{ id: 'duration', label: '时长', type: 'number', widget: 'slider' as const, unit: 's' },
+    ...{ minimum, maximum, step, default: usual },
+  };
+}

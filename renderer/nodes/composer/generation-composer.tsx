@@ -1,0 +1,127 @@
+import { useState } from 'react';
+import type { CloudMediaKind } from '../../../config/contracts/cloud-media/provider-protocol.ts';
+import { type Failure, failureOf } from '../../../config/contracts/failure.ts';
+import { textOf } from '../../../config/contracts/json-values.ts';
+import { canvasLockedMessage } from '../../canvas-engine/edits/canvas-lock.ts';
+import {
+  type CardHostOperations,
+  useCanvasCards,
+  useConnectedInputs,
+  useNodeEdits,
+} from '../../canvas-view/cards/canvas-cards.ts';
+import type { ProjectedNode } from '../../canvas-view/cards/node-kind-view.ts';
+import { useTranslate } from '../../i18n/language.tsx';
+import { nodeProductSelection, storedSelection } from '../../media-actions/products/product-selection.ts';
+import { useMediaOperation } from '../../media-generation/operations/use-media-operation.ts';
+import { holdsGenerationFailure } from '../media/generation-failure.ts';
+import { NodeGenerationFailure } from '../media/node-generation-failure.tsx';
+import { MediaComposer } from './media-composer.tsx';
+import { NodeComposer } from './node-composer.tsx';
+import { ProductSettings } from './product-settings.tsx';
+import { useNodeModels } from './use-node-models.ts';
+import { usePromptDraft } from './use-prompt-draft.ts';
+
+export interface GenerationComposerProps {
+  node: ProjectedNode;
+  kind: Exclude<CloudMediaKind, '3d'>;
+}
+
+const WORDS = {
+  image: { prompt: '图片提示词', placeholder: '描述你想要的画面…', send: '生成图片' },
+  video: { prompt: '视频提示词', placeholder: '描述镜头里发生的事…', send: '生成视频' },
+  audio: { prompt: '音频提示词', placeholder: '写下要说的话，或描述你想要的声音…', send: '生成音频' },
+};
+
+/** Lets the selected node make its picture, film or sound, where there is somebody to make it. */
+export function GenerationComposer(props: GenerationComposerProps) {
+  const { onGenerateMedia } = useCanvasCards().host;
+  return onGenerateMedia ? <NodeGeneration {...props} onGenerate={onGenerateMedia} /> : null;
+}
+
+function NodeGeneration({
+  node,
+  kind,
+  onGenerate,
+}: GenerationComposerProps & { onGenerate: NonNullable<CardHostOperations['onGenerateMedia']> }) {
+  const t = useTranslate();
+  const { editing, locked } = useCanvasCards();
+  const { projectId, canvasId } = editing;
+  const { update } = useNodeEdits(node.id);
+  const inputs = useConnectedInputs(node.id);
+  const models = useNodeModels(node, kind);
+  const isBusy = useMediaOperation(node.id, { projectId, canvasId }) !== undefined;
+  const [failure, setFailure] = useState<Failure | null>(null);
+  const { data } = node;
+  const prompt = usePromptDraft(projectId, promptOf(data), (text) =>
+    update(kind === 'audio' ? { text, prompt: text } : { prompt: text }),
+  );
+  const isEmpty = prompt.text.trim() === '' && inputs.referenceText === '';
+
+  const generate = async () => {
+    setFailure(null);
+    prompt.commit();
+    try {
+      if (locked) throw canvasLockedMessage('generate');
+      await onGenerate(node.id);
+    } catch (error) {
+      setFailure(failureOf(error));
+    }
+  };
+  const words = WORDS[kind];
+  const product = models.option?.product;
+  const settings = product && (
+    <ProductSettings
+      product={product}
+      selection={nodeProductSelection(product, storedSelection(data), data)}
+      data={data}
+      disabled={locked}
+      actionPrefix={`canvas.${kind}-node`}
+      onUpdate={update}
+    />
+  );
+  return (
+    <NodeComposer node={node}>
+      <MediaComposer
+        kind={kind}
+        modelId={models.mediaModelId}
+        modelLabel={models.mediaModelLabel}
+        modelOptions={models.mediaModelOptions}
+        prompt={prompt.text}
+        promptLabel={words.prompt}
+        promptPlaceholder={words.placeholder}
+        connectedInputs={inputs}
+        settings={settings}
+        settingsSummary={ratioOf(data) || '设置'}
+        disabled={locked}
+        busy={isBusy}
+        sendDisabled={models.mediaModelId === '' || isEmpty}
+        sendLabel={words.send}
+        onModelChange={(modelId) => {
+          const chosen = models.select(modelId, inputs.references);
+          if (chosen) update(chosen.patch);
+        }}
+        onPromptChange={prompt.write}
+        onPromptBlur={prompt.commit}
+        onSend={() => void generate()}
+      />
+      {textOf(data.assetId) !== '' && holdsGenerationFailure(data) && !isBusy && (
+        <div className="composer-failure">
+          <NodeGenerationFailure node={node} />
+        </div>
+      )}
+      {failure && !isToldByCard(data) && (
+        <p className="composer-failure" role="alert">
+          {t(failure)}
+        </p>
+      )}
+    </NodeComposer>
+  );
+}
+
+const promptOf = ({ text, prompt }: Record<string, unknown>): string => textOf(prompt) || textOf(text);
+
+const ratioOf = ({ aspectRatio, ratio }: Record<string, unknown>): string =>
+  textOf(aspectRatio) || textOf(ratio);
+
+const isToldByCard = ({ errorMessage, generationFailure }: Record<string, unknown>): boolean =>
+  Boolean(errorMessage || generationFailure);

@@ -1,0 +1,245 @@
+import { ArrowUp, ChevronDown } from 'lucide-react';
+import { type ReactNode, type Ref, useRef, useState } from 'react';
+import {
+  ConnectedInputAttachments,
+  type ConnectedNodeInputs,
+  DockedComposerLayout,
+} from '../../canvas-view/cards/connected-inputs.tsx';
+import { useTranslate } from '../../i18n/language.tsx';
+import type { GenerationModelOption } from '../../model-routes/generation-model-option.ts';
+import { Button } from '../../ui/controls/button.tsx';
+import { Icon } from '../../ui/controls/icon.tsx';
+import { useCopyFeedback } from '../../ui/notices/copy-feedback.ts';
+import { Menu, type MenuEntry } from '../../ui/surfaces/menu.tsx';
+import { Popover } from '../../ui/surfaces/popover.tsx';
+import { ComposerCounterTools } from './composer-counter-tools.tsx';
+import { ComposerPromptInput } from './composer-prompt-input.tsx';
+import { SEND_SHORTCUT } from './send-shortcut.ts';
+import './composer.css';
+
+export type ComposerModelOption = Pick<GenerationModelOption, 'id' | 'label' | 'detail' | 'origin'>;
+
+export interface MediaComposerProps {
+  kind: string;
+  modelId: string;
+  modelLabel: string;
+  modelOptions: readonly ComposerModelOption[];
+  /** Draws the menu in place of the plain list. */
+  renderModelMenu?: (close: () => void) => ReactNode;
+  prompt: string;
+  promptPlaceholder?: string;
+  promptLabel: string;
+  connectedInputs?: ConnectedNodeInputs;
+  /** Stands for the settings while they are folded. */
+  settingsSummary?: string;
+  settings?: ReactNode;
+  inlineSettings?: boolean;
+  disabled?: boolean;
+  sendDisabled?: boolean;
+  /** A generation is under way. */
+  busy?: boolean;
+  sendLabel?: string;
+  onModelChange: (modelId: string) => void;
+  onPromptChange: (text: string) => void;
+  onPromptBlur?: () => void;
+  onSend: () => void;
+}
+
+const FONT_SCALES = [1, 1.25, 1.5];
+const SETTINGS_WIDTH = 320;
+
+/** What a card generates from: a model, its settings and a prompt. */
+export function MediaComposer(props: MediaComposerProps) {
+  const { kind, prompt, promptLabel, connectedInputs, settings, disabled = false, busy = false } = props;
+  const t = useTranslate();
+  const [font, setFont] = useState(0);
+  const { copied, copy } = useCopyFeedback();
+  const prefix = `canvas.${kind}-node`;
+  const sendLabel = t(props.sendLabel ?? '生成');
+  const cannotSend = disabled || busy || props.sendDisabled === true;
+  return (
+    // biome-ignore lint/a11y/useSemanticElements: a fieldset is for a form's own fields
+    <div
+      className="media-composer"
+      role="group"
+      aria-label={t('生成设置')}
+      data-action-ui-id={`${prefix}.composer`}
+    >
+      <DockedComposerLayout
+        references={hasInputs(connectedInputs) && <ConnectedInputAttachments inputs={connectedInputs} />}
+        input={
+          <ComposerPromptInput
+            aria-label={t(promptLabel)}
+            placeholder={props.promptPlaceholder}
+            value={prompt}
+            readOnly={disabled}
+            fontScale={FONT_SCALES[font]}
+            data-action-ui-id={`${prefix}.prompt`}
+            onChange={({ target }) => props.onPromptChange(target.value)}
+            onBlur={props.onPromptBlur}
+            onGenerate={cannotSend ? undefined : props.onSend}
+          />
+        }
+        controls={
+          <>
+            <ModelChoice {...props} actionId={`${prefix}.model`} />
+            {settings && !props.inlineSettings && (
+              <FoldedSettings summary={props.settingsSummary ?? '设置'} actionId={`${prefix}.settings`}>
+                {settings}
+              </FoldedSettings>
+            )}
+            <span className="composer-space" />
+            {prompt !== '' && (
+              <span className="composer-counter">
+                <ComposerCounterTools
+                  prefix={prefix}
+                  copied={copied}
+                  count={[...prompt].length}
+                  expand={false}
+                  onCopy={() => void copy(prompt)}
+                  onAdjustFont={() => setFont((font + 1) % FONT_SCALES.length)}
+                />
+              </span>
+            )}
+            <Button
+              look="primary"
+              size="s"
+              icon={ArrowUp}
+              busy={busy}
+              disabled={cannotSend}
+              data-hover-label={`${sendLabel} ${SEND_SHORTCUT}`}
+              actionId={`${prefix}.generate`}
+              onClick={props.onSend}
+            >
+              {busy ? t('生成中') : sendLabel}
+            </Button>
+          </>
+        }
+      />
+      {settings && props.inlineSettings && <div className="composer-settings">{settings}</div>}
+    </div>
+  );
+}
+
+const hasInputs = (inputs: ConnectedNodeInputs | undefined): inputs is ConnectedNodeInputs =>
+  inputs !== undefined && inputs.attachments.length + inputs.references.length > 0;
+
+function ModelChoice({ actionId, ...props }: MediaComposerProps & { actionId: string }) {
+  const { modelId, modelLabel, modelOptions, renderModelMenu, disabled, onModelChange } = props;
+  const t = useTranslate();
+  const trigger = useRef<HTMLButtonElement>(null);
+  const [isOpen, setOpen] = useState(false);
+  const close = () => setOpen(false);
+  const surface = {
+    open: isOpen,
+    anchor: trigger,
+    label: '模型',
+    onClose: close,
+    actionId: `${actionId}-menu`,
+  };
+  return (
+    <>
+      <FoldButton
+        ref={trigger}
+        label={t(modelLabel)}
+        name={`${t('模型')} ${t(modelLabel)}`}
+        popup={renderModelMenu ? 'dialog' : 'menu'}
+        isOpen={isOpen}
+        disabled={disabled || (!renderModelMenu && modelOptions.length === 0)}
+        actionId={actionId}
+        onClick={() => setOpen(!isOpen)}
+      />
+      {renderModelMenu ? (
+        <Popover {...surface}>{renderModelMenu(close)}</Popover>
+      ) : (
+        <Menu
+          {...surface}
+          className="composer-models"
+          entries={modelEntries(modelOptions, modelId, onModelChange)}
+        />
+      )}
+    </>
+  );
+}
+
+/** Those of this machine first. */
+function modelEntries(
+  options: readonly ComposerModelOption[],
+  chosen: string,
+  onChoose: (modelId: string) => void,
+): MenuEntry[] {
+  const groups = [true, false].map((isLocal) =>
+    options
+      .filter(({ origin }) => (origin === 'local') === isLocal)
+      .map(({ id, label, detail }) => ({
+        id,
+        label,
+        hint: detail,
+        checked: id === chosen,
+        actionId: 'canvas.composer.model',
+        onSelect: () => onChoose(id),
+      })),
+  );
+  return groups
+    .filter((group) => group.length > 0)
+    .flatMap((group, index) => (index ? ['-', ...group] : group));
+}
+
+function FoldedSettings(props: { summary: string; actionId: string; children: ReactNode }) {
+  const { summary, actionId, children } = props;
+  const t = useTranslate();
+  const trigger = useRef<HTMLButtonElement>(null);
+  const [isOpen, setOpen] = useState(false);
+  return (
+    <>
+      <FoldButton
+        ref={trigger}
+        label={t(summary)}
+        name={`${t('设置')} ${t(summary)}`}
+        popup="dialog"
+        isOpen={isOpen}
+        actionId={actionId}
+        onClick={() => setOpen(!isOpen)}
+      />
+      <Popover
+        open={isOpen}
+        anchor={trigger}
+        label="生成设置"
+        width={SETTINGS_WIDTH}
+        actionId={`${actionId}-panel`}
+        onClose={() => setOpen(false)}
+      >
+        <div className="composer-settings">{children}</div>
+      </Popover>
+    </>
+  );
+}
+
+interface FoldButtonProps {
+  ref: Ref<HTMLButtonElement>;
+  label: string;
+  /** Spoken. */
+  name: string;
+  popup: 'menu' | 'dialog';
+  isOpen: boolean;
+  disabled?: boolean;
+  actionId: string;
+  onClick: () => void;
+}
+
+const FoldButton = ({ ref, label, name, popup, isOpen, disabled, actionId, onClick }: FoldButtonProps) => (
+  <button
+    ref={ref}
+    type="button"
+    className="composer-fold"
+    aria-label={name}
+    aria-haspopup={popup}
+    aria-expanded={isOpen}
+    disabled={disabled}
+    data-action-ui-id={actionId}
+    onClick={onClick}
+  >
+    <span>{label}</span>
+    <Icon icon={ChevronDown} size="menu" />
+  </button>
+);

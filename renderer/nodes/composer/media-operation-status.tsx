@@ -1,0 +1,80 @@
+import { X } from 'lucide-react';
+import { useState } from 'react';
+import type { Said } from '../../../config/contracts/messages/message-table.ts';
+import { useTranslate } from '../../i18n/language.tsx';
+import { cancelMediaOperation } from '../../media-generation/operations/cancel-operation.ts';
+import type { NodeMediaOperation } from '../../media-generation/operations/media-operations.ts';
+import { mediaOperationStatusText } from '../../media-generation/operations/shown-operation.ts';
+import { useMediaOperation } from '../../media-generation/operations/use-media-operation.ts';
+import { IconButton } from '../../ui/controls/icon-button.tsx';
+import { Spinner } from '../../ui/controls/spinner.tsx';
+import './composer.css';
+
+export interface MediaOperationStatusProps {
+  nodeId: string;
+  projectId: string;
+  canvasId?: string;
+  failureMessage?: Said;
+  readOnly?: boolean;
+}
+
+/** How far a node's generation is, and the way to end it. Draws itself anew at each step, and nothing around it. */
+export function MediaOperationStatus(props: MediaOperationStatusProps) {
+  const { nodeId, projectId, canvasId, failureMessage, readOnly = false } = props;
+  const t = useTranslate();
+  const operation = useMediaOperation(nodeId, { projectId, canvasId });
+  const [cancelled, setCancelled] = useState<{ operationId: string; isRefused: boolean } | null>(null);
+  if (!operation || operation.status === 'succeeded' || operation.status === 'cancelled') return null;
+
+  const { operationId, status, stage, progress, indeterminate } = operation;
+  const request = cancelled?.operationId === operationId ? cancelled : null;
+  const cancel = async () => {
+    setCancelled({ operationId, isRefused: false });
+    const isAccepted = await cancelMediaOperation(
+      nodeId,
+      { projectId, canvasId: canvasId ?? projectId },
+      operationId,
+    ).catch(() => false);
+    if (!isAccepted) setCancelled({ operationId, isRefused: true });
+  };
+  return (
+    <div
+      className="media-operation nodrag"
+      data-action-ui-id="canvas.media-operation.status"
+      data-operation-id={operationId}
+    >
+      {status === 'failed' ? (
+        <p role="alert">{t(failureMessage || '处理失败')}</p>
+      ) : (
+        <>
+          <Spinner />
+          <span className="media-operation-stage" role="status">
+            {t(mediaOperationStatusText(operation) ?? '正在处理')}
+          </span>
+          {!indeterminate && <span className="media-operation-percent">{progress}%</span>}
+          {canCancel(operation, readOnly) && (
+            <IconButton
+              icon={X}
+              label="取消处理"
+              disabled={request !== null && !request.isRefused}
+              actionId="canvas.media-operation.cancel"
+              onClick={() => void cancel()}
+            />
+          )}
+          <progress
+            max={100}
+            value={indeterminate ? undefined : progress}
+            aria-label={t(stage === 'comfy-executing' ? '当前阶段进度' : '处理进度')}
+          />
+        </>
+      )}
+      {request?.isRefused && <p role="alert">{t('暂时无法取消，请检查任务状态。')}</p>}
+    </div>
+  );
+}
+
+const canCancel = ({ cancelable, status, stage }: NodeMediaOperation, readOnly: boolean): boolean =>
+  !readOnly &&
+  cancelable !== false &&
+  !['failed', 'committing', 'cancelling'].includes(status) &&
+  stage !== 'cancelling';

@@ -1,0 +1,173 @@
+import { useContext } from 'react';
+import type {
+  ControlValue,
+  ControlValues,
+  ModelControl,
+} from '../../../config/contracts/models/model-controls.ts';
+import { useTranslate } from '../../i18n/language.tsx';
+import { CanvasParameterSlider } from '../../ui/controls/parameter-slider.tsx';
+import { SettingsSelect } from '../../ui/controls/select.tsx';
+import { SettingsSwitch } from '../../ui/controls/switch.tsx';
+import { CompactCardContext } from './compact-card-scope.ts';
+import { ComposerPromptInput } from './composer-prompt-input.tsx';
+import {
+  type ControlOption,
+  choiceOptions,
+  isFixed,
+  shownValue,
+  suggestedOptions,
+} from './control-value-options.ts';
+import './composer.css';
+
+export interface ModelProductControlFieldsProps {
+  controls: readonly ModelControl[];
+  values?: ControlValues;
+  disabled?: boolean;
+  compact?: boolean;
+  /** No value: the setting is left to the workflow. */
+  onChange: (controlId: string, value: ControlValue | undefined) => void;
+}
+
+const NO_VALUES: ControlValues = {};
+
+/** A field for each setting that a model declares. */
+export function ModelProductControlFields(props: ModelProductControlFieldsProps) {
+  const { controls, values = NO_VALUES, disabled = false, compact = false, onChange } = props;
+  return controls
+    .filter(({ hidden }) => !hidden)
+    .map((control) => (
+      <ControlField
+        key={control.id}
+        control={control}
+        value={shownValue(control, values[control.id])}
+        disabled={disabled || isFixed(control)}
+        compact={compact}
+        onChange={(value) => onChange(control.id, value)}
+      />
+    ));
+}
+
+interface ControlFieldProps {
+  control: ModelControl;
+  value: ControlValue | undefined;
+  disabled: boolean;
+  compact: boolean;
+  onChange: (value: ControlValue | undefined) => void;
+}
+
+function ControlField({ control, value, disabled, compact, onChange }: ControlFieldProps) {
+  const t = useTranslate();
+  const { widget, minimum = 0, maximum = 0, step, unit = '', required } = control;
+  if (widget === 'slider') {
+    return (
+      <CanvasParameterSlider
+        label={control.label}
+        value={typeof value === 'number' ? value : Number(control.default)}
+        min={minimum}
+        max={maximum}
+        step={step}
+        disabled={disabled}
+        editableValue
+        formatValue={(shown) => `${shown}${unit}`}
+        onChange={onChange}
+      />
+    );
+  }
+  return (
+    <div className="composer-field">
+      <span className="composer-field-label">
+        {t(control.label)}
+        {required && ' *'}
+      </span>
+      <ControlInput
+        control={control}
+        value={value}
+        disabled={disabled}
+        compact={compact}
+        onChange={onChange}
+      />
+    </div>
+  );
+}
+
+function ControlInput({ control, value, disabled, compact, onChange }: ControlFieldProps) {
+  const t = useTranslate();
+  const isCompact = useContext(CompactCardContext) || compact;
+  const { label, type, minimum, maximum, required } = control;
+  const list = (options: readonly ControlOption[]) => (
+    <OptionSelect
+      label={label}
+      options={options}
+      value={value}
+      disabled={disabled}
+      compact={isCompact}
+      onChange={onChange}
+    />
+  );
+  if (control.widget === 'select') return list(suggestedOptions(control, value));
+  if (control.choices) return list(choiceOptions(control));
+  if (type === 'boolean') {
+    return (
+      <span className="composer-switch">
+        {t(value === true ? '已开启' : '未开启')}
+        <SettingsSwitch
+          label={label}
+          checked={value === true}
+          disabled={disabled}
+          onChange={(isOn) => onChange(isOn)}
+        />
+      </span>
+    );
+  }
+  if (type === 'integer' || type === 'number') {
+    return (
+      <input
+        className="ui-input"
+        type="number"
+        aria-label={t(label)}
+        min={minimum}
+        max={maximum}
+        step={control.step ?? (type === 'integer' ? 1 : 'any')}
+        placeholder={t(required ? '必填' : '工作流默认')}
+        value={typeof value === 'number' ? value : ''}
+        disabled={disabled}
+        onChange={({ target }) => onChange(target.value === '' ? undefined : target.valueAsNumber)}
+      />
+    );
+  }
+  return (
+    <ComposerPromptInput
+      className="ui-input ui-textarea"
+      aria-label={t(label)}
+      rows={control.id === 'lyrics' ? 4 : 1}
+      value={typeof value === 'string' ? value : ''}
+      disabled={disabled}
+      onChange={({ target }) => onChange(target.value)}
+    />
+  );
+}
+
+interface OptionSelectProps extends Omit<ControlFieldProps, 'control'> {
+  label: string;
+  options: readonly ControlOption[];
+}
+
+function OptionSelect({ label, options, value, disabled, compact, onChange }: OptionSelectProps) {
+  const t = useTranslate();
+  const chosen = options.findIndex((option) => option.value === value);
+  return (
+    <SettingsSelect
+      label={label}
+      value={String(Math.max(0, chosen))}
+      options={options.map((option, index) => ({
+        value: String(index),
+        label: t(option.label, option.values),
+        disabled: option.disabled,
+      }))}
+      disabled={disabled}
+      compact={compact}
+      actionUiId="canvas.composer.control"
+      onChange={(index) => onChange(options[Number(index)]?.value)}
+    />
+  );
+}

@@ -1,0 +1,52 @@
+import { type ReactNode, type RefObject, useRef } from 'react';
+import { createPortal } from 'react-dom';
+import { useCanvasCards } from '../../canvas-view/cards/canvas-cards.ts';
+import type { ProjectedNode } from '../../canvas-view/cards/node-kind-view.ts';
+import { useCanvasSurface } from '../../canvas-view/surface/surface-context.ts';
+import { useFollowedPlacement } from '../../canvas-view/tools/followed-placement.ts';
+import { canvasInsets } from '../../model/viewport/viewport-registry.ts';
+import type { FloatingRect } from '../frame/floating-rect.ts';
+import { composerPlace } from './composer-placement.ts';
+import './composer.css';
+
+/** Stands below the card of the selected node, and as large at every zoom. */
+export function NodeComposer({ node, children }: { node: ProjectedNode; children: ReactNode }) {
+  const { projectId } = useCanvasCards().editing;
+  const surface = useCanvasSurface();
+  const canvas = useRef<HTMLElement | null>(null);
+  canvas.current = surface?.toolbarLayer.parentElement ?? null;
+  const composer = useFollowedPlacement(canvas, projectId, surface !== null, node.id, node, (element) =>
+    placeComposer(canvas as RefObject<HTMLElement>, element, node.id),
+  );
+  if (!surface) return null;
+  return createPortal(
+    <div ref={composer} className="node-composer" data-canvas-control="">
+      {children}
+    </div>,
+    surface.toolbarLayer,
+  );
+}
+
+function placeComposer(
+  { current: canvas }: RefObject<HTMLElement>,
+  composer: HTMLElement,
+  nodeId: string,
+): void {
+  const card = canvas.querySelector(`.native-canvas-active[data-node-id="${CSS.escape(nodeId)}"]`);
+  if (!card) return;
+  const frame = canvas.getBoundingClientRect();
+  const inCanvas = (element: Element): FloatingRect => {
+    const { left, top, width, height } = element.getBoundingClientRect();
+    return { left: left - frame.left, top: top - frame.top, width, height };
+  };
+  const toolbar = canvas.querySelector('.canvas-toolbar-layer > .node-toolbar');
+  const map = canvas.closest('.canvas-view')?.querySelector('.canvas-minimap');
+  const size = { width: composer.offsetWidth, height: composer.offsetHeight };
+  const { left, top } = composerPlace(size, {
+    card: inCanvas(card),
+    toolbar: toolbar ? inCanvas(toolbar) : undefined,
+    others: map ? [inCanvas(map)] : [],
+    bounds: { left: 0, top: 0, width: frame.width, height: frame.height - canvasInsets(canvas).bottom },
+  });
+  Object.assign(composer.style, { left: `${left}px`, top: `${top}px` });
+}

@@ -1,0 +1,118 @@
+import { useState } from 'react';
+import { textOf } from '../../../config/contracts/json-values.ts';
+import type { ModelControl } from '../../../config/contracts/models/model-controls.ts';
+import type { ModelProductSelection } from '../../../config/contracts/models/product-selection.ts';
+import { useTranslate } from '../../i18n/language.tsx';
+import { productParameterValues } from '../../media-actions/products/product-parameters.ts';
+import { modelProductPreparationProblems } from '../../media-actions/products/product-readiness.ts';
+import { productMode, selectModelProductMode } from '../../media-actions/products/product-selection.ts';
+import type { NodeModelProduct } from '../../model-routes/generation-model-option.ts';
+import { Button } from '../../ui/controls/button.tsx';
+import { SettingsSelect } from '../../ui/controls/select.tsx';
+import { AspectRatioChoices } from './aspect-ratio-choices.tsx';
+import { LoraRows } from './lora-rows.tsx';
+import { MissingModelFilesPanel } from './missing-model-files-panel.tsx';
+import { ModelProductControlFields } from './model-product-control-fields.tsx';
+import { ModelProductPreparationPanel } from './model-product-preparation-panel.tsx';
+import { generatingModes, productControls, takesRatio, withParameter } from './product-controls.ts';
+import './composer.css';
+
+export interface ProductSettingsProps {
+  product: NodeModelProduct;
+  selection: ModelProductSelection;
+  data: Record<string, unknown>;
+  disabled: boolean;
+  actionPrefix: string;
+  onUpdate: (patch: Record<string, unknown>) => void;
+}
+
+const RATIOS = ['1:1', '4:3', '3:4', '3:2', '2:3', '16:9', '9:16', '21:9'];
+
+/** The settings of a model product: how it works, its own controls, its LoRAs, and what it still lacks. */
+export function ProductSettings(props: ProductSettingsProps) {
+  const { product, selection, data, disabled, actionPrefix, onUpdate } = props;
+  const t = useTranslate();
+  const [showsAll, setShowsAll] = useState(false);
+  const mode = productMode(product, selection);
+  const modes = generatingModes(product);
+  const { primary, advanced } = productControls(product, mode);
+  const values = valuesOf(product, selection, data);
+  const problems = modelProductPreparationProblems(product, selection);
+  const change = (next: Partial<ModelProductSelection>) =>
+    onUpdate({ mediaProductSelection: { ...selection, ...next } });
+  const fields = (controls: readonly ModelControl[]) => (
+    <ModelProductControlFields
+      controls={controls}
+      values={values}
+      disabled={disabled}
+      onChange={(id, value) =>
+        onUpdate(withParameter(selection, controls.find((control) => control.id === id)!, value))
+      }
+    />
+  );
+  return (
+    <>
+      <MissingModelFilesPanel product={product} disabled={disabled} />
+      <ModelProductPreparationPanel
+        product={product}
+        selection={selection}
+        needed={problems.length > 0}
+        disabled={disabled}
+        message={problems[0]}
+      />
+      {modes.length > 1 && (
+        <div className="composer-field">
+          <span className="composer-field-label">{t('生成方式')}</span>
+          <SettingsSelect
+            label="生成方式"
+            value={selection.modeId}
+            options={modes.map(({ id, label }) => ({ value: id, label }))}
+            disabled={disabled}
+            actionUiId={`${actionPrefix}.mode`}
+            onChange={(id) => {
+              const next = modes.find((each) => each.id === id)!;
+              onUpdate({
+                mediaProductSelection: selectModelProductMode(product, selection, next, selection),
+              });
+            }}
+          />
+        </div>
+      )}
+      {takesRatio(product, mode) && (
+        <AspectRatioChoices
+          ratios={RATIOS}
+          value={textOf(data.aspectRatio) || textOf(data.ratio)}
+          disabled={disabled}
+          actionPrefix={actionPrefix}
+          onChange={(aspectRatio) => onUpdate({ aspectRatio, ratio: aspectRatio })}
+        />
+      )}
+      {fields(primary)}
+      <LoraRows
+        product={product}
+        loras={selection.loras}
+        disabled={disabled}
+        onChange={(loras) => change({ loras })}
+      />
+      {advanced.length > 0 && !showsAll && (
+        <Button size="s" look="quiet" onClick={() => setShowsAll(true)}>
+          {t('更多设置')}
+        </Button>
+      )}
+      {showsAll && fields(advanced)}
+    </>
+  );
+}
+
+/** What the run would take; a ratio that can't be read yet leaves what is stored. */
+function valuesOf(
+  product: NodeModelProduct,
+  selection: ModelProductSelection,
+  data: Record<string, unknown>,
+): ModelProductSelection['parameters'] {
+  try {
+    return productParameterValues(product, selection, data);
+  } catch {
+    return selection.parameters;
+  }
+}

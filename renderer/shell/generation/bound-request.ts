@@ -1,0 +1,22 @@
+// What is connected to a node becomes part of its request; what the model has no place for is refused by name.
+import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
+import { getLocalBackend } from '../../backend/local-backend.ts';
+import { collectConnectedMediaInputs } from '../../media/connected-media-inputs.ts';
+import { bindConnectedMediaInputs } from '../../media-actions/inputs/bind-connected-inputs.ts';
+import type { MediaGenerationRequest } from '../../media-generation/generation-request.ts';
+import { generationInputSlots } from '../../media-generation/routes/input-slots.ts';
+
+export async function bindRequestInputs(
+  document: CanvasDocument,
+  request: MediaGenerationRequest,
+): Promise<MediaGenerationRequest> {
+  const { projectId, canvasId, node, kind, operation, route } = request;
+  const backend = getLocalBackend({ projectId, canvasId });
+  if (!route || !backend) return request;
+  const inputs = collectConnectedMediaInputs(document, node.id);
+  const { references } = inputs;
+  const slots = references.length > 0 ? await generationInputSlots(backend, request, references) : [];
+  const [ofAdapter, ofWorkflow] = route.providerId === 'local-adapter' ? [slots, []] : [[], slots];
+  const bound = bindConnectedMediaInputs(node, kind, operation, route, inputs, ofAdapter, ofWorkflow);
+  return { ...request, node: bound.node, ...(bound.sourceNodeId && { sourceNodeId: bound.sourceNodeId }) };
+}

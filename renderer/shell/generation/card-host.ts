@@ -1,0 +1,76 @@
+// What the cards of the open canvas may ask of the workspace beyond editing.
+import { withNodeData } from '../../../config/canvas-model/edits/node-data-patch.ts';
+import type { CanvasScope } from '../../backend/canvas-scope.ts';
+import { getLocalBackend } from '../../backend/local-backend.ts';
+import type { CardHostOperations } from '../../canvas-view/cards/canvas-cards.ts';
+import {
+  describeGenerationFailure,
+  recordGenerationFailure,
+} from '../../media-generation/failures/generation-failures.ts';
+import {
+  clearMediaOperation,
+  publishMediaOperation,
+} from '../../media-generation/operations/media-operations.ts';
+import {
+  flushPersistenceScope,
+  isPersistencePreparing,
+  withExitGuard,
+} from '../../persistence/persistence-registry.ts';
+import type { Workspace } from '../workspace.ts';
+import { bindRequestInputs } from './bound-request.ts';
+import { createGenerationDocuments } from './generation-document.ts';
+import { createNodeGeneration } from './node-generation.ts';
+import { createNodeResults } from './node-result.ts';
+
+const EXIT_GUARD = 'window_work_under_way';
+
+export function createCardHost({ open }: Pick<Workspace, 'open'>): CardHostOperations {
+  const openCanvas = () => open.getState().canvas;
+  const backend = (scope: CanvasScope) => getLocalBackend(scope);
+  const commitResult = createNodeResults({
+    backend,
+    updateOpenNode({ projectId, canvasId }, nodeId, patch) {
+      const canvas = openCanvas();
+      if (canvas.projectId !== projectId || canvas.canvasId !== canvasId) return false;
+      return canvas.updateCanvas((document) => withNodeData(document, nodeId, patch), {
+        action: 'media.node.result',
+        summary: '媒体生成结果已回填',
+        payload: { nodeId },
+      });
+    },
+    pause: (milliseconds) => new Promise((resolve) => setTimeout(resolve, milliseconds)),
+  });
+  return Object.freeze<CardHostOperations>({
+    onGenerateMedia: createNodeGeneration({
+      openCanvas() {
+        const canvas = openCanvas();
+        const { projectId, canvasId } = canvas;
+        return { projectId, canvasId, document: canvas.getDocument() };
+      },
+      prepareDocument: createGenerationDocuments({
+        openCanvas,
+        backend,
+        async flushDrafts(projectId) {
+          // A text that is still open feeds the generation too.
+          await flushPersistenceScope({ projectId, resource: 'text-document' }, { checkpointDrafts: true });
+          return flushPersistenceScope({ projectId, resource: 'canvas' }, { checkpointDrafts: true });
+        },
+      }),
+      bindInputs: bindRequestInputs,
+      async execute(request) {
+        const { executeMediaGeneration } = await import('../../media-generation/media-generation.ts');
+        return executeMediaGeneration(request);
+      },
+      recordFailure: recordGenerationFailure,
+      describeFailure: describeGenerationFailure,
+      backend,
+      // The work itself goes on without this window; what it says of the node does not.
+      commitResult: (...result) =>
+        (isPersistencePreparing() ? commitResult : withExitGuard(commitResult, EXIT_GUARD))(...result),
+      onCanonicalResult: (result) => openCanvas().applyProjectChange({ ...result, kind: 'document' }),
+      publishOperation: (nodeId, { projectId, canvasId }, update) =>
+        publishMediaOperation(nodeId, projectId, { ...update, canvasId }),
+      clearOperation: clearMediaOperation,
+    }),
+  });
+}

@@ -1,0 +1,118 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
+import { failure } from '../../../config/contracts/failure.ts';
+import type {
+  MediaGenerationRequest,
+  MediaGenerationResult,
+} from '../../media-generation/generation-request.ts';
+import { createNodeGeneration } from './node-generation.ts';
+import { createNodeResults } from './node-result.ts';
+
+const scope = { projectId: 'film', canvasId: 'board' };
+const picture = (data: Record<string, unknown> = {}): CanvasNode => ({
+  ...{ id: 'n', type: 'image', position: { x: 0, y: 0 }, size: { width: 350, height: 300 } },
+  data: { status: 'idle', slots: [], ...data },
+});
+const board = (...nodes: CanvasNode[]): CanvasDocument => ({
+  ...{ version: 1, title: '', nodes, edges: [], canonicalCanvasId: 'board' },
+});
+
+function generation(
+  execute: (request: MediaGenerationRequest) => Promise<MediaGenerationResult>,
+  stored: () => { document: CanvasDocument; revision: number } = () => ({
+    document: board(picture()),
+    revision: 4,
+  }),
+) {
+  const written: [string, object][] = [];
+  const shown: string[] = [];
+  const taken: number[] = [];
+  const generate = createNodeGeneration({
+    openCanvas: () => ({ ...scope, document: board(picture()) }),
+    prepareDocument: async (document) => document,
+    bindInputs: async (_, request) => request,
+    execute,
+    recordFailure() {},
+    describeFailure: (error) => (error as { told?: Record<string, unknown> }).told,
+    backend: () => ({ projectOpen: (async () => ({ projectId: 'film', ...stored() })) as never }),
+    commitResult: async (_, nodeId, patch) => void written.push([nodeId, patch]),
+    onCanonicalResult: ({ revision }) => taken.push(revision),
+    publishOperation: (_, __, { operationId, stage }) => shown.push(`${operationId} ${stage}`),
+    clearOperation: (_, operationId) => shown.push(`${operationId} ended`),
+  });
+  return { generate, written, shown, taken };
+}
+const made: MediaGenerationResult = { backend: 'comfyui-workflow', status: 'succeeded', nodeId: 'n' };
+
+test('a result that is on the canvas already is taken over as it is, at the revision it was written in', async () => {
+  const done = picture({ status: 'ready', progress: 100, assetId: 'a' });
+  let revision = 7;
+  const { generate, written, shown, taken } = generation(
+    async ({ onOperation }) => {
+      onOperation?.({
+        ...{ operationId: 'comfy:1', stage: 'comfy-submitted', status: 'running' },
+        ...{ progress: 0, cancelable: true },
+      });
+      return { ...made, canonicalRevision: 8 };
+    },
+    // The first read is older than the result.
+    () => ({ document: board(done), revision: revision++ }),
+  );
+  await generate('n');
+  assert.deepEqual([written, taken], [[], [8]]);
+  assert.deepEqual(shown, [
+    'generation:n preparation',
+    'generation:n ended',
+    'comfy:1 comfy-submitted',
+    'comfy:1 ended',
+  ]);
+});
+
+test('a node is generated once at a time; a failure is written into it and told', async () => {
+  const fails: ((error: Error) => void)[] = [];
+  const { generate, written } = generation(() => new Promise((_, reject) => fails.push(reject)));
+  const failing = async (error: Error) => {
+    const attempt = generate('n');
+    await assert.rejects(generate('n'), { code: 'generation_already_running' });
+    while (fails.length === 0) await new Promise(setImmediate);
+    fails.pop()!(error);
+    await assert.rejects(attempt, error);
+    return Object.fromEntries(Object.entries(written.pop()![1]).filter(([, value]) => value !== undefined));
+  };
+  const told = { status: 'outcome-unknown', runId: '1' };
+  assert.deepEqual(await failing(Object.assign(new Error('COMFY_RUN_OUTCOME_UNKNOWN'), { told })), {
+    ...{ status: 'status_unknown', progress: 0 },
+    ...{ errorMessage: 'COMFY_RUN_OUTCOME_UNKNOWN', generationFailure: told },
+  });
+  assert.deepEqual(await failing(failure('SURFACE_ABORTED')), {
+    ...{ status: 'idle', progress: 0, errorMessage: '', generationFailure: { status: 'cancelled' } },
+  });
+});
+
+test('a result is written although the canvas keeps changing, and a late "queued" takes nothing back', async () => {
+  const clip: CanvasNode = {
+    ...picture({ status: 'completed', assetId: 'a', provenance: { runId: '1' } }),
+    type: 'clip',
+  };
+  const sent: { expectedRevision: number; patch: { value: Record<string, unknown> }[] }[] = [];
+  let conflicts = 3;
+  const commit = createNodeResults({
+    backend: () =>
+      ({
+        projectOpen: async () => ({ document: board(clip), revision: 10 - conflicts }),
+        async projectCanonicalPatch(request: (typeof sent)[0]) {
+          sent.push(request);
+          conflicts -= 1;
+          return conflicts < 0 ? { ok: true } : { ok: false, error: 'revision_conflict' };
+        },
+      }) as never,
+    updateOpenNode: () => false,
+    pause: async () => {},
+  });
+  await commit(scope, 'n', { status: 'queued', pendingClipRun: { runId: '1' }, errorMessage: undefined });
+  assert.deepEqual([sent.length, sent.at(-1)!.expectedRevision], [4, 10]);
+  assert.equal(sent.at(-1)!.patch[0]!.value.status, 'completed');
+  conflicts = 12;
+  await assert.rejects(commit(scope, 'n', { status: 'ready' }), /MEDIA_NODE_RESULT_COMMIT_CONFLICT/);
+});

@@ -1,0 +1,203 @@
+// Generates the media of one node at a time: from what is on the screen to the result on the canvas.
+import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
+import { failure, failureOf } from '../../../config/contracts/failure.ts';
+import { isObject, objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
+import type { ProjectSnapshot } from '../../../config/contracts/project-answers.ts';
+import type { CanvasScope } from '../../backend/canvas-scope.ts';
+import type { GenerationOptions } from '../../canvas-view/cards/canvas-cards.ts';
+import type {
+  GenerationOperation,
+  MediaGenerationRequest,
+  MediaGenerationResult,
+  MediaOperationUpdate,
+} from '../../media-generation/generation-request.ts';
+import { mediaKindOfNode, resolveNodeMediaRoute } from '../../model-routes/media-routes.ts';
+import type { NodePatch } from './node-result.ts';
+
+type Scope = CanvasScope & { projectId: string; canvasId: string };
+
+export interface NodeGenerationCollaborators {
+  /** The canvas that the window shows, with what is written on it. */
+  openCanvas(): Scope & { document: CanvasDocument };
+  prepareDocument(document: CanvasDocument): Promise<CanvasDocument>;
+  /** Writes what is connected to the node into it. */
+  bindInputs(document: CanvasDocument, request: MediaGenerationRequest): Promise<MediaGenerationRequest>;
+  execute(request: MediaGenerationRequest): Promise<MediaGenerationResult>;
+  /** For what fails before the executor has it. */
+  recordFailure(request: MediaGenerationRequest, error: unknown, phase: 'preparation'): void;
+  describeFailure(error: unknown): Record<string, unknown> | undefined;
+  backend(scope: Scope): Pick<Partial<LocalBackend>, 'projectOpen'> | undefined;
+  commitResult(scope: Scope, nodeId: string, patch: NodePatch): Promise<void>;
+  /** Takes over a result that is on the canvas already. */
+  onCanonicalResult(result: { document: CanvasDocument; revision: number; canvasId: string }): void;
+  publishOperation(nodeId: string, scope: Scope, update: MediaOperationUpdate): void;
+  clearOperation(nodeId: string, operationId: string): void;
+}
+
+const OPERATIONS: readonly unknown[] = ['generate', 'edit', 'voice-change'];
+
+export function createNodeGeneration(collaborators: NodeGenerationCollaborators) {
+  const { openCanvas, backend, commitResult } = collaborators;
+  const running = new Set<string>();
+
+  /** Resolves when the result has landed; rejects with an error that can be shown as it is. */
+  async function handleGenerateMedia(
+    nodeId: string,
+    replacement?: CanvasNode,
+    given?: CanvasDocument,
+    { signal, recoveryOnly }: GenerationOptions = {},
+  ): Promise<MediaGenerationResult> {
+    const { projectId, canvasId, document } = openCanvas();
+    const scope = { projectId, canvasId };
+    const key = JSON.stringify([projectId, canvasId, nodeId]);
+    if (running.has(key)) throw failure('generation_already_running');
+    running.add(key);
+    let operationId = `generation:${nodeId}`;
+    const onOperation = (update: MediaOperationUpdate) => {
+      if (update.operationId !== operationId) collaborators.clearOperation(nodeId, operationId);
+      operationId = update.operationId;
+      collaborators.publishOperation(nodeId, scope, update);
+    };
+    try {
+      onOperation(preparing(operationId));
+      const prepared = await collaborators.prepareDocument(given ?? document);
+      const node = replacement ?? prepared.nodes.find(({ id }) => id === nodeId);
+      if (!node) throw failure('MEDIA_SOURCE_NODE_NOT_FOUND');
+      const request = requestOf(scope, node, prepared, { signal, recoveryOnly, onOperation });
+      return await generate(scope, node, prepared, request);
+    } finally {
+      collaborators.clearOperation(nodeId, operationId);
+      running.delete(key);
+    }
+  }
+
+  async function generate(
+    scope: Scope,
+    node: CanvasNode,
+    document: CanvasDocument,
+    request: MediaGenerationRequest,
+  ): Promise<MediaGenerationResult> {
+    let result: MediaGenerationResult;
+    try {
+      result = await collaborators.execute(await bound(document, request));
+    } catch (error) {
+      const description = collaborators.describeFailure(error);
+      // What can't be noted in the node must not hide why there is no result.
+      await commitResult(scope, node.id, failedNode(node, error, description)).catch((reason) =>
+        console.error('[generation] the failure could not be written into the node', reason),
+      );
+      throw error;
+    }
+    if (result.status !== 'submitted') await land(scope, node, result);
+    return result;
+  }
+
+  async function bound(
+    document: CanvasDocument,
+    request: MediaGenerationRequest,
+  ): Promise<MediaGenerationRequest> {
+    try {
+      return await collaborators.bindInputs(document, request);
+    } catch (error) {
+      collaborators.recordFailure(request, error, 'preparation');
+      throw error;
+    }
+  }
+
+  async function land(scope: Scope, source: CanvasNode, result: MediaGenerationResult): Promise<void> {
+    const resultId = result.nodeId ?? source.id;
+    const snapshot = await confirmedSnapshot(scope, result.canonicalRevision);
+    const written = snapshot?.document.nodes.find(({ id }) => id === resultId);
+    if (snapshot && result.canonicalRevision !== undefined && written && isFinal(written)) {
+      const { projectId, canvasId } = openCanvas();
+      const isCurrent = projectId === scope.projectId && canvasId === scope.canvasId;
+      if (isCurrent) collaborators.onCanonicalResult({ ...snapshot, canvasId });
+    } else await commitResult(scope, resultId, { status: 'ready', ...FINISHED, progress: 100 });
+    if (resultId === source.id) return;
+    const stored = snapshot?.document.nodes.find(({ id }) => id === source.id);
+    if (stored && !hasTrace(stored)) return;
+    const status = textOf((stored ?? source).data.assetId) ? 'ready' : 'idle';
+    await commitResult(scope, source.id, { status, ...FINISHED, progress: 0 });
+  }
+
+  /** The canvas with the result on it. The store may still be writing when it is asked for the first time. */
+  async function confirmedSnapshot(
+    scope: Scope,
+    canonicalRevision: number | undefined,
+  ): Promise<ProjectSnapshot | undefined> {
+    const open = backend(scope)?.projectOpen;
+    if (!open) return undefined;
+    const read = () => open({ projectId: scope.projectId });
+    if (canonicalRevision === undefined) return read();
+    const isConfirmed = (snapshot: ProjectSnapshot | undefined) =>
+      snapshot?.projectId === scope.projectId &&
+      snapshot.revision >= canonicalRevision &&
+      snapshot.document.canonicalCanvasId === scope.canvasId;
+    for (let attempt = 0; attempt < 2; attempt += 1) {
+      const snapshot = await read().catch(() => undefined);
+      if (isConfirmed(snapshot)) return snapshot;
+    }
+    throw failure('MEDIA_CANVAS_RESULT_SNAPSHOT_UNCONFIRMED');
+  }
+
+  return handleGenerateMedia;
+}
+
+const FINISHED = { errorMessage: '', errorReason: undefined, generationFailure: undefined };
+
+const preparing = (operationId: string): MediaOperationUpdate => ({
+  ...{ operationId, status: 'running', stage: 'preparation' },
+  ...{ progress: 0, indeterminate: true, cancelable: false },
+});
+
+function requestOf(
+  scope: Scope,
+  node: CanvasNode,
+  { settings }: CanvasDocument,
+  options: Pick<MediaGenerationRequest, 'signal' | 'recoveryOnly' | 'onOperation'>,
+): MediaGenerationRequest {
+  const kind = mediaKindOfNode(node);
+  if (!kind) throw failure('MEDIA_NODE_KIND_UNSUPPORTED');
+  const { operation } = node.data;
+  return {
+    ...scope,
+    ...options,
+    node,
+    kind,
+    operation: OPERATIONS.includes(operation) ? (operation as GenerationOperation) : 'generate',
+    route: resolveNodeMediaRoute(node, objectOf(settings), kind),
+  };
+}
+
+const isFinal = ({ data }: CanvasNode): boolean =>
+  data.status === 'ready' && data.progress === 100 && !data.errorMessage && !data.generationFailure;
+
+/** Something of an earlier attempt is left in the node. */
+const hasTrace = ({ data }: CanvasNode): boolean =>
+  Boolean(data.errorMessage || data.generationFailure) || !['ready', 'idle'].includes(textOf(data.status));
+
+/** What the user did himself is no failure: the node is as it was, and says so. */
+function failedNode(
+  { data }: CanvasNode,
+  error: unknown,
+  description: Record<string, unknown> | undefined,
+): NodePatch {
+  const { code } = failureOf(error);
+  const isCancelled = description?.status === 'cancelled' || code === 'SURFACE_ABORTED';
+  if (isCancelled) {
+    const status = textOf(data.assetId) ? 'ready' : 'idle';
+    return { status, ...FINISHED, progress: 0, generationFailure: { status: 'cancelled' } };
+  }
+  const message =
+    isObject(error) || error instanceof Error ? textOf((error as Error).message) : textOf(error);
+  return {
+    ...{ status: failedStatus(description?.status), progress: 0 },
+    ...{ errorMessage: message || code, generationFailure: description },
+  };
+}
+
+function failedStatus(told: unknown): string {
+  if (told === 'outcome-unknown') return 'status_unknown';
+  return told === 'recoverable-output' || told === 'submitted' ? 'recoverable_error' : 'error';
+}

@@ -1,0 +1,67 @@
+// Writes what became of a generation into its node, also when another canvas is open by now.
+import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
+import { failureOf, thrown } from '../../../config/contracts/failure.ts';
+import { objectOf, withoutAbsent } from '../../../config/contracts/json-values.ts';
+import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
+import type { CanvasScope } from '../../backend/canvas-scope.ts';
+
+export type NodePatch = Readonly<Record<string, unknown>>;
+
+export interface NodeResultCollaborators {
+  backend(scope: CanvasScope): LocalBackend | undefined;
+  /** Only changes the working copy; false for a canvas that is not open. */
+  updateOpenNode(scope: CanvasScope, nodeId: string, patch: NodePatch): boolean;
+  pause(milliseconds: number): Promise<unknown>;
+}
+
+const ATTEMPTS = 12;
+const REST_MS = 30;
+const UNDER_WAY: readonly unknown[] = ['generating', 'queued'];
+
+export function createNodeResults({ backend, updateOpenNode, pause }: NodeResultCollaborators) {
+  return async function commitMediaNodeResult(
+    scope: CanvasScope & { projectId: string },
+    nodeId: string,
+    patch: NodePatch,
+    payload: NodePatch = {},
+  ): Promise<void> {
+    const { projectOpen, projectCanonicalPatch } = backend(scope) ?? {};
+    if (!projectOpen || !projectCanonicalPatch) {
+      if (updateOpenNode(scope, nodeId, patch)) return;
+      throw new Error('MEDIA_NODE_RESULT_AUTHORITY_UNAVAILABLE');
+    }
+    for (let attempt = 0; attempt < ATTEMPTS; attempt += 1) {
+      const { document, revision } = await projectOpen({ projectId: scope.projectId });
+      const index = document.nodes.findIndex(({ id }) => id === nodeId);
+      const node = document.nodes[index];
+      if (!node) throw new Error('MEDIA_SOURCE_NODE_NOT_FOUND');
+      const answer = await projectCanonicalPatch({
+        projectId: scope.projectId,
+        expectedRevision: revision,
+        patch: [{ op: 'replace', path: `/nodes/${index}/data`, value: patchedData(node, patch) }],
+        action: 'media.node.result',
+        summary: isUnderWay(patch) ? '媒体生成状态已更新' : '媒体生成结果已回填',
+        payload: { nodeId, ...payload },
+      });
+      if (answer.ok) return;
+      const { code } = failureOf(answer);
+      if (code !== 'revision_conflict') throw thrown(answer);
+      await pause(REST_MS);
+    }
+    throw new Error('MEDIA_NODE_RESULT_COMMIT_CONFLICT');
+  };
+}
+
+const isUnderWay = ({ status, generationStatus }: NodePatch): boolean =>
+  UNDER_WAY.includes(status) || generationStatus === 'generating';
+
+/** A late "queued" never takes back the finished result of the same run. */
+function patchedData({ type, data }: CanvasNode, patch: NodePatch): NodePatch {
+  const isLate =
+    type === 'clip' &&
+    Boolean(data.assetId) &&
+    data.status === 'completed' &&
+    patch.status === 'queued' &&
+    objectOf(patch.pendingClipRun).runId === objectOf(data.provenance).runId;
+  return withoutAbsent({ ...data, ...patch, ...(isLate && { status: data.status }) });
+}
