@@ -140,7 +140,8 @@ export function createCanvasCommands(host: CanvasCommandHost): CanvasCommands {
       editing.setSelection(ids);
       engine()?.showAll(ids);
     } catch (error) {
-      showToast(failureOf(error), { tone: 'error' });
+      const code = clones.length === 1 ? 'node_clone_failed' : 'nodes_clone_failed';
+      void showAlert(finding(code, { reason: failureOf(error) }));
     }
   }
 
@@ -213,7 +214,9 @@ export function createCanvasCommands(host: CanvasCommandHost): CanvasCommands {
         showToast(finding('assets_placed', { nodes: ids.length, assets }));
         if (refused.length > 0) void showAlert(refusedFiles(refused));
       } catch (error) {
-        showToast(failureOf(error), { tone: 'error' });
+        const reason = failureOf(error);
+        const isKnown = reason.code !== 'import_outcome_unknown';
+        void showAlert(isKnown ? finding('asset_import_failed', { reason }) : reason);
       } finally {
         noticed();
       }

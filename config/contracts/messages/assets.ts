@@ -4,6 +4,10 @@ const FILE_GONE: Sentence = [
   '找不到素材文件，请重新链接。',
   'The file of this asset is gone. Link it to another one.',
 ];
+const NODE_TAKEN: Sentence = [
+  '目标节点已有内容，请选择空节点。',
+  'That node shows something already. Choose an empty one.',
+];
 const ASSET_GONE: Sentence = ['素材不存在或已删除。', 'This asset is gone.'];
 const MODEL_UNREADABLE: Sentence = ['无法识别这个 3D 模型文件。', 'This is no 3D model that can be shown.'];
 
@@ -15,6 +19,7 @@ export const ASSET_MESSAGES: MessageTable = {
   ],
   assets_importing: ['正在导入 {count} 个文件…', 'Importing {count} files…'],
   asset_catalog_unavailable: ['无法读取项目资产，请重试', 'The assets can’t be read. Try again.'],
+  asset_import_failed: ['素材导入失败：{reason}', 'Nothing was imported. {reason}'],
   assets_refused: ['{count} 个文件没有导入：{names}。{reason}', 'Not imported: {count} ({names}). {reason}'],
   asset_not_deleted: ['“{label}”未删除，请重试', '“{label}” was not deleted. Try again.'],
   media_upload_failed: ['媒体上传失败：{reason}', 'The file was not taken in. {reason}'],
@@ -61,10 +66,8 @@ export const ASSET_MESSAGES: MessageTable = {
   ],
   asset_import_extension_invalid: ['不支持这种文件格式。', 'This kind of file can’t be imported here.'],
   asset_import_batch_invalid: ['一次最多导入 100 个文件。', 'Import up to 100 files at once.'],
-  asset_import_identity_exists: [
-    '目标节点已有内容，请选择空节点。',
-    'That node shows something already. Choose an empty one.',
-  ],
+  asset_import_identity_exists: NODE_TAKEN,
+  EMPTY_MEDIA_REPLACEMENT_TARGET_INVALID: NODE_TAKEN,
   asset_import_replace_target_missing: ['目标节点已不在画布上。', 'That node is no longer on the canvas.'],
   upload_size_invalid: ['文件为空或过大，无法上传。', 'The file is empty or too large to upload.'],
   upload_too_large_for_browser: [

@@ -1,11 +1,13 @@
 import type { MessageTable } from './message-table.ts';
 
-/** The same thing changed in two places, and the names of what can be changed: `field.<its path>`. */
+/** Changes of a canvas that did not come about: the same thing changed in two places, and the names of what can be changed: `field.<its path>`. */
 export const CANVAS_CHANGE_MESSAGES: MessageTable = {
   canvas_basis_changed: [
     '画布写入基线已变化，当前修改仍保留。',
     'The canvas changed elsewhere. Your changes stay on the screen; save again.',
   ],
+  node_clone_failed: ['克隆失败：{reason}', 'No copy was made. {reason}'],
+  nodes_clone_failed: ['批量克隆失败：{reason}', 'No copies were made. {reason}'],
   canvas_conflict: [
     '{subject}的变更有冲突。当前修改仍保留。',
     '{subject} was changed here and elsewhere. Your changes are kept.',

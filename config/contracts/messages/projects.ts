@@ -9,8 +9,8 @@ const CHANGED_MEANWHILE: Sentence = [
   'The project has just changed. Try once more.',
 ];
 const DAMAGED: Sentence = [
-  '项目数据已损坏，无法打开。',
-  'The data of this project is damaged. It can’t be opened.',
+  '该项目的本地数据已损坏，暂时无法打开；可以把它移出项目库并保留磁盘文件。',
+  'The data of this project is damaged, and it can’t be opened now. You can move it out of the list and keep its files.',
 ];
 
 const ARCHIVE_DAMAGED: Sentence = [
@@ -84,10 +84,13 @@ export const PROJECT_MESSAGES: MessageTable = {
     'This project can be read. It stays in the list.',
   ],
   project_quarantine_rejected: [
-    '项目暂时无法读取，请稍后重试；数据没有损坏，不能移出项目库。',
-    'The project can’t be read just now, but it is not damaged. It stays in the list.',
+    '该项目暂时无法移出项目库，请稍后重试。',
+    'The project can’t be moved out of the list just now. Try again later.',
   ],
-  project_quarantine_unavailable: UNAVAILABLE,
+  project_quarantine_unavailable: [
+    '当前运行环境不支持移出项目库。',
+    'Projects can’t be moved out of the list here.',
+  ],
 
   project_archived: [
     '项目已归档，可用此文件恢复：\n{path}',

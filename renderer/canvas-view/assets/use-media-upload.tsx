@@ -1,5 +1,5 @@
 import { type ReactNode, useEffect, useRef, useState } from 'react';
-import { emptyMediaUploadKind } from '../../../config/canvas-model/kinds/media-references.ts';
+import { replaceableEmptyMediaNode } from '../../../config/canvas-model/kinds/replaceable-media-node.ts';
 import type { ImportKind } from '../../../config/contracts/asset-operations.ts';
 import { failureOf, finding } from '../../../config/contracts/failure.ts';
 import type { CanvasEditing } from '../../model/canvas-editing.ts';
@@ -77,8 +77,17 @@ export async function fillNode(
   kind: ImportKind,
   file: File,
 ): Promise<boolean> {
-  const node = editing.getDocument().nodes.find(({ id }) => id === nodeId);
-  if (!node || !editing.importFiles || emptyMediaUploadKind(node) !== kind) return false;
+  const { nodes, canvasLocked } = editing.getDocument();
+  if (canvasLocked) {
+    void showAlert('画布编辑已锁定；未替换空媒体节点。');
+    return false;
+  }
+  const node = nodes.find(({ id }) => id === nodeId);
+  // Something may have come into it while the user looked for the file.
+  if (!node || !editing.importFiles || !replaceableEmptyMediaNode(node, kind)) {
+    void showAlert(finding('EMPTY_MEDIA_REPLACEMENT_TARGET_INVALID'));
+    return false;
+  }
   const isRightKind = kind === 'file' ? /\.(glb|gltf)$/i.test(file.name) : mediaKindOfFile(file) === kind;
   if (!isRightKind) {
     void showAlert(WRONG_KIND[kind]);

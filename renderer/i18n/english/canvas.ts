@@ -265,6 +265,7 @@ export const CANVAS_ENGLISH: Readonly<Record<string, string>> = {
   重新显示: 'Show again',
   从列表隐藏: 'Hide from the list',
   '彻底删除…': 'Delete for good…',
+  '画布编辑已锁定；未替换空媒体节点。': 'The canvas is locked. The node stays empty.',
   '使用它们的卡片会从所有画布上一并移除，无法撤销。':
     'The cards that show them go as well, on every canvas. This can’t be undone.',
   '{count} 项': '{count} in all',
