@@ -168,6 +168,28 @@ test('a digest that the caller knows spares the copy, but not the check of the s
   });
 });
 
+test('a result whose import died before it was recorded can still come in', (t) => {
+  const store = openTestProject(t);
+  const imported = (assetId: string) =>
+    readFileSync(
+      importing(store, image(store, assetId.slice(6), { assetId, forceCopy: true })).document.nodes.at(-1)!
+        .data.artifactPath as string,
+    );
+  mkdirSync(store.assetDirectory, { recursive: true });
+  for (const [name, left] of [
+    ['same', PNG],
+    ['half', PNG.subarray(9)],
+  ] as const) {
+    writeFileSync(join(store.assetDirectory, `asset_${name}.png`), left);
+    assert.deepEqual(imported(`asset:${name}`), PNG);
+    assert.deepEqual(
+      readFileSync(join(store.assetDirectory, `asset_${name}.png`)),
+      left,
+      'nothing is written over',
+    );
+  }
+});
+
 test('files are copied before the project is locked, and what was not used goes', async (t: TestContext) => {
   const store = openTestProject(t);
   const manager = createProjectStoreManager(store.projectsRoot);

@@ -1,5 +1,5 @@
 // Brings files into a project: content, records and nodes of a whole batch in one revision, or nothing of it.
-import { constants, copyFileSync } from 'node:fs';
+import { constants, copyFileSync, existsSync } from 'node:fs';
 import { pathToFileURL } from 'node:url';
 import type {
   AssetImportBatch,
@@ -55,7 +55,7 @@ export function importAssets(
         hasLibrary: libraryNodeId !== undefined,
       });
       for (const item of checked) if (item.isNew) storeContent(item, created);
-      if (created.length > 0) flushFolder(store.assetDirectory);
+      if (checked.some(({ isNew }) => isNew)) flushFolder(store.assetDirectory);
 
       const nodes = importedNodes(before, checked);
       const edges = derivationEdges(checked);
@@ -153,6 +153,8 @@ function hasMediaLibrary({ type, data }: CanvasNode): boolean {
 /** A copy made before the lock only gets its name; without one the file is copied now. */
 function storeContent(item: CheckedItem, created: string[]): void {
   const { staged, target, item: given } = item;
+  // Left by an import that died before it was recorded.
+  if (existsSync(target)) return;
   if (staged && !staged.isStored) {
     renameSyncWithSharingRetry(staged.path, target);
     created.push(target);

@@ -1,5 +1,6 @@
 // Checks the items of an import one by one, before anything is written, and settles what becomes of each: which content,
 // under which id, in which node.
+import { randomUUID } from 'node:crypto';
 import { existsSync, statSync } from 'node:fs';
 import { basename, extname, isAbsolute, join } from 'node:path';
 import { isModelFileNode } from '../../../config/canvas-model/kinds/media-references.ts';
@@ -77,7 +78,7 @@ export function checkImportItems(store: ProjectStore, items: unknown[], target: 
       staged: content.staged,
       assetId,
       target: isNew
-        ? newTarget(store, assetId, content.extension, checked)
+        ? newTarget(store, assetId, content.extension, identity, checked)
         : String(reused?.artifactPath ?? earlier!.target),
       isNew,
       cloneOf: (reused?.promotedNodeId ?? reused?.sourceNodeId ?? earlier?.item.nodeId) as string | undefined,
@@ -223,14 +224,25 @@ function usableAsset(store: ProjectStore, { sha256, size }: FileIdentity): JsonO
   return asset && usableArtifact(store, asset.artifactPath, size) ? asset : undefined;
 }
 
-function newTarget(store: ProjectStore, assetId: string, extension: string, earlier: CheckedItem[]): string {
-  const name = `${assetId.replaceAll(/[^a-zA-Z0-9_-]/g, '_')}${extension}`;
-  const target = join(store.assetDirectory, name);
+function newTarget(
+  store: ProjectStore,
+  assetId: string,
+  extension: string,
+  identity: FileIdentity,
+  earlier: CheckedItem[],
+): string {
+  const name = assetId.replaceAll(/[^a-zA-Z0-9_-]/g, '_');
+  const target = join(store.assetDirectory, `${name}${extension}`);
   const isTaken =
     earlier.some((other) => other.assetId === assetId || other.target === target) ||
-    readAssetRow(store.image.db, assetId) !== undefined ||
-    existsSync(target) ||
-    existsSync(`${target}.tmp`);
+    readAssetRow(store.image.db, assetId) !== undefined;
   if (isTaken) throw new Error('asset_import_identity_exists');
-  return target;
+  // An import that died halfway left its file without a record. The same result must still be able to come in.
+  const isFree = !existsSync(`${target}.tmp`) && (!existsSync(target) || holdsContent(target, identity));
+  return isFree ? target : join(store.assetDirectory, `${name}-${randomUUID()}${extension}`);
+}
+
+function holdsContent(path: string, { sha256, size }: FileIdentity): boolean {
+  const found = statSync(path);
+  return found.isFile() && found.size === size && hashFile(path).sha256 === sha256;
 }

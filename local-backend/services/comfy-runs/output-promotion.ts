@@ -22,6 +22,7 @@ import { comfyFetch } from '../../comfy/comfy-endpoint.ts';
 import type { FileIdentity } from '../../files/file-identity.ts';
 import { MAX_STREAM_STAGING_BYTES, type StagedFile } from '../../files/project-file-storage.ts';
 import type { MediaProbeResult } from '../../media/probe/media-probe-service.ts';
+import { createTurns } from '../../processes/turns.ts';
 import type { CommitOptions } from '../files/upload-commits.ts';
 import type { createAudioSource } from './audio-source.ts';
 import { IMAGE_REGION_EDITS, type LocalEditPorts, settleLocalEdit } from './local-edit-settlement.ts';
@@ -82,6 +83,8 @@ export type ComfyOutputPromotionService = ReturnType<typeof createComfyOutputPro
 
 const DOWNLOAD_MS = 60_000;
 const CLIP_RETRIES = 5;
+/** Afterwards both go on: the names of the results follow from the run, so none can come twice. */
+const TURN_MS = 5 * 60_000;
 const NODE_ID = /^[A-Za-z0-9][A-Za-z0-9_-]{0,119}$/;
 const REVIEWED_AUDIO = /^SaveAudio(?:MP3|FLAC|Opus)?$/;
 
@@ -89,6 +92,7 @@ export function createComfyOutputPromotionService(collaborators: PromotionCollab
   const { runService, runRepository, projectRepository, fileService, fileStorage } = collaborators;
   const { fetchImpl = fetch, mediaProbe, audioSource } = collaborators;
   const settled = createSettledOutputs(collaborators);
+  const turns = createTurns();
   const openCanvas = ({ projectId, canvasId }: ComfyRunReceipt) =>
     projectRepository.openProject(projectId, { canvasId });
 
@@ -135,6 +139,7 @@ export function createComfyOutputPromotionService(collaborators: PromotionCollab
       const record = stored[index];
       if (!record) throw missing();
       outputs.push({ ...record, outputPath: await settled.publishProjectOutput(run, index, output, record) });
+      await forgetKeptFiles(run, output);
     }
     const isChanged = outputs.length === stored.length && JSON.stringify(outputs) !== JSON.stringify(stored);
     const updated = isChanged
@@ -314,41 +319,50 @@ export function createComfyOutputPromotionService(collaborators: PromotionCollab
     }
   }
 
+  async function promoteRun(request: JsonObject, run: ComfyRunReceipt): Promise<JsonObject> {
+    const { projectId, runId } = run;
+    if (run.status !== 'succeeded') throw new Error(`comfy_run_not_succeeded:${run.status}`);
+    if (run.audioPreview) {
+      return { ...(await previewSound(run, download, fileStorage)) };
+    }
+    const attachClipId = await requireClip(request.attachClipId, run);
+    const { preserveSource } = request;
+    if (preserveSource !== undefined && typeof preserveSource !== 'boolean') {
+      throw new Error('COMFY_OUTPUT_RECOVERY_INTENT_INVALID');
+    }
+    if (listOf(run.materializedOutputs).length > 0) return replay(run);
+
+    await runService.recordPerformanceMilestone({ projectId, runId, stage: 'promotion_start' });
+    const outputs = promotable(run);
+    const promotion = {
+      ...{ run, attachClipId, preserveSource: preserveSource === true },
+      position: request.position,
+      ...primaryOutputs(run, outputs),
+    };
+    requirePromotable(promotion, outputs);
+    const done: MaterializedOutput[] = [];
+    for (const [index, output] of outputs.entries()) done.push(await settle(promotion, output, index));
+    const updated = await runRepository.update(projectId, runId, (stored) => ({
+      ...stored,
+      materializedOutputs: done,
+      ...(attachClipId && { attachmentClipId: attachClipId }),
+      updatedAt: Date.now(),
+    }));
+    await runService.recordPerformanceMilestone({ projectId, runId, stage: 'promotion_complete' });
+    return { ok: true, projectId, runId, outputs: done, run: updated, ...(await soundState(run, done)) };
+  }
+
   return Object.freeze({
+    /** Who asks while the same results are being settled waits, and gets those. */
     async promote(value: unknown): Promise<JsonObject> {
       const request = requirePayload(value);
       const projectId = projectIdFrom(request);
-      const run = await runService.status({ projectId, runId: request.runId });
-      const { runId } = run;
-      if (run.status !== 'succeeded') throw new Error(`comfy_run_not_succeeded:${run.status}`);
-      if (run.audioPreview) {
-        return { ...(await previewSound(run, download, fileStorage)) };
+      const turn = await turns.take(`${projectId}:${request.runId}`, TURN_MS);
+      try {
+        return await promoteRun(request, await runService.status({ projectId, runId: request.runId }));
+      } finally {
+        turn?.end();
       }
-      const attachClipId = await requireClip(request.attachClipId, run);
-      const { preserveSource } = request;
-      if (preserveSource !== undefined && typeof preserveSource !== 'boolean') {
-        throw new Error('COMFY_OUTPUT_RECOVERY_INTENT_INVALID');
-      }
-      if (listOf(run.materializedOutputs).length > 0) return replay(run);
-
-      await runService.recordPerformanceMilestone({ projectId, runId, stage: 'promotion_start' });
-      const outputs = promotable(run);
-      const promotion = {
-        ...{ run, attachClipId, preserveSource: preserveSource === true },
-        position: request.position,
-        ...primaryOutputs(run, outputs),
-      };
-      requirePromotable(promotion, outputs);
-      const done: MaterializedOutput[] = [];
-      for (const [index, output] of outputs.entries()) done.push(await settle(promotion, output, index));
-      const updated = await runRepository.update(projectId, runId, (stored) => ({
-        ...stored,
-        materializedOutputs: done,
-        ...(attachClipId && { attachmentClipId: attachClipId }),
-        updatedAt: Date.now(),
-      }));
-      await runService.recordPerformanceMilestone({ projectId, runId, stage: 'promotion_complete' });
-      return { ok: true, projectId, runId, outputs: done, run: updated, ...(await soundState(run, done)) };
     },
   });
 
