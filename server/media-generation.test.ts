@@ -1,9 +1,10 @@
 // The page's way to a picture, against the real server and a ComfyUI that starts when it is needed.
 import assert from 'node:assert/strict';
-import { mkdirSync, renameSync } from 'node:fs';
+import { copyFileSync, mkdirSync, renameSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { after, before, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { fileURLToPath } from 'node:url';
 import { messageFor } from '../config/contracts/messages/message-for.ts';
 import type { MediaRoute } from '../config/contracts/models/media-routes.ts';
 import { enterSmallInternet } from '../local-backend/network/test-public-network.ts';
@@ -149,6 +150,30 @@ test(
     assert.equal((await generate('elk')).result.nodeId, 'elk');
   },
 );
+
+test('a kept result comes in by itself; a file of somebody else is never touched', options, async () => {
+  const fox = await nodeOf('fox');
+  const own = join(dataRoot, projectId, 'exports', 'kept.png');
+  copyFileSync(fileURLToPath(fox.data.slots[0].url), own);
+  const foreign = join(root, 'private.png');
+  copyFileSync(own, foreign);
+  const { revision, document } = await open();
+  const waiting = (id: string, recoverableOutputPath: string) => {
+    const { data, ...node } = emptyPicture(id, 3000);
+    const generationFailure = { status: 'recoverable-output', recoverableOutputPath, retryGeneration: false };
+    return { ...node, data: { ...data, status: 'error', generationFailure } };
+  };
+  const nodes = [...document.nodes, waiting('kept', own), waiting('claims', foreign)];
+  const request = { projectId, expectedRevision: revision, document: { ...document, nodes } };
+  const saved = await server.ask('/api/canvas', request);
+  assert.ok(saved.ok, JSON.stringify(saved).slice(0, 300));
+
+  const { result } = await generate('kept');
+  assert.deepEqual([result.backend, result.nodeId], ['retained-output', 'kept']);
+  const { data } = await nodeOf('kept');
+  assert.deepEqual([data.status, data.generationFailure], ['ready', undefined]);
+  assert.equal((await generate('claims')).result.backend, 'comfyui-workflow');
+});
 
 test('a cancelled picture leaves the node as it was, ready for another one', options, async () => {
   await comfyBehaviour(PORT, { stepMs: 400 });

@@ -192,6 +192,16 @@ test('where nothing was taken there is nothing to look for, and otherwise nothin
     [{ route: CLOUD }, { submitMediaGeneration: lost }, 'submitted', 'MODEL_NODE_PREPARATION_FAILED'],
     [
       { route: CODEX },
+      { codexImageGenerate: new Error('CODEX_IMAGE_GENERATION_SERVICE_UNAVAILABLE') },
+      ...(['preparation', 'CODEX_IMAGE_GENERATION_SERVICE_UNAVAILABLE'] as const),
+    ],
+    [
+      { route: CLOUD },
+      { projectMaterializeGeneratedBytes: new Error('ARTIFACT_SERVICE_UNAVAILABLE') },
+      ...(['preparation', 'ARTIFACT_SERVICE_UNAVAILABLE'] as const),
+    ],
+    [
+      { route: CODEX },
       { codexImageGenerate: lost },
       ...(['outcome-unknown', 'CODEX_IMAGE_HOST_RESPONSE_UNCONFIRMED'] as const),
     ],

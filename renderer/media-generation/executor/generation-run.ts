@@ -4,7 +4,7 @@ import {
   audioGenerationRecipe,
 } from '../../../config/canvas-model/kinds/audio-recipe.ts';
 import type { Point } from '../../../config/contracts/canvas-document.ts';
-import { failure } from '../../../config/contracts/failure.ts';
+import { failure, failureOf } from '../../../config/contracts/failure.ts';
 import type { MediaRoute } from '../../../config/contracts/models/media-routes.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
 import type {
@@ -75,6 +75,10 @@ export function markSubmitted(
   state.route = route;
   if (route?.providerId !== 'comfyui') onOperation?.(pageUpdate(node.id, 'model-inference'));
 }
+
+/** A service that isn't part of this installation has taken nothing. */
+export const isMissingService = (error: unknown): boolean =>
+  /_(?:SERVICE|AUTHORITY)_UNAVAILABLE$/.test(failureOf(error).code);
 
 /** The backend has proved that it took nothing: there is nothing to look for. */
 export function markNotSubmitted(state: GenerationRouteState): void {

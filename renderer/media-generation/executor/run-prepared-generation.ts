@@ -18,6 +18,8 @@ import {
   aborted,
   type GenerationRoad,
   type GenerationRun,
+  isMissingService,
+  markNotSubmitted,
   type PreparedGenerationRequest,
 } from './generation-run.ts';
 
@@ -51,6 +53,7 @@ export async function runPreparedGeneration(
     rememberRoute(request, state, result, collaborators);
     return result;
   } catch (error) {
+    if (state.phase === 'submitted' && isMissingService(error)) markNotSubmitted(state);
     throw explained(error, request, state);
   }
 }

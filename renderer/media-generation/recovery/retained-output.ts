@@ -1,24 +1,24 @@
 // Brings the file of an earlier attempt into the project, in place of making it a second time.
-import {
-  audioGenerationRecipeMatches,
-  isAudioGenerationRecipe,
-} from '../../../config/canvas-model/kinds/audio-recipe.ts';
 import { replaceableEmptyMediaNode } from '../../../config/canvas-model/kinds/replaceable-media-node.ts';
 import type { AssetImported, SingleAssetImport } from '../../../config/contracts/asset-operations.ts';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import type { CloudMediaKind } from '../../../config/contracts/cloud-media/provider-protocol.ts';
 import { failure, thrown } from '../../../config/contracts/failure.ts';
-import { objectOf } from '../../../config/contracts/json-values.ts';
+import { objectOf, withoutAbsent } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
+import { placeBeside } from '../executor/generation-run.ts';
 import { withRevisionRetries } from '../executor/revision-retries.ts';
 import type { MediaGenerationResult } from '../generation-request.ts';
+import { audioOutputBindingOfRecord } from './audio-output-binding.ts';
 
 export type RetainedResult = Omit<MediaGenerationResult, 'status'> & {
   /** With the second one the file is there, and the node still lacks what it now asks for. */
   status: 'succeeded' | 'recovered-only';
 };
 
-const BESIDE = 80;
+/** A kept sound was made to take the place of the one in its node. */
+const REPLACES = { operation: 'generate', outputBinding: 'replace-source' };
+const WANTED = { sameRoute: true, operation: 'generate', binding: 'replace-source' };
 
 export async function importRetainedOutput(
   backend: Pick<LocalBackend, 'projectOpen' | 'projectImportAsset'>,
@@ -35,8 +35,8 @@ export async function importRetainedOutput(
     const { document, revision } = await projectOpen({ projectId, canvasId });
     const stored = document.nodes.find(({ id }) => id === node.id);
     if (!stored) throw failure('MEDIA_SOURCE_NODE_NOT_FOUND');
-    const item = importOf(stored, kind, path);
-    isFulfilled = item.replaceEmptyNode === true || kind !== 'audio';
+    const { item, isWanted } = importOf(stored, kind, path);
+    isFulfilled = isWanted;
     return projectImportAsset({ projectId, canvasId, ...item, expectedRevision: revision });
   });
   if (!answer.ok) throw thrown(answer);
@@ -44,31 +44,24 @@ export async function importRetainedOutput(
 }
 
 /** Into the node that waits for it; beside it, where the node shows something or asks for another sound by now. */
-function importOf(
-  node: CanvasNode,
-  kind: CloudMediaKind,
-  sourcePath: string,
-): Omit<SingleAssetImport, 'expectedRevision'> {
+function importOf(node: CanvasNode, kind: CloudMediaKind, sourcePath: string) {
+  const { generationRecipe: recipe } = objectOf(node.data.generationFailure);
+  const { detached, output } = audioOutputBindingOfRecord({ recipe, ...REPLACES }, node, WANTED);
+  const { generationRecipe, generationParametersUnknown } = output;
+  const isWanted = kind !== 'audio' || !detached;
   const fileKind = kind === '3d' ? 'file' : kind;
-  const { generationRecipe } = objectOf(node.data.generationFailure);
-  const recipe = isAudioGenerationRecipe(generationRecipe) ? generationRecipe : undefined;
-  const isWanted = kind !== 'audio' || (recipe !== undefined && audioGenerationRecipeMatches(recipe, node));
   const fills = isWanted && replaceableEmptyMediaNode(node, fileKind, { generates: true });
-  const { x, y } = node.position;
-  return {
-    ...{ kind: fileKind, sourcePath, sourceNodeId: node.id },
-    ...(fills
-      ? { nodeId: node.id, replaceEmptyNode: true }
-      : {
-          nodeId: `recovered_${crypto.randomUUID().replaceAll('-', '')}`,
-          position: { x: x + (node.size?.width ?? 0) + BESIDE, y },
-        }),
+  const place = fills
+    ? { nodeId: node.id, replaceEmptyNode: true as const }
+    : { nodeId: `recovered_${crypto.randomUUID().replaceAll('-', '')}`, position: placeBeside(node) };
+  const item: Omit<SingleAssetImport, 'expectedRevision'> = {
+    ...{ kind: fileKind, sourcePath, sourceNodeId: node.id, ...place },
     metadata: {
       provenance: { source: 'preserved-generation-output', sourceNodeId: node.id, sourcePath },
-      ...(kind === 'audio' &&
-        (recipe ? { generationRecipe: recipe } : { generationParametersUnknown: true })),
+      ...(kind === 'audio' && withoutAbsent({ generationRecipe, generationParametersUnknown })),
     },
   };
+  return { item, isWanted };
 }
 
 function resultOf(answer: AssetImported, outputPath: string): Omit<MediaGenerationResult, 'status'> {

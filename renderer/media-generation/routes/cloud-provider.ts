@@ -14,6 +14,7 @@ import { readProjectAssetBlob } from '../../media/resources/read-project-asset.t
 import {
   type GenerationRoad,
   type GenerationRun,
+  isMissingService,
   markNotSubmitted,
   markSubmitted,
   pageUpdate,
@@ -50,10 +51,8 @@ export const cloudProviderRoad: GenerationRoad = async (run) => {
   const { node, kind, operation, requestSource } = request;
   const { submitMediaGeneration } = backend;
   if (!submitMediaGeneration) throw failure('MEDIA_PROVIDER_AUTHORITY_UNAVAILABLE');
-  // What could not be written must not be paid for.
-  if (!backend.projectMaterializeGeneratedBytes || !MEDIA_KINDS.includes(kind)) {
-    throw failure('GENERATED_MEDIA_TARGET_INVALID');
-  }
+  if (!MEDIA_KINDS.includes(kind)) throw failure('GENERATED_MEDIA_TARGET_INVALID');
+  await requireWriter(run);
   const { providerId, modelId, deploymentId, workflowId, workflowApi } = route;
   const images = await references(request);
   const asked = {
@@ -78,6 +77,17 @@ export const cloudProviderRoad: GenerationRoad = async (run) => {
   if (!task) throw failure('media_provider_response_invalid');
   return followCloudTask(run, task);
 };
+
+/** What could not be written must not be paid for. A service that works refuses a result without bytes. */
+async function requireWriter({ backend, request, route }: GenerationRun): Promise<void> {
+  const { projectMaterializeGeneratedBytes: write } = backend;
+  const { projectId, canvasId, kind } = request;
+  const { providerId, modelId } = route;
+  if (!write) throw failure('GENERATED_MEDIA_AUTHORITY_UNAVAILABLE');
+  await write({ projectId, canvasId, kind, providerId, modelId, base64: '' }).catch((error) => {
+    if (isMissingService(error)) throw error;
+  });
+}
 
 /** Until the task has ended, or has taken so long that it is looked at another time. */
 export async function followCloudTask(

@@ -16,7 +16,12 @@ import type { CodexImageReceipt, CodexImageRequest } from '../../../config/contr
 import type { MediaRoute } from '../../../config/contracts/models/media-routes.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
 import { generationPrompt } from '../executor/generation-prompt.ts';
-import { type GenerationRoad, markSubmitted, placeBeside } from '../executor/generation-run.ts';
+import {
+  type GenerationRoad,
+  isMissingService,
+  markSubmitted,
+  placeBeside,
+} from '../executor/generation-run.ts';
 import { codexImageGenerationError } from '../failures/generation-errors.ts';
 import type { MediaGenerationResult } from '../generation-request.ts';
 
@@ -58,7 +63,8 @@ export const codexImageRoad: GenerationRoad = async (run) => {
     ...(sourceNodeId && { sourceNodeId }),
     position: placeBeside(node),
   };
-  const receipt = await codexImageGenerate(asked).catch(() => {
+  const receipt = await codexImageGenerate(asked).catch((error) => {
+    if (isMissingService(error)) throw error;
     throw failed('CODEX_IMAGE_HOST_RESPONSE_UNCONFIRMED', { operationId });
   });
   if (!receipt.ok) {
