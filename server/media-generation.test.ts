@@ -94,8 +94,9 @@ test('a picture comes into the empty node, once, while everything around it is m
       await sleep(5);
     }
   })();
-  const { result, updates } = await generate('fox');
-  isDrawing = false;
+  const { result, updates } = await generate('fox').finally(() => {
+    isDrawing = false;
+  });
   await moving;
   assert.deepEqual([result.status, result.nodeId], ['succeeded', 'fox']);
   const { data, assetId } = await nodeOf('fox');

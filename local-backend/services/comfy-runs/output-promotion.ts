@@ -8,6 +8,7 @@ import { replaceableEmptyMediaNode } from '../../../config/canvas-model/kinds/re
 import type { UploadCommit, UploadCommitAnswer } from '../../../config/contracts/asset-operations.ts';
 import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
 import type { ComfyRunOutput, ComfyRunReceipt } from '../../../config/contracts/comfy/comfy-run.ts';
+import { failureOf } from '../../../config/contracts/failure.ts';
 import { projectIdFrom, requirePayload } from '../../../config/contracts/identifiers.ts';
 import {
   isObject,
@@ -85,6 +86,7 @@ const DOWNLOAD_MS = 60_000;
 const CLIP_RETRIES = 5;
 /** Afterwards both go on: the names of the results follow from the run, so none can come twice. */
 const TURN_MS = 5 * 60_000;
+const PLACE_IS_GONE = ['asset_import_identity_exists', 'asset_import_replace_target_missing'];
 const NODE_ID = /^[A-Za-z0-9][A-Za-z0-9_-]{0,119}$/;
 const REVIEWED_AUDIO = /^SaveAudio(?:MP3|FLAC|Opus)?$/;
 
@@ -269,13 +271,22 @@ export function createComfyOutputPromotionService(collaborators: PromotionCollab
     };
     const request = { projectId, ...(canvasId && { canvasId }), operationId: randomUUID(), items: [item] };
     const audit = { runId, promptId, workflowId };
+    // What was checked on one revision may not be saved on another.
+    const isFree = !edit.validateSnapshot && !attachClipId && !basis;
     let answer: UploadCommitAnswer;
     for (let attempt = 0; ; attempt += 1) {
       if (attachClipId) verifyClipOwner(snapshot.document, attachClipId, runId);
-      answer = await fileService.commit(
-        { ...request, expectedRevision: snapshot.revision, audit } as OnCanvas & UploadCommit,
-        { generatedOutput: true, ...(basis && { generatedOutputBasis: basis }) },
-      );
+      answer = await fileService
+        .commit({ ...request, expectedRevision: snapshot.revision, audit } as OnCanvas & UploadCommit, {
+          generatedOutput: true,
+          ...(basis && { generatedOutputBasis: basis }),
+          ...(isFree && { onAnyRevision: true }),
+        })
+        .catch((error) => {
+          // The node was filled or deleted at this very moment: the next try finds another place.
+          const isTaken = isFree && PLACE_IS_GONE.includes(failureOf(error).code);
+          throw isTaken ? new Error('revision_conflict', { cause: error }) : error;
+        });
       const isStale = !answer.ok && objectOf(answer).error === 'revision_conflict';
       if (!isStale || !attachClipId || attempt >= CLIP_RETRIES) break;
       snapshot = await openCanvas(run);

@@ -60,6 +60,8 @@ const EDITS = ['imageLocalEdit', 'videoLocalEdit', 'voiceAdjustment'];
 const SOURCE_PORT = 'canvas-source';
 const TARGET_PORT = 'canvas-target';
 const HEADER_BYTES = 64;
+/** Each try takes a moment only. */
+const LINK_RETRIES = 20;
 
 const picked = (from: JsonObject, names: string[]) =>
   Object.fromEntries(names.filter((name) => from[name] !== undefined).map((name) => [name, from[name]]));
@@ -73,6 +75,22 @@ export function createSettledOutputs({
   const requireSame = (found: FileIdentity, { sha256, size }: MaterializedOutput, code: string) => {
     if (found.sha256 !== sha256 || found.size !== size) throw new Error(code);
   };
+
+  /** On whatever the canvas has become meanwhile. */
+  async function addEdge(request: JsonObject, { revision, ledgerId }: Written): Promise<Written> {
+    let expectedRevision = revision;
+    for (let attempt = 0; ; attempt += 1) {
+      const answer = objectOf(await canvasService.addEdge({ ...request, expectedRevision }));
+      if (answer.ok === true) {
+        return { revision: Number(answer.revision), ledgerId: (answer.ledgerId ?? ledgerId) as number };
+      }
+      const isStale = answer.error === 'revision_conflict';
+      if (!isStale || attempt >= LINK_RETRIES) {
+        throw new Error(textOf(answer.error) || 'comfy_output_link_conflict');
+      }
+      expectedRevision = Number(objectOf(answer.current).revision);
+    }
+  }
 
   /** Draws the edges that are missing. */
   async function linkSources(
@@ -96,28 +114,19 @@ export function createSettledOutputs({
           edge.semanticType === 'derivation',
       );
       if (source === nodeId || !known.has(source) || isLinked) continue;
-      const answer = objectOf(
-        await canvasService.addEdge({
-          ...{ projectId, ...(canvasId && { canvasId }), expectedRevision: latest.revision },
+      const ends = { sourceNodeId: source, targetNodeId: nodeId };
+      const ports = { sourcePortId: SOURCE_PORT, targetPortId: TARGET_PORT };
+      latest = await addEdge(
+        {
+          ...{ projectId, ...(canvasId && { canvasId }), audit: { runId, promptId } },
           summary: '连接 ComfyUI 生成结果',
-          audit: { runId, promptId },
           edge: {
-            id: outputEdgeId(source, nodeId),
-            ...{
-              sourceNodeId: source,
-              sourcePortId: SOURCE_PORT,
-              targetNodeId: nodeId,
-              targetPortId: TARGET_PORT,
-            },
+            ...{ id: outputEdgeId(source, nodeId), ...ends, ...ports },
             ...{ dataType, semanticType: 'derivation', purpose: 'provenance', animated: false },
           },
-        }),
+        },
+        latest,
       );
-      if (answer.ok !== true) throw new Error(textOf(answer.error) || 'comfy_output_link_conflict');
-      latest = {
-        revision: Number(answer.revision),
-        ledgerId: (answer.ledgerId ?? latest.ledgerId) as number,
-      };
     }
     return latest;
   }

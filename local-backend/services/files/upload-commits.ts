@@ -29,6 +29,8 @@ import { type FileServiceContext, releaseStaged } from './project-asset-access.t
 export interface CommitOptions {
   generatedOutput?: boolean;
   generatedOutputBasis?: object;
+  /** Whatever else was edited meanwhile. */
+  onAnyRevision?: true;
 }
 
 interface StoredReceipt {
@@ -85,7 +87,12 @@ export function createUploadCommits(context: FileServiceContext) {
     }
 
     const prepared = await prepareItems(projectId, items, options);
-    const batch = { ...(canvasId !== undefined && { canvasId }), expectedRevision, audit };
+    const { onAnyRevision } = options;
+    const batch = {
+      ...(canvasId !== undefined && { canvasId }),
+      ...{ expectedRevision, audit },
+      ...(onAnyRevision && { onAnyRevision }),
+    };
     const answer = options.generatedOutputBasis
       ? await importGenerated(projectId, request, prepared, options)
       : await repository.importAssets(projectId, { ...batch, attachToDezuDezuruNodeId, items: prepared });
