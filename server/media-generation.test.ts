@@ -7,6 +7,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { messageFor } from '../config/contracts/messages/message-for.ts';
 import type { MediaRoute } from '../config/contracts/models/media-routes.ts';
+import { until } from '../journeys/until.ts';
 import { enterSmallInternet } from '../local-backend/network/test-public-network.ts';
 import { getLocalBackend } from '../renderer/backend/local-backend.ts';
 import { createLocalBackendClient } from '../renderer/backend/local-backend-client.ts';
@@ -140,14 +141,16 @@ test(
     process.kill(pid);
     const folder = join(root, 'ComfyUI');
     renameSync(folder, `${folder}-gone`);
-    const error = await generate('elk').then(
-      () => assert.fail('it should have failed'),
-      (thrown: unknown) => thrown,
-    );
-    const told = describeGenerationFailure(error)!;
-    assert.equal(told.status, 'preparation', JSON.stringify(told));
-    assert.equal(messageFor(told.reason, 'en'), 'Choose the folder of ComfyUI first.');
-    renameSync(`${folder}-gone`, folder);
+    // For a moment the server still believes that it runs.
+    await until(async () => {
+      const error = await generate('elk').then(
+        () => assert.fail('it should have failed'),
+        (thrown: unknown) => thrown,
+      );
+      const told = describeGenerationFailure(error)!;
+      assert.equal(told.status, 'preparation', JSON.stringify(told));
+      return messageFor(told.reason, 'en') === 'Choose the folder of ComfyUI first.';
+    }, 'the sentence about the folder').finally(() => renameSync(`${folder}-gone`, folder));
     assert.equal((await generate('elk')).result.nodeId, 'elk');
   },
 );
