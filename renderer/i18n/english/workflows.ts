@@ -3,10 +3,6 @@ export const WORKFLOWS_ENGLISH: Readonly<Record<string, string>> = {
   'ComfyUI 文生图': 'ComfyUI: picture from words',
   采样步数: 'Steps',
   提示词引导强度: 'Prompt strength',
-  随机种子: 'Seed',
-  采样器: 'Sampler',
-  调度器: 'Scheduler',
-  重绘幅度: 'Redraw strength',
   投影目标: 'Projection',
   '当前工作流没有源图投影控制，请选择已准备好的 ERP 全景方式。':
     'This workflow can’t project the picture. Choose a prepared panorama instead.',

@@ -53,15 +53,6 @@ const OF_THE_CANVAS = [
 const LOADER = /loader|loadimage|loadaudio|loadvideo/i;
 const MODEL_FILE = /[/\\]|\.(?:safetensors|gguf|ckpt|pth|pt|bin)$/i;
 const MEDIA = ['image', 'audio', 'video'] as const;
-const NAMES: Readonly<Record<string, string>> = {
-  steps: '采样步数',
-  cfg: '提示词引导强度',
-  seed: '随机种子',
-  noise_seed: '随机种子',
-  sampler_name: '采样器',
-  scheduler: '调度器',
-  denoise: '重绘幅度',
-};
 
 export function workflowParameterBinding(workflow: unknown, objectInfo: unknown): WorkflowParameterBinding {
   const prompt = apiNodesOf(workflowApiPrompt(parseComfyWorkflowGraph(workflow)));
@@ -139,7 +130,7 @@ function controlOf(field: Field): WorkflowControl[] {
   if (!type) return [];
   const control = {
     key: workflowControlKey(node_id, classType, parameter),
-    label: plain(`${nodeLabel} · ${NAMES[parameter] ?? parameter}`, MAX_LABEL),
+    label: plain(`${nodeLabel} · ${textOf(options.display_name) || parameter}`, MAX_LABEL),
     ...type,
     default: value,
   } as AudioControlDefinition;
