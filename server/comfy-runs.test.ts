@@ -397,6 +397,8 @@ test(
     assert.equal(one![1].inputs.ckpt_name, 'stand-in.safetensors');
     assert.notEqual(one![0].inputs.seed, other![0].inputs.seed);
     for (const run of runs) assert.equal((await wait(run)).status, 'succeeded');
+    await promote(runs[0]!);
+    assert.equal((await picturesOf('shipped'))[0].data.aspectRatio, '1:1');
 
     const checkpoints = join(root, 'ComfyUI', 'models', 'checkpoints');
     renameSync(checkpoints, `${checkpoints}-away`);

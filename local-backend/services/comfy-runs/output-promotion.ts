@@ -22,7 +22,7 @@ import type { ProjectSnapshot } from '../../../config/contracts/project-answers.
 import { comfyFetch } from '../../comfy/comfy-endpoint.ts';
 import type { FileIdentity } from '../../files/file-identity.ts';
 import { MAX_STREAM_STAGING_BYTES, type StagedFile } from '../../files/project-file-storage.ts';
-import type { MediaProbeResult } from '../../media/probe/media-probe-service.ts';
+import type { MediaProbeService } from '../../media/probe/media-probe-service.ts';
 import { createTurns } from '../../processes/turns.ts';
 import type { CommitOptions } from '../files/upload-commits.ts';
 import type { createAudioSource } from './audio-source.ts';
@@ -66,7 +66,7 @@ export interface PromotionCollaborators extends SettlementCollaborators, LocalEd
   fileService: {
     commit(request: OnCanvas & UploadCommit, options?: CommitOptions): Promise<UploadCommitAnswer>;
   };
-  mediaProbe: { probe(file: string): Promise<MediaProbeResult> };
+  mediaProbe: Pick<MediaProbeService, 'probe' | 'inspect'>;
   audioSource: Pick<ReturnType<typeof createAudioSource>, 'replacementBasis' | 'isGenerationRequired'>;
   fetchImpl?: typeof fetch;
 }
@@ -238,8 +238,9 @@ export function createComfyOutputPromotionService(collaborators: PromotionCollab
     const { kind } = descriptor;
     const { staged } = edit;
     const isMeasured = output.mediaType === 'video' || output.mediaType === 'audio';
-    const media =
-      edit.media ?? (isMeasured ? mediaFieldsOf(await mediaProbe.probe(staged.absolutePath)) : {});
+    const measured =
+      edit.media ?? (isMeasured ? mediaFieldsOf(await mediaProbe.probe(staged.absolutePath)) : undefined);
+    const size = measured ? undefined : await pictureSize(output, staged);
     let snapshot = await openCanvas(run);
     await edit.validateSnapshot?.(snapshot);
 
@@ -250,6 +251,8 @@ export function createComfyOutputPromotionService(collaborators: PromotionCollab
     const mayFill = source && !(preserveSource && kind === 'audio');
     const empty =
       mayFill && replaceableEmptyMediaNode(source, kind, { generates: true }) ? source.id : undefined;
+    // The ratio that a person chose is more than the pixels that the model made of it.
+    const media = measured ?? (empty && source?.data.aspectRatio ? {} : (size ?? {}));
     const isClip = attachClipId !== undefined && output === promotion.primaryVideo;
     const nodeId =
       (replaces && sourceNodeId) || (isClip && attachClipId) || empty || outputNodeId(runId, index, kind);
@@ -302,6 +305,16 @@ export function createComfyOutputPromotionService(collaborators: PromotionCollab
     const edits = { imageLocalEdit, videoLocalEdit, voiceAdjustment };
     const applied = Object.fromEntries(Object.entries(edits).filter(([, value]) => value !== undefined));
     return materialized(run, output, asset, nodeId, written, { ...media, ...applied });
+  }
+
+  /** Without it the card would claim a shape that the picture doesn't have. */
+  async function pictureSize(
+    { mediaType }: ComfyRunOutput,
+    { absolutePath }: StagedOutput,
+  ): Promise<JsonObject> {
+    if (mediaType !== 'image') return {};
+    const found = await mediaProbe.inspect(absolutePath, 'image').catch(() => undefined);
+    return found?.width && found.height ? { width: found.width, height: found.height } : {};
   }
 
   async function rememberFailure(
