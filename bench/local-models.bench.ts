@@ -5,6 +5,7 @@ import { once } from 'node:events';
 import { mkdtempSync, rmSync, truncateSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { hashInBlocks } from '../local-backend/files/metered-copy.ts';
 import { createLocalInferenceActivity } from '../local-backend/inference/local-inference.ts';
 import { validateAdapterManifest } from '../local-backend/models/adapters/adapter-manifest.ts';
@@ -14,6 +15,7 @@ import { createApplicationResourceLayout } from '../local-backend/runtime/applic
 import { installWorkers, speakingAdapter } from '../stand-ins/workers/worker-resources.ts';
 
 const ROUNDS = 15;
+const FILM_ROUNDS = 7;
 const BATCH = '0123abcd-0000-4000-8000-000000000001';
 
 const resources = installWorkers();
@@ -46,8 +48,13 @@ await shutdownAdapterSessions();
 const film = join(folder, 'film.mp4');
 writeFileSync(film, '');
 truncateSync(film, 1024 ** 3);
-const atRest = await longestWait(new Promise((resolve) => setTimeout(resolve, 1000)));
-const checking = await longestWait(hashInBlocks(film));
+const [waits, rests]: [number[], number[]] = [[], []];
+for (let round = 0; round < FILM_ROUNDS; round += 1) {
+  const begin = performance.now();
+  waits.push(await longestWait(hashInBlocks(film)));
+  rests.push(await longestWait(sleep(performance.now() - begin)));
+}
+const [checking, atRest] = [median(waits), median(rests)];
 resources.remove();
 rmSync(folder, { recursive: true });
 
@@ -68,7 +75,11 @@ async function medians(works: (() => Promise<unknown>)[], rounds: number): Promi
       times[index]!.push(performance.now() - begin);
     }
   }
-  return times.map((each) => each.sort((one, other) => one - other)[rounds >> 1]!);
+  return times.map(median);
+}
+
+function median(values: readonly number[]): number {
+  return values.toSorted((one, other) => one - other)[values.length >> 1]!;
 }
 
 /** How late the event loop is at the most. */
