@@ -69,12 +69,19 @@ def load():
     time.sleep(float(os.environ.get("SPEAKING_WORKER_LOAD_MS", "0")) / 1000)
 
 
+def note(request):
+    with open(os.environ.get("SPEAKING_WORKER_LOG", os.devnull), "a") as log:
+        print(request["requestId"], os.getpid(), file=log)
+
+
 def answer(request, is_loaded):
     reply = {"protocol": PROTOCOL, "requestId": request["requestId"], "ok": True}
     action = request["action"]
     if action == "describe":
         return reply | {"metadataOnly": False}
     if action == "probe":
+        if request.get("prepareRuntime"):
+            note(request)
         return reply | {"runtimeVerified": True}
     text = str(request.get("input", {}).get("prompt", ""))
     folder = request["outputDirectory"]
@@ -91,7 +98,7 @@ def answer(request, is_loaded):
     elif output is None:
         output = os.path.join(folder, "speech.wav")
         speak(text, output)
-    print(request["requestId"], os.getpid(), file=open(os.environ.get("SPEAKING_WORKER_LOG", os.devnull), "a"))
+    note(request)
     return reply | {"outputs": [{"path": output}], "metadata": {"inferenceTimingsMs": {"outputWrite": 1}}}
 
 

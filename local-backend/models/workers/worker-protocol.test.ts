@@ -37,7 +37,21 @@ function setUp(t: TestContext, more: object = {}) {
     );
   const numbersIn = (file: string) =>
     existsSync(file) ? readFileSync(file, 'utf8').trim().split(/\s+/).map(Number) : [];
-  return { ...invocation, activity, adapter, speak, folder, log, startedProcesses: () => numbersIn(pids) };
+  const prepare = () =>
+    invocation.invokeAdapter(
+      adapter,
+      'probe',
+      { model: { id: 'm', path: '/m' }, operation: 'generate' },
+      { prepareRuntime: true },
+    );
+  /** Who answered, request by request. */
+  const workers = () =>
+    readFileSync(log, 'utf8')
+      .trim()
+      .split('\n')
+      .map((line) => Number(line.split(' ')[1]));
+  const startedProcesses = () => numbersIn(pids);
+  return { ...invocation, activity, adapter, speak, prepare, folder, workers, startedProcesses };
 }
 
 async function until(holds: () => boolean): Promise<void> {
@@ -74,12 +88,7 @@ test('a program that is not there is named', async (t) => {
 });
 
 test('one process serves a whole batch and ends with it, or when another needs its place', async (t) => {
-  const { speak, log } = setUp(t);
-  const workers = () =>
-    readFileSync(log, 'utf8')
-      .trim()
-      .split('\n')
-      .map((line) => Number(line.split(' ')[1]));
+  const { speak, workers } = setUp(t);
   for (const last of [false, false, true]) await speak('one', { audioBatch: { id: `${BATCH}1`, last } });
   const [first, ...others] = workers();
   assert.deepEqual(others, [first, first]);
@@ -93,6 +102,28 @@ test('one process serves a whole batch and ends with it, or when another needs i
   const third = workers().at(-1)!;
   await speak('alone');
   assert.ok(!isProcessAlive(third));
+});
+
+test('a worker that was made ready serves the first request, and never displaces work under way', async (t) => {
+  const { speak, prepare, workers, startedProcesses, activity } = setUp(t);
+  assert.equal((await prepare())?.ok, true);
+  const again = await prepare();
+  assert.equal((await speak('one'))?.ok, true);
+  const [first, second] = workers();
+  assert.ok(again && first === second);
+  await until(() => !isProcessAlive(first!));
+
+  const batch = { audioBatch: { id: `${BATCH}5`, last: false } };
+  const speech = speak('slow:', batch).catch(() => {});
+  await until(() => startedProcesses().length === 2);
+  assert.equal(await prepare(), undefined);
+  await activity.cancel(activity.snapshot().tasks[0]!.taskId);
+  await speech;
+  await speak('alone');
+  await prepare();
+  const ready = workers().at(-1)!;
+  await speak('two', batch);
+  assert.equal(workers().at(-1), ready);
 });
 
 test('whatever ends a call ends all that it started, and the next one works', async (t) => {

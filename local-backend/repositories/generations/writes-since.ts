@@ -48,7 +48,7 @@ export function auditOnlySince(store: ProjectStore, from: unknown, to: number): 
 }
 
 export const isElsewhere = ({ action, canvasId }: LedgerWrite, ownCanvasId: string): boolean =>
-  isGeneratedOutputAuditAction(action) || canvasId !== ownCanvasId;
+  isGeneratedOutputAuditAction(action) || (canvasId !== null && canvasId !== ownCanvasId);
 
 export interface PatchStep {
   readonly op: 'add' | 'replace' | 'remove';
