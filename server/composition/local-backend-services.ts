@@ -13,6 +13,7 @@ import { createMediaDeliveryService } from '../../local-backend/media/delivery/m
 import { createProjectMediaStreamAuthority } from '../../local-backend/media/delivery/project-media-streams.ts';
 import { createMediaProbeService } from '../../local-backend/media/probe/media-probe-service.ts';
 import { createMediaTransformService } from '../../local-backend/media/transform/media-transform-service.ts';
+import { createReviewedComfyRuntimePreparation } from '../../local-backend/models/reviewed-runtime/reviewed-runtime-preparation.ts';
 import type { ProjectCanvasStore } from '../../local-backend/repositories/canvases/canvas-collection.ts';
 import type { WorkerProjectStoreManager } from '../../local-backend/repositories/manager/worker-manager.ts';
 import { createApplicationResourceLayout } from '../../local-backend/runtime/application-resources.ts';
@@ -87,12 +88,14 @@ export function createLocalBackendServices(
       digestOf: async (path) => (await digests.digestOf(path)).sha256,
     },
   });
+  const runtimePreparation = createReviewedComfyRuntimePreparation();
   const { comfyKnowledge, ...models } = createModelServices(projectRoot, {
     recentProductUses: runRepository.recentProductUses,
     ...{ projectsRoot, resourceRoot, eventBus, readConnection },
     inferenceActivity: localInferenceActivity,
     templates: { workflowCatalog: catalogs.workflowCatalogService, frozenPolicy: frozenComfyPolicy },
     workflowCatalog: catalogs.workflowCatalogService,
+    runtimePreparation,
     comfy: {
       askComfy: comfyConnectionService.proxyRequest,
       comfyState: () => runtimeService.status().helpers.find(({ name }) => name === 'comfyui'),
@@ -115,6 +118,7 @@ export function createLocalBackendServices(
         mediaProbe,
         connectionStore,
       },
+      runtimePreparation,
       fileStorage: projectFileStorage,
       frozenPolicy: frozenComfyPolicy,
       inferenceActivity: localInferenceActivity,

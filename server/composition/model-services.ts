@@ -98,6 +98,7 @@ export interface ModelServiceOptions {
   readonly recentProductUses: ModelProductRegistryServiceOptions['recentProductUses'];
   readonly comfy: Pick<ModelPackageOptions, 'comfyState' | 'askComfy'>;
   readonly workflowCatalog: ModelPackageOptions['workflowCatalog'];
+  readonly runtimePreparation: NonNullable<ModelPackageOptions['runtimePreparation']>;
 }
 
 /** A folder that can't be used costs the models, not the server. */
@@ -223,6 +224,7 @@ function openModelServices(projectRoot: string, options: ModelServiceOptions): M
       ...options.comfy,
       repository: createModelTaskPreparationRepository(projectRoot),
       workflowCatalog: options.workflowCatalog,
+      runtimePreparation: options.runtimePreparation,
       voicePacks: resources.voicePacks,
     }),
     comfyKnowledge,

@@ -16,6 +16,8 @@ export interface PinnedFileExpectation {
   readonly sha256?: string;
   /** Sends no token. Its half-made file always has the same name, so that the next attempt finds it. */
   readonly anonymous?: boolean;
+  /** Where it is written until it is whole; by default beside its place. */
+  readonly partial?: string;
   /** A large file may come in parts, and go on where it was broken off. */
   readonly resumable?: boolean;
 }
@@ -55,7 +57,8 @@ export function createPinnedDownload(
     const present = await presentFile(destination, minimum, expected, onProgress);
     if (present) return present;
 
-    const partial = anonymous ? `${destination}.fabrio.partial` : `${destination}.${randomUUID()}.partial`;
+    const beside = anonymous ? `${destination}.fabrio.partial` : `${destination}.${randomUUID()}.partial`;
+    const partial = expected.partial ?? beside;
     const headers = requestHeaders(anonymous);
     const isRanged =
       resumable &&
