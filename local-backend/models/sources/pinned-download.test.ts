@@ -18,7 +18,8 @@ const BYTES = Buffer.from(Array.from({ length: 3 * 1024 ** 2 + 17 }, (_, index) 
 const PIN = { bytes: BYTES.length, sha256: createHash('sha256').update(BYTES).digest('hex') };
 const PATH = `/owner/name/resolve/${REVISION}/model.safetensors`;
 
-async function setUp(t: TestContext, file: HostedFile = hostedBytes(BYTES)) {
+/** Only a host that falls silent is given up soon: a busy machine pauses as well. */
+async function setUp(t: TestContext, file: HostedFile = hostedBytes(BYTES), idleMs = 20_000) {
   const folder = mkdtempSync(join(tmpdir(), 'fabrio-download-'));
   const host = await startModelHost({ [PATH]: file });
   t.after(() => {
@@ -26,12 +27,12 @@ async function setUp(t: TestContext, file: HostedFile = hostedBytes(BYTES)) {
     rmSync(folder, { recursive: true, force: true });
   });
   const target = join(folder, 'model.safetensors');
-  const download = createPinnedDownload(fetch, { idleMs: 300 });
+  const download = createPinnedDownload(fetch, { idleMs });
   const url = host.origin + PATH;
   const ranges = (concurrency = 8) =>
     downloadPinnedRanges({
       ...{ url, destination: target, partial: `${target}.fabrio.partial`, expected: PIN, fetchImpl: fetch },
-      ...{ headers: {}, idleMs: 300, rangeBytes: 256 * 1024, concurrency, onProgress: () => {} },
+      ...{ headers: {}, idleMs, rangeBytes: 256 * 1024, concurrency, onProgress: () => {} },
     });
   return { host, folder, target, download, ranges, url };
 }
@@ -58,7 +59,6 @@ test('a transfer that ends badly leaves nothing behind', async (t) => {
     ['MODEL_SOURCE_HASH_MISMATCH', {}, { ...PIN, sha256: 'a'.repeat(64) }],
     ['MODEL_SOURCE_SIZE_INVALID', {}, { bytes: BYTES.length - 1 }],
     ['MODEL_SOURCE_SIZE_MISMATCH', {}, { bytes: BYTES.length + 1 }],
-    ['MODEL_SOURCE_DOWNLOAD_IDLE_TIMEOUT', { silentAfter: 1024 ** 2 }, {}],
   ];
   for (const [code, behaviour, pin] of cases) {
     host.behave(behaviour);
@@ -66,6 +66,12 @@ test('a transfer that ends badly leaves nothing behind', async (t) => {
     assert.deepEqual(readdirSync(folder), [], code);
   }
   await assert.rejects(download(`${url}.gone`, target), { code: 'MODEL_SOURCE_DOWNLOAD_FAILED_404' });
+
+  const silent = await setUp(t, hostedBytes(BYTES), 300);
+  silent.host.behave({ silentAfter: 1024 ** 2 });
+  const idle = { code: 'MODEL_SOURCE_DOWNLOAD_IDLE_TIMEOUT' };
+  await assert.rejects(silent.download(silent.url, silent.target), idle);
+  assert.deepEqual(readdirSync(silent.folder), []);
 });
 
 test('a large file that was broken off goes on where it was', async (t) => {
