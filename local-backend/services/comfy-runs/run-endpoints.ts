@@ -16,6 +16,7 @@ import {
   objectOf,
   textOf,
 } from '../../../config/contracts/json-values.ts';
+import type { ProjectSnapshot } from '../../../config/contracts/project-answers.ts';
 import { assertLoopbackUrl } from '../../../config/contracts/values/loopback-url.ts';
 import { assertComfyEndpoint, type ComfyEndpoint, comfyFetch } from '../../comfy/comfy-endpoint.ts';
 import { boundedJson } from './bounded-body.ts';
@@ -35,6 +36,10 @@ export interface RunEndpointCollaborators {
       runId: string,
       change: (run: ComfyRunReceipt) => ComfyRunReceipt,
     ): Promise<ComfyRunReceipt>;
+  };
+  /** Older projects name their ComfyUI in their own settings. */
+  projectRepository: {
+    openProject(projectId: string, view?: { canvasId?: string }): Promise<Pick<ProjectSnapshot, 'document'>>;
   };
   fetchImpl: typeof fetch;
 }
@@ -96,6 +101,16 @@ export function createComfyRunEndpoints(collaborators: RunEndpointCollaborators)
     return queueItems(await ask('/queue')).some((item) => item[1] === promptId);
   }
 
+  async function originsOfProject({ projectId, canvasId }: ComfyRunReceipt): Promise<string[]> {
+    try {
+      const { document } = await collaborators.projectRepository.openProject(projectId, { canvasId });
+      const { localComfyUrl } = objectOf(document.settings);
+      return localComfyUrl ? [assertLoopbackUrl(localComfyUrl, 'comfy_origin')] : [];
+    } catch {
+      return [];
+    }
+  }
+
   return Object.freeze({
     json,
     /** Also one that waits or works there. */
@@ -142,6 +157,7 @@ export function createComfyRunEndpoints(collaborators: RunEndpointCollaborators)
       const saved = connectionStore.readConnection?.().localComfyUrl;
       const candidates = [defaultOrigin, origin, MANAGED_ORIGIN, EXTERNAL_ORIGIN];
       if (saved) candidates.push(assertLoopbackUrl(saved, 'comfy_origin'));
+      candidates.push(...(await originsOfProject(run)));
       const owners: RunEndpoint[] = [];
       for (const candidate of new Set(candidates)) {
         const endpoint = { mode: 'local-comfyui', origin: candidate };

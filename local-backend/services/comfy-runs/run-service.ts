@@ -99,6 +99,7 @@ export function createComfyRunService(collaborators: RunServiceCollaborators) {
     comfyOrigin: collaborators.comfyOrigin ?? process.env.QUILLION_COMFY_URL ?? 'http://127.0.0.1:18188',
     connectionStore: collaborators.connectionStore,
     runRepository,
+    projectRepository,
     fetchImpl,
   });
   const leases = createRunLeases({ runtimeService, selection });
