@@ -41,5 +41,15 @@ export function onModelAdaptationStatus(listener: (status: ModelAutoAdaptationSt
   return () => window.removeEventListener(MODEL_AUTO_ADAPTATION_STATUS_EVENT, onStatus);
 }
 
+/** What a status leaves out fits every request for its model. */
+export const isAboutModel = (
+  status: ModelAutoAdaptationStatus,
+  wanted: Omit<ModelAutoAdaptationRequest, 'reason'>,
+): boolean =>
+  status.modelId === wanted.modelId &&
+  (['kind', 'providerId', 'workflowId'] as const).every(
+    (name) => !status[name] || status[name] === wanted[name],
+  );
+
 const dispatch = (name: string, detail: object): boolean =>
   !window.dispatchEvent(new CustomEvent(name, { detail, cancelable: true }));

@@ -5,18 +5,18 @@ import { getLocalBackend } from '../../backend/local-backend.ts';
 import { MODEL_CHANGE_EVENTS } from '../catalog/model-catalog-store.ts';
 import type { GenerationModelOption } from '../generation-model-option.ts';
 import {
+  isAboutModel,
+  type ModelAutoAdaptationRequest,
+  onModelAdaptationStatus,
+  requestModelAdaptation,
+} from '../model-adaptation.ts';
+import {
   dropModelCapabilityCaches,
   knownModelCapabilities,
   loadModelMediaCapabilities,
   type ModelCapabilityResult,
   modelWorkflowId,
 } from './load-capabilities.ts';
-import {
-  adaptationStatusFor,
-  MODEL_AUTO_ADAPTATION_STATUS_EVENT,
-  type ModelAdaptationRequest,
-  requestModelAdaptation,
-} from './model-adaptation.ts';
 import { providerMediaCapabilities, providerOperations } from './model-capabilities.ts';
 
 export interface ModelMediaCapabilities {
@@ -62,7 +62,7 @@ export function useModelMediaCapabilities(
   const [adaptation, setAdaptation] = useState<{ identity: string; status: string; message?: string }>();
   const adapted = useRef(new Set<string>());
 
-  const request: Omit<ModelAdaptationRequest, 'reason'> = {
+  const request: Omit<ModelAutoAdaptationRequest, 'reason'> = {
     ...{ modelId, kind, providerId },
     ...(workflowId && { workflowId }),
   };
@@ -70,20 +70,19 @@ export function useModelMediaCapabilities(
   latest.current = { identity, option, request };
 
   useEffect(() => {
-    const onStatus = (event: Event) => {
+    const stopListening = onModelAdaptationStatus((told) => {
       const { identity: current, request: wanted } = latest.current;
-      const status = adaptationStatusFor(event, wanted);
-      if (status) setAdaptation({ identity: current, status: status.status, message: status.message });
-    };
+      if (!isAboutModel(told, wanted)) return;
+      setAdaptation({ identity: current, status: told.status, message: told.message });
+    });
     const onChange = () => {
       const current = getLocalBackend();
       if (current) dropModelCapabilityCaches(current);
       setReloads((count) => count + 1);
     };
-    window.addEventListener(MODEL_AUTO_ADAPTATION_STATUS_EVENT, onStatus);
     for (const name of MODEL_CHANGE_EVENTS) window.addEventListener(name, onChange);
     return () => {
-      window.removeEventListener(MODEL_AUTO_ADAPTATION_STATUS_EVENT, onStatus);
+      stopListening();
       for (const name of MODEL_CHANGE_EVENTS) window.removeEventListener(name, onChange);
     };
   }, []);
