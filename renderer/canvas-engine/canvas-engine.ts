@@ -184,11 +184,12 @@ export function createCanvasEngine(elements: SurfaceElements, first: EnginePrope
     camera.commit();
   };
 
-  /** The part of the view beside the panels that stand over the canvas, and what the controls cover of it. */
+  /** The part of the view beside the panels at its right, and what the controls cover of it. */
   function freeView(): [Size, Insets] {
     const { width, height } = camera.surfaceSize;
-    const panel = host.closest('#canvas-viewport')?.querySelector('.assets-panel');
-    const covered = panel ? host.getBoundingClientRect().right - panel.getBoundingClientRect().left : 0;
+    const { right } = host.getBoundingClientRect();
+    const panels = [...document.querySelectorAll('[data-covers-canvas]')];
+    const covered = Math.max(0, ...panels.map((panel) => right - panel.getBoundingClientRect().left));
     const insets = canvasInsets(host);
     // A panel that leaves next to nothing free is closed before one goes on.
     return covered > 0 && covered < width * MOST_COVERED

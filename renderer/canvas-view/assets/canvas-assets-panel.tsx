@@ -35,6 +35,7 @@ function FloatingPanel({ onClose, ...browser }: AssetBrowserProps & { onClose():
       className="assets-panel"
       data-form={form}
       data-canvas-control=""
+      data-covers-canvas=""
       data-action-ui-id="canvas.assets-panel"
       aria-label={t('资产')}
       style={size ? { width: size.width, height: size.height } : { visibility: 'hidden' }}

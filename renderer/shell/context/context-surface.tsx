@@ -58,7 +58,12 @@ export function ContextSurface(props: ContextSurfaceProps) {
   const models = useProjectReadModels(projectId, view === 'queue' ? 'all' : 'assets');
   const isRead = models.hydratedRevision > 0;
   return (
-    <aside className="context-surface" aria-label={t('任务、输出与诊断')} data-action-ui-id="shell.context">
+    <aside
+      className="context-surface"
+      aria-label={t('任务、输出与诊断')}
+      data-covers-canvas=""
+      data-action-ui-id="shell.context"
+    >
       <header>
         <Tabs
           label="任务、输出与诊断"
