@@ -3,7 +3,11 @@ import { join } from 'node:path';
 import { WebSocket } from 'ws';
 import { probeComfy, releaseComfyModels } from '../../local-backend/comfy/comfy-health.ts';
 import { createComfyPrewarm, type PrewarmCollaborators } from '../../local-backend/comfy/comfy-prewarm.ts';
-import { readLaunchArgs, readManagedRoot } from '../../local-backend/comfy/comfy-settings-files.ts';
+import {
+  configuredManagedRoot,
+  readLaunchArgs,
+  readManagedRoot,
+} from '../../local-backend/comfy/comfy-settings-files.ts';
 import { resolveComfySpec } from '../../local-backend/comfy/comfy-spec.ts';
 import { createFrozenComfyPolicy } from '../../local-backend/comfy/frozen-policy.ts';
 import {
@@ -12,6 +16,7 @@ import {
   resolveManagedRoot,
 } from '../../local-backend/comfy/managed-root.ts';
 import { type ExtraModelPaths, syncComfyExtraModelPaths } from '../../local-backend/comfy/model-paths.ts';
+import { createOwnComfyFinder } from '../../local-backend/comfy/own-comfy.ts';
 import { createInferenceConnectionStore } from '../../local-backend/comfy/settings/inference-connection.ts';
 import {
   createComfyLaunchArgsStore,
@@ -52,11 +57,20 @@ export function createComfySettings(
 ) {
   const connectionStore = createInferenceConnectionStore(projectsRoot, { onMediaRoutesChanged });
   const { readConnection, writeConnection } = connectionStore;
+  const findOwnComfy = createOwnComfyFinder({
+    connectionStore,
+    managedRoot: () => configuredManagedRoot(projectsRoot),
+    isReady: async (port) => (await probeComfy(port)).ready,
+  });
   return {
     connectionStore,
+    findOwnComfy,
     comfyConnectionService: Object.freeze({
       proxyRequest: createComfyProxyService({ connectionStore }).request,
-      readConnection,
+      async readConnection() {
+        await findOwnComfy();
+        return readConnection();
+      },
       writeConnection,
       ...createComfyLaunchArgsStore(projectsRoot),
       ...createComfyManagedRootStore(projectsRoot, dataRoot),

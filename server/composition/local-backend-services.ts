@@ -64,7 +64,7 @@ export function createLocalBackendServices(
   const projectFileStorage = createProjectFileStorage(projectRoot, { projectsRoot });
   const digests = createFileDigests();
   const mediaService = createMediaDeliveryService(projectRepository, projectFileStorage, digests);
-  const { comfyConnectionService, connectionStore } = createComfySettings(
+  const { comfyConnectionService, connectionStore, findOwnComfy } = createComfySettings(
     { dataRoot: projectRoot, projectsRoot },
     () => {
       const notice = { source: MEDIA_ROUTES_SOURCE };
@@ -117,6 +117,7 @@ export function createLocalBackendServices(
         eventBus,
         mediaProbe,
         connectionStore,
+        findOwnComfy,
       },
       runtimePreparation,
       fileStorage: projectFileStorage,

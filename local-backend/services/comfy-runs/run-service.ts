@@ -69,6 +69,8 @@ export interface RunServiceCollaborators
   runtimeService: Pick<WebRuntimeService, 'ensure' | 'release' | 'observeOutput'>;
   eventBus: { publish(projectId: string, kind: string, payload: object): unknown };
   connectionStore: ConnectionPort;
+  /** A last look for a ComfyUI, where the settings lead to none. */
+  findOwnComfy?(): Promise<void>;
   inferenceActivity: LocalInferenceActivity;
   fetchImpl?: typeof fetch;
   inspectProcess?: typeof readProcessIdentity;
@@ -210,6 +212,7 @@ export function createComfyRunService(collaborators: RunServiceCollaborators) {
     try {
       request = await preparation.compileProduct(value);
       projectId = projectIdFrom(request);
+      await collaborators.findOwnComfy?.();
       endpoint = endpoints.resolveProductEndpoint(request);
       if (request.audioPreview === 'sound-effect' && endpoint.mode !== 'local-comfyui') {
         throw new Error('AUDIO_SOUND_EFFECT_LOCAL_COMFY_REQUIRED');
@@ -397,6 +400,7 @@ export function createComfyRunService(collaborators: RunServiceCollaborators) {
     /** Starts nothing. */
     async preflight(value: unknown): Promise<JsonObject> {
       const request = await preparation.compileProduct(value, { materializeSeeds: false });
+      await collaborators.findOwnComfy?.();
       const endpoint = endpoints.resolveProductEndpoint(request);
       const projectId = projectIdFrom(request);
       const id = `preflight:${randomUUID()}`;
