@@ -1,10 +1,17 @@
 // Models found and fetched through the server, from a host that is played on this machine.
 import assert from 'node:assert/strict';
-import { mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { createHash } from 'node:crypto';
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { test } from 'node:test';
-import { hostedBytes, REVISION, startModelHost } from '../stand-ins/model-host/model-host.ts';
+import { type TestContext, test } from 'node:test';
+import {
+  type HostedFile,
+  hostedBytes,
+  REVISION,
+  startModelHost,
+} from '../stand-ins/model-host/model-host.ts';
+import { installSpeech } from '../stand-ins/speech-runtime/speech-installation.ts';
 import { startTestServer } from './test-server.ts';
 
 test('a model is found by name, and one of its files fetched at its revision, once for all who ask', async (t) => {
@@ -72,4 +79,60 @@ test('a model is found by name, and one of its files fetched at its revision, on
     ['MODEL_SOURCE_REVIEWED_INSTALL_UNKNOWN', { installRecipeId: 'none' }],
   ];
   for (const [code, more] of refused) assert.equal((await download(more)).error, code);
+});
+
+async function setUpSpeech(t: TestContext, weight: HostedFile, sha256: string) {
+  const installation = installSpeech(weight, sha256);
+  const host = await startModelHost(installation.files);
+  installation.offer(host.origin);
+  const models = mkdtempSync(join(tmpdir(), 'fabrio-models-'));
+  const server = await startTestServer({ HF_ENDPOINT: host.origin, HF_TOKEN: 'secret', ...installation.env });
+  t.after(() => {
+    server.remove();
+    host.close();
+    installation.remove();
+    rmSync(models, { recursive: true, force: true });
+  });
+  await server.ask('/api/models/config', { roots: [models] }, 'PUT');
+  const folder = join(models, installation.packagePath);
+  const install = () => server.ask('/api/models/download', { installRecipeId: 'speaker' });
+  return { installation, host, server, models, folder, install };
+}
+
+test('a reviewed speech model installs with its runtime, and speaks', async (t) => {
+  const weight = Buffer.from('GGUF and what the model has learnt');
+  const sha256 = createHash('sha256').update(weight).digest('hex');
+  const { host, server, folder, install } = await setUpSpeech(t, hostedBytes(weight), sha256);
+  for (const query of ['https://huggingface.co/reviewed/speaker/tree/main', 'get me a clear–voice model']) {
+    const { source, results } = await server.ask(`/api/models/search?q=${encodeURIComponent(query)}`);
+    assert.deepEqual([source, results[0]?.installRecipeId], ['reviewed', 'speaker'], query);
+  }
+  assert.equal(host.requests.length, 0);
+
+  const [installed, same] = await Promise.all([install(), install()]);
+  assert.deepEqual(
+    [installed.status, installed.ok, installed.runtimeVerified, installed.generationVerified],
+    ['downloaded', true, true, false],
+    JSON.stringify(installed),
+  );
+  assert.deepEqual(same, installed);
+  assert.ok(host.requests.every(({ authorization }) => authorization === undefined));
+  assert.deepEqual(readdirSync(folder).sort(), ['.locks', 'LICENSE', 'speaker-runtime', 'speaker.gguf']);
+
+  const projectId = 'film';
+  await server.ask('/api/projects', { projectId, initialDocument: { nodes: [], edges: [] } });
+  const { modelId } = installed;
+  const spoken = await server.ask('/api/model-adapters/generate', {
+    ...{ projectId, modelId, input: { prompt: 'hello world' } },
+  });
+  assert.ok(spoken.metadata?.duration > 0.3, JSON.stringify(spoken));
+
+  const asked = host.requests.length;
+  const worker = join(folder, 'speaker-runtime', 'worker.mts');
+  writeFileSync(worker, 'an earlier one');
+  assert.equal((await install()).status, 'already-present');
+  assert.equal(host.requests.length, asked);
+  assert.notEqual(readFileSync(worker, 'utf8'), 'an earlier one');
+  writeFileSync(join(folder, 'speaker-runtime', 'speaker'), 'another program');
+  assert.equal((await install()).error, 'MODEL_RUNTIME_FILE_HASH_MISMATCH');
 });

@@ -39,6 +39,7 @@ import {
   type ModelProductExecutionService,
 } from '../../local-backend/models/execution/product-execution-service.ts';
 import type { TemplateSources } from '../../local-backend/models/execution/product-template.ts';
+import { createReviewedInstalls } from '../../local-backend/models/installs/reviewed-installs.ts';
 import { discoverRuntimeCandidates } from '../../local-backend/models/interpreters/runtime-candidates.ts';
 import {
   createModelPackageService,
@@ -218,7 +219,12 @@ function openModelServices(projectRoot: string, options: ModelServiceOptions): M
       runtimeCandidates: () => findInterpreters(modelCatalogRepository.config().roots),
     }),
     productExecutionService,
-    modelSourceService: createModelSourceService(modelCatalogRepository),
+    modelSourceService: createModelSourceService(modelCatalogRepository, {
+      reviewed: createReviewedInstalls({
+        ...{ repository: modelCatalogRepository, adapters: modelAdapterService, folders: layout },
+        configuredRoots: () => modelCatalogRepository.config().roots,
+      }),
+    }),
     modelPackages: createModelPackageService({
       ...{ dataRoot: projectRoot, productRegistry, managedRoot, getModelIndex: readModels },
       ...options.comfy,

@@ -1,14 +1,8 @@
 // A speech runtime that the application installed beside its model is always driven by the application's own worker, also
 // when the adapter names the copy that an earlier version put there.
 import { existsSync, readFileSync } from 'node:fs';
-import { basename, dirname, isAbsolute, join } from 'node:path';
-import {
-  equalJson,
-  type JsonObject,
-  listOf,
-  objectOf,
-  textOf,
-} from '../../../config/contracts/json-values.ts';
+import { basename, dirname, extname, isAbsolute, join } from 'node:path';
+import { equalJson } from '../../../config/contracts/json-values.ts';
 import type {
   AdapterManifest,
   AdapterVoiceCatalog,
@@ -17,13 +11,21 @@ import type {
 } from '../../../config/contracts/models/adapter-manifest.ts';
 import { parseCatalogJson } from '../../files/catalog-files.ts';
 import { isSamePath } from '../../files/contained-path.ts';
+import { isSpeechRecipe, readReviewedRecipes } from '../installs/reviewed-recipes.ts';
 import type { AdapterFolders } from './adapter-resources.ts';
 
 export const REVIEWED_SPEECH_SESSION = Object.freeze({ explicitAudioBatch: true, keepAliveMs: 120_000 });
 
 /** The worker, and beside it what it accepts. */
-const WORKER = 'reviewed-speech-worker.mjs';
-const DECLARATIONS = 'reviewed-speech-worker.json';
+const WORKER = 'speech-worker.mts';
+const DECLARATIONS = 'speech-worker.json';
+
+export const packagedSpeechWorker = ({
+  modelAdapterRoot,
+}: Pick<AdapterFolders, 'modelAdapterRoot'>): string => join(modelAdapterRoot, WORKER);
+
+/** Of the copy that is installed with a runtime. */
+export const workerCopyName = (packaged: string): string => `worker${extname(packaged)}`;
 
 export interface ReviewedSpeechBinding {
   runtime: StdioRuntime;
@@ -37,19 +39,19 @@ export function reviewedSpeechWorker(
   { id, family, kind, runtime }: SpeechAdapter,
   folders: AdapterFolders,
 ): ReviewedSpeechBinding | undefined {
-  const entry = reviewedEntry(folders.configRoot);
+  const entry = readReviewedRecipes(folders.configRoot).find(isSpeechRecipe);
   if (!entry || id !== entry.id || family !== entry.id || kind !== 'audio') return undefined;
   if (runtime.transport !== 'stdio-json' || !runtime.cwd || runtime.args.length !== 3) return undefined;
   const [worker, executable, model] = runtime.args as [string, string, string];
-  const packaged = join(folders.modelAdapterRoot, WORKER);
-  const { id: runtimeId, executable: name } = objectOf(entry.runtime);
+  const packaged = packagedSpeechWorker(folders);
+  const { id: runtimeId, executable: name } = entry.runtime;
   const isInstalled =
     runtime.args.every((path) => isAbsolute(path)) &&
     basename(executable) === name &&
     basename(model) === entry.filename &&
-    isSamePath(executable, join(dirname(model), textOf(runtimeId), textOf(name))) &&
+    isSamePath(executable, join(dirname(model), runtimeId, name)) &&
     isSamePath(runtime.cwd, dirname(executable)) &&
-    (isSamePath(worker, packaged) || isSamePath(worker, join(dirname(executable), WORKER)));
+    (isSamePath(worker, packaged) || isSamePath(worker, join(dirname(executable), workerCopyName(packaged))));
   if (!isInstalled) return undefined;
   return { runtime: { ...runtime, args: [packaged, executable, model] }, session: REVIEWED_SPEECH_SESSION };
 }
@@ -61,7 +63,7 @@ export function upgradeReviewedSpeechManifest(
 ): AdapterManifest | undefined {
   const { voiceCatalog } = adapter;
   if (voiceCatalog?.task !== 'speech' || !reviewedSpeechWorker(adapter, folders)) return undefined;
-  const declared = readDeclarations(folders.modelAdapterRoot);
+  const declared = readSpeechDeclarations(folders.modelAdapterRoot);
   if (!declared) return undefined;
   const isEarlier =
     takesNoReference(adapter, voiceCatalog) ||
@@ -106,14 +108,7 @@ function takesOneReference(
   );
 }
 
-function reviewedEntry(configRoot: string): JsonObject | undefined {
-  const installs = objectOf(parseCatalogJson(readFileSync(join(configRoot, 'reviewed-model-installs.json'))));
-  return listOf(installs.models)
-    .map(objectOf)
-    .find(({ runtime }) => objectOf(runtime).kind === 'speech-cpp');
-}
-
-function readDeclarations(modelAdapterRoot: string) {
+export function readSpeechDeclarations(modelAdapterRoot: string) {
   const file = join(modelAdapterRoot, DECLARATIONS);
   if (!existsSync(file)) return undefined;
   return parseCatalogJson(readFileSync(file)) as {
