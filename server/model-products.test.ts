@@ -8,6 +8,7 @@ import {
   readFileSync,
   renameSync,
   rmSync,
+  truncateSync,
   utimesSync,
   writeFileSync,
 } from 'node:fs';
@@ -28,6 +29,9 @@ async function installation(t: TestContext) {
   });
   const registry = exampleRegistry();
   registry.artifacts[0]!.files = [{ relativePath: 'painter-weight.safetensors', bytes: WEIGHT_SIZE }];
+  registry.artifacts.find(({ id }) => id === 'ink')!.files = [
+    { relativePath: 'ink.safetensors', inspection: { format: 'safetensors', tensorCount: 1 } },
+  ];
   writeFileSync(join(config, 'model-products.json'), JSON.stringify(registry));
   const server = await startTestServer({ QUILLION_RESOURCE_ROOT: dirname(config) });
   t.after(() => {
@@ -67,6 +71,12 @@ test('the products of an installation, renamed by the user, and refused where a 
   assert.deepEqual([kind, configurationDigest], ['model.configuration.changed', receipt.configurationDigest]);
   const stored = readFileSync(receipt.overrideFile, 'utf8');
   assert.deepEqual(JSON.parse(stored).products, [{ ...registry.products[0], label: 'Mine' }]);
+
+  const outdated = await server.ask(path, { ...baseline(first), recordPatches: [rename] }, 'PUT');
+  assert.deepEqual(
+    [outdated.error, outdated.current.configurationDigest],
+    ['revision_conflict', receipt.configurationDigest],
+  );
 
   const inList = {
     ...rename,
@@ -115,7 +125,41 @@ test('the products of an installation, renamed by the user, and refused where a 
   const stale = await server.ask(path);
   assert.deepEqual([stale.status, stale.configuration.products[0].label], ['stale', 'Mine']);
   assert.match(stale.diagnostics[0].code, /JSON/);
+  const { historyRef: restoreHistoryRef } = receipt;
+  const back = (more = {}) => server.ask(path, { ...baseline(stale), restoreHistoryRef, ...more }, 'PUT');
+  assert.equal((await back()).error, 'MODEL_PRODUCT_CONFIG_REPAIR_REQUIRED');
+  const mended = await back({ repairInvalid: true });
+  assert.deepEqual(
+    [mended.status, mended.configuration.products],
+    ['valid', first.configuration.products],
+    JSON.stringify(mended).slice(0, 300),
+  );
+  const damaged = join(dirname(mended.overrideFile), JSON.parse(mended.historyRef).filePayload.path);
+  assert.equal(JSON.parse(readFileSync(damaged, 'utf8')).externalText, stored.slice(0, stored.length / 2));
 });
+
+test('the content of a weight is proven once, for as long as the file stays as it is', async (t) => {
+  const { server, models } = await installation(t);
+  const size = 32 * 1024 ** 2;
+  const header = Buffer.from(JSON.stringify({ up: { dtype: 'U8', shape: [size], data_offsets: [0, size] } }));
+  const length = Buffer.alloc(8);
+  length.writeBigUInt64LE(BigInt(header.length));
+  const weight = join(models, 'ink.safetensors');
+  writeFileSync(weight, Buffer.concat([length, header, Buffer.alloc(size)]));
+  await server.ask('/api/models/config', { roots: [models] }, 'PUT');
+  const inspect = async () => {
+    const before = bytesRead(server.pid);
+    const request = { artifactId: 'ink', verifyContent: true };
+    const { status, files } = await server.ask('/api/models/products/inspect', request);
+    return [status, files[0].issues[0], bytesRead(server.pid) - before > size];
+  };
+  assert.deepEqual(await inspect(), ['matched', undefined, true]);
+  assert.deepEqual(await inspect(), ['matched', undefined, false]);
+  truncateSync(weight, size + header.length + length.length - 1);
+  assert.deepEqual(await inspect(), ['invalid', 'MODEL_WEIGHT_DATA_INCOMPLETE', false]);
+});
+
+const bytesRead = (pid: number) => Number(/rchar: (\d+)/.exec(readFileSync(`/proc/${pid}/io`, 'utf8'))?.[1]);
 
 test('a product says whether its weights are there, and whether the machine suits it', async (t) => {
   const { server, models } = await installation(t);
