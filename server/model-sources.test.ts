@@ -1,7 +1,15 @@
 // Models found and fetched through the server, from a host that is played on this machine.
 import assert from 'node:assert/strict';
 import { createHash } from 'node:crypto';
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
@@ -135,4 +143,30 @@ test('a reviewed speech model installs with its runtime, and speaks', async (t) 
   assert.notEqual(readFileSync(worker, 'utf8'), 'an earlier one');
   writeFileSync(join(folder, 'speaker-runtime', 'speaker'), 'another program');
   assert.equal((await install()).error, 'MODEL_RUNTIME_FILE_HASH_MISMATCH');
+});
+
+test('a large weight goes on where the application was quit', async (t) => {
+  const size = 512 * 1024 ** 2;
+  const part = Buffer.alloc(1024 ** 2);
+  const first = Buffer.concat([Buffer.from('GGUF'), part.subarray(4)]);
+  const digest = createHash('sha256').update(first);
+  for (let at = part.length; at < size; at += part.length) digest.update(part);
+  const read = (start: number, end: number) => (start ? part : first).subarray(0, end - start);
+  const { host, server, folder, install } = await setUpSpeech(t, { size, read }, digest.digest('hex'));
+  const journal = join(folder, 'speaker.gguf.fabrio.partial.ranges.json');
+  const done = () => (existsSync(journal) ? JSON.parse(readFileSync(journal, 'utf8')).completed.length : 0);
+  host.behave({ pace: 32 * 1024 ** 2 });
+  const broken = install();
+  while (done() < 4) await new Promise((resolve) => setTimeout(resolve, 20));
+  assert.equal(await server.stop(), 0);
+  assert.notEqual((await broken).ok, true);
+  const kept = done();
+
+  host.behave({ pace: Number.POSITIVE_INFINITY });
+  host.requests.length = 0;
+  await server.start();
+  const installed = await install();
+  assert.deepEqual([installed.status, installed.bytes], ['downloaded', size], JSON.stringify(installed));
+  // Each was sent on to where the bytes lie.
+  assert.equal(host.requests.filter(({ range }) => range).length, (16 - kept) * 2);
 });

@@ -67,6 +67,7 @@ export async function closeServices(services: {
     [
       'mediaTransformService',
       'modelAdapterService',
+      'modelSourceService',
       'comfyRunService',
       'cosyVoiceService',
       'modelConfigurationRefresh',

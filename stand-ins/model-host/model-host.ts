@@ -63,10 +63,11 @@ export async function startModelHost(
       'content-length': end - start,
       ...(asked && { 'content-range': `bytes ${start}-${end - 1}/${file.size}` }),
     });
+    const closed = once(response, 'close');
     const last = Math.min(end, start + behaviour.silentAfter, start + behaviour.cutAfter);
     for (let position = start; position < last && !response.destroyed; position += CHUNK) {
       const chunk = file.read(position, Math.min(last, position + CHUNK));
-      if (!response.write(chunk)) await Promise.race([once(response, 'drain'), once(response, 'close')]);
+      if (!response.write(chunk)) await Promise.race([once(response, 'drain'), closed]);
       if (behaviour.pace < Number.POSITIVE_INFINITY) await sleep((chunk.length / behaviour.pace) * 1000);
     }
     if (last === end) return response.end();

@@ -39,7 +39,13 @@ export function createModelSourceService(
   repository: Pick<ModelCatalogRepository, 'config' | 'scan'>,
   { fetchImpl = fetch, reviewed, downloadIdleMs }: ModelSourceOptions = {},
 ) {
-  const transfer = createPinnedDownload(fetchImpl, { ...(downloadIdleMs && { idleMs: downloadIdleMs }) });
+  /** Ends what is under way when the program quits: it would hold the program up, and can go on later. */
+  const life = new AbortController();
+  const fetchWhileOpen: typeof fetch = (url, { signal, ...init } = {}) =>
+    fetchImpl(url, { ...init, signal: AbortSignal.any([life.signal, ...(signal ? [signal] : [])]) });
+  const transfer = createPinnedDownload(fetchWhileOpen, {
+    ...(downloadIdleMs && { idleMs: downloadIdleMs }),
+  });
   const running = new Map<string, Tracked>();
 
   const preferredRoot = () => {
@@ -85,6 +91,8 @@ export function createModelSourceService(
   }
 
   return Object.freeze({
+    dispose: () => life.abort(),
+
     search: (query: unknown): Promise<ModelSourceSearchResult> =>
       searchModels(query, {
         fetchImpl,
