@@ -25,12 +25,21 @@ test('the shipped workflow runs on a ComfyUI that was there already', options, a
   const comfy = spawn(join(root, 'python_embeded', 'python.exe'), [join(root, 'ComfyUI', 'main.py')]);
   context.after(() => comfy.kill());
   while (!(await probeComfy(8188)).ready) await sleep(50);
-  await server.ask('/api/projects', { projectId: 'own' });
-  const request = { projectId: 'own', workflowId: 'bundled:text-to-image.json' };
+  const data = { title: 'Fox', status: 'idle', slots: [], currentSlotIndex: 0, aspectRatio: '3:2' };
+  const place = { position: { x: 0, y: 0 }, size: { width: 350, height: 300 } };
+  const initialDocument = { nodes: [{ id: 'fox', type: 'image', ...place, data }], edges: [] };
+  await server.ask('/api/projects', { projectId: 'own', initialDocument });
+  const workflow = { workflowId: 'bundled:text-to-image.json', sourceNodeId: 'fox' };
+  const request = { projectId: 'own', canvasId: 'own', ...workflow };
   const { ok, mode, error } = await server.ask('/api/comfyui/runs/preflight', request);
   assert.deepEqual([ok, mode], [true, 'live'], error);
   const { runId, ...run } = await server.ask('/api/comfyui/runs', request);
   assert.ok(runId, JSON.stringify(run));
   const wait = { projectId: 'own', timeoutMs: 30_000 };
   assert.equal((await server.ask(`/api/comfyui/runs/${runId}/wait`, wait)).status, 'succeeded');
+
+  // The node keeps what the person has set.
+  await server.ask('/api/comfyui/outputs/promote', { projectId: 'own', runId });
+  const [fox] = (await server.ask('/api/projects/own')).document.nodes;
+  assert.deepEqual([fox.data.status, fox.data.title, fox.data.aspectRatio], ['ready', 'Fox', '3:2']);
 });

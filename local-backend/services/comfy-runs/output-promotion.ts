@@ -270,7 +270,11 @@ export function createComfyOutputPromotionService(collaborators: PromotionCollab
       sha256: staged.sha256,
       mimeType: descriptor.mimeType,
       position: position as { x: number; y: number },
-      metadata: metadataOf(promotion, output, descriptor, edit, { media, nodeId, assetId }),
+      metadata: {
+        ...metadataOf(promotion, output, descriptor, edit, { media, nodeId, assetId }),
+        // The name that a person gave it stays.
+        ...(empty && textOf(source?.data.title).trim() && { title: source?.data.title }),
+      },
     };
     const request = { projectId, ...(canvasId && { canvasId }), operationId: randomUUID(), items: [item] };
     const audit = { runId, promptId, workflowId };
