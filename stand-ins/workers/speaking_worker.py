@@ -69,6 +69,19 @@ def load():
     time.sleep(float(os.environ.get("SPEAKING_WORKER_LOAD_MS", "0")) / 1000)
 
 
+def describe():
+    """Tells of its voices only where it stands for the worker of one family."""
+    family = os.path.basename(sys.argv[0]).split("_")[0]
+    if family == "speaking":
+        return {"metadataOnly": False}
+    if "broken" in sys.executable:
+        code = "QWEN_TTS_DEPENDENCY_MISSING:torch" if family == "qwen" else "KOKORO_DEPENDENCY_MISSING"
+        return {"ok": False, "code": code}
+    voices = [{"id": "Ada", "name": "Ada", "kind": "builtin"}]
+    catalog = {"voices": voices, "referenceAudio": False, "task": "speech", "defaultVoiceId": "Ada"}
+    return {"metadataOnly": True, "runtimeVerified": True, "audioVoiceCatalog": catalog}
+
+
 def note(request):
     with open(os.environ.get("SPEAKING_WORKER_LOG", os.devnull), "a") as log:
         print(request["requestId"], os.getpid(), file=log)
@@ -78,7 +91,7 @@ def answer(request, is_loaded):
     reply = {"protocol": PROTOCOL, "requestId": request["requestId"], "ok": True}
     action = request["action"]
     if action == "describe":
-        return reply | {"metadataOnly": False}
+        return reply | describe()
     if action == "probe":
         if request.get("prepareRuntime"):
             note(request)

@@ -1,6 +1,15 @@
 // The application's own files with this worker among them, as an installation has its workers.
 import { execFileSync } from 'node:child_process';
-import { mkdtempSync, readdirSync, rmSync, symlinkSync } from 'node:fs';
+import {
+  lstatSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  realpathSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 
@@ -15,17 +24,34 @@ export interface WorkerResources {
   remove(): void;
 }
 
-export function installWorkers(): WorkerResources {
+/** Some files may be others than those that are shipped. */
+export function installWorkers(changed: Readonly<Record<string, string>> = {}): WorkerResources {
   const root = mkdtempSync(join(tmpdir(), 'fabrio-workers-'));
   for (const name of readdirSync(APPLICATION)) {
     if (SHIPPED.includes(name)) symlinkSync(join(APPLICATION, name), join(root, name));
   }
   symlinkSync(import.meta.dirname, join(root, 'workers'));
+  for (const [path, content] of Object.entries(changed)) {
+    // From above: nothing may be written through a link.
+    const folders = path.split('/').slice(0, -1);
+    for (const depth of folders.keys()) openUp(join(root, ...folders.slice(0, depth + 1)));
+    rmSync(join(root, path), { force: true });
+    writeFileSync(join(root, path), content);
+  }
   return {
     root,
     worker: join(root, 'workers', 'speaking_worker.py'),
     remove: () => rmSync(root, { recursive: true, force: true }),
   };
+}
+
+/** In place of the link to a folder, a folder of links. */
+function openUp(folder: string): void {
+  if (!lstatSync(folder).isSymbolicLink()) return;
+  const shipped = realpathSync(folder);
+  rmSync(folder);
+  mkdirSync(folder);
+  for (const name of readdirSync(shipped)) symlinkSync(join(shipped, name), join(folder, name));
 }
 
 /** What a person registers to have a model speak through the worker. */
@@ -46,6 +72,6 @@ export function speakingAdapter(worker: string, more: object = {}) {
 }
 
 /** The interpreter itself: what stands for it on the path may take longer to start than to speak. */
-const PYTHON = execFileSync('python3', ['-c', 'import sys; print(sys.executable)'], {
+export const PYTHON = execFileSync('python3', ['-c', 'import sys; print(sys.executable)'], {
   encoding: 'utf8',
 }).trim();
