@@ -112,3 +112,23 @@ test(
 
 const comfyBehaviourOnceUp = (change: Parameters<typeof comfyBehaviour>[1]) =>
   until(() => comfyBehaviour(COMFY_PORT, change), 'ComfyUI');
+
+test('a picture that was finished while no window was open comes to its node', TIMEOUT, async () => {
+  const page = await openBoard('away');
+  await chooseModel(page);
+  await page.type(action('canvas.image-node.prompt'), 'an owl');
+  await comfyBehaviourOnceUp({ stepMs: 150 });
+  await page.keyboard.down('Control');
+  await page.keyboard.press('Enter');
+  await page.keyboard.up('Control');
+  await page.waitForSelector(`[data-operation-id^="comfy:"]`);
+  await page.close();
+  const runs = () =>
+    setup.request('/api/comfyui/runs?projectId=away') as Promise<{ runs: { status: string }[] }>;
+  await until(async () => (await runs()).runs[0]?.status === 'succeeded', 'the end of the run');
+  assert.equal((await stored('away'))[0]!.data.status, 'idle');
+  const again = await showBoard('away');
+  await again.waitForSelector(`${card('fox')} img`);
+  assert.equal((await stored('away')).length, 1);
+  await again.close();
+});

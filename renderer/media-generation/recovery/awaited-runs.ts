@@ -19,7 +19,7 @@ import { awaitComfyRun, comfyRunUpdate, promoteComfyRun } from '../routes/comfy-
 export interface AwaitedRunsCollaborators {
   backend: LocalBackend;
   /** Of a run that ended without a result. */
-  onFailure?(nodeId: string, error: unknown): void;
+  onFailure?(node: CanvasNode, error: unknown): void;
   onSettled?(runId: string): void;
 }
 
@@ -63,7 +63,7 @@ async function settle(
     await promoteComfyRun(followed, placeBeside(node));
     onSettled?.(runId);
   } catch (error) {
-    onFailure?.(node.id, error);
+    onFailure?.(node, error);
   } finally {
     clearMediaOperation(node.id, comfyOperationId(runId));
   }

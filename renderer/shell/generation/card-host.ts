@@ -20,17 +20,20 @@ import type { Workspace } from '../workspace.ts';
 import { bindRequestInputs } from './bound-request.ts';
 import { createGenerationDocuments } from './generation-document.ts';
 import { createNodeGeneration } from './node-generation.ts';
-import { createNodeResults } from './node-result.ts';
+import { type CommitNodeResult, createNodeResults } from './node-result.ts';
 
 const EXIT_GUARD = 'window_work_under_way';
 
-export function createCardHost({ open }: Pick<Workspace, 'open'>): CardHostOperations {
-  const openCanvas = () => open.getState().canvas;
-  const backend = (scope: CanvasScope) => getLocalBackend(scope);
+type OpenCanvas = Pick<Workspace, 'open'>;
+
+const backend = (scope: CanvasScope) => getLocalBackend(scope);
+
+/** Writes into the node of any canvas, the open one or not. */
+export function createResultWriter({ open }: OpenCanvas): CommitNodeResult {
   const commitResult = createNodeResults({
     backend,
     updateOpenNode({ projectId, canvasId }, nodeId, patch) {
-      const canvas = openCanvas();
+      const { canvas } = open.getState();
       if (canvas.projectId !== projectId || canvas.canvasId !== canvasId) return false;
       return canvas.updateCanvas((document) => withNodeData(document, nodeId, patch), {
         action: 'media.node.result',
@@ -40,6 +43,13 @@ export function createCardHost({ open }: Pick<Workspace, 'open'>): CardHostOpera
     },
     pause: (milliseconds) => new Promise((resolve) => setTimeout(resolve, milliseconds)),
   });
+  // The work itself goes on without this window; what it says of the node does not.
+  return (...result) =>
+    (isPersistencePreparing() ? commitResult : withExitGuard(commitResult, EXIT_GUARD))(...result);
+}
+
+export function createCardHost({ open }: OpenCanvas): CardHostOperations {
+  const openCanvas = () => open.getState().canvas;
   return Object.freeze<CardHostOperations>({
     onGenerateMedia: createNodeGeneration({
       openCanvas() {
@@ -64,9 +74,7 @@ export function createCardHost({ open }: Pick<Workspace, 'open'>): CardHostOpera
       recordFailure: recordGenerationFailure,
       describeFailure: describeGenerationFailure,
       backend,
-      // The work itself goes on without this window; what it says of the node does not.
-      commitResult: (...result) =>
-        (isPersistencePreparing() ? commitResult : withExitGuard(commitResult, EXIT_GUARD))(...result),
+      commitResult: createResultWriter({ open }),
       onCanonicalResult: (result) => openCanvas().applyProjectChange({ ...result, kind: 'document' }),
       publishOperation: (nodeId, { projectId, canvasId }, update) =>
         publishMediaOperation(nodeId, projectId, { ...update, canvasId }),

@@ -178,7 +178,7 @@ const hasTrace = ({ data }: CanvasNode): boolean =>
   Boolean(data.errorMessage || data.generationFailure) || !['ready', 'idle'].includes(textOf(data.status));
 
 /** What the user did himself is no failure: the node is as it was, and says so. */
-function failedNode(
+export function failedNode(
   { data }: CanvasNode,
   error: unknown,
   description: Record<string, unknown> | undefined,

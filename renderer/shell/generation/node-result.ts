@@ -14,6 +14,8 @@ export interface NodeResultCollaborators {
   pause(milliseconds: number): Promise<unknown>;
 }
 
+export type CommitNodeResult = ReturnType<typeof createNodeResults>;
+
 const ATTEMPTS = 12;
 const REST_MS = 30;
 const UNDER_WAY: readonly unknown[] = ['generating', 'queued'];

@@ -16,6 +16,7 @@ import type { MenuEntry } from '../../ui/surfaces/menu.tsx';
 import type { CanvasLook } from '../appearance/canvas-appearance-settings.tsx';
 import { ContextSurface, type ContextView } from '../context/context-surface.tsx';
 import { createCardHost } from '../generation/card-host.ts';
+import { useAwaitedRuns } from '../generation/use-awaited-runs.ts';
 import { usePluginEntries } from '../plugins/use-plugin-entries.ts';
 import type { SidebarOperations } from '../sidebar/sidebar-operations.ts';
 import {
@@ -78,6 +79,7 @@ export function WorkspaceStage(props: WorkspaceStageProps) {
   useProjectEventSubscription(workspace, canvas, focusNodes);
   useProjectMemoryPresence(projectId, true);
   useProjectModels(canvas, canvasId, status !== 'booting' && status !== 'unavailable');
+  useAwaitedRuns(workspace, canvas, canvasId, status !== 'booting' && status !== 'unavailable');
   useCurrentSurfaceDelivery({
     canvasOpen: true,
     canvasReady: status === 'ready',
