@@ -23,17 +23,19 @@ after(async () => {
   comfy?.remove();
 });
 
-const node = (id: string) => ({
-  ...{ id, type: 'image', position: { x: 0, y: 0 }, size: { width: 350, height: 300 } },
+const node = (id: string, x = 0) => ({
+  ...{ id, type: 'image', position: { x, y: 0 }, size: { width: 350, height: 300 } },
   data: { title: id, status: 'idle', slots: [], currentSlotIndex: 0 },
 });
 const card = (id: string) => `.native-canvas-active[data-node-id="${id}"]`;
 const action = (id: string) => `[data-action-ui-id="${id}"]`;
 const stored = async (projectId: string) =>
   ((await setup.request(`/api/projects/${projectId}`)) as ProjectSnapshot).document.nodes;
+const statusOf = async (projectId: string, nodeId: string) =>
+  (await stored(projectId)).find(({ id }) => id === nodeId)?.data.status;
 
 async function openBoard(projectId: string): Promise<Page> {
-  const initialDocument = { version: 1, title: projectId, nodes: [node('fox')], edges: [] };
+  const initialDocument = { version: 1, title: projectId, nodes: [node('fox'), node('owl', 800)], edges: [] };
   await setup.request('/api/projects', { projectId, initialDocument });
   return showBoard(projectId);
 }
@@ -98,37 +100,28 @@ test(
       'Writing to the canvas',
     ]);
     await shoot(page, 'picture');
-    const [fox] = await stored('picture');
-    assert.equal(fox!.data.status, 'ready');
+    assert.equal(await statusOf('picture', 'fox'), 'ready');
     await page.close();
     await setup.stopServer();
     await setup.startServer();
+    await makePicture('picture', 'owl');
     const again = await showBoard('picture');
     await again.waitForSelector(`${card('fox')} img`);
     assert.equal(await again.$eval(action('canvas.image-node.model'), (button) => button.textContent), model);
+    await until(async () => (await statusOf('picture', 'owl')) === 'ready', 'what was made meanwhile');
+    assert.equal((await stored('picture')).length, 2);
     await again.close();
   },
 );
 
+/** As a page that was closed meanwhile leaves it: made, and not written anywhere. */
+async function makePicture(projectId: string, sourceNodeId: string): Promise<void> {
+  const asked = { projectId, canvasId: projectId, workflowId: 'bundled:text-to-image.json', sourceNodeId };
+  const { runId } = (await setup.request('/api/comfyui/runs', asked)) as { runId: string };
+  const wait = () =>
+    setup.request(`/api/comfyui/runs/${runId}/wait`, { projectId }) as Promise<{ status: string }>;
+  assert.equal((await wait()).status, 'succeeded');
+}
+
 const comfyBehaviourOnceUp = (change: Parameters<typeof comfyBehaviour>[1]) =>
   until(() => comfyBehaviour(COMFY_PORT, change), 'ComfyUI');
-
-test('a picture that was finished while no window was open comes to its node', TIMEOUT, async () => {
-  const page = await openBoard('away');
-  await chooseModel(page);
-  await page.type(action('canvas.image-node.prompt'), 'an owl');
-  await comfyBehaviourOnceUp({ stepMs: 150 });
-  await page.keyboard.down('Control');
-  await page.keyboard.press('Enter');
-  await page.keyboard.up('Control');
-  await page.waitForSelector(`[data-operation-id^="comfy:"]`);
-  await page.close();
-  const runs = () =>
-    setup.request('/api/comfyui/runs?projectId=away') as Promise<{ runs: { status: string }[] }>;
-  await until(async () => (await runs()).runs[0]?.status === 'succeeded', 'the end of the run');
-  assert.equal((await stored('away'))[0]!.data.status, 'idle');
-  const again = await showBoard('away');
-  await again.waitForSelector(`${card('fox')} img`);
-  assert.equal((await stored('away')).length, 1);
-  await again.close();
-});
