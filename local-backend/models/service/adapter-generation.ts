@@ -62,6 +62,8 @@ export interface AdapterGenerationContext
     'resources' | 'projectRepository' | 'fileStorage' | 'nativeAudio'
   > {
   readonly invoke: Invoke;
+  /** The program ends only after such work. */
+  counted<Result>(work: Promise<Result>): Promise<Result>;
   readonly checkExecutable: Check;
   readonly preflight: (
     ...check: Parameters<Check>
@@ -118,7 +120,7 @@ export function createAdapterGeneration(context: AdapterGenerationContext) {
       if (!target.isValid) throw new Error('model_adapter_generation_request_invalid');
       if (NATIVE_MODELS.includes(target.modelId)) return await speakNatively(request, target, dispatch);
       const prepared = await prepare(request, target);
-      return await run(prepared, adjustment, dispatch);
+      return await context.counted(run(prepared, adjustment, dispatch));
     } catch (error) {
       if (isDispatched) throw error;
       const { message } = error as Error;

@@ -303,11 +303,6 @@ export function createModelAdapterService(options: ModelAdapterServiceOptions) {
     mediaProbe: options.mediaProbe,
   });
 
-  const generate = createAdapterGeneration({
-    ...options,
-    ...{ invoke: invokeWorker, checkExecutable, preflight, describeVoices, describeControls, settlement },
-  });
-
   return Object.freeze({
     /** What a worker has finished still reaches its project: the store closes after this. */
     async dispose(): Promise<void> {
@@ -325,6 +320,9 @@ export function createModelAdapterService(options: ModelAdapterServiceOptions) {
     register: registration.register,
     prepareStartupSpeech,
     preflight,
-    generate: (request: unknown) => counted(generate(request)),
+    generate: createAdapterGeneration({
+      ...{ ...options, invoke: invokeWorker, counted, checkExecutable, preflight },
+      ...{ describeVoices, describeControls, settlement },
+    }),
   });
 }
