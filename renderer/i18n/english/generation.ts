@@ -33,6 +33,11 @@ export const GENERATION_ENGLISH: Readonly<Record<string, string>> = {
   '请选择有效的选区运动方式。': 'Choose how the selection moves.',
   '模型配置文件无效，请修复后再生成；原文件和节点参数已保留。':
     'The model’s configuration file is damaged. Mend it, then generate. Nothing was changed.',
+  '工作流存在多个尺寸输入，无法自动判断目标；请配置明确的输入绑定。':
+    'This workflow has several inputs for the size. Say which of them is meant.',
+  '工作流存在多个提示词输入，无法自动判断正向目标；请配置明确的输入绑定。':
+    'This workflow has several inputs for words. Say which of them is meant.',
+  '请先为这个镜头选择视频模型。': 'First choose a video model for this shot.',
   '这个模型尚未准备好。': 'This model is not ready yet.',
   '本次任务已取消，尚未开始生成。': 'Cancelled before it began.',
   选择模型: 'Choose a model',

@@ -92,3 +92,17 @@ function withPictureSize(
     : { aspectRatio: ratio };
   return applyModelParameterIntent(profile, modeId, values, intent).parameters;
 }
+
+/** A field of the node that mirrors the setting would win over the stored value, so both say the same. */
+export function withParameter(
+  selection: ModelProductSelection,
+  { id, nodeField }: ModelControl,
+  value: ControlValue | undefined,
+): Record<string, unknown> {
+  const { [id]: _, ...others } = selection.parameters;
+  const parameters = value === undefined ? others : { ...others, [id]: value };
+  return {
+    mediaProductSelection: { ...selection, parameters },
+    ...(nodeField && { [nodeField]: value }),
+  };
+}

@@ -80,7 +80,7 @@ export function foundInputValues(
   if (kind === '3d' || !prompt) return [];
   const target = promptTarget(graph, textControls);
   const sized = Object.entries(graph).filter(([, node]) => has(node, 'width') && has(node, 'height'));
-  if (sized.length > 1) throw ambiguous('尺寸输入，无法自动判断目标');
+  if (sized.length > 1) throw ambiguous('工作流存在多个尺寸输入，无法自动判断目标；请配置明确的输入绑定。');
   const values: ComfyInputValue[] = [{ ...target, value: prompt }];
   for (const [node_id] of sized) {
     const { width, height } = nodeOutputDimensions(data, kind);
@@ -108,13 +108,10 @@ function promptTarget(graph: JsonObject, textControls: readonly WorkflowTextCont
   if (!candidate && control && others.length === 0 && isNonEmptyText(control.node_id)) {
     return { node_id: control.node_id, parameter: control.parameter };
   }
-  if (candidate) throw ambiguous('提示词输入，无法自动判断正向目标');
+  if (candidate) throw ambiguous('工作流存在多个提示词输入，无法自动判断正向目标；请配置明确的输入绑定。');
   throw failure('MEDIA_WORKFLOW_PROMPT_INPUT_NOT_FOUND');
 }
 
 const has = (node: unknown, parameter: string) => Object.hasOwn(objectOf(objectOf(node).inputs), parameter);
 
-const ambiguous = (what: string) =>
-  failure('MEDIA_WORKFLOW_INPUT_AMBIGUOUS', {
-    text: `工作流存在多个${what}；请配置明确的输入绑定。`,
-  });
+const ambiguous = (text: string) => failure('MEDIA_WORKFLOW_INPUT_AMBIGUOUS', { text });

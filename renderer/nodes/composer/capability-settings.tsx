@@ -1,8 +1,12 @@
-import { isFiniteNumber, textOf } from '../../../config/contracts/json-values.ts';
+import { textOf } from '../../../config/contracts/json-values.ts';
 import type { MediaControlCapabilities } from '../../../config/contracts/models/media-controls.ts';
-import type { ControlValue, ModelControl } from '../../../config/contracts/models/model-controls.ts';
+import type { ControlValue } from '../../../config/contracts/models/model-controls.ts';
+import {
+  capabilityControls,
+  controlValuesOf,
+  nodeFieldControls,
+} from '../../model-routes/capabilities/capability-controls.ts';
 import { AspectRatioChoices } from './aspect-ratio-choices.tsx';
-import { capabilityControls, controlValuesOf } from './capability-controls.ts';
 import { ModelProductControlFields } from './model-product-control-fields.tsx';
 
 export interface CapabilitySettingsProps {
@@ -57,39 +61,3 @@ const nodeFieldValues = (data: Record<string, unknown>) =>
   Object.fromEntries(
     FIELDS.filter((field) => data[field] !== undefined).map((field) => [field, data[field] as ControlValue]),
   );
-
-/** What every model calls the same has a field of its own in the node. */
-function nodeFieldControls(capabilities: MediaControlCapabilities): ModelControl[] {
-  const { resolutions = [], duration, enableAudio, seed } = capabilities;
-  const found: (ModelControl | false)[] = [
-    resolutions.length > 0 && {
-      ...{ id: 'resolution', label: '清晰度', type: 'string', default: resolutions[0] },
-      choices: resolutions.map((value) => ({ value, label: value })),
-    },
-    Boolean(duration) && durationControl(duration as Exclude<typeof duration, false | undefined>),
-    enableAudio !== undefined && {
-      ...{ id: 'enableAudio', label: '生成声音', type: 'boolean', default: enableAudio },
-    },
-    seed !== undefined && {
-      ...{ id: 'seed', label: '随机种子', type: 'integer', default: seed.default },
-      ...{ minimum: seed.minimum, maximum: seed.maximum, step: seed.step },
-    },
-  ];
-  return found.filter((control) => control !== false);
-}
-
-function durationControl({
-  minimum,
-  maximum,
-  step = 1,
-}: {
-  minimum: number;
-  maximum: number;
-  step?: number;
-}) {
-  const usual = isFiniteNumber(minimum) ? Math.max(minimum, Math.min(5, maximum)) : 5;
-  return {
-    ...{ id: 'duration', label: '时长', type: 'number', widget: 'slider' as const, unit: 's' },
-    ...{ minimum, maximum, step, default: usual },
-  };
-}

@@ -1,11 +1,7 @@
-// Which settings of a model product its form shows, and what a change of one writes into the node.
-import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
-import type { ControlValue, ModelControl } from '../../../config/contracts/models/model-controls.ts';
+// Which settings of a model product its form shows.
+import type { ModelControl } from '../../../config/contracts/models/model-controls.ts';
 import type { ProductMode } from '../../../config/contracts/models/model-product.ts';
-import type { ModelProductSelection } from '../../../config/contracts/models/product-selection.ts';
 import type { NodeModelProduct } from '../../model-routes/generation-model-option.ts';
-
-type Data = CanvasNode['data'];
 
 export interface ProductControls {
   readonly primary: readonly ModelControl[];
@@ -43,17 +39,3 @@ export const generatingModes = ({ capabilityProfile }: NodeModelProduct): readon
   capabilityProfile.modes.filter(
     ({ operation, mediaActionId }) => operation === 'generate' && !mediaActionId,
   );
-
-/** A field of the node that mirrors the setting would win over the stored value, so both say the same. */
-export function withParameter(
-  selection: ModelProductSelection,
-  { id, nodeField }: ModelControl,
-  value: ControlValue | undefined,
-): Data {
-  const { [id]: _, ...others } = selection.parameters;
-  const parameters = value === undefined ? others : { ...others, [id]: value };
-  return {
-    mediaProductSelection: { ...selection, parameters },
-    ...(nodeField && { [nodeField]: value }),
-  };
-}

@@ -3,7 +3,7 @@ import { textOf } from '../../../config/contracts/json-values.ts';
 import type { ModelControl } from '../../../config/contracts/models/model-controls.ts';
 import type { ModelProductSelection } from '../../../config/contracts/models/product-selection.ts';
 import { useTranslate } from '../../i18n/language.tsx';
-import { productParameterValues } from '../../media-actions/products/product-parameters.ts';
+import { productParameterValues, withParameter } from '../../media-actions/products/product-parameters.ts';
 import { modelProductPreparationProblems } from '../../media-actions/products/product-readiness.ts';
 import { productMode, selectModelProductMode } from '../../media-actions/products/product-selection.ts';
 import type { NodeModelProduct } from '../../model-routes/generation-model-option.ts';
@@ -14,7 +14,7 @@ import { LoraRows } from './lora-rows.tsx';
 import { MissingModelFilesPanel } from './missing-model-files-panel.tsx';
 import { ModelProductControlFields } from './model-product-control-fields.tsx';
 import { ModelProductPreparationPanel } from './model-product-preparation-panel.tsx';
-import { generatingModes, productControls, takesRatio, withParameter } from './product-controls.ts';
+import { generatingModes, productControls, takesRatio } from './product-controls.ts';
 import './composer.css';
 
 export interface ProductSettingsProps {

@@ -1,9 +1,10 @@
 // The settings that a workflow or service declares, in the form in which all settings of a model are drawn.
-import { isObject } from '../../../config/contracts/json-values.ts';
+import { isFiniteNumber, isObject } from '../../../config/contracts/json-values.ts';
 import {
   type AudioControlDefinition,
   audioControlActive,
 } from '../../../config/contracts/models/audio-controls.ts';
+import type { MediaControlCapabilities } from '../../../config/contracts/models/media-controls.ts';
 import type { ControlValues, ModelControl } from '../../../config/contracts/models/model-controls.ts';
 
 /** More steps than this can't be told apart on a slider. */
@@ -34,3 +35,39 @@ function modelControlOf(definition: AudioControlDefinition): ModelControl {
 
 export const controlValuesOf = (stored: unknown): ControlValues =>
   isObject(stored) ? (stored as ControlValues) : {};
+
+/** What every model calls the same has a field of its own in the node. */
+export function nodeFieldControls(capabilities: MediaControlCapabilities): ModelControl[] {
+  const { resolutions = [], duration, enableAudio, seed } = capabilities;
+  const found: (ModelControl | false)[] = [
+    resolutions.length > 0 && {
+      ...{ id: 'resolution', label: '清晰度', type: 'string', default: resolutions[0] },
+      choices: resolutions.map((value) => ({ value, label: value })),
+    },
+    Boolean(duration) && durationControl(duration as Exclude<typeof duration, false | undefined>),
+    enableAudio !== undefined && {
+      ...{ id: 'enableAudio', label: '生成声音', type: 'boolean', default: enableAudio },
+    },
+    seed !== undefined && {
+      ...{ id: 'seed', label: '随机种子', type: 'integer', default: seed.default },
+      ...{ minimum: seed.minimum, maximum: seed.maximum, step: seed.step },
+    },
+  ];
+  return found.filter((control) => control !== false);
+}
+
+function durationControl({
+  minimum,
+  maximum,
+  step = 1,
+}: {
+  minimum: number;
+  maximum: number;
+  step?: number;
+}) {
+  const usual = isFiniteNumber(minimum) ? Math.max(minimum, Math.min(5, maximum)) : 5;
+  return {
+    ...{ id: 'duration', label: '时长', type: 'number', widget: 'slider' as const, unit: 's' },
+    ...{ minimum, maximum, step, default: usual },
+  };
+}

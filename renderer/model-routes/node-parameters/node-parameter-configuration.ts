@@ -1,0 +1,220 @@
+// Settings of nodes for those who don't know the node's model: they read the values with their schema, and write them back as
+// long as the node is still the one that they read.
+import { computeCanvasAuthorityHash } from '../../../config/canvas-model/document/authority-hash.ts';
+import { validateArguments } from '../../../config/contracts/agents/tool-arguments.ts';
+import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
+import type { CloudMediaKind } from '../../../config/contracts/cloud-media/provider-protocol.ts';
+import {
+  isObject,
+  isWholeNumber,
+  type JsonObject,
+  listOf,
+  objectOf,
+  textOf,
+  withoutAbsent,
+} from '../../../config/contracts/json-values.ts';
+import { sha256Hex } from '../../../config/contracts/values/sha256.ts';
+import {
+  type Ask,
+  configurableKindOfNode,
+  nodeGenerationConfiguration,
+  post,
+  readVoiceLibrary,
+} from './node-configuration.ts';
+import type { NodeParameterConfiguration } from './node-parameters.ts';
+import { schemaFor } from './parameter-schema.ts';
+import type { AskRoute } from './platform-request.ts';
+import { writtenNodeData } from './written-values.ts';
+
+export interface ConfigurationPlace {
+  readonly projectId?: string;
+  readonly canvasId?: string;
+  readonly nodeId?: string;
+}
+
+interface ConfigurationSnapshot {
+  /** In milliseconds. */
+  readonly createdAt: number;
+  readonly base: string;
+  readonly context: { readonly projectId: string; readonly canvasId: string; readonly nodeId: string };
+  readonly revision: number;
+  readonly canvasRevision: number;
+  readonly canvasDocumentHash: string;
+  readonly fingerprint: string;
+  readonly modelIdentity: string;
+  readonly info: { readonly value: JsonObject; readonly authorityDigest: string };
+}
+
+interface OpenCanvas {
+  readonly projectId: string;
+  readonly canvasId: string;
+  readonly canvasName: string;
+  readonly document: CanvasDocument;
+  readonly revision: number;
+  readonly answer: JsonObject;
+}
+
+const KIND_LABELS: Readonly<Record<CloudMediaKind, string>> = {
+  ...{ image: '图片', video: '视频', audio: '声音', '3d': '三维模型' },
+};
+const SNAPSHOT_MS = 15 * 60_000;
+const MAX_SNAPSHOTS = 64;
+const NODE_GONE = '节点已删除，请重新选择';
+const EXPIRED = '节点参数已过期，请重新读取';
+const CHANGED = '节点或模型已更改，请重新读取参数';
+
+const titleOf = (node: CanvasNode): string => textOf((node as unknown as JsonObject).title);
+
+export function createNodeParameterConfiguration({
+  request,
+  now = Date.now,
+}: {
+  request: AskRoute;
+  now?: () => number;
+}) {
+  const snapshots = new Map<string, ConfigurationSnapshot>();
+  const askAt =
+    (base: string): Ask =>
+    (path, sent) =>
+      request(base, path, sent);
+
+  async function readNode(base: string, place: ConfigurationPlace) {
+    const ask = askAt(base);
+    const canvas = await readConfigurationCanvas(ask, place);
+    const node = canvas.document.nodes.find(({ id }) => id === place.nodeId);
+    if (!node) throw new Error(NODE_GONE);
+    return {
+      ask,
+      canvas,
+      node,
+      configuration: await nodeGenerationConfiguration(ask, canvas.document, node),
+    };
+  }
+
+  return Object.freeze({
+    schemaFor,
+
+    async list(base: string, place: ConfigurationPlace) {
+      const ask = askAt(base);
+      if (!place.projectId) return { projects: projectsOf(await ask('/api/projects')) };
+      const { projectId, canvasId, canvasName, revision, document } = await readConfigurationCanvas(
+        ask,
+        place,
+      );
+      const nodes = document.nodes.flatMap((node) => {
+        const kind = configurableKindOfNode(node);
+        const name = textOf((node as unknown as JsonObject).name);
+        return kind ? [{ id: node.id, label: titleOf(node) || name || KIND_LABELS[kind], kind }] : [];
+      });
+      return { projectId, canvasId, canvasName, revision, nodes };
+    },
+
+    async load(base: string, place: ConfigurationPlace) {
+      const { canvas, node, configuration } = await readNode(base, place);
+      const { projectId, canvasId, canvasName, document, revision, answer } = canvas;
+      const { value, authorityDigest, modelLabel, modeLabel } = configuration;
+      const context = { projectId, canvasId, nodeId: node.id };
+      const id = crypto.randomUUID();
+      snapshots.set(id, {
+        ...{ createdAt: now(), base, context, revision },
+        canvasRevision: isWholeNumber(answer.canvasRevision) ? answer.canvasRevision : revision,
+        canvasDocumentHash:
+          textOf(answer.canonicalDocumentHash) || (await computeCanvasAuthorityHash(document, projectId)),
+        fingerprint: fingerprintOf(node),
+        modelIdentity: configurationModelIdentity(configuration),
+        info: { value: structuredClone(value), authorityDigest },
+      });
+      dropOldSnapshots(snapshots, now());
+      const nodeName = titleOf(node) || KIND_LABELS[configurableKindOfNode(node) ?? 'image'];
+      return {
+        ...{ value, schema: schemaFor(configuration), snapshot: id },
+        context: withoutAbsent({ ...context, canvasName, nodeName, modelLabel, modeLabel }),
+        message: '已读取节点当前参数',
+      };
+    },
+
+    /** Values that are left out stay. */
+    async apply(base: string, values: JsonObject, snapshotId: string, preview = false) {
+      const snapshot = snapshots.get(snapshotId);
+      if (!snapshot || now() - snapshot.createdAt >= SNAPSHOT_MS || snapshot.base !== base) {
+        throw new Error(EXPIRED);
+      }
+      const { ask, node, configuration } = await readNode(base, snapshot.context);
+      const isSame =
+        fingerprintOf(node) === snapshot.fingerprint &&
+        configurationModelIdentity(configuration) === snapshot.modelIdentity &&
+        configuration.authorityDigest === snapshot.info.authorityDigest;
+      if (!isSame) throw new Error(CHANGED);
+      validateArguments(schemaFor(configuration), { ...configuration.value, ...values }, 'parameters');
+      const voices = values.referenceVoiceId ? await readVoiceLibrary(ask) : [];
+      const nodeData = writtenNodeData(objectOf(node.data), configuration, values, voices);
+      if (preview) return { nodeData };
+
+      const { revision: expectedRevision, canvasDocumentHash: expectedCanvasDocumentHash } = snapshot;
+      const answer = objectOf(
+        await ask(
+          '/api/canvas/update-node',
+          post({
+            ...snapshot.context,
+            patch: { data: nodeData },
+            expectedRevision,
+            expectedCanvasDocumentHash,
+          }),
+        ),
+      );
+      if (answer.ok !== true)
+        throw new Error(answer.error === 'revision_conflict' ? CHANGED : textOf(answer.error));
+      snapshots.delete(snapshotId);
+      return { nodeData, revision: answer.revision };
+    },
+  });
+}
+
+function projectsOf(answer: unknown) {
+  const projects = Array.isArray(answer) ? answer : listOf(objectOf(answer).projects);
+  return projects
+    .map(objectOf)
+    .filter(({ unavailable }) => !unavailable)
+    .map(({ projectId, displayName, title, name }) => ({
+      id: textOf(projectId),
+      label: textOf(displayName) || textOf(title) || textOf(name) || textOf(projectId),
+    }));
+}
+
+async function readConfigurationCanvas(ask: Ask, place: ConfigurationPlace): Promise<OpenCanvas> {
+  const { projectId } = place;
+  if (!projectId) throw new Error('请先选择项目');
+  const list = objectOf(await ask(`/api/projects/${encodeURIComponent(projectId)}/canvases`));
+  const canvasId = place.canvasId || textOf(list.currentCanvasId) || projectId;
+  const query = `projectId=${encodeURIComponent(projectId)}&canvasId=${encodeURIComponent(canvasId)}`;
+  const answer = objectOf(await ask(`/api/canvas?${query}`));
+  const { document, revision } = answer;
+  if (!isObject(document) || !isWholeNumber(revision)) throw new Error('画布尚未准备好');
+  const { canonicalCanvasId } = document;
+  if (canonicalCanvasId && canonicalCanvasId !== canvasId) throw new Error('画布已切换，请重新读取');
+  const listed = listOf(list.canvases)
+    .map(objectOf)
+    .find((canvas) => canvas.canvasId === canvasId);
+  const canvasName = textOf(listed?.displayName) || canvasId;
+  return {
+    projectId,
+    canvasId,
+    canvasName,
+    document: document as unknown as CanvasDocument,
+    revision,
+    answer,
+  };
+}
+
+const fingerprintOf = (node: CanvasNode): string => sha256Hex(JSON.stringify(node));
+
+export function configurationModelIdentity({ route, product, mode }: NodeParameterConfiguration): string {
+  const { source, providerId, modelId, productId, workflowId } = route;
+  return JSON.stringify([source, providerId, modelId, productId, workflowId, product?.id, mode?.id]);
+}
+
+function dropOldSnapshots(snapshots: Map<string, ConfigurationSnapshot>, now: number): void {
+  for (const [id, { createdAt }] of snapshots) if (now - createdAt >= SNAPSHOT_MS) snapshots.delete(id);
+  const [...ids] = snapshots.keys();
+  for (const id of ids.slice(0, Math.max(0, ids.length - MAX_SNAPSHOTS))) snapshots.delete(id);
+}

@@ -1,0 +1,93 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { createNodeParameterConfiguration } from './node-parameter-configuration.ts';
+import { parameterControlSchema } from './parameter-schema.ts';
+import { createNodeParameterPlatformRequest } from './platform-request.ts';
+
+test('a control tells its values in the form of a schema', () => {
+  const control = { id: 'steps', label: 'Steps', type: 'number', step: 2 };
+  const grids = [undefined, 0, 4, 1].map(
+    (minimum) => parameterControlSchema({ ...control, minimum }).multipleOf,
+  );
+  assert.deepEqual(grids, [2, 2, 2, undefined]);
+  const choices = [{ value: 1, label: 'one' }, { value: 2 }];
+  assert.deepEqual(parameterControlSchema({ key: 'size', type: 'select', choices, randomizeOnZero: true }), {
+    ...{ type: 'number', title: 'size', enum: [1, 2], optionLabels: ['one', '2'], description: '0 为随机' },
+  });
+});
+
+const speaker = {
+  id: 'speaker',
+  providerId: 'local-adapter',
+  label: 'Speaker',
+  category: 'audio',
+  origin: 'local',
+};
+const recording = { id: 'mine', name: 'Mine', filePath: '/voices/mine.wav', referenceText: 'hello' };
+
+function window(data: object, voices: object) {
+  const node = { id: 'voice', type: 'audio', data: { mediaRoute: { ...routeOf(speaker) }, ...data } };
+  const written: { patch: { data: Record<string, unknown> } }[] = [];
+  const backend = {
+    projectCanvasList: async () => ({ canvases: [], currentCanvasId: 'main' }),
+    projectOpen: async () => ({ revision: 3, document: { nodes: [node], edges: [], settings: {} } }),
+    modelCatalog: async () => ({ models: [] }),
+    modelAdapterInspect: async () => ({ compatibility: {} }),
+    audioVoiceCatalog: async () => voices,
+    voiceLibraryList: async () => ({ entries: [recording, { id: 'weight', filePath: '/voices/x.pth' }] }),
+    canvasUpdateNode: async (request: (typeof written)[0]) => {
+      written.push(request);
+      return { ok: true, revision: 4 };
+    },
+  };
+  return { backend, written };
+}
+const routeOf = ({ id: modelId, providerId }: typeof speaker) => ({ source: 'local', providerId, modelId });
+
+test('a recording is offered to a model that imitates it, and only cleared for one that cannot', async () => {
+  const place = { projectId: 'film', nodeId: 'voice' };
+  const open = async (data: object, voices: object) => {
+    const { backend, written } = window(data, voices);
+    const service = createNodeParameterConfiguration({
+      request: createNodeParameterPlatformRequest(backend),
+    });
+    return { service, written, ...(await service.load('', place)) };
+  };
+  const kept = { speakerVoicePath: '/voices/mine.wav' };
+  const cloning = { status: 'ready', task: 'speech', referenceAudio: true, voices: [] };
+  const clone = await open(kept, cloning);
+  assert.equal(clone.value.referenceVoiceId, 'mine');
+  await clone.service.apply('', { referenceVoiceId: '', voiceAdjustment: { pitch: 2 } }, clone.snapshot);
+  const { data } = clone.written[0]!.patch;
+  assert.deepEqual([data.speakerVoicePath, data.voiceAdjustment], [undefined, { pitch: 2 }]);
+
+  const plain = await open(kept, {
+    status: 'ready',
+    task: 'speech',
+    referenceAudio: false,
+    voices: [{ id: 'a' }],
+  });
+  const properties = plain.schema.properties as Record<string, Record<string, unknown>>;
+  assert.equal(plain.value.referenceVoiceId, undefined);
+  assert.equal(properties.referenceVoiceId?.incompatibleReferenceVoiceId, 'mine');
+  assert.deepEqual(properties.speakerVoice?.enum, ['', 'a']);
+  await assert.rejects(plain.service.apply('', { speakerVoice: 'b' }, plain.snapshot), /speakerVoice/);
+});
+
+test('a window serves only the routes that the settings need', async () => {
+  const { backend } = window({}, {});
+  const request = createNodeParameterPlatformRequest(backend);
+  for (const [path, method] of [
+    ['/api/projects', 'DELETE'],
+    ['//api/projects'],
+    ['/etc/passwd'],
+    ['/api/other'],
+  ]) {
+    await assert.rejects(request('', path!, method ? { method } : {}), {
+      message: 'NODE_CONFIGURATION_ROUTE_UNSUPPORTED',
+    });
+  }
+  await assert.rejects(request('', '/api/projects'), {
+    message: 'NODE_CONFIGURATION_PLATFORM_UNAVAILABLE:projectList',
+  });
+});

@@ -1,0 +1,74 @@
+// What new settings change in the data of a node. Where the card of the node writes the same, both write it alike.
+import { equalJson, type JsonObject, objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import type { VoiceLibraryEntry } from '../../../config/contracts/media/voice-library.ts';
+import type { ControlValue, ModelControl } from '../../../config/contracts/models/model-controls.ts';
+import { transcriptTextPatch } from '../../media-actions/inputs/transcripts.ts';
+import { withParameter } from '../../media-actions/products/product-parameters.ts';
+import { mediaRouteFromOption } from '../media-routes.ts';
+import { controlId, type NodeParameterConfiguration } from './node-parameters.ts';
+
+export function writtenNodeData(
+  before: JsonObject,
+  configuration: NodeParameterConfiguration,
+  values: JsonObject,
+  voices: readonly VoiceLibraryEntry[],
+): JsonObject {
+  const changed = (id: string) => id in values && !equalJson(values[id], configuration.value[id]);
+  const controls = configuration.controls.filter((control) => changed(controlId(control)));
+  let { selection } = configuration;
+  let data = before;
+  for (const control of controls) {
+    const id = controlId(control);
+    const value = values[id] as ControlValue;
+    if (selection) {
+      const patch = withParameter(selection, control as ModelControl, value);
+      selection = patch.mediaProductSelection as typeof selection;
+      data = { ...data, ...patch };
+    } else data = { ...data, ...ownField(data, configuration, control, value) };
+  }
+  if (!configuration.audioConfiguration) return data;
+
+  if (changed('text')) data = { ...data, ...transcriptTextPatch(data, textOf(values.text)) };
+  if (changed('voiceAdjustment')) data = { ...data, voiceAdjustment: values.voiceAdjustment };
+  if (changed('speakerVoice')) data = { ...data, speakerVoice: values.speakerVoice };
+  if (changed('model')) data = { ...data, ...routeOf(configuration, objectOf(values.model)) };
+  if (changed('referenceVoiceId'))
+    data = { ...data, ...recordingOf(textOf(values.referenceVoiceId), voices) };
+  return data;
+}
+
+function ownField(
+  data: JsonObject,
+  { kind }: NodeParameterConfiguration,
+  control: { readonly key?: string; readonly id?: string; readonly nodeField?: string },
+  value: ControlValue,
+): JsonObject {
+  const { nodeField } = control;
+  // A size in pixels would win over the ratio.
+  if (nodeField === 'aspectRatio') {
+    return { aspectRatio: value, ratio: value, width: undefined, height: undefined };
+  }
+  if (nodeField) return { [nodeField]: value };
+  const field = kind === 'audio' ? 'audioControls' : 'mediaControls';
+  return { [field]: { ...objectOf(data[field]), [controlId(control)]: value } };
+}
+
+function routeOf({ audioModelOptions = [] }: NodeParameterConfiguration, model: JsonObject): JsonObject {
+  const option = audioModelOptions.find(
+    ({ id, providerId }) => id === model.modelId && providerId === model.providerId,
+  );
+  if (!option) throw new Error('所选执行模型已不可用，请重新读取参数。');
+  return { mediaRoute: mediaRouteFromOption(option) };
+}
+
+/** Without a recording the sounds that are connected count again. */
+function recordingOf(id: string, voices: readonly VoiceLibraryEntry[]): JsonObject {
+  const nothing = { speakerVoice: '', speakerVoicePath: undefined, speakerVoiceText: undefined };
+  if (id === '') return nothing;
+  const voice = voices.find((entry) => entry.id === id) as (VoiceLibraryEntry & JsonObject) | undefined;
+  if (!voice) throw new Error('音色库里没有这段参考录音，请重新读取参数。');
+  return {
+    ...{ ...nothing, voiceGenerationMode: 'clone', speakerVoicePath: voice.filePath },
+    ...(textOf(voice.referenceText) && { speakerVoiceText: voice.referenceText }),
+  };
+}
