@@ -9,7 +9,11 @@ import {
 } from '../../../config/contracts/models/media-controls.ts';
 import { localMediaBundle } from '../../media-actions/workflows/media-product-bundles.ts';
 import type { LocalModelRecord } from '../catalog/local-model-scanner.ts';
-import { type ModelOptionIdentity, reviewedWorkflowCapabilities } from './model-capabilities.ts';
+import {
+  type ModelOptionIdentity,
+  reviewedWorkflowCapabilities,
+  shippedWorkflow,
+} from './model-capabilities.ts';
 import { type WorkflowParameterBinding, workflowParameterBinding } from './workflow-parameters.ts';
 
 export type CapabilityBackend = Pick<
@@ -147,7 +151,7 @@ async function findCapabilities(
   if (option.providerId === 'comfyui' && workflowId) {
     const [detail, catalogued] = await Promise.all([
       backend.workflowDetail!({ id: workflowId, includeGraph: true }),
-      models ?? backend.modelCatalog?.().then((catalog) => catalog.models),
+      models ?? (shippedWorkflow(kind, option) && backend.modelCatalog?.().then((catalog) => catalog.models)),
     ]);
     const reviewed = reviewedWorkflowCapabilities(kind, option, detail, catalogued ?? []);
     if (reviewed) return { caps: reviewed };

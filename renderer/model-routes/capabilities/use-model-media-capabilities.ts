@@ -39,6 +39,8 @@ export interface CapabilityOptions {
 }
 
 const FOUND_ON_THIS_MACHINE = ['comfyui', 'local-adapter'];
+/** Its nodes are known once it runs: the first generation starts it. */
+const COMFY_STARTS_MS = 8000;
 const NOTHING_KNOWN = '暂未取得所选模型的参数定义。可重新读取；已填参数和素材会保留。';
 const ADAPTER_REQUIRED = '此模型需要适配参数。请明确选择模型或点击重试自动适配。';
 const ADAPTING = '正在自动检查模型参数与运行时适配…';
@@ -55,6 +57,7 @@ export function useModelMediaCapabilities(
   const { id: modelId = '', providerId = '' } = option ?? {};
   const workflowId = option ? modelWorkflowId(option) : '';
   const isLocal = FOUND_ON_THIS_MACHINE.includes(providerId) && !option?.product;
+  const isComfy = providerId === 'comfyui';
   const [reloads, setReloads] = useState(0);
   const identity = JSON.stringify([kind, providerId, modelId, workflowId]);
   const key = JSON.stringify([identity, reloads, selectionVersion]);
@@ -92,19 +95,24 @@ export function useModelMediaCapabilities(
     if (!isLocal || !model) return undefined;
     if (!backend) return setLoaded({ key, result: {} });
     let isCurrent = true;
-    void loadModelMediaCapabilities(backend, kind, model).pending.then((result) => {
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    const read = async () => {
+      const result = await loadModelMediaCapabilities(backend, kind, model).pending;
       if (!isCurrent) return;
       setLoaded({ key, result });
+      if (isComfy && !result.caps) timer = setTimeout(read, COMFY_STARTS_MS);
       if (!result.adaptation || !autoAdapt || adapted.current.has(identity)) return;
       adapted.current.add(identity);
       if (requestModelAdaptation({ ...wanted, reason: result.adaptation })) {
         setAdaptation({ identity, status: 'running', message: ADAPTING });
       }
-    });
+    };
+    void read();
     return () => {
       isCurrent = false;
+      clearTimeout(timer);
     };
-  }, [backend, kind, isLocal, identity, key, autoAdapt]);
+  }, [backend, kind, isLocal, isComfy, identity, key, autoAdapt]);
 
   const cloud = useMemo(() => {
     if (!option || isLocal || option.product) return undefined;
