@@ -1,12 +1,12 @@
 // Brings one file to its place. It stands there only when it is whole and right, and one that stands there already is
 // never replaced.
-import { createHash, randomUUID } from 'node:crypto';
-import { lstat, open, rename, rm } from 'node:fs/promises';
+import { randomUUID } from 'node:crypto';
+import { lstat, rename, rm } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { failure } from '../../../config/contracts/failure.ts';
 import { flushFolder } from '../../files/atomic-file.ts';
 import { errorCode } from '../../files/error-code.ts';
-import { hashInBlocks } from '../../files/metered-copy.ts';
+import { copyMetered, hashInBlocks } from '../../files/metered-copy.ts';
 import { modelHostOrigin, requestHeaders } from './model-host.ts';
 import { downloadPinnedRanges } from './ranged-download.ts';
 import { createModelSourceTransferDeadline, DOWNLOAD_IDLE_MS, reasonOf } from './transfer-deadline.ts';
@@ -158,28 +158,23 @@ async function receive(stream: Stream): Promise<{ bytes: number; sha256: string 
     const tell = (receivedBytes: number) =>
       onProgress({ stage: 'downloading', receivedBytes, ...(total !== undefined && { totalBytes: total }) });
     tell(0);
-    const digest = createHash('sha256');
-    const file = await open(partial, 'wx');
-    let bytes = 0;
-    try {
-      for await (const chunk of response.body) {
+    async function* arriving(body: AsyncIterable<Uint8Array>) {
+      let received = 0;
+      for await (const chunk of body) {
         deadline.progress();
-        bytes += chunk.length;
-        if (bytes > limit) throw failure('MODEL_SOURCE_SIZE_INVALID');
-        digest.update(chunk);
-        await file.writeFile(chunk);
-        tell(bytes);
+        received += chunk.length;
+        if (received > limit) throw failure('MODEL_SOURCE_SIZE_INVALID');
+        tell(received);
+        yield chunk;
       }
-      await file.sync();
-    } finally {
-      await file.close();
     }
+    const kept = { maxBytes: limit, tooLarge: 'MODEL_SOURCE_SIZE_INVALID', flush: true };
+    const { size: bytes, sha256 } = await copyMetered(arriving(response.body), partial, kept);
     const isWhole =
       bytes >= minimum &&
       (declared === undefined || bytes === declared) &&
       (expected.bytes === undefined || bytes === expected.bytes);
     if (!isWhole) throw failure('MODEL_SOURCE_SIZE_MISMATCH');
-    const sha256 = digest.digest('hex');
     if (expected.sha256 !== undefined && sha256 !== expected.sha256)
       throw failure('MODEL_SOURCE_HASH_MISMATCH');
     return { bytes, sha256 };
