@@ -145,6 +145,26 @@ test('a killed server finds its run again, with one prompt and one picture', opt
   assert.equal((await comfyBehaviour(PORT, { stepMs: 0 })).prompts, prompts + 1);
 });
 
+test('a clip that is asked for twice at once is made once', options, async () => {
+  const { projectId } = await openCanvas('clip');
+  const clip = { id: 'clip', type: 'clip', position: { x: 0, y: 0 }, data: { startTime: 0 } };
+  const { document, revision } = await open(projectId);
+  const nodes = [...document.nodes, clip];
+  const saved = await ask('/api/canvas', {
+    projectId,
+    expectedRevision: revision,
+    document: { ...document, nodes },
+  });
+  assert.ok(saved.ok, saved.error);
+  const clipTaskId = 'node:clip:run:1';
+  const request = { projectId, workflowId: 'user:fox.json', sourceNodeId: 'clip', clipTaskId };
+  const { prompts } = await comfyBehaviour(PORT);
+  const [one, other] = await Promise.all([queued(request), queued(request)]);
+  assert.deepEqual([other.runId, other.promptId], [one.runId, one.promptId]);
+  assert.equal((await wait(one)).status, 'succeeded');
+  assert.equal((await comfyBehaviour(PORT)).prompts, prompts + 1);
+});
+
 test('a run is cancelled, alone', options, async () => {
   await comfyBehaviour(PORT, { stepMs: 500 });
   const first = await queued(await openCanvas('first', { seed: 13, steps: 40 }));

@@ -21,6 +21,8 @@ export interface MeterLimit {
   signal?: AbortSignal;
   /** Waits until the disk has the content. */
   flush?: boolean;
+  /** The pieces are nobody else's, as those of an answer are: their memory is given back at once. */
+  ownsPieces?: boolean;
 }
 
 const HEADER_BYTES = 32;
@@ -34,7 +36,7 @@ export const readBlocks = (path: string) => createReadStream(path, { highWaterMa
 export async function copyMetered(
   source: ByteSource,
   target: string,
-  { maxBytes, tooLarge, signal, flush }: MeterLimit,
+  { maxBytes, tooLarge, signal, flush, ownsPieces }: MeterLimit,
 ): Promise<MeteredFile> {
   const hash = createHash('sha256');
   // A download comes in thousands of small pieces: they are gathered, for each write has its price.
@@ -64,6 +66,10 @@ export async function copyMetered(
         filled += part.length;
         at += part.length;
         if (filled === block.length) await writeBlock();
+      }
+      const { buffer } = chunk;
+      if (ownsPieces && buffer instanceof ArrayBuffer && buffer.byteLength === chunk.byteLength) {
+        buffer.transfer(0);
       }
     }
     await writeBlock();

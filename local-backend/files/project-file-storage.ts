@@ -34,6 +34,8 @@ export interface StreamStagingOptions {
   /** At most and without it `MAX_STREAM_STAGING_BYTES`. */
   maxBytes?: number;
   signal?: AbortSignal;
+  /** Nobody else reads the pieces of the source. */
+  ownsPieces?: boolean;
 }
 
 export type ProjectFileStorage = ReturnType<typeof createProjectFileStorage>;
@@ -69,7 +71,7 @@ export function createProjectFileStorage(projectRoot?: string, options: { projec
     projectId: string,
     fileName: string,
     source: ByteSource,
-    { maxBytes = MAX_STREAM_STAGING_BYTES, signal }: StreamStagingOptions = {},
+    { maxBytes = MAX_STREAM_STAGING_BYTES, ...options }: StreamStagingOptions = {},
   ): Promise<StagedFile & MeteredFile> {
     if (!isByteSource(source)) throw new Error('upload_source_invalid');
     if (!Number.isInteger(maxBytes) || maxBytes < 1 || maxBytes > MAX_STREAM_STAGING_BYTES) {
@@ -80,7 +82,7 @@ export function createProjectFileStorage(projectRoot?: string, options: { projec
       const written = await copyMetered(source, absolutePath, {
         maxBytes,
         tooLarge: 'upload_size_invalid',
-        signal,
+        ...options,
       });
       if (written.size === 0) throw new Error('upload_size_invalid');
       return { path, absolutePath, ...written };

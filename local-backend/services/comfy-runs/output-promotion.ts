@@ -112,7 +112,10 @@ export function createComfyOutputPromotionService(collaborators: PromotionCollab
         await response.body?.cancel();
         throw new Error(response.ok ? 'comfy_output_too_large' : `comfy_output_download_${response.status}`);
       }
-      return fileStorage.stageStream(run.projectId, basename(filename), response.body, { maxBytes, signal });
+      return fileStorage.stageStream(run.projectId, basename(filename), response.body, {
+        ...{ maxBytes, signal },
+        ownsPieces: true,
+      });
     });
   }
 

@@ -122,6 +122,7 @@ export function createComfyRunService(collaborators: RunServiceCollaborators) {
     resolveStoredManagedRoot: selection.resolveStoredManagedRoot,
   });
   const collectors = new Map<string, RunTelemetry>();
+  const submissions = new Map<string, Promise<JsonObject>>();
   let isDisposed = false;
 
   const activity = createRunActivity(inferenceActivity, ({ projectId, runId }) =>
@@ -327,7 +328,9 @@ export function createComfyRunService(collaborators: RunServiceCollaborators) {
       throw new Error('comfy_clip_task_id_invalid');
     }
     const runId = comfyClipRunId(projectId, textOf(clipTaskId));
-    return runRepository.withClipSubmission(runId, async () => {
+    // Starting ComfyUI may take minutes: who asks for the same clip meanwhile gets what became of it.
+    while (submissions.has(runId)) await submissions.get(runId)?.catch(() => {});
+    const submission = runRepository.withClipSubmission(runId, async () => {
       const known = await runRepository.get(projectId, runId).catch((error) => {
         if (failureOf(error).code !== 'comfy_run_not_found') throw error;
         return undefined;
@@ -349,6 +352,8 @@ export function createComfyRunService(collaborators: RunServiceCollaborators) {
       }
       return answer;
     });
+    submissions.set(runId, submission);
+    return submission.finally(() => submissions.delete(runId));
   }
 
   /** A repeated submission gets the same answer. */
