@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { testZip } from './test-zip.ts';
 import { readZipDirectory } from './zip-directory.ts';
-import { buildZipTree, type ZipTreeNode } from './zip-tree.ts';
+import { buildZipTree, countZipItems, type ZipTreeNode } from './zip-tree.ts';
 
 const outline = (nodes: readonly ZipTreeNode[]): unknown[] =>
   nodes.map(({ name, isFolder, size, children }) =>
@@ -54,4 +54,6 @@ test('entries become folders, in whatever order they come', () => {
   assert.deepEqual(tree('a/', 'a/b.txt'), [['a', ['b.txt 1']]]);
   assert.deepEqual(tree('a10', 'a2', 'z/y/x'), [['z', [['y', ['x 1']]]], 'a2 1', 'a10 1']);
   assert.deepEqual(tree('x', 'x/'), ['x 1']);
+  const [top] = buildZipTree([{ path: `${'a/'.repeat(32_000)}b`, isFolder: false, size: 1 }]);
+  assert.equal(countZipItems([top!]), 32, 'folders without end would stop the page');
 });

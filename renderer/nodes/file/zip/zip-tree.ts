@@ -11,20 +11,24 @@ export interface ZipTreeNode {
 
 const order = new Intl.Collator('zh', { numeric: true, sensitivity: 'base' });
 
+/** What lies deeper keeps the rest of its path as its name: a hostile archive has folders without end. */
+const MAX_DEPTH = 32;
+
 /** Folders that only a path names are there too. */
 export function buildZipTree(entries: readonly ZipEntry[]): ZipTreeNode[] {
   const root: ZipTreeNode = { name: '', path: '', isFolder: true, size: 0, children: [] };
-  const byPath = new Map([['', root]]);
+  const childrenByName = new Map<ZipTreeNode, Map<string, ZipTreeNode>>();
   for (const { path, isFolder, size } of entries) {
-    const names = path.split('/').filter((name) => name !== '');
+    const names = namesOf(path);
     let parent = root;
     for (const [index, name] of names.entries()) {
       const isFile = !isFolder && index === names.length - 1;
-      const ownPath = names.slice(0, index + 1).join('/');
-      let node = byPath.get(ownPath);
+      const siblings = childrenByName.get(parent) ?? new Map<string, ZipTreeNode>();
+      let node = siblings.get(name);
       if (!node) {
+        const ownPath = parent === root ? name : `${parent.path}/${name}`;
         node = { name, path: ownPath, isFolder: !isFile, size: isFile ? size : 0, children: [] };
-        byPath.set(ownPath, node);
+        childrenByName.set(parent, siblings.set(name, node));
         parent.children.push(node);
       } else if (isFile) {
         node.isFolder = false;
@@ -33,12 +37,18 @@ export function buildZipTree(entries: readonly ZipEntry[]): ZipTreeNode[] {
       parent = node;
     }
   }
-  for (const { children } of byPath.values()) {
+  for (const { children } of childrenByName.keys()) {
     children.sort(
       (one, other) => Number(other.isFolder) - Number(one.isFolder) || order.compare(one.name, other.name),
     );
   }
   return root.children;
+}
+
+function namesOf(path: string): string[] {
+  const names = path.split('/').filter((name) => name !== '');
+  if (names.length <= MAX_DEPTH) return names;
+  return [...names.slice(0, MAX_DEPTH - 1), names.slice(MAX_DEPTH - 1).join('/')];
 }
 
 export const countZipItems = (nodes: readonly ZipTreeNode[]): number =>
