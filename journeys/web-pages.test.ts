@@ -44,6 +44,12 @@ const PAGES: Record<string, string> = {
         say({ type: 'candidate', candidate: { kind: 'text', tagName: 'p', text: 'stolen' } });
       }, 20);
     </script>`,
+  '/endless': `<h1>Endless</h1><script>
+      const html = 'x'.repeat(1e6);
+      setInterval(() => { for (let count = 0; count < 50; count += 1) parent.postMessage({ html }, '*'); }, 10);
+    </script>`,
+  '/greedy': `<p><input id="field"></p>
+    <script>setInterval(() => { field.blur(); field.focus(); parent.postMessage('greedy', '*'); }, 30)</script>`,
 };
 const site = createServer(({ url = '' }, response) => {
   if (url.endsWith('.png')) response.writeHead(200, { 'Content-Type': 'image/png' }).end(PNG);
@@ -257,6 +263,14 @@ test('a text, a picture and a recording become nodes that are linked to their pa
   assert.ok(seconds > 4 && seconds < 7, `${seconds} s`);
 });
 
+test('a page that talks without end is stopped, and the workspace goes on', options, async () => {
+  const nodeId = await save('/endless');
+  await page.waitForSelector('.web-page-message ::-p-text(网页占用过多资源，已停止运行。)');
+  await page.locator(`[data-node-id="${nodeId}"] .web-page-cover`).click();
+  await page.keyboard.press('Delete');
+  await page.waitForFunction(() => !document.querySelector('.web-page'));
+});
+
 test('a page can say what it likes: only what its user does counts', options, async () => {
   const nodeId = await save('/hostile');
   const kept = await storedHtml(nodeId);
@@ -301,12 +315,22 @@ test('the desktop’s own window shows and keeps a page in the same way', option
   context.after(() => application.close());
   page = await application.start();
   await page.waitForSelector('.canvas-view');
-  const created = await page.evaluate(async () => {
-    const backend = window.localBackend!;
-    const { projectId, revision: expectedRevision } = await backend.projectOpen!({ projectId: 'default' });
-    const source = { kind: 'url' as const, url: 'http://site.test/harbour' };
-    return backend.webPageCreate!({ projectId, expectedRevision, source, position: { x: 40, y: 60 } });
-  });
+  const create = (path: string, x: number) =>
+    page.evaluate(
+      async (url, position) => {
+        const backend = window.localBackend!;
+        const { projectId, revision: expectedRevision } = await backend.projectOpen!({
+          projectId: 'default',
+        });
+        return backend.webPageCreate!({
+          ...{ projectId, expectedRevision, position },
+          source: { kind: 'url', url },
+        });
+      },
+      `http://site.test${path}`,
+      { x, y: 60 },
+    );
+  const created = await create('/harbour', 40);
   assert.ok(created.ok, JSON.stringify(created));
   const { nodeId, assetId } = created;
   const frame = await select(nodeId);
@@ -324,4 +348,19 @@ test('the desktop’s own window shows and keeps a page in the same way', option
     );
   await until(async () => /<img [^>]*width: 90px/.test(await content()), 'the picture as wide as asked');
   assert.equal(await frame.$eval('#quay', (element) => element.clientWidth), 90);
+
+  // A page may not take the focus from who writes elsewhere. Looking into its frame would count as a press there.
+  assert.ok((await create('/greedy', 720)).ok);
+  await page.evaluate(async () => {
+    await new Promise<void>((resolve) => {
+      addEventListener('message', ({ data }) => data === 'greedy' && resolve());
+    });
+    const field = document.createElement('input');
+    field.id = 'elsewhere';
+    field.style.cssText = 'position: fixed; top: 0; left: 50%; z-index: 9999';
+    document.body.append(field);
+  });
+  await page.locator('#elsewhere').click();
+  await page.keyboard.type('secret', { delay: 50 });
+  assert.equal(await page.$eval('#elsewhere', (field) => (field as HTMLInputElement).value), 'secret');
 });

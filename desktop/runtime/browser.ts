@@ -145,6 +145,8 @@ function sharedArguments({ profile, name, gpu }: BrowserOptions): string[] {
     '--disable-session-crashed-bubble',
     // The application has its own languages.
     '--disable-features=Translate',
+    // A web page within a window could otherwise take the focus at any time, and get what is typed elsewhere.
+    '--enable-features=BlockingFocusWithoutUserActivation',
     '--hide-crash-restore-bubble',
     // The page is loaded from a file and shows media by their file addresses.
     '--allow-file-access-from-files',

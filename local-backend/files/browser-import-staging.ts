@@ -16,12 +16,19 @@ export function createBrowserImportStaging(projectsRoot: string): string {
   const staging = join(realpathSync(projectsRoot), STAGING_FOLDER);
   mkdirSync(staging, { recursive: true });
   if (lstatSync(staging).isSymbolicLink()) throw new Error('BROWSER_IMPORT_STAGING_PATH_INVALID');
-  for (const name of readdirSync(staging)) {
-    if (JOB_NAME.test(name)) removeAbandonedFolder(join(staging, name));
-  }
+  removeAbandonedDownloads(projectsRoot);
   const job = join(staging, randomUUID());
   mkdirSync(job);
   return job;
+}
+
+/** What a process that died in the middle of a download left behind: that can be whole films. */
+export function removeAbandonedDownloads(projectsRoot: string): void {
+  const staging = join(projectsRoot, STAGING_FOLDER);
+  if (!lstatSync(staging, { throwIfNoEntry: false })?.isDirectory()) return;
+  for (const name of readdirSync(staging)) {
+    if (JOB_NAME.test(name)) removeAbandonedFolder(join(staging, name));
+  }
 }
 
 export function isBrowserImportStagedFile(projectsRoot: string, sourcePath: string): boolean {

@@ -15,7 +15,7 @@ import type { CanvasNode, Point } from '../../../config/contracts/canvas-documen
 import { failure } from '../../../config/contracts/failure.ts';
 import { isNonEmptyText, isObject, textOf } from '../../../config/contracts/json-values.ts';
 import type { ProjectSnapshot } from '../../../config/contracts/project-answers.ts';
-import { createBrowserImportStaging } from '../../files/browser-import-staging.ts';
+import { createBrowserImportStaging, removeAbandonedDownloads } from '../../files/browser-import-staging.ts';
 import { createMediaProbeService, type MediaProbeInfo } from '../../media/probe/media-probe-service.ts';
 import { downloadRemoteMedia } from '../../network/remote-media-download.ts';
 import type { ProjectStoreManager } from '../../repositories/manager/manager.ts';
@@ -64,6 +64,7 @@ export function createBrowserImportAuthority(options: BrowserImportAuthorityOpti
   const completed = new Map<string, BrowserImportReceipt>();
   const importing = new Map<string, ImportJob>();
   const listeners = new Set<() => void>();
+  removeAbandonedDownloads(projectRoot);
 
   function prune(): void {
     const isOver = (time: number) => now() - time > RETENTION_MS;

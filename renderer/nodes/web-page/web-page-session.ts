@@ -16,6 +16,7 @@ import type {
   WebPageRecording,
 } from './frame-messages.ts';
 import { validateWebPageFrameMessage } from './frame-messages.ts';
+import { createMessageReader } from './message-reader.ts';
 import { createPageSaver } from './page-saver.ts';
 
 export interface WebPageSessionState {
@@ -174,6 +175,12 @@ export function createWebPageSession({ page, backend, writeInStore, buildDocumen
     }
   }
 
+  function stop(frame: HTMLIFrameElement): void {
+    // At once: the workspace may not come to draw anything else as long as the page runs.
+    frame.src = 'about:blank';
+    state.setState({ ...UNTOUCHED, frame: null, failure: '网页占用过多资源，已停止运行。' });
+  }
+
   function release(url: string): void {
     backend.webPageReleaseFrame?.({ framePath: new URL(url).pathname }).catch(() => {});
   }
@@ -264,9 +271,12 @@ export function createWebPageSession({ page, backend, writeInStore, buildDocumen
     /** Listens to this one frame, as long as the card shows it. */
     connect(frame: HTMLIFrameElement, { url, channel }: { url: string; channel: string }): () => void {
       frameWindow = frame.contentWindow;
-      const listen = ({ source, data }: MessageEvent) => {
-        const message = source === frame.contentWindow && validateWebPageFrameMessage(data, channel);
+      const reader = createMessageReader();
+      const listen = (event: MessageEvent) => {
+        if (event.source !== frame.contentWindow || reader.isFlooded()) return;
+        const message = validateWebPageFrameMessage(reader.read(event), channel);
         if (message) hear(message);
+        if (reader.isFlooded()) stop(frame);
       };
       window.addEventListener('message', listen);
       return () => {
