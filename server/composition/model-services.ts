@@ -223,6 +223,7 @@ function openModelServices(projectRoot: string, options: ModelServiceOptions): M
       reviewed: createReviewedInstalls({
         ...{ repository: modelCatalogRepository, adapters: modelAdapterService, folders: layout },
         configuredRoots: () => modelCatalogRepository.config().roots,
+        managedRoot,
       }),
     }),
     modelPackages: createModelPackageService({

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { failure } from '../../../config/contracts/failure.ts';
 import { modelHostOrigin } from '../sources/model-host.ts';
 import type { ReviewedInstalls } from '../sources/model-source-service.ts';
+import { installReviewedLayerModel, pinnedRequirements } from './layer-install.ts';
 import {
   findReviewedModel,
   isSpeechRecipe,
@@ -13,19 +14,33 @@ import {
 import { installReviewedModel, reviewedModelRoot, type SpeechInstallTools } from './speech-install.ts';
 
 export interface ReviewedInstallOptions extends Omit<SpeechInstallTools, 'download'> {
+  readonly folders: SpeechInstallTools['folders'] & { readonly resourceRoot: string };
   configuredRoots(): readonly string[];
+  /** Of the ComfyUI that the application starts. */
+  managedRoot(): string | undefined;
 }
 
 export function createReviewedInstalls({
   configuredRoots,
+  managedRoot,
   ...tools
 }: ReviewedInstallOptions): ReviewedInstalls {
-  let recipes: readonly ReviewedModelRecipe[] | undefined;
+  const { configRoot, resourceRoot } = tools.folders;
+  let offered: readonly ReviewedModelRecipe[] | undefined;
   const running = new Map<string, Promise<object>>();
 
   function recipeFor(query: string) {
-    recipes ??= readReviewedRecipes(tools.folders.configRoot).filter(isSpeechRecipe);
-    return findReviewedModel(recipes, query);
+    // Without their digests, downloaded Python packages would run unchecked.
+    offered ??= readReviewedRecipes(configRoot).filter(
+      (recipe) => isSpeechRecipe(recipe) || pinnedRequirements(configRoot, recipe),
+    );
+    return findReviewedModel(offered, query);
+  }
+
+  function once(key: string, install: () => Promise<object>): Promise<object> {
+    const known = running.get(key) ?? install().finally(() => running.delete(key));
+    running.set(key, known);
+    return known;
   }
 
   return Object.freeze({
@@ -35,16 +50,15 @@ export function createReviewedInstalls({
     },
     async install(id, targetRoot, download) {
       const recipe = recipeFor(id);
-      if (!recipe || !isSpeechRecipe(recipe)) throw failure('MODEL_SOURCE_REVIEWED_INSTALL_UNKNOWN');
+      if (!recipe) throw failure('MODEL_SOURCE_REVIEWED_INSTALL_UNKNOWN');
+      if (!isSpeechRecipe(recipe)) {
+        const place = { managedRoot: managedRoot(), modelRoots: configuredRoots(), configRoot, resourceRoot };
+        return once(`image-layers:${place.managedRoot}:${id}`, () =>
+          installReviewedLayerModel(recipe, { ...place, download }),
+        );
+      }
       const root = await reviewedModelRoot(recipe, configuredRoots(), targetRoot());
-      const key = join(root, recipe.id);
-      const known = running.get(key);
-      if (known) return known;
-      const install = installReviewedModel(recipe, root, { ...tools, download }).finally(() =>
-        running.delete(key),
-      );
-      running.set(key, install);
-      return install;
+      return once(join(root, id), () => installReviewedModel(recipe, root, { ...tools, download }));
     },
   } satisfies ReviewedInstalls);
 }
@@ -57,6 +71,12 @@ function describe(recipe: ReviewedModelRecipe) {
     reviewedBy: 'Fabrio',
     weightPublisher: repoId.split('/')[0],
     licenseUrl: recipe.licenseUrl ?? `${modelHostOrigin()}/${repoId}/blob/${revision}/LICENSE.md`,
+    ...(!isSpeechRecipe(recipe) && {
+      packageBytes: recipe.packageParts
+        .flatMap(({ files }) => files)
+        .reduce((sum, file) => sum + file.bytes, 0),
+      operationBackendId: id,
+    }),
     runtime: { id: runtime.id, platform: runtime.platform, arch: runtime.arch },
     nextAction: { method: 'model.source_download', params: { installRecipeId: id } },
   };
