@@ -56,13 +56,13 @@ export const emptyDocument = (): CanvasDocument => ({
   canonicalCanvasId: 'canvas',
 });
 
-/** Image nodes in a row; each shows an asset of its own. */
+/** Image nodes in rows; each shows an asset of its own. */
 export const pictureDocument = (count: number): CanvasDocument => ({
   ...emptyDocument(),
   nodes: Array.from({ length: count }, (_, index) => ({
     id: `picture-${index}`,
     type: 'image',
-    position: { x: index * 430, y: 0 },
+    position: { x: (index % 40) * 430, y: Math.floor(index / 40) * 430 },
     size: { width: 350, height: 350 },
     sizeMode: 'manual',
     data: { title: `图像 ${index + 1}`, status: 'ready', assetId: `asset:${index}`, slots: [] },

@@ -4,6 +4,7 @@ import { createRoot } from 'react-dom/client';
 import type { LocalBackend } from '../../config/contracts/local-backend-api.ts';
 import type { RasterBackend } from '../../renderer/canvas-engine/raster/gpu-backend.ts';
 import { CanvasView } from '../../renderer/canvas-view/canvas-view.tsx';
+import { publishMediaOperation } from '../../renderer/media-generation/operations/media-operations.ts';
 import { BLANK_VIEWPORT } from '../../renderer/model/viewport/canvas-camera.ts';
 import { createCanvasViewportControls } from '../../renderer/model/viewport/canvas-viewport-controls.ts';
 import { setCanvasViewport } from '../../renderer/model/viewport/viewport-registry.ts';
@@ -21,6 +22,8 @@ declare global {
   interface Window {
     editing: MemoryEditing;
     showView(x: number, y: number, zoom: number): void;
+    /** As a generation says how far it is. */
+    showProgress(nodeId: string, progress: number): void;
   }
 }
 
@@ -36,6 +39,11 @@ const document_ =
 const editing = createMemoryEditing({ ...document_, canvasLocked: wanted.has('locked') });
 window.editing = wanted.has('direct') ? { ...editing, setViewport: undefined } : editing;
 window.showView = (x, y, zoom) => void setCanvasViewport('bench', { x, y, zoom });
+window.showProgress = (nodeId, progress) =>
+  publishMediaOperation(nodeId, editing.projectId, {
+    ...{ operationId: 'bench', status: 'running', stage: 'processing', canvasId: editing.canvasId },
+    ...{ progress, cancelable: true },
+  });
 if (!wanted.has('offline')) {
   window.localBackend = {
     ...createMemoryTextDocuments(),
