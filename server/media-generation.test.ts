@@ -1,13 +1,19 @@
 // The page's way to a picture, against the real server and a ComfyUI that starts when it is needed.
 import assert from 'node:assert/strict';
-import { copyFileSync, mkdirSync, renameSync } from 'node:fs';
+import { copyFileSync, mkdirSync, readFileSync, renameSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { after, before, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { messageFor } from '../config/contracts/messages/message-for.ts';
 import type { MediaRoute } from '../config/contracts/models/media-routes.ts';
+import {
+  queryMediaProviderTask,
+  submitMediaProviderRequest,
+} from '../desktop/media/providers/media-requests.ts';
+import { answerJson, openTestProvider } from '../desktop/media/providers/test-provider.ts';
 import { until } from '../journeys/until.ts';
+import { createTestMedia } from '../local-backend/media/test-media.ts';
 import { enterSmallInternet } from '../local-backend/network/test-public-network.ts';
 import { getLocalBackend } from '../renderer/backend/local-backend.ts';
 import { createLocalBackendClient } from '../renderer/backend/local-backend-client.ts';
@@ -178,6 +184,63 @@ test('a kept result comes in by itself; a file of somebody else is never touched
   assert.deepEqual([data.status, data.generationFailure], ['ready', undefined]);
   assert.equal((await generate('claims')).result.backend, 'comfyui-workflow');
 });
+
+test(
+  'a film whose task was lost from sight is brought in later, and ordered once',
+  options,
+  async (context) => {
+    const film = readFileSync(createTestMedia(context).film('made.mp4', { seconds: 1 }));
+    let isLost = true;
+    const provider = await openTestProvider(context, ({ method, url }, response) => {
+      if (url === '/film.mp4') response.writeHead(200, { 'content-type': 'video/mp4' }).end(film);
+      else if (method === 'POST') answerJson(response, { id: 'task-1' });
+      else if (isLost) answerJson(response, { error: 'no such page' }, 404);
+      else answerJson(response, { status: 'SUCCEEDED', output: [`${provider.baseUrl}/film.mp4`] });
+    });
+    const settings = provider.settingsFor({});
+    Object.assign(window, {
+      localBackend: {
+        ...getLocalBackend(),
+        submitMediaGeneration: (request: never) =>
+          submitMediaProviderRequest(settings, request, provider.send),
+        queryMediaGeneration: (request: never) => queryMediaProviderTask(settings, request, provider.send),
+      },
+    });
+    const cloud = { source: 'cloud', providerId: 'runway', modelId: 'gen4_turbo' };
+    const asked = { kind: 'video', route: cloud };
+    const { revision, document } = await open();
+    const waits = {
+      ...emptyPicture('film', 4000),
+      type: 'video',
+      data: { title: '', prompt: 'rain', status: 'idle' },
+    };
+    const added = { ...document, nodes: [...document.nodes, waits] };
+    assert.ok(
+      (await server.ask('/api/canvas', { projectId, expectedRevision: revision, document: added })).ok,
+    );
+
+    const error = await generate('film', asked).then(
+      () => assert.fail('it should have failed'),
+      (thrown: unknown) => thrown,
+    );
+    const generationFailure = describeGenerationFailure(error)!;
+    assert.deepEqual([generationFailure.status, generationFailure.taskId], ['submitted', 'task-1']);
+    isLost = false;
+    const node = { ...waits, data: { ...waits.data, generationFailure } };
+    for (const recoveryOnly of [true, false]) {
+      const { result } = await generate('film', { ...asked, node, recoveryOnly });
+      assert.equal(result.status, 'succeeded');
+      const films = (await open()).document.nodes.filter(
+        ({ type, data }: Answer) => type === 'video' && data.assetId,
+      );
+      assert.deepEqual(
+        films.map(({ id }: Answer) => id),
+        [result.nodeId],
+      );
+    }
+    assert.equal(provider.seen.filter(({ method }) => method === 'POST').length, 1);
+  },
+);
 
 test('a cancelled picture leaves the node as it was, ready for another one', options, async () => {
   await comfyBehaviour(PORT, { stepMs: 400 });

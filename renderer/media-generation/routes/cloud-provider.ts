@@ -163,7 +163,9 @@ function audioOf(
   const outputBinding = audio?.outputBinding ?? 'derive';
   const record = { recipe: state.generationRecipe, operation, outputBinding };
   const expected = { sameRoute: true, operation, binding: outputBinding };
-  return audioOutputBindingOfRecord(record, source ?? request.node, expected).output;
+  const { output } = audioOutputBindingOfRecord(record, source ?? request.node, expected);
+  // Only what a kept task brings back is stored as a sound of unknown making.
+  return state.taskId === undefined ? { ...output, generationParametersUnknown: undefined } : output;
 }
 
 /** The picture that is edited comes first, then what is connected, each once. */
