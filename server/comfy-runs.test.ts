@@ -121,6 +121,12 @@ test(
   },
 );
 
+test('a generation waits for a ComfyUI that is loading a model', options, async () => {
+  const request = await openCanvas('silent', { seed: 19 });
+  await comfyBehaviour(PORT, { silentMs: 2500 });
+  assert.equal((await wait(await queued(request))).status, 'succeeded');
+});
+
 test('a prompt whose answer was lost is found again, not sent again', options, async () => {
   const request = await openCanvas('lost', { seed: 11 });
   const { prompts } = await comfyBehaviour(PORT, { loseAnswers: 1, stepMs: 200 });

@@ -16,7 +16,11 @@ export interface ControlCollaborators {
   leases: RunLeases;
   endpoints: RunEndpoints;
   /** Takes the ComfyUI that a stored run belongs to. */
-  hold(id: string, run: ComfyRunReceipt, options: { allowStart: boolean }): Promise<unknown>;
+  hold(
+    id: string,
+    run: ComfyRunReceipt,
+    options: { allowStart: boolean; isHasty?: boolean },
+  ): Promise<unknown>;
 }
 
 export type CancelledRun = ComfyRunReceipt & { ok: true; idempotent?: true; cancelOutcome?: 'unknown' };
@@ -98,7 +102,7 @@ export function createComfyRunControl(collaborators: ControlCollaborators) {
         const wasHeld = leases.has(runId);
         try {
           const run = await endpoints.bindLegacyEndpoint(unfinished);
-          await collaborators.hold(runId, run, { allowStart: false }).catch((error) => {
+          await collaborators.hold(runId, run, { allowStart: false, isHasty: true }).catch((error) => {
             if (failureOf(error).code !== 'COMFY_MANAGED_START_FORBIDDEN') throw error;
           });
           const found = await refresh(run);

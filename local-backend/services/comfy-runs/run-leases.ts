@@ -1,5 +1,7 @@
 // Each run holds the managed ComfyUI once, from before its prompt is made until its end is known.
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { ComfyRunFailure, RunEndpoint } from '../../../config/contracts/comfy/comfy-run.ts';
+import { failureOf } from '../../../config/contracts/failure.ts';
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import { COMFY_EXTERNAL_PORT, COMFY_MANAGED_PORT } from '../../comfy/comfy-access.ts';
 import type { LeasedRuntime } from '../../runtime/runtime-authority.ts';
@@ -15,6 +17,8 @@ export interface LeaseOptions {
   disablePinnedMemoryOnWindowsRocm?: boolean;
   /** The request, when a product has a runtime of its own. */
   product?: JsonObject;
+  /** Takes it as it is now. */
+  isHasty?: boolean;
 }
 
 export interface RunLease extends LeasedRuntime {
@@ -25,6 +29,22 @@ export interface RunLease extends LeasedRuntime {
 export type RunLeases = ReturnType<typeof createRunLeases>;
 
 export const portOf = ({ origin }: RunEndpoint): number => Number(new URL(origin).port || 80);
+
+/** While it loads a model ComfyUI answers nobody. That is no reason to refuse work, nor to give up a finished result. */
+const SILENCE_MS = 15_000;
+const PAUSE_MS = 500;
+
+async function whenItAnswers<State>(ensure: () => Promise<State>): Promise<State> {
+  const end = performance.now() + SILENCE_MS;
+  for (;;) {
+    try {
+      return await ensure();
+    } catch (error) {
+      if (failureOf(error).code !== 'COMFY_RUNTIME_NOT_READY' || performance.now() > end) throw error;
+      await sleep(PAUSE_MS, undefined, { ref: false });
+    }
+  }
+}
 
 export function createRunLeases({
   runtimeService,
@@ -41,18 +61,17 @@ export function createRunLeases({
       ? await selection.resolveStoredManagedRoot(product, { prepareReviewedRuntime: allowStart })
       : options.managedRoot || (await selection.resolveStoredManagedRoot());
     const policy = options.disablePinnedMemoryOnWindowsRocm;
-    const state = await runtimeService.ensure(
-      {
-        kind: 'comfyui',
-        port,
-        managedRoot: managedRoot || undefined,
-        launchArgs: (await selection.resolveStoredLaunchArgs()) || undefined,
-        ...(enforceRoot && { enforceRoot }),
-        ...(executionOwner !== undefined && { executionOwner }),
-        ...(typeof policy === 'boolean' && { disablePinnedMemoryOnWindowsRocm: policy }),
-      },
-      { allowStart },
-    );
+    const request = {
+      kind: 'comfyui' as const,
+      port,
+      managedRoot: managedRoot || undefined,
+      launchArgs: (await selection.resolveStoredLaunchArgs()) || undefined,
+      ...(enforceRoot && { enforceRoot }),
+      ...(executionOwner !== undefined && { executionOwner }),
+      ...(typeof policy === 'boolean' && { disablePinnedMemoryOnWindowsRocm: policy }),
+    };
+    const take = () => runtimeService.ensure(request, { allowStart });
+    const state = await (options.isHasty ? take() : whenItAnswers(take));
     return {
       ...state,
       ...(executionOwner !== undefined && { executionOwner }),

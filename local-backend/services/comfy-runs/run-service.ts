@@ -174,12 +174,12 @@ export function createComfyRunService(collaborators: RunServiceCollaborators) {
   async function hold(
     id: string,
     run: ComfyRunReceipt,
-    { allowStart }: { allowStart: boolean },
+    { allowStart, isHasty = false }: { allowStart: boolean; isHasty?: boolean },
   ): Promise<void> {
     const endpoint = endpoints.runEndpoint(run);
     const options = selection.savedRuntimeOptions(run);
     try {
-      await leases.take(id, endpoint, { ...options, allowStart });
+      await leases.take(id, endpoint, { ...options, allowStart, isHasty });
     } catch (error) {
       const { code } = failureOf(error);
       const isTaken = allowStart && code === 'PORT_OWNED_EXTERNALLY';
@@ -188,7 +188,7 @@ export function createComfyRunService(collaborators: RunServiceCollaborators) {
         run.promptId !== undefined &&
         (await endpoints.ownsPrompt(endpoint, run.promptId));
       if (!isTaken && !isForsaken) throw error;
-      await leases.take(id, endpoint, { ...(!isForsaken && options), allowStart: false });
+      await leases.take(id, endpoint, { ...(!isForsaken && options), allowStart: false, isHasty });
     }
   }
 
