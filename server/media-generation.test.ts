@@ -1,7 +1,7 @@
 // The page's way to a picture, against the real server and a ComfyUI that starts when it is needed.
 import assert from 'node:assert/strict';
 import { copyFileSync, mkdirSync, readFileSync, renameSync } from 'node:fs';
-import { join, resolve } from 'node:path';
+import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
@@ -23,12 +23,14 @@ import { executeMediaGeneration } from '../renderer/media-generation/media-gener
 import { cancelComfyRun } from '../renderer/media-generation/operations/cancel-operation.ts';
 import { settleAwaitedRuns } from '../renderer/media-generation/recovery/awaited-runs.ts';
 import { comfyBehaviour, copyComfyFolder } from '../stand-ins/comfy/comfy-folder.ts';
+import { installProduct } from './test-product-installation.ts';
 import { type Answer, startTestServer, type TestServer } from './test-server.ts';
 
 const options = { skip: !enterSmallInternet({ addresses: [], hosts: [['comfy.test', '127.0.0.1']] }) };
 const PORT = 18188;
 const { root, remove } = copyComfyFolder();
 const dataRoot = join(root, 'data');
+const product = installProduct();
 const projectId = 'studio';
 const route: MediaRoute = { source: 'local', providerId: 'comfyui', modelId: 'text-to-image' };
 let server: TestServer;
@@ -37,7 +39,7 @@ before(async () => {
   if (options.skip) return;
   mkdirSync(dataRoot);
   server = await startTestServer({
-    QUILLION_RESOURCE_ROOT: resolve(import.meta.dirname, '..'),
+    QUILLION_RESOURCE_ROOT: product.root,
     QUILLION_COMFY_ROOT: root,
     QUILLION_PROJECT_ROOT: dataRoot,
     QUILLION_PROJECTS_ROOT: dataRoot,
@@ -45,7 +47,7 @@ before(async () => {
   const page = new URL(`${server.origin}/#fabrio-session=${server.token}`);
   Object.assign(globalThis, { location: page, history: { replaceState() {} }, addEventListener() {} });
   Object.assign(globalThis, { window: { localBackend: await createLocalBackendClient() } });
-  const nodes = ['fox', 'owl', 'elk', 'doe'].map((id, index) => emptyPicture(id, index * 500));
+  const nodes = ['fox', 'owl', 'elk', 'doe', 'hen'].map((id, index) => emptyPicture(id, index * 500));
   const { ok, error } = await server.ask('/api/projects', {
     projectId,
     initialDocument: { nodes, edges: [] },
@@ -60,6 +62,7 @@ after(async () => {
   await server?.stop();
   server?.remove();
   remove();
+  product.remove();
 });
 
 const emptyPicture = (id: string, x: number) => ({
@@ -108,9 +111,21 @@ test('a picture comes into the empty node, once, while everything around it is m
   assert.deepEqual([result.status, result.nodeId], ['succeeded', 'fox']);
   const { data, assetId } = await nodeOf('fox');
   assert.deepEqual([data.status, assetId, data.prompt], ['ready', result.assetId, 'an fox']);
-  assert.equal((await open()).document.nodes.length, 4);
+  assert.equal((await open()).document.nodes.length, 5);
   const stages = [...new Set(updates.map(({ stage }) => stage))];
   assert.deepEqual(stages, ['preparation', 'comfy-submitted', 'committing']);
+});
+
+test('a model product gets the words of the node, and makes its picture', options, async () => {
+  const models = join(root, 'ComfyUI', 'models');
+  product.placeWeights(join(models, 'checkpoints'));
+  await server.ask('/api/models/config', { roots: [models] }, 'PUT');
+  const painter = { ...route, modelId: 'painter', productId: 'painter' };
+  const { result } = await generate('doe', { route: painter });
+  assert.equal(result.nodeId, 'doe');
+  const { runs } = await server.ask(`/api/comfyui/runs?projectId=${projectId}`);
+  const { productExecutionSnapshot } = runs.find(({ runId }: Answer) => runId === result.runId);
+  assert.equal(productExecutionSnapshot.parameters.prompt, 'an doe');
 });
 
 test('a picture that was finished while no window was open comes to its node, once', options, async () => {
@@ -136,7 +151,7 @@ test('a picture that was finished while no window was open comes to its node, on
   await open();
   assert.deepEqual(settled, [queued.runId]);
   assert.equal((await nodeOf('owl')).data.status, 'ready');
-  assert.equal((await server.ask(`/api/projects/${projectId}`)).document.nodes.length, 4);
+  assert.equal((await server.ask(`/api/projects/${projectId}`)).document.nodes.length, 5);
 });
 
 test(
@@ -244,7 +259,7 @@ test(
 
 test('a cancelled picture leaves the node as it was, ready for another one', options, async () => {
   await comfyBehaviour(PORT, { stepMs: 400 });
-  const cancelled = generate('doe', {
+  const cancelled = generate('hen', {
     onOperation({ operationId, stage }: MediaOperationUpdate) {
       if (stage === 'comfy-submitted') void cancelComfyRun({ projectId }, operationId.slice('comfy:'.length));
     },
@@ -255,8 +270,8 @@ test('a cancelled picture leaves the node as it was, ready for another one', opt
   );
   assert.equal(describeGenerationFailure(error)?.status, 'cancelled');
   assert.deepEqual(
-    [(await nodeOf('doe')).data.status, (await nodeOf('doe')).data.prompt],
-    ['idle', 'an doe'],
+    [(await nodeOf('hen')).data.status, (await nodeOf('hen')).data.prompt],
+    ['idle', 'an hen'],
   );
   await comfyBehaviour(PORT, { stepMs: 0 });
 });

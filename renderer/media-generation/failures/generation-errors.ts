@@ -146,6 +146,8 @@ function describedIssue(issue: ComfyInputIssue): string {
   return `节点 ${node_id} 的 ${isNonEmptyText(parameter) ? parameter : code}=${shown(value)}${range}`;
 }
 
+const MODEL_FILE = /\.(?:safetensors|ckpt|gguf|pth?|onnx|bin)$/i;
+
 /** For people, in whichever language. */
 function reasonOf(issue: ComfyInputIssue | undefined): Failure {
   const {
@@ -153,6 +155,7 @@ function reasonOf(issue: ComfyInputIssue | undefined): Failure {
     model,
     node_id,
     parameter,
+    value,
     requestedDimensions: asked,
     suggestedDimensions: fitting,
   } = issue ?? {};
@@ -166,6 +169,9 @@ function reasonOf(issue: ComfyInputIssue | undefined): Failure {
     return isAnyModelFile(model)
       ? finding('comfy_workflow_model_folder_empty', { folder: model.replace('/*', '') })
       : finding('comfy_workflow_model_missing', { model });
+  }
+  if (code === 'choice_unavailable' && typeof value === 'string' && MODEL_FILE.test(value)) {
+    return finding('comfy_workflow_model_missing', { model: value });
   }
   if (!node_id || !parameter) return finding('comfy_workflow_not_runnable');
   return finding('comfy_workflow_input_invalid', { node: node_id, parameter });

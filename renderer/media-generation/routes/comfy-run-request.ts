@@ -11,7 +11,6 @@ import {
   textOf,
 } from '../../../config/contracts/json-values.ts';
 import type { MediaRoute } from '../../../config/contracts/models/media-routes.ts';
-import type { ModelProductSelection } from '../../../config/contracts/models/product-selection.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
 import type { ConnectedMediaReference } from '../../media/connected-media-inputs.ts';
 import type { MediaInputSlot } from '../../media-actions/inputs/bind-connected-inputs.ts';
@@ -27,6 +26,7 @@ import {
   workflowControlValues,
 } from '../../media-actions/workflows/workflow-inputs.ts';
 import type { GenerationRun } from '../executor/generation-run.ts';
+import { readProductRun } from './product-run.ts';
 import { foundInputValues, reviewedInputValues } from './workflow-input-values.ts';
 
 /** An input of a graph that takes a medium. */
@@ -79,10 +79,11 @@ export async function comfyRunRequest(run: GenerationRun): Promise<ComfyRunReque
     ...(workflowVoicePreview && { audioPreview: 'voice' }),
     ...(kind === 'audio' && isObject(data.voiceAdjustment) && { voiceAdjustment: data.voiceAdjustment }),
   };
-  if (route.productId) {
-    return { ...shared, productSelection: data.mediaProductSelection as ModelProductSelection };
-  }
   const references = listOf(data.connectedInputAssets) as ConnectedMediaReference[];
+  if (route.productId) {
+    const { selection } = await readProductRun(backend, route.productId, request, references);
+    return { ...shared, productSelection: selection };
+  }
   const workflow = await readRoutedWorkflow(backend, route, operation, references);
   return {
     ...shared,

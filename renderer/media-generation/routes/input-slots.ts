@@ -2,10 +2,9 @@
 import type { LocalBackend } from '../../backend/local-backend.ts';
 import type { ConnectedMediaReference } from '../../media/connected-media-inputs.ts';
 import type { MediaInputSlot } from '../../media-actions/inputs/bind-connected-inputs.ts';
-import { productMode, productSelectionForExecution } from '../../media-actions/products/product-selection.ts';
-import { readNodeModelProduct } from '../../media-actions/products/read-product.ts';
 import type { MediaGenerationRequest } from '../generation-request.ts';
 import { readRoutedWorkflow } from './comfy-run-request.ts';
+import { readProductRun } from './product-run.ts';
 
 export async function generationInputSlots(
   backend: LocalBackend,
@@ -19,7 +18,6 @@ export async function generationInputSlots(
   }
   if (route.providerId !== 'comfyui') return [];
   if (!route.productId) return (await readRoutedWorkflow(backend, route, operation, references)).slots;
-  const product = await readNodeModelProduct(backend, route.productId, { forPreparation: true });
-  const mode = productMode(product, productSelectionForExecution(product, node.data, operation));
+  const { mode } = await readProductRun(backend, route.productId, { node, operation }, references);
   return (mode?.inputs ?? []).map(({ kind, role, maximum }) => ({ kind, roles: [role], maxItems: maximum }));
 }

@@ -1,0 +1,50 @@
+// With what a model product is run for a node: its values, and which node feeds which of its inputs.
+import { currentProjectMediaAssetId } from '../../../config/canvas-model/kinds/media-references.ts';
+import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
+import { objectOf } from '../../../config/contracts/json-values.ts';
+import type { ProductMode } from '../../../config/contracts/models/model-product.ts';
+import type {
+  ModelProductSelection,
+  SelectedInput,
+} from '../../../config/contracts/models/product-selection.ts';
+import type { LocalBackend } from '../../backend/local-backend.ts';
+import type { ConnectedMediaReference } from '../../media/connected-media-inputs.ts';
+import { productModeInputs } from '../../media-actions/inputs/product-mode-inputs.ts';
+import { productMode, productSelectionForExecution } from '../../media-actions/products/product-selection.ts';
+import { readNodeModelProduct } from '../../media-actions/products/read-product.ts';
+
+export interface ProductRun {
+  readonly selection: ModelProductSelection;
+  readonly mode?: ProductMode;
+}
+
+export async function readProductRun(
+  backend: LocalBackend,
+  productId: string,
+  { node, operation }: { readonly node: CanvasNode; readonly operation: string },
+  references: readonly ConnectedMediaReference[],
+): Promise<ProductRun> {
+  const product = await readNodeModelProduct(backend, productId);
+  const data = { ...node.data, connectedInputAssets: references };
+  const selection = productSelectionForExecution(product, data, operation);
+  const mode = productMode(product, selection);
+  if (!mode) return { selection };
+  const choice = objectOf(node.data.videoInputMode);
+  const placed = productModeInputs(product.capabilityProfile, selection, references, choice);
+  const used = placed.references.filter((reference) => !placed.inactive.includes(reference));
+  const inputs = [...ownInput(node, mode, operation), ...used.flatMap((each) => inputOf(mode, each))];
+  return { selection: { ...selection, inputs }, mode };
+}
+
+/** An edit works on what the node itself shows. */
+function ownInput(node: CanvasNode, { inputs }: ProductMode, operation: string): SelectedInput[] {
+  const slot = inputs.find(({ kind }) => kind === node.type);
+  if (operation !== 'edit' || !slot || !currentProjectMediaAssetId(node)) return [];
+  return [{ inputId: slot.id, kind: slot.kind, role: slot.role, sourceNodeId: node.id }];
+}
+
+function inputOf({ inputs }: ProductMode, reference: ConnectedMediaReference): SelectedInput[] {
+  const { kind, role = 'reference', nodeId: sourceNodeId } = reference;
+  const slot = inputs.find((each) => each.kind === kind && each.role === role);
+  return slot ? [{ inputId: slot.id, kind, role, sourceNodeId }] : [];
+}
