@@ -11,6 +11,8 @@ const DRAWN = `<script>requestAnimationFrame(() => setTimeout(() => parent.postM
 const HTML = `<!doctype html><title>Harbour</title>${PARAGRAPH.repeat(SIZE / PARAGRAPH.length)}${DRAWN}`;
 const ROUNDS = 7;
 
+// Frames without an origin run in a process of their own, as they do for people; the test driver turns that off.
+process.env.PUPPETEER_TEST_EXPERIMENTAL_CHROME_FEATURES = 'true';
 const folder = mkdtempSync(join(tmpdir(), 'fabrio-web-page-bench-'));
 const setup = await openBrowserSetup();
 try {
