@@ -31,6 +31,7 @@ import {
   createAudioSource,
 } from '../../local-backend/services/comfy-runs/audio-source.ts';
 import { createComfyProxyService } from '../../local-backend/services/comfy-runs/comfy-proxy.ts';
+import type { LocalEditPorts } from '../../local-backend/services/comfy-runs/local-edit-settlement.ts';
 import {
   createComfyOutputPromotionService,
   type PromotionCollaborators,
@@ -84,7 +85,8 @@ export function createComfyRunServices(
     RunServiceCollaborators,
     'audioSource' | 'soundEffectModel' | 'getManagedRoot' | 'getLaunchArgs' | 'webSocketFactory'
   > &
-    Pick<PromotionCollaborators, 'canvasService' | 'fileService' | 'fileStorage' | 'mediaProbe'> & {
+    Pick<PromotionCollaborators, 'canvasService' | 'fileService' | 'fileStorage' | 'mediaProbe'> &
+    LocalEditPorts & {
       projectRepository: AudioSourceRepository;
     },
   { projectsRoot, configRoot }: { projectsRoot: string; configRoot: string },
