@@ -261,6 +261,7 @@ test('what an earlier attempt has left comes first, and only a proved end makes 
     retryGeneration: false,
   };
   const unknownRun = { status: 'outcome-unknown', runId: 'r', providerId: 'comfyui', retryGeneration: false };
+  const lostRun = { ...unknownRun, status: 'submitted', runId: undefined };
   const cloudTask = {
     taskId: 't',
     context: { providerId: 'custom', modelId: 'm', kind: 'image', endpoint: 'e' },
@@ -279,6 +280,14 @@ test('what an earlier attempt has left comes first, and only a proved end makes 
     [keptFailure, { projectImportAsset: noFile }, 'projectImportAsset', 'succeeded', 1],
     [unknownRun, {}, 'comfyOutputPromote', 'recovered', 0],
     [unknownRun, { comfyRunWait: new Error('comfy_run_not_found') }, 'comfyRunWait', 'lost', 1],
+    [
+      lostRun,
+      { comfyRunList: { runs: [{ runId: 'r', sourceNodeId: 'n' }] } },
+      'comfyRunList',
+      'recovered',
+      0,
+    ],
+    [lostRun, { comfyRunList: { runs: [] } }, 'comfyRunList', 'succeeded', 1],
     [openTask, {}, 'queryMediaGeneration', 'succeeded', 0],
     [openTask, { queryMediaGeneration: ended }, 'queryMediaGeneration', 'succeeded', 1],
     [codex, {}, 'codexImageRecover', 'recovered', 0],

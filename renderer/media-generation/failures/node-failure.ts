@@ -20,5 +20,9 @@ export function isTerminalEngineFailure(data: Data): boolean {
   );
 }
 
-export const isOutcomeUnknown = (data: Data): boolean =>
-  objectOf(data.generationFailure).status === 'outcome-unknown';
+/** Something may have come of it: a look at the task tells. */
+export function isOutcomeUnknown(data: Data): boolean {
+  const { status, retryGeneration, providerId } = objectOf(data.generationFailure);
+  const isOnComfy = providerId === 'comfyui' && retryGeneration === false;
+  return status === 'outcome-unknown' || (isOnComfy && (status === 'submitted' || status === 'settlement'));
+}

@@ -13,6 +13,7 @@ import {
 import { keptOutputPathOfNode } from '../../../config/contracts/media/kept-output.ts';
 import { type GenerationRun, pageUpdate, placeBeside } from '../executor/generation-run.ts';
 import { comfyRunExecutionError, isGenerationError } from '../failures/generation-errors.ts';
+import { isOutcomeUnknown } from '../failures/node-failure.ts';
 import type { MediaGenerationResult } from '../generation-request.ts';
 import { followCloudTask, type KnownCloudTask } from '../routes/cloud-provider.ts';
 import { codexOperationOf, recoverCodexImage } from '../routes/codex-image.ts';
@@ -35,9 +36,16 @@ export async function recoverEarlierAttempt(run: EarlierRun): Recovered {
   if (failure.retryGeneration !== false) return undefined;
   if (failure.providerId === 'codex-cli-image') return recoverCodexOperation(run);
   if (isObject(failure.cloudTask)) return recoverCloudTask(run, failure);
-  const runId = failure.runId ?? objectOf(failure.nodeFailure).runId;
-  const hasEnded = failure.status === 'failed' || failure.status === 'cancelled';
-  return isNonEmptyText(runId) && !hasEnded ? recoverComfyRun(run, runId) : undefined;
+  if (!isOutcomeUnknown(node.data)) return undefined;
+  const runId = failure.runId ?? objectOf(failure.nodeFailure).runId ?? (await awaitedRunOf(run));
+  return isNonEmptyText(runId) ? recoverComfyRun(run, runId) : undefined;
+}
+
+/** The answer to a submission may be lost, but its run is on record before ComfyUI hears of it. */
+async function awaitedRunOf({ backend, request }: EarlierRun): Promise<string | undefined> {
+  const { projectId, node } = request;
+  const listed = await backend.comfyRunList?.({ projectId, awaited: true });
+  return listed?.runs.find(({ sourceNodeId }) => sourceNodeId === node.id)?.runId;
 }
 
 async function recoverKeptOutput({ backend, request, state }: EarlierRun, path: string): Recovered {
