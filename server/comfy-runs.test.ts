@@ -481,7 +481,11 @@ test('a model product runs as it was chosen, and its record says with what', opt
   assert.notEqual(productExecutionDigest, executionDigest);
   assert.equal(snapshot.artifacts[0].files[0].runtimeName, 'painter-weight.safetensors');
 
+  const inputs = ['a', 'b', 'c', 'd', 'e'].map((sourceNodeId) => ({
+    ...{ inputId: 'reference', role: 'reference', kind: 'image', sourceNodeId },
+  }));
   const refused: [code: string, more: object][] = [
+    ['MODEL_INPUT_COUNT_INVALID', { productSelection: { ...selection, inputs } }],
     ['MODEL_EXECUTION_RECEIPT_OVERRIDE_FORBIDDEN', { productExecution: null }],
     ['MODEL_EXECUTION_PAYLOAD_OVERRIDE_FORBIDDEN', { workflowGraph: graph }],
     ['MODEL_EXECUTION_PLAN_CHANGED', { expectedExecutionDigest: 'a'.repeat(64) }],
@@ -493,4 +497,72 @@ test('a model product runs as it was chosen, and its record says with what', opt
   spoilTemplate(product);
   assert.equal((await ask('/api/comfyui/runs', request)).code, 'MODEL_TEMPLATE_GRAPH_HASH_DRIFT');
   assert.equal((await ask('/api/comfyui/runs?projectId=product')).runs.length, 1);
+});
+
+test('six pictures of a storyboard come as one, with the connected words in each', options, async () => {
+  const { projectId, canvasId } = await openCanvas('storyboard');
+  const picture = readdirSync(join(root, 'ComfyUI', 'output')).find((name) => name.endsWith('.png'))!;
+  const imported = await ask('/api/assets/import', {
+    ...{ projectId, expectedRevision: (await open(projectId)).revision, kind: 'image', nodeId: 'fox' },
+    sourcePath: join(root, 'ComfyUI', 'output', picture),
+  });
+  assert.ok(imported.ok, imported.error);
+  const { document, revision } = await open(projectId);
+  const link = { sourcePortId: 'canvas-source', targetPortId: 'canvas-target' };
+  const edges = [{ id: 'words', sourceNodeId: 'idea', targetNodeId: 'fox', ...link }];
+  const linked = await ask('/api/canvas', {
+    projectId,
+    expectedRevision: revision,
+    document: { ...document, edges },
+  });
+  assert.ok(linked.ok, linked.error);
+  const places = [1, 2].flatMap((row) => [1, 2, 3].map((column) => ({ row, column })));
+  const shots = places.map(({ row, column }) => ({ row, column, prompt: `shot ${row}.${column}` }));
+  const productSelection = {
+    ...{ productId: 'painter', modeId: 'storyboard' },
+    parameters: { prompt: 'a fox', width: 1536, height: 576 },
+    inputs: [{ inputId: 'source', role: 'source', kind: 'image', sourceNodeId: 'fox' }],
+    storyboardGrid: { columns: 3, rows: 2, ratio: '48:18', cellRatio: '16:9', shots },
+  };
+  const request = {
+    ...{ projectId, canvasId, productSelection },
+    ...{ sourceNodeId: 'fox', mediaActionId: 'image.storyboard-grid' },
+  };
+  const run = await queued(request);
+  const texts = places.map(
+    ({ row, column }) => run.executionSnapshot[`ql-story-cell-${row}-${column}-0`].inputs.text,
+  );
+  assert.ok(
+    texts.every((text) => text.includes('a fox') && text.includes('shot ')),
+    texts.join('\n'),
+  );
+  const done = await wait(run);
+  assert.equal(done.status, 'succeeded', JSON.stringify(done.failure));
+  const [{ filename }] = done.outputs;
+  const png = readFileSync(join(root, 'ComfyUI', 'output', filename));
+  assert.deepEqual([png.readUInt32BE(16), png.readUInt32BE(20)], [1536, 576]);
+
+  const five = {
+    ...productSelection,
+    storyboardGrid: { ...productSelection.storyboardGrid, shots: shots.slice(1) },
+  };
+  const refused = await ask('/api/comfyui/runs', { ...request, productSelection: five });
+  assert.equal(refused.code, 'MODEL_STORYBOARD_PLAN_INVALID');
+});
+
+test('a size off the grid of the workflow is refused with the nearest that fits', options, async () => {
+  const request = await openCanvas('size');
+  const sizes = { width: 1001, height: 563 };
+  const inputValues = Object.entries(sizes).map(([parameter, value]) => ({
+    node_id: 'size',
+    parameter,
+    value,
+  }));
+  const check = await ask('/api/comfyui/runs/preflight', { ...request, inputValues });
+  assert.equal(check.ok, false);
+  assert.deepEqual(
+    check.issues[0]?.suggestedDimensions,
+    { width: 1000, height: 560 },
+    JSON.stringify(check.issues),
+  );
 });

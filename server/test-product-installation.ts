@@ -3,7 +3,11 @@ import { createHash } from 'node:crypto';
 import { cpSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join, resolve } from 'node:path';
-import { exampleBinding, exampleTemplate } from '../config/contracts/comfy/compiler/example-template.ts';
+import {
+  exampleBinding,
+  exampleStoryboard,
+  exampleTemplate,
+} from '../config/contracts/comfy/compiler/example-template.ts';
 import type { ComfyPromptGraph } from '../config/contracts/comfy/prompt-graph.ts';
 import type { TemplateBinding } from '../config/contracts/models/model-product.ts';
 import { exampleRegistry } from '../config/contracts/models/registry/example-registry.ts';
@@ -31,7 +35,7 @@ export interface ProductInstallation {
   remove(): void;
 }
 
-/** The product is called "painter", and its mode "text-to-image". */
+/** The product is called "painter", and its modes "text-to-image" and "storyboard". */
 export function installProduct({
   graph = exampleTemplate(),
   binding = {},
@@ -47,9 +51,20 @@ export function installProduct({
     filter: (path) => !path.endsWith('contracts') && !path.endsWith('canvas-model'),
   });
   cpSync(join(APPLICATION, 'workflows'), join(root, 'workflows'), { recursive: true });
-  const template = join(root, 'workflows', 'painter.json');
-  const text = JSON.stringify(graph, null, 2);
-  writeFileSync(template, text);
+  const bound = (file: string, template: ComfyPromptGraph, changes: TemplateBinding) => {
+    const text = JSON.stringify(template, null, 2);
+    writeFileSync(join(root, 'workflows', file), text);
+    const known = exampleBinding(changes);
+    return {
+      ...known,
+      ...{ workflowId: `bundled:${file}`, sourceSha256: digest(text) },
+      graphSha256: digest(JSON.stringify(template)),
+      parameterBindings: [
+        ...(known.parameterBindings as object[]),
+        { controlId: 'seed', node_id: '6', class_type: 'KSampler', parameter: 'seed' },
+      ],
+    };
+  };
   const registry = exampleRegistry();
   const [profile] = registry.capabilityProfiles as { controls: object[] }[];
   profile!.controls.push({
@@ -64,24 +79,27 @@ export function installProduct({
     ...{ id: 'seed', label: 'seed', type: 'integer', minimum: 0, maximum: 2 ** 32 - 1 },
     ...{ default: 0, randomizeOnZero: true },
   });
-  const bound = exampleBinding(binding);
+  const [first] = (profile as unknown as { modes: object[] }).modes;
+  (profile as unknown as { modes: object[] }).modes.push({
+    ...first,
+    ...{ id: 'storyboard', label: 'Storyboard', operation: 'edit', mediaActionId: 'image.storyboard-grid' },
+    inputs: [{ id: 'source', kind: 'image', role: 'source', minimum: 1, maximum: 1 }],
+  });
+  const board = exampleStoryboard();
+  const source = { inputId: 'source', node_id: 'source', class_type: 'LoadImage', parameter: 'image' };
   Object.assign(registry.executionProfiles[0]!, {
     templateBindings: {
-      'text-to-image': {
-        ...bound,
-        ...{ workflowId: 'bundled:painter.json', sourceSha256: digest(text) },
-        graphSha256: digest(JSON.stringify(graph)),
-        parameterBindings: [
-          ...(bound.parameterBindings as object[]),
-          { controlId: 'seed', node_id: '6', class_type: 'KSampler', parameter: 'seed' },
-        ],
-      },
+      'text-to-image': bound('painter.json', graph, binding),
+      storyboard: bound('storyboard.json', board.graph, {
+        ...board.binding,
+        sourceBindings: [{ ...source, uploadKind: 'image' }],
+      }),
     },
   });
   change(registry);
   writeFileSync(join(root, 'config', 'model-products.json'), JSON.stringify(registry));
   return {
-    ...{ root, template },
+    ...{ root, template: join(root, 'workflows', 'painter.json') },
     placeWeights(models) {
       for (const name of ['painter-weight', 'encoder', 'ink'])
         placeWeight(join(models, `${name}.safetensors`));

@@ -156,6 +156,7 @@ function integerConstraint(field: unknown): IntegerConstraint | undefined {
 /** Of width and height only: other numbers are ComfyUI's to judge. */
 export function inspectIntegerInputs(graph: ComfyPromptGraph, catalogue: NodeCatalogue): ComfyInputIssue[] {
   return Object.entries(graph).flatMap(([id, { class_type, inputs }]) => {
+    if (!SIZES.some((size) => Object.hasOwn(inputs, size))) return [];
     const definition = definitionOf(catalogue, class_type);
     const fields = { ...groupOf(definition, 'required'), ...groupOf(definition, 'optional') };
     const issues = SIZES.flatMap((parameter): ComfyInputIssue[] => {
@@ -191,9 +192,12 @@ export function inspectIntegerInputs(graph: ComfyPromptGraph, catalogue: NodeCat
 export function inspectDynamicInputs(graph: ComfyPromptGraph, catalogue: NodeCatalogue): ComfyInputIssue[] {
   return Object.entries(graph).flatMap(([id, node]) => {
     const definition = definitionOf(catalogue, node.class_type);
+    const groups = ['required', 'optional'] as const;
+    const isDynamic = (field: unknown) => isComfyAutogrow(field) && isObject(optionsOf(field).template);
+    if (!groups.some((group) => Object.values(groupOf(definition, group)).some(isDynamic))) return [];
     const declared = { ...groupOf(definition, 'required'), ...groupOf(definition, 'optional') };
     return Object.entries(declared)
-      .filter(([, field]) => isComfyAutogrow(field) && isObject(optionsOf(field).template))
+      .filter(([, field]) => isDynamic(field))
       .flatMap(([group, field]) =>
         inspectGroup(id, node, group, objectOf(optionsOf(field).template), declared),
       );

@@ -158,6 +158,46 @@ def LoadImage(run, image):
     return [picture], [picture]
 
 
+@node(
+    "image",
+    {"image": ["IMAGE"], "upscale_method": [["lanczos", "area"]], "largest_size": whole(512, 0, 16384)},
+    ("IMAGE",),
+)
+def ImageScaleToMaxDimension(run, image, upscale_method, largest_size):
+    scaled = []
+    for picture in image:
+        sides = pictures.size(picture)
+        width, height = (max(1, round(side * largest_size / max(sides))) for side in sides)
+        scaled.append(pictures.gradient(width, height, zlib.crc32(picture)))
+    return (scaled,)
+
+
+@node("conditioning", {"conditioning": ["CONDITIONING"]}, ("CONDITIONING",), optional={"latent": ["LATENT"]})
+def ReferenceLatent(run, conditioning, latent=None):
+    return (conditioning,)
+
+
+@node(
+    "image",
+    {
+        "image1": ["IMAGE"],
+        "direction": [["right", "down", "left", "up"]],
+        "match_image_size": ["BOOLEAN", {"default": True}],
+        "spacing_width": whole(0, 0, 1024, 2),
+    },
+    ("IMAGE",),
+    optional={"image2": ["IMAGE"]},
+)
+def ImageStitch(run, image1, direction, match_image_size, spacing_width, image2=None):
+    """Only the size tells that there were two."""
+    if image2 is None:
+        return (image1,)
+    sides = zip(pictures.size(image1[0]), pictures.size(image2[0]))
+    is_beside = direction in ("right", "left")
+    width, height = (sum(pair) if (at == 0) == is_beside else max(pair) for at, pair in enumerate(sides))
+    return ([pictures.gradient(width, height, zlib.crc32(image1[0] + image2[0]))],)
+
+
 @node("image", {"images": ["IMAGE"], "filename_prefix": ["STRING", {"default": "ComfyUI"}]}, saves=True)
 def SaveImage(run, images, filename_prefix):
     return {"images": [run.save(image, "output", filename_prefix, ".png") for image in images]}

@@ -71,7 +71,7 @@ def value_error(graph, name, field, value):
             return error("value_smaller_than_min", f"Value {value} smaller than min of {options['min']}", name)
         if value > options["max"]:
             return error("value_bigger_than_max", f"Value {value} bigger than max of {options['max']}", name)
-    elif kind != "STRING":
+    elif kind not in ("STRING", "BOOLEAN"):
         return error("bad_linked_input", "Bad linked input, must be a length-2 list of [node_id, slot_index]", name)
     return None
 

@@ -54,6 +54,49 @@ export function exampleBinding(changes: TemplateBinding = {}): TemplateBinding {
   };
 }
 
+/** The example's picture, made from a source that all cells look at. */
+export function exampleStoryboard(): { graph: ComfyPromptGraph; binding: TemplateBinding } {
+  const graph = exampleTemplate();
+  graph.source = { class_type: 'LoadImage', inputs: { image: 'placeholder.png' } };
+  graph.resize = {
+    class_type: 'ImageScaleToMaxDimension',
+    inputs: { image: ['source', 0], upscale_method: 'lanczos', largest_size: 512 },
+  };
+  graph.encode = { class_type: 'VAEEncode', inputs: { pixels: ['resize', 0], vae: ['1', 2] } };
+  graph.look = { class_type: 'ReferenceLatent', inputs: { conditioning: ['3', 0], latent: ['encode', 0] } };
+  graph['6']!.inputs.positive = ['look', 0];
+  const cell = (node_id: string, classType: string, parameter?: string) => ({
+    node_id,
+    classType,
+    parameter,
+  });
+  const latent = cell('5', 'EmptyLatentImage');
+  return {
+    graph,
+    binding: {
+      mediaActionCapabilities: { 'image.storyboard-grid': { ratios: ['16:9'] } },
+      storyboardGrid: {
+        nodeIds: ['3', 'look', '5', '6', '7'],
+        sourceResize: {
+          ...cell('resize', 'ImageScaleToMaxDimension', 'largest_size'),
+          ...{ sourceNodeId: 'source', encoderNodeId: 'encode', referenceNodeIds: ['look'] },
+        },
+        positiveText: cell('3', 'CLIPTextEncode', 'text'),
+        samplingNodes: [cell('6', 'KSampler')],
+        latentNodes: [{ ...latent, batchParameter: 'batch_size' }],
+        imageOutput: { node_id: '7', output: 0 },
+        saveImage: cell('8', 'SaveImage', 'images'),
+        sizeTargets: ['width', 'height'].map((value) => ({ ...latent, parameter: value, value })),
+        singleFramePrompt: 'One picture: {shotPrompt}.',
+        stitch: {
+          ...{ classType: 'ImageStitch', image1: 'image1', image2: 'image2', direction: 'direction' },
+          ...{ matchImageSize: 'match_image_size', spacingWidth: 'spacing_width' },
+        },
+      },
+    },
+  };
+}
+
 export function exampleRequest(
   plan: Partial<ModelProductExecutionPlan> = {},
   binding: TemplateBinding = {},
