@@ -97,8 +97,9 @@ export function createComfyRunEndpoints(collaborators: RunEndpointCollaborators)
   async function ownsPrompt(endpoint: RunEndpoint, promptId: string): Promise<boolean> {
     const ask = (path: string) =>
       json(endpoint, path, { signal: AbortSignal.timeout(LEGACY_MS) }).catch(() => ({}) as JsonObject);
-    if (Object.hasOwn(await ask(`/history/${promptId}`), promptId)) return true;
-    return queueItems(await ask('/queue')).some((item) => item[1] === promptId);
+    // In this order: one that ends in between leaves the queue for the history.
+    if (queueItems(await ask('/queue')).some((item) => item[1] === promptId)) return true;
+    return Object.hasOwn(await ask(`/history/${promptId}`), promptId);
   }
 
   async function originsOfProject({ projectId, canvasId }: ComfyRunReceipt): Promise<string[]> {
