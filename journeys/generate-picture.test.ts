@@ -3,6 +3,7 @@ import assert from 'node:assert/strict';
 import { after, before, test } from 'node:test';
 import type { Page } from 'puppeteer-core';
 import type { ProjectSnapshot } from '../config/contracts/project-answers.ts';
+import { enterSmallInternet } from '../local-backend/network/test-public-network.ts';
 import { type ComfyFolder, comfyBehaviour, copyComfyFolder } from '../stand-ins/comfy/comfy-folder.ts';
 import { type BrowserSetup, openBrowserSetup } from './browser-setup.ts';
 import { until } from './until.ts';
@@ -10,6 +11,8 @@ import { until } from './until.ts';
 /** Where the managed ComfyUI answers. */
 const COMFY_PORT = 18188;
 const TIMEOUT = { timeout: 180_000 };
+// In a network of its own, so that nobody else's ComfyUI has that port.
+enterSmallInternet({ addresses: [], hosts: [['comfy.test', '127.0.0.1']] });
 
 let comfy: ComfyFolder;
 let setup: BrowserSetup;
@@ -55,6 +58,12 @@ async function chooseModel(page: Page): Promise<string> {
   await (await page.waitForSelector(action('canvas.composer.model')))!.click();
   return page.$eval(action('canvas.image-node.model'), (button) => button.textContent!);
 }
+/** ComfyUI may be starting just now; resolves when the page shows how far it is. */
+const workSlowly = (page: Page) =>
+  until(async () => {
+    await comfyBehaviour(COMFY_PORT, { stepMs: 300 });
+    return page.$('.media-operation-percent');
+  }, 'the percentage');
 const shoot = async (page: Page, name: string) => {
   if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/${name}.png` });
 };
@@ -84,21 +93,20 @@ test(
     await page.keyboard.down('Control');
     await page.keyboard.press('Enter');
     await page.keyboard.up('Control');
-    await page.waitForSelector('.media-operation');
-    await comfyBehaviourOnceUp({ stepMs: 200 });
+    await workSlowly(page);
     await until(
       () => page.$eval(`${card('fox')} img`, (image) => (image as HTMLImageElement).naturalWidth > 0),
       'the picture',
     );
-    // Whether it is seen in the queue depends on how fast that is.
-    const steps = [...seen].filter((step) => step !== 'Waiting in the queue');
+    // How long it waits in between depends on the machine.
+    const steps = [...seen].filter((step) => !/waiting/i.test(step));
     assert.deepEqual(steps, [
       'Checking the model and its inputs',
-      'Sent, waiting to begin',
       'Generating',
       'percent',
       'Writing to the canvas',
     ]);
+    assert.ok(seen.size > steps.length, 'it never waited');
     await shoot(page, 'picture');
     assert.equal(await statusOf('picture', 'fox'), 'ready');
     await page.close();
@@ -114,6 +122,46 @@ test(
   },
 );
 
+test('a cancelled picture leaves the prompt and the settings; the next one is made', TIMEOUT, async () => {
+  const page = await openBoard('cancel');
+  await chooseModel(page);
+  await page.type(action('canvas.image-node.prompt'), 'a slow fox');
+  await page.click(action('canvas.image-node.generate'));
+  await workSlowly(page);
+  await page.click(action('canvas.media-operation.cancel'));
+  await page.waitForSelector(`${card('fox')} ::-p-text(Cancelled)`);
+  await shoot(page, 'cancelled');
+  const [fox] = await stored('cancel');
+  assert.deepEqual([fox!.data.prompt, fox!.data.status], ['a slow fox', 'idle']);
+  await comfyBehaviour(COMFY_PORT, { stepMs: 0 });
+  await page.click(`${action('canvas.image-node.generate')}:enabled`);
+  await until(() => page.$(`${card('fox')} img`), 'the next picture');
+  await page.close();
+});
+
+test('without ComfyUI the node says what is missing, and generates once that is there', TIMEOUT, async () => {
+  await setup.stopServer();
+  process.env.QUILLION_COMFY_ROOT = `${comfy.root}-moved`;
+  await setup.startServer();
+  const page = await openBoard('missing');
+  await chooseModel(page);
+  await page.type(action('canvas.image-node.prompt'), 'a fox');
+  await page.click(action('canvas.image-node.generate'));
+  const told = await page.waitForSelector('.generation-failure');
+  await shoot(page, 'missing');
+  const text = await told!.evaluate((panel) => panel.textContent!);
+  assert.match(text, /ComfyUI/);
+  assert.doesNotMatch(text, /unknown|not known|[\u4e00-\u9fff]/i);
+  process.env.QUILLION_COMFY_ROOT = comfy.root;
+  await setup.stopServer();
+  await setup.startServer();
+  await page.close();
+  const again = await showBoard('missing');
+  await again.click(action('canvas.image-node.generate'));
+  await until(() => again.$(`${card('fox')} img`), 'the picture after all');
+  await again.close();
+});
+
 /** As a page that was closed meanwhile leaves it: made, and not written anywhere. */
 async function makePicture(projectId: string, sourceNodeId: string): Promise<void> {
   const asked = { projectId, canvasId: projectId, workflowId: 'bundled:text-to-image.json', sourceNodeId };
@@ -122,6 +170,3 @@ async function makePicture(projectId: string, sourceNodeId: string): Promise<voi
     setup.request(`/api/comfyui/runs/${runId}/wait`, { projectId }) as Promise<{ status: string }>;
   assert.equal((await wait()).status, 'succeeded');
 }
-
-const comfyBehaviourOnceUp = (change: Parameters<typeof comfyBehaviour>[1]) =>
-  until(() => comfyBehaviour(COMFY_PORT, change), 'ComfyUI');

@@ -20,6 +20,7 @@ import {
   isObject,
   type JsonObject,
   objectOf,
+  textOf,
 } from '../../../config/contracts/json-values.ts';
 import { inferAssetKind } from '../../assets/media-types.ts';
 import type { CheckedItem } from './import-items.ts';
@@ -89,12 +90,13 @@ function newNode(checked: CheckedItem, position: Point, size: Size): CanvasNode 
   };
 }
 
+/** A name that somebody gave the node stays. */
 function filledNode(checked: CheckedItem, node: CanvasNode): CanvasNode {
   // What had gone wrong is over: the media is there.
   const { generationFailure: _, errorMessage: __, errorReason: ___, ...before } = objectOf(node.data);
   const data = checked.item.bindGeneratedClip
     ? clipData(checked, before)
-    : { ...before, ...contentData(checked, before) };
+    : { ...before, ...contentData(checked, before), ...(textOf(before.title) && { title: before.title }) };
   return {
     ...node,
     assetId: checked.assetId,

@@ -65,7 +65,7 @@ export const GENERATION_ENGLISH: Readonly<Record<string, string>> = {
   '写下要说的话，或描述你想要的声音…': 'Write what is said, or describe the sound…',
   复制提示词: 'Copy prompt',
   调整提示词字号: 'Text size',
-  '{count} 字': '{count} characters',
+  '{count} 字': '{count} chars',
   比例: 'Aspect ratio',
   清晰度: 'Resolution',
   时长: 'Length',

@@ -11,13 +11,13 @@ import {
 } from '../../canvas-view/cards/canvas-cards.ts';
 import type { ProjectedNode } from '../../canvas-view/cards/node-kind-view.ts';
 import { useTranslate } from '../../i18n/language.tsx';
-import { nodeProductSelection, storedSelection } from '../../media-actions/products/product-selection.ts';
 import { useMediaOperation } from '../../media-generation/operations/use-media-operation.ts';
-import { holdsGenerationFailure } from '../media/generation-failure.ts';
+import { useModelMediaCapabilities } from '../../model-routes/capabilities/use-model-media-capabilities.ts';
+import { holdsGenerationFailure, wasCancelled } from '../media/generation-failure.ts';
 import { NodeGenerationFailure } from '../media/node-generation-failure.tsx';
 import { MediaComposer } from './media-composer.tsx';
 import { NodeComposer } from './node-composer.tsx';
-import { ProductSettings } from './product-settings.tsx';
+import { hasSettings, NodeSettings } from './node-settings.tsx';
 import { useNodeModels } from './use-node-models.ts';
 import { usePromptDraft } from './use-prompt-draft.ts';
 
@@ -68,14 +68,15 @@ function NodeGeneration({
     }
   };
   const words = WORDS[kind];
-  const product = models.option?.product;
-  const settings = product && (
-    <ProductSettings
-      product={product}
-      selection={nodeProductSelection(product, storedSelection(data), data)}
-      data={data}
+  const { option } = models;
+  const capabilities = useModelMediaCapabilities(kind, option, { referenceCount: inputs.references.length });
+  const settings = option && (
+    <NodeSettings
+      node={node}
+      kind={kind}
+      option={option}
+      capabilities={capabilities}
       disabled={locked}
-      actionPrefix={`canvas.${kind}-node`}
       onUpdate={update}
     />
   );
@@ -90,8 +91,8 @@ function NodeGeneration({
         promptLabel={words.prompt}
         promptPlaceholder={words.placeholder}
         connectedInputs={inputs}
-        settings={settings}
-        settingsSummary={ratioOf(data) || '设置'}
+        settings={hasSettings(option, capabilities) && settings}
+        settingsSummary={ratioOf(data) || capabilities.capabilities?.ratios?.[0] || '设置'}
         disabled={locked}
         busy={isBusy}
         sendDisabled={models.mediaModelId === '' || isEmpty}
@@ -108,6 +109,11 @@ function NodeGeneration({
         <div className="composer-failure">
           <NodeGenerationFailure node={node} />
         </div>
+      )}
+      {textOf(data.assetId) !== '' && wasCancelled(data) && !isBusy && (
+        <p className="composer-failure" data-quiet="" role="status">
+          {t('已取消')}
+        </p>
       )}
       {failure && !isToldByCard(data) && (
         <p className="composer-failure" role="alert">

@@ -12,6 +12,7 @@ import { Icon } from '../../ui/controls/icon.tsx';
 import { useCopyFeedback } from '../../ui/notices/copy-feedback.ts';
 import { Menu, type MenuEntry } from '../../ui/surfaces/menu.tsx';
 import { Popover } from '../../ui/surfaces/popover.tsx';
+import type { PopoverSide } from '../../ui/surfaces/popover-placement.ts';
 import { ComposerCounterTools } from './composer-counter-tools.tsx';
 import { ComposerPromptInput } from './composer-prompt-input.tsx';
 import { SEND_SHORTCUT } from './send-shortcut.ts';
@@ -189,7 +190,8 @@ function FoldedSettings(props: { summary: string; actionId: string; children: Re
   const { summary, actionId, children } = props;
   const t = useTranslate();
   const trigger = useRef<HTMLButtonElement>(null);
-  const [isOpen, setOpen] = useState(false);
+  const [side, setSide] = useState<PopoverSide | null>(null);
+  const isOpen = side !== null;
   return (
     <>
       <FoldButton
@@ -199,20 +201,27 @@ function FoldedSettings(props: { summary: string; actionId: string; children: Re
         popup="dialog"
         isOpen={isOpen}
         actionId={actionId}
-        onClick={() => setOpen(!isOpen)}
+        onClick={() => setSide(isOpen ? null : roomierSide(trigger.current!))}
       />
       <Popover
         open={isOpen}
         anchor={trigger}
         label="生成设置"
+        side={side ?? undefined}
         width={SETTINGS_WIDTH}
         actionId={`${actionId}-panel`}
-        onClose={() => setOpen(false)}
+        onClose={() => setSide(null)}
       >
         <div className="composer-settings">{children}</div>
       </Popover>
     </>
   );
+}
+
+/** The list is long: it opens to where more of it is seen. */
+function roomierSide(trigger: HTMLElement): PopoverSide {
+  const { top, bottom } = trigger.getBoundingClientRect();
+  return top > innerHeight - bottom ? 'top' : 'bottom';
 }
 
 interface FoldButtonProps {

@@ -26,7 +26,7 @@ export interface ProductSettingsProps {
   onUpdate: (patch: Record<string, unknown>) => void;
 }
 
-const RATIOS = ['1:1', '4:3', '3:4', '3:2', '2:3', '16:9', '9:16', '21:9'];
+const RATIOS = ['1:1', '4:3', '3:4', '3:2', '2:3', '16:9', '9:16'];
 
 /** The settings of a model product: how it works, its own controls, its LoRAs, and what it still lacks. */
 export function ProductSettings(props: ProductSettingsProps) {

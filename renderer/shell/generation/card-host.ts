@@ -30,11 +30,16 @@ const backend = (scope: CanvasScope) => getLocalBackend(scope);
 
 /** Writes into the node of any canvas, the open one or not. */
 export function createResultWriter({ open }: OpenCanvas): CommitNodeResult {
+  const shownCanvas = ({ projectId, canvasId }: CanvasScope) => {
+    const { canvas } = open.getState();
+    return canvas.projectId === projectId && canvas.canvasId === canvasId ? canvas : undefined;
+  };
   const commitResult = createNodeResults({
     backend,
-    updateOpenNode({ projectId, canvasId }, nodeId, patch) {
-      const { canvas } = open.getState();
-      if (canvas.projectId !== projectId || canvas.canvasId !== canvasId) return false;
+    storing: (scope, work) => shownCanvas(scope)?.storing(work) ?? work(),
+    updateOpenNode(scope, nodeId, patch) {
+      const canvas = shownCanvas(scope);
+      if (!canvas) return false;
       return canvas.updateCanvas((document) => withNodeData(document, nodeId, patch), {
         action: 'media.node.result',
         summary: '媒体生成结果已回填',

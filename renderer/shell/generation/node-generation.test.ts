@@ -108,6 +108,7 @@ test('a result is written although the canvas keeps changing, and a late "queued
         },
       }) as never,
     updateOpenNode: () => false,
+    storing: (_, work) => work(),
     pause: async () => {},
   });
   await commit(scope, 'n', { status: 'queued', pendingClipRun: { runId: '1' }, errorMessage: undefined });

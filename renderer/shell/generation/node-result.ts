@@ -11,6 +11,8 @@ export interface NodeResultCollaborators {
   backend(scope: CanvasScope): LocalBackend | undefined;
   /** Only changes the working copy; false for a canvas that is not open. */
   updateOpenNode(scope: CanvasScope, nodeId: string, patch: NodePatch): boolean;
+  /** What the call answers is no news for the window that made it. */
+  storing<Answer extends object>(scope: CanvasScope, work: () => Promise<Answer>): Promise<Answer>;
   pause(milliseconds: number): Promise<unknown>;
 }
 
@@ -20,7 +22,7 @@ const ATTEMPTS = 12;
 const REST_MS = 30;
 const UNDER_WAY: readonly unknown[] = ['generating', 'queued'];
 
-export function createNodeResults({ backend, updateOpenNode, pause }: NodeResultCollaborators) {
+export function createNodeResults({ backend, updateOpenNode, storing, pause }: NodeResultCollaborators) {
   return async function commitMediaNodeResult(
     scope: CanvasScope & { projectId: string },
     nodeId: string,
@@ -37,14 +39,15 @@ export function createNodeResults({ backend, updateOpenNode, pause }: NodeResult
       const index = document.nodes.findIndex(({ id }) => id === nodeId);
       const node = document.nodes[index];
       if (!node) throw new Error('MEDIA_SOURCE_NODE_NOT_FOUND');
-      const answer = await projectCanonicalPatch({
+      const request = {
         projectId: scope.projectId,
         expectedRevision: revision,
-        patch: [{ op: 'replace', path: `/nodes/${index}/data`, value: patchedData(node, patch) }],
+        patch: [{ op: 'replace' as const, path: `/nodes/${index}/data`, value: patchedData(node, patch) }],
         action: 'media.node.result',
         summary: isUnderWay(patch) ? '媒体生成状态已更新' : '媒体生成结果已回填',
         payload: { nodeId, ...payload },
-      });
+      };
+      const answer = await storing(scope, () => projectCanonicalPatch(request));
       if (answer.ok) return;
       const { code } = failureOf(answer);
       if (code !== 'revision_conflict') throw thrown(answer);
