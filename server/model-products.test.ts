@@ -2,7 +2,6 @@
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
 import {
-  cpSync,
   mkdirSync,
   mkdtempSync,
   readFileSync,
@@ -13,20 +12,17 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { dirname, join, resolve } from 'node:path';
+import { dirname, join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { WebSocket } from 'ws';
 import { exampleRegistry } from '../config/contracts/models/registry/example-registry.ts';
+import { copyShippedConfiguration } from '../stand-ins/shipped-configuration.ts';
 import { installProduct, placeWeight, spoilTemplate, WEIGHT_SIZE } from './test-product-installation.ts';
 import { startTestServer } from './test-server.ts';
 
 async function installation(t: TestContext) {
   const home = mkdtempSync(join(tmpdir(), 'fabrio-installation-'));
-  const config = join(home, 'resources-of-a-test', 'config');
-  cpSync(resolve(import.meta.dirname, '../config'), config, {
-    recursive: true,
-    filter: (path) => !path.endsWith('contracts') && !path.endsWith('canvas-model'),
-  });
+  const config = copyShippedConfiguration(join(home, 'resources-of-a-test'));
   const registry = exampleRegistry();
   registry.artifacts[0]!.files = [{ relativePath: 'painter-weight.safetensors', bytes: WEIGHT_SIZE }];
   registry.artifacts.find(({ id }) => id === 'ink')!.files = [

@@ -11,6 +11,7 @@ import {
 import type { ComfyPromptGraph } from '../config/contracts/comfy/prompt-graph.ts';
 import type { TemplateBinding } from '../config/contracts/models/model-product.ts';
 import { exampleRegistry } from '../config/contracts/models/registry/example-registry.ts';
+import { copyShippedConfiguration } from '../stand-ins/shipped-configuration.ts';
 
 const APPLICATION = resolve(import.meta.dirname, '..');
 const HEADER = JSON.stringify({ up: { dtype: 'F16', shape: [2], data_offsets: [0, 4] } });
@@ -46,10 +47,7 @@ export function installProduct({
   change?: (registry: ReturnType<typeof exampleRegistry>) => void;
 } = {}): ProductInstallation {
   const root = mkdtempSync(join(tmpdir(), 'fabrio-products-'));
-  cpSync(join(APPLICATION, 'config'), join(root, 'config'), {
-    recursive: true,
-    filter: (path) => !path.endsWith('contracts') && !path.endsWith('canvas-model'),
-  });
+  const config = copyShippedConfiguration(root);
   cpSync(join(APPLICATION, 'workflows'), join(root, 'workflows'), { recursive: true });
   const bound = (file: string, template: ComfyPromptGraph, changes: TemplateBinding) => {
     const text = JSON.stringify(template, null, 2);
@@ -97,7 +95,7 @@ export function installProduct({
     },
   });
   change(registry);
-  writeFileSync(join(root, 'config', 'model-products.json'), JSON.stringify(registry));
+  writeFileSync(join(config, 'model-products.json'), JSON.stringify(registry));
   return {
     ...{ root, template: join(root, 'workflows', 'painter.json') },
     placeWeights(models) {

@@ -3,10 +3,10 @@ import { execFileSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { cpSync, mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join, resolve } from 'node:path';
+import { join } from 'node:path';
 import { type HostedFile, hostedBytes, REVISION } from '../model-host/model-host.ts';
+import { copyShippedConfiguration } from '../shipped-configuration.ts';
 
-const APPLICATION = resolve(import.meta.dirname, '../..');
 const REPOSITORY = 'reviewed/speaker';
 const WEIGHT = 'speaker.gguf';
 export const RUNTIME_PATH = `/reviewed/runtime/resolve/${REVISION}/runtime.tar.gz`;
@@ -31,10 +31,7 @@ const digest = (bytes: Buffer) => createHash('sha256').update(bytes).digest('hex
 /** `sha256` is that of the weight. */
 export function installSpeech(weight: HostedFile, sha256: string): SpeechInstallation {
   const root = mkdtempSync(join(tmpdir(), 'fabrio-speech-'));
-  cpSync(join(APPLICATION, 'config'), join(root, 'config'), {
-    recursive: true,
-    filter: (path) => !path.endsWith('contracts') && !path.endsWith('canvas-model'),
-  });
+  const config = copyShippedConfiguration(root);
   const unpacked = join(root, 'runtime');
   mkdirSync(unpacked);
   cpSync(join(import.meta.dirname, 'speaker.py'), join(unpacked, 'speaker'));
@@ -54,10 +51,7 @@ export function installSpeech(weight: HostedFile, sha256: string): SpeechInstall
     offer(origin, change = () => {}) {
       const recipe = recipeOf(origin, { weight, sha256, archive, program });
       change(recipe);
-      writeFileSync(
-        join(root, 'config', 'reviewed-model-installs.json'),
-        JSON.stringify({ models: [recipe] }),
-      );
+      writeFileSync(join(config, 'reviewed-model-installs.json'), JSON.stringify({ models: [recipe] }));
     },
     remove: () => rmSync(root, { recursive: true, force: true }),
   };
