@@ -102,6 +102,9 @@ const TESTED_ELSEWHERE = [
   'projectImportFile',
   'projectQuarantine',
   'projectCanvasMove',
+  'projectMaterializeGeneratedBytes',
+  'audioVoiceCatalog',
+  'projectSaveVoiceRecording',
   'modelAdapterCatalog',
   'modelAdapterGenerate',
   'modelAdapterInspect',
@@ -177,7 +180,7 @@ const ROWS: Row[] = [
   ['skillCatalogSaveOperations', { hidden: ['a'] }, ({ hidden }) => hidden.length === 1],
   ['skillCatalogOperations', {}, ({ hidden }) => hidden.length === 1],
   ['skillMarketCatalog', {}, ({ state }) => state === 'not-configured'],
-  ['workflowCatalog', {}, ({ workflows }) => workflows.length === 0],
+  ['workflowCatalog', {}, ({ workflows }) => workflows.every(({ source }: Answer) => source === 'bundled')],
   ['workflowDirectories', {}, ({ directories }) => directories.length === 1],
   ['comfyConnectionRead', {}, ({ configured }) => configured === false],
   [
@@ -246,6 +249,10 @@ const ROWS: Row[] = [
   ['mediaTransformStatus', started, ({ operation }) => operation.actionId === 'video.resize'],
   ['mediaTransformCancel', started, ({ operation }) => operation.operationId === started.operationId],
 
+  ['voiceLibraryUpdate', { action: 'upsert', entries: [] }, ({ skipped }) => skipped === 0],
+  ['voiceLibraryList', {}, ({ entries }) => entries.length === 0],
+  ['scanVoiceDirectory', { directory: import.meta.dirname }, (voices) => voices.length === 0],
+
   ['projectUpsertGenerationTask', { taskId: 'old', state: { status: 'queued' } }, isOk],
   ['projectGenerationCreate', { taskId: 'new', state: {} }, isOk],
   ['projectGenerationTransition', { taskId: 'new', status: 'running' }, isOk],
@@ -304,7 +311,7 @@ test('a body that is missing, empty or no record is refused with a code', async 
     for (const body of [undefined, '{}', '[]', 'null', '"text"']) {
       const answer = await fetch(origin + path, { method, headers, ...(body && { body }) });
       const { error = '' } = { ...((await answer.json()) as { error?: string } | null) };
-      if (!/^(?:[A-Za-z][A-Za-z_]*(?::\w+)?|.*服务未连接。)?$/.test(error))
+      if (!/^(?:[A-Za-z][A-Za-z0-9_]*(?::\w+)?|.*服务未连接。|音色库请求无效。)?$/.test(error))
         faults.push(`${name} ${body}: ${error}`);
     }
   }

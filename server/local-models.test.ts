@@ -166,7 +166,6 @@ test('a request that can’t be met asks no worker, and says so', async (t) => {
   const refused: [object, string][] = [
     [{ modelId: '' }, 'model_adapter_generation_request_invalid'],
     [{ modelId: 'local:unknown' }, 'model_not_found'],
-    [{ modelId: 'local:cosyvoice' }, 'COSYVOICE_AUTHORITY_UNAVAILABLE'],
     [{ modelId: 'local:rvc' }, 'RVC_VOICE_CHANGE_REQUIRED'],
     [{ operation: 'edit', sourceNodeId: 'x' }, 'MODEL_OPERATION_UNSUPPORTED'],
     [{ sourceNodeId: 'nowhere' }, 'model_adapter_source_node_missing'],

@@ -20,6 +20,16 @@ export function realPathOf(path: string): string | undefined {
   }
 }
 
+/** What changes with a file's content, as far as it can be told without reading it. */
+export function stampOf(path: string): [size: number, modified: number] | null {
+  try {
+    const { size, mtimeMs } = statSync(path);
+    return [size, mtimeMs];
+  } catch {
+    return null;
+  }
+}
+
 /** The text of a file of so many bytes at the most; a link is no file. */
 export function smallTextOf(file: string, maxBytes: number): string | undefined {
   const isSmall = holds(() => {

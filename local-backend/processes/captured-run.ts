@@ -1,4 +1,5 @@
 // Runs a program to its end and keeps what it printed. Time, output and a signal bound it; it never leaves a process.
+import type { ChildProcess } from 'node:child_process';
 import { type ChildExit, type RunningChild, startChild } from './child-process.ts';
 
 export interface CaptureOptions {
@@ -10,6 +11,8 @@ export interface CaptureOptions {
   /** Only for a command with an absolute path. */
   cwd?: string;
   env?: NodeJS.ProcessEnv;
+  /** Is given the process, for the task that it works for. */
+  onStart?(process: ChildProcess): void;
 }
 
 export interface CapturedRun {
@@ -27,7 +30,7 @@ const WORKING_FOLDER = import.meta.dirname;
 export async function runCaptured(
   command: string,
   args: readonly string[],
-  { signal, timeout, maxBytes, cwd = WORKING_FOLDER, env }: CaptureOptions,
+  { signal, timeout, maxBytes, cwd = WORKING_FOLDER, env, onStart }: CaptureOptions,
 ): Promise<CapturedRun> {
   const output: Record<'stdout' | 'stderr', Buffer[]> = { stdout: [], stderr: [] };
   const finished = (exit: ChildExit, endedBy?: CapturedRun['endedBy']): CapturedRun => ({
@@ -41,6 +44,7 @@ export async function runCaptured(
   let child: RunningChild;
   try {
     child = startChild(command, args, { cwd, env, stdio: ['ignore', 'pipe', 'pipe'] });
+    onStart?.(child.process);
   } catch (error) {
     // Some failures to start are thrown at once, others told later.
     return finished({ ...notStarted, error: error as Error });

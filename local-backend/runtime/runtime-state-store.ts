@@ -30,6 +30,9 @@ export interface RuntimeState {
   readonly models?: Readonly<Record<string, unknown>>;
   readonly lastError?: string;
   readonly stderrTail?: string;
+  /** Of a start, and how long it has taken. */
+  readonly startedAt?: number;
+  readonly elapsedMs?: number;
 }
 
 export type RuntimeStatus = 'stopped' | 'starting' | 'ready' | 'stopping' | 'error' | 'crashed' | 'external';
@@ -64,6 +67,8 @@ const TRANSIENT_FIELDS = [
   'lastError',
   'stderrTail',
   'startupPhase',
+  'startedAt',
+  'elapsedMs',
 ] as const satisfies (keyof RuntimeState)[];
 const JOURNAL_LINES = 200;
 

@@ -16,12 +16,14 @@ import { createMediaTransformService } from '../../local-backend/media/transform
 import { createReviewedComfyRuntimePreparation } from '../../local-backend/models/reviewed-runtime/reviewed-runtime-preparation.ts';
 import type { ProjectCanvasStore } from '../../local-backend/repositories/canvases/canvas-collection.ts';
 import type { WorkerProjectStoreManager } from '../../local-backend/repositories/manager/worker-manager.ts';
+import { createVoiceLibraryRepository } from '../../local-backend/repositories/voices/voice-library-repository.ts';
 import { createApplicationResourceLayout } from '../../local-backend/runtime/application-resources.ts';
 import { createArtifactService } from '../../local-backend/services/assets/artifact-service.ts';
 import { createAssetDependencyService } from '../../local-backend/services/assets/asset-dependency-service.ts';
 import { createAssetService } from '../../local-backend/services/assets/asset-service.ts';
 import { createBrowserImportService } from '../../local-backend/services/browser-import/browser-import-authority.ts';
 import { createComfyRunRepository } from '../../local-backend/services/comfy-runs/run-repository.ts';
+import { readComfyAudioVoiceCatalog } from '../../local-backend/services/comfy-runs/voice-catalog.ts';
 import { createFileService } from '../../local-backend/services/files/file-service.ts';
 import { createCanvasComfyExecutionService } from '../../local-backend/services/projects/canvas-comfy-execution-service.ts';
 import { createCanvasService } from '../../local-backend/services/projects/canvas-service.ts';
@@ -89,7 +91,15 @@ export function createLocalBackendServices(
     },
   });
   const runtimePreparation = createReviewedComfyRuntimePreparation();
+  const voiceLibrary = createVoiceLibraryRepository(projectRoot);
   const { comfyKnowledge, ...models } = createModelServices(projectRoot, {
+    voiceLibrary,
+    readWorkflowVoices: (modelId) =>
+      readComfyAudioVoiceCatalog({
+        modelId,
+        workflowCatalog: catalogs.workflowCatalogService,
+        frozenPolicy: frozenComfyPolicy,
+      }),
     recentProductUses: runRepository.recentProductUses,
     ...{ projectsRoot, resourceRoot, eventBus, readConnection },
     inferenceActivity: localInferenceActivity,
@@ -104,7 +114,7 @@ export function createLocalBackendServices(
   });
   const comfy = createComfyServices(projectRoot, projectsRoot, { readConnection, ...comfyKnowledge });
   const { runtimeService } = comfy;
-  const fileService = createFileService(projectRepository, projectFileStorage, mediaProbe);
+  const fileService = createFileService(projectRepository, projectFileStorage, mediaProbe, voiceLibrary);
   const canvasService = createCanvasService(projectRepository, eventBus);
   const { comfyRunService, comfyOutputService } = createComfyRunServices(
     {

@@ -66,9 +66,21 @@ import {
   createModelSourceService,
   type ModelSourceService,
 } from '../../local-backend/models/sources/model-source-service.ts';
+import {
+  type CosyVoiceService,
+  createCosyVoiceService,
+} from '../../local-backend/models/voices/cosyvoice-service.ts';
+import { createRvcVoiceConversionService } from '../../local-backend/models/voices/rvc-service.ts';
+import type { SpeechGenerationOptions } from '../../local-backend/models/voices/speech-generation.ts';
+import {
+  createVoiceCatalogService,
+  type VoiceCatalogService,
+} from '../../local-backend/models/voices/voice-catalog-service.ts';
 import { createModelWeightInspectionService } from '../../local-backend/models/weights/weight-inspection-service.ts';
 import { createAdapterInvocation } from '../../local-backend/models/workers/invoke-adapter.ts';
+import type { VoiceLibraryRepository } from '../../local-backend/repositories/voices/voice-library-repository.ts';
 import { createApplicationResourceLayout } from '../../local-backend/runtime/application-resources.ts';
+import { createRuntimeStateStore } from '../../local-backend/runtime/runtime-state-store.ts';
 import type { ProjectEventBus } from '../../local-backend/services/projects/project-event-bus.ts';
 import type { ComfyKnowledge } from './comfy-services.ts';
 
@@ -77,6 +89,8 @@ export interface ModelServices {
   readonly modelCatalogRepository?: ModelCatalogRepository;
   readonly productRegistryRepository?: ModelProductRegistryRepository;
   readonly modelAdapterService?: ModelAdapterService;
+  readonly cosyVoiceService?: CosyVoiceService;
+  readonly voiceCatalogService?: VoiceCatalogService;
   readonly modelConfigurationRefresh?: ModelCatalogConfigurationRefresh;
   readonly productExecutionService?: ModelProductExecutionService;
   readonly modelSourceService?: ModelSourceService;
@@ -91,7 +105,10 @@ export interface ModelServiceOptions {
   readonly resourceRoot?: string | undefined;
   readonly eventBus: Pick<ProjectEventBus, 'publish'>;
   /** Where the results of local models go. */
-  readonly outputs: Pick<ModelAdapterServiceOptions, 'projectRepository' | 'fileStorage' | 'mediaProbe'>;
+  readonly outputs: Pick<ModelAdapterServiceOptions, 'projectRepository' | 'fileStorage'> &
+    Pick<SpeechGenerationOptions, 'mediaProbe'>;
+  readWorkflowVoices(modelId: string): Promise<unknown>;
+  readonly voiceLibrary: Pick<VoiceLibraryRepository, 'conversionRoots'>;
   readonly inferenceActivity: LocalInferenceActivity;
   readConnection(): ComfyConnection | Promise<ComfyConnection>;
   /** The workflows that products run on, and their review. */
@@ -196,8 +213,25 @@ function openModelServices(projectRoot: string, options: ModelServiceOptions): M
     }),
     (source) => tellChange({ source }),
   );
+  const cosyVoiceService = createCosyVoiceService({
+    ...{ ...options.outputs, activity: options.inferenceActivity, workerRoot: layout.workerRoot },
+    settings: resources.cosyVoice,
+    getModelRoots: async () => modelCatalogRepository.config().roots,
+    getRuntimeConfiguration: async () => modelCatalogRepository.audioCloneConfiguration(),
+    ...(process.env.COSYVOICE_PORT && { origin: `http://127.0.0.1:${process.env.COSYVOICE_PORT}` }),
+    runtimeStates: createRuntimeStateStore({
+      archiveDirectory: join(projectRoot, '.quillion', 'runtime-diagnostics'),
+      now: Date.now,
+    }),
+    rvcVoiceService: createRvcVoiceConversionService({
+      ...{ activity: options.inferenceActivity, workerRoot: layout.workerRoot },
+      getModelRoots: async () => modelCatalogRepository.config().roots,
+      getVoiceRoots: async () => (await options.voiceLibrary.conversionRoots()).roots,
+    }),
+  });
   const modelAdapterService = createModelAdapterService({
     ...{ ...options.outputs, resources, registry: adapterRegistry, repository: modelCatalogRepository },
+    nativeAudio: cosyVoiceService,
     getModelIndex: async () => (await refresh.refresh()).models,
     invocation: createAdapterInvocation(layout, options.inferenceActivity),
   });
@@ -206,6 +240,12 @@ function openModelServices(projectRoot: string, options: ModelServiceOptions): M
     modelCatalogRepository,
     productRegistryRepository,
     modelAdapterService,
+    cosyVoiceService,
+    voiceCatalogService: createVoiceCatalogService({
+      ...{ cosyVoice: cosyVoiceService, adapters: modelAdapterService },
+      ...{ settings: resources.cosyVoice, voicePacks: resources.voicePacks },
+      readWorkflowVoices: options.readWorkflowVoices,
+    }),
     modelConfigurationRefresh: refresh,
     async prepareStartupRuntimes(signal) {
       const readStored = () =>
@@ -217,6 +257,8 @@ function openModelServices(projectRoot: string, options: ModelServiceOptions): M
       compileProduct: productExecutionService.compile,
       readPreparedIndex: refresh.refresh,
       runtimeCandidates: () => findInterpreters(modelCatalogRepository.config().roots),
+      modelDependencyRoots: cosyVoiceService.modelDependencyRoots,
+      nativeAudioRuntime: cosyVoiceService.runtimeConfiguration,
     }),
     productExecutionService,
     modelSourceService: createModelSourceService(modelCatalogRepository, {

@@ -1,9 +1,57 @@
 // The voices that a user has collected: recordings to imitate, and trained weights.
 
+export type VoiceFormat = 'wav' | 'mp3' | 'flac' | 'pth';
+
+/** A voice as it lies on the disk, before the library has it. */
+export interface VoiceFileEntry {
+  readonly id: string;
+  readonly name: string;
+  readonly fileName: string;
+  readonly filePath: string;
+  /** The folder in which it was found. */
+  readonly root: string;
+  readonly relativePath: string;
+  readonly group: string;
+  readonly format: VoiceFormat;
+  readonly voiceKind?: 'rvc-weight' | 'reference-audio';
+  /** What a trained weight needs beside it. */
+  readonly indexPath?: string;
+  /** What is said in a recording. */
+  readonly referenceText?: string;
+  readonly fileSizeBytes: number;
+  readonly lastModified: number;
+  readonly source: 'directory' | 'file';
+}
+
+/** Who wrote down what a recording says, and of which recording. */
+export interface VoiceReferenceTranscriptionProof {
+  readonly source: 'local-audio-transcription';
+  readonly sourceSha256: string;
+  readonly textSha256: string;
+  readonly engine: string;
+  readonly modelSha256: string;
+  readonly language?: string;
+  readonly [more: string]: unknown;
+}
+
 export interface VoiceLibraryEntry {
   readonly id: string;
   readonly name: string;
+  /** The library's own copy of a recording; a weight stays where it is. */
   readonly filePath: string;
+  readonly fileName: string;
+  readonly originalPath: string;
+  /** All files that have led to this voice, the oldest first. */
+  readonly originalPaths: readonly string[];
+  readonly root: string;
+  readonly relativePath: string;
+  readonly group: string;
+  readonly format: VoiceFormat;
+  readonly fileSizeBytes: number;
+  readonly lastModified: number;
+  readonly source: 'directory' | 'file';
+  readonly referenceText?: string;
+  readonly referenceTranscription?: VoiceReferenceTranscriptionProof;
 }
 
 export interface VoiceLibrarySnapshot {
@@ -12,4 +60,35 @@ export interface VoiceLibrarySnapshot {
   readonly directories: readonly string[];
   /** Its revision. */
   readonly updatedAt: number;
+  /** How many of the given files could not be taken in. */
+  readonly skipped?: number;
+}
+
+export type VoiceEntryInput = Pick<VoiceFileEntry, 'filePath'> & Partial<Omit<VoiceFileEntry, 'filePath'>>;
+
+export type VoiceLibraryUpdate =
+  | { readonly action: 'rename'; readonly id: string; readonly name: string }
+  | { readonly action: 'reference-text'; readonly id: string; readonly referenceText: string }
+  | { readonly action: 'upsert' | 'import-legacy'; readonly entries: readonly VoiceEntryInput[] }
+  | {
+      readonly action: 'replace-directory';
+      readonly directory: string;
+      readonly entries: readonly VoiceEntryInput[];
+    };
+
+/** What a microphone has taken up. */
+export interface VoiceRecording {
+  /** A WAV of 3 to 10 seconds, of one channel with 16 bits a sample. */
+  readonly dataBase64: string;
+  readonly referenceText?: string;
+  readonly name?: string;
+}
+
+export interface VoiceRecordingSaved {
+  readonly ok: true;
+  readonly projectId: string;
+  readonly entry: VoiceLibraryEntry;
+  /** In seconds. */
+  readonly duration: number;
+  readonly library: VoiceLibrarySnapshot;
 }

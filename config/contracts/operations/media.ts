@@ -6,6 +6,8 @@ import type {
   MediaProviderSubmitResult,
   MediaProviderTaskQuery,
 } from '../cloud-media/provider-requests.ts';
+import { objectOf } from '../json-values.ts';
+import type { AudioVoiceCatalog, AudioVoiceQuery } from '../media/audio-voice-catalog.ts';
 import type { CodexImageReceipt, CodexImageRecovery, CodexImageRequest } from '../media/codex-image.ts';
 import type {
   MediaTransformCancelled,
@@ -14,9 +16,15 @@ import type {
   MediaTransformStarted,
   OperationOfProject,
 } from '../media/media-transform.ts';
-import type { VoiceLibrarySnapshot } from '../media/voice-library.ts';
+import type {
+  VoiceFileEntry,
+  VoiceLibrarySnapshot,
+  VoiceLibraryUpdate,
+  VoiceRecording,
+  VoiceRecordingSaved,
+} from '../media/voice-library.ts';
 import type { NativeImageCatalog } from '../models/native-image-catalog.ts';
-import { nothing, record } from './inputs.ts';
+import { inProject, nothing, record } from './inputs.ts';
 import { answers, operation, serverOperation } from './operation.ts';
 
 const transform = record<MediaTransformRequest>();
@@ -44,30 +52,50 @@ export const MEDIA = {
 
   audioVoiceCatalog: operation({
     channel: 'media:voices',
-    route: ['POST /api/media/voices', 'GET /api/media/voices?view&modelId'],
-    service: 'cosyVoiceService.voiceCatalog',
+    route: 'POST /api/media/voices',
+    input: (value): AudioVoiceQuery => value as AudioVoiceQuery,
+    answer: answers<AudioVoiceCatalog>(),
+    service: 'voiceCatalogService.read',
     refusesOtherVerbs: true,
   }),
   projectSaveVoiceRecording: operation({
     channel: 'media:voice-recordings',
     route: 'POST /api/media/voice-recordings',
+    input: inProject<VoiceRecording>(),
+    answer: answers<VoiceRecordingSaved>(),
     service: 'fileService.saveVoiceRecording',
   }),
   voiceLibraryList: operation({
     channel: 'media:voice-library-list',
-    route: 'GET /api/media/voice-library',
-    input: nothing,
+    route: 'GET /api/media/voice-library?view',
+    input: (value): { view?: string } => objectOf(value),
     answer: answers<VoiceLibrarySnapshot>(),
     service: 'fileService.voiceLibraryList',
   }),
   voiceLibraryUpdate: operation({
     channel: 'media:voice-library-update',
     route: 'POST /api/media/voice-library',
+    input: (value): VoiceLibraryUpdate => value as VoiceLibraryUpdate,
+    answer: answers<VoiceLibrarySnapshot>(),
     service: 'fileService.voiceLibraryUpdate',
   }),
-  scanVoiceDirectory: operation({ channel: 'voice:scan-directory' }),
-  selectVoiceFiles: operation({ channel: 'voice:select-files', input: nothing }),
-  selectVoiceDirectory: operation({ channel: 'voice:select-directory', input: nothing }),
+  scanVoiceDirectory: operation({
+    channel: 'voice:scan-directory',
+    route: 'POST /api/media/voice-directories',
+    input: record<{ directory: string }>(),
+    answer: answers<VoiceFileEntry[]>(),
+    service: 'fileService.scanVoiceDirectory',
+  }),
+  selectVoiceFiles: operation({
+    channel: 'voice:select-files',
+    input: nothing,
+    answer: answers<VoiceFileEntry[]>(),
+  }),
+  selectVoiceDirectory: operation({
+    channel: 'voice:select-directory',
+    input: nothing,
+    answer: answers<string | null>(),
+  }),
   soundLibraryRead: operation({ channel: 'sound-library:read' }),
   soundLibraryAcquire: operation({ channel: 'sound-library:acquire' }),
   soundLibraryDirectory: operation({ channel: 'sound-library:directory', input: nothing }),
@@ -203,12 +231,13 @@ export const MEDIA_ROUTES = {
     route: 'POST /api/media/waveform',
     service: 'artifactService.writeWaveform',
   }),
-  voiceFiles: serverOperation({
+  describeVoiceFiles: serverOperation({
     route: 'POST /api/media/voice-files',
     service: 'fileService.describeVoiceFiles',
   }),
-  voiceDirectories: serverOperation({
-    route: 'POST /api/media/voice-directories',
-    service: 'fileService.scanVoiceDirectory',
+  audioVoicePicker: serverOperation({
+    route: 'GET /api/media/voices?view&modelId',
+    service: 'voiceCatalogService.readForPicker',
+    statuses: { method_not_allowed: 405 },
   }),
 };

@@ -63,6 +63,8 @@ export interface GeneratedOutput {
   readonly kind: GeneratedKind;
   /** Without an extension. */
   readonly outputName: string;
+  /** What people read; the name of the exported file without it. */
+  readonly label?: string;
   readonly assetId: string;
   readonly nodeId: string;
   readonly position?: Point | undefined;
@@ -116,6 +118,10 @@ export function recoverableGeneratedOutputFailure(error: unknown): RecoverableFa
   const errorCode = ERROR_CODES[message] ?? 'GENERATED_MEDIA_SETTLEMENT_FAILED';
   return { ok: false, error: message, errorCode, recoverableOutputPath };
 }
+
+/** Where pages and clients get a file of a project. */
+export const mediaUrlOf = (projectId: string, assetId: string): string =>
+  `/files/id/${encodeURIComponent(assetId)}?projectId=${encodeURIComponent(projectId)}`;
 
 export type GeneratedOutputSettlement = ReturnType<typeof createGeneratedOutputSettlement>;
 
@@ -241,7 +247,7 @@ function importItem(
     ...(kind === 'audio' && { bindGeneratedAudio: output.outputBinding === 'replace-source' }),
     ...(forceCopy && { forceCopy }),
     ...(sourceNodeId && { sourceNodeId }),
-    label: basename(exported),
+    label: output.label ?? basename(exported),
     mimeType: String(media.mimeType),
     metadata: { ...output.outputMetadata, ...media, provenance: output.provenance },
   };

@@ -26,6 +26,7 @@ import {
   type GeneratedKind,
   type GeneratedOutputSettlement,
   KeptOutputError,
+  mediaUrlOf,
   type RecoverableFailure,
   recoverableGeneratedOutputFailure,
 } from '../../media/settlement/generated-output.ts';
@@ -333,8 +334,7 @@ export function createAdapterGeneration(context: AdapterGenerationContext) {
         ...reports,
       },
     });
-    const address = `/files/id/${encodeURIComponent(settled.assetId)}`;
-    const mediaUrl = `${address}?projectId=${encodeURIComponent(projectId)}`;
+    const mediaUrl = mediaUrlOf(projectId, settled.assetId);
     return { ...settled, backend: 'model-adapter', ...facts, ...reports, mediaUrl };
   }
 }

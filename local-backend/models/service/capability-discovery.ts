@@ -1,6 +1,6 @@
 // What a model can do, as its manifest declares it or as its worker tells. Asking a worker starts a Python, so an answer
 // serves for as long as no file behind it changes.
-import { readdirSync, statSync } from 'node:fs';
+import { readdirSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import { isObject, textOf } from '../../../config/contracts/json-values.ts';
@@ -14,6 +14,8 @@ import {
   validateMediaCapabilities,
 } from '../../../config/contracts/models/media-controls.ts';
 import { ADAPTER_PROBE_TIMEOUT_MS } from '../../../config/contracts/operations/media-operation-timeouts.ts';
+import { stampOf } from '../../files/path-facts.ts';
+import { createKeptAnswers } from '../../processes/kept-answers.ts';
 import type { AdapterResources } from '../adapters/adapter-resources.ts';
 import { qwenTtsEnvironmentIdentity } from '../adapters/qwen/environment-evidence.ts';
 import { isReviewedQwenTtsAdapter } from '../adapters/qwen/runtime-configuration.ts';
@@ -90,7 +92,7 @@ function createAudioCapabilityDiscovery<Declaration extends { discovery?: 'metad
   subject: Subject<Declaration>,
 ) {
   type Result = CapabilityDiscoveryResult<Declaration>;
-  const known = new Map<string, Promise<Result>>();
+  const known = createKeptAnswers(MAX_KEYS);
   const { field, codes } = subject;
 
   async function ask(
@@ -150,29 +152,15 @@ function createAudioCapabilityDiscovery<Declaration extends { discovery?: 'metad
     const isReviewed = isQwen || isSpeech;
     const isComplete = declaration?.discovery !== 'metadata' && !isReviewed;
     if (isComplete && !discoverMissing) return asDeclared;
-    const key = keyOf(model, adapter);
-    const pending = known.get(key);
-    if (pending) return pending;
-    const asked = ask(model, adapter, isQwen || preparesThrough(resources, adapter));
-    known.set(key, asked);
-    if (known.size > MAX_KEYS) known.delete(known.keys().next().value!);
     try {
-      return await asked;
+      return await known.ask(keyOf(model, adapter), () =>
+        ask(model, adapter, isQwen || preparesThrough(resources, adapter)),
+      );
     } catch (error) {
-      if (known.get(key) === asked) known.delete(key);
       if (declaration && isComplete) return asDeclared;
       throw error;
     }
   };
-}
-
-function stampOf(path: string) {
-  try {
-    const { size, mtimeMs } = statSync(path);
-    return [size, mtimeMs];
-  } catch {
-    return null;
-  }
 }
 
 /** The files beside a model that say what it is. */

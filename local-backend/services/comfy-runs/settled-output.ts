@@ -17,6 +17,7 @@ import { errorCode } from '../../files/error-code.ts';
 import type { FileIdentity } from '../../files/file-identity.ts';
 import { hashInBlocks } from '../../files/metered-copy.ts';
 import type { ProjectFileStorage, StagedFile } from '../../files/project-file-storage.ts';
+import { mediaUrlOf } from '../../media/settlement/generated-output.ts';
 import { type ComfyOutputDescriptor, exportName, isBoundTo, outputEdgeId } from './output-identity.ts';
 
 export interface MaterializedOutput extends JsonObject {
@@ -246,7 +247,7 @@ export function materialized(
     size: size as number,
     ...more,
     mediaType,
-    mediaUrl: `/files/id/${encodeURIComponent(assetId)}?projectId=${encodeURIComponent(projectId)}`,
+    mediaUrl: mediaUrlOf(projectId, assetId),
     revision,
     ledgerId,
     historyRef: ledgerId === undefined ? `comfy-prompt:${promptId}` : `project-ledger:${ledgerId}`,

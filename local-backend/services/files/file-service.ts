@@ -1,11 +1,12 @@
 // User files on their way into a project, and the project's files as files.
 import type { AssetImportBatch, SingleAssetImport } from '../../../config/contracts/asset-operations.ts';
-import { failure } from '../../../config/contracts/failure.ts';
 import { projectIdFrom } from '../../../config/contracts/identifiers.ts';
 import type { OnCanvas } from '../../../config/contracts/operations/inputs.ts';
+import type { VoiceLibraryRepository } from '../../repositories/voices/voice-library-repository.ts';
 import { createFileChanges } from './file-changes.ts';
 import type { FileServiceContext } from './project-asset-access.ts';
 import { createUploadCommits } from './upload-commits.ts';
+import { createVoiceFiles } from './voice-files.ts';
 
 export type FileService = ReturnType<typeof createFileService>;
 
@@ -13,22 +14,16 @@ export function createFileService(
   repository: FileServiceContext['repository'],
   storage: FileServiceContext['storage'],
   mediaProbe?: FileServiceContext['mediaProbe'],
+  voiceLibrary?: VoiceLibraryRepository,
 ) {
   const context = { repository, storage, mediaProbe };
-  const missing = (code: string) => async () => {
-    throw failure(code);
-  };
   return Object.freeze({
     ...createUploadCommits(context),
     ...createFileChanges(context),
+    ...createVoiceFiles(context, voiceLibrary),
     importExternal: async (request: OnCanvas & SingleAssetImport) =>
       repository.importAsset(projectIdFrom(request), request),
     importExternalBatch: async (request: OnCanvas & AssetImportBatch) =>
       repository.importAssets(projectIdFrom(request), request),
-    describeVoiceFiles: missing('VOICE_FILES_UNAVAILABLE'),
-    scanVoiceDirectory: missing('VOICE_FILES_UNAVAILABLE'),
-    voiceLibraryList: missing('VOICE_LIBRARY_UNAVAILABLE'),
-    voiceLibraryUpdate: missing('VOICE_LIBRARY_UNAVAILABLE'),
-    saveVoiceRecording: missing('VOICE_FILES_UNAVAILABLE'),
   });
 }

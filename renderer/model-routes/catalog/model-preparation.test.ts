@@ -11,7 +11,7 @@ import {
   prepareOfferedModels,
 } from './model-preparation.ts';
 
-const backend: LocalBackend = { audioVoiceCatalog: async () => ({}) };
+const backend: LocalBackend = { audioVoiceCatalog: async () => ({}) as never };
 
 function recorded() {
   const loads: string[] = [];

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import type { VoiceLibraryEntry } from '../../../config/contracts/media/voice-library.ts';
 import { createVoiceLibraryStore } from './voice-library.ts';
 
 test('voices are read once for all, and again after a failure', async () => {
@@ -7,7 +8,7 @@ test('voices are read once for all, and again after a failure', async () => {
   const store = createVoiceLibraryStore(async () => {
     readings += 1;
     if (readings === 1) throw new Error('VOICE_LIBRARY_UNAVAILABLE');
-    return { entries: [{ id: 'v', name: 'Anna', filePath: '/voices/anna.wav' }] };
+    return { entries: [{ id: 'v', name: 'Anna', filePath: '/voices/anna.wav' } as VoiceLibraryEntry] };
   });
   store.observe(() => undefined);
   assert.deepEqual([readings, store.read().status], [0, 'unread']);

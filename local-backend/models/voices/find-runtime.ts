@@ -1,0 +1,92 @@
+// Finds the CosyVoice runtime that the user has installed. Files alone tell: nothing is started for it.
+import { join, resolve } from 'node:path';
+import type { NativeAudioCloneConfigurationSnapshot } from '../../../config/contracts/models/voice-clone-runtime.ts';
+import { isFile, isFolder, realPathOf } from '../../files/path-facts.ts';
+import type { CosyVoiceSettings } from './cosyvoice-settings.ts';
+import type { InstalledRuntime } from './installed-controls.ts';
+import { configuredCosyModelDirectory, configuredRuntimeCandidates, notRetried } from './runtime-folders.ts';
+
+export interface CosyVoiceRuntime extends InstalledRuntime {
+  /** By which a folder is told to be a runtime. */
+  readonly script: string;
+  /** The user has named it or its model: no other one may speak in its place. */
+  readonly explicit?: boolean;
+  /** Of the configuration that names it. */
+  readonly sourceDigest?: string;
+}
+
+export interface RuntimeSearch {
+  readonly settings: () => CosyVoiceSettings;
+  readonly runtimeRoot?: string | undefined;
+  getModelRoots?(): Promise<readonly string[]>;
+  getRuntimeConfiguration?(): Promise<NativeAudioCloneConfigurationSnapshot>;
+}
+
+const MARKER = '_osl_tts_server.py';
+const USUAL_PYTHON = '.venv/Scripts/python.exe';
+
+export function candidateRoots(explicitRoot: string | undefined): string[] {
+  const named = [explicitRoot, process.env.FABRIO_COSYVOICE_ROOT];
+  return [...new Set(named.filter((root): root is string => Boolean(root)).map((root) => resolve(root)))];
+}
+
+export function discoverCosyVoiceRuntime(
+  explicitRoot: string | undefined,
+  includeDefaults = true,
+  explicitPython?: string,
+): CosyVoiceRuntime | undefined {
+  const roots = includeDefaults ? candidateRoots(explicitRoot) : explicitRoot ? [explicitRoot] : [];
+  return roots
+    .map((root) => {
+      const python = explicitPython ?? join(root, USUAL_PYTHON);
+      return { root, script: join(root, MARKER), python };
+    })
+    .find(({ script, python }) => isFile(script) && isFile(python));
+}
+
+export async function findCosyVoiceRuntime(search: RuntimeSearch): Promise<CosyVoiceRuntime | undefined> {
+  const { settings, runtimeRoot, getModelRoots, getRuntimeConfiguration } = search;
+  const configured = await getRuntimeConfiguration?.();
+  const roots = (await getModelRoots?.()) ?? [];
+  if (configured && configured.status !== 'unconfigured')
+    return configuredRuntime(configured, roots, settings());
+  const found =
+    discoverCosyVoiceRuntime(runtimeRoot) ??
+    configuredRuntimeCandidates(roots)
+      .values()
+      .map((folder) => discoverCosyVoiceRuntime(folder, false))
+      .find((runtime) => runtime !== undefined);
+  const modelDirectory = found && configuredCosyModelDirectory(roots, settings());
+  return found && modelDirectory ? { ...found, modelDirectory, explicit: true } : found;
+}
+
+function configuredRuntime(
+  { status, configuration, sourceDigest }: NativeAudioCloneConfigurationSnapshot,
+  roots: readonly string[],
+  settings: CosyVoiceSettings,
+): CosyVoiceRuntime {
+  if (status !== 'valid' || !configuration) throw notRetried('COSYVOICE_RUNTIME_CONFIGURATION_INVALID');
+  // The launcher of a virtual environment knows its packages only under its own name.
+  const runtime = discoverCosyVoiceRuntime(
+    realPathOf(configuration.root),
+    false,
+    resolve(configuration.python),
+  );
+  if (!runtime) throw notRetried('COSYVOICE_CONFIGURED_RUNTIME_NOT_FOUND');
+  const named = configuration.modelDirectory;
+  const modelDirectory = named ? namedModel(named, settings) : configuredCosyModelDirectory(roots, settings);
+  return {
+    ...runtime,
+    explicit: true,
+    ...(sourceDigest !== null && { sourceDigest }),
+    ...(modelDirectory && { modelDirectory }),
+  };
+}
+
+function namedModel(folder: string, settings: CosyVoiceSettings): string {
+  const real = realPathOf(folder);
+  if (!real || !isFolder(real)) throw notRetried('COSYVOICE_LOCAL_MODEL_REQUIRED');
+  if (!configuredCosyModelDirectory([real], settings))
+    throw notRetried('COSYVOICE_MODEL_PACKAGE_UNRECOGNIZED');
+  return real;
+}

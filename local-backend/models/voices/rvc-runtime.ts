@@ -1,0 +1,43 @@
+// Finds the RVC runtime that the user has on this machine. Files alone tell: nothing is started for it.
+import { isAbsolute, join } from 'node:path';
+import { isFile, realPathOf } from '../../files/path-facts.ts';
+import { configuredRuntimeCandidates } from './runtime-folders.ts';
+
+export interface RvcRuntime {
+  readonly root: string;
+  readonly python: string;
+  readonly modulePath: string;
+}
+
+/** The files by which each generation of the package is told. */
+const LAYOUTS = [
+  {
+    module: 'infer/vc/modules.py',
+    required: ['config.json', 'preprocessor_config.json', 'pytorch_model.bin'].map(
+      (name) => `assets/hubert_base/${name}`,
+    ),
+  },
+  { module: 'infer/modules/vc/modules.py', required: ['assets/hubert/hubert_base.pt'] },
+];
+const INTERPRETERS = ['runtime/python.exe', '.venv/Scripts/python.exe', '.venv/bin/python'];
+
+export function discoverRvcRuntime(roots: readonly unknown[]): RvcRuntime | undefined {
+  return configuredRuntimeCandidates(absolute(roots))
+    .values()
+    .map(runtimeIn)
+    .find((runtime) => runtime !== undefined);
+}
+
+/** Each once, in their order. */
+export const absolute = (roots: readonly unknown[]): string[] => [
+  ...new Set(roots.filter((root): root is string => typeof root === 'string' && isAbsolute(root))),
+];
+
+function runtimeIn(root: string): RvcRuntime | undefined {
+  const has = (name: string) => isFile(join(root, name));
+  const layout = LAYOUTS.find(({ module, required }) => has(module) && required.every(has));
+  const interpreter = layout && INTERPRETERS.find(has);
+  if (!interpreter) return undefined;
+  const real = (name: string) => realPathOf(join(root, name)) ?? join(root, name);
+  return { root: real('.'), python: real(interpreter), modulePath: real(layout.module) };
+}

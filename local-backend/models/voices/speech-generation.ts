@@ -1,0 +1,404 @@
+// Speaks a text, or says a recording again in another voice, and brings the sound into its project. Whatever can be refused is
+// refused before a worker starts.
+import { randomUUID } from 'node:crypto';
+import { readFile, rm } from 'node:fs/promises';
+import { basename, isAbsolute, join, resolve } from 'node:path';
+import {
+  type AudioGenerationRecipe,
+  audioGenerationRecipe,
+  audioGenerationRecipeMatches,
+} from '../../../config/canvas-model/kinds/audio-recipe.ts';
+import {
+  isNonBlank,
+  type JsonObject,
+  listOf,
+  objectOf,
+  textOf,
+} from '../../../config/contracts/json-values.ts';
+import { readAudioGenerationBatch } from '../../../config/contracts/models/audio-generation-batch.ts';
+import { isSamePath } from '../../files/contained-path.ts';
+import { makeFolderIn } from '../../files/folder-in.ts';
+import { hashInBlocks } from '../../files/metered-copy.ts';
+import type { ProjectFileStorage } from '../../files/project-file-storage.ts';
+import type { LocalInferenceActivity } from '../../inference/local-inference.ts';
+import type { MediaProbeService } from '../../media/probe/media-probe-service.ts';
+import { adjustGeneratedWav, generatedSpeechPreview } from '../../media/recipes/speech-output.ts';
+import {
+  createGeneratedOutputSettlement,
+  type GeneratedOutputRepository,
+  KeptOutputError,
+  mediaUrlOf,
+} from '../../media/settlement/generated-output.ts';
+import { isWave } from '../../media/wave-header.ts';
+import type { GeneratedOutputBasis } from '../../repositories/generations/generated-output-basis.ts';
+import { type ConditioningRequest, resolveAdapterConditioning } from '../adapters/conditioning.ts';
+import type { AdapterGenerationRequest } from '../service/generation-request.ts';
+import { type CosyVoiceCatalog, type SelectedVoice, selectCatalogVoice } from './cosyvoice-catalog.ts';
+import type { CosyVoiceSettings } from './cosyvoice-settings.ts';
+import type { CosyVoiceRuntime } from './find-runtime.ts';
+import type { CosyVoicePack, InstalledVoicePacks } from './installed-controls.ts';
+import type { RvcVoiceConversionService } from './rvc-service.ts';
+import {
+  type CosyRequest,
+  isTranscript,
+  isVoicePack,
+  readCosyRequest,
+  readSpeechRequest,
+  requireVoiceFile,
+  requireWeightRequest,
+  type SpeechRequest,
+  usesVoiceWeight,
+} from './speech-request.ts';
+import type { SpeechWorker } from './speech-worker.ts';
+import { buildInstruction } from './style-controls.ts';
+import type { SpeechWorkerClient } from './worker-client.ts';
+
+export interface SpeechGenerationOptions {
+  readonly projectRepository: GeneratedOutputRepository & ConditioningRequest['projectRepository'];
+  readonly fileStorage: Pick<ProjectFileStorage, 'roots' | 'resolveAsset'>;
+  readonly mediaProbe: Pick<MediaProbeService, 'inspect' | 'probe'>;
+}
+
+/** What the service does for whoever speaks. */
+export interface SpeakingWorker {
+  readonly isLocal: boolean;
+  readonly origin: string;
+  readonly life: AbortSignal;
+  readonly activity: Pick<LocalInferenceActivity, 'run' | 'update'>;
+  readonly settings: () => CosyVoiceSettings;
+  readonly client: Pick<SpeechWorkerClient, 'speak'>;
+  readonly worker: Pick<SpeechWorker, 'bindToTask'>;
+  readonly rvcVoiceService: Pick<RvcVoiceConversionService, 'convert'>;
+  startAndVerify(): Promise<unknown>;
+  speakInTurn<Result>(
+    batch: { readonly key: string; readonly isLast: boolean } | undefined,
+    work: () => Promise<Result>,
+  ): Promise<Result>;
+  discoverRuntime(): Promise<CosyVoiceRuntime | undefined>;
+  readVoices(runtime: CosyVoiceRuntime | undefined): Promise<CosyVoiceCatalog>;
+  installedVoicePacks(runtime: CosyVoiceRuntime | undefined): Promise<InstalledVoicePacks>;
+}
+
+interface OutputBasis {
+  readonly basis: GeneratedOutputBasis;
+  /** What the sound is made from, where an audio node asked for it. */
+  readonly recipe: AudioGenerationRecipe | undefined;
+}
+
+interface Spoken {
+  readonly bytes: Buffer;
+  readonly voiceMetadata: JsonObject;
+  /** None for a preview. */
+  readonly captured: OutputBasis | undefined;
+}
+
+/** All that is known of a request before its turn comes. */
+interface ReadyRequest extends CosyRequest {
+  readonly voicePath: string;
+  readonly runtime: CosyVoiceRuntime | undefined;
+  readonly pack: CosyVoicePack | undefined;
+  /** The recording to be said again. */
+  readonly sourcePath: string | undefined;
+}
+
+type Provider = 'cosyvoice' | 'rvc';
+
+const TAKES_RECORDING = { conditioning: [{ kind: 'audio', roles: ['reference'], maxItems: 1 }] } as const;
+const LONGEST_RECORDING = 30;
+const TOO_LONG = {
+  reference: 'COSYVOICE_REFERENCE_AUDIO_TOO_LONG:参考录音需要短于30秒。',
+  source: 'COSYVOICE_CONVERSION_SOURCE_TOO_LONG:换声原音频需要短于30秒。',
+};
+const PACK_INVALID =
+  'COSYVOICE_VOICE_PACK_INVALID:所选预编码音色包不兼容，请重新选择 CosyVoice2 音色包或参考录音；原选择已保留。';
+const PACK_UNSUPPORTED =
+  'COSYVOICE_VOICE_PACK_RUNTIME_UNSUPPORTED:当前配音服务尚未加载预编码音色支持；原音色包和选择已保留。';
+
+export function createSpeechGeneration(
+  { projectRepository, fileStorage, mediaProbe }: SpeechGenerationOptions,
+  speaking: SpeakingWorker,
+) {
+  const { activity, client, settings, life } = speaking;
+  const projectFolder = (projectId: string) => fileStorage.roots(projectId).project;
+  const settlement = createGeneratedOutputSettlement({
+    repository: projectRepository,
+    exportRootFor: (projectId) => join(projectFolder(projectId), 'exports'),
+    mediaProbe,
+  });
+
+  return async function generate(given: AdapterGenerationRequest): Promise<JsonObject> {
+    const request = readSpeechRequest(given, settings());
+    if (usesVoiceWeight(request)) return convertByWeight(request);
+    const ready = await prepare(readCosyRequest(request));
+    const { bytes, voiceMetadata, captured } = await speakAsTask(ready);
+    const { preview, normalizeDialogueLoudness } = given;
+    if (!captured || preview) {
+      return { ...(await generatedSpeechPreview(bytes, request.adjustment, normalizeDialogueLoudness)) };
+    }
+    const adjusted = await adjustGeneratedWav(bytes, request.adjustment);
+    return settle(request, 'cosyvoice', adjusted, voiceMetadata, captured);
+  };
+
+  async function convertByWeight(request: SpeechRequest): Promise<JsonObject> {
+    requireWeightRequest(request);
+    const { projectId, given, input, sourceNodeId } = request;
+    if (!isNonBlank(input.sourceAssetId)) throw new Error('RVC_SOURCE_ASSET_REQUIRED');
+    const sourcePath = await soundOf(projectId, input.sourceAssetId);
+    if (!sourcePath) throw new Error('RVC_SOURCE_AUDIO_UNAVAILABLE');
+    const folder = await makeFolderIn(projectFolder(projectId), '.tts-runs');
+    const outputPath = join(folder, `rvc-${randomUUID()}.wav`);
+    const captured = await captureOutput(request);
+    try {
+      const { pitch = 0, speed = 1, voicePath, voiceIndexPath: indexPath } = input;
+      const answer = await speaking.rvcVoiceService.convert({
+        ...{ projectId, sourcePath, voicePath, indexPath, pitch, speed, outputPath, signal: life },
+        task: { progressId: given.progressId, sourceNodeId },
+      });
+      const { modelApplied, voicePath: actualVoiceWeightPath } = answer.metadata;
+      const bytes = await readFile(outputPath);
+      const isSound = answer.ok && isSamePath(answer.outputPath, outputPath) && modelApplied && isWave(bytes);
+      if (!isSound) throw new Error('RVC_OUTPUT_INVALID');
+      const name = basename(textOf(voicePath)).replace(/\.pth$/i, '');
+      const voiceMetadata = {
+        selectedVoice: { kind: 'rvc', name, selection: 'explicit' } satisfies SelectedVoice,
+        ...{ speed, pitch, emotion: 'neutral', voiceQuality: 'unknown' },
+        ...{ transformation: 'voice-change', sourceAssetId: input.sourceAssetId },
+        ...{ actualVoiceWeightPath, modelApplied: true },
+      };
+      return await settle(request, 'rvc', bytes, voiceMetadata, captured);
+    } finally {
+      await rm(outputPath, { force: true });
+    }
+  }
+
+  /** The file of a sound of the project. */
+  async function soundOf(projectId: string, assetId: unknown): Promise<string | undefined> {
+    const asset = isNonBlank(assetId) ? await projectRepository.getAsset(projectId, assetId) : undefined;
+    const isThere = asset?.kind === 'audio' && asset.artifactPath && !asset.tombstoned;
+    return isThere ? fileStorage.resolveAsset(projectId, asset.artifactPath!) : undefined;
+  }
+
+  async function prepare(request: CosyRequest): Promise<ReadyRequest> {
+    const { projectId, input, isConversion } = request;
+    const voicePath = (await connectedRecording(request)) ?? textOf(input.voicePath);
+    requireVoiceFile(request, voicePath);
+    let sourcePath: string | undefined;
+    if (isConversion) {
+      sourcePath = await soundOf(projectId, input.sourceAssetId);
+      if (!sourcePath) throw new Error('COSYVOICE_CONVERSION_SOURCE_REQUIRED');
+      await validateRecording(sourcePath, 'source');
+    }
+    const ready = { ...request, voicePath, sourcePath };
+    if (!voicePath || !isVoicePack(voicePath)) {
+      if (voicePath) await validateRecording(voicePath, 'reference');
+      return { ...ready, runtime: undefined, pack: undefined };
+    }
+    const runtime = await speaking.discoverRuntime();
+    const { voicePacks } = await speaking.installedVoicePacks(runtime);
+    const pack = voicePacks.find(({ filePath }) => isSamePath(filePath, voicePath));
+    if (!pack) throw new Error(PACK_INVALID);
+    return { ...ready, runtime, pack };
+  }
+
+  /** A recording that is linked to the node, in place of one that is named by its path. */
+  async function connectedRecording({ projectId, input }: CosyRequest): Promise<string | undefined> {
+    const { conditioning } = input;
+    if (conditioning === undefined || (Array.isArray(conditioning) && conditioning.length === 0))
+      return undefined;
+    if (listOf(conditioning).length !== 1 || input.voicePath) {
+      throw new Error('COSYVOICE_REFERENCE_SELECTION_INVALID');
+    }
+    const { input: resolved } = await resolveAdapterConditioning({
+      ...{ adapter: TAKES_RECORDING, projectId, input: { conditioning }, projectRepository },
+      fileStorage: { resolveAsset: fileStorage.resolveAsset, hashFile: hashInBlocks },
+    });
+    return resolved.conditioning[0]?.path;
+  }
+
+  async function validateRecording(path: string, use: keyof typeof TOO_LONG): Promise<void> {
+    if (!isAbsolute(path)) throw new Error('COSYVOICE_REFERENCE_AUDIO_INVALID');
+    const { duration, mediaType, song } = await mediaProbe.probe(path);
+    // A song with a picture of its cover is one as well.
+    const isSound = (mediaType === 'audio' || song) && Number.isFinite(duration) && duration > 0;
+    if (!isSound) throw new Error('COSYVOICE_REFERENCE_AUDIO_INVALID');
+    if (duration >= LONGEST_RECORDING) throw new Error(TOO_LONG[use]);
+  }
+
+  async function speakAsTask(request: ReadyRequest): Promise<Spoken> {
+    const { given, projectId, sourceNodeId } = request;
+    if (!speaking.isLocal) return speak(request, life);
+    const stop = new AbortController();
+    const isPlainPreview = given.preview && !given.normalizeDialogueLoudness;
+    const mark = isPlainPreview ? undefined : readAudioGenerationBatch(given.audioBatch);
+    const batch = mark && { key: JSON.stringify([projectId, mark.id]), isLast: mark.last };
+    return activity.run(
+      {
+        ...{ projectId, progressId: given.progressId, sourceNodeId, kind: 'audio', label: '语音生成' },
+        ...{ route: 'loopback-http', endpoint: speaking.origin },
+      },
+      (taskId) =>
+        speaking.speakInTurn(batch, () => {
+          stop.signal.throwIfAborted();
+          return speak(request, stop.signal, taskId);
+        }),
+      () => stop.abort(new Error('COSYVOICE_GENERATION_CANCELLED')),
+    );
+  }
+
+  async function speak(request: ReadyRequest, signal: AbortSignal, taskId?: string): Promise<Spoken> {
+    const { given, input, runtime, pack, voicePath, isConversion, speed, sourcePath } = request;
+    const tellPhase = (phase: string) => {
+      if (taskId) activity.update(taskId, { executionTelemetry: { phase, phaseStartedAt: Date.now() } });
+    };
+    const startedAt = performance.now();
+    tellPhase('加载 CosyVoice 模型');
+    await untilAborted(speaking.startAndVerify(), signal);
+    const runtimePreparation = Math.round(performance.now() - startedAt);
+    speaking.worker.bindToTask();
+    tellPhase('CosyVoice 合成与解码');
+
+    const catalog = await speaking.readVoices(runtime ?? (await speaking.discoverRuntime()));
+    const capabilities = catalog.capabilities ?? settings().controls;
+    if (isConversion && !catalog.referenceVoiceConversion)
+      throw new Error('COSYVOICE_CONVERSION_UNAVAILABLE');
+    const instruction = buildInstruction(input, capabilities, settings());
+    const selected = selectVoice(request, catalog);
+    const selectedPack = selected.selectedVoice.voicePack ?? pack;
+    if (selectedPack && catalog.voicePackAvailable !== true) throw new Error(PACK_UNSUPPORTED);
+    const isCloned = selected.input.mode === 'zeroshot' && !selectedPack;
+    if (isCloned && !isConversion && !isTranscript(selected.input.prompt_text)) {
+      throw new Error('COSYVOICE_REFERENCE_TEXT_REQUIRED');
+    }
+    if (isCloned && !voicePath) await validateRecording(textOf(selected.input.prompt_audio), 'reference');
+    if (instruction && !selected.input.prompt_audio)
+      throw new Error('COSYVOICE_INSTRUCTION_REFERENCE_REQUIRED');
+
+    const captured = given.preview ? undefined : await captureOutput(request);
+    const spokenAt = performance.now();
+    const bytes = isConversion
+      ? await client.speak(
+          '/v1/voice-conversion',
+          { source_audio: sourcePath, prompt_audio: resolve(voicePath), speed },
+          signal,
+        )
+      : await client.speak(
+          '/v1/tts',
+          {
+            ...{ text: request.prompt, speed, ...selected.input },
+            ...(instruction && { mode: 'instruct2', instruct: instruction }),
+          },
+          signal,
+        );
+    if (!isWave(bytes)) throw new Error('COSYVOICE_OUTPUT_INVALID');
+    const { adjustment } = request;
+    const voiceMetadata = {
+      selectedVoice: selected.selectedVoice,
+      speed: speed * Number(adjustment.speed),
+      pitch: adjustment.pitch,
+      emotion: instruction ? textOf(input.emotion) || 'natural' : 'neutral',
+      ...(instruction && { styleInstruction: instruction, method: 'inference_instruct2' }),
+      voiceQuality: 'unknown',
+      capabilities: { ...settings().capabilities, ...capabilities },
+      ...(isConversion && { transformation: 'voice-change', sourceAssetId: input.sourceAssetId }),
+      inferenceTimingsMs: {
+        runtimePreparation,
+        audioSynthesisDecode: Math.round(performance.now() - spokenAt),
+      },
+      ...(given.voiceAdjustment !== undefined && { voiceAdjustment: adjustment }),
+    };
+    return { bytes, voiceMetadata, captured };
+  }
+
+  async function captureOutput({ given, projectId, sourceNodeId, outputBinding, input }: SpeechRequest) {
+    const { canvasId, generationRecipe, expectedRevision, audioTextSourceNodeIds = [] } = given;
+    const { document, revision } = await projectRepository.openProject(projectId, {
+      ...(canvasId && { canvasId }),
+    });
+    const source = document.nodes.find(({ id }) => id === sourceNodeId);
+    const replaces = outputBinding === 'replace-source';
+    if (replaces && generationRecipe && !audioGenerationRecipeMatches(generationRecipe, source)) {
+      throw new Error('generated_output_recipe_changed');
+    }
+    const basis = await settlement.capture(
+      ...([projectId, expectedRevision ?? revision, sourceNodeId, canvasId] as const),
+      replaces && sourceNodeId !== ''
+        ? {
+            sourceScoped: true,
+            sourceNodeIds: audioTextSourceNodeIds,
+            sourceAssetIds: listOf(input.conditioning).map((item) => textOf(objectOf(item).assetId)),
+          }
+        : undefined,
+    );
+    return { basis, recipe: audioGenerationRecipe(source) } satisfies OutputBasis;
+  }
+
+  async function settle(
+    { given, projectId, sourceNodeId, outputBinding, isConversion }: SpeechRequest,
+    providerId: Provider,
+    bytes: Buffer,
+    voiceMetadata: JsonObject,
+    { basis, recipe }: OutputBasis,
+  ): Promise<JsonObject> {
+    const id = randomUUID();
+    const plainId = id.replaceAll('-', '');
+    const modelId = `local:${providerId}`;
+    const outputMetadata = {
+      ...voiceMetadata,
+      ...(providerId === 'cosyvoice' && recipe && { generationRecipe: recipe }),
+    };
+    const { actualVoiceWeightPath } = voiceMetadata;
+    const provenance = {
+      source: isConversion ? 'native-voice-conversion' : 'native-tts',
+      ...{ providerId, modelId },
+      ...(actualVoiceWeightPath !== undefined && { actualVoiceWeightPath }),
+      ...(sourceNodeId && { sourceNodeId }),
+    };
+    const settled = await settlement.settle({
+      ...{ projectId, canvasId: given.canvasId, basis, sourceNodeId, bytes, kind: 'audio', outputBinding },
+      ...{ outputName: `generated-${providerId}-${id}`, label: `${providerId}-${id}.wav` },
+      ...{ assetId: `asset:${providerId}_${plainId}`, nodeId: `${providerId}_${plainId}` },
+      ...{ position: given.position, forceCopy: true, outputMetadata, provenance },
+    });
+    const asset = await projectRepository.getAsset(projectId, settled.assetId);
+    if (!asset?.artifactPath) {
+      throw new KeptOutputError(new Error('COSYVOICE_IMPORTED_ASSET_MISSING'), settled.outputPath);
+    }
+    return {
+      ...settled,
+      ...{ backend: 'native-tts', providerId, modelId },
+      mediaUrl: mediaUrlOf(projectId, settled.assetId),
+      metadata: { ...settled.metadata, ...outputMetadata, provenance },
+    };
+  }
+}
+
+function selectVoice({ pack, voicePath, voice, input }: ReadyRequest, catalog: CosyVoiceCatalog) {
+  if (pack) return selectCatalogVoice(catalog, pack.id);
+  if (!voicePath) return selectCatalogVoice(catalog, voice);
+  const name = basename(voicePath);
+  return {
+    input: {
+      mode: 'zeroshot',
+      prompt_audio: resolve(voicePath),
+      prompt_text: textOf(input.voiceText).trim(),
+    } as JsonObject,
+    selectedVoice: {
+      kind: 'reference',
+      name,
+      selection: 'reference',
+    } satisfies SelectedVoice as SelectedVoice,
+  };
+}
+
+/** A start can't be taken back: whoever gives up leaves it to the release of the worker. */
+async function untilAborted(work: Promise<unknown>, signal: AbortSignal): Promise<void> {
+  const { promise, reject } = Promise.withResolvers<never>();
+  const stop = () => reject(signal.reason);
+  signal.addEventListener('abort', stop, { once: true });
+  try {
+    await Promise.race([work, promise]);
+  } finally {
+    signal.removeEventListener('abort', stop);
+    work.catch(() => {});
+  }
+}

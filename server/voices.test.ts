@@ -1,0 +1,237 @@
+// The voices of this machine: looked at, made to speak, given to recordings, and kept.
+import assert from 'node:assert/strict';
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { type TestContext, test } from 'node:test';
+import { freePort } from '../local-backend/processes/free-port.ts';
+import { isProcessAlive } from '../local-backend/processes/process-alive.ts';
+import {
+  installCosyVoice,
+  installRvc,
+  placeCosyModel,
+  placeSound,
+  placeWeight,
+} from '../stand-ins/voice-runtimes/voice-runtimes.ts';
+import { startTestServer } from './test-server.ts';
+
+const projectId = 'film';
+const BATCH = '0123abcd-0000-4000-8000-000000000000';
+
+async function setUp(t: TestContext) {
+  const home = mkdtempSync(join(tmpdir(), 'fabrio-voices-'));
+  const port = await freePort();
+  const server = await startTestServer({ COSYVOICE_PORT: String(port), TMPDIR: home });
+  t.after(() => {
+    server.remove();
+    rmSync(home, { recursive: true, force: true });
+  });
+  const models = join(home, 'models');
+  mkdirSync(models);
+  await server.ask('/api/models/config', { roots: [models] }, 'PUT');
+  await server.ask('/api/projects', { projectId, initialDocument: { nodes: [], edges: [] } });
+  const generate = (request: object) =>
+    server.ask('/api/model-adapters/generate', { projectId, modelId: 'local:cosyvoice', ...request });
+  const speak = (prompt: string, more: object = {}, input: object = {}) =>
+    generate({ input: { prompt, ...input }, ...more });
+  const canvas = async () => (await server.ask(`/api/projects/${projectId}`)).document.nodes;
+  const voices = (modelId: string, more: object = {}) =>
+    server.ask('/api/media/voices', { modelId, ...more });
+  const isListening = () =>
+    fetch(`http://127.0.0.1:${port}/health`).then(
+      () => true,
+      () => false,
+    );
+  return { home, models, port, server, generate, speak, canvas, voices, isListening };
+}
+
+test('looking at voices starts nothing, with a runtime or without', async (t) => {
+  const { models, voices, server } = await setUp(t);
+  const without = await voices('local:cosyvoice');
+  assert.deepEqual([without.status, without.code], ['unavailable', 'COSYVOICE_VOICE_CATALOG_UNAVAILABLE']);
+  const conversion = await voices(' local:rvc ');
+  assert.deepEqual([conversion.modelId, conversion.code], ['local:rvc', 'RVC_RUNTIME_NOT_FOUND']);
+  assert.match(conversion.conversionMessage, /（RVC_RUNTIME_NOT_FOUND）$/);
+
+  const runtime = await installCosyVoice(join(models, 'speech'));
+  writeFileSync(join(runtime.root, 'voices/Ben.pt'), 'a voice made ready');
+  const { status, voices: found, voicePacks, capabilities } = await voices('local:cosyvoice');
+  assert.deepEqual([status, found[0].id, found[0].referenceText], ['ready', 'Anna', 'Good morning.']);
+  assert.deepEqual([voicePacks[0].name, capabilities.emotion.options[0].value], ['Ben', 'happy']);
+  assert.deepEqual(runtime.starts(), []);
+
+  const cases: [query: object, answer: object][] = [
+    [{ modelId: 'melvoy-2.6' }, { status: 'manual', task: 'music', conversionAvailable: false }],
+    [{ modelId: 'tts-1' }, { status: 'ready', source: 'provider-protocol', voiceRequired: true }],
+    [{ modelId: 'nobody' }, { status: 'manual', code: 'AUDIO_VOICE_CATALOG_UNDECLARED' }],
+    [{ modelId: 'melvoy-2.6', projectId }, { error: 'AUDIO_VOICE_CATALOG_PARAMS_INVALID' }],
+    [{ modelId: 'tts-1', voicePath: '/a/Ben.pt' }, { error: 'AUDIO_VOICE_CATALOG_PARAMS_INVALID' }],
+  ];
+  for (const [query, answer] of cases)
+    assert.partialDeepStrictEqual(await server.ask('/api/media/voices', query), answer);
+  const picked = await server.ask('/api/media/voices?view=node-picker&modelId=local:cosyvoice');
+  assert.deepEqual([picked.status, picked.voicePacks], ['ready', undefined]);
+  assert.equal((await server.ask('/api/media/voices?modelId=tts-1')).error, 'method_not_allowed');
+});
+
+test('a sentence is spoken onto the canvas by a worker that is gone afterwards, or stays for the next line', async (t) => {
+  const { models, server, speak, canvas, isListening } = await setUp(t);
+  const runtime = await installCosyVoice(join(models, 'speech'));
+  placeCosyModel(join(models, 'cosy'));
+  const answer = await speak('Good evening.');
+  assert.equal(answer.ok, true, JSON.stringify(answer));
+  assert.deepEqual([answer.backend, answer.providerId], ['native-tts', 'cosyvoice']);
+  const [node] = await canvas();
+  assert.deepEqual([node.id, node.type, node.data.provenance.source], [answer.nodeId, 'audio', 'native-tts']);
+  assert.equal(node.data.selectedVoice?.speaker ?? answer.metadata.selectedVoice.speaker, 'Ada');
+  const sound = await fetch(server.origin + answer.mediaUrl, {
+    headers: { 'X-Quillion-Token': server.token },
+  });
+  assert.equal(Buffer.from(await sound.arrayBuffer()).toString('latin1', 0, 4), 'RIFF');
+  assert.deepEqual([runtime.starts().length, await isListening()], [1, false]);
+
+  const reference = join(models, 'anna.mp3');
+  await placeSound(reference, 3);
+  const styled = { voicePath: reference, voiceText: 'Hello.', emotion: 'happy' };
+  for (const [index, last] of [false, false, true].entries()) {
+    const line = await speak(`Line ${index}`, { audioBatch: { id: BATCH, last } }, styled);
+    assert.equal(line.ok, true, JSON.stringify(line));
+  }
+  assert.deepEqual([runtime.starts().length, await isListening()], [2, false]);
+  assert.partialDeepStrictEqual(runtime.requests().at(-1), {
+    ...{ text: 'Line 2', mode: 'instruct2', prompt_audio: reference, prompt_text: 'Hello.' },
+  });
+  const preview = await speak('Hm.', { preview: true });
+  assert.deepEqual([preview.preview.mimeType, (await canvas()).length], ['audio/wav', 4]);
+
+  const converted = await speak(
+    '',
+    { operation: 'voice-change', sourceNodeId: answer.nodeId },
+    {
+      ...{ sourceAssetId: answer.assetId, voicePath: reference },
+    },
+  );
+  assert.equal(converted.metadata.transformation, 'voice-change', JSON.stringify(converted));
+});
+
+test('what can’t be spoken is refused before a worker starts', async (t) => {
+  const { models, speak } = await setUp(t);
+  const runtime = await installCosyVoice(join(models, 'speech'));
+  const long = join(models, 'long.wav');
+  await placeSound(long, 30);
+  const cases: [error: string, prompt: string, input?: object][] = [
+    [
+      'COSYVOICE_REFERENCE_AUDIO_TOO_LONG:参考录音需要短于30秒。',
+      'Hello.',
+      { voicePath: long, voiceText: 'Hello.' },
+    ],
+    ['COSYVOICE_REFERENCE_TEXT_REQUIRED', 'Hello.', { voicePath: long }],
+    ['COSYVOICE_TEXT_TOO_LONG', 'a'.repeat(12_001)],
+    ['MEDIA_PROMPT_REQUIRED', ' '],
+    ['COSYVOICE_SPEED_INVALID', 'Hello.', { speed: 0.49 }],
+    ['COSYVOICE_EMOTION_UNSUPPORTED', 'Hello.', { emotion: 'hungry' }],
+    ['NATIVE_AUDIO_EXTRA_CONTROLS_UNSUPPORTED', 'Hello.', { controls: { styleInstruction: '<|end' } }],
+    ['COSYVOICE_VOICE_SELECTION_CONFLICT', 'Hello.', { voice: 'Ada', voicePath: long, voiceText: 'Hello.' }],
+  ];
+  for (const [error, prompt, input] of cases) assert.equal((await speak(prompt, {}, input)).error, error);
+  assert.deepEqual(runtime.starts(), []);
+
+  writeFileSync(join(runtime.root, 'broken'), '');
+  const { error } = await speak('Hello.');
+  assert.match(error, /^COSYVOICE_RUNTIME_EXITED:1:RuntimeError: no model in \[local-path\]/);
+  assert.doesNotMatch(error, /secret/);
+});
+
+test('a web server at the address of the speech worker is left alone, and told at once', async (t) => {
+  const { models, port, speak, isListening } = await setUp(t);
+  const runtime = await installCosyVoice(join(models, 'speech'));
+  const stranger = createServer((_, response) => response.end('<h1>Welcome</h1>')).listen(port, '127.0.0.1');
+  t.after(() => stranger.close().closeAllConnections());
+  const begin = performance.now();
+  assert.equal((await speak('Hello.')).error, 'COSYVOICE_ACTIVE_RUNTIME_IDENTITY_UNVERIFIED');
+  assert.ok(performance.now() - begin < 5000);
+  assert.deepEqual([runtime.starts(), await isListening()], [[], true]);
+});
+
+test('a recording gets the voice of a trained weight, if that lies where the user keeps them', async (t) => {
+  const { home, models, server, generate, canvas, voices } = await setUp(t);
+  const { weight } = installRvc(join(models, 'rvc'));
+  const sourcePath = join(home, 'said.wav');
+  await placeSound(sourcePath);
+  const { revision: expectedRevision } = await server.ask(`/api/projects/${projectId}`);
+  const item = { projectId, expectedRevision, kind: 'audio', nodeId: 'said', sourcePath };
+  const { assetId } = await server.ask('/api/assets/import', item);
+  const convert = (voicePath: string) =>
+    generate({
+      ...{ modelId: 'local:rvc', operation: 'voice-change', sourceNodeId: 'said' },
+      input: { sourceAssetId: assetId, voicePath, pitch: 3 },
+    });
+  const answer = await convert(weight);
+  assert.equal(answer.ok, true, JSON.stringify(answer));
+  assert.deepEqual([answer.modelId, answer.metadata.selectedVoice.name], ['local:rvc', 'singer']);
+  assert.deepEqual(
+    (await canvas()).map(({ id }: { id: string }) => id),
+    ['said', answer.nodeId],
+  );
+  const elsewhere = join(home, 'elsewhere/singer.pth');
+  placeWeight(elsewhere);
+  const exported = join(answer.outputPath, '..');
+  assert.equal((await convert(elsewhere)).error, 'RVC_MODEL_OUTSIDE_CONFIGURED_ROOTS');
+  assert.deepEqual([readdirSync(join(exported, '../.tts-runs')), readdirSync(exported).length], [[], 1]);
+  assert.equal((await voices('local:rvc')).code, 'RVC_WORKER_MISSING');
+});
+
+/** One channel of silence, as a microphone's page sends it. */
+function recording(samples: number, rate = 16_000): string {
+  const bytes = Buffer.alloc(44 + samples * 2);
+  bytes.write('RIFF\0\0\0\0WAVEfmt ', 'latin1');
+  bytes.write('data', 36, 'latin1');
+  const numbers: [value: number, at: number][] = [
+    ...([
+      [bytes.length - 8, 4],
+      [16, 16],
+      [rate, 24],
+      [rate * 2, 28],
+      [samples * 2, 40],
+    ] as [number, number][]),
+  ];
+  for (const [value, at] of numbers) bytes.writeUInt32LE(value, at);
+  for (const [value, at] of [
+    [1, 20],
+    [1, 22],
+    [2, 32],
+    [16, 34],
+  ] as const)
+    bytes.writeUInt16LE(value, at);
+  return bytes.toString('base64');
+}
+
+test('a recorded voice is in the library, and leaves nothing in its project', async (t) => {
+  const { server } = await setUp(t);
+  const record = (samples: number, name?: string) =>
+    server.ask('/api/media/voice-recordings', { projectId, dataBase64: recording(samples), name });
+  assert.equal((await record(47_999)).error, 'voice_recording_duration_out_of_range');
+  const saved = await record(48_000, 'Me');
+  assert.deepEqual([saved.duration, saved.entry?.name], [3, 'Me'], JSON.stringify(saved));
+  assert.ok(existsSync(saved.entry.filePath) && !existsSync(saved.entry.originalPath));
+  const { entries } = await server.ask('/api/media/voice-library');
+  assert.deepEqual([entries.length, entries[0].id], [1, saved.entry.id]);
+  const picker = await server.ask('/api/media/voice-library?view=node-picker');
+  assert.match(
+    picker.entries[0].filePath,
+    new RegExp(`^voice-library:${saved.entry.id}/[0-9a-f]{64}\\.wav$`),
+  );
+});
+
+test('quitting while something is spoken ends the worker, and soon', async (t) => {
+  const { models, server, speak, isListening } = await setUp(t);
+  const runtime = await installCosyVoice(join(models, 'speech'));
+  const lost = speak('slowly, a long sentence').catch(() => 'no answer');
+  while (runtime.requests().length === 0) await new Promise((resolve) => setTimeout(resolve, 20));
+  const begin = performance.now();
+  await server.stop();
+  assert.ok(performance.now() - begin < 5000, `${performance.now() - begin} ms`);
+  await lost;
+  assert.deepEqual([await isListening(), isProcessAlive(runtime.starts()[0]!)], [false, false]);
+});

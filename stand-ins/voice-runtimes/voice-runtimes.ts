@@ -1,0 +1,80 @@
+// Folders laid out like the speech runtimes that people install. What stands for their Python starts a small program of ours.
+import { chmodSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { runTool } from '../../local-backend/models/installs/run-tool.ts';
+
+export interface SpeechRuntime {
+  readonly root: string;
+  /** The processes that were started to speak, in their order. */
+  starts(): number[];
+  /** What they were asked to say. */
+  requests(): Record<string, unknown>[];
+}
+
+export interface ConversionRuntime {
+  readonly root: string;
+  /** A trained voice in its folder of weights. */
+  readonly weight: string;
+}
+
+const lines = (file: string) =>
+  existsSync(file) ? readFileSync(file, 'utf8').trim().split('\n').filter(Boolean) : [];
+
+/** With one voice that imitates a recording, beside the one that is built in. */
+export async function installCosyVoice(root: string): Promise<SpeechRuntime> {
+  place(join(root, '_osl_tts_server.py'));
+  placeInterpreter(join(root, '.venv/Scripts/python.exe'), 'cosyvoice-program.ts');
+  await placeSound(join(root, 'voices/Anna.wav'));
+  place(join(root, 'voices/Anna.txt'), 'Good morning.');
+  return {
+    root,
+    starts: () => lines(join(root, 'starts')).map(Number),
+    requests: () => lines(join(root, 'requests')).map((line) => JSON.parse(line)),
+  };
+}
+
+/** The files by which a model is told, a few bytes each. */
+export function placeCosyModel(folder: string): void {
+  const names = [
+    'cosyvoice2.yaml',
+    'speech_tokenizer_v2.onnx',
+    'campplus.onnx',
+    'flow.pt',
+    'hift.pt',
+    'llm.pt',
+  ];
+  for (const name of names) place(join(folder, name), name);
+}
+
+export function installRvc(root: string): ConversionRuntime {
+  place(join(root, 'infer/vc/modules.py'));
+  for (const name of ['config.json', 'preprocessor_config.json', 'pytorch_model.bin']) {
+    place(join(root, 'assets/hubert_base', name));
+  }
+  place(join(root, 'ffmpeg.exe'));
+  placeInterpreter(join(root, 'runtime/python.exe'), 'rvc-program.ts');
+  const weight = join(root, 'weights/singer.pth');
+  placeWeight(weight);
+  return { root, weight };
+}
+
+/** As large as the smallest trained voice. */
+export const placeWeight = (file: string): void =>
+  place(file, Buffer.concat([Buffer.from('weight config f0'), Buffer.alloc(1024 ** 2)]));
+
+export async function placeSound(file: string, seconds = 1): Promise<void> {
+  mkdirSync(dirname(file), { recursive: true });
+  const args = ['-v', 'error', '-y', '-f', 'lavfi', '-i', `sine=440:d=${seconds}`, file];
+  await runTool('ffmpeg', args, { timeout: 60_000, maxBytes: 1024 });
+}
+
+function place(file: string, content: string | Buffer = 'x'): void {
+  mkdirSync(dirname(file), { recursive: true });
+  writeFileSync(file, content);
+}
+
+function placeInterpreter(file: string, program: string): void {
+  const script = `#!/bin/sh\nSTAND_IN_PYTHON="$0" exec "${process.execPath}" "${join(import.meta.dirname, program)}" "$@"\n`;
+  place(file, script);
+  chmodSync(file, 0o755);
+}
