@@ -273,11 +273,7 @@ export function createComfyOutputPromotionService(collaborators: PromotionCollab
       sha256: staged.sha256,
       mimeType: descriptor.mimeType,
       position: position as { x: number; y: number },
-      metadata: {
-        ...metadataOf(promotion, output, descriptor, edit, { media, nodeId, assetId }),
-        // The name that a person gave it stays.
-        ...(empty && textOf(source?.data.title).trim() && { title: source?.data.title }),
-      },
+      metadata: metadataOf(promotion, output, descriptor, edit, { media, nodeId, assetId }),
     };
     const request = { projectId, ...(canvasId && { canvasId }), operationId: randomUUID(), items: [item] };
     const audit = { runId, promptId, workflowId };
