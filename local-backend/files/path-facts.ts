@@ -3,12 +3,12 @@ import { lstatSync, readFileSync, realpathSync, statSync } from 'node:fs';
 
 /** Follows links. */
 export function isFile(path: string): boolean {
-  return holds(() => statSync(path).isFile());
+  return holds(() => statSync(path, { throwIfNoEntry: false })?.isFile() === true);
 }
 
 /** Follows links. */
 export function isFolder(path: string): boolean {
-  return holds(() => statSync(path).isDirectory());
+  return holds(() => statSync(path, { throwIfNoEntry: false })?.isDirectory() === true);
 }
 
 /** Where a path leads through all links. */

@@ -1,9 +1,14 @@
 // Plays the worker of an RVC runtime: the voice gets higher by ffmpeg, and the answer is a line among others.
 import { execFileSync } from 'node:child_process';
-import { readFileSync } from 'node:fs';
+import { readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 
 const [asked = '', path = ''] = process.argv.slice(3);
 const RATE = 44_100;
+
+/** A file for each process, where a test counts them. */
+const { STAND_IN_STARTS } = process.env;
+if (STAND_IN_STARTS) writeFileSync(join(STAND_IN_STARTS, String(process.pid)), asked);
 
 if (asked === '--check-runtime') answer({ ok: true, dependenciesVerified: true });
 else if (asked === '--describe-voice')

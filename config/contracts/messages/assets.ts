@@ -127,5 +127,4 @@ export const ASSET_MESSAGES: MessageTable = {
     'The model needs other files. Export it as a single one.',
   ],
   asset_owned_import_canvas_locked: ['画布已锁定。', 'The canvas is locked.'],
-  voice_library_unavailable: ['音色库服务未连接。', 'The voice library is not there.'],
 };

@@ -19,6 +19,7 @@ import { PROJECT_MESSAGES } from './projects.ts';
 import { PROVIDER_MESSAGES } from './providers.ts';
 import { SYSTEM_MESSAGES } from './system.ts';
 import { TEXT_MESSAGES } from './texts.ts';
+import { VOICE_MESSAGES } from './voices.ts';
 import { WINDOW_SAVING_MESSAGES } from './window-saving.ts';
 
 /** A code stands in one of them only. */
@@ -41,6 +42,7 @@ export const MESSAGE_TABLES: readonly MessageTable[] = [
   PROVIDER_MESSAGES,
   SYSTEM_MESSAGES,
   TEXT_MESSAGES,
+  VOICE_MESSAGES,
   WINDOW_SAVING_MESSAGES,
 ];
 

@@ -66,10 +66,4 @@ export const MODEL_MESSAGES: MessageTable = {
     '视频超分组件尚未安装。',
     'The video enhancer is not installed.',
   ],
-  cosyvoice_local_model_required: ['请先下载语音模型。', 'Download the speech model first.'],
-  cosyvoice_reference_text_required: [
-    '请填写参考录音的文字内容。',
-    'Write down what the reference recording says.',
-  ],
-  cosyvoice_text_too_long: ['文字过长，请缩短后重试。', 'The text is too long. Shorten it and try again.'],
 };

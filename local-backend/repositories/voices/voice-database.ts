@@ -155,7 +155,7 @@ export function createVoiceDatabase(dataRoot: string) {
 
     async snapshot(): Promise<VoiceLibrarySnapshot> {
       const known = current()?.snapshot;
-      return known ? clone(known) : inTurn(() => clone(current()?.snapshot) ?? readAll());
+      return known ? clone(known) : inTurn(() => clone(current()?.snapshot ?? readAll()));
     },
 
     /** Needs no record of a voice, so it answers also when one is damaged. */

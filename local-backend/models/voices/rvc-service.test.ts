@@ -1,0 +1,68 @@
+import assert from 'node:assert/strict';
+import {
+  appendFileSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { installRvc, placeSound, placeWeight } from '../../../stand-ins/voice-runtimes/voice-runtimes.ts';
+import { createLocalInferenceActivity } from '../../inference/local-inference.ts';
+import { createRvcVoiceConversionService } from './rvc-service.ts';
+
+test('a runtime is checked once until its files change, and a conversion that fails leaves nothing', async (t) => {
+  const home = mkdtempSync(join(tmpdir(), 'fabrio-rvc-'));
+  t.after(() => rmSync(home, { recursive: true, force: true }));
+  const { root, weight } = installRvc(join(home, 'programs/rvc'));
+  const workerRoot = join(home, 'workers');
+  mkdirSync(workerRoot);
+  const starts = join(home, 'starts');
+  const service = createRvcVoiceConversionService({
+    ...{ workerRoot, activity: createLocalInferenceActivity() },
+    // Found from the folder of a voice, which lies beside it.
+    getVoiceRoots: async () => [join(root, 'weights')],
+    env: { ...process.env, STAND_IN_STARTS: starts },
+  });
+  assert.equal((await service.inspect()).code, 'RVC_WORKER_MISSING');
+  writeFileSync(join(workerRoot, 'rvc_voice_worker.py'), '');
+
+  const asked = () => (existsSync(starts) ? String(readdirSync(starts).length) : '0');
+  mkdirSync(starts);
+  const [plain, described] = await Promise.all([service.inspect(), service.inspect(weight)]);
+  assert.deepEqual([plain.available, plain.capabilities.pitch], [true, false]);
+  assert.deepEqual(described.capabilities.pitch, { minimum: -24, maximum: 24, unit: 'semitone' });
+  assert.equal(asked(), '2', 'one check for both, and one look at the voice');
+  await service.inspect(weight);
+  assert.equal(asked(), '2');
+  appendFileSync(join(root, 'infer/vc/modules.py'), '# newer');
+  await service.inspect(weight);
+  assert.equal(asked(), '4');
+
+  const sourcePath = join(home, 'said.wav');
+  await placeSound(sourcePath);
+  const outputPath = join(home, 'out/sung.wav');
+  const convert = (more: object = {}) =>
+    service.convert({ sourcePath, voicePath: weight, outputPath, ...more });
+  const elsewhere = join(home, 'elsewhere/other.pth');
+  placeWeight(elsewhere);
+  const refused: [more: object, error: RegExp][] = [
+    [{ pitch: 1.5 }, /^RVC_PITCH_INVALID$/],
+    [{ speed: 0.49 }, /^RVC_SPEED_INVALID$/],
+    [{ voicePath: elsewhere }, /^RVC_MODEL_OUTSIDE_CONFIGURED_ROOTS$/],
+    [{ voicePath: sourcePath }, /^RVC_FILE_INVALID$/],
+    [{ outputPath: sourcePath }, /^RVC_OUTPUT_INVALID$/],
+    [{ signal: AbortSignal.abort() }, /^RVC_CONVERSION_CANCELLED$/],
+    [{ signal: AbortSignal.timeout(50) }, /^RVC_CONVERSION_FAILED:cancelled$/],
+  ];
+  for (const [more, message] of refused) await assert.rejects(convert(more), { message });
+  assert.ok(existsSync(sourcePath) && !existsSync(outputPath));
+  const { seconds, metadata } = await convert({ pitch: 12, speed: 2 });
+  assert.deepEqual([seconds, metadata.modelApplied, metadata.pitch], [1, true, 12]);
+  await assert.rejects(convert(), { message: 'RVC_OUTPUT_INVALID' });
+  assert.ok(existsSync(outputPath), 'what was there before is not ours to remove');
+});
