@@ -55,6 +55,8 @@ const forbidden: [file: string, from: string][] = [
   ['renderer/canvas-engine/cards/a.ts', '../../canvas-view/thing.ts'],
   ['renderer/canvas-view/a.ts', '../shell/thing.ts'],
   ['renderer/canvas-view/a.ts', '../nodes/thing.ts'],
+  ['renderer/canvas-view/a.ts', '../drawing/preview/thing.ts'],
+  ['renderer/drawing/editor/a.ts', '../../nodes/thing.ts'],
   ['renderer/nodes/text/a.ts', '../../shell/thing.ts'],
 ];
 
@@ -74,7 +76,8 @@ test('allowed imports pass and an import circle fails', () => {
     'renderer/model/thing.ts': importing('../../config/canvas-model/links/thing.ts'),
     'renderer/canvas-engine/thing.ts': importing('../model/thing.ts'),
     'renderer/canvas-view/thing.tsx': importing('../canvas-engine/thing.ts'),
-    'renderer/nodes/text/thing.tsx': importing('../../canvas-view/thing.tsx'),
+    'renderer/drawing/editor/thing.tsx': importing('../../canvas-view/thing.tsx'),
+    'renderer/nodes/text/thing.tsx': importing('../../drawing/editor/thing.tsx'),
     'renderer/shell/a.tsx': importing('../nodes/text/thing.tsx'),
     'local-backend/a.test.ts': importing('../desktop/thing.ts'),
   };

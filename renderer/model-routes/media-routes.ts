@@ -1,9 +1,10 @@
 // Which model makes a node's picture, film or sound: the node's own choice, then that of the settings, then the one that
 // was used last.
-import { isDrawingAnimationNode } from '../../config/canvas-model/kinds/file.ts';
+
 import { isModelFileNode } from '../../config/canvas-model/kinds/media-references.ts';
 import type { CanvasNode } from '../../config/contracts/canvas-document.ts';
 import type { CloudMediaKind } from '../../config/contracts/cloud-media/provider-protocol.ts';
+import { isDrawingAnimationNode } from '../../config/contracts/drawingAnimation.ts';
 import { objectOf, textOf } from '../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../config/contracts/local-backend-api.ts';
 import {

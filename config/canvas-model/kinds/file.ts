@@ -1,6 +1,7 @@
 // A file on the canvas. What its data says makes it a plug-in, a ComfyUI node, a function of the user's own, a
 // drawing, a page or a 3D model: variants of this one kind.
 import type { Size } from '../../contracts/canvas-document.ts';
+import { DRAWING_ANIMATION_PRESET } from '../../contracts/drawingAnimation.ts';
 import { isNonBlank, type JsonObject, objectOf, textOf } from '../../contracts/json-values.ts';
 import { computeNodeSize } from '../geometry/node-sizing.ts';
 import { validAssetId } from './asset-fields.ts';
@@ -22,7 +23,6 @@ const CUSTOM_SIZE: Size = { width: NODE_WIDTH, height: 320 };
 /** Also the size of a saved web page. */
 const INLINE_PREVIEW_SIZE: Size = { width: 640, height: 480 };
 
-const DRAWING_ANIMATION = 'builtin-drawing-animation';
 const PLUGIN_NAME = /^[a-z0-9][a-z0-9-]{1,80}$/i;
 const INLINE_NAMES = /\.(html?|zip|srt|vtt)$/i;
 const INLINE_MIME_TYPES = ['text/html', 'application/x-subrip', 'text/vtt'];
@@ -78,14 +78,10 @@ export function fileCardSize(data: JsonObject): Size {
 
 /** The drawing says how large its card is. */
 function drawingSize(data: JsonObject): Size | undefined {
-  if (data.customNodeTypeId !== DRAWING_ANIMATION) return undefined;
+  if (data.customNodeTypeId !== DRAWING_ANIMATION_PRESET.id) return undefined;
   const { width, height } = objectOf(data.drawingScene);
   return computeNodeSize(width, height) ?? CUSTOM_SIZE;
 }
-
-/** Whether the node is a drawing that plays as a film. */
-export const isDrawingAnimationNode = (node: { type?: string; data?: unknown } | undefined): boolean =>
-  node?.type === 'file' && objectOf(node.data).customNodeTypeId === DRAWING_ANIMATION;
 
 /** Whether a plug-in shows in the node. */
 export const isPluginFile = (node: { type?: string; data?: unknown } | undefined): boolean =>

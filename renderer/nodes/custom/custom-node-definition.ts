@@ -18,21 +18,6 @@ export interface CustomNodeDefinition {
   updatedAt: number;
 }
 
-/** Every installation has it, so it is never stored. */
-export const DRAWING_ANIMATION_PRESET: CustomNodeDefinition = {
-  id: 'builtin-drawing-animation',
-  name: '绘图动画',
-  description: '手绘分镜与关键帧动画，可编辑真实笔画',
-  instruction: '使用绘图场景制作动画，可编辑每一笔。',
-  inputTypes: ['frame'],
-  outputTypes: ['asset'],
-  formats: ['json', 'mp4'],
-  previewKind: 'video',
-  enabled: true,
-  createdAt: 0,
-  updatedAt: 0,
-};
-
 export const MODEL_GENERATION_PRESET: CustomNodeDefinition = {
   id: 'builtin-model-generation',
   name: '3D 模型',

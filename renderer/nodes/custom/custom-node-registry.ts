@@ -7,9 +7,10 @@ import {
   isPortList,
   normalizeCustomNodeFormats,
 } from '../../../config/canvas-model/kinds/custom-nodes.ts';
+import { DRAWING_ANIMATION_PRESET } from '../../../config/contracts/drawingAnimation.ts';
 import { failure } from '../../../config/contracts/failure.ts';
 import { isObject, listOf, textOf } from '../../../config/contracts/json-values.ts';
-import { type CustomNodeDefinition, DRAWING_ANIMATION_PRESET } from './custom-node-definition.ts';
+import type { CustomNodeDefinition } from './custom-node-definition.ts';
 
 /** What came from a form, a tool or a file. */
 export type CustomNodeDraft = { [Member in keyof CustomNodeDefinition]?: unknown };
