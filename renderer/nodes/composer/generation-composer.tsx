@@ -16,6 +16,7 @@ import { useModelMediaCapabilities } from '../../model-routes/capabilities/use-m
 import { holdsGenerationFailure, wasCancelled } from '../media/generation-failure.ts';
 import { NodeGenerationFailure } from '../media/node-generation-failure.tsx';
 import { MediaComposer } from './media-composer.tsx';
+import { ModelIndexPanel } from './model-index-panel.tsx';
 import { NodeComposer } from './node-composer.tsx';
 import { hasSettings, NodeSettings } from './node-settings.tsx';
 import { useNodeModels } from './use-node-models.ts';
@@ -68,6 +69,8 @@ function NodeGeneration({
     }
   };
   const words = WORDS[kind];
+  const hasNoModels = models.mediaModelOptions.length === 0;
+  const isReading = hasNoModels && models.isPending;
   const { option } = models;
   const capabilities = useModelMediaCapabilities(kind, option, { referenceCount: inputs.references.length });
   const settings = option && (
@@ -85,8 +88,9 @@ function NodeGeneration({
       <MediaComposer
         kind={kind}
         modelId={models.mediaModelId}
-        modelLabel={models.mediaModelLabel}
+        modelLabel={isReading ? '正在读取模型…' : models.mediaModelLabel}
         modelOptions={models.mediaModelOptions}
+        renderModelMenu={hasNoModels && !isReading ? () => <NoModels /> : undefined}
         prompt={prompt.text}
         promptLabel={words.prompt}
         promptPlaceholder={words.placeholder}
@@ -121,6 +125,17 @@ function NodeGeneration({
         </p>
       )}
     </NodeComposer>
+  );
+}
+
+/** Where nothing can generate yet, the menu says how that changes. */
+function NoModels() {
+  const t = useTranslate();
+  return (
+    <div className="composer-no-models">
+      <p>{t('还没有可用的模型。已下载的模型在哪里？')}</p>
+      <ModelIndexPanel label="添加模型" />
+    </div>
   );
 }
 

@@ -31,7 +31,8 @@ export function LoraRows({ product, loras, disabled, onChange }: LoraRowsProps) 
   const known = product.loras ?? [];
   if (known.length === 0 && loras.length === 0) return null;
   const canAdd = known.some(({ id }) => !loras.some((chosen) => chosen.id === id));
-  const rows: readonly (SelectedLora | null)[] = loras.length === 0 || isAdding ? [...loras, null] : loras;
+  const hasEmptyRow = isAdding || (loras.length === 0 && known.length > 0);
+  const rows: readonly (SelectedLora | null)[] = hasEmptyRow ? [...loras, null] : loras;
   return (
     <div className="composer-loras">
       {rows.map((lora, index) => (

@@ -10,6 +10,7 @@ import type { NodeModelProduct } from '../../model-routes/generation-model-optio
 import { Button } from '../../ui/controls/button.tsx';
 import { SettingsSelect } from '../../ui/controls/select.tsx';
 import { AspectRatioChoices } from './aspect-ratio-choices.tsx';
+import { LoraIndexPanel } from './lora-index-panel.tsx';
 import { LoraRows } from './lora-rows.tsx';
 import { MissingModelFilesPanel } from './missing-model-files-panel.tsx';
 import { ModelProductControlFields } from './model-product-control-fields.tsx';
@@ -94,12 +95,17 @@ export function ProductSettings(props: ProductSettingsProps) {
         disabled={disabled}
         onChange={(loras) => change({ loras })}
       />
-      {advanced.length > 0 && !showsAll && (
+      {!showsAll && (
         <Button size="s" look="quiet" onClick={() => setShowsAll(true)}>
           {t('更多设置')}
         </Button>
       )}
-      {showsAll && fields(advanced)}
+      {showsAll && (
+        <>
+          {fields(advanced)}
+          <LoraIndexPanel product={product} disabled={disabled} />
+        </>
+      )}
     </>
   );
 }
