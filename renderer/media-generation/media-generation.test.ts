@@ -223,6 +223,22 @@ test('where nothing was taken there is nothing to look for, and otherwise nothin
   }
 });
 
+test('a server that dies meanwhile is waited for', async (context) => {
+  context.mock.timers.enable({ apis: ['setTimeout'] });
+  const isAway = [true, true, false];
+  const { generate, count } = setUp({
+    comfyRunWait: () =>
+      isAway.shift() ? failure('local_backend_unreachable') : { ...run, status: 'succeeded' },
+  });
+  const result = generate();
+  while (isAway.length > 0) {
+    await new Promise(setImmediate);
+    context.mock.timers.tick(2000);
+  }
+  assert.equal((await result).status, 'succeeded');
+  assert.deepEqual([count('comfyRunWait'), count('comfyRunQueue')], [3, 1]);
+});
+
 test('a result lands although the project changes while it is written', async () => {
   let refusals = 3;
   const { generate, count } = setUp({

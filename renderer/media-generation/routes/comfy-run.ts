@@ -22,9 +22,22 @@ export interface FollowedRun {
 
 /** Requests that last longer are cut off on their way. */
 const SLICE_MS = 120_000;
-/** The server may be restarting. */
-const MOST_LOST_ANSWERS = 5;
 const REST_MS = 2000;
+/** Some minutes: the server may have died, and is started anew. */
+const MOST_RESTS = 60;
+const SERVER_AWAY = /^(?:local_backend_(?:unreachable|timeout)|AGENT_BRIDGE_|ECONN)/;
+
+/** For calls that may be repeated: whatever they ask for is done once. */
+async function untilAnswered<Answer>(call: () => Promise<Answer>): Promise<Answer> {
+  for (let rests = 0; ; rests += 1) {
+    try {
+      return await call();
+    } catch (error) {
+      if (!SERVER_AWAY.test(failureOf(error).code) || rests >= MOST_RESTS) throw error;
+    }
+    await pause(REST_MS);
+  }
+}
 
 /** A run as its node shows it; its queue, percentage and end come from the list of what is at work. */
 export const comfyRunUpdate = (runId: string, stage = 'comfy-submitted'): MediaOperationUpdate => ({
@@ -40,23 +53,15 @@ export async function awaitComfyRun(
   const { comfyRunWait } = backend;
   if (!comfyRunWait) throw failure('COMFY_RUN_AUTHORITY_UNAVAILABLE');
   const deadline = Date.now() + timeoutMs;
-  let lostAnswers = 0;
   for (;;) {
     const left = Math.max(0, deadline - Date.now());
-    let run: ComfyRunReceipt | undefined;
-    try {
-      run = await comfyRunWait({ projectId, runId, timeoutMs: Math.min(SLICE_MS, left) });
-      lostAnswers = 0;
-    } catch (error) {
+    const asked = { projectId, runId, timeoutMs: Math.min(SLICE_MS, left) };
+    const run = await untilAnswered(() => comfyRunWait(asked)).catch((error) => {
       if (failureOf(error).code === 'comfy_run_not_found') throw error;
-      lostAnswers += 1;
-      if (lostAnswers < MOST_LOST_ANSWERS && left > 0) await pause(REST_MS);
-    }
-    if (run?.status === 'succeeded') return run;
-    const isOver = left === 0 || lostAnswers >= MOST_LOST_ANSWERS;
-    if ((run && isTerminalRun(run)) || isOver) {
-      throw comfyRunExecutionError(run ?? { projectId, runId, status: 'unknown' });
-    }
+      throw Object.assign(comfyRunExecutionError({ projectId, runId, status: 'unknown' }), { cause: error });
+    });
+    if (run.status === 'succeeded') return run;
+    if (isTerminalRun(run) || left === 0) throw comfyRunExecutionError(run);
   }
 }
 
@@ -67,5 +72,6 @@ export async function promoteComfyRun(
 ): Promise<ComfyOutputsPromoted | ComfySoundPreview> {
   const { comfyOutputPromote } = backend;
   if (!comfyOutputPromote) throw failure('COMFY_OUTPUT_AUTHORITY_UNAVAILABLE');
-  return withRevisionRetries(() => comfyOutputPromote({ projectId, runId, position }));
+  const promote = () => comfyOutputPromote({ projectId, runId, position });
+  return withRevisionRetries(() => untilAnswered(promote));
 }
