@@ -5,6 +5,7 @@ import { test } from 'node:test';
 import type { ComfyPromptGraph } from '../../../config/contracts/comfy/prompt-graph.ts';
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import type { MediaRoute } from '../../../config/contracts/models/media-routes.ts';
+import { sha256Hex } from '../../../config/contracts/values/sha256.ts';
 import type { NodeModelProduct } from '../../model-routes/generation-model-option.ts';
 import { comfyNodeCatalog, comfyNodeInputValues } from './comfy-node-catalog.ts';
 import { checkMediaActionControls, mediaActionWorkflowCapability } from './media-action-capability.ts';
@@ -29,16 +30,18 @@ import {
 import { workflowPixelSizeProblem } from './workflow-sizes.ts';
 
 const SHIPPED = 'bundled:text-to-image.json';
-const shippedGraph = (): ComfyPromptGraph => {
-  const file = join(import.meta.dirname, '../../../workflows', SHIPPED.slice('bundled:'.length));
-  return JSON.parse(readFileSync(file, 'utf8'));
-};
+const fileOf = (workflowId: string) =>
+  readFileSync(join(import.meta.dirname, '../../../workflows', workflowId.slice('bundled:'.length)), 'utf8');
+const shippedGraph = (): ComfyPromptGraph => JSON.parse(fileOf(SHIPPED));
 const binding = resolvedWorkflowBinding(SHIPPED)!;
-const [steps] = binding.controls!;
+const steps = binding.controls!.find(({ parameter }) => parameter === 'steps');
 
-test('every shipped workflow has the inputs that its binding writes into', () => {
-  assert.deepEqual(Object.keys(FROZEN_COMFY_MANIFEST.workflows), [SHIPPED]);
-  checkWorkflowInputBindings(shippedGraph(), binding);
+test('every shipped workflow is the reviewed one, with the inputs that its binding writes into', () => {
+  for (const [id, { sha256 }] of Object.entries(FROZEN_COMFY_MANIFEST.workflows)) {
+    assert.equal(sha256Hex(fileOf(id)), sha256, id);
+    const bound = resolvedWorkflowBinding(id);
+    if (bound) checkWorkflowInputBindings(JSON.parse(fileOf(id)), bound);
+  }
   const broken = (change: (graph: ComfyPromptGraph) => void) => {
     const graph = shippedGraph();
     change(graph);

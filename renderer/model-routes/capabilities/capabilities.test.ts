@@ -110,7 +110,7 @@ function backendWith(workflows: Record<string, object>) {
 test('the shipped workflow has its ratios and settings on a machine of which nothing is known', async () => {
   const { backend, asked } = backendWith({ [SHIPPED]: shippedDetail });
   const { caps } = await loadModelMediaCapabilities(backend, 'image', shippedOption).pending;
-  assert.deepEqual([caps?.ratios?.[0], caps?.controls?.length], ['1:1', 2]);
+  assert.deepEqual([caps?.ratios?.[0], caps?.controls?.length], ['1:1', 3]);
   assert.deepEqual(asked, [SHIPPED]);
   const changed = backendWith({ [SHIPPED]: { ...shippedDetail, source_sha256: 'other' } }).backend;
   assert.deepEqual(await loadModelMediaCapabilities(changed, 'image', shippedOption).pending, {});

@@ -112,6 +112,15 @@ def EmptyLatentImage(run, width, height, batch_size):
     return ({"width": width, "height": height, "count": batch_size, "seed": 0},)
 
 
+@node(
+    "latent",
+    {"samples": ["LATENT"], "upscale_method": [["nearest-exact", "bilinear"]], "scale_by": fraction(1.5, 0.01, 8.0)},
+    ("LATENT",),
+)
+def LatentUpscaleBy(run, samples, upscale_method, scale_by):
+    return ({**samples, **{side: round(samples[side] * scale_by) for side in ("width", "height")}},)
+
+
 @node("latent", {"pixels": ["IMAGE"], "vae": ["VAE"]}, ("LATENT",))
 def VAEEncode(run, pixels, vae):
     width, height = pictures.size(pixels[0])
