@@ -1,6 +1,11 @@
-// What a drawing is, for every process: its scene, the one way to check it, and what it shows at a moment.
+// What a drawing is, for every process: its scene, the one way to check it, and what it shows and sounds like.
+export * from './drawing/agent-contract.ts';
+export * from './drawing/agent-reference.ts';
 export * from './drawing/drawing-frame.ts';
+export * from './drawing/drawing-paper.ts';
 export * from './drawing/drawing-scene.ts';
 export * from './drawing/drawingEasing.ts';
 export * from './drawing/drawingSound.ts';
-export * from './drawing/normalize-scene.ts';
+export * from './drawing/export-settings.ts';
+export { applyDrawingLayerEdits, type DrawingLayerEdit } from './drawing/layer-edits.ts';
+export { normalizeDrawingScene } from './drawing/normalize-scene.ts';
