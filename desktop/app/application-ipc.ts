@@ -20,6 +20,7 @@ import { AGENT_BRIDGE } from './server-process/server-child.ts';
 import type { AgentBridgeRequestAuthority } from './server-process/server-requests.ts';
 import { registerSettingsIpc, type SettingsIpcCollaborators } from './settings-ipc.ts';
 import { registerSoundLibraryIpc } from './sound-library-ipc.ts';
+import { registerVoiceFilesIpc } from './voice-files-ipc.ts';
 import { registerWebPageIpc } from './web-page-ipc.ts';
 import { registerWindowIpc, type WindowIpcCollaborators } from './window-ipc.ts';
 import { desktopRendererSource } from './workspace-windows.ts';
@@ -56,7 +57,12 @@ export function registerDesktopApplicationIpc(collaborators: ApplicationIpcColla
   registerWindowIpc({ ...collaborators, shell: runtime.shell });
   registerSettingsIpc(collaborators);
   registerMediaProviderIpc({ ...collaborators, userData: runtime.app.path('userData') });
-  registerSoundLibraryIpc({ ...collaborators, userData: runtime.app.path('userData') });
+  registerSoundLibraryIpc({
+    ...collaborators,
+    userData: runtime.app.path('userData'),
+    configRoot: services.resourceLayout.configRoot,
+  });
+  registerVoiceFilesIpc(collaborators);
   registerDesktopRuntimeIpc(collaborators);
   registerModelProductEventsIpc({
     ...collaborators,

@@ -1,4 +1,5 @@
 // The channels of the sound library.
+import { join } from 'node:path';
 import { CHANNELS } from '../../config/contracts/ipc-channels.ts';
 import { createSoundLibraryStore } from '../../local-backend/media/sound-library-store.ts';
 import type { DesktopRuntime, IpcRegistry } from '../runtime/desktop-runtime.ts';
@@ -9,11 +10,13 @@ export interface SoundLibraryIpcCollaborators {
   runtime: Pick<DesktopRuntime, 'dialogs'>;
   network: Pick<Network, 'fetch'>;
   userData: string;
+  /** Where the application's own settings lie. */
+  configRoot: string;
 }
 
 export function registerSoundLibraryIpc(collaborators: SoundLibraryIpcCollaborators): void {
-  const { ipc, runtime, network, userData } = collaborators;
-  const store = createSoundLibraryStore(userData, network.fetch);
+  const { ipc, runtime, network, userData, configRoot } = collaborators;
+  const store = createSoundLibraryStore(userData, network.fetch, join(configRoot, 'sound-library.json'));
   ipc.handle(CHANNELS.soundLibraryDirectory, () => store.directory());
   ipc.handle(CHANNELS.soundLibrarySelectDirectory, async ({ window }) => {
     const options = { title: '选择音效下载目录', path: await store.directory() };

@@ -41,7 +41,9 @@ test('a sound is fetched once, is what the library says, and is found after the 
   const origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   const blob = gitBlobId(rain);
   const sounds = ['rain', 'long', 'other', 'moved'].map((id) => ({ id, blob, url: `${origin}/${id}` }));
-  const store = createSoundLibraryStore(folder, fetch, sounds);
+  const library = join(folder, 'library.json');
+  writeFileSync(library, JSON.stringify({ sounds }));
+  const store = createSoundLibraryStore(folder, fetch, library);
 
   assert.equal(await store.read('rain'), null);
   await assert.rejects(store.acquire('snow'), { message: 'sound_unknown' });

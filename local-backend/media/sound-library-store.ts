@@ -3,9 +3,9 @@
 import { lstat, mkdir, readFile, realpath, stat } from 'node:fs/promises';
 import { isAbsolute, join } from 'node:path';
 import { renamed, thrown } from '../../config/contracts/failure.ts';
-import { isObject, listOf } from '../../config/contracts/json-values.ts';
-import library from '../../config/sound-library.json' with { type: 'json' };
-import { atomicFile, atomicJson } from '../files/atomic-file.ts';
+import { isObject, listOf, objectOf } from '../../config/contracts/json-values.ts';
+import { atomicFile } from '../files/atomic-file.ts';
+import { parseCatalogJson } from '../files/catalog-files.ts';
 import { errorCode } from '../files/error-code.ts';
 import { gitBlobId } from '../files/git-blob-id.ts';
 import { createSerialWork } from '../processes/serial-work.ts';
@@ -40,7 +40,8 @@ const ELSEWHERE = new Set<string | undefined>(['ENOENT', 'ENOTDIR', 'EACCES', 'E
 export function createSoundLibraryStore(
   userData: string,
   fetchMedia: typeof fetch,
-  sounds: readonly StoredSound[] = library.sounds,
+  /** The sounds that come with the application. */
+  libraryFile: string,
 ): SoundLibraryStore {
   const settingsFile = join(userData, 'sound-library.json');
   const loading = new Map<string, Promise<Uint8Array>>();
@@ -60,10 +61,11 @@ export function createSoundLibraryStore(
     return { directory, previous: listOf(previous).filter(isFolderPath) };
   }
 
-  function soundOf(id: unknown): StoredSound {
-    const sound = sounds.find((each) => each.id === id);
+  async function soundOf(id: unknown): Promise<StoredSound> {
+    const { sounds } = objectOf(parseCatalogJson(await readFile(libraryFile)));
+    const sound = listOf(sounds).find((each) => objectOf(each).id === id);
     if (!sound) throw new Error('sound_unknown');
-    return sound;
+    return sound as StoredSound;
   }
 
   async function find({ blob }: StoredSound): Promise<Uint8Array | null> {
@@ -107,12 +109,13 @@ export function createSoundLibraryStore(
         if (directory === before.directory) return directory;
         const earlier = new Set([before.directory, ...before.previous]);
         earlier.delete(directory);
-        await atomicJson(settingsFile, { directory, previous: [...earlier] } satisfies Folders);
+        const chosenNow: Folders = { directory, previous: [...earlier] };
+        await atomicFile(settingsFile, JSON.stringify(chosenNow));
         return directory;
       }),
-    read: async (id) => find(soundOf(id)),
+    read: async (id) => find(await soundOf(id)),
     async acquire(id) {
-      const sound = soundOf(id);
+      const sound = await soundOf(id);
       const pending = loading.get(sound.id) ?? load(sound).finally(() => loading.delete(sound.id));
       loading.set(sound.id, pending);
       return pending;

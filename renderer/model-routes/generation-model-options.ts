@@ -9,6 +9,7 @@ import {
   type MediaProviderDeclaration,
   mediaProviderProtocols,
 } from '../../config/contracts/cloud-media/provider-protocol.ts';
+import { NATIVE_SPEECH } from '../../config/contracts/media/audio-voice-catalog.ts';
 import type { NativeImageCatalog } from '../../config/contracts/models/native-image-catalog.ts';
 import type { ModelProductRegistryCatalog } from '../../config/contracts/models/registry/registry-catalog.ts';
 import mediaKinds from '../../config/media-kinds.json' with { type: 'json' };
@@ -38,6 +39,15 @@ const OF_BUNDLES: ReadonlySet<string | undefined> = new Set(
 );
 const AUDIO_MODES = { speech: 'native', music: 'music', 'sound-effect': 'audio' } as const;
 
+const NATIVE_SPEECH_CHOICE: Choice = {
+  option: {
+    ...{ id: NATIVE_SPEECH, label: 'CosyVoice', detail: '本机语音', category: 'audio' },
+    ...{ providerId: 'local-adapter', origin: 'local', runtimeVerified: false, referenceAudio: true },
+    audioGenerationModes: ['native', 'clone'],
+  },
+  canRun: true,
+};
+
 export function buildGenerationModelOptions(
   models: readonly LocalModelRecord[],
   cloudModel: string,
@@ -46,12 +56,13 @@ export function buildGenerationModelOptions(
   nativeImageCatalog?: NativeImageCatalog,
   productRegistry?: ModelProductRegistryCatalog,
   /** The products that come with the application, and run on whatever models are here. */
-  { allowLegacyBundles = false } = {},
+  { allowLegacyBundles = false, hasNativeSpeech = false } = {},
 ): GenerationModelOption[] {
   const choices = [
     ...productChoices(productRegistry),
     ...(allowLegacyBundles ? bundleChoices(workflows) : []),
     ...models.flatMap(adapterChoice),
+    ...(hasNativeSpeech ? [NATIVE_SPEECH_CHOICE] : []),
     ...workflows.filter(({ id }) => !OF_BUNDLES.has(id)).flatMap(workflowChoice),
     ...nativeImageChoices(nativeImageCatalog),
     ...cloudChoices(configuredProviderIds),
@@ -69,8 +80,8 @@ export function catalogModelOptions(
 ): readonly GenerationModelOption[] {
   const known = built.get(catalog);
   if (known?.cloudModel === cloudModel) return known.options;
-  const { models, configuredProviderIds, workflows, nativeImageCatalog, productRegistry, localStatus } =
-    catalog;
+  const { models, configuredProviderIds, workflows, nativeImageCatalog, productRegistry } = catalog;
+  const { localStatus, hasNativeSpeech } = catalog;
   const options = buildGenerationModelOptions(
     models,
     cloudModel,
@@ -78,7 +89,7 @@ export function catalogModelOptions(
     workflows,
     nativeImageCatalog,
     productRegistry,
-    { allowLegacyBundles: localStatus === 'ready' },
+    { allowLegacyBundles: localStatus === 'ready', hasNativeSpeech },
   );
   built.set(catalog, { cloudModel, options });
   return options;

@@ -54,7 +54,8 @@ function adapterInput(data: JsonObject, kind: string): JsonObject {
     ...(kind === 'audio' && {
       voicePath: textOrNothing(speakerVoicePath),
       voiceText: textOrNothing(speakerVoiceText),
-      voiceId: textOrNothing(speakerVoice),
+      // A voice that is a file needs no name beside it.
+      voice: speakerVoicePath ? undefined : textOrNothing(speakerVoice),
     }),
   });
 }

@@ -9,6 +9,7 @@ import {
 } from '../../../config/contracts/models/media-controls.ts';
 import { localMediaBundle } from '../../media-actions/workflows/media-product-bundles.ts';
 import type { LocalModelRecord } from '../catalog/local-model-scanner.ts';
+import { loadAudioVoiceCatalog } from '../catalog/voice-catalogs.ts';
 import {
   type ModelOptionIdentity,
   reviewedWorkflowCapabilities,
@@ -18,7 +19,12 @@ import { type WorkflowParameterBinding, workflowParameterBinding } from './workf
 
 export type CapabilityBackend = Pick<
   LocalBackend,
-  'workflowDetail' | 'comfyProxyRequest' | 'comfyConnectionRead' | 'modelCatalog' | 'modelAdapterInspect'
+  | 'workflowDetail'
+  | 'comfyProxyRequest'
+  | 'comfyConnectionRead'
+  | 'modelCatalog'
+  | 'modelAdapterInspect'
+  | 'audioVoiceCatalog'
 >;
 
 /** Empty when nothing could be learned. */
@@ -158,6 +164,10 @@ async function findCapabilities(
     const { graph } = objectOf(detail);
     const { binding } = await loadWorkflowParameterBinding(backend, workflowId, { graph });
     return validated({ controls: binding.controls.map(({ control }) => control) }, kind);
+  }
+  if (option.providerId === 'local-adapter' && kind === 'audio') {
+    const { status, capabilities = {}, operations } = await loadAudioVoiceCatalog(backend, option.id);
+    return status === 'ready' ? { ...validated(capabilities, kind), ...(operations && { operations }) } : {};
   }
   if (option.providerId === 'local-adapter' && backend.modelAdapterInspect) {
     const found = objectOf(await backend.modelAdapterInspect({ modelId: option.id }));

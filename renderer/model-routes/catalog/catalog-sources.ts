@@ -1,6 +1,7 @@
 // Where the picture of what can generate media comes from. Every source answers in its own time.
 import type { WorkflowCatalogEntry } from '../../../config/contracts/agents/workflow-catalog.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
+import type { ModelCatalogConfig } from '../../../config/contracts/models/catalog-config.ts';
 import type { NativeImageCatalog } from '../../../config/contracts/models/native-image-catalog.ts';
 import type { ModelProductRegistryCatalog } from '../../../config/contracts/models/registry/registry-catalog.ts';
 import type { ModelProductRegistrySnapshot } from '../../../config/contracts/models/registry/registry-snapshot.ts';
@@ -11,6 +12,8 @@ export interface ModelCatalogState {
   readonly productRegistry?: ModelProductRegistryCatalog;
   readonly modelConfiguration?: ModelProductRegistrySnapshot;
   readonly localStatus: 'loading' | 'ready' | 'unavailable';
+  /** This machine has a program that speaks without a model file of its own. */
+  readonly hasNativeSpeech?: boolean;
   /** The cloud providers that have a key. */
   readonly configuredProviderIds: readonly string[];
   readonly workflows: readonly WorkflowCatalogEntry[];
@@ -29,6 +32,14 @@ export type ModelCatalogSources = Pick<
   | 'workflowCatalog'
   | 'codexImageCatalog'
 >;
+
+/** The user has configured it, or it was found. */
+export function hasNativeSpeech(
+  catalog: { readonly config?: Partial<ModelCatalogConfig> } | undefined,
+): boolean {
+  const { status, effectiveConfiguration } = catalog?.config?.audioClone ?? {};
+  return status === 'valid' || Boolean(effectiveConfiguration);
+}
 
 /** Tells each answer as it arrives, a failed one as an empty one, until it is cancelled. */
 export function subscribeGenerationModelCatalogs(
@@ -52,6 +63,7 @@ export function subscribeGenerationModelCatalogs(
   void ask(modelCatalog && (() => modelCatalog()), (catalog) => ({
     models: catalog?.models ?? [],
     productRegistry: catalog?.productRegistry,
+    hasNativeSpeech: hasNativeSpeech(catalog),
     localStatus: catalog ? 'ready' : 'unavailable',
   }));
   void ask(sources.modelProductConfiguration, (modelConfiguration) => ({ modelConfiguration }));

@@ -9,13 +9,19 @@ import {
   type ModelCatalogStore,
 } from './model-catalog-store.ts';
 import type { ModelPreparation } from './model-preparation.ts';
+import { dropVoiceCatalogs, loadAudioVoiceCatalog } from './voice-catalogs.ts';
 import { warmVoiceLibrary } from './voice-library.ts';
 
 /** What a generation will ask for is loaded by those who keep it. */
 export const PAGE_PREPARATION: ModelPreparation = {
   warmVoiceLibrary,
   loadCapabilities: (...model) => loadModelMediaCapabilities(...model).pending,
-  forget: dropModelCapabilityCaches,
+  loadVoices: (backend, modelId, voicePath) =>
+    loadAudioVoiceCatalog(backend, modelId, { voicePath, prepared: true }),
+  forget(backend) {
+    dropModelCapabilityCaches(backend);
+    dropVoiceCatalogs(backend);
+  },
 };
 
 const stores = new WeakMap<LocalBackend, ModelCatalogStore>();

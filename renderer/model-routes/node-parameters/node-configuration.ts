@@ -26,6 +26,7 @@ import {
 import { nodeFieldControls } from '../capabilities/capability-controls.ts';
 import { type CapabilityBackend, loadModelMediaCapabilities } from '../capabilities/load-capabilities.ts';
 import { providerMediaCapabilities } from '../capabilities/model-capabilities.ts';
+import { hasNativeSpeech } from '../catalog/catalog-sources.ts';
 import type { LocalModelRecord } from '../catalog/local-model-scanner.ts';
 import type { GenerationModelOption } from '../generation-model-option.ts';
 import { buildGenerationModelOptions } from '../generation-model-options.ts';
@@ -86,7 +87,9 @@ function optionsOf(catalog: JsonObject): readonly GenerationModelOption[] {
   const { generationModelOptions, models, productRegistry } = catalog;
   if (Array.isArray(generationModelOptions)) return generationModelOptions as GenerationModelOption[];
   const listed = listOf(models) as unknown as LocalModelRecord[];
-  return buildGenerationModelOptions(listed, '', [], [], undefined, productRegistry as never);
+  return buildGenerationModelOptions(listed, '', [], [], undefined, productRegistry as never, {
+    hasNativeSpeech: hasNativeSpeech(catalog),
+  });
 }
 
 async function routeConfiguration(
@@ -175,6 +178,7 @@ const backendOf = (ask: Ask) =>
     comfyConnectionRead: () => ask('/api/comfyui/connection'),
     modelCatalog: () => ask('/api/models'),
     modelAdapterInspect: (request: object) => ask('/api/model-adapters/inspect', post(request)),
+    audioVoiceCatalog: (request: object) => ask('/api/media/voices', post(request)),
   }) as unknown as CapabilityBackend;
 
 const readVoices = (ask: Ask, modelId: string): Promise<VoiceCatalogAnswer | undefined> =>

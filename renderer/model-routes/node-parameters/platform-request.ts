@@ -8,6 +8,7 @@ import {
   textOf,
 } from '../../../config/contracts/json-values.ts';
 import { readApplicationSettings } from '../application-settings.ts';
+import { hasNativeSpeech } from '../catalog/catalog-sources.ts';
 import type { LocalModelRecord } from '../catalog/local-model-scanner.ts';
 import { buildGenerationModelOptions } from '../generation-model-options.ts';
 
@@ -99,6 +100,7 @@ async function readModels(ask: Ask): Promise<unknown> {
     listOf(workflows.workflows) as never,
     undefined,
     catalog.productRegistry as never,
+    { hasNativeSpeech: hasNativeSpeech(catalog) },
   );
   return { ...catalog, generationModelOptions };
 }
