@@ -4,8 +4,8 @@ import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync 
 import { createServer } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { type TestContext, test } from 'node:test';
-import { freePort } from '../local-backend/processes/free-port.ts';
+import { after, before, test } from 'node:test';
+import { enterSmallInternet } from '../local-backend/network/test-public-network.ts';
 import { isProcessAlive } from '../local-backend/processes/process-alive.ts';
 import {
   installCosyVoice,
@@ -14,20 +14,34 @@ import {
   placeSound,
   placeWeight,
 } from '../stand-ins/voice-runtimes/voice-runtimes.ts';
-import { startTestServer } from './test-server.ts';
+import { startTestServer, type TestServer } from './test-server.ts';
 
-const projectId = 'film';
+// In a network of its own, where nobody else has the port of the speech worker.
+const options = { skip: !enterSmallInternet({ addresses: [], hosts: [['voices.test', '127.0.0.1']] }) };
+const WORKER = 'http://127.0.0.1:9000';
 const BATCH = '0123abcd-0000-4000-8000-000000000000';
 
-async function setUp(t: TestContext) {
-  const home = mkdtempSync(join(tmpdir(), 'fabrio-voices-'));
-  const port = await freePort();
-  const server = await startTestServer({ COSYVOICE_PORT: String(port), TMPDIR: home });
-  t.after(() => {
-    server.remove();
-    rmSync(home, { recursive: true, force: true });
-  });
-  const models = join(home, 'models');
+let server: TestServer;
+let home: string;
+before(async () => {
+  home = mkdtempSync(join(tmpdir(), 'fabrio-voices-'));
+  server = await startTestServer({ TMPDIR: home });
+});
+after(() => {
+  server.remove();
+  rmSync(home, { recursive: true, force: true });
+});
+
+const isListening = () =>
+  fetch(WORKER).then(
+    () => true,
+    () => false,
+  );
+const voices = (modelId: string, more: object = {}) => server.ask('/api/media/voices', { modelId, ...more });
+
+/** A project and a folder of models, in which nothing is installed yet. */
+async function setUp(projectId: string) {
+  const models = join(home, projectId);
   mkdirSync(models);
   await server.ask('/api/models/config', { roots: [models] }, 'PUT');
   await server.ask('/api/projects', { projectId, initialDocument: { nodes: [], edges: [] } });
@@ -36,18 +50,11 @@ async function setUp(t: TestContext) {
   const speak = (prompt: string, more: object = {}, input: object = {}) =>
     generate({ input: { prompt, ...input }, ...more });
   const canvas = async () => (await server.ask(`/api/projects/${projectId}`)).document.nodes;
-  const voices = (modelId: string, more: object = {}) =>
-    server.ask('/api/media/voices', { modelId, ...more });
-  const isListening = () =>
-    fetch(`http://127.0.0.1:${port}/health`).then(
-      () => true,
-      () => false,
-    );
-  return { home, models, port, server, generate, speak, canvas, voices, isListening };
+  return { projectId, models, generate, speak, canvas };
 }
 
-test('looking at voices starts nothing, with a runtime or without', async (t) => {
-  const { models, voices, server } = await setUp(t);
+test('looking at voices starts nothing, with a runtime or without', options, async () => {
+  const { models, projectId } = await setUp('looked-at');
   const without = await voices('local:cosyvoice');
   assert.deepEqual([without.status, without.code], ['unavailable', 'COSYVOICE_VOICE_CATALOG_UNAVAILABLE']);
   const conversion = await voices(' local:rvc ');
@@ -75,48 +82,55 @@ test('looking at voices starts nothing, with a runtime or without', async (t) =>
   assert.equal((await server.ask('/api/media/voices?modelId=tts-1')).error, 'method_not_allowed');
 });
 
-test('a sentence is spoken onto the canvas by a worker that is gone afterwards, or stays for the next line', async (t) => {
-  const { models, server, speak, canvas, isListening } = await setUp(t);
-  const runtime = await installCosyVoice(join(models, 'speech'));
-  placeCosyModel(join(models, 'cosy'));
-  const answer = await speak('Good evening.');
-  assert.equal(answer.ok, true, JSON.stringify(answer));
-  assert.deepEqual([answer.backend, answer.providerId], ['native-tts', 'cosyvoice']);
-  const [node] = await canvas();
-  assert.deepEqual([node.id, node.type, node.data.provenance.source], [answer.nodeId, 'audio', 'native-tts']);
-  assert.equal(node.data.selectedVoice?.speaker ?? answer.metadata.selectedVoice.speaker, 'Ada');
-  const sound = await fetch(server.origin + answer.mediaUrl, {
-    headers: { 'X-Quillion-Token': server.token },
-  });
-  assert.equal(Buffer.from(await sound.arrayBuffer()).toString('latin1', 0, 4), 'RIFF');
-  assert.deepEqual([runtime.starts().length, await isListening()], [1, false]);
+test(
+  'a sentence is spoken onto the canvas by a worker that is gone afterwards, or stays for the next line',
+  options,
+  async () => {
+    const { models, speak, canvas } = await setUp('spoken');
+    const runtime = await installCosyVoice(join(models, 'speech'));
+    placeCosyModel(join(models, 'cosy'));
+    const answer = await speak('Good evening.');
+    assert.equal(answer.ok, true, JSON.stringify(answer));
+    assert.deepEqual([answer.backend, answer.providerId], ['native-tts', 'cosyvoice']);
+    const [node] = await canvas();
+    assert.deepEqual(
+      [node.id, node.type, node.data.provenance.source],
+      [answer.nodeId, 'audio', 'native-tts'],
+    );
+    assert.equal(node.data.selectedVoice?.speaker ?? answer.metadata.selectedVoice.speaker, 'Ada');
+    const sound = await fetch(server.origin + answer.mediaUrl, {
+      headers: { 'X-Quillion-Token': server.token },
+    });
+    assert.equal(Buffer.from(await sound.arrayBuffer()).toString('latin1', 0, 4), 'RIFF');
+    assert.deepEqual([runtime.starts().length, await isListening()], [1, false]);
 
-  const reference = join(models, 'anna.mp3');
-  await placeSound(reference, 3);
-  const styled = { voicePath: reference, voiceText: 'Hello.', emotion: 'happy' };
-  for (const [index, last] of [false, false, true].entries()) {
-    const line = await speak(`Line ${index}`, { audioBatch: { id: BATCH, last } }, styled);
-    assert.equal(line.ok, true, JSON.stringify(line));
-  }
-  assert.deepEqual([runtime.starts().length, await isListening()], [2, false]);
-  assert.partialDeepStrictEqual(runtime.requests().at(-1), {
-    ...{ text: 'Line 2', mode: 'instruct2', prompt_audio: reference, prompt_text: 'Hello.' },
-  });
-  const preview = await speak('Hm.', { preview: true });
-  assert.deepEqual([preview.preview.mimeType, (await canvas()).length], ['audio/wav', 4]);
+    const reference = join(models, 'anna.mp3');
+    await placeSound(reference, 3);
+    const styled = { voicePath: reference, voiceText: 'Hello.', emotion: 'happy' };
+    for (const [index, last] of [false, false, true].entries()) {
+      const line = await speak(`Line ${index}`, { audioBatch: { id: BATCH, last } }, styled);
+      assert.equal(line.ok, true, JSON.stringify(line));
+    }
+    assert.deepEqual([runtime.starts().length, await isListening()], [2, false]);
+    assert.partialDeepStrictEqual(runtime.requests().at(-1), {
+      ...{ text: 'Line 2', mode: 'instruct2', prompt_audio: reference, prompt_text: 'Hello.' },
+    });
+    const preview = await speak('Hm.', { preview: true });
+    assert.deepEqual([preview.preview.mimeType, (await canvas()).length], ['audio/wav', 4]);
 
-  const converted = await speak(
-    '',
-    { operation: 'voice-change', sourceNodeId: answer.nodeId },
-    {
-      ...{ sourceAssetId: answer.assetId, voicePath: reference },
-    },
-  );
-  assert.equal(converted.metadata.transformation, 'voice-change', JSON.stringify(converted));
-});
+    const converted = await speak(
+      '',
+      { operation: 'voice-change', sourceNodeId: answer.nodeId },
+      {
+        ...{ sourceAssetId: answer.assetId, voicePath: reference },
+      },
+    );
+    assert.equal(converted.metadata.transformation, 'voice-change', JSON.stringify(converted));
+  },
+);
 
-test('what can’t be spoken is refused before a worker starts', async (t) => {
-  const { models, speak } = await setUp(t);
+test('what can’t be spoken is refused before a worker starts', options, async () => {
+  const { models, speak } = await setUp('refused');
   const runtime = await installCosyVoice(join(models, 'speech'));
   const long = join(models, 'long.wav');
   await placeSound(long, 30);
@@ -143,44 +157,55 @@ test('what can’t be spoken is refused before a worker starts', async (t) => {
   assert.doesNotMatch(error, /secret/);
 });
 
-test('a web server at the address of the speech worker is left alone, and told at once', async (t) => {
-  const { models, port, speak, isListening } = await setUp(t);
-  const runtime = await installCosyVoice(join(models, 'speech'));
-  const stranger = createServer((_, response) => response.end('<h1>Welcome</h1>')).listen(port, '127.0.0.1');
-  t.after(() => stranger.close().closeAllConnections());
-  const begin = performance.now();
-  assert.equal((await speak('Hello.')).error, 'COSYVOICE_ACTIVE_RUNTIME_IDENTITY_UNVERIFIED');
-  assert.ok(performance.now() - begin < 5000);
-  assert.deepEqual([runtime.starts(), await isListening()], [[], true]);
-});
+test(
+  'a web server at the address of the speech worker is left alone, and told at once',
+  options,
+  async (t) => {
+    const { models, speak } = await setUp('stranger');
+    const runtime = await installCosyVoice(join(models, 'speech'));
+    const stranger = createServer((_, response) => response.end('<h1>Welcome</h1>')).listen(
+      9000,
+      '127.0.0.1',
+    );
+    t.after(() => stranger.close().closeAllConnections());
+    const begin = performance.now();
+    assert.equal((await speak('Hello.')).error, 'COSYVOICE_ACTIVE_RUNTIME_IDENTITY_UNVERIFIED');
+    assert.ok(performance.now() - begin < 5000);
+    assert.deepEqual([runtime.starts(), await isListening()], [[], true]);
+  },
+);
 
-test('a recording gets the voice of a trained weight, if that lies where the user keeps them', async (t) => {
-  const { home, models, server, generate, canvas, voices } = await setUp(t);
-  const { weight } = installRvc(join(models, 'rvc'));
-  const sourcePath = join(home, 'said.wav');
-  await placeSound(sourcePath);
-  const { revision: expectedRevision } = await server.ask(`/api/projects/${projectId}`);
-  const item = { projectId, expectedRevision, kind: 'audio', nodeId: 'said', sourcePath };
-  const { assetId } = await server.ask('/api/assets/import', item);
-  const convert = (voicePath: string) =>
-    generate({
-      ...{ modelId: 'local:rvc', operation: 'voice-change', sourceNodeId: 'said' },
-      input: { sourceAssetId: assetId, voicePath, pitch: 3 },
-    });
-  const answer = await convert(weight);
-  assert.equal(answer.ok, true, JSON.stringify(answer));
-  assert.deepEqual([answer.modelId, answer.metadata.selectedVoice.name], ['local:rvc', 'singer']);
-  assert.deepEqual(
-    (await canvas()).map(({ id }: { id: string }) => id),
-    ['said', answer.nodeId],
-  );
-  const elsewhere = join(home, 'elsewhere/singer.pth');
-  placeWeight(elsewhere);
-  const exported = join(answer.outputPath, '..');
-  assert.equal((await convert(elsewhere)).error, 'RVC_MODEL_OUTSIDE_CONFIGURED_ROOTS');
-  assert.deepEqual([readdirSync(join(exported, '../.tts-runs')), readdirSync(exported).length], [[], 1]);
-  assert.equal((await voices('local:rvc')).code, 'RVC_WORKER_MISSING');
-});
+test(
+  'a recording gets the voice of a trained weight, if that lies where the user keeps them',
+  options,
+  async () => {
+    const { projectId, models, generate, canvas } = await setUp('converted');
+    const { weight } = installRvc(join(models, 'rvc'));
+    const sourcePath = join(home, 'said.wav');
+    await placeSound(sourcePath);
+    const { revision: expectedRevision } = await server.ask(`/api/projects/${projectId}`);
+    const item = { projectId, expectedRevision, kind: 'audio', nodeId: 'said', sourcePath };
+    const { assetId } = await server.ask('/api/assets/import', item);
+    const convert = (voicePath: string) =>
+      generate({
+        ...{ modelId: 'local:rvc', operation: 'voice-change', sourceNodeId: 'said' },
+        input: { sourceAssetId: assetId, voicePath, pitch: 3 },
+      });
+    const answer = await convert(weight);
+    assert.equal(answer.ok, true, JSON.stringify(answer));
+    assert.deepEqual([answer.modelId, answer.metadata.selectedVoice.name], ['local:rvc', 'singer']);
+    assert.deepEqual(
+      (await canvas()).map(({ id }: { id: string }) => id),
+      ['said', answer.nodeId],
+    );
+    const elsewhere = join(home, 'elsewhere/singer.pth');
+    placeWeight(elsewhere);
+    const exported = join(answer.outputPath, '..');
+    assert.equal((await convert(elsewhere)).error, 'RVC_MODEL_OUTSIDE_CONFIGURED_ROOTS');
+    assert.deepEqual([readdirSync(join(exported, '../.tts-runs')), readdirSync(exported).length], [[], 1]);
+    assert.equal((await voices('local:rvc')).code, 'RVC_WORKER_MISSING');
+  },
+);
 
 /** One channel of silence, as a microphone's page sends it. */
 function recording(samples: number, rate = 16_000): string {
@@ -207,8 +232,8 @@ function recording(samples: number, rate = 16_000): string {
   return bytes.toString('base64');
 }
 
-test('a recorded voice is in the library, and leaves nothing in its project', async (t) => {
-  const { server } = await setUp(t);
+test('a recorded voice is in the library, and leaves nothing in its project', options, async () => {
+  const { projectId } = await setUp('recorded');
   const record = (samples: number, name?: string) =>
     server.ask('/api/media/voice-recordings', { projectId, dataBase64: recording(samples), name });
   assert.equal((await record(47_999)).error, 'voice_recording_duration_out_of_range');
@@ -224,8 +249,8 @@ test('a recorded voice is in the library, and leaves nothing in its project', as
   );
 });
 
-test('quitting while something is spoken ends the worker, and soon', async (t) => {
-  const { models, server, speak, isListening } = await setUp(t);
+test('quitting while something is spoken ends the worker, and soon', options, async () => {
+  const { models, speak } = await setUp('quit');
   const runtime = await installCosyVoice(join(models, 'speech'));
   const lost = speak('slowly, a long sentence').catch(() => 'no answer');
   while (runtime.requests().length === 0) await new Promise((resolve) => setTimeout(resolve, 20));

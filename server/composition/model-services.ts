@@ -218,7 +218,6 @@ function openModelServices(projectRoot: string, options: ModelServiceOptions): M
     settings: resources.cosyVoice,
     getModelRoots: async () => modelCatalogRepository.config().roots,
     getRuntimeConfiguration: async () => modelCatalogRepository.audioCloneConfiguration(),
-    ...(process.env.COSYVOICE_PORT && { origin: `http://127.0.0.1:${process.env.COSYVOICE_PORT}` }),
     runtimeStates: createRuntimeStateStore({
       archiveDirectory: join(projectRoot, '.quillion', 'runtime-diagnostics'),
       now: Date.now,

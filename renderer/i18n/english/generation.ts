@@ -43,6 +43,8 @@ export const GENERATION_ENGLISH: Readonly<Record<string, string>> = {
   选择模型: 'Choose a model',
   请添加模型: 'Add a model first',
   本机模型: 'On this computer',
+  本机语音: 'Speech on this computer',
+  '无法读取当前模型音色目录。': 'The voices of the model can’t be read.',
   '本机模型，文件尚未齐全': 'On this computer, files are missing',
   '自己的 ComfyUI 工作流': 'Your ComfyUI workflow',
   '随附的 ComfyUI 工作流': 'Included ComfyUI workflow',
