@@ -13,6 +13,8 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { isProcessAlive } from '../local-backend/processes/process-alive.ts';
+import { createLocalBackendClient } from '../renderer/backend/local-backend-client.ts';
+import { executeMediaGeneration } from '../renderer/media-generation/media-generation.ts';
 import { installWorkers, speakingAdapter } from '../stand-ins/workers/worker-resources.ts';
 import { startTestServer } from './test-server.ts';
 
@@ -120,6 +122,28 @@ test('a local model draws into the card that waits for it, and the next picture 
   const [reference] = nodes.find(({ id }: { id: string }) => id === edited.nodeId).data.provenance
     .conditioning;
   assert.equal(reference.assetId, drawn.assetId);
+});
+
+test('the page has a local model draw and speak into the cards that ask for it', async (t) => {
+  const { server, canvas, write, painterId, modelId, projectId } = await setUp(t);
+  const address = new URL(`${server.origin}/#fabrio-session=${server.token}`);
+  Object.assign(globalThis, { location: address, history: { replaceState() {} }, addEventListener() {} });
+  Object.assign(globalThis, { window: { localBackend: await createLocalBackendClient() } });
+  const speech = { ...cardOf('audio', { text: 'hello', speed: 1, pitch: 0, duration: 0 }), id: 'speech' };
+  await write([cardOf('image', { slots: [], prompt: 'a house' }), speech]);
+  for (const [id, kind, model] of [
+    ['card', 'image', painterId],
+    ['speech', 'audio', modelId],
+  ] as const) {
+    const node = (await canvas()).document.nodes.find((each: { id: string }) => each.id === id);
+    const route = { source: 'local', providerId: 'local-adapter', modelId: model! } as const;
+    const result = await executeMediaGeneration({ projectId, node, kind, operation: 'generate', route });
+    assert.deepEqual([result.backend, result.nodeId], ['model-adapter', id]);
+  }
+  // The next nodes of these kinds begin with the same models.
+  const lastUsed = async () => (await server.ask('/api/comfyui/connection')).mediaModelRoutes?.lastUsed ?? {};
+  while (!(await lastUsed()).audio) await new Promise((resolve) => setTimeout(resolve, 20));
+  assert.equal((await lastUsed()).image.modelId, painterId);
 });
 
 test('one worker speaks all lines of a batch, and ends with the last', async (t) => {
