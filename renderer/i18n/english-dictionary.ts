@@ -1,5 +1,6 @@
 import { CANVAS_ENGLISH } from './english/canvas.ts';
 import { CHECKS_ENGLISH } from './english/checks.ts';
+import { DRAWING_ENGLISH } from './english/drawing.ts';
 import { FILES_ENGLISH } from './english/files.ts';
 import { GENERATION_ENGLISH } from './english/generation.ts';
 import { NODES_ENGLISH } from './english/nodes.ts';
@@ -25,6 +26,7 @@ export const ENGLISH_DICTIONARY: ReadonlyMap<string, string> = new Map(
     GENERATION_ENGLISH,
     NODES_ENGLISH,
     FILES_ENGLISH,
+    DRAWING_ENGLISH,
     SAVING_ENGLISH,
     CHECKS_ENGLISH,
     WEB_PAGES_ENGLISH,

@@ -6,11 +6,12 @@ import {
 } from '../../../renderer/model/project/project-change-policy.ts';
 import { canvasConflict } from '../../../renderer/model/saving/canvas-conflict.ts';
 import type { CanvasDocument, CanvasNode } from '../../contracts/canvas-document.ts';
+import { defaultDrawingScene } from '../../contracts/drawingAnimation.ts';
 import { messageFor } from '../../contracts/messages/message-for.ts';
 import { applyCanonicalPatch } from '../document/canonical-patch.ts';
 import { canvasValuesEqual } from '../document/canvas-values.ts';
 import { canvasPatch } from './canvas-patch.ts';
-import { mergeKeepingLocal } from './document-merge.ts';
+import { mergeKeepingLocal, threeWayMergeCanvasDocument } from './document-merge.ts';
 import { keepIdentities } from './kept-identities.ts';
 
 const node = (id: string, x = 0, data: Record<string, unknown> = {}): CanvasNode => ({
@@ -160,4 +161,37 @@ test('a received document gives way to the objects that the page has, text for t
   assert.notEqual(kept.nodes[1], known.nodes[1]);
   assert.equal(kept.nodes[1]!.data, known.nodes[1]!.data);
   assert.equal(keepIdentities(JSON.parse(JSON.stringify(known)), [known]).nodes, known.nodes);
+});
+
+test('two windows that draw on one sheet keep all their layers, and are told when they changed the same one', () => {
+  const layer = (id: string, x = 0, time = 0) => ({
+    id,
+    name: '',
+    type: 'rect',
+    width: 10,
+    height: 10,
+    keyframes: [{ time: 0, x: 0, y: 0 }, ...(time ? [{ time, x, y: 0 }] : [])],
+  });
+  const drawn = (layers: object[], more = {}) =>
+    document([node('a', 0, { drawingScene: { ...defaultDrawingScene(), layers, ...more } })]);
+  const merged = (base: CanvasDocument, own: CanvasDocument, theirs: CanvasDocument) => {
+    const scene = threeWayMergeCanvasDocument(base, own, theirs)?.nodes[0]!.data.drawingScene;
+    return scene ? (scene as { layers: { id: string }[] }).layers.map(({ id }) => id).join(' ') : null;
+  };
+  const stored = drawn([layer('a'), layer('b')]);
+  const cases: [string | null, CanvasDocument, CanvasDocument][] = [
+    [
+      'a b own theirs',
+      drawn([layer('a'), layer('b'), layer('own')]),
+      drawn([layer('a'), layer('b'), layer('theirs')]),
+    ],
+    ['b a c', drawn([layer('b'), layer('a')]), drawn([layer('a'), layer('b'), layer('c')])],
+    ['b a c', drawn([layer('a'), layer('b'), layer('c')]), drawn([layer('b'), layer('a')])],
+    ['b', drawn([layer('b')]), drawn([layer('a'), layer('b', 5, 1)])],
+    [null, drawn([layer('a', 5, 1), layer('b')]), drawn([layer('a', 9, 1), layer('b')])],
+    [null, drawn([layer('b')]), drawn([layer('a', 5, 1), layer('b')])],
+    // The layer would move after the end.
+    [null, drawn([layer('a', 5, 3), layer('b')]), drawn([layer('a'), layer('b')], { duration: 2 })],
+  ];
+  for (const [expected, own, theirs] of cases) assert.equal(merged(stored, own, theirs), expected);
 });

@@ -1,5 +1,6 @@
 // Brings two changes of one document together. What neither side changed stays the same object.
 import type { CanvasDocument, CanvasEdge, CanvasNode } from '../../contracts/canvas-document.ts';
+import { normalizeDrawingScene } from '../../contracts/drawingAnimation.ts';
 import { isNonEmptyText } from '../../contracts/json-values.ts';
 import { isPlainObject } from '../../contracts/values/plain-json.ts';
 import { canvasValuesEqual, sameCanvasValue, sameOrder } from '../document/canvas-values.ts';
@@ -31,6 +32,7 @@ const COLLECTIONS = ['nodes', 'edges'] as const;
 const OF_EACH_WINDOW = new Set(['viewport', 'lastModified']);
 const OUTSIDE_CHANGES_THAT_ADD: ReadonlySet<string> = new Set([...COLLECTIONS, ...OF_EACH_WINDOW]);
 const SOURCE_REFERENCES = 'data.provenance.sourceReferences';
+const DRAWING = 'data.drawingScene';
 
 class Contradiction extends Error {
   readonly conflict: CanvasMergeConflict;
@@ -125,10 +127,34 @@ function addedEntries<T extends Entry>(persisted: T[], local: T[], incoming: T[]
   return { count: added.length, missing: added.filter(({ id }) => !here.has(id)) };
 }
 
+function isDrawing(value: unknown): boolean {
+  try {
+    normalizeDrawingScene(value);
+    return true;
+  } catch {
+    return false;
+  }
+}
+
 type ValueMerge = (base: unknown, local: unknown, incoming: unknown, place: Place) => unknown;
 
 function createValueMerge(policy: MergePolicy): ValueMerge {
-  return function merge(base, local, incoming, place): unknown {
+  return merge;
+
+  /** Null unless these are lists of things with ids. What one side added lies on top of the rest. */
+  function mergeById(base: unknown, local: unknown, incoming: unknown, place: Place): unknown[] | null {
+    const [before, here, there] = [entriesById(base), entriesById(local), entriesById(incoming)];
+    if (!before || !here || !there) return null;
+    const referred = entriesById(place.reference);
+    const areMovedThere = !sameIds(common(there, before), common(before, there));
+    const ids = new Set([...(areMovedThere ? there : here).keys(), ...here.keys(), ...there.keys()]);
+    return [...ids].flatMap((id) => {
+      const entry = { ...place, reference: referred?.get(id) };
+      return merge(before.get(id), here.get(id), there.get(id), entry) ?? [];
+    });
+  }
+
+  function merge(base: unknown, local: unknown, incoming: unknown, place: Place): unknown {
     if (local === incoming || sameCanvasValue(local, incoming)) return local;
     if (sameCanvasValue(local, base)) return incoming;
     if (sameCanvasValue(incoming, base)) return local;
@@ -143,8 +169,11 @@ function createValueMerge(policy: MergePolicy): ValueMerge {
         });
         if (value !== undefined) setMember(merged, name, value);
       }
-      return merged;
+      // A drawing may be shorter on one side, and move beyond that end on the other.
+      if (path !== DRAWING || isDrawing(merged)) return merged;
     }
+    const layers = path === `${DRAWING}.layers` ? mergeById(base, local, incoming, place) : null;
+    if (layers) return layers;
     const references =
       base === undefined && path === SOURCE_REFERENCES ? pairedReferences(local, incoming) : null;
     if (references) {
@@ -155,8 +184,18 @@ function createValueMerge(policy: MergePolicy): ValueMerge {
       policy === true || (typeof policy === 'object' && sameCanvasValue(reference, incoming));
     if (!isLocalKept) throw new Contradiction({ ...where, ...(path && { field: path }) });
     return local;
-  };
+  }
 }
+
+function entriesById(list: unknown): Map<unknown, unknown> | null {
+  if (!Array.isArray(list)) return null;
+  const entries = new Map(list.map((entry) => [memberOf(entry, 'id'), entry]));
+  return entries.size === list.length && !entries.has(undefined) ? entries : null;
+}
+
+type Ids = ReadonlyMap<unknown, unknown>;
+const common = (ids: Ids, others: Ids): unknown[] => [...ids.keys()].filter((id) => others.has(id));
+const sameIds = (ids: unknown[], others: unknown[]): boolean => ids.every((id, at) => id === others[at]);
 
 function mergeEntries(
   collection: 'nodes' | 'edges',

@@ -1,8 +1,10 @@
 import type { ComponentType } from 'react';
 import { currentProjectMediaAssetId } from '../../../config/canvas-model/kinds/media-references.ts';
+import { isDrawingAnimationNode } from '../../../config/contracts/drawingAnimation.ts';
 import type { NodeCardProps } from '../../canvas-view/cards/node-kind-view.ts';
 import { PlainNodeCard } from '../frame/plain-node-card.tsx';
 import { WebPageCard } from '../web-page/web-page-node-card.tsx';
+import { DrawingAnimationNodeCard } from './drawing/drawing-animation-node-card.tsx';
 import { type FileDisplayKind, fileNodeDisplayKind } from './file-display-kind.ts';
 import { StoredFileCard } from './stored-file-card.tsx';
 
@@ -14,10 +16,10 @@ const CARDS: Partial<Record<FileDisplayKind, ComponentType<NodeCardProps>>> = {
 
 export function FileNodeCard(props: NodeCardProps) {
   const { data } = props.node;
-  const isDrawing = data.customNodeTypeId === 'builtin-drawing-animation';
+  if (isDrawingAnimationNode(props.node)) return <DrawingAnimationNodeCard {...props} />;
   const isEmpty = currentProjectMediaAssetId(props.node) === '';
   const kind = fileNodeDisplayKind(data);
   const ownCard = kind === 'html' && isEmpty ? undefined : CARDS[kind];
-  const Card = data.comfyNativeNode || isDrawing ? PlainNodeCard : (ownCard ?? StoredFileCard);
+  const Card = data.comfyNativeNode ? PlainNodeCard : (ownCard ?? StoredFileCard);
   return <Card {...props} />;
 }

@@ -3,12 +3,14 @@ import { nodesById } from '../../../config/canvas-model/document/document-index.
 import { textOf } from '../../../config/contracts/json-values.ts';
 import { CanvasView } from '../../canvas-view/canvas-view.tsx';
 import { useCanvasStore } from '../../canvas-view/use-canvas-store.ts';
+import { DrawingAnimationEditorHost } from '../../drawing/editor/drawing-animation-editor-host.tsx';
 import { ResourcePreview } from '../../media/resources/resource-preview.tsx';
 import { resourcePreviewTab } from '../../media/resources/resource-preview-tab.ts';
 import { BLANK_VIEWPORT } from '../../model/viewport/canvas-camera.ts';
 import { customNodeEntries } from '../../nodes/custom/custom-node-menu.ts';
 import { CustomNodeTypesDialog } from '../../nodes/custom/custom-node-types-dialog.tsx';
 import { useCustomNodeTypes } from '../../nodes/custom/use-custom-node-types.ts';
+import { drawingEntry } from '../../nodes/file/drawing/drawing-menu.ts';
 import { renderNodeCard } from '../../nodes/node-card.tsx';
 import { nodeKindView } from '../../nodes/node-kinds.ts';
 import { nodeMenuEntries } from '../../nodes/node-menu.ts';
@@ -115,6 +117,7 @@ export function WorkspaceStage(props: WorkspaceStageProps) {
           renderCard={renderNodeCard}
           nodeMenuEntries={nodeMenuEntries}
           addedEntries={(add) => [
+            drawingEntry(add),
             ...pluginEntries,
             ...customNodeEntries(customTypes, add, () => setManagingTypes(true)),
           ]}
@@ -145,6 +148,9 @@ export function WorkspaceStage(props: WorkspaceStageProps) {
       </WorkspaceAuthoritySurface>
       <CustomNodeTypesDialog open={isManagingTypes} onClose={() => setManagingTypes(false)} />
       <CanvasSaveToast projectId={projectId} canvasId={canvasId} />
+      <DrawingAnimationEditorHost>
+        <CanvasSaveToast projectId={projectId} canvasId={canvasId} />
+      </DrawingAnimationEditorHost>
     </main>
   );
 }

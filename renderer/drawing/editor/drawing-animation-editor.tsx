@@ -1,0 +1,489 @@
+import {
+  ArrowDown,
+  ArrowUp,
+  Circle,
+  ImageDown,
+  ImagePlus,
+  MapPin,
+  MousePointer2,
+  Pause,
+  Pencil,
+  Play,
+  Redo2,
+  Repeat,
+  Square,
+  Trash2,
+  Type,
+  Undo2,
+} from 'lucide-react';
+import { type ReactNode, useCallback, useEffect, useRef, useState } from 'react';
+import { createPortal } from 'react-dom';
+import { type DrawingScene, normalizeDrawingScene } from '../../../config/contracts/drawingAnimation.ts';
+import { failureOf } from '../../../config/contracts/failure.ts';
+import type { Said } from '../../../config/contracts/messages/message-table.ts';
+import { useTranslate } from '../../i18n/language.tsx';
+import type { ImageSourceOption } from '../../media/connected-input-index.ts';
+import { registerPersistenceParticipant } from '../../persistence/persistence-registry.ts';
+import { Button } from '../../ui/controls/button.tsx';
+import { IconButton } from '../../ui/controls/icon-button.tsx';
+import { Tabs } from '../../ui/controls/tabs.tsx';
+import { useFocusTrap, useRestoreFocus, useSurface } from '../../ui/surfaces/focus.ts';
+import { Menu } from '../../ui/surfaces/menu.tsx';
+import { surfaceRoot } from '../../ui/surfaces/surface-root.ts';
+import {
+  drawDrawingSceneFrame,
+  useDrawingSceneImages,
+  useDrawingScenePlayback,
+} from '../preview/drawingAnimationPreview.ts';
+import { DrawingStage, type DrawingTool, type MarkShape } from './drawing-stage.tsx';
+import { DrawingTimeline } from './drawing-timeline.tsx';
+import { layerUnder } from './layer-hit.ts';
+import { LayerPanel } from './layer-panel.tsx';
+import { MarkPanel } from './mark-panel.tsx';
+import { type DrawingMarkDraft, type DrawingRevisionMark, keepsMark } from './revision-marks.ts';
+import {
+  type AddedLayerType,
+  FIRST_PEN,
+  newLayer,
+  withLayerMoved,
+  withNewLayer,
+  withoutLayer,
+} from './scene-edits.ts';
+import { ScenePanel } from './scene-panel.tsx';
+import { useEditorKeys } from './use-editor-keys.ts';
+import { usePlaying } from './use-playing.ts';
+import { useSceneEditing } from './use-scene-editing.ts';
+import './drawing-animation-editor.css';
+
+export interface DrawingAnimationEditorProps {
+  title: string;
+  projectId: string;
+  /** As it is stored, normalised. */
+  scene: DrawingScene;
+  /** The canvas may not be changed. */
+  disabled: boolean;
+  onChange: (scene: DrawingScene) => void;
+  onSaveStill: (file: File, scene: DrawingScene, time: number) => Promise<void>;
+  /** The pictures that a layer can show. */
+  pictures: readonly ImageSourceOption[];
+  /** Brings a picture into the project; answers its asset. */
+  onImportPicture?: (file: File) => Promise<string>;
+  /** Absent while there is nothing to step to. */
+  onUndo?: () => void;
+  onRedo?: () => void;
+  /** Hands the marks over as a request. Absent where nobody takes it. */
+  onRequestRevision?: (marks: readonly DrawingRevisionMark[]) => void;
+  onClose: () => void;
+  /** Notices of the workspace that must not stay behind the editor. */
+  children?: ReactNode;
+}
+
+type Panel = 'layer' | 'scene' | 'marks';
+type Notice = { text: Said; isError: boolean };
+
+const LAYER_NAMES: Record<AddedLayerType, string> = {
+  rect: '矩形',
+  ellipse: '椭圆',
+  text: '文字',
+  image: '图片',
+};
+
+/** Draws and animates one scene. It hands every accepted change over whole and writes nothing itself. */
+export function DrawingAnimationEditor(props: DrawingAnimationEditorProps) {
+  const { title, scene, disabled, pictures, onClose } = props;
+  const t = useTranslate();
+  const root = useRef<HTMLDivElement>(null);
+  const { latest, failure, editing } = useSceneEditing(props);
+  const playing = usePlaying(latest);
+  const { time, isPlaying, seek } = playing;
+  const images = useDrawingSceneImages(latest, props.projectId);
+  useDrawingScenePlayback(scene, isPlaying, time, playing.loops);
+  const [selected, setSelected] = useState('');
+  const [tool, setTool] = useState<DrawingTool>('select');
+  const [panel, setPanel] = useState<Panel>('layer');
+  const [markShape, setMarkShape] = useState<MarkShape>('point');
+  const [markDraft, setMarkDraft] = useState<DrawingMarkDraft | null>(null);
+  const [note, setNote] = useState('');
+  const [marks, setMarks] = useState<readonly DrawingRevisionMark[]>([]);
+  const [notice, setNotice] = useState<Notice | null>(null);
+  const [isSaving, setSaving] = useState(false);
+
+  const before = useRef(scene);
+  useEffect(() => {
+    const keeps = (mark: DrawingMarkDraft) => keepsMark(before.current, scene, mark);
+    if (before.current !== scene) {
+      setMarks((all) => (all.every(keeps) ? all : all.filter(keeps)));
+      if (markDraft && !keeps(markDraft)) {
+        setMarkDraft(null);
+        setNote('');
+      }
+      setNotice(null);
+    }
+    before.current = scene;
+  }, [scene, markDraft]);
+
+  const layer = latest.layers.find(({ id }) => id === selected);
+  const place = latest.layers.findIndex(({ id }) => id === selected);
+  const pen = layer?.type === 'path' ? layer : FIRST_PEN;
+  const select = useCallback((id: string) => {
+    setSelected(id);
+    setPanel((shown) => (id && shown === 'scene' ? 'layer' : shown));
+  }, []);
+  const choose = (next: DrawingTool) => {
+    editing.finish();
+    setTool(next === tool ? 'select' : next);
+    setPanel(next === 'mark' && tool !== 'mark' ? 'marks' : 'layer');
+  };
+  const add = (type: AddedLayerType, assetId?: string) => {
+    const added = newLayer(latest, type, LAYER_NAMES[type], t('输入文字'), assetId);
+    if (!editing.apply((scene) => withNewLayer(scene, added))) return;
+    setTool('select');
+    select(added.id);
+  };
+  const remove = () => {
+    if (editing.apply((scene) => withoutLayer(scene, selected))) setSelected('');
+  };
+  /** One thing at a time, and what fails is told. */
+  const work = async (task: () => Promise<Notice | null>) => {
+    setSaving(true);
+    const done = await task().catch((error) => ({ text: failureOf(error), isError: true }));
+    setNotice(done);
+    setSaving(false);
+  };
+  const areImagesReady = latest.layers.every(
+    (each) => each.type !== 'image' || images.pictures.has(each.assetId),
+  );
+  const saveStill = () =>
+    work(async () => {
+      editing.finish();
+      const shown = normalizeDrawingScene(latest);
+      const file = await stillOf(shown, time, images.pictures);
+      if (!file) return { text: '无法保存当前画面', isError: true };
+      await props.onSaveStill(file, shown, time);
+      return { text: '已保存当前画面为图片，可在新图片节点使用 AI多宫格。', isError: false };
+    });
+
+  useEffect(
+    () =>
+      registerPersistenceParticipant({
+        scope: { projectId: props.projectId },
+        label: '绘图动画',
+        dirty: editing.isUnfinished,
+        checkpoint: editing.finish,
+      }),
+    [editing, props.projectId],
+  );
+  // What is not finished is the first to be taken back.
+  const undo = () => void (editing.cancel() || props.onUndo?.());
+  const isLocked = disabled || isSaving;
+  useEditorKeys(root, {
+    scene: latest,
+    time,
+    selected,
+    disabled: isLocked,
+    editing,
+    onTool: choose,
+    onPlay: playing.toggle,
+    onSeek: seek,
+    onRemove: remove,
+    onUndo: undo,
+    onRedo: () => props.onRedo?.(),
+  });
+  useRestoreFocus(true);
+  useFocusTrap(true, root);
+  useSurface(true, {
+    onEscape() {
+      // An open field gives up what was typed; the next press leaves it.
+      if (editing.cancel()) return;
+      if (tool !== 'select') setTool('select');
+      else if (selected) setSelected('');
+      else onClose();
+    },
+  });
+
+  const told: Said | undefined = failure ?? notice?.text ?? (images.error || undefined);
+  const isError = failure !== null || notice?.isError === true || !notice;
+  return createPortal(
+    <div
+      ref={root}
+      className="drawing-editor"
+      data-surface=""
+      data-action-ui-id="canvas.drawing.editor"
+      role="dialog"
+      aria-modal="true"
+      aria-label={`${t('绘图动画')} ${t(title)}`}
+      tabIndex={-1}
+      onKeyDown={(event) => event.stopPropagation()}
+    >
+      <header className="drawing-editor-header">
+        <h2 dir="auto">{t(title)}</h2>
+        {disabled && <span className="drawing-editor-locked">{t('画布已锁定')}</span>}
+        <div>
+          <IconButton
+            icon={Undo2}
+            label="撤销"
+            disabled={isLocked || !props.onUndo}
+            actionId="canvas.drawing.undo"
+            onClick={undo}
+          />
+          <IconButton
+            icon={Redo2}
+            label="重做"
+            disabled={isLocked || !props.onRedo}
+            actionId="canvas.drawing.redo"
+            onClick={props.onRedo}
+          />
+          <Button
+            size="s"
+            icon={ImageDown}
+            busy={isSaving}
+            disabled={disabled || !areImagesReady}
+            actionId="canvas.drawing.still"
+            onClick={() => void saveStill()}
+          >
+            {t('保存当前画面')}
+          </Button>
+          <Button look="primary" size="s" actionId="canvas.drawing.close" onClick={onClose}>
+            {t('完成')}
+          </Button>
+        </div>
+      </header>
+      <div
+        className="drawing-editor-tools"
+        role="toolbar"
+        aria-label={t('绘图工具')}
+        aria-orientation="vertical"
+      >
+        {TOOLS.map(({ id, icon, label, hoverLabel }) => (
+          <IconButton
+            key={id}
+            size="m"
+            icon={icon}
+            label={label}
+            hoverLabel={`${t(label)}  ${hoverLabel}`}
+            tooltipSide="right"
+            pressed={tool === id}
+            disabled={isLocked}
+            actionId={`canvas.drawing.tool-${id}`}
+            onClick={() => choose(id)}
+          />
+        ))}
+        <hr />
+        {SHAPES.map(({ type, icon, label }) => (
+          <IconButton
+            key={type}
+            size="m"
+            icon={icon}
+            label={label}
+            tooltipSide="right"
+            disabled={isLocked}
+            actionId={`canvas.drawing.add-${type}`}
+            onClick={() => add(type)}
+          />
+        ))}
+        <PictureControl
+          pictures={pictures}
+          disabled={isLocked}
+          onChoose={(assetId) => add('image', assetId)}
+          onImport={
+            props.onImportPicture &&
+            ((file) =>
+              void work(async () => {
+                add('image', await props.onImportPicture!(file));
+                return null;
+              }))
+          }
+        />
+      </div>
+      <DrawingStage
+        scene={latest}
+        time={time}
+        pictures={images.pictures}
+        selected={selected}
+        onSelect={select}
+        tool={tool}
+        pen={{ color: pen.color, strokeWidth: pen.strokeWidth }}
+        markShape={markShape}
+        marks={marks}
+        markDraft={markDraft}
+        onMark={setMarkDraft}
+        disabled={isLocked}
+        isPlaying={isPlaying}
+        onSeek={seek}
+        editing={editing}
+      >
+        <IconButton
+          icon={isPlaying ? Pause : Play}
+          label={isPlaying ? '暂停' : '播放'}
+          actionId="canvas.drawing.play"
+          onClick={playing.toggle}
+        />
+        <IconButton icon={Repeat} label="循环播放" pressed={playing.loops} onClick={playing.toggleLoop} />
+        <output className="drawing-clock" aria-label={t('当前时间')}>
+          {time.toFixed(2)} / {latest.duration.toFixed(2)}
+        </output>
+      </DrawingStage>
+      <aside className="drawing-editor-panel">
+        <Tabs
+          label="设置"
+          value={panel}
+          items={[
+            { value: 'layer', label: '图层' },
+            { value: 'scene', label: '画面' },
+            { value: 'marks', label: '标记', count: marks.length || undefined },
+          ]}
+          onChange={(next) => setPanel(next as Panel)}
+        />
+        <div className="drawing-editor-fields">
+          {panel === 'layer' && (
+            <LayerPanel
+              key={selected}
+              scene={latest}
+              time={time}
+              selected={selected}
+              pictures={pictures}
+              disabled={isLocked}
+              editing={editing}
+            />
+          )}
+          {panel === 'scene' && (
+            <ScenePanel scene={latest} time={time} disabled={isLocked} editing={editing} />
+          )}
+          {panel === 'marks' && (
+            <MarkPanel
+              marks={marks}
+              draft={markDraft}
+              note={note}
+              onNote={setNote}
+              onPlace={() => {
+                if (!markDraft) return;
+                const layerId = layerUnder(latest, markDraft.time, markDraft.start, 4);
+                setMarks([...marks, { ...markDraft, ...(layerId && { layerId }), note: note.trim() }]);
+                setMarkDraft(null);
+                setNote('');
+              }}
+              onRemove={(mark) => setMarks(marks.filter((other) => other !== mark))}
+              onSeek={seek}
+              shape={markShape}
+              onShape={setMarkShape}
+              onSend={props.onRequestRevision && (() => props.onRequestRevision!(marks))}
+            />
+          )}
+        </div>
+      </aside>
+      <DrawingTimeline
+        scene={latest}
+        selected={selected}
+        time={time}
+        onSeek={seek}
+        onSelect={select}
+        layerControls={
+          <div className="drawing-layer-controls">
+            <IconButton
+              icon={ArrowUp}
+              label="上移一层"
+              disabled={isLocked || place < 0 || place === latest.layers.length - 1}
+              onClick={() => editing.apply((scene) => withLayerMoved(scene, selected, 1))}
+            />
+            <IconButton
+              icon={ArrowDown}
+              label="下移一层"
+              disabled={isLocked || place <= 0}
+              onClick={() => editing.apply((scene) => withLayerMoved(scene, selected, -1))}
+            />
+            <IconButton
+              icon={Trash2}
+              label="删除图层"
+              disabled={isLocked || place < 0}
+              actionId="canvas.drawing.remove-layer"
+              onClick={remove}
+            />
+          </div>
+        }
+      />
+      {told && (
+        <p className="drawing-editor-notice" role={isError ? 'alert' : 'status'}>
+          {t(told)}
+        </p>
+      )}
+      {props.children}
+    </div>,
+    surfaceRoot(),
+  );
+}
+
+const TOOLS = [
+  { id: 'select', icon: MousePointer2, label: '选择与移动', hoverLabel: 'V' },
+  { id: 'draw', icon: Pencil, label: '手绘', hoverLabel: 'B' },
+  { id: 'mark', icon: MapPin, label: '标记修改', hoverLabel: 'M' },
+] as const;
+
+const SHAPES = [
+  { type: 'rect', icon: Square, label: '添加矩形' },
+  { type: 'ellipse', icon: Circle, label: '添加椭圆' },
+  { type: 'text', icon: Type, label: '添加文字' },
+] as const;
+
+interface PictureControlProps {
+  pictures: readonly ImageSourceOption[];
+  disabled: boolean;
+  onChoose: (assetId: string) => void;
+  onImport?: (file: File) => void;
+}
+
+function PictureControl({ pictures, disabled, onChoose, onImport }: PictureControlProps) {
+  const button = useRef<HTMLButtonElement>(null);
+  const input = useRef<HTMLInputElement>(null);
+  const [isOpen, setOpen] = useState(false);
+  return (
+    <>
+      <IconButton
+        ref={button}
+        size="m"
+        icon={ImagePlus}
+        label="添加图片"
+        tooltipSide="right"
+        aria-haspopup="menu"
+        aria-expanded={isOpen}
+        disabled={disabled || (pictures.length === 0 && !onImport)}
+        actionId="canvas.drawing.add-image"
+        onClick={() => (pictures.length > 0 ? setOpen(!isOpen) : input.current?.click())}
+      />
+      <Menu
+        open={isOpen}
+        onClose={() => setOpen(false)}
+        anchor={button}
+        label="添加图片"
+        entries={[
+          ...pictures.map(({ id, label, assetId }) => ({ id, label, onSelect: () => onChoose(assetId!) })),
+          ...(onImport
+            ? ['-' as const, { id: 'file', label: '选择文件', onSelect: () => input.current?.click() }]
+            : []),
+        ]}
+      />
+      <input
+        ref={input}
+        type="file"
+        hidden
+        accept="image/*"
+        onChange={(event) => {
+          const file = event.target.files?.[0];
+          event.target.value = '';
+          if (file) onImport?.(file);
+        }}
+      />
+    </>
+  );
+}
+
+/** As the film will show it: without the outline of the selection. */
+async function stillOf(
+  scene: DrawingScene,
+  time: number,
+  pictures: ReadonlyMap<string, ImageBitmap>,
+): Promise<File | null> {
+  const surface = document.createElement('canvas');
+  drawDrawingSceneFrame(surface, scene, time, pictures);
+  const content = await new Promise<Blob | null>((resolve) => surface.toBlob(resolve, 'image/png'));
+  return content && new File([content], `drawing-still-${Date.now()}.png`, { type: 'image/png' });
+}

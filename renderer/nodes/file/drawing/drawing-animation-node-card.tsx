@@ -1,0 +1,126 @@
+import { FileDown, PenLine } from 'lucide-react';
+import { type RefObject, useLayoutEffect, useMemo, useRef, useState } from 'react';
+import {
+  type DrawingScene,
+  defaultDrawingScene,
+  normalizeDrawingScene,
+} from '../../../../config/contracts/drawingAnimation.ts';
+import { type Failure, failureOf } from '../../../../config/contracts/failure.ts';
+import { objectOf, textOf } from '../../../../config/contracts/json-values.ts';
+import { useCanvasCards } from '../../../canvas-view/cards/canvas-cards.ts';
+import type { NodeCardProps } from '../../../canvas-view/cards/node-kind-view.ts';
+import { openDrawingAnimationEditor } from '../../../drawing/editor/open-drawing-animation-editor.ts';
+import {
+  drawDrawingSceneFrame,
+  useDrawingSceneImages,
+} from '../../../drawing/preview/drawingAnimationPreview.ts';
+import { useTranslate } from '../../../i18n/language.tsx';
+import { readProjectAssetBlob } from '../../../media/resources/read-project-asset.ts';
+import { saveFile } from '../../../media/save-file.ts';
+import { Button } from '../../../ui/controls/button.tsx';
+import { renderNodeFrame } from '../../frame/node-frame.tsx';
+import { useAutoNodeSize } from '../../frame/use-auto-node-size.ts';
+import { NodeOperationStatus } from '../../media/node-operation-status.tsx';
+import { CardActionBar } from '../../toolbar/card-action-bar.tsx';
+import { NodeToolbarTools } from '../../toolbar/node-toolbar-tools.tsx';
+import './drawing-animation-node-card.css';
+
+const PREFIX = 'canvas.drawing';
+const TOOLS = [{ id: 'save-script', label: '下载脚本包', icon: FileDown, readOnlySafe: true }];
+const PINNED = TOOLS.map(({ id }) => id);
+
+/** A drawing at its first moment, and the way into its editor. */
+export function DrawingAnimationNodeCard(props: NodeCardProps) {
+  const { node } = props;
+  const t = useTranslate();
+  const { editing, inputs, locked } = useCanvasCards();
+  const { projectId, canvasId } = editing;
+  const { scene, refusal } = useMemo(() => shownScene(node.data.drawingScene), [node.data.drawingScene]);
+  const { pictures, error } = useDrawingSceneImages(scene, projectId);
+  const [isBusy, setBusy] = useState(false);
+  const [failure, setFailure] = useState<Failure | null>(null);
+  const surface = useRef<HTMLCanvasElement>(null);
+  useAutoNodeSize(node);
+  useLayoutEffect(() => {
+    if (surface.current) drawDrawingSceneFrame(surface.current, scene, 0, pictures);
+  }, [scene, pictures]);
+
+  const open = () => {
+    if (!locked && !refusal)
+      openDrawingAnimationEditor({ node, projectId, canvasId, editing, inputs }, scene);
+  };
+  const motion = objectOf(node.data.motionProject);
+  const assetKey = textOf(motion.assetId);
+  const saveScript = async () => {
+    if (isBusy) return;
+    setBusy(true);
+    setFailure(null);
+    try {
+      saveFile(await readProjectAssetBlob({ projectId, assetKey }), textOf(motion.name));
+    } catch (thrown) {
+      setFailure(failureOf(thrown));
+    } finally {
+      setBusy(false);
+    }
+  };
+  const told = refusal ?? (error || failure);
+  const body = (
+    <div className="drawing-card">
+      <div className="drawing-card-preview">
+        <canvas
+          ref={surface}
+          role="img"
+          aria-label={t('绘图动画预览')}
+          style={{ aspectRatio: `${scene.width} / ${scene.height}` }}
+        />
+      </div>
+      {told && <p role="alert">{t(told)}</p>}
+      <NodeOperationStatus node={node} />
+      <footer>
+        <span>{t('{duration} 秒 · {fps} fps', { duration: scene.duration, fps: scene.fps })}</span>
+        <Button
+          className="nodrag"
+          size="s"
+          icon={PenLine}
+          disabled={locked || refusal !== null}
+          actionId={`${PREFIX}.open`}
+          onClick={open}
+        >
+          {t('编辑动画')}
+        </Button>
+      </footer>
+    </div>
+  );
+  const tools = (toolbar: RefObject<HTMLDivElement | null>) => (
+    <>
+      {assetKey && projectId && (
+        <NodeToolbarTools
+          actionPrefix={PREFIX}
+          owner="drawing"
+          tools={TOOLS}
+          pinned={PINNED}
+          defaultPinned={PINNED}
+          showNames
+          toolbarRef={toolbar}
+          disabled={locked || isBusy || refusal !== null}
+          activeTool={null}
+          onPick={() => void saveScript()}
+        />
+      )}
+      <CardActionBar node={node} actionPrefix={PREFIX} content=".drawing-card-preview > canvas" />
+    </>
+  );
+  return renderNodeFrame(props, textOf(node.data.title) || '绘图动画', PenLine, body, 'file', {
+    onDoubleClick: open,
+    renderToolbarTools: tools,
+  });
+}
+
+/** A drawing that can't be shown stays as it is stored; an empty sheet stands for it. */
+function shownScene(stored: unknown): { scene: DrawingScene; refusal: Failure | null } {
+  try {
+    return { scene: normalizeDrawingScene(stored ?? defaultDrawingScene()), refusal: null };
+  } catch (error) {
+    return { scene: defaultDrawingScene(), refusal: failureOf(error) };
+  }
+}
