@@ -19,6 +19,8 @@ interface FileVariant {
 
 const DEFAULT_SIZE: Size = { width: NODE_WIDTH, height: 160 };
 const LAUNCHER_SIZE: Size = { width: NODE_WIDTH, height: 400 };
+/** Below and above the picture of a drawing. */
+const DRAWING_CONTROLS = 72;
 const CUSTOM_SIZE: Size = { width: NODE_WIDTH, height: 320 };
 /** Also the size of a saved web page. */
 const INLINE_PREVIEW_SIZE: Size = { width: 640, height: 480 };
@@ -80,7 +82,8 @@ export function fileCardSize(data: JsonObject): Size {
 function drawingSize(data: JsonObject): Size | undefined {
   if (data.customNodeTypeId !== DRAWING_ANIMATION_PRESET.id) return undefined;
   const { width, height } = objectOf(data.drawingScene);
-  return computeNodeSize(width, height) ?? CUSTOM_SIZE;
+  const picture = computeNodeSize(width, height);
+  return picture ? { ...picture, height: picture.height + DRAWING_CONTROLS } : CUSTOM_SIZE;
 }
 
 /** Whether a plug-in shows in the node. */

@@ -175,7 +175,7 @@ test('two windows that draw on one sheet keep all their layers, and are told whe
   const drawn = (layers: object[], more = {}) =>
     document([node('a', 0, { drawingScene: { ...defaultDrawingScene(), layers, ...more } })]);
   const merged = (base: CanvasDocument, own: CanvasDocument, theirs: CanvasDocument) => {
-    const scene = threeWayMergeCanvasDocument(base, own, theirs)?.nodes[0]!.data.drawingScene;
+    const scene = threeWayMergeCanvasDocument(base, own, theirs)?.nodes[0]?.data.drawingScene;
     return scene ? (scene as { layers: { id: string }[] }).layers.map(({ id }) => id).join(' ') : null;
   };
   const stored = drawn([layer('a'), layer('b')]);

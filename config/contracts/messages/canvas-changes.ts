@@ -31,6 +31,7 @@ export const CANVAS_CHANGE_MESSAGES: MessageTable = {
   'field.parentId': ['所属分组', 'Group'],
   'field.zIndex': ['层级', 'Layer'],
   'field.rotation': ['旋转角度', 'Rotation'],
+  'field.data.drawingScene': ['绘图', 'Drawing'],
   'field.position': ['位置', 'Position'],
   'field.size': ['尺寸', 'Size'],
   'field.assetId': ['素材', 'Media'],

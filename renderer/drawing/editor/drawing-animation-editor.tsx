@@ -329,7 +329,7 @@ export function DrawingAnimationEditor(props: DrawingAnimationEditorProps) {
           value={panel}
           items={[
             { value: 'layer', label: '图层' },
-            { value: 'scene', label: '画面' },
+            { value: 'scene', label: '动画' },
             { value: 'marks', label: '标记', count: marks.length || undefined },
           ]}
           onChange={(next) => setPanel(next as Panel)}
@@ -414,7 +414,7 @@ export function DrawingAnimationEditor(props: DrawingAnimationEditorProps) {
 
 const TOOLS = [
   { id: 'select', icon: MousePointer2, label: '选择与移动', hoverLabel: 'V' },
-  { id: 'draw', icon: Pencil, label: '手绘', hoverLabel: 'B' },
+  { id: 'draw', icon: Pencil, label: '画笔', hoverLabel: 'B' },
   { id: 'mark', icon: MapPin, label: '标记修改', hoverLabel: 'M' },
 ] as const;
 

@@ -10,7 +10,6 @@ import {
 import { useTranslate } from '../../i18n/language.tsx';
 import type { ImageSourceOption } from '../../media/connected-input-index.ts';
 import { Button } from '../../ui/controls/button.tsx';
-import { EmptyState } from '../../ui/controls/empty-state.tsx';
 import { TextField } from '../../ui/controls/field.tsx';
 import { CanvasParameterSlider } from '../../ui/controls/parameter-slider.tsx';
 import { SettingsSelect } from '../../ui/controls/select.tsx';
@@ -38,14 +37,13 @@ export function LayerPanel({ scene, time, selected, pictures, disabled, editing 
   const layer = drawingFrame(scene, time).find(({ id }) => id === selected);
   if (!layer) {
     return (
-      <EmptyState
-        variant="inline"
-        description={
+      <p className="drawing-editor-hint">
+        {t(
           scene.layers.length === 0
             ? '用左侧的工具画下第一笔，或添加图形与文字。'
-            : '选中一个图层，在这里调整它。'
-        }
-      />
+            : '选中一个图层，在这里调整它。',
+        )}
+      </p>
     );
   }
   const set = (patch: LayerPatch) => editing.preview((before) => withLayerPatch(before, layer.id, patch));

@@ -1,7 +1,6 @@
 import { Check, Send, X } from 'lucide-react';
 import { useTranslate } from '../../i18n/language.tsx';
 import { Button } from '../../ui/controls/button.tsx';
-import { EmptyState } from '../../ui/controls/empty-state.tsx';
 import { TextArea } from '../../ui/controls/field.tsx';
 import { IconButton } from '../../ui/controls/icon-button.tsx';
 import { Tabs } from '../../ui/controls/tabs.tsx';
@@ -52,7 +51,7 @@ export function MarkPanel(props: MarkPanelProps) {
         </form>
       )}
       {!draft && marks.length === 0 && (
-        <EmptyState variant="inline" description="在画面上标出要修改的地方，再写下要求。" />
+        <p className="drawing-editor-hint">{t('在画面上标出要修改的地方，再写下要求。')}</p>
       )}
       <ol className="drawing-marks">
         {marks.map((mark) => (

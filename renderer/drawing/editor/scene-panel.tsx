@@ -70,7 +70,7 @@ export function ScenePanel({ scene, time, disabled, editing }: ScenePanelProps) 
             onInput={(height) => set({ height: even(height) })}
           />
           <NumberField
-            label="秒"
+            label="时长"
             value={scene.duration}
             min={duration[0]}
             max={duration[1]}
@@ -127,7 +127,7 @@ export function ScenePanel({ scene, time, disabled, editing }: ScenePanelProps) 
               onChange={(kind) => editing.apply(setCue(index, { kind: kind as DrawingCueKind }))}
             />
             <NumberField
-              label="秒"
+              label="时间"
               value={cue.time}
               min={0}
               max={scene.duration}

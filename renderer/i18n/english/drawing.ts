@@ -14,7 +14,9 @@ export const DRAWING_ENGLISH: Readonly<Record<string, string>> = {
 
   绘图工具: 'Drawing tools',
   选择与移动: 'Select and move',
-  手绘: 'Draw',
+  画笔: 'Brush',
+  手绘: 'Stroke',
+  动画: 'Animation',
   标记修改: 'Mark a change',
   添加矩形: 'Add a rectangle',
   添加椭圆: 'Add an ellipse',
@@ -83,7 +85,7 @@ export const DRAWING_ENGLISH: Readonly<Record<string, string>> = {
 
   背景: 'Background',
   暖色纸纹: 'Warm paper grain',
-  秒: 'Seconds',
+
   音效: 'Sounds',
   在此刻添加: 'Add at this moment',
   音量: 'Volume',

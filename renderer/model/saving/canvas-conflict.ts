@@ -22,7 +22,7 @@ function subjectOf({ collection, id = '' }: CanvasMergeConflict, document: Canva
 
 /** A field without a name of its own is called by its path. */
 function labelOf(field: string): Failure | string {
-  const general = ['position', 'size'].find((start) => field.startsWith(start));
+  const general = ['position', 'size', 'data.drawingScene'].find((start) => field.startsWith(start));
   const label = finding(`field.${general ?? field}`);
   return hasMessage(label) ? label : field;
 }

@@ -1,6 +1,7 @@
 import { FileDown, PenLine } from 'lucide-react';
 import { type RefObject, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import {
+  DRAWING_ANIMATION_PRESET,
   type DrawingScene,
   defaultDrawingScene,
   normalizeDrawingScene,
@@ -110,7 +111,9 @@ export function DrawingAnimationNodeCard(props: NodeCardProps) {
       <CardActionBar node={node} actionPrefix={PREFIX} content=".drawing-card-preview > canvas" />
     </>
   );
-  return renderNodeFrame(props, textOf(node.data.title) || '绘图动画', PenLine, body, 'file', {
+  const { name } = DRAWING_ANIMATION_PRESET;
+  const title = textOf(node.data.title) || name;
+  return renderNodeFrame(props, title === name ? t(name) : title, PenLine, body, 'file', {
     onDoubleClick: open,
     renderToolbarTools: tools,
   });
