@@ -71,6 +71,11 @@ const TEST_TOOLS = [
     found: () => programOnPath('gnome-keyring-daemon') && programOnPath('dbus-run-session'),
     apt: 'gnome-keyring',
   },
+  {
+    label: 'a recogniser of speech',
+    found: () => existsSync('/usr/share/pocketsphinx/model/en-us/en-us.lm.bin'),
+    apt: 'pocketsphinx-en-us',
+  },
   { label: 'xdotool', found: () => programOnPath('xdotool'), apt: 'xdotool' },
   {
     label: 'Chinese fonts',

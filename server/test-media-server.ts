@@ -22,10 +22,10 @@ export interface ImportedMedia {
   readonly answer: Answer;
 }
 
-export async function startTestMediaServer(): Promise<TestMediaServer> {
+export async function startTestMediaServer(env: NodeJS.ProcessEnv = {}): Promise<TestMediaServer> {
   const cleanups: (() => void)[] = [];
   const media = createTestMedia({ after: (work) => void cleanups.push(work) });
-  const server = await startTestServer({ TMPDIR: media.folder });
+  const server = await startTestServer({ TMPDIR: media.folder, ...env });
   const projectId = 'film';
   await server.ask('/api/projects', { projectId, initialDocument: { nodes: [], edges: [] } });
   const open = () => server.ask(`/api/projects/${projectId}`);

@@ -44,9 +44,14 @@ export async function runCaptured(
   let child: RunningChild;
   try {
     child = startChild(command, args, { cwd, env, stdio: ['ignore', 'pipe', 'pipe'] });
-    onStart?.(child.process);
   } catch (error) {
     // Some failures to start are thrown at once, others told later.
+    return finished({ ...notStarted, error: error as Error });
+  }
+  try {
+    onStart?.(child.process);
+  } catch (error) {
+    await child.stop();
     return finished({ ...notStarted, error: error as Error });
   }
 

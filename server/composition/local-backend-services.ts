@@ -4,6 +4,7 @@ import { failureOf } from '../../config/contracts/failure.ts';
 import { MEDIA_ROUTES_SOURCE } from '../../config/contracts/models/media-routes.ts';
 import { MODEL_PRODUCT_CONFIGURATION_EVENT_ID } from '../../config/contracts/models/model-product.ts';
 import { unavailableService } from '../../config/contracts/unavailable-service.ts';
+import { configuredManagedRoot } from '../../local-backend/comfy/comfy-settings-files.ts';
 import { createFileDigests } from '../../local-backend/files/file-digests.ts';
 import { createProjectFileStorage } from '../../local-backend/files/project-file-storage.ts';
 import { openInferenceJournal } from '../../local-backend/inference/inference-journal.ts';
@@ -12,6 +13,10 @@ import { localInferenceActivity } from '../../local-backend/inference/local-infe
 import { createMediaDeliveryService } from '../../local-backend/media/delivery/media-delivery-service.ts';
 import { createProjectMediaStreamAuthority } from '../../local-backend/media/delivery/project-media-streams.ts';
 import { createMediaProbeService } from '../../local-backend/media/probe/media-probe-service.ts';
+import {
+  createMediaRuntimes,
+  readAudioToolModels,
+} from '../../local-backend/media/runtimes/media-runtimes.ts';
 import { createMediaTransformService } from '../../local-backend/media/transform/media-transform-service.ts';
 import { createReviewedComfyRuntimePreparation } from '../../local-backend/models/reviewed-runtime/reviewed-runtime-preparation.ts';
 import type { ProjectCanvasStore } from '../../local-backend/repositories/canvases/canvas-collection.ts';
@@ -101,6 +106,7 @@ export function createLocalBackendServices(
         frozenPolicy: frozenComfyPolicy,
       }),
     recentProductUses: runRepository.recentProductUses,
+    audioToolModels: (index) => readAudioToolModels(mediaRuntimes, index),
     ...{ projectsRoot, resourceRoot, eventBus, readConnection },
     inferenceActivity: localInferenceActivity,
     templates: { workflowCatalog: catalogs.workflowCatalogService, frozenPolicy: frozenComfyPolicy },
@@ -114,6 +120,10 @@ export function createLocalBackendServices(
   });
   const comfy = createComfyServices(projectRoot, projectsRoot, { readConnection, ...comfyKnowledge });
   const { runtimeService } = comfy;
+  const mediaRuntimes = createMediaRuntimes(createApplicationResourceLayout(projectRoot, resourceRoot), {
+    getManagedRoot: () => configuredManagedRoot(projectsRoot),
+    getModelIndex: () => models.readModelFiles(),
+  });
   const fileService = createFileService(projectRepository, projectFileStorage, mediaProbe, voiceLibrary);
   const canvasService = createCanvasService(projectRepository, eventBus);
   const { comfyRunService, comfyOutputService } = createComfyRunServices(
@@ -158,7 +168,7 @@ export function createLocalBackendServices(
     mediaTransformService: createMediaTransformService({
       repository: projectRepository,
       storage: projectFileStorage,
-      mediaProbe,
+      ...{ mediaProbe, voiceLibrary, runtimes: mediaRuntimes },
     }),
     mediaStreams: createProjectMediaStreamAuthority(mediaService),
     canvasService,

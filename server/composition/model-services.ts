@@ -12,6 +12,7 @@ import { isManagedRootReady, resolveManagedRoot } from '../../local-backend/comf
 import { syncComfyExtraModelPaths } from '../../local-backend/comfy/model-paths.ts';
 import { inspectModelProductRuntime } from '../../local-backend/comfy/product-evidence.ts';
 import type { LocalInferenceActivity } from '../../local-backend/inference/local-inference.ts';
+import type { ModelFileIndex } from '../../local-backend/media/runtimes/speech/custom-models.ts';
 import {
   createModelAdapterRegistry,
   type ModelAdapterRegistry,
@@ -95,6 +96,8 @@ export interface ModelServices {
   readonly productExecutionService?: ModelProductExecutionService;
   readonly modelSourceService?: ModelSourceService;
   readonly modelPackages?: ModelPackageService;
+  /** What has been found in the folders of models. */
+  readModelFiles(): Promise<ModelFileIndex>;
   prepareStartupRuntimes(signal: AbortSignal): Promise<void>;
   /** For ComfyUI, which looks for the models at the same places. */
   readonly comfyKnowledge: Pick<ComfyKnowledge, 'executionProfile' | 'modelFolders'>;
@@ -108,6 +111,8 @@ export interface ModelServiceOptions {
   readonly outputs: Pick<ModelAdapterServiceOptions, 'projectRepository' | 'fileStorage'> &
     Pick<SpeechGenerationOptions, 'mediaProbe'>;
   readWorkflowVoices(modelId: string): Promise<unknown>;
+  /** What the tools for sounds can work with. */
+  audioToolModels(index: ModelFileIndex): Promise<unknown>;
   readonly voiceLibrary: Pick<VoiceLibraryRepository, 'conversionRoots'>;
   readonly inferenceActivity: LocalInferenceActivity;
   readConnection(): ComfyConnection | Promise<ComfyConnection>;
@@ -128,6 +133,7 @@ export function createModelServices(projectRoot: string, options: ModelServiceOp
     console.error('[agent-bridge] the models of this machine can’t be read:', error);
     return {
       modelCatalogService: unavailableService<ModelCatalogService>(code),
+      readModelFiles: async () => [],
       prepareStartupRuntimes: async () => {},
       comfyKnowledge: { executionProfile: () => undefined, modelFolders: async () => ({ roots: [] }) },
     };
@@ -246,6 +252,7 @@ function openModelServices(projectRoot: string, options: ModelServiceOptions): M
       readWorkflowVoices: options.readWorkflowVoices,
     }),
     modelConfigurationRefresh: refresh,
+    readModelFiles: async () => readModels(),
     async prepareStartupRuntimes(signal) {
       const readStored = () =>
         modelCatalogRepository.readIndex(modelCatalogRepository.config(), false, { allowScan: false });
@@ -254,6 +261,7 @@ function openModelServices(projectRoot: string, options: ModelServiceOptions): M
     modelCatalogService: createModelCatalogService(modelCatalogRepository, adapterRegistry, {
       productRegistry,
       compileProduct: productExecutionService.compile,
+      audioToolModels: async () => options.audioToolModels(await readModels()),
       readPreparedIndex: refresh.refresh,
       runtimeCandidates: () => findInterpreters(modelCatalogRepository.config().roots),
       modelDependencyRoots: cosyVoiceService.modelDependencyRoots,

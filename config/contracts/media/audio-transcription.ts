@@ -44,6 +44,11 @@ export interface AsrCatalogue {
   readonly dialectModels: Readonly<Record<string, string>>;
 }
 
+export interface DecoderLanguages {
+  readonly decoderLanguages?: Readonly<Record<string, string>>;
+  readonly dialectDecoderLanguages?: Readonly<Record<string, string>>;
+}
+
 export const CUSTOM_ASR_MANIFEST = 'asr-model.json';
 
 const ENGINE = /^[a-z0-9][a-z0-9._-]{0,79}$/;
@@ -147,6 +152,15 @@ export const {
   audioTranscriptionSettings,
   audioTranscriptionRoute,
 } = createAudioTranscription(languages, catalogue);
+
+/** What the recognisers that read it call a language. */
+export function decoderLanguage(
+  { language, sourceDialect }: AudioTranscriptionSettings,
+  { decoderLanguages = {}, dialectDecoderLanguages = {} }: DecoderLanguages = catalogue,
+): string {
+  const ofDialect = sourceDialect === undefined ? undefined : own(dialectDecoderLanguages, sourceDialect);
+  return ofDialect ?? own(decoderLanguages, language) ?? language;
+}
 
 const refused = (reason: string): Error => new Error(`AUDIO_TRANSCRIPTION_${reason}`);
 

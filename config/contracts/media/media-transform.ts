@@ -53,7 +53,9 @@ export type MediaTransformStatus =
 
 export interface MediaTransformOperation {
   operationId: string;
-  projectId: string;
+  /** Absent for a voice of the library. */
+  projectId?: string;
+  voiceId?: string;
   actionId: string;
   sourceNodeId: string;
   status: MediaTransformStatus;

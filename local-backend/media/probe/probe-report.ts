@@ -1,6 +1,12 @@
 // What ffprobe tells of a file: its container, its streams, and how the picture is turned when it is shown.
 import { open } from 'node:fs/promises';
-import { isObject, type JsonObject, listOf, objectOf } from '../../../config/contracts/json-values.ts';
+import {
+  isObject,
+  type JsonObject,
+  listOf,
+  objectOf,
+  textOf,
+} from '../../../config/contracts/json-values.ts';
 import { runCaptured } from '../../processes/captured-run.ts';
 
 export interface ProbeReport {
@@ -153,3 +159,7 @@ export function positive(value: unknown): number | undefined {
   const number = Number(value);
   return Number.isFinite(number) && number > 0 ? number : undefined;
 }
+
+/** "video", "audio", "subtitle" and the like, in their order. */
+export const streamKinds = ({ raw }: Pick<ProbeReport, 'raw'>): string[] =>
+  listOf(raw.streams).map((stream) => textOf(objectOf(stream).codec_type));

@@ -17,14 +17,23 @@ export function h264Plan(
 ): MediaTransformPlan {
   const output = place('video.mp4');
   return {
-    ...{ kind: 'video', mimeType: 'video/mp4', extension: '.mp4', output, suffix, keepsSubtitles: true },
+    ...{ kind: 'video', mimeType: 'video/mp4', extension: '.mp4', output, suffix },
     ...h264Run(source.file, picture, output),
   };
 }
 
-function h264Run(file: string, picture: readonly string[], output: string): TranscoderRun {
+/** Every frame at its time, with all the sound there is. */
+export const reencodedVideo = (file: string, filters: string, output: string): TranscoderRun =>
+  h264Run(file, [...filteredPicture(filters), '-fps_mode', 'passthrough'], output, '0:a?');
+
+function h264Run(
+  file: string,
+  picture: readonly string[],
+  output: string,
+  streams = '0:a:0?',
+): TranscoderRun {
   const written = (sound: readonly string[]) => [
-    ...[...QUIET, '-y', '-i', file, ...picture, '-map', '0:a:0?'],
+    ...[...QUIET, '-y', '-i', file, ...picture, '-map', streams],
     ...[...H264, '-c:a', ...sound, '-movflags', '+faststart', output],
   ];
   return {

@@ -4,12 +4,13 @@ import { createHash, randomUUID } from 'node:crypto';
 import { mkdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
-import { createMediaProbeService, type MediaProbeInfo } from '../probe/media-probe-service.ts';
+import { createMediaProbeService } from '../probe/media-probe-service.ts';
 import type { TestMedia } from '../test-media.ts';
 import { run, runWithCandidates } from '../tools/transcoder.ts';
 import { MEDIA_ACTIONS } from '../transform/action-table.ts';
-import type { ActionRun, MediaTransformPlan } from '../transform/media-action.ts';
+import type { ActionRun, MediaTransformPlan, PlannedAction, SourceMedia } from '../transform/media-action.ts';
 import { runPlans } from '../transform/run-plans.ts';
+import { measuredSource } from '../transform/transform-source.ts';
 
 export const mediaProbe = createMediaProbeService();
 
@@ -24,18 +25,20 @@ export function recipeRunner(media: TestMedia, assets: Readonly<Record<string, s
   const transcode: ActionRun['transcode'] = (args, options) =>
     runWithCandidates(['ffmpeg'], args, run, options);
 
-  const measured = new Map<string, Partial<MediaProbeInfo>>();
+  const measured = new Map<string, SourceMedia>();
 
   async function prepare(actionId: string, file: string, settings: object = {}): Promise<ActionRun> {
     const action = MEDIA_ACTIONS.get(actionId)!;
     const folder = join(media.folder, randomUUID());
     mkdirSync(folder);
     const { source: kind } = action;
-    if (!measured.has(file)) measured.set(file, kind === 'audio' ? {} : await mediaProbe.inspect(file, kind));
-    const { duration, width, height } = measured.get(file)!;
+    if (!measured.has(file)) {
+      const asset = assetOf(file, 'asset:source', kind);
+      measured.set(file, await measuredSource({ asset, file }, kind, mediaProbe));
+    }
     return {
       settings: action.settings(settings),
-      source: { asset: assetOf(file, 'asset:source', kind), file, width, height, duration },
+      source: measured.get(file)!,
       place: (name) => join(folder, name),
       transcode,
       async readAsset(assetId) {
@@ -43,12 +46,15 @@ export function recipeRunner(media: TestMedia, assets: Readonly<Record<string, s
         const kindOf = found?.endsWith('.cube') ? 'file' : 'image';
         return found === undefined ? undefined : { asset: assetOf(found, assetId, kindOf), file: found };
       },
-      progress() {},
+      readSubtitles: () => Promise.reject(new Error('no subtitles here')),
+      ...{ runtimes: {}, progress() {}, tell() {} },
     };
   }
 
   async function perform(actionId: string, file: string, settings?: object) {
-    const plans = await MEDIA_ACTIONS.get(actionId)!.plan(await prepare(actionId, file, settings));
+    const plans = await (MEDIA_ACTIONS.get(actionId) as PlannedAction).plan(
+      await prepare(actionId, file, settings),
+    );
     await runPlans(plans, { transcode, mediaProbe, onDone() {} });
     return plans;
   }

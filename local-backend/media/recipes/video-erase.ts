@@ -1,26 +1,31 @@
 // Removes a subtitle track from a video, or fills a part of its picture from what lies around it.
-import { isFiniteNumber, isObject, type JsonObject } from '../../../config/contracts/json-values.ts';
+import { isFiniteNumber, type JsonObject } from '../../../config/contracts/json-values.ts';
+import { linkedSubtitleAssetId } from '../subtitle-file.ts';
 import type { ActionRun, MediaTransformPlan, SourceMedia } from '../transform/media-action.ts';
 import { plain } from './filter-text.ts';
-import { filteredPicture, h264Plan, withEvenSides } from './h264-video.ts';
+import { reencodedVideo, withEvenSides } from './h264-video.ts';
 import { QUIET } from './picture.ts';
+import { requireMeasured } from './video-subtitles.ts';
 
 /** The filter looks at the pixels around the region. */
 const BORDER = 2;
 
-export async function planVideoErase(run: ActionRun): Promise<MediaTransformPlan[]> {
+export function planVideoErase(run: ActionRun): MediaTransformPlan[] {
+  requireMeasured(run.source);
   const { eraseMode = 'track', eraseStartTime, eraseEndTime } = run.settings;
-  if (eraseMode === 'track') return [await withoutSubtitleTrack(run)];
+  if (eraseMode === 'track') return [withoutSubtitleTrack(run)];
   if (eraseMode === 'subtitle' || eraseMode === 'inpaint') {
     throw new Error('自动字幕消除的专用模型服务未正确装配。');
   }
   if (eraseMode !== 'region') throw new Error('请选择字幕轨删除、自动识别修复或指定区域修补。');
+  const output = run.place('video.mp4');
   const filter = withEvenSides(run.source, regionFilter(run.settings, run.source));
   const time = eraseStartTime === undefined ? {} : { startTime: eraseStartTime, endTime: eraseEndTime };
   const method = 'surrounding-pixel-interpolation';
   return [
     {
-      ...h264Plan(run, filteredPicture(filter), '区域插值修补'),
+      ...{ kind: 'video', mimeType: 'video/mp4', extension: '.mp4', output, suffix: '区域插值修补' },
+      ...reencodedVideo(run.source.file, filter, output),
       provenance: { method, automaticTextDetection: false, ...time },
     },
   ];
@@ -52,9 +57,8 @@ function timeClause({ eraseStartTime: start, eraseEndTime: end }: JsonObject, du
   return `:enable='gte(t,${plain(start)})*lt(t,${plain(end)})'`;
 }
 
-async function withoutSubtitleTrack({ source, place, transcode }: ActionRun): Promise<MediaTransformPlan> {
-  const isLinked = isObject(source.asset.subtitleTrack);
-  if (!isLinked && !(await hasSubtitleStream(source.file, transcode))) {
+function withoutSubtitleTrack({ source, place }: ActionRun): MediaTransformPlan {
+  if (!linkedSubtitleAssetId(source.asset) && !source.streams?.includes('subtitle')) {
     throw new Error('视频没有独立字幕轨。画面中的字幕请使用“指定区域修补”，不能通过删除字幕轨消除。');
   }
   const output = place('video.mp4');
@@ -63,14 +67,4 @@ async function withoutSubtitleTrack({ source, place, transcode }: ActionRun): Pr
     ...{ kind: 'video', mimeType: 'video/mp4', extension: '.mp4', output, suffix: '无字幕轨' },
     args: [...QUIET, '-y', '-i', source.file, ...streams, output],
   };
-}
-
-async function hasSubtitleStream(file: string, transcode: ActionRun['transcode']): Promise<boolean> {
-  try {
-    await transcode([...QUIET, '-i', file, '-map', '0:s:0', '-c', 'copy', '-t', '0', '-f', 'null', '-']);
-    return true;
-  } catch (error) {
-    if (/matches no streams/i.test((error as Error).message)) return false;
-    throw error;
-  }
 }

@@ -1,5 +1,6 @@
 // Takes one frame out of a video.
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
+import { linkedSubtitleFilter } from '../processing/linked-subtitles.ts';
 import type { ActionRun, MediaTransformPlan } from '../transform/media-action.ts';
 import { plain } from './filter-text.ts';
 import { pngResult, QUIET } from './picture.ts';
@@ -7,10 +8,12 @@ import { pngResult, QUIET } from './picture.ts';
 /** The very last frames of many videos can't be decoded: earlier ones are tried, from the end. */
 const BEFORE_THE_END = [0.05, 0.1, 0.25, 0.5, 1, 2];
 
-export function planVideoFrame({ settings, source, place }: ActionRun): MediaTransformPlan[] {
+export async function planVideoFrame(run: ActionRun): Promise<MediaTransformPlan[]> {
+  const { settings, source, place } = run;
   const output = place('frame.png');
+  const subtitles = await linkedSubtitleFilter(run);
   const times = frameTimes(settings.position, settings.frameTime, source.duration);
-  const at = (time: unknown) => frameExtractionArgs(time, source.file, output);
+  const at = (time: unknown) => frameExtractionArgs(time, source.file, output, subtitles);
   const otherwise = (failure: string, attempts: number) => {
     if (attempts < times.length) return at(times[attempts]);
     const leftNothing = times.length > 1 && failure === 'MEDIA_TRANSFORM_OUTPUT_MISSING';
@@ -26,10 +29,13 @@ export function requireFramePosition({ position }: JsonObject): void {
   }
 }
 
-export function frameExtractionArgs(atSec: unknown, file: string, output: string): string[] {
+/** `filter` is given the time that the frame has in the film. */
+export function frameExtractionArgs(atSec: unknown, file: string, output: string, filter?: string): string[] {
   const time = Number(atSec);
   const seek = plain(Number.isFinite(time) ? Math.max(0, time) : 0);
-  return [...QUIET, '-y', '-ss', seek, '-i', file, '-frames:v', '1', output];
+  const filtered = filter === undefined ? [] : ['-vf', filter];
+  const timed = filter === undefined ? [] : ['-copyts'];
+  return [...QUIET, '-y', '-ss', seek, ...timed, '-i', file, ...filtered, '-frames:v', '1', output];
 }
 
 export function lastFrameTimes(duration: number): number[] {

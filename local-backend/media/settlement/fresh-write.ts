@@ -10,26 +10,32 @@ export interface FreshWriteContext {
   /** Recognises the node that the results derive from. */
   matchesSource(node: CanvasNode): boolean;
   signal?: AbortSignal;
+  /** What it is called when that node is gone or shows something else. */
+  sourceChanged?: string;
 }
 
 const MAX_ATTEMPTS = 8;
 
-/** It may go while the files are copied. */
-function sourceChanged(error: Error): never {
-  const isGone = error.message === 'asset_import_source_node_invalid';
-  throw isGone ? new Error('MEDIA_TRANSFORM_SOURCE_CHANGED', { cause: error }) : error;
-}
-
 /** The answer that is no conflict, or the last one. */
 export async function writeFresh<Answer extends { ok: true } | { ok: false; error: string }>(
-  { repository, projectId, matchesSource, signal }: FreshWriteContext,
+  {
+    repository,
+    projectId,
+    matchesSource,
+    signal,
+    sourceChanged = 'MEDIA_TRANSFORM_SOURCE_CHANGED',
+  }: FreshWriteContext,
   write: (snapshot: ProjectSnapshot) => Promise<Answer>,
 ): Promise<Answer> {
   for (let attempt = 1; ; attempt += 1) {
     if (signal?.aborted) throw new Error('MEDIA_TRANSFORM_CANCELLED');
     const snapshot = await repository.openProject(projectId);
-    if (!snapshot.document.nodes.some(matchesSource)) throw new Error('MEDIA_TRANSFORM_SOURCE_CHANGED');
-    const answer = await write(snapshot).catch(sourceChanged);
+    if (!snapshot.document.nodes.some(matchesSource)) throw new Error(sourceChanged);
+    const answer = await write(snapshot).catch((error: Error) => {
+      // It may go while the files are copied.
+      const isGone = error.message === 'asset_import_source_node_invalid';
+      throw isGone ? new Error(sourceChanged, { cause: error }) : error;
+    });
     if (answer.ok || answer.error !== 'revision_conflict' || attempt === MAX_ATTEMPTS) return answer;
     await sleep(Math.min(80, 10 * attempt));
   }

@@ -2,7 +2,7 @@
 // whatever the system's path has.
 import { readFileSync, statSync } from 'node:fs';
 import { basename, dirname, isAbsolute, join, resolve } from 'node:path';
-import { isNonBlank, isObject, type JsonObject } from '../../../config/contracts/json-values.ts';
+import { isNonBlank, isObject, type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
 import { isFile } from '../../files/path-facts.ts';
 
 export interface MediaToolOptions {
@@ -57,6 +57,10 @@ export function loadMediaToolsConfig(projectRoot = APPLICATION_ROOT, config?: un
     allowPathFallback: Boolean(first('allowPathFallback', (value) => value !== undefined && value !== null)),
   };
 }
+
+/** What the shipped file says for one kind of local model. */
+export const mediaToolsSection = (name: string, folder = join(APPLICATION_ROOT, 'config')): JsonObject =>
+  objectOf(readConfig(join(folder, 'media-tools.json'))[name]);
 
 /** What to try, in this order. */
 export function resolveMediaBinaryCandidates(name: string, options: MediaToolOptions = {}): string[] {

@@ -1,9 +1,11 @@
 // Every action on pictures, sounds and videos, by the name under which it is asked for.
 import { type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
+import { audioTranscriptionSettings } from '../../../config/contracts/media/audio-transcription.ts';
 import { normalizeNativeImageActionSettings } from '../../../config/contracts/media/image-action-settings.ts';
 import { normalizeNativeVideoActionSettings } from '../../../config/contracts/media/video-action-settings.ts';
 import { normalizeVideoTrackingSettings } from '../../../config/contracts/media/video-tracking-recipe.ts';
 import { audioVoiceAdjustment } from '../../../config/contracts/media/voice-adjustment.ts';
+import { transcribeAudio } from '../processing/transcription/transcribe-audio.ts';
 import { planAudioDenoise } from '../recipes/audio-denoise.ts';
 import { planAudioNormalize } from '../recipes/audio-loudness.ts';
 import { planAudioSeparation } from '../recipes/audio-separate.ts';
@@ -16,11 +18,16 @@ import { planVideoEnhance } from '../recipes/video-enhance.ts';
 import { planVideoErase } from '../recipes/video-erase.ts';
 import { planVideoFrame, requireFramePosition } from '../recipes/video-frame.ts';
 import { planVideoResize } from '../recipes/video-resize.ts';
+import { planSubtitles } from '../recipes/video-subtitles.ts';
 import { planImageWatermark, planVideoWatermark } from '../recipes/watermark.ts';
-import type { ActionRun, MediaAction } from './media-action.ts';
+import type { ActionRun, MediaAction, PlannedAction } from './media-action.ts';
+import { PICTURES_TOGETHER, SUBTITLES_TOGETHER } from './saved-together.ts';
 
 type Row = readonly [id: string, action: MediaAction];
-type Plan = MediaAction['plan'];
+type Plan = PlannedAction['plan'];
+
+/** What is said of a recogniser before it has begun. */
+const LISTENING = '准备语音识别';
 
 export const MEDIA_ACTIONS: ReadonlyMap<string, MediaAction> = new Map<string, MediaAction>([
   imageAction('image.crop', planImageCrop),
@@ -29,15 +36,27 @@ export const MEDIA_ACTIONS: ReadonlyMap<string, MediaAction> = new Map<string, M
   imageAction('image.convert-format', planImageFormat),
   imageAction('image.watermark', planImageWatermark),
   imageAction('image.color-adjust', planImageColors),
-  imageAction('image.grid-split', planImageGridSplit, 'batch'),
+  imageAction('image.grid-split', planImageGridSplit, PICTURES_TOGETHER),
   videoAction('video.resize', planVideoResize),
   videoAction('video.enhance', planVideoEnhance),
   videoAction('video.nimbra-upscale', withoutUpscaler),
   videoAction('video.watermark', planVideoWatermark),
   videoAction('video.color-adjust', planVideoColors),
-  videoAction('video.audio-separate', planAudioSeparation),
-  videoAction('video.erase-subtitle', planVideoErase, requireLocalRepair),
-  videoAction('video.frame', planVideoFrame, requireFramePosition),
+  videoAction('video.audio-separate', planAudioSeparation, { takesSubtitlesApart: () => true }),
+  videoAction('video.subtitle-generate', planSubtitles, {
+    saves: SUBTITLES_TOGETHER,
+    takesSubtitlesApart: () => true,
+    inference: ({ subtitleAssetId }) =>
+      subtitleAssetId === undefined ? { kind: 'video', label: '字幕语音识别', phase: LISTENING } : undefined,
+  }),
+  videoAction('video.erase-subtitle', planVideoErase, {
+    check: requireLocalRepair,
+    takesSubtitlesApart: ({ eraseMode = 'track' }) => eraseMode === 'track',
+  }),
+  videoAction('video.frame', planVideoFrame, {
+    check: requireFramePosition,
+    takesSubtitlesApart: () => true,
+  }),
   [
     'video.track-composite',
     {
@@ -46,6 +65,14 @@ export const MEDIA_ACTIONS: ReadonlyMap<string, MediaAction> = new Map<string, M
       plan() {
         throw new Error('视频跟踪处理环境不可用。');
       },
+    },
+  ],
+  [
+    'audio.transcribe',
+    {
+      ...{ source: 'audio', perform: transcribeAudio, answersReference: true },
+      settings: (given) => ({ ...audioTranscriptionSettings(given) }),
+      inference: () => ({ kind: 'audio', label: '语音识别', phase: LISTENING }),
     },
   ],
   audioAction('audio.normalize', planAudioNormalize),
@@ -62,18 +89,22 @@ export const MEDIA_ACTIONS: ReadonlyMap<string, MediaAction> = new Map<string, M
   ],
 ]);
 
-function imageAction(id: string, plan: Plan, saves: MediaAction['saves'] = 'each'): Row {
+function imageAction(id: string, plan: Plan, saves: PlannedAction['saves'] = 'each'): Row {
   const settings = (given: unknown) => normalizeNativeImageActionSettings(id, given);
   return [id, { source: 'image', settings, plan, saves, recordsTransform: true }];
 }
 
-function videoAction(id: string, plan: Plan, check: (settings: JsonObject) => void = () => {}): Row {
+type VideoMore = Partial<Pick<PlannedAction, 'saves' | 'inference' | 'takesSubtitlesApart'>> & {
+  check?(settings: JsonObject): void;
+};
+
+function videoAction(id: string, plan: Plan, { check, saves = 'each', ...more }: VideoMore = {}): Row {
   const settings = (given: unknown) => {
     const normalized = normalizeNativeVideoActionSettings(id, given);
-    check(normalized);
+    check?.(normalized);
     return normalized;
   };
-  return [id, { source: 'video', settings, plan, saves: 'each' }];
+  return [id, { source: 'video', settings, plan, saves, ...more }];
 }
 
 function audioAction(id: string, plan: Plan): Row {

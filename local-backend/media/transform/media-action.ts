@@ -7,22 +7,69 @@
  * The service runs the plans, checks the files, saves them beside the source node and cleans up. It knows no action by
  * its name.
  */
+import type { AssetImportItem } from '../../../config/contracts/asset-operations.ts';
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
+import type {
+  CanonicalPatchAnswer,
+  CanonicalPatchRequest,
+} from '../../../config/contracts/project-answers.ts';
 import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
 import type { MediaKind } from '../../files/file-identity.ts';
+import type { ProjectFileStorage } from '../../files/project-file-storage.ts';
+import type { MediaProbeService } from '../probe/media-probe-service.ts';
+import type { MediaRuntimes } from '../runtimes/media-runtimes.ts';
+import type { RecognitionTelemetry } from '../runtimes/recognition.ts';
+import type { FreshWriteContext } from '../settlement/fresh-write.ts';
+import type { ImportingRepository } from '../settlement/import-items.ts';
+import type { ResolvedSubtitleFile } from '../subtitle-file.ts';
 
 /** One row of the table. */
-export interface MediaAction {
+export type MediaAction = PlannedAction | OwnAction;
+
+interface ActionBase {
   readonly source: MediaKind;
   /** Checks what a caller set, and fills in the rest. Throws the code of what is wrong; runs before anything else. */
   settings(given: unknown): JsonObject;
+  /** The task under which people see a local model at work, and end it; nothing when none takes part. */
+  inference?(settings: JsonObject): InferenceTask | undefined;
+}
+
+export interface InferenceTask {
+  readonly kind: MediaKind;
+  readonly label: string;
+  /** What is said of a recogniser until it says more itself. */
+  readonly phase?: string;
+}
+
+/** What it answers is no file for the canvas, or comes there in a way of its own. */
+export interface OwnAction extends ActionBase {
+  perform(run: OwnRun): Promise<unknown>;
+  /** Whether a caller may have the answer alone, and nothing in the project. */
+  readonly answersReference?: true;
+}
+
+export interface PlannedAction extends ActionBase {
   plan(run: ActionRun): readonly MediaTransformPlan[] | Promise<readonly MediaTransformPlan[]>;
   /** One by one, keeping those that were saved when a later one fails; or all together or none. */
-  readonly saves: 'each' | 'batch';
+  readonly saves: 'each' | SavedTogether;
+  /** Of a video with linked subtitles: whether it is given as it is. Otherwise they stand in its picture. */
+  takesSubtitlesApart?(settings: JsonObject): boolean;
   /** Whether each result keeps a record of the settings and sizes that made it. */
   readonly recordsTransform?: true;
   /** Answers a short taste of the result to a caller who asks for one; nothing is saved. */
   preview?(run: ActionRun): Promise<unknown>;
+}
+
+/** Finished files that can't be saved stay on disk. */
+export interface SavedTogether {
+  /** Begins the name of each result. */
+  label(source: ProjectAsset): string;
+  /** Stands before the store's error when the files could not be saved. */
+  readonly importFailurePrefix: string;
+  /** What a caller is told then. */
+  readonly kept: string;
+  /** May link the items to each other. */
+  prepareItems?(items: AssetImportItem[], settings: JsonObject): void;
 }
 
 /** What a recipe is given. */
@@ -35,9 +82,33 @@ export interface ActionRun {
   readonly transcode: RunTranscoder;
   /** Another asset of the project with its file; nothing when it is gone or has none. */
   readAsset(assetId: string): Promise<{ asset: ProjectAsset; file: string } | undefined>;
+  /** A file of subtitles of the project; throws what is wrong with it. */
+  readSubtitles(assetId: string): Promise<ResolvedSubtitleFile>;
+  /** The models of this machine; one that is missing is not installed. */
+  readonly runtimes: MediaRuntimes;
   readonly signal?: AbortSignal;
-  progress(stage: 'processing' | 'transcribing', percent: number): void;
+  progress(stage: MediaStage, percent: number): void;
+  /** What a local model is at, for those who watch its task. */
+  tell(telemetry: RecognitionTelemetry): void;
 }
+
+/** What an action is given that sees to everything itself. */
+export interface OwnRun extends Omit<ActionRun, 'place'>, Omit<FreshWriteContext, 'signal'> {
+  readonly repository: TransformRepository;
+  readonly storage: TransformStorage;
+  readonly mediaProbe: MediaProbeService;
+  readonly sourceNodeId: string;
+  readonly position: unknown;
+  readonly referenceOnly: boolean;
+}
+
+export type TransformRepository = ImportingRepository & {
+  canonicalPatch(projectId: string, request: CanonicalPatchRequest): Promise<CanonicalPatchAnswer>;
+};
+export type TransformStorage = Pick<
+  ProjectFileStorage,
+  'projectsRoot' | 'resolveAsset' | 'roots' | 'hashFile' | 'readText'
+>;
 
 /** What is absent could not be measured: a recipe that needs it throws its code. */
 export interface SourceMedia {
@@ -48,7 +119,11 @@ export interface SourceMedia {
   readonly height?: number;
   /** Of a video, in seconds. */
   readonly duration?: number;
+  /** Of a video: the kinds of its streams ("video", "audio", "subtitle"). */
+  readonly streams?: readonly string[];
 }
+
+export type MediaStage = 'preparing' | 'transcribing' | 'processing' | 'committing' | 'completed';
 
 export type RunTranscoder = (
   args: readonly string[],
@@ -72,7 +147,7 @@ export interface PlannedOutput {
   readonly exactly?: { width: number; height: number; otherwise: string };
   /** A video that shows what the source shows, at the same times: subtitles that belong to the source go with it. */
   readonly keepsSubtitles?: true;
-  /** Saved without a node of its own. Only with `saves: 'batch'`, as the next one. */
+  /** Saved without a node of its own. Only among files that are saved together, as the next one. */
   readonly attachOnly?: true;
   /** Saved as an asset of its own, even when the project has the same bytes. */
   readonly forceCopy?: true;

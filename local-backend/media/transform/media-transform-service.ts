@@ -5,21 +5,34 @@ import { rm, writeFile } from 'node:fs/promises';
 import { dirname, join, sep } from 'node:path';
 import { failure, isFailure } from '../../../config/contracts/failure.ts';
 import { requirePayload, requireProjectId } from '../../../config/contracts/identifiers.ts';
-import { type JsonObject, textOf } from '../../../config/contracts/json-values.ts';
+import { isObject, type JsonObject, textOf } from '../../../config/contracts/json-values.ts';
+import { audioTranscriptionSettings } from '../../../config/contracts/media/audio-transcription.ts';
 import type {
   MediaTransformRecovery,
   MediaTransformResult,
 } from '../../../config/contracts/media/media-transform.ts';
-import type { ProjectFileStorage } from '../../files/project-file-storage.ts';
 import { scopedCanvasRepository } from '../../repositories/canvases/scoped-canvas-repository.ts';
+import type { VoiceLibraryRepository } from '../../repositories/voices/voice-library-repository.ts';
 import type { MediaProbeService } from '../probe/media-probe-service.ts';
-import type { ImportingRepository } from '../settlement/import-items.ts';
+import { materializeSubtitleSource } from '../processing/linked-subtitles.ts';
+import { requireVoiceScope, transcribeVoiceReference } from '../processing/transcription/voice-reference.ts';
+import { clearLostRecognitions } from '../processing/transcription/work-files.ts';
+import type { MediaRuntimes } from '../runtimes/media-runtimes.ts';
 import { settlePreparedMediaBatch } from '../settlement/settle-batch.ts';
 import { settleEach } from '../settlement/settle-each.ts';
+import { resolveSubtitleFile } from '../subtitle-file.ts';
 import { resolveMediaBinaryCandidates } from '../tools/media-binaries.ts';
 import { type Execute, run, runWithCandidates } from '../tools/transcoder.ts';
 import { MEDIA_ACTIONS } from './action-table.ts';
-import type { ActionRun, MediaAction, MediaTransformPlan } from './media-action.ts';
+import { runInference } from './inference-run.ts';
+import type {
+  ActionRun,
+  MediaAction,
+  MediaTransformPlan,
+  SavedTogether,
+  TransformRepository,
+  TransformStorage,
+} from './media-action.ts';
 import { runPlans } from './run-plans.ts';
 import {
   createTransformOperations,
@@ -30,20 +43,22 @@ import { measuredSource, readSource, readStoredAsset, showsAsset } from './trans
 import { createWorkFolders, newWorkFolder, RECOVERY_FILE } from './work-folders.ts';
 
 export interface MediaTransformCollaborators {
-  repository: ImportingRepository;
-  storage: Pick<ProjectFileStorage, 'resolveAsset' | 'roots'>;
+  repository: TransformRepository;
+  storage: TransformStorage;
   mediaProbe: MediaProbeService;
+  runtimes?: MediaRuntimes;
+  voiceLibrary?: VoiceLibraryRepository;
   actions?: ReadonlyMap<string, MediaAction>;
   ffmpegCandidates?: readonly string[];
   execute?: Execute;
   tempRoot?: string;
 }
 
-const BATCH = {
-  label: '图片处理',
-  importFailurePrefix: '图片文件已生成并保留，待完成保存：',
-  kept: '图片处理已完成，结果已保留，待 Agent 完成素材保存。',
-};
+/** As a run has it, whoever asked for it. */
+interface OpenRun extends MediaTransformRunContext {
+  readonly signal: AbortSignal;
+  cancel(): void;
+}
 
 export type MediaTransformService = ReturnType<typeof createMediaTransformService>;
 
@@ -51,6 +66,8 @@ export function createMediaTransformService({
   repository,
   storage,
   mediaProbe,
+  runtimes = {},
+  voiceLibrary,
   actions = MEDIA_ACTIONS,
   ffmpegCandidates = resolveMediaBinaryCandidates('ffmpeg'),
   execute = run,
@@ -58,9 +75,9 @@ export function createMediaTransformService({
 }: MediaTransformCollaborators) {
   if (!repository || !storage) throw new Error('MEDIA_TRANSFORM_AUTHORITY_REQUIRED');
   const workFolder = createWorkFolders(tempRoot);
+  const lostRecognitions = clearLostRecognitions(storage, voiceLibrary?.folder);
 
   function requireAction(request: JsonObject): { actionId: string; action: MediaAction } {
-    if (request.voiceId !== undefined) throw new Error('VOICE_REFERENCE_TRANSCRIPTION_SCOPE_INVALID');
     requireProjectId(request.projectId);
     const actionId = textOf(request.actionId);
     const action = actions.get(actionId);
@@ -71,24 +88,38 @@ export function createMediaTransformService({
   const checkedSettings = (action: MediaAction, { settings }: JsonObject): JsonObject =>
     action.settings(settings ?? {});
 
-  async function transform(
-    payload: unknown,
-    { signal, onProgress }: MediaTransformRunContext = {},
-  ): Promise<MediaTransformResult> {
+  const transcoderWith =
+    (signal: AbortSignal): ActionRun['transcode'] =>
+    (args, options) =>
+      runWithCandidates(ffmpegCandidates, args, execute, { ...options, signal });
+
+  /** Never goes back: what a recipe tells of itself overlaps with what is told of its files. */
+  function progressOf({ signal, onProgress }: OpenRun): ActionRun['progress'] {
+    let furthest = 0;
+    return (stage, value) => {
+      if (signal.aborted) throw new Error('MEDIA_TRANSFORM_CANCELLED');
+      furthest = Math.max(furthest, Math.round(Math.min(100, Math.max(0, value))));
+      onProgress?.({ stage, progress: furthest });
+    };
+  }
+
+  async function transform(payload: unknown, context: OpenRun): Promise<MediaTransformResult> {
     const request = requirePayload(payload);
     const { actionId, action } = requireAction(request);
     const projectId = request.projectId as string;
     const scoped = scopedCanvasRepository(repository, projectId, request.canvasId as string | undefined);
-    if ('referenceOnly' in request) throw new Error('AUDIO_REFERENCE_TRANSCRIPTION_SCOPE_INVALID');
-    if ('preview' in request && !(request.preview === true && action.preview)) {
+    const canRefer = 'perform' in action && action.answersReference;
+    if ('referenceOnly' in request && !(request.referenceOnly === true && canRefer)) {
+      throw new Error('AUDIO_REFERENCE_TRANSCRIPTION_SCOPE_INVALID');
+    }
+    const preview = 'preview' in action ? action.preview : undefined;
+    if ('preview' in request && !(request.preview === true && preview)) {
       throw new Error('MEDIA_TRANSFORM_PREVIEW_UNSUPPORTED');
     }
     const [assetId, sourceNodeId] = [textOf(request.assetId), textOf(request.sourceNodeId)];
     if (!assetId || !sourceNodeId) throw new Error('MEDIA_TRANSFORM_SOURCE_REQUIRED');
-    const progress = (stage: string, value: number) => {
-      if (signal?.aborted) throw new Error('MEDIA_TRANSFORM_CANCELLED');
-      onProgress?.({ stage, progress: Math.round(Math.min(100, Math.max(0, value))) });
-    };
+    const progress = progressOf(context);
+    const { signal, onProgress, operationId, cancel } = context;
     progress('preparing', 3);
     const settings = checkedSettings(action, request);
 
@@ -97,20 +128,36 @@ export function createMediaTransformService({
     const { document } = await scoped.openProject(projectId);
     const matchesSource = showsAsset(sourceNodeId, assetId, action.source);
     if (!document.nodes.some(matchesSource)) throw new Error('MEDIA_TRANSFORM_SOURCE_MISMATCH');
-    const source = await measuredSource(stored, action.source, mediaProbe);
+    let source = await measuredSource(stored, action.source, mediaProbe);
+    const transcode = transcoderWith(signal);
+    const given = {
+      ...{ settings, signal, transcode, runtimes, progress, tell() {} },
+      readAsset: (id: string) => readStoredAsset(files, projectId, id),
+      readSubtitles: (id: string) => resolveSubtitleFile({ ...files, projectId, assetId: id }),
+    };
+    const task = action.inference?.(settings);
+    const watched = <Result>(work: (more: Pick<ActionRun, 'progress' | 'tell'>) => Promise<Result>) =>
+      runInference(task, { projectId, operationId, cancel, progress }, work);
+    const target = { projectId, sourceNodeId, matchesSource, position: request.position, mediaProbe };
+
+    if ('perform' in action) {
+      await lostRecognitions;
+      const own = { ...given, ...target, ...files, source, referenceOnly: request.referenceOnly === true };
+      try {
+        return (await watched((more) => action.perform({ ...own, ...more }))) as MediaTransformResult;
+      } catch (error) {
+        throw withoutPaths(error as Error, [storage.roots(projectId).project]);
+      }
+    }
 
     const stem = randomUUID().replaceAll('-', '');
-    const isBatch = action.saves === 'batch';
-    const workDir = isBatch
-      ? newWorkFolder(storage.roots(projectId).staging, 'image-processing-', stem)
-      : workFolder(stem);
-    const transcode: ActionRun['transcode'] = (args, options) =>
-      runWithCandidates(ffmpegCandidates, args, execute, { ...options, signal });
-    const actionRun: ActionRun = {
-      ...{ settings, source, signal, transcode, progress },
-      place: (fileName) => join(workDir, fileName),
-      readAsset: (id) => readStoredAsset(files, projectId, id),
-    };
+    const together = action.saves === 'each' ? undefined : action.saves;
+    const workDir =
+      together && action.source === 'image'
+        ? newWorkFolder(storage.roots(projectId).staging, 'image-processing-', stem)
+        : workFolder(stem);
+    const place = (fileName: string) => join(workDir, fileName);
+    const runner = { transcode, mediaProbe };
 
     let plans: readonly MediaTransformPlan[] = [];
     /** From here on there is something to lose. */
@@ -118,21 +165,27 @@ export function createMediaTransformService({
     let isKept = false;
     let result: MediaTransformResult;
     try {
-      if (request.preview) return (await action.preview!(actionRun)) as MediaTransformResult;
+      if (preview) {
+        if (request.preview) return (await preview({ ...given, source, place })) as MediaTransformResult;
+      }
       progress('processing', 8);
-      plans = await action.plan(actionRun);
+      if (!action.takesSubtitlesApart?.(settings)) {
+        source = await materializeSubtitleSource({ ...given, source, place }, runner);
+      }
+      plans = await watched(async (more) => action.plan({ ...given, ...more, source, place }));
       await runPlans(plans, {
-        ...{ transcode, mediaProbe },
+        ...runner,
         onDone: (count) => progress('processing', 12 + (63 * count) / plans.length),
       });
       progress('committing', 80);
       isFinished = true;
-      const settlement = {
-        ...{ repository: scoped, projectId, matchesSource, plans, mediaProbe, actionId, sourceNodeId, stem },
-        position: request.position,
-      };
-      result = isBatch
-        ? await settlePreparedMediaBatch({ ...settlement, ...BATCH, signal })
+      const settlement = { ...target, repository: scoped, plans, actionId, stem };
+      result = together
+        ? await settlePreparedMediaBatch({
+            ...{ ...settlement, signal, label: together.label(source.asset) },
+            importFailurePrefix: together.importFailurePrefix,
+            prepareItems: (items) => together.prepareItems?.(items, settings),
+          })
         : await settleEach({
             ...settlement,
             source,
@@ -141,9 +194,9 @@ export function createMediaTransformService({
               onProgress?.({ stage: 'committing', progress: Math.round(80 + (19 * count) / plans.length) }),
           });
     } catch (error) {
-      isKept = isBatch && isFinished;
-      if (!isKept) throw withoutPaths(error as Error, [workDir, dirname(source.file)]);
-      const work = { workDir, sourceNodeId, sourceAssetId: assetId };
+      if (!together || !isFinished) throw withoutPaths(error as Error, [workDir, dirname(source.file)]);
+      isKept = true;
+      const work = { workDir, sourceNodeId, sourceAssetId: assetId, kept: together.kept };
       throw await keptWork(error as Error, plans, work, { projectId, actionId });
     } finally {
       if (!isKept) await rm(workDir, { recursive: true, force: true }).catch(() => {});
@@ -152,12 +205,37 @@ export function createMediaTransformService({
     return result;
   }
 
+  /** Of a voice that belongs to no project. */
+  async function transcribeVoice(request: JsonObject, context: OpenRun): Promise<MediaTransformResult> {
+    const voiceId = requireVoiceScope(request);
+    await lostRecognitions;
+    const { signal, operationId, cancel } = context;
+    const verifyOnly = request.verifyOnly === true;
+    const task = { kind: 'audio', label: '准备参考音色', phase: '准备语音识别' } as const;
+    const progress = progressOf(context);
+    const watching = { operationId, cancel, progress };
+    const receipt = await runInference(verifyOnly ? undefined : task, watching, (more) =>
+      transcribeVoiceReference({
+        ...{ ...more, voiceLibrary, audioTranscriber: runtimes.audioTranscriber, mediaProbe },
+        ...{ voiceId, verifyOnly, settings: request.settings, signal, transcode: transcoderWith(signal) },
+      }),
+    );
+    // Who asks for a voice knows what comes.
+    return receipt as unknown as MediaTransformResult;
+  }
+
   const closing = new AbortController();
   const running = new Set<Promise<unknown>>();
   /** A run ends with this service as it ends with its own signal. */
-  const transformWhileOpen: typeof transform = (payload, context = {}) => {
-    const signals = [closing.signal, ...(context.signal ? [context.signal] : [])];
-    const result = transform(payload, { ...context, signal: AbortSignal.any(signals) });
+  const transformWhileOpen = (payload: unknown, context: MediaTransformRunContext = {}) => {
+    const own = new AbortController();
+    const signals = [closing.signal, own.signal, ...(context.signal ? [context.signal] : [])];
+    const cancel = () => {
+      context.cancel?.();
+      own.abort();
+    };
+    const open = { ...context, cancel, signal: AbortSignal.any(signals) };
+    const result = isOfVoice(payload) ? transcribeVoice(payload, open) : transform(payload, open);
     const ended = result.catch(() => {}).finally(() => running.delete(ended));
     running.add(ended);
     return result;
@@ -168,6 +246,11 @@ export function createMediaTransformService({
     ...createTransformOperations({
       transform: transformWhileOpen,
       check(request) {
+        if (isOfVoice(request)) {
+          requireVoiceScope(request);
+          audioTranscriptionSettings(request.settings);
+          return { actionId: textOf(request.actionId) };
+        }
         const { actionId, action } = requireAction(request);
         checkedSettings(action, request);
         return { actionId };
@@ -176,10 +259,13 @@ export function createMediaTransformService({
     /** Ends what still runs, with its processes and files. */
     async dispose(): Promise<void> {
       closing.abort();
-      await Promise.all(running);
+      await Promise.all([...running, runtimes.audioTranscriber?.dispose()]);
     },
   });
 }
+
+const isOfVoice = (request: unknown): request is JsonObject =>
+  isObject(request) && request.voiceId !== undefined;
 
 /** What ffmpeg and the system say is full of them, and agents and phones read it. */
 function withoutPaths(error: Error, folders: readonly string[]): Error {
@@ -201,7 +287,10 @@ function withoutPaths(error: Error, folders: readonly string[]): Error {
 async function keptWork(
   cause: Error,
   plans: readonly MediaTransformPlan[],
-  of: Pick<MediaTransformRecovery, 'workDir' | 'sourceNodeId' | 'sourceAssetId'>,
+  {
+    kept,
+    ...of
+  }: Pick<MediaTransformRecovery, 'workDir' | 'sourceNodeId' | 'sourceAssetId'> & Pick<SavedTogether, 'kept'>,
   action: { projectId: string; actionId: string },
 ): Promise<KeptWorkError> {
   const outputs = plans.map(({ output, kind, mimeType, suffix, attachOnly }) => ({
@@ -210,7 +299,7 @@ async function keptWork(
   const recovery: MediaTransformRecovery = { retryGeneration: false, ...of, outputs };
   const record = { ...recovery, ...action, failure: cause.message };
   await writeFile(join(of.workDir, RECOVERY_FILE), JSON.stringify(record)).catch(() => {});
-  return Object.assign(new Error(BATCH.kept, { cause }), {
+  return Object.assign(new Error(kept, { cause }), {
     ...{ recovery, recoverableOutputPath: outputs[0]!.path, retryGeneration: false as const },
   });
 }

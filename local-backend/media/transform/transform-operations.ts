@@ -12,6 +12,9 @@ import type {
 } from '../../../config/contracts/media/media-transform.ts';
 
 export interface MediaTransformRunContext {
+  operationId?: string;
+  /** Ends the operation that this run belongs to. */
+  cancel?(): void;
   signal?: AbortSignal;
   onProgress?(report: { stage: string; progress: number }): void;
 }
@@ -53,7 +56,9 @@ export function createTransformOperations({ transform, check }: TransformRunner)
       controller: new AbortController(),
       operation: {
         operationId: randomUUID(),
-        projectId: request.projectId as string,
+        ...(request.voiceId === undefined
+          ? { projectId: request.projectId as string }
+          : { voiceId: request.voiceId as string }),
         actionId,
         sourceNodeId: textOf(request.sourceNodeId),
         ...{ status: 'queued', progress: 0, stage: 'queued', createdAt: now, updatedAt: now },
@@ -71,8 +76,9 @@ export function createTransformOperations({ transform, check }: TransformRunner)
     if (signal.aborted) return change(running, { status: 'cancelled', stage: 'cancelled', error: CANCELLED });
     change(running, { status: 'running', stage: 'preparing' });
     try {
+      const { operationId, projectId, voiceId } = operation;
       const result = await transform(request, {
-        signal,
+        ...{ operationId, signal, cancel: () => void cancel({ projectId, voiceId, operationId }) },
         onProgress({ stage, progress }) {
           const isCommitting = stage === 'committing';
           if (operation.status === 'cancelling' && !isCommitting) return;
@@ -101,10 +107,27 @@ export function createTransformOperations({ transform, check }: TransformRunner)
     const { projectId, operationId, voiceId } = requirePayload(payload);
     if (voiceId === undefined) requireProjectId(projectId);
     const running = table.get(textOf(operationId));
-    if (!running || running.operation.projectId !== projectId || voiceId !== undefined) {
-      throw new Error('MEDIA_TRANSFORM_OPERATION_NOT_FOUND');
-    }
+    const isNamed =
+      voiceId === undefined
+        ? running?.operation.projectId === projectId && running?.operation.voiceId === undefined
+        : running?.operation.voiceId === voiceId;
+    if (!running || !isNamed) throw new Error('MEDIA_TRANSFORM_OPERATION_NOT_FOUND');
     return running;
+  }
+
+  function cancel(payload: unknown): MediaTransformCancelled {
+    const running = found(payload);
+    const { operation, controller } = running;
+    if (SETTLED.has(operation.status)) {
+      const cancelled = operation.status === 'cancelled';
+      return { ok: true, cancelled, alreadySettled: true, operation: { ...operation } };
+    }
+    if (operation.status === 'committing') {
+      return { ok: false, cancelled: false, tooLate: true, operation: { ...operation } };
+    }
+    change(running, { status: 'cancelling', stage: 'cancelling' });
+    controller.abort();
+    return { ok: true, cancelled: true, operation: { ...operation } };
   }
 
   return {
@@ -113,19 +136,6 @@ export function createTransformOperations({ transform, check }: TransformRunner)
       ok: true,
       operation: { ...found(payload).operation },
     }),
-    cancel(payload: unknown): MediaTransformCancelled {
-      const running = found(payload);
-      const { operation, controller } = running;
-      if (SETTLED.has(operation.status)) {
-        const cancelled = operation.status === 'cancelled';
-        return { ok: true, cancelled, alreadySettled: true, operation: { ...operation } };
-      }
-      if (operation.status === 'committing') {
-        return { ok: false, cancelled: false, tooLate: true, operation: { ...operation } };
-      }
-      change(running, { status: 'cancelling', stage: 'cancelling' });
-      controller.abort();
-      return { ok: true, cancelled: true, operation: { ...operation } };
-    },
+    cancel,
   };
 }

@@ -6,7 +6,7 @@ import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
 import type { MediaKind } from '../../files/file-identity.ts';
 import type { ProjectFileStorage } from '../../files/project-file-storage.ts';
 import type { MediaProbeService } from '../probe/media-probe-service.ts';
-import { isPlaylistFile } from '../probe/probe-report.ts';
+import { isPlaylistFile, streamKinds } from '../probe/probe-report.ts';
 import type { SourceMedia } from './media-action.ts';
 
 export interface AssetFiles {
@@ -51,8 +51,10 @@ export async function measuredSource(
     const { width, height } = await probe.inspect(source.file, 'image');
     return { ...source, width, height };
   }
-  const { width, height, duration } = (await probe.probe(source.file).catch(() => undefined)) ?? {};
-  return { ...source, width, height, duration };
+  const found = await probe.probe(source.file).catch(() => undefined);
+  if (!found) return source;
+  const { width, height, duration } = found;
+  return { ...source, width, height, duration, streams: streamKinds(found) };
 }
 
 /** An image node shows one of its slots; sounds and videos have one asset. */

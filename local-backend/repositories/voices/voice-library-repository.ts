@@ -100,6 +100,7 @@ export function createVoiceLibraryRepository(dataRoot: string) {
   }
 
   return Object.freeze({
+    folder: database.folder,
     list: database.snapshot,
     conversionRoots: database.conversionRoots,
     update,

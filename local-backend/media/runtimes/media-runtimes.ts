@@ -1,0 +1,39 @@
+// The models of this machine that change pictures, sounds and videos. Putting them together starts nothing and reads no
+// model. To add one: its file beside this one, a member here, and whoever needs it takes it from the run of an action.
+import type { ApplicationResourceLayout } from '../../runtime/application-resources.ts';
+import { type AudioTranscriber, createBundledAudioTranscriber } from './speech/bundled-transcriber.ts';
+import type { GetModelIndex, ModelFileIndex } from './speech/custom-models.ts';
+import { createVideoSubtitleRuntime, type VideoSubtitleRuntime } from './whisper-subtitles.ts';
+
+export interface MediaRuntimes {
+  /** For subtitles in the language of a video. */
+  readonly subtitleTranscriber?: VideoSubtitleRuntime;
+  /** For recordings, and for whoever chooses a recogniser. */
+  readonly audioTranscriber?: AudioTranscriber;
+}
+
+export interface MediaRuntimeOptions {
+  getManagedRoot(): string | undefined;
+  getModelIndex: GetModelIndex;
+}
+
+export function createMediaRuntimes(
+  layout: Pick<ApplicationResourceLayout, 'resourceRoot' | 'workerRoot' | 'modelRoot' | 'configRoot'>,
+  { getManagedRoot, getModelIndex }: MediaRuntimeOptions,
+) {
+  const { resourceRoot, workerRoot, modelRoot, configRoot } = layout;
+  const folders = { resourceRoot, workerRoot, modelRoot, getManagedRoot };
+  const subtitleTranscriber = createVideoSubtitleRuntime({ ...folders, configRoot });
+  return Object.freeze({
+    subtitleTranscriber,
+    audioTranscriber: createBundledAudioTranscriber({
+      ...{ resourceRoot, workerRoot, getModelIndex },
+      legacy: subtitleTranscriber,
+    }),
+  } satisfies MediaRuntimes);
+}
+
+/** What a person can choose among for sounds. */
+export async function readAudioToolModels({ audioTranscriber }: MediaRuntimes, index: ModelFileIndex) {
+  return { recognizers: (await audioTranscriber?.recognizers(index)) ?? [] };
+}

@@ -1,0 +1,94 @@
+// Speech becomes text, over HTTP: a recogniser really listens to spoken sentences.
+import assert from 'node:assert/strict';
+import { readFileSync } from 'node:fs';
+import { after, before, test } from 'node:test';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { isProcessAlive } from '../local-backend/processes/process-alive.ts';
+import {
+  installListener,
+  type ListeningInstallation,
+} from '../stand-ins/listeners/listening-installation.ts';
+import { startTestMediaServer, type TestMediaServer } from './test-media-server.ts';
+import type { Answer } from './test-server.ts';
+
+let host: TestMediaServer;
+let listener: ListeningInstallation;
+
+before(async () => {
+  listener = installListener();
+  host = await startTestMediaServer(listener.env);
+});
+after(async () => {
+  await host.server.stop();
+  host.remove();
+  listener.remove();
+});
+
+const spoken = (name: string, sentence: string) =>
+  host.media.make(name, '-f', 'lavfi', '-i', `flite=text='${sentence}':voice=slt`);
+
+const ask = (path: string, request: object): Promise<Answer> =>
+  host.server.ask(`/api/media/transform${path}`, request);
+
+const textOf = ({ outputPath }: Answer) => readFileSync(outputPath, 'utf8');
+
+test('a spoken sentence becomes a text beside the sound, and is listened to once', async () => {
+  const { source } = await host.imported('audio', spoken('hello.wav', 'hello world this is a test'));
+  const request = { ...source, actionId: 'audio.transcribe', settings: { language: 'en' } };
+  const words = await ask('', { ...request, referenceOnly: true });
+  assert.match(words.transcription?.text, /this is a test/, JSON.stringify(words));
+  assert.equal((await host.open()).document.nodes.length, 1, 'the words alone add nothing');
+
+  const first = await ask('', request);
+  assert.ok(first.ok, first.error);
+  assert.equal(first.reused, false);
+  const { document } = await host.open();
+  const node = document.nodes.find(({ id }: Answer) => id === first.nodeId);
+  assert.deepEqual([node.type, node.data.text], ['text', words.transcription.text]);
+  assert.ok(
+    document.edges.some(
+      ({ sourceNodeId, targetNodeId }: Answer) =>
+        sourceNodeId === source.sourceNodeId && targetNodeId === node.id,
+    ),
+  );
+  assert.match(textOf(first.outputs[1]), /^1\n00:00:00,000 --> 00:00:0\d,\d{3}\n.*this is a test\n$/);
+
+  const again = await ask('', request);
+  assert.deepEqual([again.reused, again.nodeId], [true, first.nodeId], again.error);
+  assert.ok(again.ledgerId > first.ledgerId);
+  assert.equal(listener.starts().length, 1);
+});
+
+test('who cancels while it listens ends the worker, and the recording is listened to again after a restart', async () => {
+  const { source } = await host.imported('audio', spoken('bye.wav', 'good bye my friend'));
+  const request = { ...source, actionId: 'audio.transcribe', settings: { language: 'en' } };
+  const before = listener.starts().length;
+  listener.hold();
+  const { operation } = await ask('/start', request);
+  const named = { projectId: source.projectId, operationId: operation.operationId };
+  while (listener.starts().length === before) await sleep(20);
+  const worker = listener.starts().at(-1)!;
+  const { tasks } = await host.server.ask(
+    `/api/media/local-inference/activity?projectId=${source.projectId}`,
+  );
+  assert.deepEqual(
+    tasks.map(({ taskId, label, canCancel }: Answer) => [taskId, label, canCancel]),
+    [[operation.operationId, '语音识别', true]],
+  );
+  await ask('/cancel', named);
+  let state = operation;
+  while (!['cancelled', 'failed', 'succeeded'].includes(state.status)) {
+    await sleep(20);
+    state = (await ask('/status', named)).operation;
+  }
+  assert.deepEqual([state.status, state.error], ['cancelled', 'MEDIA_TRANSFORM_CANCELLED']);
+  assert.equal(isProcessAlive(worker), false);
+  listener.hold(false);
+  assert.match((await ask('', request)).error, /^AUDIO_TRANSCRIPTION_OUTCOME_UNKNOWN:/);
+  assert.equal(listener.starts().length, before + 1);
+
+  await host.server.stop();
+  await host.server.start();
+  const heard = await ask('', request);
+  assert.match(heard.transcription?.text, /friend/, heard.error);
+});

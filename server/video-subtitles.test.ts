@@ -1,0 +1,96 @@
+// Subtitles of videos, over HTTP: linked to them, drawn into them, and seen by every tool that changes the picture.
+import assert from 'node:assert/strict';
+import { readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { after, before, test } from 'node:test';
+import { mediaProbe, pixelsOf } from '../local-backend/media/recipes/test-recipe.ts';
+import {
+  installListener,
+  type ListeningInstallation,
+} from '../stand-ins/listeners/listening-installation.ts';
+import { startTestMediaServer, type TestMediaServer } from './test-media-server.ts';
+import type { Answer } from './test-server.ts';
+
+let host: TestMediaServer;
+let listener: ListeningInstallation;
+
+before(async () => {
+  listener = installListener();
+  host = await startTestMediaServer(listener.env);
+});
+after(async () => {
+  await host.server.stop();
+  host.remove();
+  listener.remove();
+});
+
+const transform = (source: object, actionId: string, settings: object = {}): Promise<Answer> =>
+  host.server.ask('/api/media/transform', { ...source, actionId, settings });
+
+const SRT = '1\n00:00:01,000 --> 00:00:02,000\n████████\n';
+
+async function subtitleFile(): Promise<string> {
+  const path = join(host.media.folder, 'lines.srt');
+  writeFileSync(path, SRT);
+  return (await host.imported('file', path)).assetId;
+}
+
+/** How much of the lower part of the picture is light at a time: the film is black. */
+function lightPixels(file: string, time: number): number {
+  const { width, height, at } = pixelsOf(file, time);
+  let light = 0;
+  for (let y = Math.floor(height * 0.7); y < height; y += 1) {
+    for (let x = 0; x < width; x += 1) light += at(x, y)[0]! > 128 ? 1 : 0;
+  }
+  return light;
+}
+
+const BLACK = ['-f', 'lavfi', '-i', 'color=black:s=320x180:d=3:r=10', '-f', 'lavfi', '-i', 'sine=440:d=3'];
+
+test('a file of subtitles is linked to a copy of the film, and every tool that changes the picture shows it', async () => {
+  const film = await host.imported('video', host.media.make('black.mp4', ...BLACK));
+  const subtitleAssetId = await subtitleFile();
+  const linked = await transform(film.source, 'video.subtitle-generate', {
+    ...{ subtitleAssetId, subtitleRenderMode: 'editable' },
+  });
+  assert.ok(linked.ok, linked.error);
+  const [video, file] = linked.outputs;
+  assert.deepEqual(readFileSync(video.outputPath), readFileSync(film.path), 'the film itself is untouched');
+  assert.equal(readFileSync(file.outputPath, 'utf8'), SRT);
+  const { document } = await host.open();
+  const edge = document.edges.find(({ targetNodeId }: Answer) => targetNodeId === file.nodeId);
+  assert.equal(edge?.sourceNodeId, video.nodeId);
+
+  const source = { ...film.source, assetId: video.assetId, sourceNodeId: video.nodeId };
+  const marked = await transform(source, 'video.watermark', { watermarkText: '.' });
+  assert.ok(marked.ok, marked.error);
+  assert.ok(lightPixels(marked.outputPath, 1.5) > 500);
+  assert.ok(lightPixels(marked.outputPath, 0.5) < 50);
+  const [spoken, silent] = await Promise.all(
+    [1.5, 0.5].map((frameTime) => transform(source, 'video.frame', { frameTime })),
+  );
+  assert.ok(lightPixels(spoken.outputPath, 0) > 500, spoken.error);
+  assert.ok(lightPixels(silent.outputPath, 0) < 50, silent.error);
+
+  const plain = await transform(source, 'video.erase-subtitle', { eraseMode: 'track' });
+  assert.ok(plain.ok, plain.error);
+  assert.equal(lightPixels(plain.outputPath, 1.5), 0);
+  const again = { ...source, assetId: plain.assetId, sourceNodeId: plain.nodeId };
+  assert.match((await transform(again, 'video.erase-subtitle')).error, /^视频没有独立字幕轨/);
+});
+
+test('what is said in a film of odd size stands in its picture', async () => {
+  const voice = ['-f', 'lavfi', '-i', "flite=text='hello world this is a test':voice=slt"];
+  const picture = ['-f', 'lavfi', '-i', 'color=black:s=321x181:d=3:r=10,format=gbrp'];
+  const codecs = ['-c:v', 'libvpx', '-c:a', 'libopus'];
+  const film = await host.imported('video', host.media.make('odd.webm', ...picture, ...voice, ...codecs));
+  const heard = await transform(film.source, 'video.subtitle-generate', { language: 'en' });
+  assert.ok(heard.ok, heard.error);
+  assert.match(readFileSync(heard.outputs[1].outputPath, 'utf8'), /this is a test/);
+  assert.ok(lightPixels(heard.outputPath, 1) > 100);
+  const { width, height, duration } = await mediaProbe.probe(heard.outputPath);
+  assert.deepEqual([width, height, Math.round(duration)], [322, 182, 3]);
+  const silent = await host.imported('video', host.media.film('silent.mp4', { silent: true }));
+  const nothing = await transform(silent.source, 'video.subtitle-generate');
+  assert.equal(nothing.error, '视频没有音轨，无法识别语音生成字幕。');
+});
