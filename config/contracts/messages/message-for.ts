@@ -9,6 +9,7 @@ import { CANVAS_SAVING_MESSAGES } from './canvas-saving.ts';
 import { CARD_MESSAGES } from './cards.ts';
 import { COMFY_MESSAGES } from './comfy.ts';
 import { COMFY_RUN_MESSAGES } from './comfy-runs.ts';
+import { DRAWING_MESSAGES } from './drawings.ts';
 import { FILE_MESSAGES } from './files.ts';
 import { GENERATION_MESSAGES } from './generation.ts';
 import { MEDIA_MESSAGES } from './media.ts';
@@ -33,6 +34,7 @@ export const MESSAGE_TABLES: readonly MessageTable[] = [
   CARD_MESSAGES,
   COMFY_MESSAGES,
   COMFY_RUN_MESSAGES,
+  DRAWING_MESSAGES,
   FILE_MESSAGES,
   GENERATION_MESSAGES,
   MEDIA_MESSAGES,

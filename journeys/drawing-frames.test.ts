@@ -1,0 +1,204 @@
+// What a drawing looks and sounds like, pixel by pixel and sample by sample, in the installed browser.
+import assert from 'node:assert/strict';
+import { join } from 'node:path';
+import { after, before, test } from 'node:test';
+import type { Page } from 'puppeteer-core';
+import { type CanvasPages, openCanvasPages } from '../bench/canvas-page/open-canvas-page.ts';
+import type {} from '../bench/drawing-page/main.ts';
+
+let pages: CanvasPages;
+let page: Page;
+before(async () => {
+  pages = await openCanvasPages(join(import.meta.dirname, '../bench/drawing-page'));
+  page = await pages.open('');
+});
+after(() => pages?.close());
+
+interface Shown {
+  layers: object[];
+  time?: number;
+  paper?: 'warm-grain';
+  selected?: string;
+  isTransparent?: boolean;
+}
+
+/** The colours at some places, as "rrggbbaa". */
+const colorsAt = (shown: Shown, places: readonly (readonly [x: number, y: number])[]) =>
+  page.evaluate(
+    ({ layers, time = 0, paper, selected, isTransparent }, points) => {
+      const { drawDrawingSceneFrame, normalizeDrawingScene } = window.drawing;
+      const scene = normalizeDrawingScene({
+        version: 1,
+        width: 200,
+        height: 100,
+        fps: 24,
+        duration: 2,
+        background: '#ffffff',
+        layers,
+        ...(paper && { paper }),
+      });
+      // Twice as wide as high, in one colour.
+      const picture = new OffscreenCanvas(20, 10);
+      const pen = picture.getContext('2d')!;
+      pen.fillStyle = '#00ff00';
+      pen.fillRect(0, 0, 20, 10);
+      const surface = document.createElement('canvas');
+      const pictures = new Map([['asset:wide', picture.transferToImageBitmap()]]);
+      drawDrawingSceneFrame(surface, scene, time, pictures, selected, isTransparent);
+      return points.map(([x, y]) => {
+        const { data } = surface.getContext('2d')!.getImageData(x, y, 1, 1);
+        return [...data].map((part) => part.toString(16).padStart(2, '0')).join('');
+      });
+    },
+    shown,
+    places,
+  );
+
+const box = { id: 'box', name: '', type: 'rect', width: 40, height: 20, color: '#ff0000' };
+const still = [{ time: 0, x: 100, y: 50 }];
+const [WHITE, RED, GREEN, NOTHING] = ['ffffffff', 'ff0000ff', '00ff00ff', '00000000'];
+
+test('each kind of layer is drawn in its box', async () => {
+  const moving = [
+    { time: 0, x: 20, y: 50 },
+    { time: 2, x: 180, y: 50, rotation: 180 },
+  ];
+  const corners = [
+    [82, 42],
+    [100, 50],
+    [118, 58],
+  ] as const;
+  const line = [
+    [0, 0],
+    [40, 0],
+    [40, 20],
+  ];
+  const cases: [
+    what: string,
+    shown: Shown,
+    places: readonly (readonly [number, number])[],
+    colors: string[],
+  ][] = [
+    ['a box', { layers: [{ ...box, keyframes: still }] }, corners, [RED, RED, RED]],
+    [
+      'halfway and upright',
+      { layers: [{ ...box, keyframes: moving }], time: 1 },
+      [
+        [100, 35],
+        [100, 65],
+        [85, 50],
+      ],
+      [RED, RED, WHITE],
+    ],
+    ['an ellipse', { layers: [{ ...box, type: 'ellipse', keyframes: still }] }, corners, [WHITE, RED, WHITE]],
+    [
+      'an open stroke',
+      { layers: [{ ...box, type: 'path', points: line, keyframes: still }] },
+      [
+        [100, 40],
+        [119, 50],
+        [110, 50],
+        [77, 40],
+      ],
+      [RED, RED, WHITE, WHITE],
+    ],
+    [
+      'a filled outline',
+      { layers: [{ ...box, type: 'path', points: line, fill: true, keyframes: still }] },
+      [
+        [110, 50],
+        [85, 55],
+      ],
+      [RED, WHITE],
+    ],
+    [
+      'a picture, fitted',
+      { layers: [{ ...box, type: 'image', assetId: 'asset:wide', height: 60, keyframes: still }] },
+      [
+        [82, 42],
+        [118, 58],
+        [100, 38],
+        [100, 62],
+      ],
+      [GREEN, GREEN, WHITE, WHITE],
+    ],
+    [
+      'a missing picture',
+      { layers: [{ ...box, type: 'image', assetId: 'asset:gone', keyframes: still }] },
+      [[100, 50]],
+      [WHITE],
+    ],
+    [
+      'only the box of what is invisible',
+      { layers: [{ ...box, keyframes: [{ ...still[0], opacity: 0 }] }], selected: 'box' },
+      [
+        [81, 40],
+        [100, 50],
+      ],
+      ['146bd1ff', WHITE],
+    ],
+    [
+      'nothing behind a transparent frame',
+      { layers: [{ ...box, keyframes: still }], paper: 'warm-grain', isTransparent: true },
+      [
+        [100, 50],
+        [10, 10],
+      ],
+      [RED, NOTHING],
+    ],
+  ];
+  for (const [what, shown, places, colors] of cases) {
+    assert.deepEqual(await colorsAt(shown, places), colors, what);
+  }
+});
+
+test('a text stands in the middle and ends at its box', async () => {
+  const text = { ...box, type: 'text', text: '████████████', fontSize: 40, keyframes: still };
+  const [middle, beside] = await colorsAt({ layers: [text] }, [
+    [100, 50],
+    [130, 50],
+  ]);
+  assert.deepEqual([middle, beside], [RED, WHITE]);
+});
+
+test('the paper is the one of the film, to the byte', async () => {
+  const differing = await page.evaluate(() => {
+    const { defaultDrawingScene, drawDrawingSceneFrame, drawingPaperPixels } = window.drawing;
+    const surface = document.createElement('canvas');
+    const papers = ['#f3eee6', '#204060'].map((background) => {
+      const scene = { ...defaultDrawingScene(), background, paper: 'warm-grain' as const };
+      drawDrawingSceneFrame(surface, scene, 0, new Map());
+      const { data } = surface.getContext('2d')!.getImageData(0, 0, scene.width, scene.height);
+      return drawingPaperPixels(scene)!.filter(
+        (part, index) => part !== data[Math.floor(index / 3) * 4 + (index % 3)],
+      ).length;
+    });
+    return papers;
+  });
+  assert.deepEqual(differing, [0, 0]);
+});
+
+test('the sounds begin at the moment shown and come round again', async () => {
+  const { heard, written } = await page.evaluate(async () => {
+    const { defaultDrawingScene, drawingSoundPcm, playDrawingSounds } = window.drawing;
+    const scene = {
+      ...defaultDrawingScene(),
+      cues: [
+        { kind: 'chime' as const, time: 0.25, gain: 1 },
+        { kind: 'land' as const, time: 2.75, gain: 1 },
+      ],
+    };
+    // The same sound graph, into a list in place of the loudspeakers.
+    const listener = Object.assign(new OfflineAudioContext(1, 24_000, 24_000), { close: async () => {} });
+    const { AudioContext } = window;
+    window.AudioContext = new Proxy(AudioContext, { construct: () => listener });
+    playDrawingSounds(scene, 2.5, true);
+    window.AudioContext = AudioContext;
+    const sound = await listener.startRendering();
+    return { heard: [...sound.getChannelData(0)], written: [...drawingSoundPcm(scene)!] };
+  });
+  const expected = [...written.slice(60_000, 72_000), ...written.slice(0, 12_000)];
+  const farthest = heard.reduce((most, sample, at) => Math.max(most, Math.abs(sample - expected[at]!)), 0);
+  assert.ok(heard.some((sample) => Math.abs(sample) > 0.5));
+  assert.ok(farthest < 1e-4, `differs by ${farthest}`);
+});
