@@ -4,10 +4,11 @@ import { mkdtempSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { after, before, test } from 'node:test';
-import type { ElementHandle, Page } from 'puppeteer-core';
+import { after, test } from 'node:test';
+import type { ElementHandle } from 'puppeteer-core';
 import { enterSmallInternet } from '../local-backend/network/test-public-network.ts';
-import { type BrowserSetup, openBrowserSetup } from './browser-setup.ts';
+import type { BrowserSetup } from './browser-setup.ts';
+import { browserCanvas, type CanvasPage } from './canvas-page.ts';
 import { removeFolder } from './remove-folder.ts';
 
 const internet = enterSmallInternet({ addresses: ['11.0.0.1'], hosts: [['site.test', '11.0.0.1']] });
@@ -17,17 +18,9 @@ const folder = mkdtempSync(join(tmpdir(), 'fabrio-pages-'));
 const site = createServer((_request, response) =>
   response.writeHead(200, { 'Content-Type': 'text/html' }).end('<title>Harbour</title><p>Fog over the quay'),
 );
-let setup: BrowserSetup;
-let page: Page;
-before(async () => {
-  if (!internet) return;
-  await once(site.listen(80, '11.0.0.1'), 'listening');
-  setup = await openBrowserSetup();
-  page = await setup.open();
-  await page.waitForSelector('.canvas-view');
-});
-after(async () => {
-  await setup?.close();
+if (internet) await once(site.listen(80, '11.0.0.1'), 'listening');
+const { page } = internet ? await browserCanvas({ after }) : ({} as CanvasPage<BrowserSetup>);
+after(() => {
   site.closeAllConnections();
   site.close();
   removeFolder(folder);

@@ -1,22 +1,14 @@
 // The assets panel in the hands of somebody with many files: brought in, found again, told apart, copied and deleted.
 import assert from 'node:assert/strict';
-import { after, before, test } from 'node:test';
-import type { ElementHandle, Page } from 'puppeteer-core';
+import { after, test } from 'node:test';
+import type { ElementHandle } from 'puppeteer-core';
 import type { LocalBackend } from '../config/contracts/local-backend-api.ts';
 import { createTestMedia } from '../local-backend/media/test-media.ts';
-import { type ApplicationSetup, openApplicationSetup } from './application-setup.ts';
+import { applicationCanvas } from './canvas-page.ts';
 import { until } from './until.ts';
 
 const media = createTestMedia({ after });
-let setup: ApplicationSetup;
-let page: Page;
-
-before(async () => {
-  setup = await openApplicationSetup();
-  page = await setup.start();
-  await page.waitForSelector('.canvas-view');
-});
-after(() => setup?.close());
+const { page } = await applicationCanvas({ after });
 
 const action = (id: string) => `[data-action-ui-id="${id}"]`;
 const click = (id: string) => page.locator(action(id)).click();

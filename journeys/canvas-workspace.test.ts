@@ -1,19 +1,10 @@
 // A canvas in the running application: what is written, linked and grouped is there after the next start.
 import assert from 'node:assert/strict';
-import { after, before, test } from 'node:test';
-import type { Page } from 'puppeteer-core';
-import { type ApplicationSetup, openApplicationSetup } from './application-setup.ts';
+import { after, test } from 'node:test';
+import { applicationCanvas } from './canvas-page.ts';
 import { until } from './until.ts';
 
-let setup: ApplicationSetup;
-let page: Page;
-
-before(async () => {
-  setup = await openApplicationSetup();
-  page = await setup.start();
-  await page.waitForSelector('.canvas-view');
-});
-after(() => setup?.close());
+let { setup, page } = await applicationCanvas({ after });
 
 const press = async (id: string) => {
   const button = await page.waitForSelector(`[data-action-ui-id="${id}"]`, { visible: true });

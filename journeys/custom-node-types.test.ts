@@ -1,17 +1,8 @@
 // A kind of node that the user declares can be added at once, and waits for a file of its own.
-import { after, before, test } from 'node:test';
-import type { Page } from 'puppeteer-core';
-import { type BrowserSetup, openBrowserSetup } from './browser-setup.ts';
+import { after, test } from 'node:test';
+import { browserCanvas } from './canvas-page.ts';
 
-let setup: BrowserSetup;
-let page: Page;
-
-before(async () => {
-  setup = await openBrowserSetup();
-  page = await setup.open();
-  await page.waitForSelector('.canvas-view');
-});
-after(() => setup?.close());
+const { page } = await browserCanvas({ after });
 
 const press = (id: string) => page.locator(`[data-action-ui-id="${id}"]`).click();
 const write = (label: string, text: string) =>

@@ -3,29 +3,19 @@ import assert from 'node:assert/strict';
 import { mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { after, before, test } from 'node:test';
-import type { ElementHandle, Page } from 'puppeteer-core';
+import { after, test } from 'node:test';
+import type { ElementHandle } from 'puppeteer-core';
 import type { CanvasNode } from '../config/contracts/canvas-document.ts';
 import type { ProjectSnapshot } from '../config/contracts/project-answers.ts';
 import { createTestMedia } from '../local-backend/media/test-media.ts';
 import { testZip } from '../renderer/nodes/file/zip/test-zip.ts';
-import { type BrowserSetup, openBrowserSetup } from './browser-setup.ts';
+import { browserCanvas } from './canvas-page.ts';
 import { removeFolder } from './remove-folder.ts';
 
 const media = createTestMedia({ after });
 const folder = mkdtempSync(join(tmpdir(), 'fabrio-files-'));
-let setup: BrowserSetup;
-let page: Page;
-
-before(async () => {
-  setup = await openBrowserSetup();
-  page = await setup.open();
-  await page.waitForSelector('.canvas-view');
-});
-after(async () => {
-  await setup?.close();
-  removeFolder(folder);
-});
+const { setup, page } = await browserCanvas({ after });
+after(() => removeFolder(folder));
 
 const action = (id: string) => `[data-action-ui-id="${id}"]`;
 const press = (id: string) => page.locator(action(id)).click();

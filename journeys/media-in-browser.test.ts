@@ -2,24 +2,16 @@
 import assert from 'node:assert/strict';
 import { globSync, rmSync, writeFileSync } from 'node:fs';
 import { after, before, test } from 'node:test';
-import type { ElementHandle, Page } from 'puppeteer-core';
+import type { ElementHandle } from 'puppeteer-core';
 import { createTestMedia } from '../local-backend/media/test-media.ts';
-import { type BrowserSetup, openBrowserSetup } from './browser-setup.ts';
+import { browserCanvas } from './canvas-page.ts';
 import { until } from './until.ts';
 
 const media = createTestMedia({ after });
-let setup: BrowserSetup;
-let page: Page;
-
-before(async () => {
-  setup = await openBrowserSetup();
-  page = await setup.open();
-  // The browser asks while the size of a new picture isn't stored yet.
-  page.on('dialog', (dialog) => void dialog.accept());
-  await page.waitForSelector('.canvas-view');
-  await page.locator(action('canvas.assets')).click();
-});
-after(() => setup?.close());
+const { setup, page } = await browserCanvas({ after });
+// The browser asks while the size of a new picture isn't stored yet.
+page.on('dialog', (dialog) => void dialog.accept());
+before(() => page.locator(action('canvas.assets')).click());
 
 const action = (id: string) => `[data-action-ui-id="${id}"]`;
 const click = (id: string) => page.locator(action(id)).click();

@@ -1,21 +1,13 @@
 // What a project brought forth stands beside its canvas, and goes from there into another project.
-import { after, before, test } from 'node:test';
-import type { ElementHandle, Page } from 'puppeteer-core';
+import { after, test } from 'node:test';
+import type { ElementHandle } from 'puppeteer-core';
 import type { ProjectReadModels } from '../config/contracts/project-answers.ts';
 import { createTestMedia } from '../local-backend/media/test-media.ts';
-import { type BrowserSetup, openBrowserSetup } from './browser-setup.ts';
+import { browserCanvas } from './canvas-page.ts';
 import { until } from './until.ts';
 
 const media = createTestMedia({ after });
-let setup: BrowserSetup;
-let page: Page;
-
-before(async () => {
-  setup = await openBrowserSetup();
-  page = await setup.open();
-  await page.waitForSelector('.canvas-view');
-});
-after(() => setup?.close());
+const { setup, page } = await browserCanvas({ after });
 
 const press = (id: string) => page.locator(`[data-action-ui-id="${id}"]`).click();
 

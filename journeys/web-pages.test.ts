@@ -2,13 +2,14 @@
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
 import { createServer } from 'node:http';
-import { after, before, test } from 'node:test';
-import type { Frame, Page } from 'puppeteer-core';
+import { after, test } from 'node:test';
+import type { Frame } from 'puppeteer-core';
 import type { ProjectSnapshot } from '../config/contracts/project-answers.ts';
 import type { WebPageCreated } from '../config/contracts/web-page.ts';
 import { enterSmallInternet } from '../local-backend/network/test-public-network.ts';
 import { openApplicationSetup } from './application-setup.ts';
-import { type BrowserSetup, openBrowserSetup } from './browser-setup.ts';
+import type { BrowserSetup } from './browser-setup.ts';
+import { browserCanvas, type CanvasPage } from './canvas-page.ts';
 import { until } from './until.ts';
 
 const internet = enterSmallInternet({ addresses: ['11.0.0.1'], hosts: [['site.test', '11.0.0.1']] });
@@ -56,17 +57,9 @@ const site = createServer(({ url = '' }, response) => {
   else response.writeHead(200, { 'Content-Type': 'text/html' }).end(PAGES[url]);
 });
 
-let setup: BrowserSetup;
-let page: Page;
-before(async () => {
-  if (!internet) return;
-  await once(site.listen(80, '11.0.0.1'), 'listening');
-  setup = await openBrowserSetup();
-  page = await setup.open();
-  await page.waitForSelector('.canvas-view');
-});
-after(async () => {
-  await setup?.close();
+if (internet) await once(site.listen(80, '11.0.0.1'), 'listening');
+let { setup, page } = internet ? await browserCanvas({ after }) : ({} as CanvasPage<BrowserSetup>);
+after(() => {
   site.closeAllConnections();
   site.close();
 });

@@ -1,0 +1,39 @@
+// The one page that all tests of a journey share, with its canvas in sight.
+import type { Page } from 'puppeteer-core';
+import { type ApplicationSetup, openApplicationSetup } from './application-setup.ts';
+import { type BrowserSetup, openBrowserSetup } from './browser-setup.ts';
+
+/** Of `node:test`. */
+interface Hooks {
+  after(end: () => Promise<void>): void;
+}
+
+export interface CanvasPage<Setup> {
+  readonly setup: Setup;
+  /** Another one after a restart. */
+  page: Page;
+}
+
+export const browserCanvas = (hooks: Hooks): Promise<CanvasPage<BrowserSetup>> =>
+  canvasPage(hooks, openBrowserSetup(), ({ open }) => open());
+
+export const applicationCanvas = (hooks: Hooks): Promise<CanvasPage<ApplicationSetup>> =>
+  canvasPage(hooks, openApplicationSetup(), ({ start }) => start());
+
+async function canvasPage<Setup extends { close(): Promise<void> }>(
+  { after }: Hooks,
+  opening: Promise<Setup>,
+  open: (setup: Setup) => Promise<Page>,
+): Promise<CanvasPage<Setup>> {
+  const setup = await opening;
+  try {
+    const page = await open(setup);
+    await page.waitForSelector('.canvas-view');
+    after(() => setup.close());
+    return { setup, page };
+  } catch (error) {
+    // Without tests nobody calls what was left for afterwards.
+    await setup.close();
+    throw error;
+  }
+}
