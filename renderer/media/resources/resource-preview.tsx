@@ -4,6 +4,7 @@ import { failureOf } from '../../../config/contracts/failure.ts';
 import type { Said } from '../../../config/contracts/messages/message-table.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { Icon } from '../../ui/controls/icon.tsx';
+import { useUnplayable } from '../unplayable-media.tsx';
 import { type LoadedResource, loadResource } from './load-resource.ts';
 import type { ResourcePreviewRequest } from './resource-preview-request.ts';
 import { type ResourceTab, resourcePreviewTab } from './resource-preview-tab.ts';
@@ -52,8 +53,7 @@ export function ResourcePreview({ request, pdfPage }: ResourcePreviewProps) {
 function ResourceBody({ tab, pdfPage }: { tab: ResourceTab; pdfPage?: number }) {
   const t = useTranslate();
   const { source, text = '', kind, error, loading } = useResourcePreviewSource(tab);
-  const [isUnplayable, setUnplayable] = useState(false);
-  const onError = () => setUnplayable(true);
+  const { isUnplayable, onError } = useUnplayable(source);
   const problem = error ?? (isUnplayable && '文件暂时无法播放或显示，请检查原文件');
   const { label } = tab;
   if (problem) {

@@ -5,13 +5,13 @@ import { useCanvasCards } from '../../canvas-view/cards/canvas-cards.ts';
 import type { NodeCardProps } from '../../canvas-view/cards/node-kind-view.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { AudioWaveform } from '../../media/audio-waveform.tsx';
+import { UnplayableMedia, useUnplayable } from '../../media/unplayable-media.tsx';
 import { useProjectMediaStream } from '../../media/use-project-media-stream.ts';
 import { GenerationComposer } from '../composer/generation-composer.tsx';
 import { renderNodeFrame } from '../frame/node-frame.tsx';
 import { EmptyMedia } from '../media/empty-media.tsx';
 import { MediaActionBar } from '../media/media-action-bar.tsx';
 import { NodeOperationStatus } from '../media/node-operation-status.tsx';
-import { UnplayableMedia, useUnplayable } from '../media/unplayable-media.tsx';
 import '../media/media-card.css';
 
 /** A sound: how loud it is over time, and its player. */

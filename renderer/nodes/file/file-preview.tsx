@@ -3,12 +3,12 @@ import { useEffect, useState } from 'react';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { useCanvasCards } from '../../canvas-view/cards/canvas-cards.ts';
 import { useTranslate } from '../../i18n/language.tsx';
+import { useUnplayable } from '../../media/unplayable-media.tsx';
 import { useProjectAssetObjectUrl } from '../../media/use-project-asset-url.ts';
 import { useProjectMediaStream } from '../../media/use-project-media-stream.ts';
 import { Icon } from '../../ui/controls/icon.tsx';
 import { Spinner } from '../../ui/controls/spinner.tsx';
 import { AssetMissingNotice } from '../media/asset-missing-notice.tsx';
-import { useUnplayable } from '../media/unplayable-media.tsx';
 import type { FileDisplayKind } from './file-display-kind.ts';
 import { ZipArchiveView } from './zip/zip-archive-view.tsx';
 

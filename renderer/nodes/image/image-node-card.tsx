@@ -3,6 +3,7 @@ import { isFiniteNumber, listOf, objectOf, textOf } from '../../../config/contra
 import { useCanvasCards, useNodeEdits } from '../../canvas-view/cards/canvas-cards.ts';
 import type { NodeCardProps } from '../../canvas-view/cards/node-kind-view.ts';
 import { useTranslate } from '../../i18n/language.tsx';
+import { UnplayableMedia, useUnplayable } from '../../media/unplayable-media.tsx';
 import { useProjectAssetObjectUrl } from '../../media/use-project-asset-url.ts';
 import { GenerationComposer } from '../composer/generation-composer.tsx';
 import { renderNodeFrame } from '../frame/node-frame.tsx';
@@ -12,7 +13,6 @@ import { type MediaSlot, removeImageSlot, selectImageSlot } from '../media/media
 import { NodeOperationStatus } from '../media/node-operation-status.tsx';
 import { ResultSlots } from '../media/result-slots.tsx';
 import { splitNodeSlots } from '../media/split-slots.ts';
-import { UnplayableMedia, useUnplayable } from '../media/unplayable-media.tsx';
 import { useMeasuredMedia } from '../media/use-measured-media.ts';
 import '../media/media-card.css';
 

@@ -1,10 +1,8 @@
 import { type ReactNode, useEffect, useRef } from 'react';
-import { createPortal } from 'react-dom';
 import { useTranslate } from '../../i18n/language.tsx';
-import '../../ui/surfaces/dialog.css';
 import { useFocusTrap, useInitialFocus, useRestoreFocus, useSurface } from '../../ui/surfaces/focus.ts';
 import { usePresence } from '../../ui/surfaces/presence.ts';
-import { surfaceRoot } from '../../ui/surfaces/surface-root.ts';
+import { Scrim } from '../../ui/surfaces/scrim.tsx';
 
 export interface NodeToolbarDialogProps {
   actionUiId: string;
@@ -46,19 +44,8 @@ export function NodeToolbarDialog({
     if (!present) exited.current?.();
   }, [present]);
   if (!present) return null;
-  return createPortal(
-    <div
-      className="ui-scrim"
-      data-surface=""
-      data-motion-state={phase}
-      inert={!open}
-      aria-hidden={!open || undefined}
-      onPointerDown={(event) => {
-        event.stopPropagation();
-        if (event.button === 0 && event.target === event.currentTarget) onClose();
-      }}
-      onContextMenu={(event) => event.preventDefault()}
-    >
+  return (
+    <Scrim open={open} phase={phase} onPressBeside={onClose} root={portalRoot}>
       <div
         ref={panel}
         className="ui-dialog node-toolbar-dialog"
@@ -68,10 +55,10 @@ export function NodeToolbarDialog({
         tabIndex={workspace ? -1 : undefined}
         data-compact={compact || undefined}
         data-action-ui-id={actionUiId}
+        onContextMenu={(event) => event.preventDefault()}
       >
         {children}
       </div>
-    </div>,
-    portalRoot ?? surfaceRoot(),
+    </Scrim>
   );
 }

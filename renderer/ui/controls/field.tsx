@@ -15,18 +15,34 @@ export type FieldProps = {
   error?: string;
 };
 
-type InputProps = Omit<InputHTMLAttributes<HTMLInputElement>, 'onChange' | 'value'>;
-export type TextFieldProps = FieldProps &
-  InputProps & {
-    value: string;
-    onValueChange: (value: string) => void;
-    /** The label is spoken but not shown. */
-    hideLabel?: boolean;
-    actionId?: string;
-    ref?: Ref<HTMLInputElement>;
-  };
+type Typed<Element> = FieldProps & {
+  value: string;
+  onValueChange: (value: string) => void;
+  /** The label is spoken but not shown. */
+  hideLabel?: boolean;
+  actionId?: string;
+  ref?: Ref<Element>;
+};
+export type TextFieldProps = Typed<HTMLInputElement> &
+  Omit<InputHTMLAttributes<HTMLInputElement>, 'onChange' | 'value'>;
+export type TextAreaProps = Typed<HTMLTextAreaElement> &
+  Omit<TextareaHTMLAttributes<HTMLTextAreaElement>, 'onChange' | 'value'>;
 
-export function TextField({
+export const TextField = (props: TextFieldProps) => (
+  <TypedText tag="input" className="ui-input" autoComplete="off" spellCheck={false} {...props} />
+);
+
+export const TextArea = (props: TextAreaProps) => (
+  <TypedText
+    tag="textarea"
+    className="ui-input ui-textarea"
+    rows={4}
+    {...(props as object as TextFieldProps)}
+  />
+);
+
+function TypedText({
+  tag,
   label,
   hint,
   error,
@@ -34,56 +50,17 @@ export function TextField({
   onValueChange,
   actionId,
   placeholder,
-  ...input
-}: TextFieldProps) {
+  ...own
+}: TextFieldProps & { tag: 'input' | 'textarea'; rows?: number }) {
   const t = useTranslate();
+  // Both take the same.
+  const Element = tag as 'input';
   return (
     <Labelled label={label} hint={hint} error={error} hideLabel={hideLabel}>
       {(wiring) => (
-        <input
-          autoComplete="off"
-          spellCheck={false}
-          {...input}
+        <Element
+          {...own}
           {...wiring}
-          className="ui-input"
-          placeholder={placeholder && t(placeholder)}
-          data-action-ui-id={actionId}
-          onChange={(event) => onValueChange(event.target.value)}
-        />
-      )}
-    </Labelled>
-  );
-}
-
-type AreaProps = Omit<TextareaHTMLAttributes<HTMLTextAreaElement>, 'onChange' | 'value'>;
-export type TextAreaProps = FieldProps &
-  AreaProps & {
-    value: string;
-    onValueChange: (value: string) => void;
-    hideLabel?: boolean;
-    actionId?: string;
-    ref?: Ref<HTMLTextAreaElement>;
-  };
-
-export function TextArea({
-  label,
-  hint,
-  error,
-  hideLabel,
-  onValueChange,
-  actionId,
-  placeholder,
-  ...area
-}: TextAreaProps) {
-  const t = useTranslate();
-  return (
-    <Labelled label={label} hint={hint} error={error} hideLabel={hideLabel}>
-      {(wiring) => (
-        <textarea
-          rows={4}
-          {...area}
-          {...wiring}
-          className="ui-input ui-textarea"
           placeholder={placeholder && t(placeholder)}
           data-action-ui-id={actionId}
           onChange={(event) => onValueChange(event.target.value)}

@@ -1,12 +1,10 @@
 import { X } from 'lucide-react';
 import { type ReactNode, useId, useRef } from 'react';
-import { createPortal } from 'react-dom';
 import { useTranslate } from '../../i18n/language.tsx';
 import { IconButton } from '../controls/icon-button.tsx';
 import { useFocusTrap, useRestoreFocus, useSurface } from './focus.ts';
 import { usePresence } from './presence.ts';
-import './dialog.css';
-import { surfaceRoot } from './surface-root.ts';
+import { Scrim } from './scrim.tsx';
 
 export type DialogProps = {
   open: boolean;
@@ -50,18 +48,8 @@ export function Dialog({
   useSurface(open, { onEscape: busy ? null : onClose });
   if (!present) return null;
   const content = shown.current;
-  return createPortal(
-    <div
-      className="ui-scrim"
-      data-surface=""
-      data-motion-state={phase}
-      inert={!open}
-      aria-hidden={!open || undefined}
-      onPointerDown={(event) => {
-        event.stopPropagation();
-        if (event.target === event.currentTarget && open && !busy) onClose();
-      }}
-    >
+  return (
+    <Scrim open={open} phase={phase} onPressBeside={() => !busy && onClose()}>
       {/* biome-ignore lint/a11y/useAriaPropsSupportedByRole: both roles are dialogs */}
       <div
         ref={panel}
@@ -84,7 +72,6 @@ export function Dialog({
         </div>
         {content.footer && <footer className="ui-dialog-footer">{content.footer}</footer>}
       </div>
-    </div>,
-    surfaceRoot(),
+    </Scrim>
   );
 }

@@ -1,5 +1,5 @@
 import { type SyntheticEvent, useState } from 'react';
-import { useTranslate } from '../../i18n/language.tsx';
+import { useTranslate } from '../i18n/language.tsx';
 
 /** Many a file can be kept, but not shown: its player says so only when it tries. */
 export function useUnplayable(url: string | undefined) {
