@@ -1,19 +1,19 @@
 // Media in a plain browser: uploaded once, played from where one jumps to, copied to another project and deleted.
 import assert from 'node:assert/strict';
 import { globSync, rmSync, writeFileSync } from 'node:fs';
-import { after, before, test } from 'node:test';
+import { after, test } from 'node:test';
 import type { ElementHandle } from 'puppeteer-core';
 import { createTestMedia } from '../local-backend/media/test-media.ts';
 import { browserCanvas } from './canvas-page.ts';
 import { until } from './until.ts';
 
 const media = createTestMedia({ after });
+const action = (id: string) => `[data-action-ui-id="${id}"]`;
 const { setup, page } = await browserCanvas({ after });
 // The browser asks while the size of a new picture isn't stored yet.
 page.on('dialog', (dialog) => void dialog.accept());
-before(() => page.locator(action('canvas.assets')).click());
+await page.locator(action('canvas.assets')).click();
 
-const action = (id: string) => `[data-action-ui-id="${id}"]`;
 const click = (id: string) => page.locator(action(id)).click();
 const hasText = (text: string) =>
   page.waitForFunction((wanted) => document.body.textContent.includes(wanted), {}, text);
