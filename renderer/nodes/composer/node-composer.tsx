@@ -1,10 +1,11 @@
-import { type ReactNode, type RefObject, useRef } from 'react';
+import { type ReactNode, type RefObject, useEffect, useRef } from 'react';
 import { createPortal } from 'react-dom';
 import { useCanvasCards } from '../../canvas-view/cards/canvas-cards.ts';
 import type { ProjectedNode } from '../../canvas-view/cards/node-kind-view.ts';
-import { useCanvasSurface } from '../../canvas-view/surface/surface-context.ts';
+import { type CanvasSurfaceScope, useCanvasSurface } from '../../canvas-view/surface/surface-context.ts';
 import { useFollowedPlacement } from '../../canvas-view/tools/followed-placement.ts';
 import { canvasInsets } from '../../model/viewport/viewport-registry.ts';
+import { isComposing } from '../../ui/surfaces/surface-stack.ts';
 import type { FloatingRect } from '../frame/floating-rect.ts';
 import { composerPlace } from './composer-placement.ts';
 import './composer.css';
@@ -18,13 +19,48 @@ export function NodeComposer({ node, children }: { node: ProjectedNode; children
   const composer = useFollowedPlacement(canvas, projectId, surface !== null, node.id, node, (element) =>
     placeComposer(canvas as RefObject<HTMLElement>, element, node.id),
   );
+  useEnterToWrite(node.id, surface, composer);
   if (!surface) return null;
   return createPortal(
-    <div ref={composer} className="node-composer" data-canvas-control="">
+    // biome-ignore lint/a11y/noStaticElementInteractions: leads the focus back, as Escape does everywhere
+    <div
+      ref={composer}
+      className="node-composer"
+      data-canvas-control=""
+      onKeyDown={(event) => {
+        // What a surface of the composer takes comes here through React, not through the page.
+        const isOwn = event.currentTarget.contains(event.target as Element);
+        if (event.key === 'Escape' && isOwn && !isComposing(event.nativeEvent))
+          surface.engine.focusCard(node.id);
+      }}
+    >
       {children}
     </div>,
     surface.toolbarLayer,
   );
+}
+
+/** From the card the keyboard goes on to the prompt; the tab key goes to the next card. */
+function useEnterToWrite(
+  nodeId: string,
+  surface: CanvasSurfaceScope | null,
+  composer: RefObject<HTMLElement | null>,
+): void {
+  useEffect(() => {
+    const canvas = surface?.toolbarLayer.parentElement;
+    if (!canvas) return undefined;
+    const onKeyDown = (event: KeyboardEvent) => {
+      const { target, key, ctrlKey, altKey, metaKey, shiftKey } = event;
+      const isOnCard =
+        (target as Element).matches('.native-canvas') || (target as HTMLElement).dataset.nodeId === nodeId;
+      if (key !== 'Enter' || !isOnCard || ctrlKey || altKey || metaKey || shiftKey) return;
+      event.preventDefault();
+      surface.engine.approach(nodeId);
+      composer.current?.querySelector('textarea')?.focus({ preventScroll: true });
+    };
+    canvas.addEventListener('keydown', onKeyDown);
+    return () => canvas.removeEventListener('keydown', onKeyDown);
+  }, [nodeId, surface, composer]);
 }
 
 function placeComposer(
