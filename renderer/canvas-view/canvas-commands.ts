@@ -6,7 +6,7 @@ import { nodeKind } from '../../config/canvas-model/kinds/kinds.ts';
 import { emptyMediaUploadKind } from '../../config/canvas-model/kinds/media-references.ts';
 import { replaceableEmptyMediaNode } from '../../config/canvas-model/kinds/replaceable-media-node.ts';
 import type { CanvasNode, Point, Size } from '../../config/contracts/canvas-document.ts';
-import { DRAWING_ANIMATION_PRESET } from '../../config/contracts/drawingAnimation.ts';
+import { DRAWING_ANIMATION_PRESET, defaultDrawingScene } from '../../config/contracts/drawingAnimation.ts';
 import { failureOf, finding } from '../../config/contracts/failure.ts';
 import type { CanvasEngine } from '../canvas-engine/canvas-engine.ts';
 import {
@@ -196,7 +196,11 @@ export function createCanvasCommands(host: CanvasCommandHost): CanvasCommands {
       const stored = nodesById(editing.getDocument()).get(beside.id) ?? beside;
       const { x, y } = nodePosition(stored, mode);
       const position = { x: x + nodeBoxSize(stored, mode).width + DRAWING_GAP, y };
-      const data = { title: '代码绘图', customNodeTypeId: DRAWING_ANIMATION_PRESET.id };
+      const data = {
+        title: '代码绘图',
+        customNodeTypeId: DRAWING_ANIMATION_PRESET.id,
+        drawingScene: defaultDrawingScene(),
+      };
       const node = newNodeGeometry('file', position, data);
       edits.addNodes([node]);
       return node.id;
