@@ -32,6 +32,15 @@ const ask = (path: string, request: object): Promise<Answer> =>
 
 const textOf = ({ outputPath }: Answer) => readFileSync(outputPath, 'utf8');
 
+/** How an operation ended. */
+async function settled(named: object): Promise<Answer> {
+  for (;;) {
+    const { operation } = await ask('/status', named);
+    if (['cancelled', 'failed', 'succeeded'].includes(operation.status)) return operation;
+    await sleep(20);
+  }
+}
+
 test('a spoken sentence becomes a text beside the sound, and is listened to once', async () => {
   const { source } = await host.imported('audio', spoken('hello.wav', 'hello world this is a test'));
   const request = { ...source, actionId: 'audio.transcribe', settings: { language: 'en' } };
@@ -76,12 +85,8 @@ test('who cancels while it listens ends the worker, and the recording is listene
     [[operation.operationId, '语音识别', true]],
   );
   await ask('/cancel', named);
-  let state = operation;
-  while (!['cancelled', 'failed', 'succeeded'].includes(state.status)) {
-    await sleep(20);
-    state = (await ask('/status', named)).operation;
-  }
-  assert.deepEqual([state.status, state.error], ['cancelled', 'MEDIA_TRANSFORM_CANCELLED']);
+  const { status, error } = await settled(named);
+  assert.deepEqual([status, error], ['cancelled', 'MEDIA_TRANSFORM_CANCELLED']);
   assert.equal(isProcessAlive(worker), false);
   listener.hold(false);
   assert.match((await ask('', request)).error, /^AUDIO_TRANSCRIPTION_OUTCOME_UNKNOWN:/);
@@ -91,4 +96,25 @@ test('who cancels while it listens ends the worker, and the recording is listene
   await host.server.start();
   const heard = await ask('', request);
   assert.match(heard.transcription?.text, /friend/, heard.error);
+});
+
+test('a recording of the voice library gets the words that it says, with a proof', async () => {
+  const filePath = spoken('voice.wav', 'good evening everybody');
+  const change = { action: 'upsert', entries: [{ filePath }] };
+  const { entries } = await host.server.ask('/api/media/voice-library', change);
+  const request = { voiceId: entries[0].id, actionId: 'audio.transcribe', settings: { language: 'en' } };
+  const verify = { ...request, verifyOnly: true };
+  assert.equal((await ask('', verify)).error, 'VOICE_REFERENCE_TRANSCRIPTION_NOT_PREPARED');
+  const wrong = await ask('/start', { ...request, assetId: 'asset:a' });
+  assert.equal(wrong.error, 'VOICE_REFERENCE_TRANSCRIPTION_SCOPE_INVALID');
+
+  const { operation } = await ask('/start', request);
+  const named = { voiceId: request.voiceId, operationId: operation.operationId };
+  const { status, result, error } = await settled(named);
+  assert.equal(status, 'succeeded', error);
+  assert.match(result.entry.referenceText, /evening/);
+  const known = await ask('', verify);
+  assert.deepEqual([known.reused, known.transcription.text], [true, result.entry.referenceText]);
+  const other = await ask('/status', { ...named, voiceId: 'another' });
+  assert.equal(other.error, 'MEDIA_TRANSFORM_OPERATION_NOT_FOUND');
 });

@@ -3,6 +3,7 @@
 import type { ApplicationResourceLayout } from '../../runtime/application-resources.ts';
 import { type AudioTranscriber, createBundledAudioTranscriber } from './speech/bundled-transcriber.ts';
 import type { GetModelIndex, ModelFileIndex } from './speech/custom-models.ts';
+import { type AudioStemSeparator, createAudioStemSeparationRuntime } from './stems/stem-separation.ts';
 import { createVideoSubtitleRuntime, type VideoSubtitleRuntime } from './whisper-subtitles.ts';
 
 export interface MediaRuntimes {
@@ -10,6 +11,8 @@ export interface MediaRuntimes {
   readonly subtitleTranscriber?: VideoSubtitleRuntime;
   /** For recordings, and for whoever chooses a recogniser. */
   readonly audioTranscriber?: AudioTranscriber;
+  /** Parts voices from music. */
+  readonly audioStemSeparator?: AudioStemSeparator;
 }
 
 export interface MediaRuntimeOptions {
@@ -30,10 +33,18 @@ export function createMediaRuntimes(
       ...{ resourceRoot, workerRoot, getModelIndex },
       legacy: subtitleTranscriber,
     }),
+    audioStemSeparator: createAudioStemSeparationRuntime({ ...folders, getModelIndex }),
   } satisfies MediaRuntimes);
 }
 
 /** What a person can choose among for sounds. */
-export async function readAudioToolModels({ audioTranscriber }: MediaRuntimes, index: ModelFileIndex) {
-  return { recognizers: (await audioTranscriber?.recognizers(index)) ?? [] };
+export async function readAudioToolModels(
+  { audioTranscriber, audioStemSeparator }: Required<MediaRuntimes>,
+  index: ModelFileIndex,
+) {
+  const [recognizers, stemModels] = await Promise.all([
+    audioTranscriber.recognizers(index),
+    audioStemSeparator.listModels(index),
+  ]);
+  return { recognizers, stemModels };
 }

@@ -19,8 +19,9 @@ import { planVideoErase } from '../recipes/video-erase.ts';
 import { planVideoFrame, requireFramePosition } from '../recipes/video-frame.ts';
 import { planVideoResize } from '../recipes/video-resize.ts';
 import { planSubtitles } from '../recipes/video-subtitles.ts';
+import { planVoiceIsolation } from '../recipes/voice-isolation.ts';
 import { planImageWatermark, planVideoWatermark } from '../recipes/watermark.ts';
-import type { ActionRun, MediaAction, PlannedAction } from './media-action.ts';
+import type { ActionRun, InferenceTask, MediaAction, PlannedAction } from './media-action.ts';
 import { PICTURES_TOGETHER, SUBTITLES_TOGETHER } from './saved-together.ts';
 
 type Row = readonly [id: string, action: MediaAction];
@@ -77,9 +78,7 @@ export const MEDIA_ACTIONS: ReadonlyMap<string, MediaAction> = new Map<string, M
   ],
   audioAction('audio.normalize', planAudioNormalize),
   audioAction('audio.denoise', planAudioDenoise),
-  audioAction('audio.voice-isolate', () => {
-    throw new Error('AUDIO_STEM_RUNTIME_UNAVAILABLE');
-  }),
+  audioAction('audio.voice-isolate', planVoiceIsolation, { kind: 'audio', label: '音频分离' }),
   [
     'audio.voice-adjust',
     {
@@ -107,8 +106,9 @@ function videoAction(id: string, plan: Plan, { check, saves = 'each', ...more }:
   return [id, { source: 'video', settings, plan, saves, ...more }];
 }
 
-function audioAction(id: string, plan: Plan): Row {
-  return [id, { source: 'audio', settings: objectOf, plan, saves: 'each' }];
+function audioAction(id: string, plan: Plan, task?: InferenceTask): Row {
+  const inference = () => task;
+  return [id, { source: 'audio', settings: objectOf, plan, saves: 'each', inference }];
 }
 
 /** Its program is no part of a usual installation. */

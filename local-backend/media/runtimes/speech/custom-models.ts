@@ -14,7 +14,7 @@ import { comparablePath, isInside } from '../../../files/contained-path.ts';
 import { errorCode } from '../../../files/error-code.ts';
 
 export type CustomAsrModel = AsrModel & { readonly weightsRoot: string };
-export type ModelFileIndex = readonly { readonly filePath?: unknown }[];
+export type ModelFileIndex = readonly { readonly name?: unknown; readonly filePath?: unknown }[];
 export type GetModelIndex = () => Promise<ModelFileIndex>;
 
 export interface RecogniserOption {

@@ -1,0 +1,121 @@
+import assert from 'node:assert/strict';
+import { createHash } from 'node:crypto';
+import { cpSync, mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { type TestContext, test } from 'node:test';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { PYTHON } from '../../../../stand-ins/workers/worker-resources.ts';
+import { isProcessAlive } from '../../../processes/process-alive.ts';
+import type { Recogniser } from '../recognition.ts';
+import { createVideoSubtitleRuntime } from '../whisper-subtitles.ts';
+import { createBundledAudioTranscriber } from './bundled-transcriber.ts';
+
+const LISTENER = join(import.meta.dirname, '../../../../stand-ins/listeners/recognize.py');
+const WEIGHTS = 'weights';
+const sha256 = createHash('sha256').update(WEIGHTS).digest('hex');
+
+/** With packages of the user's, each in a folder of its name. */
+function setUp(t: TestContext, packages: Readonly<Record<string, object>> = { ears: {} }) {
+  const root = mkdtempSync(join(tmpdir(), 'fabrio-ears-'));
+  for (const folder of ['asr-windows-x64', 'python', 'workers/audio-transcription']) {
+    mkdirSync(join(root, folder), { recursive: true });
+  }
+  symlinkSync(PYTHON, join(root, 'python', 'python.exe'));
+  cpSync(LISTENER, join(root, 'workers/audio-transcription/recognize.py'));
+  const index = Object.entries(packages).map(([label, more]) => {
+    const folder = join(root, 'models', label);
+    mkdirSync(folder, { recursive: true });
+    const filePath = join(folder, 'ears.gguf');
+    writeFileSync(filePath, WEIGHTS);
+    const artifacts = { weights: { file: 'ears.gguf', sha256 } };
+    const manifest = { label, loader: 'transcribe-gguf', artifacts, ...more };
+    writeFileSync(join(folder, 'asr-model.json'), JSON.stringify(manifest));
+    return { filePath };
+  });
+  const transcriber = createBundledAudioTranscriber({
+    ...{ resourceRoot: root, workerRoot: join(root, 'workers'), getModelIndex: async () => index },
+    legacy: createVideoSubtitleRuntime(),
+    waits: { idleMs: 1000, timeoutMs: 5000 },
+  });
+  t.after(async () => {
+    await transcriber.dispose();
+    rmSync(root, { recursive: true, force: true });
+  });
+  const phases: (string | undefined)[] = [];
+  async function hear(name: string, model: Recogniser, signal?: AbortSignal) {
+    const workDir = mkdtempSync(join(root, 'work-'));
+    const settings = { language: 'en', recognizer: model.engine };
+    const { cues } = await transcriber.transcribe({
+      ...{ audio: join(workDir, name), workDir, settings, model, duration: 5, signal },
+      onExecutionTelemetry: ({ phase }) => void phases.push(phase),
+    });
+    const [cue] = cues;
+    const [pid, language] = cue!.text.split(' ');
+    return { pid: Number(pid), language, end: cue!.end };
+  }
+  const modelOf = async (label: string) => {
+    const found = (await transcriber.recognizers()).find((each) => each.label === label);
+    return transcriber.modelFor({ language: 'en', recognizer: found!.value });
+  };
+  return { root, transcriber, hear, modelOf, phases, index };
+}
+
+test('a recogniser of the user’s stays loaded for the next recording, and goes when nobody speaks', async (t) => {
+  const { transcriber, hear, modelOf, phases } = setUp(t, { ears: {}, others: {} });
+  const model = await modelOf('ears');
+  await transcriber.resolveRuntime(undefined, model);
+  const [one, two] = await Promise.all([hear('one.wav', model), hear('two.wav', model)]);
+  assert.deepEqual([one.pid, one.language, one.end], [two.pid, 'en', 5]);
+  const listening = '语音识别 · ears';
+  const read = '读取语音识别结果';
+  assert.deepEqual(phases, ['加载识别模型 · ears', listening, read, listening, listening, read]);
+  const other = await hear('three.wav', await modelOf('others'));
+  assert.deepEqual([isProcessAlive(one.pid), isProcessAlive(other.pid)], [false, true]);
+  while (isProcessAlive(other.pid)) await sleep(50);
+});
+
+test('whatever goes wrong ends the worker and says why; the next recording is heard', async (t) => {
+  const { root, transcriber, hear, modelOf } = setUp(t);
+  const model = await modelOf('ears');
+  const cancelled = new AbortController();
+  const cases: [name: string, expected: object, signal?: AbortSignal][] = [
+    ['silent.wav', { message: '语音识别失败', code: 'ASR_WORKER_REPORTED_FAILURE' }],
+    ['deaf.wav', { message: /^识别进程退出 no ears/ }],
+    ['slow.wav', { message: 'MEDIA_TRANSFORM_CANCELLED' }, cancelled.signal],
+    ['slow.wav', { message: '语音识别超时' }],
+  ];
+  setTimeout(() => cancelled.abort(), 1000);
+  let last = 0;
+  for (const [name, expected, signal] of cases) {
+    await assert.rejects(hear(name, model, signal), expected);
+    const { pid } = await hear('good.wav', model);
+    assert.notEqual(pid, last);
+    last = pid;
+  }
+  writeFileSync(join(root, 'models/ears/ears.gguf'), 'something else');
+  await assert.rejects(transcriber.resolveRuntime(undefined, model), {
+    message: '内置语音模型校验失败：ears.gguf',
+  });
+});
+
+test('a package that reaches outside its folder, or whose weights nobody has catalogued, is not offered', async (t) => {
+  const weights = (file: string) => ({ artifacts: { weights: { file, sha256 } } });
+  const { root, transcriber, index } = setUp(t, {
+    english: { selectableLanguages: ['en'] },
+    hidden: weights('hidden.bin'),
+    outside: weights('link.gguf'),
+    broken: { loader: 'by-hand' },
+  });
+  writeFileSync(join(root, 'models/hidden/hidden.bin'), WEIGHTS);
+  writeFileSync(join(root, 'secret.gguf'), WEIGHTS);
+  symlinkSync(join(root, 'secret.gguf'), join(root, 'models/outside/link.gguf'));
+  index.push({ filePath: join(root, 'models/outside/link.gguf') });
+  const warnings = t.mock.method(console, 'warn', () => {});
+  const [english, ...others] = await transcriber.recognizers();
+  assert.deepEqual([english!.label, english!.languages, others], ['english', ['en'], []]);
+  assert.equal(warnings.mock.callCount(), 1);
+  await assert.rejects(transcriber.modelFor({ language: 'zh', recognizer: english!.value }), {
+    message: 'AUDIO_TRANSCRIPTION_LANGUAGE_UNSUPPORTED',
+  });
+});
