@@ -2,6 +2,22 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { registerForwardedIpc } from './forwarded-ipc.ts';
 
+test('the model catalogue is asked for with what narrows it, and for nothing else', async () => {
+  const handlers = new Map<string, (sender: never, ...args: unknown[]) => unknown>();
+  const ipc = {
+    isHandled: () => false,
+    handle: (channel: string, handler: never) => handlers.set(channel, handler),
+  };
+  registerForwardedIpc({ ipc, requests: { invoke: async (path: string) => path } } as never);
+  const ask = (...args: unknown[]) => handlers.get('model-catalog:get')!(undefined as never, ...args);
+  assert.equal(await ask(), '/api/models');
+  assert.equal(await ask('', { retryRuntime: true, productId: 7 }), '/api/models');
+  assert.equal(
+    await ask('image', { modelId: 'a b', retryRuntime: true, indexOnly: true }),
+    '/api/models?category=image&modelId=a+b&retryRuntime=1&indexOnly=1',
+  );
+});
+
 test('a market out of reach is an answer, so that the skills of this machine are shown', async () => {
   const handlers = new Map<string, (sender: never, payload?: unknown) => unknown>();
   registerForwardedIpc({

@@ -1,6 +1,8 @@
 // The operations that a service of the server carries out: the host passes each call on, by the route that its
 // descriptor names, and answers what the server answers.
+import { CHANNELS } from '../../config/contracts/ipc-channels.ts';
 import { OPERATIONS, type PageOperations } from '../../config/contracts/operations/index.ts';
+import { modelCatalogPath } from '../../config/contracts/operations/model-catalog-path.ts';
 import { requestFor } from '../../config/contracts/operations/routes.ts';
 import type { KnowingIpc } from './knowing-ipc.ts';
 import type { AgentBridgeRequestAuthority } from './server-process/server-requests.ts';
@@ -25,6 +27,9 @@ export function registerForwardedIpc(
   { ipc, requests }: ForwardedIpcCollaborators,
   operations: PageOperations = OPERATIONS,
 ): void {
+  ipc.handle(CHANNELS.modelCatalog, (_sender, category, selection) =>
+    requests.invoke(modelCatalogPath(category, selection)),
+  );
   for (const operation of Object.values(operations)) {
     if (!operation.service || !operation.route || ipc.isHandled(operation.channel)) continue;
     ipc.handle(operation.channel, (_sender, payload) => {

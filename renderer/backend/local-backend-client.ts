@@ -5,6 +5,7 @@ import { objectOf } from '../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../config/contracts/local-backend-api.ts';
 import type { Operations } from '../../config/contracts/operations/index.ts';
 import { bridgeRequestTimeoutMs } from '../../config/contracts/operations/media-operation-timeouts.ts';
+import { modelCatalogPath } from '../../config/contracts/operations/model-catalog-path.ts';
 import { queryOf } from '../../config/contracts/operations/routes.ts';
 import type { ProjectSnapshot } from '../../config/contracts/project-answers.ts';
 import { WEB_PAGE_FRAME_PATH } from '../../config/contracts/web-page.ts';
@@ -144,7 +145,7 @@ export async function createLocalBackendClient(
     modelCatalog: (category?: string, wanted?: Fields) =>
       requestLocalBackendJson({
         method: 'GET',
-        path: `/api/models${modelQuery(fromPhone, category, wanted)}`,
+        path: fromPhone ? nodePickerPath(category) : modelCatalogPath(category, wanted),
       }),
     async directorFinalizeRendered({
       blob,
@@ -243,18 +244,9 @@ function createProjectChanges(
   };
 }
 
-function modelQuery(fromPhone: boolean, category?: string, wanted?: Fields): string {
-  if (fromPhone) {
-    const known = category === 'audio-tools' || category === 'image';
-    return queryOf({ view: 'node-picker', category: known ? category : undefined });
-  }
-  return queryOf({
-    category,
-    productId: wanted?.productId,
-    modelId: wanted?.modelId,
-    retryRuntime: wanted?.retryRuntime ? '1' : undefined,
-    indexOnly: wanted?.indexOnly ? '1' : undefined,
-  });
+function nodePickerPath(category?: string): string {
+  const known = category === 'audio-tools' || category === 'image';
+  return `/api/models${queryOf({ view: 'node-picker', category: known ? category : undefined })}`;
 }
 
 function assetIdOfKey({ projectId = 'default', assetKey }: Fields): string {
