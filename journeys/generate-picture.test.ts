@@ -19,7 +19,6 @@ let comfy: ComfyFolder;
 let setup: BrowserSetup;
 before(async () => {
   comfy = copyComfyFolder();
-  process.env.QUILLION_COMFY_ROOT = `${comfy.root}-moved`;
   setup = await openBrowserSetup();
 });
 after(async () => {
@@ -63,7 +62,7 @@ const shoot = async (page: Page, name: string) => {
   if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/${name}.png` });
 };
 
-test('without ComfyUI the node says what is missing', TIMEOUT, async () => {
+test('without ComfyUI the node says so, and the settings take its folder', TIMEOUT, async () => {
   const initialDocument = { version: 1, title: 'Snow', nodes: [node('fox'), node('owl', 800)], edges: [] };
   await setup.request('/api/projects', { projectId: PROJECT, initialDocument });
   const page = await showBoard();
@@ -77,8 +76,15 @@ test('without ComfyUI the node says what is missing', TIMEOUT, async () => {
   const text = await told!.evaluate((panel) => panel.textContent!);
   assert.match(text, /ComfyUI/);
   assert.doesNotMatch(text, /unknown|not known|[\u4e00-\u9fff]/i);
+  await page.keyboard.down('Control');
+  await page.keyboard.press(',');
+  await page.keyboard.up('Control');
+  await (await page.waitForSelector(action('settings-comfyui-root')))!.type(comfy.root);
+  await shoot(page, 'settings');
+  await page.keyboard.press('Enter');
+  const saved = () => setup.request('/api/comfyui/managed-root') as Promise<{ root: string }>;
+  await until(async () => (await saved()).root === comfy.root, 'the folder of ComfyUI');
   await page.close();
-  await restart(comfy.root);
 });
 
 test('step by step a picture is made, also after one was cancelled', TIMEOUT, async () => {
@@ -114,7 +120,8 @@ test(
   'after a restart the picture is there, what was made meanwhile too, and so is the model',
   TIMEOUT,
   async () => {
-    await restart(comfy.root);
+    await setup.stopServer();
+    await setup.startServer();
     await makePicture('owl');
     const page = await showBoard();
     await page.waitForSelector(`${card('fox')} img`);
@@ -125,12 +132,6 @@ test(
     await page.close();
   },
 );
-
-async function restart(comfyRoot: string): Promise<void> {
-  await setup.stopServer();
-  process.env.QUILLION_COMFY_ROOT = comfyRoot;
-  await setup.startServer();
-}
 
 /** What the card says of the generation, in the order in which it was first said. */
 async function watchSteps(page: Page): Promise<Set<string>> {

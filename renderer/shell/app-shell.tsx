@@ -2,6 +2,7 @@ import { PanelLeft, PanelLeftClose, Plus, Search, Settings } from 'lucide-react'
 import { type CSSProperties, type KeyboardEvent, useEffect, useRef, useState } from 'react';
 import { useTranslate } from '../i18n/language.tsx';
 import type { AppearanceStore } from '../settings/appearance-store.ts';
+import { ComfySettings } from '../settings/comfy-settings.tsx';
 import type { SavingSettingsStore } from '../settings/saving-settings.ts';
 import { SettingsDialog } from '../settings/settings-dialog.tsx';
 import { IconButton } from '../ui/controls/icon-button.tsx';
@@ -164,6 +165,7 @@ export function AppShell({ workspace, operations, appearance, saving, files }: A
       <SettingsDialog open={isSettingsOpen} appearance={appearance} onClose={() => setSettingsOpen(false)}>
         <BackupSettings settings={saving} />
         <CanvasAppearanceSettings look={canvasLook} />
+        <ComfySettings />
         <BrowserExtensionSettings />
       </SettingsDialog>
       <GlobalSearchDialog

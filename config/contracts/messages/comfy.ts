@@ -1,4 +1,9 @@
-import type { MessageTable } from './message-table.ts';
+import type { MessageTable, Sentence } from './message-table.ts';
+
+const NOT_FOUND: Sentence = [
+  '未找到 ComfyUI。请启动它，或在设置中填写它所在的文件夹。',
+  'ComfyUI was not found. Start it, or name its folder in the settings.',
+];
 
 /** ComfyUI and its workflows. */
 export const COMFY_MESSAGES: MessageTable = {
@@ -28,8 +33,16 @@ export const COMFY_MESSAGES: MessageTable = {
     'ComfyUI 启动参数太多，最多 64 项。',
     'ComfyUI takes at most 64 launch arguments.',
   ],
-  comfy_managed_root_required: ['请先选择 ComfyUI 所在的文件夹。', 'Choose the folder of ComfyUI first.'],
-  comfy_managed_root_unavailable: ['请先选择 ComfyUI 所在的文件夹。', 'Choose the folder of ComfyUI first.'],
+  comfy_origin_invalid: [
+    '请输入有效的本地 ComfyUI 地址。',
+    'Enter the address of a ComfyUI on this machine.',
+  ],
+  comfy_origin_non_loopback_forbidden: [
+    '本地服务地址必须使用 127.0.0.1 或 localhost。',
+    'It must be an address of this machine: 127.0.0.1 or localhost.',
+  ],
+  comfy_managed_root_required: NOT_FOUND,
+  comfy_managed_root_unavailable: NOT_FOUND,
   comfy_managed_root_invalid: [
     '所选文件夹中没有可启动的 ComfyUI。',
     'The chosen folder holds no ComfyUI that can be started.',

@@ -32,4 +32,7 @@ export const SETTINGS_ENGLISH: Readonly<Record<string, string>> = {
   '{minutes} 分钟': '{minutes} min',
   备份文件夹: 'Folder',
   '项目内的 backups 文件夹': 'The folder “backups” of the project',
+  'ComfyUI 文件夹': 'ComfyUI folder',
+  '由 Fabrio 启动的 ComfyUI': 'Fabrio starts the one in it',
+  'ComfyUI 地址': 'ComfyUI address',
 };
