@@ -4,6 +4,7 @@ import type { CanvasNode } from '../../config/contracts/canvas-document.ts';
 import { failure } from '../../config/contracts/failure.ts';
 import type { JsonObject } from '../../config/contracts/json-values.ts';
 import type { MediaRoute } from '../../config/contracts/models/media-routes.ts';
+import graph from '../../workflows/text-to-image.json' with { type: 'json' };
 import type { LocalBackend } from '../backend/local-backend.ts';
 import { createMediaGenerationExecutor } from './executor/execute-media-generation.ts';
 import { describeGenerationFailure } from './failures/generation-failures.ts';
@@ -35,12 +36,6 @@ const receipt = {
   sha256: 'd',
   revision: 8,
   ledgerId: 3,
-};
-const graph = {
-  '3': { class_type: 'KSampler', inputs: { seed: 0, steps: 20, cfg: 7 } },
-  '5': { class_type: 'EmptyLatentImage', inputs: { width: 512, height: 512 } },
-  '6': { class_type: 'CLIPTextEncode', inputs: { text: '' } },
-  '7': { class_type: 'CLIPTextEncode', inputs: { text: '' } },
 };
 const run = {
   ok: true,
