@@ -9,9 +9,12 @@ import { canvasSaveFailure } from '../model/saving/canvas-save-failure.ts';
 import { ENGLISH_DICTIONARY } from './english-dictionary.ts';
 import { availabilityReasonLabel, translateText } from './translate.ts';
 
-/** Tests, the page of pieces, the dictionary itself, what is said to agents and models, and how the ledger names edits. */
+/**
+ * Tests, the page of pieces, the dictionary itself, what is said to agents and models, how the ledger names edits, and the
+ * texts of failures that people read by their codes.
+ */
 const NOT_SHOWN =
-  /\.test\.ts$|^renderer\W(?:gallery|i18n)\W|(?:agent|canvas)-edits\.ts$|agent-route-notes|revision-prompt|model-routes\Wnode-parameters|multi-angle-view|shell\Wmodel-adaptation|nodes\W\w+\W(?:text-generation|output-settings)/;
+  /\.test\.ts$|^renderer\W(?:gallery|i18n)\W|(?:agent|canvas)-edits\.ts$|agent-route-notes|revision-prompt|model-routes\Wnode-parameters|multi-angle-view|shell\Wmodel-adaptation|nodes\W\w+\W(?:text-generation|output-settings)|media-generation\W(?:failures|executor\W(?:generation-run|run-prepared)|routes\Wcodex-image)/;
 const COMMENT = /\/\*[\s\S]*?\*\/|(?<=^|\s)\/\/.*$/gm;
 /** The names of languages stand in their own. */
 const CHINESE_TEXT = /'(?!简体中文')([^'\n]*[\u4e00-\u9fff][^'\n]*)'/g;

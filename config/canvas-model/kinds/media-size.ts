@@ -1,6 +1,7 @@
 // How large the media of a node is, and the card that shows it.
 import type { CanvasNode, Size } from '../../contracts/canvas-document.ts';
-import { isFiniteNumber, isObject, listOf, objectOf, textOf } from '../../contracts/json-values.ts';
+import { isFiniteNumber, isObject, listOf, objectOf } from '../../contracts/json-values.ts';
+import { ratioAskedFor, sidesOfRatio } from '../../contracts/values/aspect-ratio.ts';
 import { computeNodeSize, NODE_SIZE_MAX, NODE_SIZE_MIN } from '../geometry/node-sizing.ts';
 import { type AutoSizeOptions, NODE_WIDTH } from './node-kind.ts';
 
@@ -93,8 +94,6 @@ function pixelSize(value: unknown): Size | undefined {
 }
 
 function ratioSize(data: Record<string, unknown>): Size | undefined {
-  const [width, height] = textOf(data.aspectRatio || data.ratio)
-    .split(':')
-    .map(Number);
-  return pixelSize({ width, height });
+  const sides = sidesOfRatio(ratioAskedFor(data));
+  return sides && { width: sides.across, height: sides.down };
 }

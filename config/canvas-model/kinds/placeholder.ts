@@ -1,6 +1,7 @@
 // Stands where the result of a generation will be.
 import type { Size } from '../../contracts/canvas-document.ts';
-import { isAbsentOr, isObject, type JsonObject, textOf } from '../../contracts/json-values.ts';
+import { isAbsentOr, isObject, type JsonObject } from '../../contracts/json-values.ts';
+import { ratioAskedFor, sidesOfRatio } from '../../contracts/values/aspect-ratio.ts';
 import { generationFailureInvalid, isOneOf, isProgress, isText } from './data-rules.ts';
 import { NODE_WIDTH, type NodeKind } from './node-kind.ts';
 
@@ -36,9 +37,6 @@ function validPlaceholder(data: JsonObject): boolean {
 /** It takes the shape of what will stand in its place. */
 function shapeToCome(data: JsonObject): Size {
   if (data.mediaType === 'audio') return { width: NODE_WIDTH, height: HEIGHTS.sound };
-  const [across, down] = textOf(data.aspectRatio || data.ratio)
-    .split(':')
-    .map(Number);
-  const ratio = across && down && across > 0 && down > 0 ? down / across : 0;
-  return { width: NODE_WIDTH, height: ratio > 1.2 ? HEIGHTS.tall : HEIGHTS.wide };
+  const { across, down } = sidesOfRatio(ratioAskedFor(data)) ?? { across: 1, down: 0 };
+  return { width: NODE_WIDTH, height: down / across > 1.2 ? HEIGHTS.tall : HEIGHTS.wide };
 }

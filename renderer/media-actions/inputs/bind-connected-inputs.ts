@@ -56,7 +56,7 @@ export function bindConnectedMediaInputs(
       : kind === 'image' && routeConsumesImageReferences(route)
         ? references.filter((reference) => reference.kind !== 'image' && reference.kind !== 'asset')
         : isOnComfy
-          ? withoutPlace(slots, references)
+          ? placeReferences(slots, references).left
           : references;
     if (left.length > 0) throw unsupported(route, kind, left);
   }
@@ -97,17 +97,19 @@ export function bindConnectedMediaInputs(
 const takes = (slot: MediaInputSlot, { kind, role = 'reference' }: ConnectedMediaReference): boolean =>
   slot.kind === kind && slot.roles.includes(role);
 
-/** The references that find every fitting place taken. */
-function withoutPlace(
-  slots: readonly MediaInputSlot[],
+/** Each reference takes the first place that fits and isn't full; `left` are those that find none. */
+export function placeReferences<Slot extends MediaInputSlot>(
+  slots: readonly Slot[],
   references: readonly ConnectedMediaReference[],
-): ConnectedMediaReference[] {
-  const taken = new Map<MediaInputSlot, number>();
-  return references.filter((reference) => {
-    const slot = slots.find((each) => takes(each, reference) && (taken.get(each) ?? 0) < each.maxItems);
-    if (slot) taken.set(slot, (taken.get(slot) ?? 0) + 1);
+): { placed: { slot: Slot; reference: ConnectedMediaReference }[]; left: ConnectedMediaReference[] } {
+  const placed: { slot: Slot; reference: ConnectedMediaReference }[] = [];
+  const isFree = (slot: Slot) => placed.filter((each) => each.slot === slot).length < slot.maxItems;
+  const left = references.filter((reference) => {
+    const slot = slots.find((each) => takes(each, reference) && isFree(each));
+    if (slot) placed.push({ slot, reference });
     return !slot;
   });
+  return { placed, left };
 }
 
 function requireConditions(

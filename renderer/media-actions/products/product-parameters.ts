@@ -3,7 +3,7 @@ import {
   mediaRatioDimensions,
   mediaResolutionLongestEdge,
 } from '../../../config/contracts/comfy/comfy-dimension-constraints.ts';
-import { isNonEmptyText, textOf } from '../../../config/contracts/json-values.ts';
+import { isNonEmptyText, objectOf } from '../../../config/contracts/json-values.ts';
 import type {
   ControlValue,
   ControlValues,
@@ -19,7 +19,7 @@ import {
 } from '../../../config/contracts/models/parameter-intent.ts';
 import type { ModelProductSelection } from '../../../config/contracts/models/product-selection.ts';
 import { modelProductBaseTemplate } from '../../../config/contracts/models/template-binding.ts';
-import { sidesOfRatio } from '../../../config/contracts/values/aspect-ratio.ts';
+import { ratioAskedFor, sidesOfRatio } from '../../../config/contracts/values/aspect-ratio.ts';
 import type { NodeModelProduct } from '../../model-routes/generation-model-option.ts';
 import { productPromptText } from '../inputs/transcripts.ts';
 
@@ -35,16 +35,10 @@ export function productParameterValues(
   const { capabilityProfile: profile, executionProfile: execution } = product;
   const { modeId } = selection;
   const policy = modelProductBaseTemplate(execution, modeId).binding?.nodeParameterPolicy;
-  const isOtherProduct = (data.mediaProductSelection as Partial<ModelProductSelection> | undefined)
-    ?.productId;
+  const { productId: chosenId = product.id } = objectOf(data.mediaProductSelection);
   const startsFromDefaults =
     policy === 'declared-defaults-with-explicit-overrides' ||
-    (policy === 'declared-defaults-on-product-change' &&
-      isOtherProduct !== undefined &&
-      isOtherProduct !== product.id);
-  const hasPolicy =
-    policy === 'declared-defaults-with-explicit-overrides' ||
-    policy === 'declared-defaults-on-product-change';
+    (policy === 'declared-defaults-on-product-change' && chosenId !== product.id);
   const isSpoken =
     product.nodeKind === 'audio' && SPOKEN_FIELDS.some((field) => typeof data[field] === 'string');
 
@@ -55,13 +49,13 @@ export function productParameterValues(
   for (const control of controls.filter(isSelectable)) {
     const { id, nodeField, default: declared } = control;
     if (isSpoken && (nodeField === 'prompt' || nodeField === 'text')) values[id] = productPromptText(data);
-    else if (hasPolicy && Object.hasOwn(values, id)) continue;
+    else if (policy !== undefined && Object.hasOwn(values, id)) continue;
     else if (startsFromDefaults && declared !== undefined) values[id] = declared;
     else if (nodeField && isControlValue(data[nodeField])) values[id] = data[nodeField];
   }
 
   const isGenerating = profile.modes.find(({ id }) => id === modeId)?.operation === 'generate';
-  const ratio = textOf(data.aspectRatio) || textOf(data.ratio);
+  const ratio = ratioAskedFor(data);
   if (!isGenerating) return values;
   if (product.nodeKind === 'image' && ratio && data.modelParameterIntent === undefined) {
     return withPictureSize(product, modeId, values, controls, ratio, data.resolution);

@@ -5,7 +5,7 @@ import {
   mediaResolutionLongestEdge,
 } from '../../../config/contracts/comfy/comfy-dimension-constraints.ts';
 import { isFiniteNumber, type JsonObject, objectOf, textOf } from '../../../config/contracts/json-values.ts';
-import { sidesOfRatio } from '../../../config/contracts/values/aspect-ratio.ts';
+import { ratioAskedFor, sidesOfRatio } from '../../../config/contracts/values/aspect-ratio.ts';
 import { buildStoryboardPlan, storyboardSheetSize } from '../storyboard/storyboard-plan.ts';
 import { workflowRatioDimensions } from './workflow-sizes.ts';
 
@@ -68,7 +68,7 @@ function ratioOf(
     case 'image.enhance':
       if (Number(source.width) > 0 && Number(source.height) > 0) return `${source.width}:${source.height}`;
   }
-  return textOf(data.aspectRatio) || textOf(data.ratio) || usualOf(kind).ratio;
+  return ratioAskedFor(data) || usualOf(kind).ratio;
 }
 
 function requireRatio(ratio: unknown): string {

@@ -72,7 +72,7 @@ async function runRoads(
   if (recovered) return recovered;
   if (recoveryOnly) {
     state.retainedFailure = objectOf(node.data.generationFailure);
-    throw failure('MEDIA_RECOVERY_NOT_AVAILABLE', { text: `原任务没有可恢复的成品。` });
+    throw failure('MEDIA_RECOVERY_NOT_AVAILABLE', { text: '原任务没有可恢复的成品。' });
   }
 
   const isVoiceFile =
@@ -151,7 +151,7 @@ function rememberRoute(
 ): void {
   if (status !== 'succeeded' || !assetId || !route || recoveryOnly || operation !== 'generate') return;
   rememberLastUsedMediaRoute(kind, route)?.catch((error: unknown) =>
-    console.warn(`最近使用的媒体模型保存失败`, error),
+    console.warn('最近使用的媒体模型保存失败', error),
   );
 }
 

@@ -60,8 +60,8 @@ export function codexImageGenerationError(
   fields: GenerationErrorFields['CodexImageGenerationError'],
 ): GenerationError<'CodexImageGenerationError'> {
   const next = fields.recoverableOutputPath
-    ? `已保留生成输出，请恢复导入。`
-    : `请检查 CLI 登录、工具权限和本次任务状态。`;
+    ? '已保留生成输出，请恢复导入。'
+    : '请检查 CLI 登录、工具权限和本次任务状态。';
   const text = `Codex CLI 图片任务未确认完成。${next}不要自动再次生成；继续使用同一请求。`;
   return generationError('CodexImageGenerationError', code, { text }, fields);
 }
@@ -72,7 +72,7 @@ export function comfyWorkflowPreflightError(
   const sized = issues.find((issue) => issue.requestedDimensions && issue.suggestedDimensions);
   const code = sized ? 'COMFY_WORKFLOW_INPUT_CONSTRAINT' : 'COMFY_WORKFLOW_PREFLIGHT_FAILED';
   const told = issues.slice(0, MOST_TOLD_ISSUES).map(describedIssue).join('；');
-  const detail = told || `请检查节点及模型是否可用`;
+  const detail = told || '请检查节点及模型是否可用';
   const text = `ComfyUI 工作流输入预检未通过：${detail}。${adviceFor(issues, sized)}`;
   const reason = reasonOf(sized ?? issues[0]);
   return generationError('ComfyWorkflowPreflightError', code, { text, reason }, { issues });
@@ -89,7 +89,7 @@ export function comfyRunExecutionError(
   const detail = exceptionMessage ? `：${exceptionMessage}` : '';
   const text =
     status === 'cancelled'
-      ? `本次任务已取消，原素材和设置已保留。`
+      ? '本次任务已取消，原素材和设置已保留。'
       : `ComfyUI 生成未完成（${status}），任务 ${runId}。${place}${exceptionType}${detail}。请读取该任务的现有记录诊断原因；不要自动重复生成。`;
   return generationError(
     'ComfyRunExecutionError',
@@ -112,7 +112,7 @@ export function cloudMediaTaskTerminalError(
 ): GenerationError<'CloudMediaTaskTerminalError'> {
   const isCancelled = CANCELLED_STATES.includes(fields.terminal);
   const code = isCancelled ? 'MEDIA_PROVIDER_TASK_CANCELLED' : 'MEDIA_PROVIDER_TASK_FAILED';
-  const text = `云端任务${isCancelled ? `已取消` : `没有完成`}（${fields.terminal}）。参数与素材已保留。`;
+  const text = `云端任务${isCancelled ? '已取消' : '没有完成'}（${fields.terminal}）。参数与素材已保留。`;
   return generationError('CloudMediaTaskTerminalError', code, { text }, fields);
 }
 
@@ -135,7 +135,7 @@ function describedIssue(issue: ComfyInputIssue): string {
   const { code, message, model, node_id, parameter, value, min, max, step } = issue;
   if (SELF_EXPLAINED.includes(code) && typeof message === 'string') return message;
   if (code === 'model_file_missing') {
-    return `未找到工作流所需模型文件：${isNonBlank(model) ? model : `文件名未提供`}`;
+    return `未找到工作流所需模型文件：${isNonBlank(model) ? model : '文件名未提供'}`;
   }
   const limits = [
     ...(min === undefined ? [] : [`最小 ${min}`]),
@@ -185,7 +185,7 @@ function adviceFor(issues: readonly ComfyInputIssue[], sized: ComfyInputIssue | 
     return `实际提交尺寸 ${asked.width}×${asked.height}；最接近的有效候选 ${fitting.width}×${fitting.height}。尺寸不会自动更改；请先向用户确认候选，再由用户或 Agent 修改节点参数并重新提交。`;
   }
   if (issues.some(({ code }) => code === 'model_file_missing')) {
-    return `请打开设置 → ComfyUI，确认运行目录，并检查该目录的 models 文件夹是否包含上述文件。预检尚未通过，不要重复提交生成。`;
+    return '请打开设置 → ComfyUI，确认运行目录，并检查该目录的 models 文件夹是否包含上述文件。预检尚未通过，不要重复提交生成。';
   }
-  return `请根据预检问题修改工作流参数后重新提交。`;
+  return '请根据预检问题修改工作流参数后重新提交。';
 }

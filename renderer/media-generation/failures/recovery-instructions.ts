@@ -5,14 +5,14 @@ export const RECOVERY_INSTRUCTIONS = {
   foregroundIncomplete:
     'Inspect this same failed operation and its source/point overlay. No new image was produced; preserve the previous image and native state. Do not retry processing, switch backends, download weights or adapt configuration automatically. Changed hints require a separately authorized request.',
   sameImageOperation: 'Inspect and recover the same native image operation; never resubmit generation.',
-  uncertainStoryboard: `读取同一工程的节点与资产身份；不要再次渲染或导入分镜。`,
+  uncertainStoryboard: '读取同一工程的节点与资产身份；不要再次渲染或导入分镜。',
   codexImage:
     'Read the same Codex CLI image operation record through workspace.read and current project assets. Recover/import any preserved output; do not repeat image generation or replace CLI login with an API key.',
   keptOutput:
     'The valid generated file is preserved. Recover/import this output against the current project; do not repeat the generation request.',
   unconfirmedOutput:
     'The existing submission is retained but a recoverable file is not confirmed. Inspect the original task; do not repeat generation or claim an output is preserved.',
-  endedCloudTask: `原云端任务已结束。仅在用户明确重新发起生成时提交新任务。`,
+  endedCloudTask: '原云端任务已结束。仅在用户明确重新发起生成时提交新任务。',
 } as const;
 
 export const comfyRunInstruction = (runId: string, projectId = '<projectId>'): string =>

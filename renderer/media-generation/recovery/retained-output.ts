@@ -1,6 +1,6 @@
 // Brings the file of an earlier attempt into the project, in place of making it a second time.
 import { replaceableEmptyMediaNode } from '../../../config/canvas-model/kinds/replaceable-media-node.ts';
-import type { AssetImported, SingleAssetImport } from '../../../config/contracts/asset-operations.ts';
+import type { SingleAssetImport } from '../../../config/contracts/asset-operations.ts';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import type { CloudMediaKind } from '../../../config/contracts/cloud-media/provider-protocol.ts';
 import { failure, thrown } from '../../../config/contracts/failure.ts';
@@ -9,6 +9,7 @@ import type { LocalBackend } from '../../backend/local-backend.ts';
 import { placeBeside } from '../executor/generation-run.ts';
 import { withRevisionRetries } from '../executor/revision-retries.ts';
 import type { MediaGenerationResult } from '../generation-request.ts';
+import { receiptResult } from '../routes/generated-receipt.ts';
 import { audioOutputBindingOfRecord } from './audio-output-binding.ts';
 
 export type RetainedResult = Omit<MediaGenerationResult, 'status'> & {
@@ -40,7 +41,14 @@ export async function importRetainedOutput(
     return projectImportAsset({ projectId, canvasId, ...item, expectedRevision: revision });
   });
   if (!answer.ok) throw thrown(answer);
-  return { ...resultOf(answer, path), status: isFulfilled ? 'succeeded' : 'recovered-only' };
+  const { assetId, nodeId, revision, ledgerId, placements } = answer;
+  const placed = placements.find((placement) => placement.nodeId === nodeId);
+  const receipt = { assetId, nodeId, revision, ledgerId, outputPath: path, sha256: placed?.sha256 };
+  return {
+    ...receiptResult('retained-output', receipt),
+    ...(placed && { size: placed.size }),
+    status: isFulfilled ? 'succeeded' : 'recovered-only',
+  };
 }
 
 /** Into the node that waits for it; beside it, where the node shows something or asks for another sound by now. */
@@ -62,14 +70,4 @@ function importOf(node: CanvasNode, kind: CloudMediaKind, sourcePath: string) {
     },
   };
   return { item, isWanted };
-}
-
-function resultOf(answer: AssetImported, outputPath: string): Omit<MediaGenerationResult, 'status'> {
-  const { assetId, nodeId, revision, ledgerId, placements } = answer;
-  const placed = placements.find((placement) => placement.nodeId === nodeId);
-  return {
-    ...{ backend: 'retained-output', assetId, nodeId, outputPath, canonicalRevision: revision },
-    ...(placed && { sha256: placed.sha256, size: placed.size }),
-    ...(ledgerId !== undefined && { ledgerId, historyRef: `project-ledger:${ledgerId}` }),
-  };
 }

@@ -12,8 +12,9 @@ import {
   textOf,
   withoutAbsent,
 } from '../../../config/contracts/json-values.ts';
-import type { CodexImageReceipt, CodexImageRequest } from '../../../config/contracts/media/codex-image.ts';
+import type { CodexImageRequest } from '../../../config/contracts/media/codex-image.ts';
 import type { MediaRoute } from '../../../config/contracts/models/media-routes.ts';
+import { ratioAskedFor } from '../../../config/contracts/values/aspect-ratio.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
 import { generationPrompt } from '../executor/generation-prompt.ts';
 import {
@@ -24,6 +25,7 @@ import {
 } from '../executor/generation-run.ts';
 import { codexImageGenerationError } from '../failures/generation-errors.ts';
 import type { MediaGenerationResult } from '../generation-request.ts';
+import { receiptResult } from './generated-receipt.ts';
 
 const BACKEND = 'codex-cli-native';
 const PROVIDER = 'codex-cli-image';
@@ -36,7 +38,8 @@ export const codexImageRoad: GenerationRoad = async (run) => {
   if (kind !== 'image' || (operation !== 'generate' && operation !== 'edit')) throw invalidRoute();
   const edited = operation === 'edit' ? imageActionSourceAssetId(node) : undefined;
   if (operation === 'edit' && !edited) {
-    const text = `MEDIA_SOURCE_ASSET_REQUIRED:请选择已有图片资产的节点作为编辑源；空白规划节点及参考连线不能代替被编辑图片。`;
+    const text =
+      'MEDIA_SOURCE_ASSET_REQUIRED:请选择已有图片资产的节点作为编辑源；空白规划节点及参考连线不能代替被编辑图片。';
     throw failure('MEDIA_SOURCE_ASSET_REQUIRED', { text });
   }
   if (route.modelId !== NATIVE_MODEL) await requireModel(backend, route, operation);
@@ -81,7 +84,7 @@ export const codexImageRoad: GenerationRoad = async (run) => {
     throw failed('CODEX_IMAGE_ASSET_RECEIPT_INVALID', { operationId, recoverableOutputPath: outputPath });
   }
   tell('succeeded');
-  return { ...resultOf(receipt), ...withoutAbsent({ response: receipt.native }) };
+  return { ...receiptResult(BACKEND, receipt), ...withoutAbsent({ response: receipt.native }) };
 };
 
 /** Brings back what an earlier operation of the node has made; the tool isn't run again. */
@@ -103,7 +106,7 @@ export async function recoverCodexImage(
     const { errorCode = 'CODEX_IMAGE_RECOVERY_FAILED', recoverableOutputPath, operationRecordPath } = receipt;
     throw withFields(errorCode, { operationId, recoverableOutputPath, operationRecordPath });
   }
-  return resultOf(receipt);
+  return receiptResult(BACKEND, receipt);
 }
 
 /** Of the failure that the node keeps, else of the picture that it shows. */
@@ -138,26 +141,15 @@ async function requireModel(
 function imageInput({ data }: CanvasNode, edited: string | undefined): CodexImageRequest['input'] {
   const [width, height] = [data.width, data.height].map((side) => (isFiniteNumber(side) ? side : undefined));
   if ((width === undefined) !== (height === undefined)) {
-    throw failure('MEDIA_SIZE_INCOMPLETE', { text: `请同时填写宽度和高度，或重新选择画幅比例。` });
+    throw failure('MEDIA_SIZE_INCOMPLETE', { text: '请同时填写宽度和高度，或重新选择画幅比例。' });
   }
   const connected = listOf(data.connectedInputAssets).map((reference) => objectOf(reference).assetId);
-  const ratio = data.aspectRatio || data.ratio;
+  const aspectRatio = ratioAskedFor(data);
   return {
     prompt: generationPrompt(data, 'image'),
-    ...(ratio ? { aspectRatio: String(ratio) } : {}),
+    ...(aspectRatio && { aspectRatio }),
     ...(width !== undefined && height !== undefined && { width, height }),
     referenceAssetIds: [...new Set([edited, ...connected].filter(isNonEmptyText))],
-  };
-}
-
-function resultOf(receipt: CodexImageReceipt): MediaGenerationResult {
-  const { assetId, nodeId, outputPath, sha256, revision, ledgerId, metadata, writebackTiming } = receipt;
-  const historyRef =
-    receipt.historyRef ?? (ledgerId === undefined ? undefined : `project-ledger:${ledgerId}`);
-  return {
-    ...{ backend: BACKEND, status: 'succeeded' },
-    ...withoutAbsent({ assetId, nodeId, outputPath, sha256, canonicalRevision: revision, ledgerId }),
-    ...withoutAbsent({ historyRef, metadata, writebackTiming }),
   };
 }
 

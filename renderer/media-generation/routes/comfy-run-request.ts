@@ -13,7 +13,7 @@ import {
 import type { MediaRoute } from '../../../config/contracts/models/media-routes.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
 import type { ConnectedMediaReference } from '../../media/connected-media-inputs.ts';
-import type { MediaInputSlot } from '../../media-actions/inputs/bind-connected-inputs.ts';
+import { type MediaInputSlot, placeReferences } from '../../media-actions/inputs/bind-connected-inputs.ts';
 import { localMediaBundle } from '../../media-actions/workflows/media-product-bundles.ts';
 import { selectProductWorkflowId } from '../../media-actions/workflows/product-workflow.ts';
 import {
@@ -113,7 +113,7 @@ function ownControlValues(graph: JsonObject, { mediaControls }: JsonObject): Com
   return Object.entries(objectOf(mediaControls)).map(([key, value]) => {
     const place = places.get(key);
     if (!place) {
-      const text = `当前工作流尚未确认这些模型参数，请刷新参数菜单后重试。`;
+      const text = '当前工作流尚未确认这些模型参数，请刷新参数菜单后重试。';
       throw failure('MEDIA_WORKFLOW_CONTROL_UNKNOWN', { text });
     }
     return { ...place, value };
@@ -130,16 +130,7 @@ function sourceOf(
   const ownAsset = edited && (textOf(edited.sourceAssetId) || textOf(edited.assetId));
   const ownSlot = slots.find((slot) => slot.kind === kind);
   if (ownAsset && ownSlot) return selected(ownSlot, ownAsset);
-  const taken = new Map<WorkflowMediaSlot, number>();
-  const placed = references.flatMap((reference) => {
-    const { kind: given, role = 'reference' } = reference;
-    const slot = slots.find(
-      (each) => each.kind === given && each.roles.includes(role) && (taken.get(each) ?? 0) < each.maxItems,
-    );
-    if (!slot) return [];
-    taken.set(slot, (taken.get(slot) ?? 0) + 1);
-    return [{ slot, reference }];
-  });
+  const { placed } = placeReferences(slots, references);
   const [first, ...others] = placed;
   if (!first) return {};
   if (others.length === 0) return selected(first.slot, first.reference.assetId);

@@ -8,12 +8,16 @@ import type {
 import { mediaGenerationSettlementError } from '../failures/generation-errors.ts';
 import type { MediaGenerationResult } from '../generation-request.ts';
 
-export function receiptResult(backend: string, receipt: GeneratedMediaReceipt): MediaGenerationResult {
+/** Some services name the entry of the history themselves. */
+type Receipt = Partial<Omit<GeneratedMediaReceipt, 'ok'>> & { historyRef?: string };
+
+export function receiptResult(backend: string, receipt: Receipt): MediaGenerationResult {
   const { assetId, nodeId, outputPath, sha256, revision, ledgerId, metadata, writebackTiming } = receipt;
+  const ofLedger = ledgerId === undefined ? undefined : `project-ledger:${ledgerId}`;
   return {
-    ...{ backend, status: 'succeeded', assetId, nodeId, outputPath, sha256, canonicalRevision: revision },
-    ...(ledgerId !== undefined && { ledgerId, historyRef: `project-ledger:${ledgerId}` }),
-    ...withoutAbsent({ metadata, writebackTiming }),
+    ...{ backend, status: 'succeeded' },
+    ...withoutAbsent({ assetId, nodeId, outputPath, sha256, canonicalRevision: revision, ledgerId }),
+    ...withoutAbsent({ historyRef: receipt.historyRef ?? ofLedger, metadata, writebackTiming }),
   };
 }
 

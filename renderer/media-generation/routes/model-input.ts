@@ -7,20 +7,20 @@ import {
   objectOf,
   withoutAbsent,
 } from '../../../config/contracts/json-values.ts';
+import { ratioAskedFor } from '../../../config/contracts/values/aspect-ratio.ts';
 import { generationPrompt } from '../executor/generation-prompt.ts';
 
 const TEXTS = ['negativePrompt', 'resolution', 'emotion', 'language', 'lyrics', 'quality'];
 const NUMBERS = ['width', 'height', 'seed', 'speed', 'pitch'];
 
 export function modelInput(data: JsonObject, kind: string): JsonObject {
-  const ratio = isNonEmptyText(data.aspectRatio) ? data.aspectRatio : data.ratio;
   const duration = data.durationSeconds ?? data.duration;
   const controls = objectOf(kind === 'audio' ? data.audioControls : data.mediaControls);
   return withoutAbsent({
     prompt: generationPrompt(data, kind),
     ...picked(data, TEXTS, isNonEmptyText),
     ...picked(data, NUMBERS, isFiniteNumber),
-    aspectRatio: kind !== 'audio' && isNonEmptyText(ratio) ? ratio : undefined,
+    aspectRatio: (kind !== 'audio' && ratioAskedFor(data)) || undefined,
     duration: isFiniteNumber(duration) && duration > 0 ? duration : undefined,
     controls: Object.keys(controls).length > 0 ? controls : undefined,
   });

@@ -3,6 +3,7 @@ import { withNodeData } from '../../../config/canvas-model/edits/node-data-patch
 import type { CanvasScope } from '../../backend/canvas-scope.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
 import type { CardHostOperations } from '../../canvas-view/cards/canvas-cards.ts';
+import { pause } from '../../media-generation/executor/revision-retries.ts';
 import {
   describeGenerationFailure,
   recordGenerationFailure,
@@ -46,7 +47,7 @@ export function createResultWriter({ open }: OpenCanvas): CommitNodeResult {
         payload: { nodeId },
       });
     },
-    pause: (milliseconds) => new Promise((resolve) => setTimeout(resolve, milliseconds)),
+    pause,
   });
   // The work itself goes on without this window; what it says of the node does not.
   return (...result) =>

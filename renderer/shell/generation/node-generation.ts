@@ -6,6 +6,7 @@ import type { LocalBackend } from '../../../config/contracts/local-backend-api.t
 import type { ProjectSnapshot } from '../../../config/contracts/project-answers.ts';
 import type { CanvasScope } from '../../backend/canvas-scope.ts';
 import type { GenerationOptions } from '../../canvas-view/cards/canvas-cards.ts';
+import { generationOperationId, pageUpdate } from '../../media-generation/executor/generation-run.ts';
 import type {
   GenerationOperation,
   MediaGenerationRequest,
@@ -53,14 +54,14 @@ export function createNodeGeneration(collaborators: NodeGenerationCollaborators)
     const key = JSON.stringify([projectId, canvasId, nodeId]);
     if (running.has(key)) throw failure('generation_already_running');
     running.add(key);
-    let operationId = `generation:${nodeId}`;
+    let operationId = generationOperationId(nodeId);
     const onOperation = (update: MediaOperationUpdate) => {
       if (update.operationId !== operationId) collaborators.clearOperation(nodeId, operationId);
       operationId = update.operationId;
       collaborators.publishOperation(nodeId, scope, update);
     };
     try {
-      onOperation(preparing(operationId));
+      onOperation(pageUpdate(nodeId, 'preparation'));
       const prepared = await collaborators.prepareDocument(given ?? document);
       const node = replacement ?? prepared.nodes.find(({ id }) => id === nodeId);
       if (!node) throw failure('MEDIA_SOURCE_NODE_NOT_FOUND');
@@ -145,11 +146,6 @@ export function createNodeGeneration(collaborators: NodeGenerationCollaborators)
 }
 
 const FINISHED = { errorMessage: '', errorReason: undefined, generationFailure: undefined };
-
-const preparing = (operationId: string): MediaOperationUpdate => ({
-  ...{ operationId, status: 'running', stage: 'preparation' },
-  ...{ progress: 0, indeterminate: true, cancelable: false },
-});
 
 function requestOf(
   scope: Scope,
