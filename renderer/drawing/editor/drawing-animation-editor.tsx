@@ -328,9 +328,14 @@ export function DrawingAnimationEditor(props: DrawingAnimationEditorProps) {
           label="设置"
           value={panel}
           items={[
-            { value: 'layer', label: '图层' },
-            { value: 'scene', label: '动画' },
-            { value: 'marks', label: '标记', count: marks.length || undefined },
+            { value: 'layer', label: '图层', actionId: 'canvas.drawing.panel-layer' },
+            { value: 'scene', label: '动画', actionId: 'canvas.drawing.panel-scene' },
+            {
+              value: 'marks',
+              label: '标记',
+              count: marks.length || undefined,
+              actionId: 'canvas.drawing.panel-marks',
+            },
           ]}
           onChange={(next) => setPanel(next as Panel)}
         />
