@@ -108,18 +108,17 @@ export function DrawingAnimationEditor(props: DrawingAnimationEditorProps) {
   const [notice, setNotice] = useState<Notice | null>(null);
   const [isSaving, setSaving] = useState(false);
 
-  const before = useRef(scene);
+  const shownBefore = useRef(scene);
   useEffect(() => {
-    const keeps = (mark: DrawingMarkDraft) => keepsMark(before.current, scene, mark);
-    if (before.current !== scene) {
-      setMarks((all) => (all.every(keeps) ? all : all.filter(keeps)));
-      if (markDraft && !keeps(markDraft)) {
-        setMarkDraft(null);
-        setNote('');
-      }
-      setNotice(null);
-    }
-    before.current = scene;
+    const before = shownBefore.current;
+    if (before === scene) return;
+    shownBefore.current = scene;
+    const keeps = (mark: DrawingMarkDraft) => keepsMark(before, scene, mark);
+    setMarks((all) => (all.every(keeps) ? all : all.filter(keeps)));
+    setNotice(null);
+    if (!markDraft || keeps(markDraft)) return;
+    setMarkDraft(null);
+    setNote('');
   }, [scene, markDraft]);
 
   const layer = latest.layers.find(({ id }) => id === selected);
