@@ -19,7 +19,7 @@ export interface BrowserSetup {
   /** Opens the workspace with its session address and waits until it is ready. */
   open(options?: { viewport?: Viewport; look?: object; search?: string; inPrivate?: boolean }): Promise<Page>;
   /** Asks the server as another program would. */
-  request(path: string, body?: object): Promise<unknown>;
+  request(path: string, body?: object, method?: string): Promise<unknown>;
   /** What the start entry opens. */
   sessionAddress(): string;
   stopServer(): Promise<void>;
@@ -84,9 +84,9 @@ export async function openBrowserSetup(pageFolder?: string): Promise<BrowserSetu
       await page.waitForSelector('#root[data-app-startup-ready="true"]');
       return page;
     },
-    async request(path, body) {
+    async request(path, body, method = body ? 'POST' : 'GET') {
       const answer = await fetch(origin + path, {
-        method: body ? 'POST' : 'GET',
+        method,
         headers: { 'X-Quillion-Token': token(), 'Content-Type': 'application/json' },
         ...(body && { body: JSON.stringify(body) }),
       });

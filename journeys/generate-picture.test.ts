@@ -1,10 +1,12 @@
 // A person chooses a model, writes a prompt and presses generate.
 import assert from 'node:assert/strict';
+import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import type { Page } from 'puppeteer-core';
 import type { ProjectSnapshot } from '../config/contracts/project-answers.ts';
 import { enterSmallInternet } from '../local-backend/network/test-public-network.ts';
 import { type ComfyFolder, comfyBehaviour, copyComfyFolder } from '../stand-ins/comfy/comfy-folder.ts';
+import { installCosyVoice } from '../stand-ins/voice-runtimes/voice-runtimes.ts';
 import { type BrowserSetup, openBrowserSetup } from './browser-setup.ts';
 import { until } from './until.ts';
 
@@ -37,9 +39,9 @@ const stored = async () =>
 const dataOf = async (nodeId: string) => (await stored()).find(({ id }) => id === nodeId)!.data;
 
 /** With the fox selected. */
-async function showBoard(): Promise<Page> {
+async function showBoard(projectId = PROJECT): Promise<Page> {
   const page = await setup.open({
-    search: `?project=${PROJECT}`,
+    search: `?project=${projectId}`,
     look: { language: 'en' },
     inPrivate: true,
   });
@@ -132,6 +134,31 @@ test(
     await page.close();
   },
 );
+
+test('a text is spoken by the program that the user has for it, and plays in its card', TIMEOUT, async () => {
+  const models = join(comfy.root, 'speech');
+  await installCosyVoice(join(models, 'program'));
+  await setup.request('/api/models/config', { roots: [models] }, 'PUT');
+  const data = { title: 'fox', status: 'idle', text: '', duration: 0 };
+  const initialDocument = {
+    version: 1,
+    title: 'Speech',
+    nodes: [{ ...node('fox'), type: 'audio', data }],
+    edges: [],
+  };
+  await setup.request('/api/projects', { projectId: 'speech', initialDocument });
+  const page = await showBoard('speech');
+  await (await page.waitForSelector(`${action('canvas.audio-node.model')}:enabled`))!.click();
+  await (await page.waitForSelector('::-p-text(CosyVoice)'))!.click();
+  await page.type(action('canvas.audio-node.prompt'), 'Good evening.');
+  await page.click(`${action('canvas.audio-node.generate')}:enabled`);
+  const sound = await page.waitForSelector(`${card('fox')} audio`);
+  await until(() => sound!.evaluate((audio) => (audio as HTMLAudioElement).duration > 0), 'the sound');
+  await sound!.evaluate((audio) => (audio as HTMLAudioElement).play());
+  await until(() => sound!.evaluate((audio) => (audio as HTMLAudioElement).currentTime > 0), 'hearing it');
+  await shoot(page, 'speech');
+  await page.close();
+});
 
 /** What the card says of the generation, in the order in which it was first said. */
 async function watchSteps(page: Page): Promise<Set<string>> {
