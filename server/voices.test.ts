@@ -7,6 +7,7 @@ import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import { enterSmallInternet } from '../local-backend/network/test-public-network.ts';
 import { isProcessAlive } from '../local-backend/processes/process-alive.ts';
+import { placeVoicePack } from '../stand-ins/voice-runtimes/voice-pack-file.ts';
 import {
   installCosyVoice,
   installRvc,
@@ -77,6 +78,25 @@ test('looking at voices starts nothing, with a runtime or without', options, asy
   ];
   for (const [query, answer] of cases)
     assert.partialDeepStrictEqual(await server.ask('/api/media/voices', query), answer);
+  const kokoro = join(models, 'kokoro/kokoro-v1.0.onnx');
+  mkdirSync(join(models, 'kokoro'));
+  writeFileSync(kokoro, 'weights');
+  placeVoicePack(join(models, 'kokoro/voices-v1.0.bin'), ['bf_emma.npy', 'xx_nobody.npy']);
+  await server.ask('/api/models/config', { roots: [models] }, 'PUT');
+  const listed: { id: string; filePath: string }[] = (await server.ask('/api/models')).models;
+  const packed = await voices(listed.find(({ filePath }) => filePath === kokoro)!.id);
+  assert.deepEqual([packed.status, packed.code], ['ready', 'AUDIO_MODEL_RUNTIME_UNAVAILABLE']);
+  assert.deepEqual(packed.voices, [
+    {
+      id: 'bf_emma',
+      name: 'bf_emma',
+      kind: 'builtin',
+      language: 'en-GB',
+      accent: 'British',
+      gender: 'female',
+    },
+    { id: 'xx_nobody', name: 'xx_nobody', kind: 'builtin' },
+  ]);
   const picked = await server.ask('/api/media/voices?view=node-picker&modelId=local:cosyvoice');
   assert.deepEqual([picked.status, picked.voicePacks], ['ready', undefined]);
   assert.equal((await server.ask('/api/media/voices?modelId=tts-1')).error, 'method_not_allowed');
