@@ -5,6 +5,7 @@ import { createServer } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { enterSmallInternet } from '../local-backend/network/test-public-network.ts';
 import { isProcessAlive } from '../local-backend/processes/process-alive.ts';
 import { placeVoicePack } from '../stand-ins/voice-runtimes/voice-pack-file.ts';
@@ -269,11 +270,33 @@ test('a recorded voice is in the library, and leaves nothing in its project', op
   );
 });
 
+test(
+  'a worker that was made ready speaks next, and ends with the sentence that is cancelled',
+  options,
+  async () => {
+    const { models, projectId, speak } = await setUp('cancelled');
+    const runtime = await installCosyVoice(join(models, 'speech'));
+    const ready = await server.ask('/api/model-adapters/preflight', {
+      ...{ modelId: 'local:cosyvoice', prepareSpeech: true },
+    });
+    assert.equal(ready.ok, true);
+    while (!(await isListening())) await sleep(20);
+    const cancelled = speak('slowly, a long sentence');
+    while (runtime.requests().length === 0) await sleep(20);
+    const activity = await server.ask(`/api/media/local-inference/activity?projectId=${projectId}`);
+    const [{ taskId, canCancel, executionTelemetry }] = activity.tasks;
+    assert.deepEqual([canCancel, executionTelemetry.phase], [true, 'CosyVoice 合成与解码']);
+    await server.ask('/api/media/local-inference/cancel', { taskId });
+    assert.equal((await cancelled).error, 'COSYVOICE_GENERATION_CANCELLED');
+    assert.deepEqual([runtime.starts().length, await isListening()], [1, false]);
+  },
+);
+
 test('quitting while something is spoken ends the worker, and soon', options, async () => {
   const { models, speak } = await setUp('quit');
   const runtime = await installCosyVoice(join(models, 'speech'));
   const lost = speak('slowly, a long sentence').catch(() => 'no answer');
-  while (runtime.requests().length === 0) await new Promise((resolve) => setTimeout(resolve, 20));
+  while (runtime.requests().length === 0) await sleep(20);
   const begin = performance.now();
   await server.stop();
   assert.ok(performance.now() - begin < 5000, `${performance.now() - begin} ms`);
