@@ -47,6 +47,8 @@ interface Shared {
   operation: Promise<ComfyRunReceipt>;
 }
 
+type Place = 'running' | 'queued' | 'unknown';
+
 const READING_MS = 30_000;
 const EXITED = 'comfy_runtime_exited_before_terminal_receipt';
 const EXIT_FAILURE = {
@@ -108,10 +110,16 @@ export function createRunRefresh(collaborators: RefreshCollaborators) {
       run = await accept(run, promptId, true);
     }
     const promptId = run.promptId as string;
-    const history = await endpoints.json(endpoint, `/history/${encodeURIComponent(promptId)}`, { signal });
-    const entry = Object.hasOwn(history, promptId) ? history[promptId] : undefined;
+    const outcome = async () => {
+      const history = await endpoints.json(endpoint, `/history/${encodeURIComponent(promptId)}`, { signal });
+      return Object.hasOwn(history, promptId) ? history[promptId] : undefined;
+    };
+    const entry = await outcome();
     if (isObject(entry)) return settle(run, promptId, entry);
-    return follow(run, promptId, await endpoints.json(endpoint, '/queue', { signal }));
+    const place = placeOf(promptId, await endpoints.json(endpoint, '/queue', { signal }));
+    // It may have ended between the two answers.
+    const late = place === 'unknown' ? await outcome() : undefined;
+    return isObject(late) ? settle(run, promptId, late) : follow(run, promptId, place);
   }
 
   async function accept(
@@ -181,10 +189,7 @@ export function createRunRefresh(collaborators: RefreshCollaborators) {
   }
 
   /** It still waits or works, or ComfyUI doesn't know it. */
-  async function follow(run: ComfyRunReceipt, promptId: string, queue: JsonObject): Promise<ComfyRunReceipt> {
-    const holds = (list: 'queue_running' | 'queue_pending') =>
-      queueItems(queue, list).some((item) => item[1] === promptId);
-    const place = holds('queue_running') ? 'running' : holds('queue_pending') ? 'queued' : 'unknown';
+  async function follow(run: ComfyRunReceipt, promptId: string, place: Place): Promise<ComfyRunReceipt> {
     const next = ({ status, cancelQueueRemovalConfirmed }: ComfyRunReceipt) => {
       if (status !== 'cancelling') return place;
       return place === 'unknown' && cancelQueueRemovalConfirmed ? 'cancelled' : status;
@@ -293,4 +298,10 @@ export function outcomeOf(
     ...(status === 'failed' && { error: told === 'error' ? 'comfy_history_error' : 'comfy_output_missing' }),
     ...(failure && { failure }),
   };
+}
+
+function placeOf(promptId: string, queue: JsonObject): Place {
+  const holds = (list: 'queue_running' | 'queue_pending') =>
+    queueItems(queue, list).some((item) => item[1] === promptId);
+  return holds('queue_running') ? 'running' : holds('queue_pending') ? 'queued' : 'unknown';
 }

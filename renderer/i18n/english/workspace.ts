@@ -122,7 +122,7 @@ export const WORKSPACE_ENGLISH: Readonly<Record<string, string>> = {
   再次保存: 'Save again',
   当前画布已同步生成任务的更新: 'Updated with new results',
   当前画布已同步素材更新: 'Updated with new media',
-  当前画布已同步内容更新: 'Updated with changes from elsewhere',
+  当前画布已同步内容更新: 'Canvas updated',
 
   '当前插件编辑器有未保存更改，仍要切换项目吗？':
     'The open editor has unsaved changes. Switch projects all the same?',
