@@ -4,9 +4,12 @@
  */
 import { randomUUID } from 'node:crypto';
 import { basename } from 'node:path';
+import { canvasModeOf } from '../../../config/canvas-model/geometry/node-geometry.ts';
+import { findPositionBeside, rectsInMode } from '../../../config/canvas-model/geometry/node-placement.ts';
+import { computeNodeSize } from '../../../config/canvas-model/geometry/node-sizing.ts';
 import { replaceableEmptyMediaNode } from '../../../config/canvas-model/kinds/replaceable-media-node.ts';
 import type { UploadCommit, UploadCommitAnswer } from '../../../config/contracts/asset-operations.ts';
-import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
+import type { CanvasDocument, Point, Size } from '../../../config/contracts/canvas-document.ts';
 import type { ComfyRunOutput, ComfyRunReceipt } from '../../../config/contracts/comfy/comfy-run.ts';
 import { failureOf } from '../../../config/contracts/failure.ts';
 import { projectIdFrom, requirePayload } from '../../../config/contracts/identifiers.ts';
@@ -46,6 +49,8 @@ import {
   materialized,
   type SettlementCollaborators,
 } from './settled-output.ts';
+
+const UNSIZED: Size = { width: 360, height: 280 };
 
 export type StagedOutput = StagedFile & { header: Uint8Array };
 
@@ -260,6 +265,7 @@ export function createComfyOutputPromotionService(collaborators: PromotionCollab
     const nodeId =
       (replaces && sourceNodeId) || (isClip && attachClipId) || empty || outputNodeId(runId, index, kind);
     const assetId = outputAssetId(runId, index);
+    const isNew = !snapshot.document.nodes.some(({ id }) => id === nodeId);
 
     const item = {
       stagingPath: staged.path,
@@ -272,7 +278,7 @@ export function createComfyOutputPromotionService(collaborators: PromotionCollab
       name: descriptor.materializedName ?? exportedName(output.filename, edit),
       sha256: staged.sha256,
       mimeType: descriptor.mimeType,
-      position: position as { x: number; y: number },
+      position: isNew ? freePosition(snapshot.document, position as Point, media) : (position as Point),
       metadata: metadataOf(promotion, output, descriptor, edit, { media, nodeId, assetId }),
     };
     const request = { projectId, ...(canvasId && { canvasId }), operationId: randomUUID(), items: [item] };
@@ -407,6 +413,12 @@ export function createComfyOutputPromotionService(collaborators: PromotionCollab
     }
     return clipId;
   }
+}
+
+/** Not over an earlier result of the same node. */
+function freePosition(document: CanvasDocument, wanted: Point, { width, height }: JsonObject): Point {
+  const size = computeNodeSize(width, height) ?? UNSIZED;
+  return findPositionBeside(wanted, size, rectsInMode(document, canvasModeOf(document)));
 }
 
 function clipNode({ nodes }: Pick<CanvasDocument, 'nodes'>, clipId: string) {
