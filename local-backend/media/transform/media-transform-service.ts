@@ -1,46 +1,25 @@
-// Applies an action to a picture, a sound or a video of a project, and saves what came out beside the node that shows it.
-// The source never changes. Which actions there are, and what they do, says the table.
-import { randomUUID } from 'node:crypto';
-import { rm, writeFile } from 'node:fs/promises';
-import { dirname, join, sep } from 'node:path';
-import { failure, isFailure } from '../../../config/contracts/failure.ts';
+import { dirname } from 'node:path';
 import { requirePayload, requireProjectId } from '../../../config/contracts/identifiers.ts';
 import { isObject, type JsonObject, textOf } from '../../../config/contracts/json-values.ts';
 import { audioTranscriptionSettings } from '../../../config/contracts/media/audio-transcription.ts';
-import type {
-  MediaTransformRecovery,
-  MediaTransformResult,
-} from '../../../config/contracts/media/media-transform.ts';
+import type { MediaTransformResult } from '../../../config/contracts/media/media-transform.ts';
 import { scopedCanvasRepository } from '../../repositories/canvases/scoped-canvas-repository.ts';
 import type { VoiceLibraryRepository } from '../../repositories/voices/voice-library-repository.ts';
 import type { MediaProbeService } from '../probe/media-probe-service.ts';
-import { materializeSubtitleSource } from '../processing/linked-subtitles.ts';
 import { requireVoiceScope, transcribeVoiceReference } from '../processing/transcription/voice-reference.ts';
 import { clearLostRecognitions } from '../processing/transcription/work-files.ts';
 import type { MediaRuntimes } from '../runtimes/media-runtimes.ts';
-import { settlePreparedMediaBatch } from '../settlement/settle-batch.ts';
-import { settleEach } from '../settlement/settle-each.ts';
 import { resolveSubtitleFile } from '../subtitle-file.ts';
 import { resolveMediaBinaryCandidates } from '../tools/media-binaries.ts';
 import { type Execute, run, runWithCandidates } from '../tools/transcoder.ts';
 import { MEDIA_ACTIONS } from './action-table.ts';
 import { runInference } from './inference-run.ts';
-import type {
-  ActionRun,
-  MediaAction,
-  MediaTransformPlan,
-  SavedTogether,
-  TransformRepository,
-  TransformStorage,
-} from './media-action.ts';
-import { runPlans } from './run-plans.ts';
-import {
-  createTransformOperations,
-  type KeptWorkError,
-  type MediaTransformRunContext,
-} from './transform-operations.ts';
+import type { ActionRun, MediaAction, TransformRepository, TransformStorage } from './media-action.ts';
+import { inWorkFolder, newStem, runPlannedAction } from './planned-run.ts';
+import { createTransformOperations, type MediaTransformRunContext } from './transform-operations.ts';
 import { measuredSource, readSource, readStoredAsset, showsAsset } from './transform-source.ts';
-import { createWorkFolders, newWorkFolder, RECOVERY_FILE } from './work-folders.ts';
+import { withoutPaths } from './without-paths.ts';
+import { createWorkFolders } from './work-folders.ts';
 
 export interface MediaTransformCollaborators {
   repository: TransformRepository;
@@ -128,7 +107,7 @@ export function createMediaTransformService({
     const { document } = await scoped.openProject(projectId);
     const matchesSource = showsAsset(sourceNodeId, assetId, action.source);
     if (!document.nodes.some(matchesSource)) throw new Error('MEDIA_TRANSFORM_SOURCE_MISMATCH');
-    let source = await measuredSource(stored, action.source, mediaProbe);
+    const source = await measuredSource(stored, action.source, mediaProbe);
     const transcode = transcoderWith(signal);
     const given = {
       ...{ settings, signal, transcode, runtimes, progress, tell() {} },
@@ -150,57 +129,15 @@ export function createMediaTransformService({
       }
     }
 
-    const stem = randomUUID().replaceAll('-', '');
-    const together = action.saves === 'each' ? undefined : action.saves;
-    const workDir =
-      together && action.source === 'image'
-        ? newWorkFolder(storage.roots(projectId).staging, 'image-processing-', stem)
-        : workFolder(stem);
-    const place = (fileName: string) => join(workDir, fileName);
-    const runner = { transcode, mediaProbe };
-
-    let plans: readonly MediaTransformPlan[] = [];
-    /** From here on there is something to lose. */
-    let isFinished = false;
-    let isKept = false;
-    let result: MediaTransformResult;
-    try {
-      if (preview) {
-        if (request.preview) return (await preview({ ...given, source, place })) as MediaTransformResult;
-      }
-      progress('processing', 8);
-      if (!action.takesSubtitlesApart?.(settings)) {
-        source = await materializeSubtitleSource({ ...given, source, place }, runner);
-      }
-      plans = await watched(async (more) => action.plan({ ...given, ...more, source, place }));
-      await runPlans(plans, {
-        ...runner,
-        onDone: (count) => progress('processing', 12 + (63 * count) / plans.length),
-      });
-      progress('committing', 80);
-      isFinished = true;
-      const settlement = { ...target, repository: scoped, plans, actionId, stem };
-      result = together
-        ? await settlePreparedMediaBatch({
-            ...{ ...settlement, signal, label: together.label(source.asset) },
-            importFailurePrefix: together.importFailurePrefix,
-            prepareItems: (items) => together.prepareItems?.(items, settings),
-          })
-        : await settleEach({
-            ...settlement,
-            source,
-            ...(action.recordsTransform && { recordedSettings: settings }),
-            onSaved: (count) =>
-              onProgress?.({ stage: 'committing', progress: Math.round(80 + (19 * count) / plans.length) }),
-          });
-    } catch (error) {
-      if (!together || !isFinished) throw withoutPaths(error as Error, [workDir, dirname(source.file)]);
-      isKept = true;
-      const work = { workDir, sourceNodeId, sourceAssetId: assetId, kept: together.kept };
-      throw await keptWork(error as Error, plans, work, { projectId, actionId });
-    } finally {
-      if (!isKept) await rm(workDir, { recursive: true, force: true }).catch(() => {});
+    if (preview && request.preview) {
+      return inWorkFolder(workFolder(newStem()), dirname(stored.file), (place) =>
+        preview({ ...given, source, place }),
+      ) as Promise<MediaTransformResult>;
     }
+    const result = await runPlannedAction(action, {
+      ...{ given, target, source, actionId, watched, onProgress, workFolder },
+      ...{ repository: scoped, staging: storage.roots(projectId).staging },
+    });
     onProgress?.({ stage: 'completed', progress: 100 });
     return result;
   }
@@ -266,40 +203,3 @@ export function createMediaTransformService({
 
 const isOfVoice = (request: unknown): request is JsonObject =>
   isObject(request) && request.voiceId !== undefined;
-
-/** What ffmpeg and the system say is full of them, and agents and phones read it. */
-function withoutPaths(error: Error, folders: readonly string[]): Error {
-  // ffmpeg puts marks in front of quotes.
-  const places = folders.map((folder) =>
-    Array.from(folder + sep, (char) =>
-      /[\\/]/.test(char) ? '[\\\\/]+' : `\\\\*${RegExp.escape(char)}`,
-    ).join(''),
-  );
-  const cleaned = (text: string) => text.replaceAll(new RegExp(places.join('|'), 'g'), '');
-  if (isFailure(error) && typeof error.values.text === 'string') {
-    return failure(error.code, { ...error.values, text: cleaned(error.values.text) }, { cause: error });
-  }
-  error.message = cleaned(error.message);
-  return error;
-}
-
-/** The finished files stay, with a description beside them: nothing is computed twice for a save that failed. */
-async function keptWork(
-  cause: Error,
-  plans: readonly MediaTransformPlan[],
-  {
-    kept,
-    ...of
-  }: Pick<MediaTransformRecovery, 'workDir' | 'sourceNodeId' | 'sourceAssetId'> & Pick<SavedTogether, 'kept'>,
-  action: { projectId: string; actionId: string },
-): Promise<KeptWorkError> {
-  const outputs = plans.map(({ output, kind, mimeType, suffix, attachOnly }) => ({
-    ...{ path: output, kind, mimeType, role: suffix, attachment: attachOnly === true },
-  }));
-  const recovery: MediaTransformRecovery = { retryGeneration: false, ...of, outputs };
-  const record = { ...recovery, ...action, failure: cause.message };
-  await writeFile(join(of.workDir, RECOVERY_FILE), JSON.stringify(record)).catch(() => {});
-  return Object.assign(new Error(kept, { cause }), {
-    ...{ recovery, recoverableOutputPath: outputs[0]!.path, retryGeneration: false as const },
-  });
-}

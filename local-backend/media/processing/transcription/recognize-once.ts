@@ -1,9 +1,9 @@
 // Has a recording listened to, unless its words are known already.
 import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { equalJson, objectOf, textOf } from '../../../../config/contracts/json-values.ts';
+import { equalJson, isObject, textOf } from '../../../../config/contracts/json-values.ts';
 import { hashInBlocks } from '../../../files/metered-copy.ts';
-import { smallTextOf } from '../../../files/path-facts.ts';
+import { smallJsonOf, stampOf } from '../../../files/path-facts.ts';
 import { PayloadFiles } from '../../../repositories/database/payload-files.ts';
 import { speechAudioArgs } from '../../recipes/speech-audio.ts';
 import {
@@ -81,12 +81,11 @@ async function leftBehind(
 ): Promise<RecognizedTranscript> {
   if (!(await holdsJson(join(workDir, MARKER), identity))) throw new Error(IDENTITY_INVALID);
   const file = join(workDir, TRANSCRIPT_FILE);
-  const text = smallTextOf(file, Number.POSITIVE_INFINITY);
-  if (text === undefined) {
+  if ((stampOf(file)?.[0] ?? 0) > MAX_TRANSCRIPT_BYTES) throw new Error('AUDIO_TRANSCRIPTION_OUTPUT_INVALID');
+  const transcript = smallJsonOf(file, MAX_TRANSCRIPT_BYTES);
+  if (!isObject(transcript)) {
     throw new Error('AUDIO_TRANSCRIPTION_OUTCOME_UNKNOWN:上次识别的记录已保留，不会自动重新识别。');
   }
-  if (text.length > MAX_TRANSCRIPT_BYTES) throw new Error('AUDIO_TRANSCRIPTION_OUTPUT_INVALID');
-  const transcript = objectOf(JSON.parse(text));
   const { engine, sha256 } = model;
   const isOurs =
     engine === GENERAL_RECOGNISER || (transcript.engine === engine && transcript.modelSha256 === sha256);

@@ -14,7 +14,7 @@ import {
   textOf,
 } from '../../../../config/contracts/json-values.ts';
 import { readJson } from '../../../files/atomic-file.ts';
-import { isFile } from '../../../files/path-facts.ts';
+import { isFile, smallJsonOf } from '../../../files/path-facts.ts';
 import type { ProjectFileStorage } from '../../../files/project-file-storage.ts';
 import { readProcessIdentity } from '../../../processes/process-identity.ts';
 import { TRANSCRIPT_FILE } from '../../runtimes/recognition.ts';
@@ -30,7 +30,9 @@ const LISTENERS = 'listeners.json';
 
 export const hasMarker = (workDir: string): boolean => isFile(join(workDir, MARKER));
 export const hasResult = (workDir: string): boolean => isFile(join(workDir, RESULT));
-export const hasTranscript = (workDir: string): boolean => isFile(join(workDir, TRANSCRIPT_FILE));
+/** One that breaks off was never finished. */
+export const hasTranscript = (workDir: string): boolean =>
+  isObject(smallJsonOf(join(workDir, TRANSCRIPT_FILE), Number.POSITIVE_INFINITY));
 
 export async function recordListeners(workDir: string, pids: readonly number[]): Promise<void> {
   const found = await Promise.all(pids.map((pid) => readProcessIdentity(pid).catch(() => ({ pid }))));

@@ -1,0 +1,65 @@
+import type { MessageTable } from './message-table.ts';
+
+const MODEL_CHANGED = [
+  '模型文件与登记的不一致，请重新安装。',
+  'The model file is not the reviewed one. Install it again.',
+] as const;
+
+/** The user's own models at work on sounds and films. */
+export const LOCAL_MEDIA_MESSAGES: MessageTable = {
+  audio_transcription_runtime_unavailable: ['没有可用的语音识别。', 'Nothing here recognises speech.'],
+  audio_transcription_source_audio_required: ['此素材没有声音。', 'There is nothing to hear in this.'],
+  audio_transcription_source_changed: [
+    '原音频节点已发生变化，请重新操作。',
+    'The sound on the canvas has changed. Start again.',
+  ],
+  audio_transcription_source_hash_changed: [
+    '音频文件已更改，请重新导入。',
+    'The sound file has changed. Import it again.',
+  ],
+  audio_transcription_already_running: ['正在识别此音频。', 'This sound is being listened to already.'],
+  audio_transcription_outcome_unknown: [
+    '上次识别没有完成。重启 Fabrio 后可以重新识别。',
+    'The last attempt did not finish. After a restart of Fabrio the sound can be listened to again.',
+  ],
+  audio_transcription_save_conflict: [
+    '画布正在频繁变化，文字已保留，请重试。',
+    'The canvas keeps changing. The words are kept: try again.',
+  ],
+  audio_transcription_result_hash_changed: [
+    '识别文本文件已更改，无法继续使用。',
+    'The file with the words has been changed outside of Fabrio.',
+  ],
+  audio_transcription_language_unsupported: [
+    '所选识别模型不支持此语言。',
+    'The chosen recogniser does not know this language.',
+  ],
+  audio_transcription_custom_model_unavailable: [
+    '找不到所选识别模型，请检查模型文件夹。',
+    'The chosen recogniser is gone. Check the folders of models.',
+  ],
+  voice_reference_transcription_not_prepared: [
+    '此音色还没有参考文字。',
+    'Nobody has written down yet what this voice says.',
+  ],
+  voice_reference_transcription_empty: ['录音中没有听到文字。', 'No words were heard in the recording.'],
+  voice_reference_transcription_empty_or_too_long: [
+    '录音中没有文字，或文字过长。',
+    'The recording has no words, or too many.',
+  ],
+  audio_stem_model_identity_mismatch: MODEL_CHANGED,
+  audio_stem_runtime_dependency_mismatch: MODEL_CHANGED,
+  audio_stem_runtime_dependency_missing: [
+    '人声分离工具不完整，请重新安装。',
+    'The tool that parts voices from music is incomplete. Install it again.',
+  ],
+  audio_stem_model_ambiguous: [
+    '找到多个同名的分离模型，请只保留一个。',
+    'The separation model is there more than once. Keep one of them.',
+  ],
+  audio_stem_model_unavailable: ['找不到所选分离模型。', 'The chosen separation model is gone.'],
+  audio_stem_separation_failed: [
+    '人声分离失败，请检查分离工具。',
+    'The voice could not be parted from the music. Check the separation tool.',
+  ],
+};

@@ -1,0 +1,148 @@
+// Has the files of an action made, looks at them, and saves them beside the source node.
+import { randomUUID } from 'node:crypto';
+import { rm, writeFile } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import type {
+  MediaTransformRecovery,
+  MediaTransformResult,
+} from '../../../config/contracts/media/media-transform.ts';
+import { materializeSubtitleSource } from '../processing/linked-subtitles.ts';
+import type { FreshWriteContext } from '../settlement/fresh-write.ts';
+import { settlePreparedMediaBatch } from '../settlement/settle-batch.ts';
+import { settleEach } from '../settlement/settle-each.ts';
+import type {
+  ActionRun,
+  MediaTransformPlan,
+  OwnRun,
+  PlannedAction,
+  SavedTogether,
+  SourceMedia,
+  TransformRepository,
+} from './media-action.ts';
+import { runPlans } from './run-plans.ts';
+import type { KeptWorkError, MediaTransformRunContext } from './transform-operations.ts';
+import { withoutPaths } from './without-paths.ts';
+import { newWorkFolder, RECOVERY_FILE } from './work-folders.ts';
+
+export interface PlannedRun {
+  readonly actionId: string;
+  readonly source: SourceMedia;
+  readonly given: Omit<ActionRun, 'source' | 'place'>;
+  readonly target: Pick<OwnRun, 'sourceNodeId' | 'position' | 'mediaProbe'> &
+    Pick<FreshWriteContext, 'projectId' | 'matchesSource'>;
+  readonly repository: TransformRepository;
+  /** Of the project. */
+  readonly staging: string;
+  workFolder(name: string): string;
+  /** As a task that people see, where a local model takes part. */
+  watched<Result>(work: (more: Pick<ActionRun, 'progress' | 'tell'>) => Promise<Result>): Promise<Result>;
+  readonly onProgress?: MediaTransformRunContext['onProgress'];
+}
+
+export const newStem = (): string => randomUUID().replaceAll('-', '');
+
+/** The folder goes when the work is done, unless what is in it has to be kept. */
+export async function inWorkFolder<Result>(
+  workDir: string,
+  sourceFolder: string,
+  work: (place: ActionRun['place']) => Promise<Result>,
+): Promise<Result> {
+  let isKept = false;
+  try {
+    return await work((fileName) => join(workDir, fileName));
+  } catch (error) {
+    isKept = (error as KeptWorkError).recovery?.workDir === workDir;
+    throw isKept ? error : withoutPaths(error as Error, [workDir, sourceFolder]);
+  } finally {
+    if (!isKept) await rm(workDir, { recursive: true, force: true }).catch(() => {});
+  }
+}
+
+export async function runPlannedAction(
+  action: PlannedAction,
+  run: PlannedRun,
+): Promise<MediaTransformResult> {
+  const stem = newStem();
+  const together = action.saves === 'each' ? undefined : action.saves;
+  const workDir =
+    together && action.source === 'image'
+      ? newWorkFolder(run.staging, 'image-processing-', stem)
+      : run.workFolder(stem);
+  return inWorkFolder(workDir, dirname(run.source.file), async (place) => {
+    const { plans, source } = await madeFiles(action, run, place);
+    if (!together) return savedEach(action, run, { plans, source, stem });
+    return savedTogether(together, run, { plans, stem }).catch(async (error) => {
+      throw await keptWork(error, plans, together, workDir, run);
+    });
+  });
+}
+
+interface MadeFiles {
+  readonly plans: readonly MediaTransformPlan[];
+  readonly source: SourceMedia;
+}
+
+async function madeFiles(
+  action: PlannedAction,
+  { given, source: stored, target, watched }: PlannedRun,
+  place: ActionRun['place'],
+): Promise<MadeFiles> {
+  const { settings, progress, transcode } = given;
+  const runner = { transcode, mediaProbe: target.mediaProbe };
+  progress('processing', 8);
+  const source = action.takesSubtitlesApart?.(settings)
+    ? stored
+    : await materializeSubtitleSource({ ...given, source: stored, place }, runner);
+  const plans = await watched(async (more) => action.plan({ ...given, ...more, source, place }));
+  await runPlans(plans, {
+    ...runner,
+    onDone: (count) => progress('processing', 12 + (63 * count) / plans.length),
+  });
+  progress('committing', 80);
+  return { plans, source };
+}
+
+const savedEach = (
+  { recordsTransform }: PlannedAction,
+  { target, given, repository, actionId, onProgress }: PlannedRun,
+  made: MadeFiles & { stem: string },
+): Promise<MediaTransformResult> =>
+  settleEach({
+    ...{ ...target, ...made, repository, actionId },
+    ...(recordsTransform && { recordedSettings: given.settings }),
+    onSaved: (count) =>
+      onProgress?.({ stage: 'committing', progress: Math.round(80 + (19 * count) / made.plans.length) }),
+  });
+
+const savedTogether = (
+  { label, importFailurePrefix, prepareItems }: SavedTogether,
+  { target, given, source, repository, actionId }: PlannedRun,
+  made: Pick<MadeFiles, 'plans'> & { stem: string },
+): Promise<MediaTransformResult> =>
+  settlePreparedMediaBatch({
+    ...{ ...target, ...made, repository, actionId, signal: given.signal, importFailurePrefix },
+    label: label(source.asset),
+    prepareItems: (items) => prepareItems?.(items, given.settings),
+  });
+
+/** The finished files stay, with a description beside them: nothing is computed twice for a save that failed. */
+async function keptWork(
+  cause: Error,
+  plans: readonly MediaTransformPlan[],
+  { kept }: SavedTogether,
+  workDir: string,
+  { actionId, source, target: { projectId, sourceNodeId } }: PlannedRun,
+): Promise<KeptWorkError> {
+  const outputs = plans.map(({ output, kind, mimeType, suffix, attachOnly }) => ({
+    ...{ path: output, kind, mimeType, role: suffix, attachment: attachOnly === true },
+  }));
+  const sourceAssetId = source.asset.assetId;
+  const recovery: MediaTransformRecovery = {
+    ...{ retryGeneration: false, workDir, sourceNodeId, sourceAssetId, outputs },
+  };
+  const record = { ...recovery, projectId, actionId, failure: cause.message };
+  await writeFile(join(workDir, RECOVERY_FILE), JSON.stringify(record)).catch(() => {});
+  return Object.assign(new Error(kept, { cause }), {
+    ...{ recovery, recoverableOutputPath: outputs[0]!.path, retryGeneration: false as const },
+  });
+}

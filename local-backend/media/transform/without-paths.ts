@@ -1,0 +1,19 @@
+// What ffmpeg and the system say is full of places on this machine, and agents and phones read it.
+import { sep } from 'node:path';
+import { failure, isFailure } from '../../../config/contracts/failure.ts';
+
+/** The same error, with paths that begin in the folders. */
+export function withoutPaths(error: Error, folders: readonly string[]): Error {
+  // ffmpeg puts marks in front of quotes.
+  const places = folders.map((folder) =>
+    Array.from(folder + sep, (char) =>
+      /[\\/]/.test(char) ? '[\\\\/]+' : `\\\\*${RegExp.escape(char)}`,
+    ).join(''),
+  );
+  const cleaned = (text: string) => text.replaceAll(new RegExp(places.join('|'), 'g'), '');
+  if (isFailure(error) && typeof error.values.text === 'string') {
+    return failure(error.code, { ...error.values, text: cleaned(error.values.text) }, { cause: error });
+  }
+  error.message = cleaned(error.message);
+  return error;
+}
