@@ -1,6 +1,7 @@
 /** Workflows, their settings, and storyboards. */
 export const WORKFLOWS_ENGLISH: Readonly<Record<string, string>> = {
   'ComfyUI 文生图': 'ComfyUI: picture from words',
+  'ComfyUI 音效': 'ComfyUI: sound from words',
   '尺寸倍数（多数新模型适合 2）': 'Size × (2 suits most newer models)',
   采样步数: 'Steps',
   提示词引导强度: 'Prompt strength',

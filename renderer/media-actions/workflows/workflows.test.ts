@@ -141,7 +141,7 @@ test('the workflow of a product follows what is connected, unless the route name
   );
   assert.equal(selectProductWorkflowId(undefined, {}, 'edit'), '');
   const [shipped] = LOCAL_MEDIA_PRODUCT_BUNDLES;
-  assert.equal(localMediaProductCacheIdentity(shipped!.id), `1:3:${shipped!.id}:comfyui:${SHIPPED}:`);
+  assert.equal(localMediaProductCacheIdentity(shipped!.id), `1:4:${shipped!.id}:comfyui:${SHIPPED}:`);
   assert.equal(localMediaProductCacheIdentity('unknown'), '');
 });
 
