@@ -8,6 +8,7 @@ import { npzVoiceIds } from '../local-backend/models/packages/voice-pack.ts';
 import { createCosyVoiceService } from '../local-backend/models/voices/cosyvoice-service.ts';
 import { readCosyVoiceSettings } from '../local-backend/models/voices/cosyvoice-settings.ts';
 import { createRvcVoiceConversionService } from '../local-backend/models/voices/rvc-service.ts';
+import type { SpeechGenerationOptions } from '../local-backend/models/voices/speech-settlement.ts';
 import { freePort } from '../local-backend/processes/free-port.ts';
 import { placeVoicePack } from '../stand-ins/voice-runtimes/voice-pack-file.ts';
 import { installCosyVoice } from '../stand-ins/voice-runtimes/voice-runtimes.ts';
@@ -27,10 +28,7 @@ for (let round = 0; round < ROUNDS; round += 1) {
     ...{ workerRoot, activity, origin, settings: () => settings, runtimeRoot: root },
     rvcVoiceService: createRvcVoiceConversionService({ workerRoot, activity }),
     // Only who speaks needs them.
-    ...({} as Pick<
-      Parameters<typeof createCosyVoiceService>[0],
-      'projectRepository' | 'fileStorage' | 'mediaProbe'
-    >),
+    ...({} as SpeechGenerationOptions),
   });
   firsts.push(await timed(service.voiceCatalog));
   seconds.push(await timed(service.voiceCatalog));

@@ -72,7 +72,7 @@ import {
   createCosyVoiceService,
 } from '../../local-backend/models/voices/cosyvoice-service.ts';
 import { createRvcVoiceConversionService } from '../../local-backend/models/voices/rvc-service.ts';
-import type { SpeechGenerationOptions } from '../../local-backend/models/voices/speech-generation.ts';
+import type { SpeechGenerationOptions } from '../../local-backend/models/voices/speech-settlement.ts';
 import {
   createVoiceCatalogService,
   type VoiceCatalogService,

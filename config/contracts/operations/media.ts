@@ -57,6 +57,8 @@ export const MEDIA = {
     answer: answers<AudioVoiceCatalog>(),
     service: 'voiceCatalogService.read',
     refusesOtherVerbs: true,
+    // A model may have to be loaded first.
+    timeout: 'long-media',
   }),
   projectSaveVoiceRecording: operation({
     channel: 'media:voice-recordings',

@@ -13,7 +13,8 @@ import { type CosyVoiceCatalog, readInstalledCatalog, readRunningCatalog } from 
 import { type CosyVoiceRuntime, findCosyVoiceRuntime, type RuntimeSearch } from './find-runtime.ts';
 import { createInstalledControlReader, type InstalledControlReader } from './installed-controls.ts';
 import type { RvcAvailability, RvcVoiceConversionService } from './rvc-service.ts';
-import { createSpeechGeneration, type SpeechGenerationOptions } from './speech-generation.ts';
+import { createSpeechGeneration } from './speech-generation.ts';
+import type { SpeechGenerationOptions } from './speech-settlement.ts';
 import { createSpeechWorker } from './speech-worker.ts';
 import { createSpeechWorkerClient, type WorkerHealth } from './worker-client.ts';
 

@@ -3,35 +3,15 @@
 import { randomUUID } from 'node:crypto';
 import { readFile, rm } from 'node:fs/promises';
 import { basename, isAbsolute, join, resolve } from 'node:path';
-import {
-  type AudioGenerationRecipe,
-  audioGenerationRecipe,
-  audioGenerationRecipeMatches,
-} from '../../../config/canvas-model/kinds/audio-recipe.ts';
-import {
-  isNonBlank,
-  type JsonObject,
-  listOf,
-  objectOf,
-  textOf,
-} from '../../../config/contracts/json-values.ts';
+import { isNonBlank, type JsonObject, listOf, textOf } from '../../../config/contracts/json-values.ts';
 import { readAudioGenerationBatch } from '../../../config/contracts/models/audio-generation-batch.ts';
 import { isSamePath } from '../../files/contained-path.ts';
 import { makeFolderIn } from '../../files/folder-in.ts';
 import { hashInBlocks } from '../../files/metered-copy.ts';
-import type { ProjectFileStorage } from '../../files/project-file-storage.ts';
 import type { LocalInferenceActivity } from '../../inference/local-inference.ts';
-import type { MediaProbeService } from '../../media/probe/media-probe-service.ts';
 import { adjustGeneratedWav, generatedSpeechPreview } from '../../media/recipes/speech-output.ts';
-import {
-  createGeneratedOutputSettlement,
-  type GeneratedOutputRepository,
-  KeptOutputError,
-  mediaUrlOf,
-} from '../../media/settlement/generated-output.ts';
 import { isWave } from '../../media/wave-header.ts';
-import type { GeneratedOutputBasis } from '../../repositories/generations/generated-output-basis.ts';
-import { type ConditioningRequest, resolveAdapterConditioning } from '../adapters/conditioning.ts';
+import { resolveAdapterConditioning } from '../adapters/conditioning.ts';
 import type { AdapterGenerationRequest } from '../service/generation-request.ts';
 import { type CosyVoiceCatalog, type SelectedVoice, selectCatalogVoice } from './cosyvoice-catalog.ts';
 import type { CosyVoiceSettings } from './cosyvoice-settings.ts';
@@ -49,15 +29,14 @@ import {
   type SpeechRequest,
   usesVoiceWeight,
 } from './speech-request.ts';
+import {
+  createSpeechSettlement,
+  type OutputBasis,
+  type SpeechGenerationOptions,
+} from './speech-settlement.ts';
 import type { SpeechWorker } from './speech-worker.ts';
 import { buildInstruction } from './style-controls.ts';
 import type { SpeechWorkerClient } from './worker-client.ts';
-
-export interface SpeechGenerationOptions {
-  readonly projectRepository: GeneratedOutputRepository & ConditioningRequest['projectRepository'];
-  readonly fileStorage: Pick<ProjectFileStorage, 'roots' | 'resolveAsset'>;
-  readonly mediaProbe: Pick<MediaProbeService, 'inspect' | 'probe'>;
-}
 
 /** What the service does for whoever speaks. */
 export interface SpeakingWorker {
@@ -79,12 +58,6 @@ export interface SpeakingWorker {
   installedVoicePacks(runtime: CosyVoiceRuntime | undefined): Promise<InstalledVoicePacks>;
 }
 
-interface OutputBasis {
-  readonly basis: GeneratedOutputBasis;
-  /** What the sound is made from, where an audio node asked for it. */
-  readonly recipe: AudioGenerationRecipe | undefined;
-}
-
 interface Spoken {
   readonly bytes: Buffer;
   readonly voiceMetadata: JsonObject;
@@ -101,8 +74,6 @@ interface ReadyRequest extends CosyRequest {
   readonly sourcePath: string | undefined;
 }
 
-type Provider = 'cosyvoice' | 'rvc';
-
 const TAKES_RECORDING = { conditioning: [{ kind: 'audio', roles: ['reference'], maxItems: 1 }] } as const;
 const LONGEST_RECORDING = 30;
 const TOO_LONG = {
@@ -114,17 +85,10 @@ const PACK_INVALID =
 const PACK_UNSUPPORTED =
   'COSYVOICE_VOICE_PACK_RUNTIME_UNSUPPORTED:当前配音服务尚未加载预编码音色支持；原音色包和选择已保留。';
 
-export function createSpeechGeneration(
-  { projectRepository, fileStorage, mediaProbe }: SpeechGenerationOptions,
-  speaking: SpeakingWorker,
-) {
+export function createSpeechGeneration(options: SpeechGenerationOptions, speaking: SpeakingWorker) {
+  const { projectRepository, fileStorage, mediaProbe } = options;
   const { activity, client, settings, life } = speaking;
-  const projectFolder = (projectId: string) => fileStorage.roots(projectId).project;
-  const settlement = createGeneratedOutputSettlement({
-    repository: projectRepository,
-    exportRootFor: (projectId) => join(projectFolder(projectId), 'exports'),
-    mediaProbe,
-  });
+  const { projectFolder, capture, settle } = createSpeechSettlement(options);
 
   return async function generate(given: AdapterGenerationRequest): Promise<JsonObject> {
     const request = readSpeechRequest(given, settings());
@@ -147,7 +111,7 @@ export function createSpeechGeneration(
     if (!sourcePath) throw new Error('RVC_SOURCE_AUDIO_UNAVAILABLE');
     const folder = await makeFolderIn(projectFolder(projectId), '.tts-runs');
     const outputPath = join(folder, `rvc-${randomUUID()}.wav`);
-    const captured = await captureOutput(request);
+    const captured = await capture(request);
     try {
       const { pitch = 0, speed = 1, voicePath, voiceIndexPath: indexPath } = input;
       const answer = await speaking.rvcVoiceService.convert({
@@ -273,7 +237,7 @@ export function createSpeechGeneration(
     if (instruction && !selected.input.prompt_audio)
       throw new Error('COSYVOICE_INSTRUCTION_REFERENCE_REQUIRED');
 
-    const captured = given.preview ? undefined : await captureOutput(request);
+    const captured = given.preview ? undefined : await capture(request);
     const spokenAt = performance.now();
     const bytes = isConversion
       ? await client.speak(
@@ -307,68 +271,6 @@ export function createSpeechGeneration(
       ...(given.voiceAdjustment !== undefined && { voiceAdjustment: adjustment }),
     };
     return { bytes, voiceMetadata, captured };
-  }
-
-  async function captureOutput({ given, projectId, sourceNodeId, outputBinding, input }: SpeechRequest) {
-    const { canvasId, generationRecipe, expectedRevision, audioTextSourceNodeIds = [] } = given;
-    const { document, revision } = await projectRepository.openProject(projectId, {
-      ...(canvasId && { canvasId }),
-    });
-    const source = document.nodes.find(({ id }) => id === sourceNodeId);
-    const replaces = outputBinding === 'replace-source';
-    if (replaces && generationRecipe && !audioGenerationRecipeMatches(generationRecipe, source)) {
-      throw new Error('generated_output_recipe_changed');
-    }
-    const basis = await settlement.capture(
-      ...([projectId, expectedRevision ?? revision, sourceNodeId, canvasId] as const),
-      replaces && sourceNodeId !== ''
-        ? {
-            sourceScoped: true,
-            sourceNodeIds: audioTextSourceNodeIds,
-            sourceAssetIds: listOf(input.conditioning).map((item) => textOf(objectOf(item).assetId)),
-          }
-        : undefined,
-    );
-    return { basis, recipe: audioGenerationRecipe(source) } satisfies OutputBasis;
-  }
-
-  async function settle(
-    { given, projectId, sourceNodeId, outputBinding, isConversion }: SpeechRequest,
-    providerId: Provider,
-    bytes: Buffer,
-    voiceMetadata: JsonObject,
-    { basis, recipe }: OutputBasis,
-  ): Promise<JsonObject> {
-    const id = randomUUID();
-    const plainId = id.replaceAll('-', '');
-    const modelId = `local:${providerId}`;
-    const outputMetadata = {
-      ...voiceMetadata,
-      ...(providerId === 'cosyvoice' && recipe && { generationRecipe: recipe }),
-    };
-    const { actualVoiceWeightPath } = voiceMetadata;
-    const provenance = {
-      source: isConversion ? 'native-voice-conversion' : 'native-tts',
-      ...{ providerId, modelId },
-      ...(actualVoiceWeightPath !== undefined && { actualVoiceWeightPath }),
-      ...(sourceNodeId && { sourceNodeId }),
-    };
-    const settled = await settlement.settle({
-      ...{ projectId, canvasId: given.canvasId, basis, sourceNodeId, bytes, kind: 'audio', outputBinding },
-      ...{ outputName: `generated-${providerId}-${id}`, label: `${providerId}-${id}.wav` },
-      ...{ assetId: `asset:${providerId}_${plainId}`, nodeId: `${providerId}_${plainId}` },
-      ...{ position: given.position, forceCopy: true, outputMetadata, provenance },
-    });
-    const asset = await projectRepository.getAsset(projectId, settled.assetId);
-    if (!asset?.artifactPath) {
-      throw new KeptOutputError(new Error('COSYVOICE_IMPORTED_ASSET_MISSING'), settled.outputPath);
-    }
-    return {
-      ...settled,
-      ...{ backend: 'native-tts', providerId, modelId },
-      mediaUrl: mediaUrlOf(projectId, settled.assetId),
-      metadata: { ...settled.metadata, ...outputMetadata, provenance },
-    };
   }
 }
 
