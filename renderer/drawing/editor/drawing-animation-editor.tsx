@@ -16,7 +16,7 @@ import {
   Type,
   Undo2,
 } from 'lucide-react';
-import { type ReactNode, useCallback, useEffect, useRef, useState } from 'react';
+import { type ReactNode, useCallback, useDeferredValue, useEffect, useRef, useState } from 'react';
 import { createPortal } from 'react-dom';
 import { type DrawingScene, normalizeDrawingScene } from '../../../config/contracts/drawingAnimation.ts';
 import { failureOf } from '../../../config/contracts/failure.ts';
@@ -96,6 +96,8 @@ export function DrawingAnimationEditor(props: DrawingAnimationEditorProps) {
   const { latest, failure, editing } = useSceneEditing(props);
   const playing = usePlaying(latest);
   const { time, isPlaying, seek } = playing;
+  // The stage comes first while a stroke is drawn.
+  const tracks = useDeferredValue(latest);
   const images = useDrawingSceneImages(latest, props.projectId);
   useDrawingScenePlayback(scene, isPlaying, time, playing.loops);
   const [selected, setSelected] = useState('');
@@ -138,7 +140,13 @@ export function DrawingAnimationEditor(props: DrawingAnimationEditorProps) {
     if (!editing.apply((scene) => withNewLayer(scene, added))) return;
     setTool('select');
     select(added.id);
+    if (type === 'text') write();
   };
+  /** What a new text says comes next. */
+  const write = () =>
+    requestAnimationFrame(() =>
+      root.current?.querySelector<HTMLInputElement>('[data-action-ui-id="canvas.drawing.text"]')?.select(),
+    );
   const remove = () => {
     if (editing.apply((scene) => withoutLayer(scene, selected))) setSelected('');
   };
@@ -212,7 +220,6 @@ export function DrawingAnimationEditor(props: DrawingAnimationEditorProps) {
       aria-modal="true"
       aria-label={`${t('绘图动画')} ${t(title)}`}
       tabIndex={-1}
-      onKeyDown={(event) => event.stopPropagation()}
     >
       <header className="drawing-editor-header">
         <h2 dir="auto">{t(title)}</h2>
@@ -262,6 +269,7 @@ export function DrawingAnimationEditor(props: DrawingAnimationEditorProps) {
             hoverLabel={`${t(label)}  ${hoverLabel}`}
             tooltipSide="right"
             pressed={tool === id}
+            data-initial-focus={id === 'select' ? '' : undefined}
             disabled={isLocked}
             actionId={`canvas.drawing.tool-${id}`}
             onClick={() => choose(id)}
@@ -310,6 +318,7 @@ export function DrawingAnimationEditor(props: DrawingAnimationEditorProps) {
         isPlaying={isPlaying}
         onSeek={seek}
         editing={editing}
+        onOpen={write}
       >
         <IconButton
           icon={isPlaying ? Pause : Play}
@@ -376,7 +385,7 @@ export function DrawingAnimationEditor(props: DrawingAnimationEditorProps) {
         </div>
       </aside>
       <DrawingTimeline
-        scene={latest}
+        scene={tracks}
         selected={selected}
         time={time}
         onSeek={seek}

@@ -32,6 +32,8 @@ export interface DrawingStageProps {
   isPlaying: boolean;
   onSeek: (time: number) => void;
   editing: SceneEditing;
+  /** A double click asks for the text of the chosen layer. */
+  onOpen: () => void;
   /** Beside the zoom. */
   children?: ReactNode;
 }
@@ -141,6 +143,7 @@ export function DrawingStage(props: DrawingStageProps) {
   const shown = marks.filter((mark) => Math.abs(mark.time - time) * scene.fps < 0.5);
   return (
     <div className="drawing-stage">
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: the keyboard has the tracks and the panel for all of this */}
       <div
         ref={room}
         className="drawing-room"
@@ -152,9 +155,11 @@ export function DrawingStage(props: DrawingStageProps) {
         onPointerUp={onPointerEnd}
         onPointerCancel={onPointerEnd}
         onLostPointerCapture={onPointerEnd}
+        onDoubleClick={() => tool === 'select' && !disabled && props.onOpen()}
       >
         <div
           className="drawing-sheet"
+          data-theme="light"
           style={{ width: Math.round(scene.width * zoom), height: Math.round(scene.height * zoom) }}
         >
           <canvas ref={surface} role="img" aria-label={t('绘图动画画面')} />

@@ -16,6 +16,7 @@ import { SettingsSelect } from '../../ui/controls/select.tsx';
 import { SettingsCheckbox } from '../../ui/controls/switch.tsx';
 import { ColourField, NumberField } from './drawing-fields.tsx';
 import { keyframeAt, type LayerPatch, withLayerPatch, withoutKeyframe, withValuesAt } from './scene-edits.ts';
+import { roomForText } from './text-room.ts';
 import type { SceneEditing } from './use-scene-editing.ts';
 
 const { maxName, layerWidth, layerHeight, strokeWidth } = DRAWING_SCENE_LIMITS;
@@ -174,14 +175,17 @@ function OwnFields({ layer, pictures, disabled, set }: OwnFieldsProps) {
     <ColourField label="颜色" value={layer.color} disabled={disabled} onInput={(color) => set({ color })} />
   );
   if (layer.type === 'text') {
+    const write = (patch: { text?: string; fontSize?: number }) =>
+      set({ ...patch, ...roomForText({ ...layer, ...patch }) });
     return (
       <>
         <TextField
           label="文字"
+          actionId="canvas.drawing.text"
           maxLength={MAX_TEXT}
           value={layer.text}
           disabled={disabled}
-          onValueChange={(text) => set({ text })}
+          onValueChange={(text) => write({ text })}
         />
         {colour}
         <CanvasParameterSlider
@@ -191,7 +195,7 @@ function OwnFields({ layer, pictures, disabled, set }: OwnFieldsProps) {
           min={8}
           max={240}
           disabled={disabled}
-          onChange={(fontSize) => set({ fontSize })}
+          onChange={(fontSize) => write({ fontSize })}
         />
       </>
     );

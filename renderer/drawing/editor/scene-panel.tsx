@@ -90,7 +90,7 @@ export function ScenePanel({ scene, time, disabled, editing }: ScenePanelProps) 
         <ColourField
           label="背景"
           value={scene.background}
-          disabled={disabled || scene.paper !== undefined}
+          disabled={disabled}
           onInput={(background) => set({ background })}
         />
         <SettingsCheckbox

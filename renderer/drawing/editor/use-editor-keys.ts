@@ -62,7 +62,7 @@ export function useEditorKeys(root: RefObject<HTMLElement | null>, keys: EditorK
       if (event.altKey || target.matches(TYPED)) return false;
       const frame = (by: number) => on.onSeek(timeOfPosition(scene, positionAt(scene, time) + by));
       // A button that was only clicked doesn't keep the space bar.
-      if (key === ' ' && !target.matches(':is(button, [role]):focus-visible')) on.onPlay();
+      if (key === ' ' && !target.matches('button:focus-visible')) on.onPlay();
       else if (key === ',') frame(-1);
       else if (key === '.') frame(1);
       else if (disabled) return false;
@@ -77,7 +77,10 @@ export function useEditorKeys(root: RefObject<HTMLElement | null>, keys: EditorK
       const isNowhere = target === document.body;
       if (isComposing(event) || (!isNowhere && !root.current?.contains(target))) return;
       if (handle(event, target)) event.preventDefault();
-      if (isNowhere) event.stopPropagation();
+      if (!isNowhere) return;
+      // The pressed control may be gone, and the canvas takes the keys that nobody has.
+      event.stopPropagation();
+      root.current?.focus({ preventScroll: true });
     };
     const onKeyUp = () => {
       if (!moved) return;

@@ -46,6 +46,8 @@ export function drawDrawingSceneFrame(
   }
 }
 
+export const drawingFont = (fontSize: number): string => `${fontSize}px "Microsoft YaHei", sans-serif`;
+
 function drawBackground(pen: CanvasRenderingContext2D, scene: DrawingScene, isTransparent: boolean): void {
   if (isTransparent) {
     pen.clearRect(0, 0, scene.width, scene.height);
@@ -73,7 +75,7 @@ function drawLayer(pen: CanvasRenderingContext2D, layer: DrawingFrameLayer, pict
       pen.beginPath();
       pen.rect(-width / 2, -height / 2, width, height);
       pen.clip();
-      pen.font = `${layer.fontSize}px "Microsoft YaHei", sans-serif`;
+      pen.font = drawingFont(layer.fontSize);
       pen.textAlign = 'center';
       pen.textBaseline = 'middle';
       pen.fillText(layer.text, 0, 0);
