@@ -8,6 +8,10 @@ const NOT_READY: Sentence = [
   '此生成方式当前不可用，请选择其他模型。',
   'This way of generating is not available here. Choose another model.',
 ];
+const KEPT: Sentence = [
+  '成品已经生成并保留，但还没有放入画布。',
+  'The result is made and kept, but not on the canvas yet.',
+];
 const WORKFLOW_UNCLEAR: Sentence = [
   '无法确定提示词或尺寸应写入工作流的哪个输入，请选择其他工作流。',
   'It is not clear where this workflow takes the prompt or the size. Choose another workflow.',
@@ -20,6 +24,9 @@ export const GENERATION_MESSAGES: MessageTable = {
     '原任务没有可恢复的成品。',
     'The earlier task has left nothing to bring back.',
   ],
+  GENERATED_MEDIA_REVISION_CONFLICT: KEPT,
+  GENERATED_MEDIA_SOURCE_MISSING: KEPT,
+  GENERATED_MEDIA_SETTLEMENT_FAILED: KEPT,
   MEDIA_BACKEND_UNAVAILABLE: [
     '工作区服务尚未就绪，请稍后重试。',
     'The workspace is not ready yet. Try again in a moment.',

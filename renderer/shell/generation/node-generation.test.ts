@@ -90,6 +90,25 @@ test('a node is generated once at a time; a failure is written into it and told'
   });
 });
 
+test('a result that was only kept is brought in at once; what can’t be brought in is told as it was', async () => {
+  const told = { status: 'recoverable-output', recoverableOutputPath: '/exports/a.png' };
+  const error = Object.assign(new Error('GENERATED_MEDIA_REVISION_CONFLICT'), { told });
+  let isThere = true;
+  const { generate, written } = generation(async ({ recoveryOnly, node }) => {
+    if (!recoveryOnly || !isThere) throw error;
+    assert.equal(node.data.generationFailure, told);
+    return { ...made, status: 'recovered' };
+  });
+  assert.equal((await generate('n')).status, 'recovered');
+  assert.deepEqual(
+    written.map(([, patch]) => (patch as { status: string }).status),
+    ['recoverable_error', 'ready'],
+  );
+  isThere = false;
+  await assert.rejects(generate('n'), error);
+  assert.equal((written.at(-1)![1] as { generationFailure: unknown }).generationFailure, told);
+});
+
 test('a result is written although the canvas keeps changing, and a late "queued" takes nothing back', async () => {
   const clip: CanvasNode = {
     ...picture({ status: 'completed', assetId: 'a', provenance: { runId: '1' } }),

@@ -84,14 +84,31 @@ export function createNodeGeneration(collaborators: NodeGenerationCollaborators)
       result = await collaborators.execute(await bound(document, request));
     } catch (error) {
       const description = collaborators.describeFailure(error);
+      const failed = failedNode(node, error, description);
+      const isKept = description?.status === 'recoverable-output' && !request.recoveryOnly;
+      if (isKept) request.onOperation?.(pageUpdate(node.id, 'committing'));
       // What can't be noted in the node must not hide why there is no result.
-      await commitResult(scope, node.id, failedNode(node, error, description)).catch((reason) =>
+      await commitResult(scope, node.id, failed).catch((reason) =>
         console.error('[generation] the failure could not be written into the node', reason),
       );
-      throw error;
+      const kept = isKept ? await bringIn(request, failed) : undefined;
+      if (!kept) throw error;
+      result = kept;
     }
     if (result.status !== 'submitted') await land(scope, node, result);
     return result;
+  }
+
+  /** The canvas was edited while a model worked, so its result was only kept. Nobody should have to ask for it. */
+  async function bringIn(
+    request: MediaGenerationRequest,
+    failed: NodePatch,
+  ): Promise<MediaGenerationResult | undefined> {
+    const node = { ...request.node, data: { ...request.node.data, ...failed } };
+    return collaborators.execute({ ...request, node, recoveryOnly: true }).catch((reason) => {
+      console.warn('[generation] the kept result could not be brought in', reason);
+      return undefined;
+    });
   }
 
   async function bound(
