@@ -46,9 +46,9 @@ test('a sound is fetched once, is what the library says, and is found after the 
   const store = createSoundLibraryStore(folder, fetch, library);
 
   assert.equal(await store.read('rain'), null);
-  await assert.rejects(store.acquire('snow'), { message: 'sound_unknown' });
-  await assert.rejects(store.acquire('long'), { message: 'sound_too_large' });
-  await assert.rejects(store.acquire('other'), { message: 'sound_content_changed' });
+  await assert.rejects(store.acquire('snow'), { code: 'sound_unknown' });
+  await assert.rejects(store.acquire('long'), { code: 'sound_too_large' });
+  await assert.rejects(store.acquire('other'), { code: 'sound_content_changed' });
   await assert.rejects(store.acquire('moved'));
   assert.ok(!asked.includes('/rain'), 'no redirect is followed');
   const both = await Promise.all([store.acquire('rain'), store.acquire('rain')]);
@@ -70,6 +70,6 @@ test('a sound is fetched once, is what the library says, and is found after the 
   assert.equal(await store.selectDirectory(first), first);
   assert.equal(String(await store.read('rain')), 'OggS rain');
   await assert.rejects(store.selectDirectory(join(folder, 'false.ogg')), {
-    message: 'sound_folder_required',
+    code: 'sound_folder_required',
   });
 });

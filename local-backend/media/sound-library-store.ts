@@ -2,7 +2,7 @@
 // says they are. Whoever chooses another folder keeps what lies in the earlier ones.
 import { lstat, mkdir, readFile, realpath, stat } from 'node:fs/promises';
 import { isAbsolute, join } from 'node:path';
-import { renamed, thrown } from '../../config/contracts/failure.ts';
+import { failure, renamed, thrown } from '../../config/contracts/failure.ts';
 import { isObject, listOf, objectOf } from '../../config/contracts/json-values.ts';
 import { atomicFile } from '../files/atomic-file.ts';
 import { parseCatalogJson } from '../files/catalog-files.ts';
@@ -56,7 +56,7 @@ export function createSoundLibraryStore(
       return { directory: join(userData, 'sound-effects'), previous: [] };
     }
     const isSound = isObject(stored) && isFolderPath(stored.directory) && Array.isArray(stored.previous);
-    if (!isSound) throw new Error('sound_settings_invalid');
+    if (!isSound) throw failure('sound_settings_invalid');
     const { directory, previous } = stored as { directory: string; previous: unknown };
     return { directory, previous: listOf(previous).filter(isFolderPath) };
   }
@@ -64,7 +64,7 @@ export function createSoundLibraryStore(
   async function soundOf(id: unknown): Promise<StoredSound> {
     const { sounds } = objectOf(parseCatalogJson(await readFile(libraryFile)));
     const sound = listOf(sounds).find((each) => objectOf(each).id === id);
-    if (!sound) throw new Error('sound_unknown');
+    if (!sound) throw failure('sound_unknown');
     return sound as StoredSound;
   }
 
@@ -87,12 +87,12 @@ export function createSoundLibraryStore(
     const isOffered = answer.ok && answer.body && Number(answer.headers.get('content-length')) <= MAX_BYTES;
     if (!isOffered) {
       await answer.body?.cancel();
-      throw new Error('sound_source_failed');
+      throw failure('sound_source_failed');
     }
     const bytes = await boundedBytes(answer, MAX_BYTES).catch((error) => {
       throw thrown(renamed(error, { COMFY_RESPONSE_TOO_LARGE: 'sound_too_large' }));
     });
-    if (gitBlobId(bytes) !== sound.blob) throw new Error('sound_content_changed');
+    if (gitBlobId(bytes) !== sound.blob) throw failure('sound_content_changed');
     const { directory } = await folders();
     await mkdir(directory, { recursive: true });
     await atomicFile(join(directory, `${sound.blob}.ogg`), bytes);
@@ -104,7 +104,7 @@ export function createSoundLibraryStore(
     selectDirectory: (chosen) =>
       inTurn(async () => {
         const directory = await realpath(chosen);
-        if (!(await stat(directory)).isDirectory()) throw new Error('sound_folder_required');
+        if (!(await stat(directory)).isDirectory()) throw failure('sound_folder_required');
         const before = await folders();
         if (directory === before.directory) return directory;
         const earlier = new Set([before.directory, ...before.previous]);
