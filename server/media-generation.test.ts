@@ -170,7 +170,7 @@ test(
       );
       const told = describeGenerationFailure(error)!;
       assert.equal(told.status, 'preparation', JSON.stringify(told));
-      return messageFor(told.reason, 'en') === 'Choose the folder of ComfyUI first.';
+      return messageFor(told.reason, 'en').startsWith('ComfyUI was not found.');
     }, 'the sentence about the folder').finally(() => renameSync(`${folder}-gone`, folder));
     assert.equal((await generate('elk')).result.nodeId, 'elk');
   },
