@@ -45,6 +45,12 @@ export function withoutAbsent(fields: JsonObject): JsonObject {
   return Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined));
 }
 
+/** Those of the named members that are present. */
+export function pick<From extends object>(from: From, names: readonly (keyof From & string)[]): JsonObject {
+  const present = names.filter((name) => from[name] !== undefined);
+  return Object.fromEntries(present.map((name) => [name, from[name]]));
+}
+
 /** Reads of outside data: a value of another kind counts as an empty one. */
 export function objectOf(value: unknown): JsonObject {
   return isObject(value) ? value : {};

@@ -1,7 +1,7 @@
 // Replaces files whole: a reader, and a crash, meet the old content or the new, never a part.
 import { randomBytes, randomUUID } from 'node:crypto';
 import { closeSync, fsyncSync, openSync, renameSync, rmSync, writeFileSync } from 'node:fs';
-import { copyFile, mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
+import { copyFile, mkdir, readFile, rename, writeFile } from 'node:fs/promises';
 import { dirname, resolve } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { errorCode } from './error-code.ts';
@@ -188,17 +188,26 @@ function enqueueWrite(target: string, produce: () => Content): Promise<void> {
 async function writeWhole(path: string, content: Content): Promise<void> {
   await mkdir(dirname(path), { recursive: true });
   const temporary = `${path}.${process.pid}.${Date.now()}.${randomBytes(6).toString('hex')}.tmp`;
-  // Its new name may reach the disk before its content does.
-  await writeFile(temporary, content, { mode: 0o600, flag: 'wx', flush: true });
+  try {
+    // Its new name may reach the disk before its content does.
+    await writeFile(temporary, content, { mode: 0o600, flag: 'wx', flush: true });
+    await moveOver(temporary, path);
+  } catch (error) {
+    discardFile(temporary);
+    throw error;
+  }
+  flushNames(dirname(path));
+}
+
+async function moveOver(temporary: string, path: string): Promise<void> {
   try {
     await renameWithSharingRetry(temporary, path);
-    flushNames(dirname(path));
   } catch (error) {
     const code = errorCode(error);
     if (!ON_WINDOWS || (code !== 'EEXIST' && code !== 'EPERM')) throw error;
     // The target can be written but not replaced: its content changes in place, so it never goes missing.
     await copyFile(temporary, path);
-    await rm(temporary, { force: true }).catch(() => {});
+    discardFile(temporary);
   }
 }
 

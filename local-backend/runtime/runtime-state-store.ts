@@ -1,6 +1,8 @@
 // What is known of each supervised process, and which of two writers is the later one.
+
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { withoutAbsent } from '../../config/contracts/json-values.ts';
 
 export interface RuntimeState {
   readonly name: string;
@@ -110,9 +112,7 @@ export function createRuntimeStateStore({
         ([field]) => !patch.status || !(TRANSIENT_FIELDS as readonly string[]).includes(field),
       );
       const fields = { ...Object.fromEntries(kept), ...patch, name, generation, updatedAt: now() };
-      const state = Object.freeze(
-        Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined)),
-      ) as unknown as RuntimeState;
+      const state = Object.freeze(withoutAbsent(fields)) as unknown as RuntimeState;
       states.set(name, state);
       journal(archiveDirectory, state);
       return state;

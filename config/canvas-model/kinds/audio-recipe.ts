@@ -1,6 +1,6 @@
 // The settings from which an audio node's sound is made. A result that comes late may replace the node only while they
 // are still the ones it was made from.
-import { equalJson, isNonEmptyText, isObject, type JsonObject } from '../../contracts/json-values.ts';
+import { equalJson, isNonEmptyText, isObject, type JsonObject, pick } from '../../contracts/json-values.ts';
 
 export interface AudioGenerationRecipe {
   sourceNodeId: string;
@@ -60,10 +60,7 @@ export function audioGenerationRecipeMatches(recipe: unknown, node: AudioNode | 
   );
 }
 
-function recipeFields(data: JsonObject): JsonObject {
-  const present = AUDIO_RECIPE_FIELDS.filter((field) => data[field] !== undefined);
-  return structuredClone(Object.fromEntries(present.map((field) => [field, data[field]])));
-}
+const recipeFields = (data: JsonObject): JsonObject => structuredClone(pick(data, AUDIO_RECIPE_FIELDS));
 
 export type AudioOutputBinding = 'replace-source' | 'derive';
 

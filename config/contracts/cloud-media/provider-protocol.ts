@@ -6,7 +6,7 @@ import audio from '../../media-providers-audio.json' with { type: 'json' };
 import image from '../../media-providers-image.json' with { type: 'json' };
 import video from '../../media-providers-video.json' with { type: 'json' };
 import { failure } from '../failure.ts';
-import { isNonBlank, isObject, type JsonObject, textOf } from '../json-values.ts';
+import { isNonBlank, isObject, type JsonObject, textOf, withoutAbsent } from '../json-values.ts';
 import {
   type AudioControlCapabilities,
   type AudioControlDefinition,
@@ -128,7 +128,7 @@ export function providerParameterValues(
 ): JsonObject {
   if (!given) return {};
   if (!isObject(given)) throw new Error('MEDIA_PROVIDER_PARAMETERS_INVALID');
-  const values = Object.fromEntries(Object.entries(given).filter(([, value]) => value !== undefined));
+  const values = withoutAbsent(given);
   const unknown = Object.keys(values).filter((key) => !parameters.includes(key));
   if (unknown.length) {
     const text = `当前模型不支持参数：${unknown.join('、')}。请清除旧参数后再生成。`;

@@ -11,6 +11,8 @@ export interface ComfySourceBinding {
   parameter: string;
   kind: string;
   role?: string;
+  /** What the input takes by the review of a product, where ComfyUI doesn't say it. */
+  reviewedUploadKind?: string;
 }
 
 export interface ComfyRunRequest {

@@ -1,6 +1,13 @@
 // A small account of where media came from, and whether its bytes are those that were meant. It travels with the media, so it
 // names no folder of anybody's machine.
-import { isFiniteNumber, isNonBlank, isObject, type JsonObject, textOf } from '../json-values.ts';
+import {
+  isFiniteNumber,
+  isNonBlank,
+  isObject,
+  type JsonObject,
+  textOf,
+  withoutAbsent,
+} from '../json-values.ts';
 
 export const MEDIA_LINEAGE_MAX_HASH_BYTES = 8 * 1024 * 1024;
 export const MEDIA_LINEAGE_HEADER_BYTES = 32;
@@ -102,7 +109,7 @@ export function mediaLineageFields(record: LineageRecord): JsonObject {
     ...fingerprintFields('stored', record.stored),
     ...fingerprintFields('output', record.output),
   };
-  return Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined));
+  return withoutAbsent(fields);
 }
 
 function fingerprintFields(phase: string, given: LineageFingerprint | undefined): JsonObject {

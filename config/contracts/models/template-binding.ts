@@ -1,6 +1,6 @@
 // Which reviewed workflow runs a mode of a product. A mode may use another mode's; a variant takes its place while one
 // control has a given value. Only what is declared decides.
-import { isNonEmptyText, isObject, type JsonObject } from '../json-values.ts';
+import { isNonEmptyText, isObject, type JsonObject, withoutAbsent } from '../json-values.ts';
 import type { ControlValue, ControlValues } from './model-controls.ts';
 import type {
   CapabilityProfile,
@@ -69,7 +69,7 @@ export function selectModelProductInspectionTemplate(
     const given = control.valueSource === 'configuration' ? undefined : own(parameters, control.id);
     return [control.id, given ?? control.default];
   });
-  const chosen = Object.fromEntries(values.filter(([, value]) => value !== undefined));
+  const chosen = withoutAbsent(Object.fromEntries(values));
   return selectModelProductTemplate(execution, { modeId, parameters: chosen as ControlValues });
 }
 

@@ -1,5 +1,6 @@
 // A run that names a product gets its graph and its inputs from the product alone. What the request says beside it is held
 // against what was compiled.
+import { IMAGE_REGION_EDITS } from '../../../config/contracts/comfy/compiler/image-region-mask.ts';
 import { failure } from '../../../config/contracts/failure.ts';
 import {
   hasOnly,
@@ -18,7 +19,6 @@ const OF_THE_PRODUCT = [
   ...['sourceInputNodeId', 'sourceInputParameter'],
 ];
 const ACTION = /^(image|audio|video|3d)\.[a-z][a-z-]{0,47}$/;
-const MASKED_IMAGE_ACTIONS: readonly unknown[] = ['image.annotate', 'image.outpaint'];
 const MASKED_VIDEO_ACTION = 'video.erase-subtitle';
 const TOLERANCE = 1e-6;
 
@@ -90,7 +90,7 @@ function requireAction(
 
 function requireImageAnnotation(raw: JsonObject, { imageRegionMask, ...compiled }: CompiledExecution): void {
   const { imageAnnotation: annotation, mediaActionId: action, sourceNodeId } = raw;
-  const isMasked = MASKED_IMAGE_ACTIONS.includes(action);
+  const isMasked = IMAGE_REGION_EDITS.includes(action);
   ensure(
     isMasked ? annotation !== undefined : !imageRegionMask,
     'MODEL_PRODUCT_ANNOTATION_PREPARATION_REQUIRED',

@@ -3,7 +3,13 @@ import type { Dirent } from 'node:fs';
 import { lstat, readdir, readFile } from 'node:fs/promises';
 import { basename, isAbsolute, join } from 'node:path';
 import { failure } from '../../../config/contracts/failure.ts';
-import { isObject, type JsonObject, objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import {
+  isObject,
+  type JsonObject,
+  objectOf,
+  textOf,
+  withoutAbsent,
+} from '../../../config/contracts/json-values.ts';
 import { sha256 } from '../../files/catalog-files.ts';
 import { npzVoiceIds, type VoicePackRules, voicePackName } from './voice-pack.ts';
 
@@ -159,13 +165,12 @@ async function onnxBundle(
   const { voices, voice_aliases: voiceAliases, speed_priors: speedPriors, type } = objectOf(config);
   const kokoro = await kokoroPack(root, names, onnxFiles, voicePacks);
   const voicesFile = kokoro?.voices ?? (textOf(voices) || undefined);
-  const facts: JsonObject = { voicesFile, voiceAliases, speedPriors, type };
   return {
     shape: 'onnx',
     kind: 'audio',
     onnxFiles,
     ...(kokoro && { kokoro }),
-    ...Object.fromEntries(Object.entries(facts).filter(([, value]) => value !== undefined)),
+    ...withoutAbsent({ voicesFile, voiceAliases, speedPriors, type }),
     ...(config === undefined && { invalid: true as const }),
   };
 }

@@ -1,6 +1,6 @@
 // The facts about a product that its runtime assessment is given. All of them end in a text for the agent, so only what
 // helps it is taken over, and nothing that could hold a secret.
-import type { JsonObject } from '../../../config/contracts/json-values.ts';
+import { type JsonObject, pick } from '../../../config/contracts/json-values.ts';
 import type { ModelControl } from '../../../config/contracts/models/model-controls.ts';
 import type {
   ExecutionProfile,
@@ -89,9 +89,3 @@ const loraFacts = (lora: ModelLora): JsonObject => ({
 
 const controlsOf = (controls: readonly ModelControl[]): JsonObject[] =>
   controls.filter(({ id }) => !SECRET.test(id)).map((control) => pick(control, CONTROL));
-
-/** The members that are present. */
-function pick<Value extends object>(value: Value, names: readonly (keyof Value & string)[]): JsonObject {
-  const present = names.filter((name) => Object.hasOwn(value, name) && value[name] !== undefined);
-  return Object.fromEntries(present.map((name) => [name, value[name]]));
-}

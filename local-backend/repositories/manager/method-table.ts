@@ -4,7 +4,7 @@ import type { OwnedFileImport, SingleAssetImport } from '../../../config/contrac
 import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
 import { failure } from '../../../config/contracts/failure.ts';
 import { DEFAULT_PROJECT_ID } from '../../../config/contracts/identifiers.ts';
-import { isObject } from '../../../config/contracts/json-values.ts';
+import { isObject, pick } from '../../../config/contracts/json-values.ts';
 import type { CanvasTransaction, ProjectChangeEvent } from '../../../config/contracts/project-answers.ts';
 import type { WrittenTextDocument } from '../../../config/contracts/text-answers.ts';
 import { createMediaProbeService } from '../../media/probe/media-probe-service.ts';
@@ -407,8 +407,4 @@ const DELTA_LISTS = [
 ] as const;
 
 /** The delta's lists and nothing else: a member such as "revision" would replace the event's own. */
-function deltaLists(delta: Record<string, unknown>): object {
-  return Object.fromEntries(
-    DELTA_LISTS.filter((name) => delta[name] !== undefined).map((name) => [name, delta[name]]),
-  );
-}
+const deltaLists = (delta: Record<string, unknown>): object => pick(delta, DELTA_LISTS);

@@ -1,7 +1,13 @@
 // The catalogue of a project's media as agents, the phone and the page's client see it.
 import type { ManagedAssetUpdate } from '../../../config/contracts/asset-operations.ts';
 import { projectIdFrom, requireIdentifier, requirePayload } from '../../../config/contracts/identifiers.ts';
-import { isNonEmptyText, isObject, type JsonObject, textOf } from '../../../config/contracts/json-values.ts';
+import {
+  isNonEmptyText,
+  isObject,
+  type JsonObject,
+  pick,
+  textOf,
+} from '../../../config/contracts/json-values.ts';
 import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
 import type { ProjectFileStorage } from '../../files/project-file-storage.ts';
 import { canonicalAssetCatalog } from '../../repositories/assets/asset-rows.ts';
@@ -104,11 +110,7 @@ export function createAssetService(
 }
 
 function publicAsset(asset: JsonObject | ProjectAsset, includeMetadata: boolean): JsonObject {
-  const fields = PUBLIC_ASSET_FIELDS.filter((field) => asset[field] !== undefined);
-  return {
-    ...Object.fromEntries(fields.map((field) => [field, asset[field]])),
-    ...(includeMetadata && { metadata: asset }),
-  };
+  return { ...pick(asset, PUBLIC_ASSET_FIELDS), ...(includeMetadata && { metadata: asset }) };
 }
 
 function isThere(storage: ProjectFileStorage, projectId: string, artifactPath: string): boolean {

@@ -19,6 +19,7 @@ import {
 } from '../../../config/contracts/comfy/comfy-input-constraints.ts';
 import type { ComfyInputValue, RunEndpoint } from '../../../config/contracts/comfy/comfy-run.ts';
 import { type ComfyPromptGraph, isComfyConnection } from '../../../config/contracts/comfy/prompt-graph.ts';
+import type { ComfySourceBinding } from '../../../config/contracts/comfy/run-requests.ts';
 import {
   isNonBlank,
   isNonEmptyText,
@@ -40,16 +41,6 @@ import type { StagedInput, StageSource, StagingCollaborators } from './source-st
 export interface ConnectedInputs {
   values: (ComfyInputValue & { sourceReference?: JsonObject; reviewedUploadKind?: string })[];
   unusedSourceReferences: JsonObject[];
-}
-
-/** Names the input of the graph that a connected node fills. */
-export interface SourceBinding {
-  sourceNodeId: string;
-  node_id: string;
-  parameter: string;
-  kind: string;
-  role?: string;
-  reviewedUploadKind?: string;
 }
 
 export interface ConnectedInputsCollaborators extends Pick<StagingCollaborators, 'projectRepository'> {
@@ -181,14 +172,14 @@ export function createConnectedInputs({
   };
 }
 
-function requireBindings(value: unknown): SourceBinding[] {
+function requireBindings(value: unknown): ComfySourceBinding[] {
   if (!Array.isArray(value) || value.length > MAX_BINDINGS) throw new Error('comfy_source_bindings_invalid');
   const isBinding = (binding: unknown) =>
     isObject(binding) &&
     ['sourceNodeId', 'node_id', 'parameter'].every((name) => typeof binding[name] === 'string') &&
     KINDS.includes(textOf(binding.kind));
   if (!value.every(isBinding)) throw new Error('comfy_source_binding_invalid');
-  return value as SourceBinding[];
+  return value as ComfySourceBinding[];
 }
 
 /** The input as ComfyUI describes it. It must be there, and free. */

@@ -1,14 +1,14 @@
 // The page says which material it saw on each connected node: one that shows another by now must not be used in its place.
 import { currentProjectMediaAssetId } from '../../../config/canvas-model/kinds/media-references.ts';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
+import type { ComfySourceBinding } from '../../../config/contracts/comfy/run-requests.ts';
 import { failure } from '../../../config/contracts/failure.ts';
 import { isNonEmptyText, isObject, type JsonObject } from '../../../config/contracts/json-values.ts';
-import type { SourceBinding } from './connected-inputs.ts';
 
 export function assertComfyExpectedSourceAssets(
   { expectedSourceAssets: expected, productExecution }: JsonObject,
   nodes: ReadonlyMap<string, CanvasNode>,
-  bindings: readonly SourceBinding[],
+  bindings: readonly ComfySourceBinding[],
 ): void {
   if (expected === undefined) return;
   const isBound = (id: unknown) =>

@@ -3,9 +3,9 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { CanvasDocument, CanvasEdge, CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import type { ComfyRunReceipt } from '../../../config/contracts/comfy/comfy-run.ts';
+import type { ComfySourceBinding } from '../../../config/contracts/comfy/run-requests.ts';
 import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
 import { projectComfyClipContinuation } from './clip-continuation.ts';
-import type { SourceBinding } from './connected-inputs.ts';
 import { type CoverageRequest, resolveComfyVideoInputCoverage } from './input-coverage.ts';
 
 const node = (id: string, type = 'image', data: object = {}): CanvasNode =>
@@ -23,7 +23,7 @@ const asset = (id: string, changes: object = {}): ProjectAsset => ({
   ...{ assetId: `asset:${id}`, kind: 'image', available: true, sha256: digest('a'), size: 5 },
   ...changes,
 });
-const binding = (sourceNodeId: string, role?: string): SourceBinding => ({
+const binding = (sourceNodeId: string, role?: string): ComfySourceBinding => ({
   ...{ sourceNodeId, node_id: '1', parameter: 'image', kind: 'image' },
   ...(role && { role }),
 });

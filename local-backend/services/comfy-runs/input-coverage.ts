@@ -8,6 +8,7 @@ import {
 } from '../../../config/canvas-model/links/connected-inputs.ts';
 import type { CanvasEdge, CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import type { ComfyRunReceipt } from '../../../config/contracts/comfy/comfy-run.ts';
+import type { ComfySourceBinding } from '../../../config/contracts/comfy/run-requests.ts';
 import {
   isDigest,
   isNonEmptyText,
@@ -18,7 +19,6 @@ import {
   textOf,
 } from '../../../config/contracts/json-values.ts';
 import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
-import type { SourceBinding } from './connected-inputs.ts';
 
 /** The model that a bound picture was drawn from. */
 export interface ImageOrigin extends JsonObject {
@@ -43,7 +43,7 @@ export interface CoverageRequest {
   target: CanvasNode;
   nodes: ReadonlyMap<string, CanvasNode>;
   incomingSources: readonly ConnectedInputSource[];
-  bindings: readonly SourceBinding[];
+  bindings: readonly ComfySourceBinding[];
   assetIdForNode(node: CanvasNode): string;
   getAsset(assetId: string): Promise<ProjectAsset | undefined>;
   getRun?(runId: string): Promise<ComfyRunReceipt>;
@@ -167,7 +167,7 @@ async function coverFirstSources(
 function isWithoutImages(
   { operation, productId, modeId, declaredInputSlots, inputs }: JsonObject,
   { data }: CanvasNode,
-  bindings: readonly SourceBinding[],
+  bindings: readonly ComfySourceBinding[],
 ): boolean {
   const names = (choice: unknown) =>
     isObject(choice) && choice.productId === productId && choice.modeId === modeId;
@@ -185,7 +185,7 @@ function isWithoutImages(
 
 function fitsRole(
   { targetPortId = '' }: CanvasEdge,
-  { role }: SourceBinding,
+  { role }: ComfySourceBinding,
   execution: JsonObject,
 ): boolean {
   const edgeRole = FRAME_ROLES[targetPortId];

@@ -2,7 +2,9 @@
  * An edit of a region comes back from the model as a whole picture or film. Only its region may land: who puts it back into
  * the source is a port, and without one the model's result is kept, never stored in place of the whole.
  */
+
 import type { ComfyRunReceipt } from '../../../config/contracts/comfy/comfy-run.ts';
+import { IMAGE_REGION_EDITS } from '../../../config/contracts/comfy/compiler/image-region-mask.ts';
 import { isObject, type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
 import type { ProjectSnapshot } from '../../../config/contracts/project-answers.ts';
 import type { OutputEdit, StagedOutput } from './output-promotion.ts';
@@ -29,8 +31,6 @@ export interface LocalEditPorts {
   settleImageAnnotation?(request: LocalEditRequest): Promise<LocalEditSettlement>;
   settleVideoAnnotation?(request: LocalEditRequest): Promise<LocalEditSettlement>;
 }
-
-export const IMAGE_REGION_EDITS: readonly unknown[] = ['image.annotate', 'image.outpaint'];
 
 export async function settleLocalEdit(
   { settleImageAnnotation, settleVideoAnnotation }: LocalEditPorts,

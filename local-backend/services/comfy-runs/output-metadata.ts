@@ -1,6 +1,6 @@
 // What an asset tells of the run that it comes from.
 import type { ComfyRunOutput } from '../../../config/contracts/comfy/comfy-run.ts';
-import { type JsonObject, listOf, objectOf } from '../../../config/contracts/json-values.ts';
+import { type JsonObject, listOf, objectOf, pick } from '../../../config/contracts/json-values.ts';
 import { mediaLineageFields, mediaLineageFormat } from '../../../config/contracts/media/media-lineage.ts';
 import type { MediaProbeResult } from '../../media/probe/media-probe-service.ts';
 import type { ComfyOutputDescriptor } from './output-identity.ts';
@@ -18,10 +18,8 @@ const REFERENCE_FIELDS = [
   'sourceNodeId',
 ];
 
-export function mediaFieldsOf({ duration, width, height, codec, raw }: MediaProbeResult): JsonObject {
-  const fields = { duration, width, height, codec, raw };
-  return Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined));
-}
+export const mediaFieldsOf = (probed: MediaProbeResult): JsonObject =>
+  pick(probed, ['duration', 'width', 'height', 'codec', 'raw']);
 
 export function metadataOf(
   { run, preserveSource }: Promotion,
@@ -60,14 +58,7 @@ export function metadataOf(
       ...{ runId, promptId, workflowId, sourceSha256: run.sourceSha256, snapshotSha256: run.snapshotSha256 },
       ...{ outputNodeId: output.nodeId, outputFilename: filename },
       ...(references.length > 0 && {
-        sourceReferences: references.map((reference) =>
-          Object.fromEntries(
-            REFERENCE_FIELDS.filter((name) => reference[name] !== undefined).map((name) => [
-              name,
-              reference[name],
-            ]),
-          ),
-        ),
+        sourceReferences: references.map((reference) => pick(reference, REFERENCE_FIELDS)),
       }),
     },
   };

@@ -11,6 +11,7 @@ import { replaceableEmptyMediaNode } from '../../../config/canvas-model/kinds/re
 import type { UploadCommit, UploadCommitAnswer } from '../../../config/contracts/asset-operations.ts';
 import type { CanvasDocument, Point, Size } from '../../../config/contracts/canvas-document.ts';
 import type { ComfyRunOutput, ComfyRunReceipt } from '../../../config/contracts/comfy/comfy-run.ts';
+import { IMAGE_REGION_EDITS } from '../../../config/contracts/comfy/compiler/image-region-mask.ts';
 import { failureOf } from '../../../config/contracts/failure.ts';
 import { projectIdFrom, requirePayload } from '../../../config/contracts/identifiers.ts';
 import {
@@ -18,6 +19,7 @@ import {
   type JsonObject,
   listOf,
   objectOf,
+  pick,
   textOf,
 } from '../../../config/contracts/json-values.ts';
 import type { OnCanvas } from '../../../config/contracts/operations/inputs.ts';
@@ -29,7 +31,7 @@ import type { MediaProbeService } from '../../media/probe/media-probe-service.ts
 import { createTurns } from '../../processes/turns.ts';
 import type { CommitOptions } from '../files/upload-commits.ts';
 import type { createAudioSource } from './audio-source.ts';
-import { IMAGE_REGION_EDITS, type LocalEditPorts, settleLocalEdit } from './local-edit-settlement.ts';
+import { type LocalEditPorts, settleLocalEdit } from './local-edit-settlement.ts';
 import { adjustVoice, previewSound } from './output-audio.ts';
 import {
   type ComfyOutputDescriptor,
@@ -310,9 +312,7 @@ export function createComfyOutputPromotionService(collaborators: PromotionCollab
     if (!asset) throw new Error('project_output_asset_missing');
     const { revision, ledgerId, document } = answer;
     const written = await settled.linkSources(run, nodeId, descriptor, document, { revision, ledgerId });
-    const { imageLocalEdit, videoLocalEdit, voiceAdjustment } = edit;
-    const edits = { imageLocalEdit, videoLocalEdit, voiceAdjustment };
-    const applied = Object.fromEntries(Object.entries(edits).filter(([, value]) => value !== undefined));
+    const applied = pick(edit, ['imageLocalEdit', 'videoLocalEdit', 'voiceAdjustment']);
     return materialized(run, output, asset, nodeId, written, { ...media, ...applied });
   }
 

@@ -1,7 +1,9 @@
 // An edit works on what the node itself shows, which needs no edge: a picture or a film, often with a region marked in it.
+
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
-import { isObject, type JsonObject, objectOf, textOf } from '../../../config/contracts/json-values.ts';
-import type { SourceBinding } from './connected-inputs.ts';
+import { IMAGE_REGION_EDITS } from '../../../config/contracts/comfy/compiler/image-region-mask.ts';
+import type { ComfySourceBinding } from '../../../config/contracts/comfy/run-requests.ts';
+import { isObject, type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
 import type { SourceToStage } from './source-staging.ts';
 
 export interface OwnMedia {
@@ -14,13 +16,11 @@ export interface OwnMedia {
   };
 }
 
-const REGION_EDITS = ['image.annotate', 'image.outpaint'];
-
 /** Nothing when the node's own medium is no source of this run. */
 export function ownMedia(
   request: JsonObject,
   target: CanvasNode,
-  binding: SourceBinding,
+  binding: ComfySourceBinding,
 ): OwnMedia | undefined {
   const snapshot = objectOf(objectOf(request.productExecution).snapshot);
   if (snapshot.operation !== 'edit' || snapshot.nodeKind !== binding.kind) return undefined;
@@ -31,7 +31,7 @@ export function ownMedia(
     : undefined;
 }
 
-function ownImage(request: JsonObject, snapshot: JsonObject, { node_id }: SourceBinding): OwnMedia {
+function ownImage(request: JsonObject, snapshot: JsonObject, { node_id }: ComfySourceBinding): OwnMedia {
   const { imageAnnotation, mediaActionId } = request;
   const mask = isObject(snapshot.imageRegionMask) ? snapshot.imageRegionMask : undefined;
   const isPreserved =
@@ -44,7 +44,7 @@ function ownImage(request: JsonObject, snapshot: JsonObject, { node_id }: Source
         throw new Error('图片标记来源已变化，请重新选择原图。');
       }
       const actionId = annotation && (annotation.actionId ?? 'image.annotate');
-      if (REGION_EDITS.includes(textOf(mediaActionId)) && actionId !== mediaActionId) {
+      if (IMAGE_REGION_EDITS.includes(mediaActionId) && actionId !== mediaActionId) {
         throw new Error('图片编辑动作与蒙版配方不匹配，尚未开始生成。');
       }
       if (!annotation || isPreserved) return {};
@@ -53,7 +53,7 @@ function ownImage(request: JsonObject, snapshot: JsonObject, { node_id }: Source
   };
 }
 
-function ownVideo(request: JsonObject, mask: JsonObject, { node_id }: SourceBinding): OwnMedia {
+function ownVideo(request: JsonObject, mask: JsonObject, { node_id }: ComfySourceBinding): OwnMedia {
   const annotation = isObject(request.videoAnnotation) ? request.videoAnnotation : undefined;
   if (!annotation || request.mediaActionId !== 'video.erase-subtitle') {
     throw new Error('VIDEO_REPAIR_MASK_SOURCE_INVALID');

@@ -1,6 +1,7 @@
 // Stops a run, and takes up those that an earlier server left behind. ComfyUI has the last word on whether one was stopped.
 import { randomUUID } from 'node:crypto';
 import { type ComfyRunReceipt, isTerminalRun } from '../../../config/contracts/comfy/comfy-run.ts';
+import type { ComfyRunCancelled } from '../../../config/contracts/comfy/run-requests.ts';
 import { failureOf } from '../../../config/contracts/failure.ts';
 import { projectIdFrom, requirePayload } from '../../../config/contracts/identifiers.ts';
 import { type JsonObject, textOf } from '../../../config/contracts/json-values.ts';
@@ -23,8 +24,6 @@ export interface ControlCollaborators {
   ): Promise<unknown>;
 }
 
-export type CancelledRun = ComfyRunReceipt & { ok: true; idempotent?: true; cancelOutcome?: 'unknown' };
-
 /** With these ComfyUI says that it did nothing. */
 const REFUSALS = [400, 401, 403, 404, 405, 409, 415, 422, 429];
 
@@ -32,7 +31,7 @@ export function createComfyRunControl(collaborators: ControlCollaborators) {
   const { runRepository, refresh, observeRun, leases, endpoints } = collaborators;
 
   return Object.freeze({
-    async cancel(value: unknown): Promise<CancelledRun> {
+    async cancel(value: unknown): Promise<ComfyRunCancelled> {
       const request = requirePayload(value);
       const projectId = projectIdFrom(request);
       const mayInterrupt = request.allowGlobalInterrupt === true;
@@ -123,7 +122,7 @@ export function createComfyRunControl(collaborators: ControlCollaborators) {
     { projectId, runId, promptId }: ComfyRunReceipt,
     attempt: string,
     error: unknown,
-  ): Promise<CancelledRun> {
+  ): Promise<ComfyRunCancelled> {
     const { httpStatus } = error as { httpStatus?: number };
     if (!REFUSALS.includes(httpStatus ?? 0)) {
       const run = await runRepository.get(projectId, runId);

@@ -3,10 +3,9 @@
  * Whoever changes the state of a run decides inside `update`, from the record as it is stored.
  */
 
-import { randomUUID } from 'node:crypto';
 import { existsSync } from 'node:fs';
-import { mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises';
-import { dirname, join } from 'node:path';
+import { readdir, readFile, rm } from 'node:fs/promises';
+import { join } from 'node:path';
 import {
   awaitsItsNode,
   type ComfyRunReceipt,
@@ -14,7 +13,7 @@ import {
 } from '../../../config/contracts/comfy/comfy-run.ts';
 import { requireProjectId } from '../../../config/contracts/identifiers.ts';
 import { clone, isObject } from '../../../config/contracts/json-values.ts';
-import { renameWithSharingRetry } from '../../files/atomic-file.ts';
+import { atomicJson } from '../../files/atomic-file.ts';
 import { errorCode } from '../../files/error-code.ts';
 import { createProjectFileLock } from '../../repositories/projects/project-lock.ts';
 import { createProductUsageIndex, type ProductUsageCollaborators } from './product-usage-index.ts';
@@ -35,7 +34,7 @@ export function createComfyRunRepository(
   const root = join(dataRoot, '.quillion', 'comfy-runs');
   const lock = createProjectFileLock(root, undefined, { timeoutMs: LOCK_MS });
   const usage = createProductUsageIndex({
-    ...{ root, lock, readTemplate, write: writeWhole },
+    ...{ root, lock, readTemplate, write: atomicJson },
     isRunId: (value) => COMFY_RUN_ID.test(value),
   });
   const writes = new Map<string, Promise<unknown>>();
@@ -72,8 +71,8 @@ export function createComfyRunRepository(
   }
 
   async function writeRun(path: string, run: ComfyRunReceipt, isNewUse: boolean): Promise<void> {
-    if (isNewUse) await usage.settle(run, () => writeWhole(path, run));
-    else await writeWhole(path, run);
+    if (isNewUse) await usage.settle(run, () => atomicJson(path, run));
+    else await atomicJson(path, run);
     usage.forget();
   }
 
@@ -157,7 +156,7 @@ export function createComfyRunRepository(
       if (!isValid || Buffer.byteLength(JSON.stringify(telemetry)) > MAX_TELEMETRY_BYTES) {
         throw new Error('comfy_telemetry_invalid');
       }
-      await inTurn(path, () => writeWhole(path, telemetry));
+      await atomicJson(path, telemetry);
       return clone(telemetry);
     },
     async readTelemetry(projectId: string, runId: string): Promise<ComfyRunTelemetry | null> {
@@ -180,16 +179,4 @@ function createFilesOfProjects(): (projectId: string) => Set<string> {
     projects.set(projectId, names);
     return names;
   };
-}
-
-async function writeWhole(target: string, value: object): Promise<void> {
-  const temporary = `${target}.${randomUUID()}.tmp`;
-  await mkdir(dirname(target), { recursive: true });
-  try {
-    await writeFile(temporary, `${JSON.stringify(value, null, 2)}\n`, { flag: 'wx', flush: true });
-    await renameWithSharingRetry(temporary, target);
-  } catch (error) {
-    await rm(temporary, { force: true }).catch(() => {});
-    throw error;
-  }
 }

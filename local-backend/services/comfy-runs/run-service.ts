@@ -26,7 +26,7 @@ import {
   createComfyImageSourcePreparation,
   type ImageSourceCollaborators,
 } from './image-source-preparation.ts';
-import { createRunActivity, taskOf } from './run-activity.ts';
+import { createRunActivity } from './run-activity.ts';
 import { createComfyRunControl } from './run-control.ts';
 import {
   type ConnectionPort,
@@ -642,5 +642,3 @@ function receiptOf(
     ...(audioOutputBasis && { audioOutputBasis }),
   };
 }
-
-export { taskOf };

@@ -11,6 +11,7 @@ import {
   listOf,
   objectOf,
   textOf,
+  withoutAbsent,
 } from '../../../config/contracts/json-values.ts';
 import type { RuntimeOutput } from '../../runtime/runtime-supervisor.ts';
 import { createEncoderWatch, type EncoderPlacement } from './encoder-placements.ts';
@@ -303,7 +304,7 @@ function runtimeFacts(state: JsonObject): RuntimeFacts {
   const known = (value: unknown, values: string[]) => values.find((each) => each === value);
   const { providers, health } = state;
   const reported = objectOf(providers).accelerator ?? objectOf(health).accelerator;
-  const facts = {
+  return withoutAbsent({
     pid: number(state.pid),
     generation: number(state.generation),
     readyAt: number(state.readyAt),
@@ -312,6 +313,5 @@ function runtimeFacts(state: JsonObject): RuntimeFacts {
     status: known(state.status, STATUSES),
     accelerator: known(typeof reported === 'string' ? reported : objectOf(reported).backend, ACCELERATORS),
     memoryStrategy: known(objectOf(providers).memoryStrategy, MEMORY),
-  };
-  return Object.fromEntries(Object.entries(facts).filter(([, value]) => value !== undefined));
+  });
 }

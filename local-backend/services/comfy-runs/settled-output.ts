@@ -10,7 +10,14 @@ import type {
   ComfyRunReceipt,
   OutputMediaType,
 } from '../../../config/contracts/comfy/comfy-run.ts';
-import { isFiniteNumber, type JsonObject, objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import type { PromotedOutput } from '../../../config/contracts/comfy/run-requests.ts';
+import {
+  isFiniteNumber,
+  type JsonObject,
+  objectOf,
+  pick,
+  textOf,
+} from '../../../config/contracts/json-values.ts';
 import type { ProjectSnapshot } from '../../../config/contracts/project-answers.ts';
 import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
 import { errorCode } from '../../files/error-code.ts';
@@ -20,20 +27,8 @@ import type { ProjectFileStorage, StagedFile } from '../../files/project-file-st
 import { mediaUrlOf } from '../../media/settlement/generated-output.ts';
 import { type ComfyOutputDescriptor, exportName, isBoundTo, outputEdgeId } from './output-identity.ts';
 
-export interface MaterializedOutput extends JsonObject {
-  artifactPath?: string;
-  assetUrl?: string;
-  assetId: string;
-  nodeId: string;
-  mediaType: OutputMediaType;
-  sha256: string;
-  size: number;
-  mediaUrl: string;
-  revision: number;
-  ledgerId?: number;
-  historyRef: string;
-  outputPath?: string;
-}
+export type MaterializedOutput = JsonObject &
+  PromotedOutput & { mediaType: OutputMediaType; artifactPath?: string; assetUrl?: string };
 
 export interface SettlementCollaborators {
   projectRepository: {
@@ -64,8 +59,6 @@ const HEADER_BYTES = 64;
 /** Each try takes a moment only. */
 const LINK_RETRIES = 20;
 
-const picked = (from: JsonObject, names: string[]) =>
-  Object.fromEntries(names.filter((name) => from[name] !== undefined).map((name) => [name, from[name]]));
 export const hashedFile = (path: string): Promise<FileIdentity> => hashInBlocks(path);
 
 export function createSettledOutputs({
@@ -163,7 +156,7 @@ export function createSettledOutputs({
         (clipId ? node.id === clipId : data.status === 'ready');
       if (!isWhole) throw new Error('comfy_output_canonical_identity_invalid');
       const written = await linkSources(run, node.id, descriptor, document, { revision });
-      const more = { ...picked(data, MEDIA_FIELDS), ...picked(objectOf(data.provenance), EDITS) };
+      const more = { ...pick(data, MEDIA_FIELDS), ...pick(objectOf(data.provenance), EDITS) };
       return materialized(run, output, asset, node.id, written, more);
     },
 

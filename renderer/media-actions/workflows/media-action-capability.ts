@@ -1,5 +1,5 @@
 // What a workflow can do for an action on a picture, and whether the settings of the action fit it.
-import { type JsonObject, textOf } from '../../../config/contracts/json-values.ts';
+import { type JsonObject, pick, textOf } from '../../../config/contracts/json-values.ts';
 import type { AudioControlDefinition } from '../../../config/contracts/models/audio-controls.ts';
 import type { ImageActionCapability } from '../../../config/contracts/models/image-action-capabilities.ts';
 import { mediaControlInputIssue } from '../../../config/contracts/models/media-controls.ts';
@@ -146,11 +146,10 @@ export function checkMediaActionControls(
       ? ['panoramaProjection', 'sourceHorizontalFov', 'sourceYaw', 'sourcePitch']
       : []),
   ];
-  const values = keys.filter((key) => settings[key] !== undefined).map((key) => [key, settings[key]]);
   const ratio = actionRatio(capability, actionId, settings);
   const resolution = settings.resolution ?? capability.defaultResolution;
   const issue = mediaControlInputIssue(
-    { controls: Object.fromEntries(values), ratio, resolution, ...size },
+    { controls: pick(settings, keys), ratio, resolution, ...size },
     { ratios, resolutions, dimensions, controls },
   );
   if (issue) throw new Error(issue);

@@ -4,7 +4,7 @@ import type { ComfyInputIssue } from '../../../config/contracts/comfy/comfy-inpu
 import type { ComfyRunFailure, ComfyRunReceipt } from '../../../config/contracts/comfy/comfy-run.ts';
 import { isAnyModelFile } from '../../../config/contracts/comfy/open-model-file.ts';
 import { type Failure, type FailureValues, failure, finding } from '../../../config/contracts/failure.ts';
-import { isNonBlank, isNonEmptyText } from '../../../config/contracts/json-values.ts';
+import { isNonBlank, isNonEmptyText, withoutAbsent } from '../../../config/contracts/json-values.ts';
 import { keptOutputText } from '../../../config/contracts/media/kept-output.ts';
 
 export interface GenerationErrorFields {
@@ -46,8 +46,7 @@ function generationError<Name extends GenerationErrorName>(
   values: FailureValues & { text: string },
   fields: GenerationErrorFields[Name],
 ): GenerationError<Name> {
-  const present = Object.entries(fields).filter(([, value]) => value !== undefined);
-  const error = Object.assign(failure(code, values), Object.fromEntries(present), {
+  const error = Object.assign(failure(code, values), withoutAbsent({ ...fields }), {
     name,
     retryGeneration: false as const,
   });

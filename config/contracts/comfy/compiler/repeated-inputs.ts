@@ -3,6 +3,7 @@
 import { failure } from '../../failure.ts';
 import { type JsonObject, listOf, objectOf } from '../../json-values.ts';
 import type { ComfyPromptGraph } from '../prompt-graph.ts';
+import type { ComfySourceBinding } from '../run-requests.ts';
 import {
   consumersOf,
   copySubgraph,
@@ -16,14 +17,7 @@ import {
 } from './template-graph.ts';
 
 /** Where the run puts an uploaded file. */
-export interface SourceBinding {
-  readonly node_id: string;
-  readonly parameter: string;
-  readonly sourceNodeId: string;
-  readonly kind: string;
-  readonly role: string;
-  readonly reviewedUploadKind?: string;
-}
+export type SourceBinding = Readonly<ComfySourceBinding & { role: string }>;
 
 export interface BlockInput {
   readonly inputId: string;
