@@ -168,16 +168,17 @@ export const COMFY = {
     route: 'DELETE /api/comfyui/workflows/*id',
     service: 'workflowCatalogService.remove',
   }),
+  canvasExecutionRun: operation({
+    channel: 'canvas:execution-run',
+    route: 'POST /api/canvas/execution-run',
+    service: 'canvasComfyExecutionService.run',
+  }),
 };
 
 export const COMFY_ROUTES = {
   workflowUpdateMetadata: serverOperation({
     route: 'PATCH /api/comfyui/workflows/*id/metadata',
     service: 'workflowCatalogService.updateMetadata',
-  }),
-  canvasExecutionRun: serverOperation({
-    route: 'POST /api/canvas/execution-run',
-    service: 'canvasComfyExecutionService.run',
   }),
   canvasExecutionCancel: serverOperation({
     route: 'POST /api/canvas/execution-cancel',

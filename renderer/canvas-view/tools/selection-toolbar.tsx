@@ -11,6 +11,7 @@ import { useCanvasDocument, useCanvasSelection } from '../cards/use-canvas-docum
 import { useCanvasSurface } from '../surface/surface-context.ts';
 import { CanvasTidyControls } from './canvas-tidy-controls.tsx';
 import { useSelectionToolbarPlacement } from './selection-toolbar-placement.ts';
+import { VideoQueueButton } from './video-queue-button.tsx';
 
 export interface SelectionToolbarProps {
   container: RefObject<HTMLElement | null>;
@@ -20,7 +21,7 @@ export interface SelectionToolbarProps {
 /** The actions for several selected nodes, or for one whose kind has its tools here, above them. */
 export function SelectionToolbar({ container, viewOf }: SelectionToolbarProps) {
   const t = useTranslate();
-  const { editing, edits, locked, cloneNodes } = useCanvasCards();
+  const { editing, edits, locked, cloneNodes, host } = useCanvasCards();
   const document = useCanvasDocument(editing);
   const selected = useCanvasSelection(editing);
   const surface = useCanvasSurface();
@@ -45,6 +46,14 @@ export function SelectionToolbar({ container, viewOf }: SelectionToolbarProps) {
       aria-label={t(group ? '分组工具' : '所选节点')}
       data-canvas-control=""
     >
+      <VideoQueueButton
+        projectId={editing.projectId}
+        canvasId={editing.canvasId}
+        document={document}
+        selectedIds={selected}
+        disabled={locked}
+        generate={host.onGenerateMedia}
+      />
       {only && Tools ? (
         <Tools node={only} />
       ) : (

@@ -1,5 +1,5 @@
 import { ChevronDown, ChevronRight } from 'lucide-react';
-import { type CSSProperties, useCallback } from 'react';
+import { type CSSProperties, useCallback, useSyncExternalStore } from 'react';
 import { groupColourValue } from '../../../config/canvas-model/groups/group-colours.ts';
 import { shownNodeTitle } from '../../../config/canvas-model/kinds/node-catalog.ts';
 import { textOf } from '../../../config/contracts/json-values.ts';
@@ -12,6 +12,7 @@ import { EditableTitle } from '../../ui/controls/editable-title.tsx';
 import { Icon } from '../../ui/controls/icon.tsx';
 import { useDirectPlacement } from '../frame/node-frame.tsx';
 import { groupPresentation } from './group-presentation.ts';
+import { groupRunOf, subscribeGroupRuns } from './group-runs.ts';
 import './group-node-frame.css';
 
 const PREFIX = 'canvas.group-node';
@@ -23,9 +24,10 @@ export function GroupNodeFrame({ node, isSelected }: NodeCardProps) {
   const { editing, locked } = useCanvasCards();
   const { update } = useNodeEdits(node.id);
   const placement = useDirectPlacement(node, isSelected);
+  const run = useSyncExternalStore(subscribeGroupRuns, () => groupRunOf(node.id));
   const presentation = useFromCanvas(
     editing,
-    useCallback((document) => groupPresentation(document, node.id), [node.id]),
+    useCallback((document) => groupPresentation(document, node.id, run), [node.id, run]),
   );
   const { data } = node;
   const isCollapsed = data.collapsed === true;

@@ -1,26 +1,29 @@
-import { Download, FoldVertical, Palette, UnfoldVertical, Ungroup } from 'lucide-react';
-import { useCallback, useState } from 'react';
+import { Download, FoldVertical, Palette, Play, UnfoldVertical, Ungroup } from 'lucide-react';
+import { useCallback, useState, useSyncExternalStore } from 'react';
 import { GROUP_COLOURS, groupColourValue } from '../../../config/canvas-model/groups/group-colours.ts';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { failureOf } from '../../../config/contracts/failure.ts';
+import { getLocalBackend } from '../../backend/local-backend.ts';
 import { useCanvasCards, useNodeEdits } from '../../canvas-view/cards/canvas-cards.ts';
 import { useFromCanvas } from '../../canvas-view/cards/use-canvas-document.ts';
 import { useCanvasSurface } from '../../canvas-view/surface/surface-context.ts';
 import { useAddToChat } from '../../chat/add-to-chat.ts';
 import { useTranslate } from '../../i18n/language.tsx';
+import type { StoredWrite } from '../../model/canvas-editing.ts';
 import { Icon } from '../../ui/controls/icon.tsx';
 import { IconButton } from '../../ui/controls/icon-button.tsx';
 import { showAlert } from '../../ui/notices/alerts.ts';
 import { MenuButton, type MenuEntry } from '../../ui/surfaces/menu.tsx';
 import { NodeActionBar } from '../toolbar/node-action-bar.tsx';
 import { downloadGroupFiles, groupFiles } from './group-files.ts';
+import { groupRunOf, runCanvasGroup, runnableNodes, subscribeGroupRuns } from './group-runs.ts';
 
 const RESIZED_AFTER_MS = 120;
 
 /** The tools of one group, for whichever toolbar shows them. */
 export function GroupTools({ node }: { node: CanvasNode }) {
   const t = useTranslate();
-  const { editing, edits, locked } = useCanvasCards();
+  const { editing, edits, locked, host } = useCanvasCards();
   const { update, remove } = useNodeEdits(node.id);
   const onAddToChat = useAddToChat(node.id);
   const isCollapsed = node.data.collapsed === true;
@@ -47,6 +50,24 @@ export function GroupTools({ node }: { node: CanvasNode }) {
       setDownloading(false);
     }
   };
+  const run = useSyncExternalStore(subscribeGroupRuns, () => groupRunOf(node.id));
+  const canRun = useFromCanvas(
+    editing,
+    useCallback((document) => runnableNodes(document, node.id).length > 0, [node.id]),
+  );
+  const generate = () => {
+    const { projectId, canvasId, writeInStore } = editing;
+    const ask = getLocalBackend({ projectId, canvasId })?.canvasExecutionRun;
+    void runCanvasGroup(node.id, {
+      ...{ projectId, canvasId, document: editing.getDocument(), generate: host.onGenerateMedia },
+      ...(ask &&
+        writeInStore && {
+          executionRun: (request) =>
+            writeInStore((basis) => ask({ ...request, ...basis }) as Promise<StoredWrite>),
+        }),
+      tellFailure: (error) => void showAlert(failureOf(error)),
+    });
+  };
   const colours: MenuEntry[] = GROUP_COLOURS.map(({ name, label }) => ({
     id: name,
     label,
@@ -67,6 +88,15 @@ export function GroupTools({ node }: { node: CanvasNode }) {
         <Icon icon={isCollapsed ? UnfoldVertical : FoldVertical} />
         {t(isCollapsed ? '展开' : '折叠')}
       </button>
+      {host.onGenerateMedia && (
+        <IconButton
+          icon={Play}
+          label="生成组内素材"
+          actionId="canvas.group-node.generate"
+          disabled={locked || !canRun || (run !== undefined && run.phase !== 'failed')}
+          onClick={generate}
+        />
+      )}
       <MenuButton label="分组颜色" icon={Palette} iconOnly size="s" entries={colours} disabled={locked} />
       <IconButton
         icon={Ungroup}

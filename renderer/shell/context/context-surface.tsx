@@ -19,6 +19,7 @@ import { SettingsSelect } from '../../ui/controls/select.tsx';
 import { Tabs } from '../../ui/controls/tabs.tsx';
 import { copyTextToClipboard } from '../../ui/notices/clipboard.ts';
 import { showToast } from '../../ui/notices/toasts.ts';
+import { LocalInferencePanel } from '../generation/local-inference-panel.tsx';
 import { projectAuthorityPresentation } from '../projects/project-authority.ts';
 import {
   canCancelQueuedGenerationTask,
@@ -75,6 +76,7 @@ export function ContextSurface(props: ContextSurfaceProps) {
         <IconButton icon={X} label="关闭" onClick={onClose} />
       </header>
       <CatalogProblem error={models.error} onRetry={models.handleReloadAssetCatalog} />
+      {view === 'queue' && <LocalInferencePanel projectId={projectId} />}
       {isRead && view === 'queue' && (
         <TaskQueue projectId={projectId} models={models} titleOfNode={titleOfNode} />
       )}

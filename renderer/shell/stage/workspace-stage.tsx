@@ -19,6 +19,7 @@ import type { CanvasLook } from '../appearance/canvas-appearance-settings.tsx';
 import { ContextSurface, type ContextView } from '../context/context-surface.tsx';
 import { createCardHost } from '../generation/card-host.ts';
 import { useAwaitedRuns } from '../generation/use-awaited-runs.ts';
+import { VideoQueueBanner } from '../generation/video-queue-banner.tsx';
 import { usePluginEntries } from '../plugins/use-plugin-entries.ts';
 import type { SidebarOperations } from '../sidebar/sidebar-operations.ts';
 import {
@@ -127,6 +128,7 @@ export function WorkspaceStage(props: WorkspaceStageProps) {
           backdropTone={canvasLook.canvasBackdropTone}
           connectionsShown={canvasLook.connectionsShown}
         />
+        <VideoQueueBanner projectId={projectId} />
         {contextView && (
           <ContextSurface
             projectId={projectId}

@@ -1,0 +1,62 @@
+// Which films a queue would make, in which order, and what keeps it from beginning.
+
+import { withDescendants } from '../../../config/canvas-model/document/document-index.ts';
+import { mediaKindOf } from '../../../config/canvas-model/kinds/kinds.ts';
+import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
+import { isNonBlank, isObject, listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import type { MediaRoute } from '../../../config/contracts/models/media-routes.ts';
+import { resolveNodeMediaRoute } from '../../model-routes/media-routes.ts';
+
+export interface VideoQueuePlan {
+  readonly nodes: readonly CanvasNode[];
+  /** They have a film already. */
+  readonly skipped: readonly CanvasNode[];
+  readonly missingPrompt: readonly CanvasNode[];
+  /** What became of an earlier attempt isn't settled. */
+  readonly retained: readonly CanvasNode[];
+  readonly unsupported: readonly CanvasNode[];
+  readonly ready: boolean;
+}
+
+const WAITING = ['queued', 'generating'];
+const UNSETTLED = ['outcome-unknown', 'submitted', 'recoverable-output'];
+
+export function hasNodeMedia({ data }: CanvasNode): boolean {
+  const { slots, currentSlotIndex, assetId, videoUrl, fileUrl, url } = data;
+  const slot = objectOf(listOf(slots)[typeof currentSlotIndex === 'number' ? currentSlotIndex : 0]);
+  const places = [
+    assetId,
+    videoUrl,
+    fileUrl,
+    url,
+    ...(slot.status === 'ready' ? [slot.assetId, slot.url] : []),
+  ];
+  return places.some((place) => textOf(place) !== '');
+}
+
+export function planVideoQueue(
+  document: CanvasDocument,
+  selectedIds: readonly string[],
+  routeOf: (node: CanvasNode) => MediaRoute | undefined = (node) =>
+    resolveNodeMediaRoute(node, objectOf(document.settings), 'video'),
+): VideoQueuePlan {
+  const selected = withDescendants(document, selectedIds);
+  const films = document.nodes.filter(({ id, type }) => selected.has(id) && mediaKindOf(type) === 'video');
+  const nodes = films
+    .filter((node) => !hasNodeMedia(node))
+    .sort(({ position: one }, { position: other }) => one.y - other.y || one.x - other.x);
+  const missingPrompt = nodes.filter((node) => !isNonBlank(node.data.prompt) && !routeOf(node)?.productId);
+  const retained = nodes.filter(({ data }) => {
+    const failure = isObject(data.generationFailure) ? data.generationFailure : {};
+    return (
+      WAITING.includes(textOf(data.generationStatus) || textOf(data.status)) ||
+      UNSETTLED.includes(textOf(failure.status)) ||
+      Boolean(failure.recoverableOutputPath)
+    );
+  });
+  const unsupported = nodes.filter((node) => routeOf(node)?.providerId !== 'comfyui');
+  return {
+    ...{ nodes, skipped: films.filter(hasNodeMedia), missingPrompt, retained, unsupported },
+    ready: nodes.length > 0 && [missingPrompt, retained, unsupported].every(({ length }) => length === 0),
+  };
+}

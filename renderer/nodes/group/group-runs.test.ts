@@ -1,0 +1,53 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
+import { createGroupRuns } from './group-runs.ts';
+
+const member = (id: string, type: string, data: object) => ({ id, type, data, parentId: 'group' });
+const canvas = (...nodes: object[]) => ({ nodes, edges: [] }) as unknown as CanvasDocument;
+const place = { projectId: 'film', canvasId: 'film' };
+
+test('sounds of a group are made one after another, as one batch', async () => {
+  const runs = createGroupRuns();
+  const made: unknown[] = [];
+  const document = canvas(
+    member('one', 'audio', { text: 'hello' }),
+    member('busy', 'audio', { text: 'hello', status: 'generating' }),
+    member('empty', 'audio', {}),
+    member('two', 'audio', { text: 'again' }),
+  );
+  const request = {
+    ...{ ...place, document, tellFailure: assert.fail },
+    generate: async (id: string, _: undefined, __: CanvasDocument, options: { audioBatch?: object }) => {
+      made.push([id, (options.audioBatch as { last: boolean }).last, runs.groupRunOf('group')?.phase]);
+    },
+  };
+  await Promise.all([runs.runCanvasGroup('group', request), runs.runCanvasGroup('group', request)]);
+  assert.deepEqual(made, [
+    ['one', false, 'running'],
+    ['two', true, 'running'],
+  ]);
+  assert.equal(runs.groupRunOf('group'), undefined);
+});
+
+test('workflows of a group are handed to the server, and a refusal stays in sight', async () => {
+  const runs = createGroupRuns();
+  const asked: object[] = [];
+  const told: unknown[] = [];
+  const request = {
+    ...{ ...place, document: canvas(member('one', 'image', { prompt: 'a fox', workflowId: 'w' })) },
+    generate: assert.fail,
+    executionRun: async (given: object) => {
+      asked.push(given);
+      return asked.length === 1
+        ? { ok: true, executionId: 'x' }
+        : { ok: false, error: 'canvas_execution_no_comfy_task' };
+    },
+    tellFailure: (error: unknown) => told.push(error),
+  };
+  await runs.runCanvasGroup('group', request);
+  assert.equal(runs.groupRunOf('group'), undefined);
+  await runs.runCanvasGroup('group', request);
+  assert.deepEqual(runs.groupRunOf('group'), { phase: 'failed', message: 'canvas_execution_no_comfy_task' });
+  assert.deepEqual([asked.length, told.length], [2, 1]);
+});

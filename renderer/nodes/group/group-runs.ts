@@ -1,0 +1,118 @@
+// Generates what a group holds, one node after another. Beside the canvas, so that nothing of it is stored.
+import { childrenOf } from '../../../config/canvas-model/document/document-index.ts';
+import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
+import { failureOf, thrown } from '../../../config/contracts/failure.ts';
+import { isNonBlank, type JsonObject, objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import type { GenerationOptions } from '../../canvas-view/cards/canvas-cards.ts';
+import { mediaKindOfNode, resolveNodeMediaRoute } from '../../model-routes/media-routes.ts';
+
+export interface GroupRunState {
+  readonly phase: 'queuing' | 'running' | 'failed';
+  readonly message?: string;
+}
+
+export interface GroupRunRequest {
+  readonly projectId: string;
+  readonly canvasId: string;
+  readonly document: CanvasDocument;
+  generate?(
+    nodeId: string,
+    node: undefined,
+    document: CanvasDocument,
+    options: GenerationOptions,
+  ): Promise<unknown>;
+  /** The server's own way to run the workflows of a group. It settles when all of them are under way. */
+  executionRun?(request: JsonObject): Promise<unknown>;
+  tellFailure(error: unknown): void;
+}
+
+const BUSY = [
+  ...['pending', 'loading', 'generating', 'running', 'submitting', 'queued'],
+  ...['status_unknown', 'recoverable_error'],
+];
+const ACTIVE = ['queuing', 'running'];
+const TOGETHER = 2;
+
+export function createGroupRuns() {
+  const states = new Map<string, GroupRunState>();
+  const running = new Set<string>();
+  const listeners = new Set<() => void>();
+  const set = (groupId: string, state?: GroupRunState) => {
+    if (state) states.set(groupId, state);
+    else states.delete(groupId);
+    for (const listener of [...listeners]) listener();
+  };
+
+  async function runCanvasGroup(groupId: string, request: GroupRunRequest): Promise<void> {
+    const { projectId, canvasId, document, generate } = request;
+    const key = JSON.stringify([projectId, canvasId, groupId]);
+    if (running.has(key) || ACTIVE.includes(states.get(groupId)?.phase ?? '')) return;
+    const nodes = runnableNodes(document, groupId);
+    const isOfPage = nodes.every(
+      ({ type, data }) => type === nodes[0]!.type && !data.comfyWorkflowId && !data.workflowId,
+    );
+    if (!generate || nodes.length === 0 || !isOfPage) return runInServer(groupId, request);
+
+    running.add(key);
+    set(groupId, { phase: 'running' });
+    const isBatch = nodes.length > 1 && mediaKindOfNode(nodes[0]!) === 'audio';
+    const batchId = crypto.randomUUID();
+    try {
+      for (const [index, { id }] of nodes.entries()) {
+        const audioBatch = { id: batchId, last: index === nodes.length - 1 };
+        await generate(id, undefined, document, isBatch ? { audioBatch } : {});
+      }
+    } catch (error) {
+      request.tellFailure(error);
+    } finally {
+      running.delete(key);
+      set(groupId);
+    }
+  }
+
+  async function runInServer(groupId: string, request: GroupRunRequest): Promise<void> {
+    set(groupId, { phase: 'queuing' });
+    try {
+      if (!request.executionRun) throw new Error('本地执行 authority 不可用');
+      const answer = objectOf(
+        await request.executionRun({
+          ...{ projectId: request.projectId, groupId, agentRequestId: `ui-${crypto.randomUUID()}` },
+          maxConcurrency: TOGETHER,
+        }),
+      );
+      if (answer.ok !== true) throw answer.error ? thrown(answer) : new Error('执行组失败');
+      // From here on the nodes themselves say how far they are.
+      set(groupId);
+    } catch (error) {
+      const { code, values } = failureOf(error);
+      set(groupId, { phase: 'failed', message: textOf(values.text) || code });
+      request.tellFailure(error);
+    }
+  }
+
+  return Object.freeze({
+    runCanvasGroup,
+    groupRunOf: (groupId: string): GroupRunState | undefined => states.get(groupId),
+    subscribeGroupRuns(listener: () => void): () => void {
+      listeners.add(listener);
+      return () => void listeners.delete(listener);
+    },
+  });
+}
+
+export const { runCanvasGroup, groupRunOf, subscribeGroupRuns } = createGroupRuns();
+
+/** Direct members that can make something and have something to make it from. */
+export function runnableNodes(document: CanvasDocument, groupId: string): CanvasNode[] {
+  const members = new Set(childrenOf(document, groupId).map(({ id }) => id));
+  const fed = new Set(document.edges.map(({ targetNodeId }) => targetNodeId));
+  return document.nodes.filter((node) => {
+    if (!members.has(node.id)) return false;
+    const { status, generationStatus, prompt, text } = node.data;
+    const kind = mediaKindOfNode(node);
+    const isBusy = BUSY.includes(textOf(status)) || BUSY.includes(textOf(generationStatus));
+    const hasWords = isNonBlank(prompt) || (kind === 'audio' && isNonBlank(text));
+    const hasProduct = Boolean(resolveNodeMediaRoute(node, objectOf(document.settings))?.productId);
+    return kind !== undefined && !isBusy && (hasWords || fed.has(node.id) || hasProduct);
+  });
+}

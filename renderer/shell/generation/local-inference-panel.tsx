@@ -1,0 +1,164 @@
+import { X } from 'lucide-react';
+import { useEffect, useState, useSyncExternalStore } from 'react';
+import type {
+  LocalInferenceTask,
+  ShownInferenceTask,
+} from '../../../config/contracts/models/inference-activity.ts';
+import { getLocalBackend } from '../../backend/local-backend.ts';
+import { useTranslate } from '../../i18n/language.tsx';
+import {
+  findInferenceTask,
+  publishLocalInferenceTasks,
+} from '../../media-generation/operations/inference-tasks.ts';
+import {
+  generationProgressStore,
+  type MediaGenerationProgress,
+} from '../../media-generation/progress/generation-progress.ts';
+import { IconButton } from '../../ui/controls/icon-button.tsx';
+import './generation-status.css';
+import { createInferenceObserver, currentStep, elapsed, shownTask } from './local-inference.ts';
+
+const REST_MS = 650;
+
+/** What the models on this machine are at work on for the project, and how far each is. */
+export function LocalInferencePanel({ projectId }: { projectId: string }) {
+  const t = useTranslate();
+  const [{ tasks, isLost }, setShown] = useState<{ tasks: readonly ShownInferenceTask[]; isLost: boolean }>({
+    tasks: [],
+    isLost: false,
+  });
+  const [now, setNow] = useState(Date.now);
+  const [cancelling, setCancelling] = useState<ReadonlySet<string>>(new Set());
+  const [message, setMessage] = useState('');
+  const records = useSyncExternalStore(generationProgressStore.subscribe, generationProgressStore.getState);
+  const running = [...records.values()].filter(
+    (record) => record.projectId === projectId && record.endedAt === undefined,
+  );
+
+  useEffect(() => {
+    let timer: ReturnType<typeof setTimeout>;
+    let isOver = false;
+    const observe = createInferenceObserver(projectId, {
+      backend: getLocalBackend,
+      publish: publishLocalInferenceTasks,
+      show: (shown, lost) => !isOver && setShown({ tasks: shown, isLost: lost }),
+      storage: window.sessionStorage,
+    });
+    const poll = async () => {
+      await observe();
+      if (isOver) return;
+      setNow(Date.now());
+      timer = setTimeout(poll, REST_MS);
+    };
+    void poll();
+    return () => {
+      isOver = true;
+      clearTimeout(timer);
+    };
+  }, [projectId]);
+
+  async function cancelTask(taskId: string): Promise<void> {
+    if (cancelling.has(taskId)) return;
+    setCancelling((before) => new Set(before).add(taskId));
+    setMessage('');
+    const refuse = (text: string) => {
+      setMessage(text);
+      setCancelling((before) => new Set([...before].filter((id) => id !== taskId)));
+    };
+    try {
+      const answer = await getLocalBackend()?.localInferenceCancel?.({ taskId });
+      if (!answer || (answer as { ok?: boolean }).ok === false) refuse('暂时无法取消，请检查任务状态。');
+    } catch {
+      refuse('取消请求未确认，任务尚未结束。');
+    }
+  }
+
+  if (tasks.length === 0 && running.length === 0) return null;
+  return (
+    <section className="local-inference" aria-label={t('正在执行')}>
+      {running.map((record) => (
+        <GenerationCurrentStep
+          key={record.id}
+          progress={record}
+          task={record.operationId ? findInferenceTask(record.operationId) : undefined}
+          now={now}
+        />
+      ))}
+      {tasks.map((task) => (
+        <TaskCard
+          key={task.taskId}
+          task={task}
+          now={now}
+          isLost={isLost}
+          isCancelling={cancelling.has(task.taskId)}
+          onCancel={() => void cancelTask(task.taskId)}
+        />
+      ))}
+      {message && <p role="alert">{t(message)}</p>}
+    </section>
+  );
+}
+
+interface TaskCardProps {
+  task: ShownInferenceTask;
+  now: number;
+  isLost: boolean;
+  isCancelling: boolean;
+  onCancel: () => void;
+}
+
+function TaskCard({ task, now, isLost, isCancelling, onCancel }: TaskCardProps) {
+  const t = useTranslate();
+  const { title, stage, steps, percent, runtime, fields } = shownTask(task, isCancelling, isLost);
+  const rows = [
+    { label: '已用时间', value: t('{minutes} 分 {seconds} 秒', elapsed(task.startedAt, now)) },
+    { label: '当前阶段', value: t(stage) + (steps && ` · ${steps} ${t('步')} · ${percent}%`) },
+    { label: '运行后端', value: t(runtime) },
+    ...fields,
+  ];
+  return (
+    <article className="local-inference-task">
+      <header>
+        <strong title={title}>{title}</strong>
+        <IconButton
+          icon={X}
+          label="取消任务"
+          disabled={!task.canCancel || isCancelling}
+          actionId="shell.local-inference.cancel"
+          onClick={onCancel}
+        />
+      </header>
+      <dl>
+        {rows.map(({ label, value }) => (
+          <div key={label}>
+            <dt>{t(label)}</dt>
+            <dd>{value}</dd>
+          </div>
+        ))}
+      </dl>
+      {percent !== undefined && <progress max={100} value={percent} aria-label={t('当前阶段进度')} />}
+    </article>
+  );
+}
+
+/** Where one generation is, and for how long. */
+export function GenerationCurrentStep({
+  progress,
+  task,
+  now,
+}: {
+  progress: MediaGenerationProgress;
+  task: LocalInferenceTask | undefined;
+  now: number;
+}) {
+  const t = useTranslate();
+  const step = currentStep(progress, task, now);
+  if (!step) return null;
+  const { label, phase, isTotal, time } = step;
+  return (
+    <p className="generation-step" role="status" aria-label={t('当前生成步骤')}>
+      <span>{t(label) + (phase ? ` · ${phase}` : '')}</span>
+      <time>{(isTotal ? t('共 ') : '') + t('{minutes} 分 {seconds} 秒', time)}</time>
+    </p>
+  );
+}
