@@ -53,4 +53,5 @@ export const CANVAS_SAVING_MESSAGES: MessageTable = {
   canvas_locked: ['画布编辑已锁定；未{action}。', 'The canvas is locked. Unlock it to {action}.'],
   'action.save-text': ['保存文本', 'save the text'],
   'action.write-text': ['生成文本', 'have a text written'],
+  'action.generate': ['提交生成', 'generate'],
 };

@@ -1,6 +1,6 @@
 // Where the composer of a card stands: below it, else beside it, and on it only where nothing else is free.
 import type { Size } from '../../../config/contracts/canvas-document.ts';
-import { type FloatingRect, placeFloatingRect } from '../frame/floating-rect.ts';
+import { type FloatingRect, overlaps, placeFloatingRect } from '../frame/floating-rect.ts';
 
 const GAP = 12;
 const MARGIN = 8;
@@ -30,8 +30,12 @@ export function composerPlace(
   const subject = { ...card, top, height: bottom - top };
   const { x, y } = placeFloatingRect(wanted, bounds, [subject, ...others], MARGIN, true);
   const lowest = bounds.top + bounds.height - MARGIN - composer.height;
-  return {
+  const place = {
     left: Math.round(wanted.left + x),
     top: Math.round(Math.max(bounds.top + MARGIN, Math.min(wanted.top + y, lowest))),
   };
+  // On the card, but not under what lies beside it.
+  const covering = others.find((other) => overlaps({ ...composer, ...place }, other));
+  const beside = covering && covering.left - MARGIN - composer.width;
+  return beside !== undefined && beside >= bounds.left + MARGIN ? { ...place, left: beside } : place;
 }

@@ -26,7 +26,10 @@ test('the composer stands below its card, beside it without room, and always ins
   assert.deepEqual(place({}, { left: 350, top: 360, width: 200, height: 40 }), { left: 250, top: 412 });
   assert.deepEqual(place({ left: 100, top: 250 }), { left: 408, top: 442 });
   // A card that fills the view leaves no free place.
-  assert.deepEqual(place({ left: -100, top: -100, width: 1200, height: 900 }), { left: 300, top: 442 });
+  const wide = { left: -100, top: -100, width: 1200, height: 900 };
+  assert.deepEqual(place(wide), { left: 300, top: 442 });
+  const map = { left: 650, top: 450, width: 160, height: 140 };
+  assert.deepEqual(composerPlace(composer, { card: wide, others: [map], bounds }), { left: 242, top: 442 });
 });
 
 test('a ratio is drawn in its shape, and a saved value that no longer fits can only be left', () => {

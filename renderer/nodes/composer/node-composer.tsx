@@ -4,7 +4,6 @@ import { useCanvasCards } from '../../canvas-view/cards/canvas-cards.ts';
 import type { ProjectedNode } from '../../canvas-view/cards/node-kind-view.ts';
 import { type CanvasSurfaceScope, useCanvasSurface } from '../../canvas-view/surface/surface-context.ts';
 import { useFollowedPlacement } from '../../canvas-view/tools/followed-placement.ts';
-import { canvasInsets } from '../../model/viewport/viewport-registry.ts';
 import { isComposing } from '../../ui/surfaces/surface-stack.ts';
 import type { FloatingRect } from '../frame/floating-rect.ts';
 import { composerPlace } from './composer-placement.ts';
@@ -76,13 +75,17 @@ function placeComposer(
     return { left: left - frame.left, top: top - frame.top, width, height };
   };
   const toolbar = canvas.querySelector('.canvas-toolbar-layer > .node-toolbar');
-  const map = canvas.closest('.canvas-view')?.querySelector('.canvas-minimap');
+  const view = canvas.closest('.canvas-view');
+  const map = view?.querySelector('.canvas-minimap');
+  // In a narrow window they stand above each other.
+  const controls = [...(view?.querySelectorAll('.canvas-toolbar, .canvas-viewport-controls-group') ?? [])];
+  const height = Math.min(frame.height, ...controls.map((control) => inCanvas(control).top));
   const size = { width: composer.offsetWidth, height: composer.offsetHeight };
   const { left, top } = composerPlace(size, {
     card: inCanvas(card),
     toolbar: toolbar ? inCanvas(toolbar) : undefined,
     others: map ? [inCanvas(map)] : [],
-    bounds: { left: 0, top: 0, width: frame.width, height: frame.height - canvasInsets(canvas).bottom },
+    bounds: { left: 0, top: 0, width: frame.width, height },
   });
   Object.assign(composer.style, { left: `${left}px`, top: `${top}px` });
 }

@@ -53,7 +53,7 @@ export function placeFloatingRect(
 
 const within = (value: number, least: number, most: number): number => Math.min(Math.max(value, least), most);
 
-function overlaps(one: FloatingRect, other: FloatingRect): boolean {
+export function overlaps(one: FloatingRect, other: FloatingRect): boolean {
   return (
     one.left < other.left + other.width &&
     one.left + one.width > other.left &&
