@@ -133,6 +133,21 @@ test('each road submits once, and its result goes through', async () => {
   }
 });
 
+test('the length of the sound or film that a node shows is no wish to the second', async () => {
+  const { generate, calls, sent } = setUp({
+    modelAdapterGenerate: ({ input }: JsonObject) =>
+      (input as JsonObject).duration === undefined
+        ? { ...receipt, backend: 'model-adapter', modelId: 'local:voice' }
+        : { ok: false, submitted: false, code: 'AUDIO_FIXED_DURATION_UNSUPPORTED' },
+  });
+  const node = nodeOf({ assetId: 'a', duration: 10.04 });
+  assert.equal((await generate({ route: ADAPTER, node })).status, 'succeeded');
+  const asked = calls.map(([, request]) => ((request as JsonObject).input as JsonObject).duration);
+  assert.deepEqual(asked, [10, undefined]);
+  await generate({ route: CLOUD, node });
+  assert.equal(sent('submitMediaGeneration').input.duration, 10);
+});
+
 test('a workflow gets the words, the size and the place beside the node', async () => {
   const { generate, sent, updates } = setUp();
   const node = nodeOf({

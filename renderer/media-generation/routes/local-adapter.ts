@@ -17,6 +17,8 @@ import {
 import { receiptResult, refusalError } from './generated-receipt.ts';
 import { modelInput } from './model-input.ts';
 
+const NO_FIXED_LENGTH = 'AUDIO_FIXED_DURATION_UNSUPPORTED';
+
 export const localAdapterRoad: GenerationRoad = async (run) => {
   const { backend, request, route, state, sourceNodeId, agentScope, audio } = run;
   if (route.providerId !== 'local-adapter') return undefined;
@@ -31,7 +33,12 @@ export const localAdapterRoad: GenerationRoad = async (run) => {
     ...(kind === 'audio' && isObject(voiceAdjustment) && { voiceAdjustment }),
   };
   markSubmitted(run, route);
-  const answer = await modelAdapterGenerate(asked);
+  let answer = await modelAdapterGenerate(asked);
+  // A sound has a length once it is made, but a voice can't be told how long to speak. Nothing was started yet.
+  if (!answer.ok && answer.submitted === false && node.data.assetId && answer.code === NO_FIXED_LENGTH) {
+    const { duration: _, ...input } = asked.input;
+    answer = await modelAdapterGenerate({ ...asked, input });
+  }
   if (!answer.ok) {
     if (answer.submitted === false) markNotSubmitted(state);
     throw refusalError(answer);

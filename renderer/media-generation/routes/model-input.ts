@@ -14,16 +14,23 @@ const TEXTS = ['negativePrompt', 'resolution', 'emotion', 'language', 'lyrics', 
 const NUMBERS = ['width', 'height', 'seed', 'speed', 'pitch'];
 
 export function modelInput(data: JsonObject, kind: string): JsonObject {
-  const duration = data.durationSeconds ?? data.duration;
   const controls = objectOf(kind === 'audio' ? data.audioControls : data.mediaControls);
   return withoutAbsent({
     prompt: generationPrompt(data, kind),
     ...picked(data, TEXTS, isNonEmptyText),
     ...picked(data, NUMBERS, isFiniteNumber),
     aspectRatio: (kind !== 'audio' && ratioAskedFor(data)) || undefined,
-    duration: isFiniteNumber(duration) && duration > 0 ? duration : undefined,
+    duration: durationAskedFor(data) || undefined,
     controls: Object.keys(controls).length > 0 ? controls : undefined,
   });
+}
+
+/** A film of ten seconds measures 10.04, and that has taken the place of what was asked for. */
+function durationAskedFor(data: JsonObject): number {
+  const seconds = data.durationSeconds ?? data.duration;
+  if (!isFiniteNumber(seconds) || seconds <= 0) return 0;
+  const isMeasured = isNonEmptyText(data.assetId) && !Number.isInteger(seconds * 10);
+  return isMeasured ? Math.round(seconds) : seconds;
 }
 
 const picked = (data: JsonObject, names: readonly string[], isSet: (value: unknown) => boolean): JsonObject =>
