@@ -149,9 +149,12 @@ test('of two who change one workflow from the same state, one wins', async () =>
   const linked = await server.ask('/api/comfyui/workflows/import', { ...file, filename: 'link/rain.json' });
   assert.equal(linked.error, 'path_outside_catalog');
   assert.deepEqual(readdirSync(elsewhere), []);
-  assert.equal((await server.ask('/api/comfyui/workflows?agent_only=true')).workflows.length, 0);
+  const listed = async (query = ''): Promise<Answer> => {
+    const { workflows } = await server.ask(`/api/comfyui/workflows${query}`);
+    return workflows.find(({ id }: Answer) => id === workflow.id);
+  };
+  assert.equal(await listed('?agent_only=true'), undefined);
   const catalogue = resolve(userSkills, '../catalogs/workflows.json');
   writeFileSync(catalogue, '{');
-  const [entry] = (await server.ask('/api/comfyui/workflows')).workflows;
-  assert.equal(entry.agent_enabled, false, 'nobody knows what was closed');
+  assert.equal((await listed()).agent_enabled, false, 'nobody knows what was closed');
 });
