@@ -8,6 +8,7 @@ import {
   installListener,
   type ListeningInstallation,
 } from '../stand-ins/listeners/listening-installation.ts';
+import { placeRecogniser } from '../stand-ins/listeners/recogniser-package.ts';
 import { startTestMediaServer, type TestMediaServer } from './test-media-server.ts';
 import type { Answer } from './test-server.ts';
 
@@ -93,4 +94,19 @@ test('what is said in a film of odd size stands in its picture', async () => {
   const silent = await host.imported('video', host.media.film('silent.mp4', { silent: true }));
   const nothing = await transform(silent.source, 'video.subtitle-generate');
   assert.equal(nothing.error, '视频没有音轨，无法识别语音生成字幕。');
+});
+
+test('a recogniser that the user keeps beside its weights can be chosen', async () => {
+  const models = join(host.media.folder, 'models');
+  placeRecogniser(models, 'Keen ears');
+  await host.server.ask('/api/models/config', { roots: [models] }, 'PUT');
+  const { audioTools } = await host.server.ask('/api/models?category=audio-tools');
+  const [chosen] = audioTools.recognizers;
+  assert.equal(chosen?.label, 'Keen ears');
+  const film = await host.imported('video', host.media.film('tone.mp4'));
+  const settings = { language: 'en', recognizer: chosen.value, subtitleRenderMode: 'editable' };
+  const heard = await transform(film.source, 'video.subtitle-generate', settings);
+  assert.ok(heard.ok, heard.error);
+  assert.match(readFileSync(heard.outputs[1].outputPath, 'utf8'), /\d+ en\n$/);
+  assert.deepEqual(listener.starts().length, 1, 'the usual one rests');
 });

@@ -1,11 +1,11 @@
 // An installation whose recogniser of speech needs no weights to download: it hears English with the one of ffmpeg.
 
-import { createHash } from 'node:crypto';
 import { cpSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { copyShippedConfiguration } from '../shipped-configuration.ts';
 import { PYTHON } from '../workers/worker-resources.ts';
+import { installRecognisers, RECOGNISER_WEIGHTS, WEIGHTS_SHA256 } from './recogniser-package.ts';
 
 export interface ListeningInstallation {
   readonly root: string;
@@ -18,8 +18,6 @@ export interface ListeningInstallation {
   remove(): void;
 }
 
-const WEIGHTS = 'the weights of a model';
-
 export function installListener(): ListeningInstallation {
   const root = mkdtempSync(join(tmpdir(), 'fabrio-listening-'));
   const place = (path: string, content: string) => {
@@ -28,15 +26,15 @@ export function installListener(): ListeningInstallation {
     return join(root, path);
   };
   const config = copyShippedConfiguration(root);
-  const sha256 = createHash('sha256').update(WEIGHTS).digest('hex');
-  const subtitles = { engine: 'whisper', model: { fileName: 'ears.pt', sha256 } };
+  const subtitles = { engine: 'whisper', model: { fileName: 'ears.pt', sha256: WEIGHTS_SHA256 } };
   writeFileSync(join(config, 'media-tools.json'), JSON.stringify({ subtitles }));
-  const model = place('ears/ears.pt', WEIGHTS);
+  const model = place('ears/ears.pt', RECOGNISER_WEIGHTS);
   mkdirSync(join(root, 'workers', 'video-subtitles'), { recursive: true });
   cpSync(
     join(import.meta.dirname, 'transcribe.py'),
     join(root, 'workers', 'video-subtitles', 'transcribe.py'),
   );
+  installRecognisers(root);
   const [starts, hold] = [join(root, 'ears', 'starts'), join(root, 'ears', 'hold')];
   return {
     root,

@@ -26,7 +26,7 @@ interface SubtitleText {
   provenance: JsonObject;
 }
 
-export async function planSubtitles(run: ActionRun): Promise<MediaTransformPlan[]> {
+export async function subtitlePlans(run: ActionRun): Promise<MediaTransformPlan[]> {
   const { settings, source, place } = run;
   const { subtitleAssetId, subtitleRenderMode, subtitleOutput } = settings;
   requireMeasured(source);

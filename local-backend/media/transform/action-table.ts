@@ -18,7 +18,7 @@ import { planVideoEnhance } from '../recipes/video-enhance.ts';
 import { planVideoErase } from '../recipes/video-erase.ts';
 import { planVideoFrame, requireFramePosition } from '../recipes/video-frame.ts';
 import { planVideoResize } from '../recipes/video-resize.ts';
-import { planSubtitles } from '../recipes/video-subtitles.ts';
+import { subtitlePlans } from '../recipes/video-subtitles.ts';
 import { planVoiceIsolation } from '../recipes/voice-isolation.ts';
 import { planImageWatermark, planVideoWatermark } from '../recipes/watermark.ts';
 import type { ActionRun, InferenceTask, MediaAction, PlannedAction } from './media-action.ts';
@@ -44,7 +44,7 @@ export const MEDIA_ACTIONS: ReadonlyMap<string, MediaAction> = new Map<string, M
   videoAction('video.watermark', planVideoWatermark),
   videoAction('video.color-adjust', planVideoColors),
   videoAction('video.audio-separate', planAudioSeparation, { takesSubtitlesApart: () => true }),
-  videoAction('video.subtitle-generate', planSubtitles, {
+  videoAction('video.subtitle-generate', subtitlePlans, {
     saves: SUBTITLES_TOGETHER,
     takesSubtitlesApart: () => true,
     inference: ({ subtitleAssetId }) =>

@@ -1,38 +1,28 @@
 import assert from 'node:assert/strict';
-import { createHash } from 'node:crypto';
-import { cpSync, mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { PYTHON } from '../../../../stand-ins/workers/worker-resources.ts';
+import {
+  installRecognisers,
+  placeRecogniser,
+  RECOGNISER_WEIGHTS,
+  WEIGHTS_SHA256,
+} from '../../../../stand-ins/listeners/recogniser-package.ts';
 import { isProcessAlive } from '../../../processes/process-alive.ts';
 import type { Recogniser } from '../recognition.ts';
 import { createVideoSubtitleRuntime } from '../whisper-subtitles.ts';
 import { createBundledAudioTranscriber } from './bundled-transcriber.ts';
 
-const LISTENER = join(import.meta.dirname, '../../../../stand-ins/listeners/recognize.py');
-const WEIGHTS = 'weights';
-const sha256 = createHash('sha256').update(WEIGHTS).digest('hex');
-
 /** With packages of the user's, each in a folder of its name. */
 function setUp(t: TestContext, packages: Readonly<Record<string, object>> = { ears: {} }) {
   const root = mkdtempSync(join(tmpdir(), 'fabrio-ears-'));
-  for (const folder of ['asr-windows-x64', 'python', 'workers/audio-transcription']) {
-    mkdirSync(join(root, folder), { recursive: true });
-  }
-  symlinkSync(PYTHON, join(root, 'python', 'python.exe'));
-  cpSync(LISTENER, join(root, 'workers/audio-transcription/recognize.py'));
-  const index = Object.entries(packages).map(([label, more]) => {
-    const folder = join(root, 'models', label);
-    mkdirSync(folder, { recursive: true });
-    const filePath = join(folder, 'ears.gguf');
-    writeFileSync(filePath, WEIGHTS);
-    const artifacts = { weights: { file: 'ears.gguf', sha256 } };
-    const manifest = { label, loader: 'transcribe-gguf', artifacts, ...more };
-    writeFileSync(join(folder, 'asr-model.json'), JSON.stringify(manifest));
-    return { filePath };
-  });
+  installRecognisers(root);
+  const models = join(root, 'models');
+  const index = Object.entries(packages).map(([label, more]) => ({
+    filePath: placeRecogniser(models, label, more),
+  }));
   const transcriber = createBundledAudioTranscriber({
     ...{ resourceRoot: root, workerRoot: join(root, 'workers'), getModelIndex: async () => index },
     legacy: createVideoSubtitleRuntime(),
@@ -100,15 +90,15 @@ test('whatever goes wrong ends the worker and says why; the next recording is he
 });
 
 test('a package that reaches outside its folder, or whose weights nobody has catalogued, is not offered', async (t) => {
-  const weights = (file: string) => ({ artifacts: { weights: { file, sha256 } } });
+  const weights = (file: string) => ({ artifacts: { weights: { file, sha256: WEIGHTS_SHA256 } } });
   const { root, transcriber, index } = setUp(t, {
     english: { selectableLanguages: ['en'] },
     hidden: weights('hidden.bin'),
     outside: weights('link.gguf'),
     broken: { loader: 'by-hand' },
   });
-  writeFileSync(join(root, 'models/hidden/hidden.bin'), WEIGHTS);
-  writeFileSync(join(root, 'secret.gguf'), WEIGHTS);
+  writeFileSync(join(root, 'models/hidden/hidden.bin'), RECOGNISER_WEIGHTS);
+  writeFileSync(join(root, 'secret.gguf'), RECOGNISER_WEIGHTS);
   symlinkSync(join(root, 'secret.gguf'), join(root, 'models/outside/link.gguf'));
   index.push({ filePath: join(root, 'models/outside/link.gguf') });
   const warnings = t.mock.method(console, 'warn', () => {});
