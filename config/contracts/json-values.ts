@@ -51,6 +51,15 @@ export function pick<From extends object>(from: From, names: readonly (keyof Fro
   return Object.fromEntries(present.map((name) => [name, from[name]]));
 }
 
+/** What a text holds as JSON; nothing for one that is none. */
+export function parsedJson(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+}
+
 /** Reads of outside data: a value of another kind counts as an empty one. */
 export function objectOf(value: unknown): JsonObject {
   return isObject(value) ? value : {};

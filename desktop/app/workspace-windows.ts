@@ -1,6 +1,8 @@
 // The workspace windows: each opens unseen, is shown once its page has come up, and outlives its page's crashes.
+
 import { join } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
+import { isLoopbackHost } from '../../config/contracts/values/loopback-url.ts';
 import type { CrashRecoveryManager } from '../release/crash-recovery.ts';
 import type { AppWindow, DesktopRuntime } from '../runtime/desktop-runtime.ts';
 import { attachRendererStartupGuard, type RendererStartup } from './startup-guard.ts';
@@ -212,8 +214,9 @@ export function desktopRendererSource(
 function opensInSystem(address: string): boolean {
   try {
     const { protocol, hostname, port } = new URL(address);
-    const local = ['127.0.0.1', 'localhost', '[::1]', '::1'].includes(hostname);
-    return /^(https?|mailto):$/.test(protocol) && !(local && ['18188', '8188'].includes(port));
+    return (
+      /^(https?|mailto):$/.test(protocol) && !(isLoopbackHost(hostname) && ['18188', '8188'].includes(port))
+    );
   } catch {
     return false;
   }

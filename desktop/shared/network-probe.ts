@@ -1,4 +1,5 @@
 // Bounded requests on the desktop's own way to the network, and whether given services answer on it.
+import { isLoopbackHost } from '../../config/contracts/values/loopback-url.ts';
 import type { Network } from '../runtime/system/network.ts';
 
 export interface NetworkResource {
@@ -10,7 +11,6 @@ export type NetworkProbeResult =
   { url: string; reachable: true; status: number } | { url: string; reachable: false; error: string };
 
 /** The only ones that may be asked without encryption. */
-const LOOPBACK_HOSTS = ['127.0.0.1', 'localhost', '::1', '[::1]'];
 const PROBE_LIMIT = 12;
 const PROBE_MS = 5000;
 
@@ -66,8 +66,7 @@ export function probeThroughDesktop(network: Pick<Network, 'fetch'>, urls: unkno
 
 export function normalizeProbeUrl(value: unknown): string {
   const url = new URL(String(value).trim());
-  const isAllowed =
-    url.protocol === 'https:' || (url.protocol === 'http:' && LOOPBACK_HOSTS.includes(url.hostname));
+  const isAllowed = url.protocol === 'https:' || (url.protocol === 'http:' && isLoopbackHost(url.hostname));
   if (!isAllowed) throw new Error('network_probe_url_not_allowed');
   url.username = '';
   url.password = '';

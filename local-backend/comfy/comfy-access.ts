@@ -4,6 +4,8 @@ import type { RuntimeSpec } from '../runtime/runtime-supervisor.ts';
 
 export const COMFY_MANAGED_PORT = 18188;
 export const COMFY_EXTERNAL_PORT = 8188;
+export const COMFY_MANAGED_ORIGIN = `http://127.0.0.1:${COMFY_MANAGED_PORT}`;
+export const COMFY_EXTERNAL_ORIGIN = `http://127.0.0.1:${COMFY_EXTERNAL_PORT}`;
 
 export interface ComfyRequest {
   kind: 'comfyui';

@@ -1,5 +1,7 @@
 // Has the user's own ComfyUI up before a product is run on it. Nothing that he didn't choose is started for that.
+
 import { isObject, objectOf, textOf } from '../../config/contracts/json-values.ts';
+import { isLoopbackHost } from '../../config/contracts/values/loopback-url.ts';
 import type { PrewarmRequest } from '../runtime/web-runtime-service.ts';
 import { COMFY_MANAGED_PORT } from './comfy-access.ts';
 
@@ -55,7 +57,7 @@ function isManaged({ inferenceServiceMode, localComfyUrl }: ComfyConnection): bo
   return (
     inferenceServiceMode === 'local-comfyui' &&
     url?.port === String(COMFY_MANAGED_PORT) &&
-    ['127.0.0.1', 'localhost', '[::1]'].includes(url.hostname)
+    isLoopbackHost(url.hostname)
   );
 }
 

@@ -2,20 +2,16 @@
  * Which workflows may run on ComfyUI, and whether it still offers what they were reviewed against. The rules ship with the
  * application; ComfyUI never updates itself and installs nothing.
  */
+
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { IntegerConstraint } from '../../config/contracts/comfy/comfy-dimension-constraints.ts';
+import { comfyInputField } from '../../config/contracts/comfy/comfy-input-constraints.ts';
 import type { FrozenComfyManifest, InputSlot } from '../../config/contracts/comfy/frozen-manifest.ts';
-import {
-  clone,
-  isObject,
-  type JsonObject,
-  listOf,
-  objectOf,
-  textOf,
-} from '../../config/contracts/json-values.ts';
+import { clone, isObject, type JsonObject, objectOf, textOf } from '../../config/contracts/json-values.ts';
 import { assertLoopbackUrl } from '../../config/contracts/values/loopback-url.ts';
 import { sha256 } from '../files/catalog-files.ts';
+import { COMFY_MANAGED_ORIGIN } from './comfy-access.ts';
 
 /** A workflow as the catalogue tells of it. */
 export interface WorkflowDetail {
@@ -66,7 +62,7 @@ export type FrozenComfyPolicy = ReturnType<typeof createFrozenComfyPolicy>;
 const DEFAULT_MANIFEST: FrozenComfyManifest = {
   schemaVersion: 1,
   providerKind: 'comfyui-frozen',
-  origin: 'http://127.0.0.1:18188',
+  origin: COMFY_MANAGED_ORIGIN,
   allowOnlineUpdate: false,
   allowArbitraryInstall: false,
   workflows: {},
@@ -179,7 +175,8 @@ function readManifest(file: string): FrozenComfyManifest {
 
 const isDigest = (text: string) => /^[0-9a-f]{64}$/i.test(text);
 
-function isRunnable({ agent_enabled, format, executable }: WorkflowDetail): boolean {
+/** Agents and nodes run only what ComfyUI can run as it stands, and what the user lets them. */
+export function isRunnable({ agent_enabled, format, executable }: WorkflowDetail): boolean {
   return agent_enabled === true && format === 'api' && executable === true;
 }
 
@@ -207,8 +204,7 @@ function changedLimits(
     const dot = place.indexOf('.');
     const [nodeId, parameter] = [place.slice(0, dot), place.slice(dot + 1)];
     const type = textOf(objectOf(objectOf(graph)[nodeId]).class_type);
-    const { required, optional } = objectOf(objectOf(objectInfo[type]).input);
-    const [kind, options] = listOf(objectOf(required)[parameter] ?? objectOf(optional)[parameter]);
+    const [kind, options] = comfyInputField(objectInfo, type, parameter) ?? [];
     if (kind !== 'INT') throw new Error('comfy_frozen_input_constraint_drift');
     const keys = LIMITS.filter(
       (limit) => limits[limit] !== undefined && limits[limit] !== objectOf(options)[limit],

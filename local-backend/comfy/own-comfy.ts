@@ -1,5 +1,5 @@
 // Many people start their ComfyUI themselves. Where the application has none of its own to start, theirs is taken.
-import { COMFY_EXTERNAL_PORT, COMFY_MANAGED_PORT } from './comfy-access.ts';
+import { COMFY_EXTERNAL_ORIGIN, COMFY_EXTERNAL_PORT, COMFY_MANAGED_PORT } from './comfy-access.ts';
 import {
   type createInferenceConnectionStore,
   DEFAULT_INFERENCE_CONNECTION,
@@ -23,6 +23,6 @@ export function createOwnComfyFinder({ connectionStore, managedRoot, isReady }: 
     const isUnchanged = mode === usual.inferenceServiceMode && localComfyUrl === usual.localComfyUrl;
     if (!isUnchanged || managedRoot() !== '') return;
     if ((await isReady(COMFY_MANAGED_PORT)) || !(await isReady(COMFY_EXTERNAL_PORT))) return;
-    connectionStore.writeConnection({ localComfyUrl: `http://127.0.0.1:${COMFY_EXTERNAL_PORT}` });
+    connectionStore.writeConnection({ localComfyUrl: COMFY_EXTERNAL_ORIGIN });
   };
 }

@@ -1,9 +1,11 @@
 // What can be told of the hardware and the ComfyUI on which a model product would run. It reads, and asks a ComfyUI that
 // runs already; it starts nothing and loads no model.
+
 import { realpath, stat } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { failureOf } from '../../config/contracts/failure.ts';
 import { isObject, objectOf, textOf } from '../../config/contracts/json-values.ts';
+import { isLoopbackHost } from '../../config/contracts/values/loopback-url.ts';
 import { type AcceleratorInspection, inspectComfyPythonAccelerator } from './accelerator-probe.ts';
 import { COMFY_MANAGED_PORT, type ComfyAccelerator, type ComfyHealth } from './comfy-access.ts';
 import { comfyCore, embeddedPython } from './comfy-folders.ts';
@@ -67,7 +69,6 @@ export interface ModelRuntimeEvidence
 
 const MAX_ISSUE = 300;
 const MAX_LOADERS = 32;
-const LOOPBACK = ['127.0.0.1', 'localhost', '[::1]'];
 
 const ISSUES = {
   remote: '当前选择的是远程或原生适配服务，不能用本机 Comfy Python 代替其硬件证据。',
@@ -178,7 +179,7 @@ function loopbackPort(address: unknown): number | undefined {
   const url = URL.parse(textOf(address));
   const isPlain =
     url?.protocol === 'http:' &&
-    LOOPBACK.includes(url.hostname) &&
+    isLoopbackHost(url.hostname) &&
     `${url.username}${url.password}${url.search}${url.hash}` === '' &&
     url.pathname === '/';
   return isPlain ? Number(url.port || 80) : undefined;

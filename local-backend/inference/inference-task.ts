@@ -1,6 +1,8 @@
 // Which work on this machine is still going on, and which counts as local.
+
 import { isNonEmptyText, isObject, type JsonObject } from '../../config/contracts/json-values.ts';
 import type { FinishedStatus, LocalInferenceTask } from '../../config/contracts/models/inference-activity.ts';
+import { isLoopbackHost } from '../../config/contracts/values/loopback-url.ts';
 
 export const COMFY_ROUTE = 'local-comfyui';
 const FINISHED: readonly unknown[] = ['succeeded', 'failed', 'cancelled'] satisfies FinishedStatus[];
@@ -13,7 +15,6 @@ export const hasOpenProcess = ({ processes = [] }: LocalInferenceTask) =>
 
 const MEDIA_KINDS: readonly unknown[] = ['image', 'video', 'audio', '3d'];
 const LOCAL_ACTIONS: readonly unknown[] = ['generate', 'edit', 'voice-change'];
-const LOOPBACK = ['127.0.0.1', 'localhost', '[::1]'];
 
 /** Whether an adapter makes media on this machine. */
 export function adapterRunsLocally(
@@ -24,7 +25,5 @@ export function adapterRunsLocally(
   if (!MEDIA_KINDS.includes(adapter?.kind) || !LOCAL_ACTIONS.includes(action)) return false;
   if (runtime.transport === 'stdio-json') return true;
   const url = isNonEmptyText(runtime.endpoint) ? URL.parse(runtime.endpoint) : null;
-  return (
-    runtime.transport === 'loopback-http' && url?.protocol === 'http:' && LOOPBACK.includes(url.hostname)
-  );
+  return runtime.transport === 'loopback-http' && url?.protocol === 'http:' && isLoopbackHost(url.hostname);
 }

@@ -1,6 +1,8 @@
 // Tells a process from a later one that has got the same id, also on Windows: by when it was created.
+
 import { readFile } from 'node:fs/promises';
 import { isWholeNumber, objectOf, textOf } from '../../config/contracts/json-values.ts';
+import { isLoopbackHost } from '../../config/contracts/values/loopback-url.ts';
 import { errorCode } from '../files/error-code.ts';
 import { runCaptured } from './captured-run.ts';
 import { endForsakenTree } from './child-process.ts';
@@ -46,7 +48,7 @@ if ($found) { @{ creation = $found.CreationDate.ToUniversalTime().ToString('o') 
 /** Who listens at an address of this machine; nothing when it isn't one process alone. Only Windows tells. */
 export async function readLoopbackOwner(endpoint: unknown): Promise<CreatedProcess | null> {
   const url = URL.parse(textOf(endpoint));
-  if (!ON_WINDOWS || !url || !['127.0.0.1', 'localhost', '[::1]'].includes(url.hostname)) return null;
+  if (!ON_WINDOWS || !url || !isLoopbackHost(url.hostname)) return null;
   const port = Number(url.port || (url.protocol === 'https:' ? 443 : 80));
   const answer = await askPowerShell(`
 $owners = @(Get-NetTCPConnection -State Listen -LocalPort ${port} -ErrorAction SilentlyContinue |

@@ -1,8 +1,7 @@
 // Where the local server is, for a page without a host.
-import { assertLoopbackUrl } from '../../config/contracts/values/loopback-url.ts';
+import { assertLoopbackUrl, isLoopbackHost } from '../../config/contracts/values/loopback-url.ts';
 
 const DEFAULT_ORIGIN = 'http://127.0.0.1:17331';
-const LOOPBACK = new Set(['127.0.0.1', 'localhost', '[::1]']);
 
 export function backendOrigin(pageOrigin: string, configured?: string): string {
   if (configured) return assertLoopbackUrl(configured, 'local_backend_origin');
@@ -13,7 +12,7 @@ export function isPrivateNetworkOrigin(origin: string): boolean {
   const url = URL.parse(origin);
   if (!url || !/^https?:$/.test(url.protocol) || url.username || url.password) return false;
   const host = url.hostname.toLowerCase();
-  if (LOOPBACK.has(host)) return true;
+  if (isLoopbackHost(host)) return true;
   if (!/^\d{1,3}(?:\.\d{1,3}){3}$/.test(host)) return false;
   const [first = 0, second = 0, ...rest] = host.split('.').map(Number);
   if ([first, second, ...rest].some((group) => group > 255)) return false;

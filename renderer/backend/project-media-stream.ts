@@ -1,8 +1,9 @@
+import { isLoopbackHost } from '../../config/contracts/values/loopback-url.ts';
+
 // Checks on the addresses and keys by which project media is played.
 
 const PROJECT_ID = /^[a-zA-Z0-9][a-zA-Z0-9_-]{0,63}$/;
 const ASSET_ID = /^[a-zA-Z0-9][a-zA-Z0-9:_-]{0,119}$/;
-const LOOPBACK = new Set(['127.0.0.1', 'localhost', '[::1]']);
 
 export interface ProjectMediaStreamDescriptor {
   projectId: string;
@@ -46,6 +47,6 @@ function isStreamAddress(address: string, streamId: string): boolean {
   const url = URL.parse(address, web ? page.origin : 'http://127.0.0.1');
   if (!url || url.username || url.password || url.search || url.hash) return false;
   const known =
-    (url.protocol === 'http:' && LOOPBACK.has(url.hostname)) || (web && url.origin === page.origin);
+    (url.protocol === 'http:' && isLoopbackHost(url.hostname)) || (web && url.origin === page.origin);
   return known && url.pathname === `/files/project-streams/${streamId}`;
 }

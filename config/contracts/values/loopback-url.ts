@@ -1,7 +1,12 @@
-// The one rule that admits the address of a service on the user's own machine.
+// The rules that admit the address of a service on the user's own machine.
 
 const HOSTS = new Set(['127.0.0.1', 'localhost']);
 const SCHEMES = new Set(['http:', 'ws:']);
+
+/** The names of this machine, as the address of a service has them. */
+const LOOPBACK: readonly string[] = ['127.0.0.1', 'localhost', '[::1]'];
+
+export const isLoopbackHost = (hostname: string): boolean => LOOPBACK.includes(hostname);
 
 /** The origin of a loopback http or ws address without credentials; `label` begins the error code. */
 export function assertLoopbackUrl(value: unknown, label = 'local_service_url'): string {

@@ -1,5 +1,10 @@
 // Reads what providers send: whole answers up to a limit, films piece by piece, and nothing that carries a key back.
-import { isNonEmptyText, isObject, type JsonObject } from '../../../config/contracts/json-values.ts';
+import {
+  isNonEmptyText,
+  isObject,
+  type JsonObject,
+  parsedJson,
+} from '../../../config/contracts/json-values.ts';
 import { withoutSecrets } from '../../../local-backend/network/without-secrets.ts';
 
 export const MAX_RESPONSE_BYTES = 25 * 1024 * 1024;
@@ -43,7 +48,7 @@ const detailOf = (value: unknown, length: number) => JSON.stringify(redact(value
 /** The answer to a generation: an empty one is an empty object, and text that is no JSON is kept as text. */
 export async function readBody(response: Response): Promise<JsonObject> {
   const text = await readText(response);
-  const value = text ? parsed(text) : {};
+  const value = text ? parsedJson(text) : {};
   const body = isObject(value) ? value : { text: text.slice(0, 2000) };
   if (!response.ok) throw new Error(`media_provider_http_${response.status}:${detailOf(body, 2000)}`);
   return body;
@@ -51,7 +56,7 @@ export async function readBody(response: Response): Promise<JsonObject> {
 
 /** The answer to a step around it, which must be JSON. */
 export async function readProviderJson(response: Response): Promise<JsonObject> {
-  const value = parsed(await readText(response));
+  const value = parsedJson(await readText(response));
   if (value === undefined) throw new Error('media_provider_response_invalid');
   if (!response.ok) throw new Error(`media_provider_http_${response.status}:${detailOf(value, 500)}`);
   return isObject(value) ? value : {};
@@ -120,12 +125,4 @@ function findText(
     if (found !== undefined) return found;
   }
   return undefined;
-}
-
-function parsed(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
 }

@@ -5,7 +5,7 @@ import type {
   MediaProviderCredentialSave,
   MediaProviderPublicState,
 } from '../../../config/contracts/cloud-media/provider-requests.ts';
-import { isObject, type JsonObject, objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import { isObject, objectOf, parsedJson, textOf } from '../../../config/contracts/json-values.ts';
 import { replacePrivateFileSync } from '../../../local-backend/files/atomic-file.ts';
 import { sha256 } from '../../../local-backend/files/catalog-files.ts';
 import { errorCode } from '../../../local-backend/files/error-code.ts';
@@ -73,7 +73,7 @@ export function createMediaProviderSettings(userDataPath: string, secrets: Secre
     if (stored === undefined) return {};
     requireStorage();
     const text = secrets.decrypt(Buffer.from(stored, 'base64'));
-    const bundle = parsed(text);
+    const bundle = parsedJson(text);
     return isObject(bundle) ? (bundle as Record<string, string>) : { apiKey: text };
   }
 
@@ -161,13 +161,5 @@ function bytesOf(file: string): Buffer | undefined {
   } catch (error) {
     if (errorCode(error) === 'ENOENT') return undefined;
     throw error;
-  }
-}
-
-function parsed(text: string): unknown {
-  try {
-    return JSON.parse(text) as JsonObject;
-  } catch {
-    return undefined;
   }
 }

@@ -1,5 +1,6 @@
 // Where generations go: the ComfyUI of this machine, workers of its own, or a ComfyUI at an address that the user typed in.
 // Whoever sends to one names it by its id, and only addresses that were saved here have one.
+
 import { existsSync, mkdirSync, readFileSync, realpathSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import {
@@ -18,6 +19,7 @@ import { replacePrivateFileSync } from '../../files/atomic-file.ts';
 import { parseCatalogJson } from '../../files/catalog-files.ts';
 import { type Watch, type WatchFolder, watchFolder } from '../../files/folder-watch.ts';
 import { whileMarked } from '../../repositories/projects/lock-markers.ts';
+import { COMFY_EXTERNAL_PORT, COMFY_MANAGED_ORIGIN } from '../comfy-access.ts';
 import {
   assertComfyEndpoint,
   assertTokenVariable,
@@ -39,9 +41,9 @@ interface StoredConnection {
 
 export const DEFAULT_INFERENCE_CONNECTION: Readonly<ConnectionSettings> = Object.freeze({
   inferenceServiceMode: 'local-comfyui',
-  localComfyUrl: 'http://127.0.0.1:18188',
+  localComfyUrl: COMFY_MANAGED_ORIGIN,
   remoteComfyIp: '',
-  remoteComfyPort: 8188,
+  remoteComfyPort: COMFY_EXTERNAL_PORT,
   remoteComfyHttps: false,
   remoteComfyTokenEnv: '',
 });

@@ -1,4 +1,5 @@
 // Checks what an adapter's manifest declares, and reads the folders in which manifests lie.
+
 import { lstatSync, readdirSync, readFileSync } from 'node:fs';
 import { isAbsolute, join, resolve } from 'node:path';
 import {
@@ -18,6 +19,7 @@ import {
 } from '../../../config/contracts/models/adapter-manifest.ts';
 import { validateAdapterPackage } from '../../../config/contracts/models/adapter-package.ts';
 import { validateMediaCapabilities } from '../../../config/contracts/models/media-controls.ts';
+import { isLoopbackHost } from '../../../config/contracts/values/loopback-url.ts';
 import mediaKinds from '../../../config/media-kinds.json' with { type: 'json' };
 import { parseCatalogJson } from '../../files/catalog-files.ts';
 import { errorCode } from '../../files/error-code.ts';
@@ -212,8 +214,7 @@ function endpointOf(value: unknown): string {
   const endpoint = URL.parse(textOf(value));
   if (!endpoint) throw new Error('model_adapter_endpoint_invalid');
   const { protocol, hostname, username, password, hash } = endpoint;
-  const isLoopback = ['127.0.0.1', 'localhost', '[::1]'].includes(hostname);
-  if (protocol !== 'http:' || !isLoopback || username || password || hash) {
+  if (protocol !== 'http:' || !isLoopbackHost(hostname) || username || password || hash) {
     throw new Error('model_adapter_endpoint_must_be_loopback');
   }
   return endpoint.href;

@@ -20,11 +20,12 @@ import type {
 } from '../../../config/contracts/models/model-product.ts';
 import type { ConfigurationFitTemplate } from '../../../config/contracts/models/runtime/product-runtime.ts';
 import { selectModelProductTemplate } from '../../../config/contracts/models/template-binding.ts';
-import type {
-  FrozenComfyPolicy,
-  TemplateReview,
-  VerifiedSource,
-  WorkflowDetail,
+import {
+  type FrozenComfyPolicy,
+  isRunnable,
+  type TemplateReview,
+  type VerifiedSource,
+  type WorkflowDetail,
 } from '../../comfy/frozen-policy.ts';
 import { sha256 } from '../../files/catalog-files.ts';
 
@@ -57,9 +58,7 @@ export async function readModelProductTemplate({
 }): Promise<ProductTemplate> {
   const { binding, variantId } = selectModelProductTemplate(execution, plan);
   const detail = await workflowCatalog.detail({ id: textOf(binding.workflowId), includeGraph: true });
-  if (detail.agent_enabled !== true || detail.format !== 'api' || detail.executable !== true) {
-    throw failure('MODEL_EXECUTION_TEMPLATE_UNAVAILABLE');
-  }
+  if (!isRunnable(detail)) throw failure('MODEL_EXECUTION_TEMPLATE_UNAVAILABLE');
   if (binding.graphSha256 !== digestOfJson(detail.graph ?? null)) {
     throw failure('MODEL_TEMPLATE_GRAPH_HASH_DRIFT');
   }

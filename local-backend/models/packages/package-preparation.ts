@@ -10,6 +10,10 @@ import {
 } from '../../../config/contracts/json-values.ts';
 import type { WorkflowDetail } from '../../comfy/frozen-policy.ts';
 import { sha256 } from '../../files/catalog-files.ts';
+import type {
+  PreparedRuntimeAnswer,
+  RuntimePreparationRequest,
+} from '../reviewed-runtime/reviewed-runtime-preparation.ts';
 import { inspectPackage, type PackageInspection } from './inspect-package.ts';
 import {
   buildDiffusersImageWorkflow,
@@ -21,14 +25,7 @@ import {
   validateWorkflowSchema,
 } from './package-route.ts';
 import type { ModelTaskPreparation, ModelTaskPreparationRepository } from './preparation-records.ts';
-import type { RuntimePreparationRequest } from './runtime-needs.ts';
 import type { VoicePackRules } from './voice-pack.ts';
-
-export interface PreparedRuntime extends JsonObject {
-  readonly profileId: string;
-  readonly manifestSha256: string;
-  readonly candidateRoot: string;
-}
 
 export interface PackagePreparationOptions {
   readonly repository: Pick<ModelTaskPreparationRepository, 'get' | 'put' | 'list' | 'remove'>;
@@ -37,7 +34,7 @@ export interface PackagePreparationOptions {
     detail(request: { id: string; includeGraph: boolean }): Promise<WorkflowDetail>;
   };
   readonly now?: () => number;
-  readonly runtimePreparation?: { prepare(request: object): Promise<PreparedRuntime> };
+  readonly runtimePreparation?: { prepare(request: object): Promise<PreparedRuntimeAnswer> };
   voicePacks?(): VoicePackRules | undefined;
 }
 
@@ -46,7 +43,7 @@ export interface PackageRequest {
   readonly operations?: unknown;
   readonly objectInfo?: unknown;
   readonly runtimePreparations?: readonly RuntimePreparationRequest[];
-  resolveObjectInfo?(prepared: readonly PreparedRuntime[]): Promise<unknown>;
+  resolveObjectInfo?(prepared: readonly PreparedRuntimeAnswer[]): Promise<unknown>;
 }
 
 interface RemoteRequest {

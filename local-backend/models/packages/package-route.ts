@@ -1,6 +1,7 @@
 // How a model package could run: only a running ComfyUI's own list of nodes says what it can load.
 import {
   comfyInputChoices,
+  comfyInputField,
   type NodeCatalogue,
 } from '../../../config/contracts/comfy/comfy-input-constraints.ts';
 import { type ComfyPromptGraph, isComfyConnection } from '../../../config/contracts/comfy/prompt-graph.ts';
@@ -79,10 +80,8 @@ const lastSegment = (path: string): string => path.split(/[\\/]/).at(-1) ?? '';
 const hasClasses = (schema: unknown): schema is NodeCatalogue =>
   isObject(schema) && Object.keys(schema).length > 0;
 
-function choicesOf(schema: NodeCatalogue, classType: string, input: string): unknown[] | undefined {
-  const definition = Object.hasOwn(schema, classType) ? schema[classType] : undefined;
-  return comfyInputChoices(objectOf(objectOf(objectOf(definition).input).required)[input]);
-}
+const choicesOf = (schema: NodeCatalogue, classType: string, input: string) =>
+  comfyInputChoices(comfyInputField(schema, classType, input));
 
 export function routeFor(
   found: PackageInspection,

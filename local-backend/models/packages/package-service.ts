@@ -9,11 +9,8 @@ import {
 } from '../../comfy/node-catalogue-cache.ts';
 import type { RuntimeState } from '../../runtime/runtime-state-store.ts';
 import type { ModelProductRegistryService } from '../products/registry-service.ts';
-import {
-  createModelPackagePreparation,
-  type PackagePreparationOptions,
-  type PreparedRuntime,
-} from './package-preparation.ts';
+import type { PreparedRuntimeAnswer } from '../reviewed-runtime/reviewed-runtime-preparation.ts';
+import { createModelPackagePreparation, type PackagePreparationOptions } from './package-preparation.ts';
 import { packageRuntimePreparations } from './runtime-needs.ts';
 
 export interface ModelPackageOptions extends PackagePreparationOptions {
@@ -41,7 +38,7 @@ export function createModelPackageService(options: ModelPackageOptions) {
   };
 
   /** Of the very ComfyUI that the package would run on. */
-  function schemaFor([prepared, ...others]: readonly PreparedRuntime[]) {
+  function schemaFor([prepared, ...others]: readonly PreparedRuntimeAnswer[]) {
     if (others.length > 0) return Promise.resolve(undefined);
     if (prepared) {
       const { profileId, manifestSha256, candidateRoot: root } = prepared;

@@ -5,11 +5,7 @@ import {
   artifactAvailability,
   type IndexedModel,
 } from '../../../config/contracts/models/product-projection.ts';
-
-export interface RuntimePreparationRequest {
-  readonly profileId: string;
-  readonly sharedRoot: string;
-}
+import type { RuntimePreparationRequest } from '../reviewed-runtime/reviewed-runtime-preparation.ts';
 
 /** What the weights are decides, never what a file or a model is called. */
 export function packageRuntimePreparations({

@@ -1,14 +1,15 @@
 // Where models are fetched from, and what is sent along.
+
 import { failure } from '../../../config/contracts/failure.ts';
+import { isLoopbackHost } from '../../../config/contracts/values/loopback-url.ts';
 
 const MODEL_HOST = 'https://huggingface.co';
 const USER_AGENT = 'Fabrio/0.2.0';
-const LOOPBACK = ['127.0.0.1', '[::1]', 'localhost'];
 
 /** `HF_ENDPOINT` names a mirror, as for the tools of that host; it is asked without encryption on this machine only. */
 export function modelHostOrigin(env: Readonly<NodeJS.ProcessEnv> = process.env): string {
   const url = URL.parse(env.HF_ENDPOINT || MODEL_HOST);
-  const isSafe = url?.protocol === 'https:' || (url?.protocol === 'http:' && LOOPBACK.includes(url.hostname));
+  const isSafe = url?.protocol === 'https:' || (url?.protocol === 'http:' && isLoopbackHost(url.hostname));
   if (!url || !isSafe) throw failure('MODEL_SOURCE_NETWORK_UNAVAILABLE');
   return url.origin;
 }

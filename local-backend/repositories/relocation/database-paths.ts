@@ -1,6 +1,6 @@
 // Every path and id in a project's database, when the project gets another folder or id. Values are rewritten one by one:
 // a text that only looks like a path of the project, such as that of a folder beside it, stays as it is.
-import { isObject, isSameText, type JsonObject } from '../../../config/contracts/json-values.ts';
+import { isObject, isSameText, type JsonObject, parsedJson } from '../../../config/contracts/json-values.ts';
 import { rewriteProjectPaths } from '../../files/project-paths.ts';
 import type { ProjectPayloadFiles } from '../agents/project-payload-files.ts';
 import { ACTIVE_CANVAS_KEY, storedCanvasSnapshotRows } from '../canvases/canvas-snapshots.ts';
@@ -195,26 +195,18 @@ function rewriteMeta(db: ProjectDatabase, relocation: ProjectRelocation): void {
   for (const { key, value } of db.all<{ key: string; value: string }>('SELECT key, value FROM meta')) {
     const [note = '', ...rest] = key.split(':');
     const subject = rest.join(':');
-    const list = parsed(subject);
+    const list = parsedJson(subject);
     let movedKey = key;
     if (subject === projectId) movedKey = `${note}:${nextProjectId}`;
     else if (Array.isArray(list) && list[0] === projectId) {
       movedKey = `${note}:${JSON.stringify([nextProjectId, ...list.slice(1)])}`;
     }
-    const content = parsed(value);
+    const content = parsedJson(value);
     const isList = typeof content === 'object' && content !== null;
     const movedValue = isList ? JSON.stringify(rewrite(content)) : value;
     if (movedKey !== key || movedValue !== value) {
       db.run('UPDATE meta SET key = ?, value = ? WHERE key = ?', movedKey, movedValue, key);
     }
-  }
-}
-
-function parsed(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
   }
 }
 

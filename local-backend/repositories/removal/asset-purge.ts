@@ -4,7 +4,7 @@ import { lstatSync, readdirSync, readFileSync, realpathSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import type { ChangeOfAsset } from '../../../config/contracts/asset-operations.ts';
 import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
-import { isNonBlank, isObject, type JsonObject } from '../../../config/contracts/json-values.ts';
+import { isNonBlank, isObject, type JsonObject, parsedJson } from '../../../config/contracts/json-values.ts';
 import type { RevisionConflict, StoreWriteResult } from '../../../config/contracts/project-answers.ts';
 import { replaceFileSync } from '../../files/atomic-file.ts';
 import { isInside } from '../../files/contained-path.ts';
@@ -157,19 +157,11 @@ function savedCanvases(store: ProjectStore, assetId: string): SavedCanvas[] {
         lstatSync(path).isFile() && isInside(realpathSync(store.projectDirectory), realpathSync(path));
       if (!isControlled) throw new Error('asset_purge_path_invalid');
       const bytes = readFileSync(path);
-      const before: unknown = parsed(bytes);
+      const before: unknown = parsedJson(bytes.toString('utf8'));
       if (!isObject(before) || !Array.isArray(before.nodes)) return [];
       const document = { ...before, edges: before.edges ?? [] } as CanvasDocument;
       return { path, bytes, before: document, after: removeAsset(document, assetId) };
     });
-}
-
-function parsed(bytes: Buffer): unknown {
-  try {
-    return JSON.parse(bytes.toString('utf8'));
-  } catch {
-    return undefined;
-  }
 }
 
 interface Mentions {

@@ -10,6 +10,7 @@ import {
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import {
   comfyInputChoices,
+  comfyInputField,
   type NodeCatalogue,
 } from '../../../config/contracts/comfy/comfy-input-constraints.ts';
 import type { ComfyPromptGraph } from '../../../config/contracts/comfy/prompt-graph.ts';
@@ -62,10 +63,9 @@ export function resolveLiveModelChoices(
     }
   }
   return Object.entries(prompt).flatMap(([nodeId, { class_type, inputs }]) => {
-    const { required, optional } = objectOf(objectOf(objectInfo[class_type]).input);
     return Object.entries(inputs).flatMap(([parameter, configuredName]) => {
       if (typeof configuredName !== 'string' || !modelFiles.includes(configuredName)) return [];
-      const choices = comfyInputChoices(objectOf(required)[parameter] ?? objectOf(optional)[parameter]);
+      const choices = comfyInputChoices(comfyInputField(objectInfo, class_type, parameter));
       const runtimeName = choices && liveName(configuredName, choices, paths.get(configuredName) ?? []);
       if (!runtimeName || runtimeName === configuredName) return [];
       inputs[parameter] = runtimeName;

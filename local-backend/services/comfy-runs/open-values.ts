@@ -5,22 +5,24 @@
 import {
   type ComfyInputIssue,
   comfyInputChoices,
+  comfyInputField,
   type NodeCatalogue,
 } from '../../../config/contracts/comfy/comfy-input-constraints.ts';
 import type { WorkflowRule } from '../../../config/contracts/comfy/frozen-manifest.ts';
 import { isAnyModelFile } from '../../../config/contracts/comfy/open-model-file.ts';
 import type { ComfyPromptGraph } from '../../../config/contracts/comfy/prompt-graph.ts';
-import { isNonEmptyText, objectOf } from '../../../config/contracts/json-values.ts';
+import { isNonEmptyText } from '../../../config/contracts/json-values.ts';
 import { resolveGenerationSeed } from '../../../config/contracts/models/media-controls.ts';
 import type { RuntimeModelBinding } from './draft-prompt.ts';
 
 /** Takes the first file that ComfyUI offers, as its own editor does for a fresh loader. */
 export function chooseModelFiles(prompt: ComfyPromptGraph, schema: NodeCatalogue): RuntimeModelBinding[] {
   return Object.entries(prompt).flatMap(([nodeId, { class_type, inputs }]) => {
-    const { required } = objectOf(objectOf(schema[class_type]).input);
     return Object.entries(inputs).flatMap(([parameter, configuredName]) => {
       if (!isAnyModelFile(configuredName)) return [];
-      const runtimeName = comfyInputChoices(objectOf(required)[parameter])?.find(isNonEmptyText);
+      const runtimeName = comfyInputChoices(comfyInputField(schema, class_type, parameter))?.find(
+        isNonEmptyText,
+      );
       if (!runtimeName) return [];
       inputs[parameter] = runtimeName;
       return [{ nodeId, parameter, configuredName, runtimeName }];

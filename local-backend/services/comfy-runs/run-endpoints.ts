@@ -18,6 +18,7 @@ import {
 } from '../../../config/contracts/json-values.ts';
 import type { ProjectSnapshot } from '../../../config/contracts/project-answers.ts';
 import { assertLoopbackUrl } from '../../../config/contracts/values/loopback-url.ts';
+import { COMFY_EXTERNAL_ORIGIN, COMFY_MANAGED_ORIGIN } from '../../comfy/comfy-access.ts';
 import { assertComfyEndpoint, type ComfyEndpoint, comfyFetch } from '../../comfy/comfy-endpoint.ts';
 import { boundedJson } from './bounded-body.ts';
 
@@ -58,8 +59,6 @@ export interface PromptRefusal extends Error {
 
 export type RunEndpoints = ReturnType<typeof createComfyRunEndpoints>;
 
-const MANAGED_ORIGIN = 'http://127.0.0.1:18188';
-const EXTERNAL_ORIGIN = 'http://127.0.0.1:8188';
 const REQUEST_MS = 30_000;
 const SEARCH_MS = 5000;
 const LEGACY_MS = 1200;
@@ -125,7 +124,7 @@ export function createComfyRunEndpoints(collaborators: RunEndpointCollaborators)
     resolveProductEndpoint(payload: JsonObject): ComfyEndpoint {
       const execution = objectOf(payload.productExecution);
       if (objectOf(execution.snapshot).runtimeSelection) {
-        return { mode: 'local-comfyui', origin: MANAGED_ORIGIN };
+        return { mode: 'local-comfyui', origin: COMFY_MANAGED_ORIGIN };
       }
       const { serviceId } = payload;
       const endpoint = connectionStore.resolve(isNonEmptyText(serviceId) ? serviceId : undefined);
@@ -156,7 +155,7 @@ export function createComfyRunEndpoints(collaborators: RunEndpointCollaborators)
       const unknown = () => new Error('COMFY_LEGACY_ENDPOINT_UNKNOWN');
       if (!validComfyPromptId(promptId)) throw unknown();
       const saved = connectionStore.readConnection?.().localComfyUrl;
-      const candidates = [defaultOrigin, origin, MANAGED_ORIGIN, EXTERNAL_ORIGIN];
+      const candidates = [defaultOrigin, origin, COMFY_MANAGED_ORIGIN, COMFY_EXTERNAL_ORIGIN];
       if (saved) candidates.push(assertLoopbackUrl(saved, 'comfy_origin'));
       candidates.push(...(await originsOfProject(run)));
       const owners: RunEndpoint[] = [];

@@ -15,7 +15,7 @@ import { failureOf } from '../../../config/contracts/failure.ts';
 import { projectIdFrom, requirePayload } from '../../../config/contracts/identifiers.ts';
 import { isNonEmptyText, type JsonObject, objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import { longMediaTimeoutMs } from '../../../config/contracts/operations/media-operation-timeouts.ts';
-import { COMFY_MANAGED_PORT } from '../../comfy/comfy-access.ts';
+import { COMFY_MANAGED_ORIGIN, COMFY_MANAGED_PORT } from '../../comfy/comfy-access.ts';
 import type { ComfyEndpoint } from '../../comfy/comfy-endpoint.ts';
 import type { LocalInferenceActivity } from '../../inference/local-inference.ts';
 import { readProcessIdentity } from '../../processes/process-identity.ts';
@@ -98,7 +98,7 @@ export function createComfyRunService(collaborators: RunServiceCollaborators) {
   const { projectRepository, audioSource } = collaborators;
   const selection = createComfyRunRuntimeSelection(collaborators);
   const endpoints = createComfyRunEndpoints({
-    comfyOrigin: collaborators.comfyOrigin ?? process.env.QUILLION_COMFY_URL ?? 'http://127.0.0.1:18188',
+    comfyOrigin: collaborators.comfyOrigin ?? process.env.QUILLION_COMFY_URL ?? COMFY_MANAGED_ORIGIN,
     connectionStore: collaborators.connectionStore,
     runRepository,
     projectRepository,

@@ -2,6 +2,7 @@
  * When the steps of a run happened, and what ComfyUI tells of it on the way. Nothing depends on it but what people see, and
  * the proof that the process which ran a prompt has ended; so nothing that goes wrong here ends a run.
  */
+
 import { validComfyPromptId } from '../../../config/contracts/comfy/comfy-run.ts';
 import type { ComfyPromptGraph } from '../../../config/contracts/comfy/prompt-graph.ts';
 import {
@@ -13,6 +14,7 @@ import {
   textOf,
   withoutAbsent,
 } from '../../../config/contracts/json-values.ts';
+import { isLoopbackHost } from '../../../config/contracts/values/loopback-url.ts';
 import type { RuntimeOutput } from '../../runtime/runtime-supervisor.ts';
 import { createEncoderWatch, type EncoderPlacement } from './encoder-placements.ts';
 import { historyTimes } from './run-results.ts';
@@ -245,9 +247,7 @@ export function createComfyRunTelemetry(options: TelemetryOptions) {
 
     async connect(clientId: string): Promise<void> {
       const url = URL.parse(endpoint.origin);
-      const isLocal =
-        endpoint.mode === 'local-comfyui' &&
-        ['127.0.0.1', 'localhost', '[::1]'].includes(url?.hostname ?? '');
+      const isLocal = endpoint.mode === 'local-comfyui' && isLoopbackHost(url?.hostname ?? '');
       if (isClosed || !isLocal || !socketFactory || !/^[0-9a-f-]{36}$/i.test(clientId)) {
         return setSocketState('unavailable');
       }

@@ -7,7 +7,7 @@ import { type ComfyPromptGraph, classOf } from '../../../config/contracts/comfy/
 import { failureOf } from '../../../config/contracts/failure.ts';
 import { clone, type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
 import type { AdapterVoiceCatalog } from '../../../config/contracts/models/adapter-manifest.ts';
-import type { FrozenComfyPolicy, WorkflowDetail } from '../../comfy/frozen-policy.ts';
+import { type FrozenComfyPolicy, isRunnable, type WorkflowDetail } from '../../comfy/frozen-policy.ts';
 import { validateAdapterVoiceCatalog } from '../../models/adapters/voice-catalog.ts';
 
 /** Where a workflow takes what it speaks, and in whose voice. */
@@ -76,8 +76,7 @@ async function readDeclaration({
     throw new Error('AUDIO_COMFY_VOICE_CATALOG_UNDECLARED');
   }
   const detail = await workflowCatalog.detail({ id, includeGraph: true });
-  const isRunnable = detail.agent_enabled === true && detail.format === 'api' && detail.executable === true;
-  if (detail.id !== id || !isRunnable) throw new Error('AUDIO_COMFY_WORKFLOW_UNAVAILABLE');
+  if (detail.id !== id || !isRunnable(detail)) throw new Error('AUDIO_COMFY_WORKFLOW_UNAVAILABLE');
   const { workflowId, sourceSha256 } = verifyWorkflowSource(detail);
 
   const graph = objectOf(detail.graph) as ComfyPromptGraph;

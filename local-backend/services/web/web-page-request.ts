@@ -1,9 +1,11 @@
 // One request for a page: to an address that was checked, or through the proxy on this machine.
+
 import { type ClientRequest, request as httpRequest, type IncomingHttpHeaders } from 'node:http';
 import { request as httpsRequest } from 'node:https';
 import { isIP, type Socket } from 'node:net';
 import { connect as connectTls } from 'node:tls';
 import { failure } from '../../../config/contracts/failure.ts';
+import { isLoopbackHost } from '../../../config/contracts/values/loopback-url.ts';
 import { errorCode } from '../../files/error-code.ts';
 import { pinnedRequest, type ResolvedAddress } from '../../network/pinned-request.ts';
 import { bareHost } from '../../network/remote-url.ts';
@@ -30,7 +32,6 @@ const REQUEST_HEADERS = {
   'Accept-Encoding': 'identity',
   'User-Agent': 'Fabrio/0.2 WebFetch',
 };
-const LOOPBACK = ['127.0.0.1', 'localhost', '[::1]'];
 
 export function requestPinned(
   url: URL,
@@ -44,7 +45,7 @@ export function requestPinned(
 export function normalizeProxyUrl(setting: string | undefined): LocalProxy | undefined {
   if (!setting) return undefined;
   const url = URL.parse(setting);
-  const isLocal = url?.protocol === 'http:' && LOOPBACK.includes(url.hostname);
+  const isLocal = url?.protocol === 'http:' && isLoopbackHost(url.hostname);
   if (!isLocal || url.username || url.password || !url.port) throw failure('WEB_FETCH_PROXY_INVALID');
   return { host: bareHost(url), port: Number(url.port) };
 }

@@ -1,7 +1,13 @@
 // Tells from metadata and file headers whether a folder is a whole Qwen3-TTS model. No weights are loaded for it.
 import { closeSync, openSync, readFileSync, realpathSync, statSync } from 'node:fs';
 import { isAbsolute, join } from 'node:path';
-import { isObject, type JsonObject, objectOf, textOf } from '../../../../config/contracts/json-values.ts';
+import {
+  isObject,
+  type JsonObject,
+  objectOf,
+  parsedJson,
+  textOf,
+} from '../../../../config/contracts/json-values.ts';
 import { sha256 } from '../../../files/catalog-files.ts';
 import { isInside } from '../../../files/contained-path.ts';
 import {
@@ -121,7 +127,7 @@ function requiredFile(root: string, name: string): PackageFile {
 function metadataIn(root: string, name: string): JsonObject {
   const { path, size } = packageFile(root, name);
   if (size > MAX_METADATA_BYTES) throw new Error('QWEN_TTS_MODEL_METADATA_TOO_LARGE');
-  const value = parsed(readFileSync(path, 'utf8'));
+  const value = parsedJson(readFileSync(path, 'utf8'));
   if (!isObject(value)) throw new Error('QWEN_TTS_MODEL_METADATA_INVALID');
   return value;
 }
@@ -168,7 +174,7 @@ function checkWeights({ path, size }: PackageFile): void {
     if (!isSize(length) || length < 2 || length > MAX_HEADER_BYTES || length + 8 >= size) throw incomplete();
     const header = readExactly(descriptor, length, 8);
     if (!header) throw incomplete();
-    const end = endOfTensors(parsed(header.toString('utf8')));
+    const end = endOfTensors(parsedJson(header.toString('utf8')));
     if (end === undefined) throw new Error('QWEN_TTS_WEIGHT_HEADER_INVALID');
     if (end !== size - 8 - length) throw incomplete();
   } finally {
@@ -194,11 +200,3 @@ function rangeOf(tensor: unknown): [number, number] | undefined {
 }
 
 const incomplete = () => new Error('QWEN_TTS_WEIGHT_INCOMPLETE');
-
-function parsed(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
-}

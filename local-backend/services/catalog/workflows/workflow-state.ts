@@ -2,7 +2,7 @@
 
 import { readFile } from 'node:fs/promises';
 import { isAbsolute, resolve } from 'node:path';
-import { isObject, type JsonObject, objectOf } from '../../../../config/contracts/json-values.ts';
+import { isObject, objectOf, parsedJson } from '../../../../config/contracts/json-values.ts';
 import { atomicJson } from '../../../files/atomic-file.ts';
 import { errorCode } from '../../../files/error-code.ts';
 
@@ -22,7 +22,7 @@ export async function readCatalogState(file: string): Promise<WorkflowCatalogSta
   } catch (error) {
     return errorCode(error) === 'ENOENT' ? emptyState() : undefined;
   }
-  const { disabled, metadata, directories } = objectOf(parsed(text));
+  const { disabled, metadata, directories } = objectOf(parsedJson(text));
   if (!Array.isArray(disabled) || !disabled.every((id) => typeof id === 'string')) return undefined;
   const isFolder = (path: unknown) => typeof path === 'string' && isAbsolute(path);
   return {
@@ -38,12 +38,4 @@ export async function writeCatalogState(
 ): Promise<void> {
   const folders = [...new Set(directories.map((path) => resolve(path)))].sort();
   await atomicJson(file, { disabled: [...new Set(disabled)].sort(), metadata, directories: folders });
-}
-
-function parsed(text: string): unknown {
-  try {
-    return JSON.parse(text) as JsonObject;
-  } catch {
-    return undefined;
-  }
 }

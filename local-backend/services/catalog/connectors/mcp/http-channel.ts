@@ -1,5 +1,5 @@
 // A server of tools at an address: each message is a POST, and its answer the body or an event in it.
-import { isObject, type JsonObject } from '../../../../../config/contracts/json-values.ts';
+import { isObject, type JsonObject, parsedJson } from '../../../../../config/contracts/json-values.ts';
 import { MAX_OUTPUT, type McpAnswer, type McpChannel, messageOf } from './mcp-channel.ts';
 
 export interface HttpTarget {
@@ -70,20 +70,16 @@ async function readAnswer(response: Response, isStream: boolean, id: number): Pr
     if (answer) return answer;
   }
   text += decoder.decode();
-  return isStream ? eventAnswer(text, id) : parsed(text);
+  return isStream ? eventAnswer(text, id) : messageIn(text);
 }
 
 function eventAnswer(line: string, id: number): McpAnswer | undefined {
-  const message = line.startsWith('data:') ? parsed(line.slice(5)) : undefined;
+  const message = line.startsWith('data:') ? messageIn(line.slice(5)) : undefined;
   // The server's own requests count their ids too.
   return message?.id === id && !('method' in message) ? message : undefined;
 }
 
-function parsed(text: string): (McpAnswer & JsonObject) | undefined {
-  try {
-    const message = JSON.parse(text) as unknown;
-    return isObject(message) ? message : undefined;
-  } catch {
-    return undefined;
-  }
+function messageIn(text: string): (McpAnswer & JsonObject) | undefined {
+  const message = parsedJson(text);
+  return isObject(message) ? message : undefined;
 }

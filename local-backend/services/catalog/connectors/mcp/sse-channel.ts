@@ -1,5 +1,5 @@
 // The older way over HTTP: the server tells on a stream of events where messages go, and answers on that stream.
-import { isObject } from '../../../../../config/contracts/json-values.ts';
+import { isObject, parsedJson } from '../../../../../config/contracts/json-values.ts';
 import type { HttpTarget } from './http-channel.ts';
 import { createPendingRequests, MAX_OUTPUT, type McpChannel, messageOf } from './mcp-channel.ts';
 
@@ -38,7 +38,7 @@ export async function openSseChannel({ url, headers, send, signal }: HttpTarget)
       first.resolve();
       return;
     }
-    const message = parsed(data);
+    const message = parsedJson(data);
     if (isObject(message)) pending.settle(message);
   };
   void readFrames(response.body, receive).then(
@@ -83,13 +83,5 @@ async function readFrames(body: ReadableStream<Uint8Array>, receive: (frame: str
     const frames = text.split('\n\n');
     text = frames.pop()!;
     for (const frame of frames) receive(frame);
-  }
-}
-
-function parsed(data: string): unknown {
-  try {
-    return JSON.parse(data);
-  } catch {
-    return undefined;
   }
 }

@@ -1,5 +1,5 @@
 // A server of tools that is a program on this machine: a line of JSON is a message, everything else is its own talk.
-import { isObject } from '../../../../../config/contracts/json-values.ts';
+import { isObject, parsedJson } from '../../../../../config/contracts/json-values.ts';
 import { startChild } from '../../../../processes/child-process.ts';
 import { createPendingRequests, MAX_OUTPUT, type McpChannel, messageOf } from './mcp-channel.ts';
 
@@ -33,7 +33,7 @@ export function openStdioChannel({ command, args, cwd, env, exitCode }: StdioTar
     const lines = unread.split('\n');
     unread = lines.pop()!;
     for (const line of lines) {
-      const message = parsed(line.trim());
+      const message = parsedJson(line.trim());
       if (isObject(message)) pending.settle(message);
     }
   });
@@ -68,12 +68,4 @@ export function openStdioChannel({ command, args, cwd, env, exitCode }: StdioTar
     },
     diagnostic: () => diagnostic,
   };
-}
-
-function parsed(line: string): unknown {
-  try {
-    return JSON.parse(line);
-  } catch {
-    return undefined;
-  }
 }
