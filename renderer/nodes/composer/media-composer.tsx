@@ -175,7 +175,7 @@ function modelEntries(
       .map(({ id, label, detail }) => ({
         id,
         label,
-        hint: detail,
+        detail,
         checked: id === chosen,
         actionId: 'canvas.composer.model',
         onSelect: () => onChoose(id),

@@ -6,6 +6,8 @@ import './menu.css';
 
 export interface MenuRowProps {
   label: string;
+  /** Says more, where labels alone may be alike. */
+  detail?: string;
   icon?: LucideIcon;
   /** A colour that the row stands for, in place of an icon. */
   swatch?: string;
@@ -22,6 +24,7 @@ export interface MenuRowProps {
 
 export function MenuRow({
   label,
+  detail,
   icon,
   swatch,
   shortcut,
@@ -51,6 +54,7 @@ export function MenuRow({
       {icon && <Icon icon={icon} size="menu" />}
       {swatch && <span className="ui-menu-swatch" style={{ background: swatch }} />}
       <span className="ui-menu-label">{t(label)}</span>
+      {detail && <span className="ui-menu-detail">{t(detail)}</span>}
       {shortcut && <kbd className="ui-menu-shortcut">{shortcut}</kbd>}
       {isChoice && <span className="ui-menu-check">{checked && <Icon icon={Check} size="menu" />}</span>}
     </button>
