@@ -3,7 +3,7 @@
 // Runs on whatever Node.js the system has, so it stays plain JavaScript without newer features.
 import { spawn, spawnSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
-import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { delimiter, dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { installedBrowser, programOnPath } from '../desktop/runtime/installed-browser.mjs';
@@ -34,7 +34,10 @@ function projectNode() {
 function installPackages() {
   console.log('Installing packages…');
   const npm = process.env.npm_execpath;
-  const args = ['ci', '--include=optional', '--include=dev', '--no-audit', '--no-fund'];
+  // Packages that are there already stay: only what the list has more or less changes.
+  const way = existsSync(stamp) ? ['install', '--no-save'] : ['ci'];
+  rmSync(stamp, { force: true });
+  const args = way.concat(['--include=optional', '--include=dev', '--no-audit', '--no-fund']);
   const run = npm
     ? spawnSync(process.execPath, [npm, ...args], { cwd: root, stdio: 'inherit' })
     : spawnSync('npm', args, { cwd: root, stdio: 'inherit', shell: process.platform === 'win32' });
@@ -55,6 +58,14 @@ function preparePackages() {
     );
   }
   writeFileSync(stamp, wanted);
+}
+
+/** Films draw their captions with faces that come as packages. */
+function prepareCaptionFonts() {
+  const catalog = join(root, 'public', 'fonts', 'fabrio', 'font-catalog.json');
+  if (existsSync(catalog) && statSync(catalog).mtimeMs > statSync(stamp).mtimeMs) return;
+  const run = spawnSync(projectNode(), [join(root, 'scripts', 'caption-fonts.ts')], { stdio: 'inherit' });
+  if (run.status !== 0) fail('The fonts of captions could not be put in place.');
 }
 
 /** A system tool: how to see that it is there, and the Debian package that brings it. */
@@ -113,6 +124,7 @@ function prepareTools() {
 }
 
 preparePackages();
+prepareCaptionFonts();
 prepareTools();
 const path = join(modules, '.bin') + delimiter + process.env.PATH;
 const run = spawn(projectNode(), [join(root, 'scripts', `${command}.ts`), ...rest], {
