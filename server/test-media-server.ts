@@ -10,7 +10,7 @@ export interface TestMediaServer {
   readonly media: TestMedia;
   open(): Promise<Answer>;
   /** A file of the project with the node that shows it. */
-  imported(kind: ImportKind, sourcePath: string): Promise<ImportedMedia>;
+  imported(kind: ImportKind, sourcePath: string, metadata?: object): Promise<ImportedMedia>;
   remove(): void;
 }
 
@@ -31,10 +31,10 @@ export async function startTestMediaServer(env: NodeJS.ProcessEnv = {}): Promise
   const open = () => server.ask(`/api/projects/${projectId}`);
   return {
     ...{ projectId, server, media, open },
-    async imported(kind, sourcePath) {
+    async imported(kind, sourcePath, metadata) {
       const { revision } = await open();
       const nodeId = `source-${revision}`;
-      const item = { projectId, expectedRevision: revision, kind, nodeId, sourcePath };
+      const item = { projectId, expectedRevision: revision, kind, nodeId, sourcePath, metadata };
       const answer = await server.ask('/api/assets/import', item);
       assert.ok(answer.ok, JSON.stringify(answer));
       const { assetId, artifactPath: path } = answer;

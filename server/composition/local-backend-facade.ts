@@ -66,6 +66,7 @@ export async function closeServices(services: {
   await Promise.all(
     [
       'mediaTransformService',
+      'clipExportService',
       'modelAdapterService',
       'modelSourceService',
       'comfyRunService',

@@ -17,6 +17,7 @@ import {
   createMediaRuntimes,
   readAudioToolModels,
 } from '../../local-backend/media/runtimes/media-runtimes.ts';
+import { createClipExportService } from '../../local-backend/media/timeline/clip-export-service.ts';
 import { createMediaTransformService } from '../../local-backend/media/transform/media-transform-service.ts';
 import { createReviewedComfyRuntimePreparation } from '../../local-backend/models/reviewed-runtime/reviewed-runtime-preparation.ts';
 import type { ProjectCanvasStore } from '../../local-backend/repositories/canvases/canvas-collection.ts';
@@ -169,6 +170,11 @@ export function createLocalBackendServices(
       repository: projectRepository,
       storage: projectFileStorage,
       ...{ mediaProbe, voiceLibrary, runtimes: mediaRuntimes },
+    }),
+    clipExportService: createClipExportService({
+      repository: projectRepository,
+      storage: projectFileStorage,
+      ...{ digests, mediaProbe, resourceRoot },
     }),
     mediaStreams: createProjectMediaStreamAuthority(mediaService),
     canvasService,

@@ -7,6 +7,7 @@ import { CANVAS_CHANGE_MESSAGES } from './canvas-changes.ts';
 import { CANVAS_CHECK_MESSAGES } from './canvas-checks.ts';
 import { CANVAS_SAVING_MESSAGES } from './canvas-saving.ts';
 import { CARD_MESSAGES } from './cards.ts';
+import { CLIP_EXPORT_MESSAGES } from './clip-export.ts';
 import { COMFY_MESSAGES } from './comfy.ts';
 import { COMFY_RUN_MESSAGES } from './comfy-runs.ts';
 import { DRAWING_MESSAGES } from './drawings.ts';
@@ -33,6 +34,7 @@ export const MESSAGE_TABLES: readonly MessageTable[] = [
   CANVAS_CHECK_MESSAGES,
   CANVAS_SAVING_MESSAGES,
   CARD_MESSAGES,
+  CLIP_EXPORT_MESSAGES,
   COMFY_MESSAGES,
   COMFY_RUN_MESSAGES,
   DRAWING_MESSAGES,

@@ -8,6 +8,7 @@ import type {
 } from '../cloud-media/provider-requests.ts';
 import { objectOf } from '../json-values.ts';
 import type { AudioVoiceCatalog, AudioVoiceQuery } from '../media/audio-voice-catalog.ts';
+import type { ClipExportRequest, ClipExportResult, ClipRenderedReceipt } from '../media/clip-export.ts';
 import type { CodexImageReceipt, CodexImageRecovery, CodexImageRequest } from '../media/codex-image.ts';
 import type {
   MediaTransformCancelled,
@@ -199,6 +200,8 @@ export const MEDIA = {
     channel: 'clip:export',
     route: 'POST /api/clip/export',
     scope: 'canvas',
+    input: record<ClipExportRequest>(),
+    answer: answers<ClipExportResult>(),
     service: 'clipExportService.export',
     timeout: 'long-media',
   }),
@@ -217,12 +220,17 @@ export const MEDIA = {
 export const MEDIA_ROUTES = {
   clipFinalizeRendered: serverOperation({
     route: 'POST /api/clip/finalize-rendered?projectId&canvasId&nodeId&requestId&format',
-    service: 'renderedFinalize.clip',
+    answer: answers<ClipRenderedReceipt>(),
+    service: 'clipExportService.finalizeRendered',
     takes: 'stream',
   }),
   directorFinalizeRendered: serverOperation({
     route: 'POST /api/director/finalize-rendered?projectId&canvasId&nodeId&requestId',
-    service: 'renderedFinalize.director',
+    answer: answers<ClipRenderedReceipt>(),
+    service: {
+      method: 'clipExportService.finalizeRendered',
+      with: (input) => [{ ...objectOf(input), kind: 'director', format: 'mp4' }],
+    },
     takes: 'stream',
   }),
   mediaReadability: serverOperation({

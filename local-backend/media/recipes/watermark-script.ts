@@ -17,8 +17,10 @@ const LONGEST_TEXT = 120;
 const USUAL_VIDEO_SIZE = 48;
 const EVENT = 'Dialogue: 0,0:00:00.00,9:59:59.00,Watermark,,0,0,0,,';
 
-const STYLE_FORMAT =
+/** The fields of a style, in the order in which its line has them. */
+export const STYLE_FORMAT =
   'Format: Name, Fontname, Fontsize, PrimaryColour, SecondaryColour, OutlineColour, BackColour, Bold, Italic, Underline, StrikeOut, ScaleX, ScaleY, Spacing, Angle, BorderStyle, Outline, Shadow, Alignment, MarginL, MarginR, MarginV, Encoding';
+export const EVENT_FORMAT = 'Format: Layer, Start, End, Style, Name, MarginL, MarginR, MarginV, Effect, Text';
 
 export function buildWatermarkAss(given: JsonObject, size: Size, kind: 'image' | 'video'): string {
   const { width, height } = watermarkSize(size, kind);
@@ -43,7 +45,7 @@ export function buildWatermarkAss(given: JsonObject, size: Size, kind: 'image' |
     ...['[Script Info]', 'ScriptType: v4.00+', `PlayResX: ${width}`, `PlayResY: ${height}`],
     ...['ScaledBorderAndShadow: yes', 'WrapStyle: 2', ''],
     ...['[V4+ Styles]', STYLE_FORMAT, `Style: ${style.join(',')}`, ''],
-    ...['[Events]', 'Format: Layer, Start, End, Style, Name, MarginL, MarginR, MarginV, Effect, Text'],
+    ...['[Events]', EVENT_FORMAT],
     ...events,
   ];
   return lines.map((line) => `${line}\n`).join('');

@@ -8,6 +8,8 @@ export interface TranscoderOptions {
   signal?: AbortSignal;
   /** In milliseconds. */
   timeout?: number;
+  /** From which files are named. Only for a program with an absolute path. */
+  cwd?: string;
 }
 
 export interface TranscoderOutput {
@@ -21,7 +23,7 @@ export type Execute = (
   options: TranscoderOptions,
 ) => Promise<TranscoderOutput>;
 
-interface TranscoderFailure extends Error {
+export interface TranscoderFailure extends Error {
   /** There is no such program, or it can't run here. */
   spawnFailed?: true;
   spawnCode?: string;
@@ -35,9 +37,9 @@ const START_FAILURES = new Set(['ENOENT', 'EACCES', 'EPERM', 'ENOEXEC', 'EISDIR'
 export async function run(
   command: string,
   args: readonly string[],
-  { signal, timeout = USUAL_TIMEOUT_MS }: TranscoderOptions = {},
+  { signal, timeout = USUAL_TIMEOUT_MS, cwd }: TranscoderOptions = {},
 ): Promise<TranscoderOutput> {
-  const finished = await runCaptured(command, args, { signal, timeout, maxBytes: MAX_OUTPUT_BYTES });
+  const finished = await runCaptured(command, args, { signal, timeout, maxBytes: MAX_OUTPUT_BYTES, cwd });
   const { stdout, stderr, exit, endedBy } = finished;
   if (signal?.aborted) throw cancelled();
   if (exit.code === 0 && !endedBy) return { stdout: stdout.toString('utf8'), stderr };

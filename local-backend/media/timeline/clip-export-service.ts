@@ -1,0 +1,223 @@
+// Turns the timeline of a clip editor's node into a file among the project's exports. A file gets its name when it is
+// complete, and never before.
+import { randomUUID } from 'node:crypto';
+import { mkdir, stat, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { requirePayload, requireProjectId } from '../../../config/contracts/identifiers.ts';
+import { isTextUpTo, type JsonObject } from '../../../config/contracts/json-values.ts';
+import type {
+  ClipExportFormat,
+  ClipExportResult,
+  ClipRenderedReceipt,
+} from '../../../config/contracts/media/clip-export.ts';
+import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
+import { discardFile, renameSyncWithSharingRetry } from '../../files/atomic-file.ts';
+import { hashInBlocks, isByteSource } from '../../files/metered-copy.ts';
+import type { ProjectFileStorage } from '../../files/project-file-storage.ts';
+import type { ProjectStoreManager } from '../../repositories/manager/manager.ts';
+import { openCanvas } from '../../services/projects/open-canvas.ts';
+import { resolveMediaBinaryCandidates } from '../tools/media-binaries.ts';
+import type { Execute } from '../tools/transcoder.ts';
+import { type CaptionFonts, createCaptionFonts } from './caption-fonts.ts';
+import { exportJianyingDraft } from './draft-export.ts';
+import type { ClipExportPlan } from './export-plan.ts';
+import { type ExportSources, type SourceFiles, sourcesOf } from './export-sources.ts';
+import { captionItemsOf, type NormalizedClipTimeline, normalizeTimeline } from './export-timeline.ts';
+import { buildFcpxml } from './fcpxml.ts';
+import { buildPremiereXml } from './premiere-xml.ts';
+import { buildAudioPlan, buildPlan, type PictureSettings, type RenderPlaces } from './render-plan.ts';
+import {
+  type Convert,
+  type RenderedKind,
+  requestIdOf,
+  requireRenderingNode,
+  storeRenderedStream,
+} from './rendered-stream.ts';
+import { execute, runFirstAble } from './run-transcoder.ts';
+import { buildSrt } from './timeline-subtitles.ts';
+
+export interface ClipExportOptions extends Omit<SourceFiles, 'repository'> {
+  readonly repository: Pick<ProjectStoreManager, 'openProject'> & {
+    getAsset(projectId: string, assetId: string): Promise<ProjectAsset | null | undefined>;
+  };
+  readonly storage: SourceFiles['storage'] & Pick<ProjectFileStorage, 'roots'>;
+  /** The application's own files. */
+  readonly resourceRoot?: string;
+  readonly ffmpegCandidates?: readonly string[];
+  readonly exec?: Execute;
+}
+
+type FileFormat = Exclude<ClipExportFormat, 'jianying' | 'capcut'>;
+
+const LONGEST_NODE_ID = 160;
+const FORMATS: ReadonlySet<unknown> = new Set<ClipExportFormat>([
+  ...(['mp4', 'wav', 'fcpxml', 'premiere', 'srt', 'jianying', 'capcut'] as const),
+]);
+
+export function createClipExportService({
+  resourceRoot,
+  ffmpegCandidates = resolveMediaBinaryCandidates('ffmpeg', { resourcesRoot: resourceRoot }),
+  exec = execute,
+  ...files
+}: ClipExportOptions) {
+  const { repository, storage, mediaProbe } = files;
+  const fonts = createCaptionFonts(resourceRoot);
+  const closing = new AbortController();
+  const running = new Set<Promise<unknown>>();
+
+  async function tracked<Answer>(work: Promise<Answer>): Promise<Answer> {
+    const settled = work.catch(() => {}).finally(() => running.delete(settled));
+    running.add(settled);
+    return work;
+  }
+
+  const exportRootOf = (projectId: string) => join(storage.roots(projectId).project, 'exports');
+
+  const convert: Convert = async (args, output, signal) => {
+    await runFirstAble(ffmpegCandidates, args, exec, { signal });
+    await requireContent(output);
+  };
+
+  async function exportTimeline(request: unknown): Promise<ClipExportResult> {
+    const given = requirePayload(request);
+    const { projectId, nodeId } = identityOf(given);
+    const { document } = await openCanvas(repository, projectId, given.canvasId);
+    const flat = normalizeTimeline(document, nodeId);
+    const format = FORMATS.has(given.format) ? (given.format as ClipExportFormat) : 'mp4';
+    const rendered = format === 'mp4' || format === 'wav' ? format : undefined;
+    const sources = await sourcesOf(files, projectId, flat, rendered);
+    const exportRoot = exportRootOf(projectId);
+    await mkdir(exportRoot, { recursive: true });
+    const answer =
+      format === 'jianying' || format === 'capcut'
+        ? await exportDraft(sources, exportRoot, format, given.installJianyingDraft === true)
+        : await exportFile(sources, { exportRoot, projectId, format, settings: given });
+    return { ok: true, projectId, nodeId, ...answer };
+  }
+
+  async function exportDraft(
+    { timeline, assetPaths }: ExportSources,
+    exportRoot: string,
+    flavor: 'jianying' | 'capcut',
+    installLocally: boolean,
+  ) {
+    const captions = captionItemsOf(timeline.items).length;
+    const subtitles = captions > 0 ? buildSrt(timeline) : undefined;
+    const request = { timeline, assetPaths, exportRoot, flavor, subtitles, installLocally };
+    const { output, mediaCount, draftId, entryNames, draftDirectory } = await exportJianyingDraft(request);
+    return {
+      ...{ outputPath: output, ...(await hashInBlocks(output)) },
+      probe: { duration: timeline.duration, codec: `${flavor}-draft`, mediaType: 'project' as const },
+      ...{ sourceCount: mediaCount, captions, approximatedTransitions: [], renderedTransitions: [] },
+      ...{ draftId, entries: entryNames, ...(draftDirectory !== undefined && { draftDirectory }) },
+    };
+  }
+
+  async function exportFile(
+    sources: ExportSources,
+    target: { exportRoot: string; projectId: string; format: FileFormat; settings: JsonObject },
+  ) {
+    const { exportRoot, projectId, format, settings } = target;
+    const id = randomUUID();
+    const extension = format === 'premiere' ? 'xml' : format;
+    const hidden = (ending: string) => join(exportRoot, `.${id}.${ending}`);
+    const temporary = hidden(`tmp.${extension}`);
+    const working = new Set([temporary]);
+    const outputPath = join(exportRoot, `clip-${id}.${extension}`);
+    try {
+      const places = {
+        ...{ ...sources, assetFolder: storage.roots(projectId).assets, outputPath: temporary },
+        ...{ temporaryAss: hidden('ass'), temporaryGraph: hidden('graph') },
+      };
+      const plan = planOf(sources.timeline, format, places, settings, fonts);
+      if ('content' in plan) await writeFile(temporary, plan.content, { flag: 'wx' });
+      else {
+        for (const { path, content } of plan.files) {
+          working.add(path);
+          await writeFile(path, content, { flag: 'wx' });
+        }
+        const options = { signal: closing.signal, cwd: places.assetFolder };
+        await runFirstAble(ffmpegCandidates, plan.args, exec, options);
+      }
+      await requireContent(temporary);
+      renameSyncWithSharingRetry(temporary, outputPath);
+      const { sourceCount, captions, duration, approximatedTransitions, renderedTransitions } = plan;
+      const identity = await hashInBlocks(outputPath);
+      const probe =
+        'content' in plan
+          ? { duration, codec: format, mediaType: 'project' as const }
+          : await mediaProbe.probe(outputPath);
+      return {
+        ...{ outputPath, ...identity, probe, sourceCount, captions },
+        ...{ approximatedTransitions, renderedTransitions },
+      };
+    } finally {
+      for (const path of working) discardFile(path);
+    }
+  }
+
+  async function storeRendered(request: unknown): Promise<ClipRenderedReceipt> {
+    const given = requirePayload(request);
+    const { projectId, nodeId } = identityOf(given);
+    const requestId = requestIdOf(given.requestId);
+    const { format, body } = given;
+    if (format !== 'mp4' && format !== 'wav') throw new Error('clip_rendered_format_invalid');
+    const kind: RenderedKind = given.kind === 'director' ? 'director' : 'clip';
+    const { document } = await openCanvas(repository, projectId, given.canvasId);
+    requireRenderingNode(document, nodeId, kind);
+    if (!isByteSource(body)) throw new Error('clip_rendered_stream_invalid');
+    const asked = given.signal instanceof AbortSignal ? [given.signal] : [];
+    const signal = AbortSignal.any([closing.signal, ...asked]);
+    const stream = { kind, requestId, format, body, signal } as const;
+    const stored = await storeRenderedStream(stream, exportRootOf(projectId), convert);
+    const { outputPath, idempotent } = stored;
+    return {
+      ...{ ok: true, projectId, nodeId, requestId, outputPath, ...(await hashInBlocks(outputPath)) },
+      probe: await mediaProbe.probe(outputPath),
+      renderMode: kind === 'director' ? 'director-camera-timeline' : 'brevlo-exact',
+      idempotent,
+    };
+  }
+
+  return Object.freeze({
+    export: (request: unknown) => tracked(exportTimeline(request)),
+    finalizeRendered: (request: unknown) => tracked(storeRendered(request)),
+    /** Ends what still runs, with its processes and files. */
+    async dispose(): Promise<void> {
+      closing.abort();
+      await Promise.all(running);
+    },
+  });
+}
+
+function identityOf({ projectId, nodeId }: JsonObject): { projectId: string; nodeId: string } {
+  const project = requireProjectId(projectId);
+  if (!isTextUpTo(nodeId, LONGEST_NODE_ID) || nodeId === '') throw new Error('clip_node_id_invalid');
+  return { projectId: project, nodeId };
+}
+
+function planOf(
+  timeline: NormalizedClipTimeline,
+  format: FileFormat,
+  places: RenderPlaces,
+  settings: PictureSettings,
+  fonts: CaptionFonts,
+): ClipExportPlan {
+  switch (format) {
+    case 'fcpxml':
+      return buildFcpxml(timeline, places.assetPaths);
+    case 'premiere':
+      return buildPremiereXml(timeline, places.assetPaths);
+    case 'srt':
+      return buildSrt(timeline);
+    case 'wav':
+      return buildAudioPlan(timeline, places);
+    case 'mp4':
+      return buildPlan(timeline, places, settings, fonts);
+  }
+}
+
+async function requireContent(path: string): Promise<void> {
+  const found = await stat(path).catch(() => undefined);
+  if (!found?.size) throw new Error('clip_export_empty');
+}

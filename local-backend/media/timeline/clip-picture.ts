@@ -1,0 +1,125 @@
+// What happens to the picture of one clip: its part of the source at its speed, fitted into its box, with its effects.
+import { isObject, listOf } from '../../../config/contracts/json-values.ts';
+import { finiteTimelineNumber as finite } from '../../../config/contracts/media/clip-caption-presentation.ts';
+import { plain } from '../recipes/filter-text.ts';
+import type { ClipPlacement, ClipTimelineItem } from './export-timeline.ts';
+
+type Box = Pick<ClipPlacement, 'width' | 'height'>;
+/** Reads a parameter of the effect, or its general amount. */
+type Read = (name: string, fallback: number) => number;
+type Effect = (read: Read, box: Box) => string;
+
+export const SHORTEST_CLIP = 0.04;
+const SLOWEST_PICTURE = 0.05;
+
+export const clipLength = ({ duration }: ClipTimelineItem): number =>
+  Math.max(SHORTEST_CLIP, finite(duration, SHORTEST_CLIP));
+
+export const clipStart = ({ startTime }: ClipTimelineItem): number => Math.max(0, finite(startTime));
+
+/**
+ * A layer stands on the timeline by itself. Within a sequence a clip begins with a held picture for as long as the transition
+ * into it lasts.
+ */
+export function clipFilter(
+  item: ClipTimelineItem,
+  inputIndex: number,
+  output: string,
+  width: number,
+  height: number,
+  fps: number,
+  absolute = true,
+  preRoll = 0,
+  fitMode = 'contain',
+): string {
+  const speed = Math.max(SLOWEST_PICTURE, finite(item.speed, 1));
+  const length = Math.max(SHORTEST_CLIP, finite(item.duration, SHORTEST_CLIP) * speed);
+  const holdsFirst = !absolute && preRoll > 0;
+  const filters = [
+    `trim=start=${plain(Math.max(0, finite(item.cropStart)))}:duration=${plain(length)}`,
+    'setpts=PTS-STARTPTS',
+    ...(item.reverse ? ['reverse'] : []),
+    `setpts=PTS/${plain(speed)}`,
+    `fps=${plain(fps)}`,
+    ...fitted({ width, height }, fitMode),
+    'setsar=1',
+    ...clipEffectFilters(item.effects, { width, height }),
+    ...(holdsFirst ? [`tpad=start_mode=clone:start_duration=${plain(preRoll)}`] : []),
+    absolute ? 'format=rgba' : 'format=gbrap',
+    ...(absolute ? [`setpts=PTS+${plain(clipStart(item))}/TB`] : []),
+  ];
+  return `[${inputIndex}:v]${filters.join(',')}[${output}]`;
+}
+
+function fitted({ width, height }: Box, fitMode: string): string[] {
+  const box = `${plain(width)}:${plain(height)}`;
+  if (fitMode === 'stretch') return [`scale=${box}`];
+  if (fitMode === 'cover') return [`scale=${box}:force_original_aspect_ratio=increase`, `crop=${box}`];
+  return [`scale=${box}:force_original_aspect_ratio=decrease`, `pad=${box}:(ow-iw)/2:(oh-ih)/2:color=black`];
+}
+
+/** In the order of the list. What it doesn't know adds nothing. */
+export function clipEffectFilters(effects: unknown, box: Box): string[] {
+  return listOf(effects)
+    .filter(isObject)
+    .flatMap(({ type, enabled, params, amount }) => {
+      const filter = EFFECTS.get(type);
+      if (!filter || enabled === false) return [];
+      const given = new Map(isObject(params) ? Object.entries(params) : []);
+      const read: Read = (name, fallback) => finite(given.has(name) ? given.get(name) : amount, fallback);
+      return filter(read, box);
+    });
+}
+
+const within = (value: number, minimum: number, maximum: number): number =>
+  Math.min(maximum, Math.max(minimum, value));
+
+const between = (value: number, minimum: number, maximum: number): string =>
+  plain(within(value, minimum, maximum));
+
+/** The filter refuses a radius for which the colours, stored at half the size, have no room. */
+const blurred = (radius: number, { width, height }: Box): string =>
+  `boxblur=${between(radius, 0, Math.min(20, Math.floor(Math.min(width, height) / 4)))}`;
+
+const warmth = (read: Read): number => within(read('value', 0), -100, 100) / 100;
+
+const EFFECTS: ReadonlyMap<unknown, Effect> = new Map<unknown, Effect>([
+  ['brightness', (read) => `eq=brightness=${between(read('value', 0), -1, 1)}`],
+  ['contrast', (read) => `eq=contrast=${between(read('value', 1), 0, 3)}`],
+  ['saturation', (read) => `eq=saturation=${between(read('value', 1), 0, 3)}`],
+  ['hue', (read) => `hue=h=${between(read('rotation', 0), -180, 180)}`],
+  ['blur', (read, box) => blurred(read('radius', 0), box)],
+  [
+    'motion-blur',
+    (read) => `tmix=frames=${between(Math.round(read('distance', 20) / 12) + 1, 1, 9)}:weights='1'`,
+  ],
+  ['radial-blur', (read, box) => blurred(read('amount', 1) / 5, box)],
+  ['sharpen', (read) => `unsharp=5:5:${between(read('amount', 1), 0, 2)}:5:5:0`],
+  ['vignette', (read) => `vignette=PI/${between(8 - 4 * read('amount', 1), 2, 12)}`],
+  ['grain', (read) => `noise=alls=${between(20 * read('amount', 1), 0, 100)}:allf=t`],
+  ['temperature', (read) => `colorbalance=rs=${plain(0.3 * warmth(read))}:bs=${plain(-0.3 * warmth(read))}`],
+  [
+    'tint',
+    (read) => {
+      const shift = 0.25 * warmth(read);
+      return `colorbalance=gm=${plain(Math.max(0, shift))}:gs=${plain(Math.max(0, -shift))}`;
+    },
+  ],
+  ['tonal', (read) => `eq=gamma=${between(read('amount', 1), 0.1, 3)}`],
+  [
+    'chromaKey',
+    (read) => {
+      const softness = between(read('edgeSoftness', 0.1), 0, 1);
+      return `colorkey=0x00FF00:${between(read('tolerance', 0.3), 0.01, 1)}:${softness}`;
+    },
+  ],
+  ['glow', (read) => `unsharp=7:7:${plain(-within(read('intensity', 1), 0.1, 1.5))}:7:7:0`],
+  [
+    'chromatic-aberration',
+    (read) => {
+      const shift = Math.round(read('amount', 1));
+      return `rgbashift=rh=${between(shift, -20, 20)}:bh=${between(-shift, -20, 20)}`;
+    },
+  ],
+  ['shadow', (read) => `eq=brightness=${between(-0.1 * Math.abs(read('opacity', 0.8)), -0.5, 0)}`],
+]);

@@ -1,0 +1,51 @@
+// The sound of a timeline: each clip cut, at its speed and volume, laid at its place, and all of them mixed.
+import { finiteTimelineNumber as finite } from '../../../config/contracts/media/clip-caption-presentation.ts';
+import { numberWithin, plain } from '../recipes/filter-text.ts';
+import { clipStart, SHORTEST_CLIP } from './clip-picture.ts';
+import { AUDIO_TRACK, assetIdOf, type ClipTimelineItem } from './export-timeline.ts';
+
+export interface SoundBinding {
+  readonly item: ClipTimelineItem;
+  readonly inputIndex: number;
+}
+
+const SPEED = { slowest: 0.1, fastest: 20 };
+const LOUDEST = 2;
+
+/** Of a video only its file tells: `audioStreams` names the assets that have a sound. */
+export function hasAudioStream(item: ClipTimelineItem, audioStreams: ReadonlySet<string>): boolean {
+  if (item.media?.type === 'video') return audioStreams.has(assetIdOf(item));
+  return AUDIO_TRACK.test(item.track);
+}
+
+/** Ends in "[aout]", as long as the timeline. */
+export function buildAudioFilters(bindings: readonly SoundBinding[], duration: number): string[] {
+  const chains = bindings.map(({ item, inputIndex }, index) => {
+    const speed = speedOf(item.speed);
+    const length = Math.max(SHORTEST_CLIP, finite(item.duration) * speed);
+    const filters = [
+      `atrim=start=${plain(Math.max(0, finite(item.cropStart)))}:duration=${plain(length)}`,
+      'asetpts=PTS-STARTPTS',
+      ...(item.reverse ? ['areverse'] : []),
+      ...atempoFilters(speed),
+      `volume=${plain(numberWithin(finite(item.volume, 1), 0, LOUDEST))}`,
+      `adelay=${Math.round(clipStart(item) * 1000)}:all=1`,
+    ];
+    return `[${inputIndex}:a:0]${filters.join(',')}[a${index}]`;
+  });
+  const inputs = bindings.map((_, index) => `[a${index}]`).join('');
+  const mixed = `amix=inputs=${bindings.length}:duration=longest:normalize=0`;
+  return [...chains, `${inputs}${mixed},apad=whole_dur=${plain(duration)}[aout]`];
+}
+
+/** One filter only doubles or halves. */
+export function atempoFilters(given: number): string[] {
+  const steps: number[] = [];
+  let speed = speedOf(given);
+  for (; speed > 2; speed /= 2) steps.push(2);
+  for (; speed < 0.5; speed /= 0.5) steps.push(0.5);
+  if (Math.abs(speed - 1) > 0.0001) steps.push(speed);
+  return steps.map((step) => `atempo=${plain(step)}`);
+}
+
+const speedOf = (value: unknown): number => numberWithin(finite(value, 1), SPEED.slowest, SPEED.fastest);

@@ -1,0 +1,90 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { clipEffectFilters } from './clip-picture.ts';
+import { atempoFilters } from './clip-sound.ts';
+import { buildAudioPlan, buildPlan } from './render-plan.ts';
+import { assetPathsOf, testTimeline } from './test-timeline.ts';
+
+const places = (timeline: ReturnType<typeof testTimeline>) => ({
+  assetPaths: assetPathsOf(timeline),
+  assetFolder: '/projects/film/assets',
+  audioStreams: new Set(['asset:v']),
+  ...{ temporaryAss: '/tmp/a.ass', temporaryGraph: '/tmp/graph', outputPath: '/tmp/out.mp4' },
+});
+const fonts = {
+  nativeCaptionFontDirectory: () => "/opt/O'Brien/fonts",
+  resolveCaptionFont: () => ({ family: 'A', assFamily: 'A', assSize: 20 }),
+};
+const planned = (tracks: Record<string, object[]>, state: object = {}) => {
+  const timeline = testTimeline(tracks, state);
+  return buildPlan(timeline, places(timeline), {}, fonts);
+};
+const graphOf = ({ args }: { args: readonly string[] }) => args[args.indexOf('-filter_complex') + 1]!;
+const clip = (id: string, startTime: number, duration: number, more = {}) => ({
+  ...{ id, mediaId: 'v', startTime, duration },
+  ...more,
+});
+
+test('clips with a transition become one sequence; without, they are layers', () => {
+  const transitions = [{ clipAId: 'one', clipBId: 'two', type: 'crossfade', duration: 1 }];
+  const together = { v1: [clip('two', 5, 5), clip('one', 0, 5)] };
+  const faded = planned(together, { transitions });
+  assert.match(graphOf(faded), /xfade=transition=fade:duration=1:offset=4\[/);
+  assert.match(graphOf(faded), /tpad=start_mode=clone:start_duration=1,/);
+  assert.match(graphOf(faded), /enable='between\(t,0,10\)'/);
+  assert.deepEqual(faded.renderedTransitions, ['crossfade']);
+  assert.equal(graphOf(planned(together)).match(/overlay=/g)?.length, 2);
+
+  const apart = { v1: [clip('one', 0, 5), clip('two', 6, 5)] };
+  assert.throws(() => planned(apart, { transitions }), { message: 'clip_transition_gap_invalid:v1' });
+  assert.equal(planned(apart).renderedTransitions.length, 0);
+  const spin = { v1: [clip('one', 0, 5, { transition: 'spin' }), clip('two', 5, 5)] };
+  assert.throws(() => planned(spin), { message: 'clip_transition_unsupported:spin' });
+  const own = { v1: [clip('one', 0, 3, { transition: 'wipe' }), clip('two', 3, 3), clip('three', 6, 3)] };
+  assert.match(graphOf(planned(own)), /transition=wipeleft:duration=0.35:offset=2.65\[.*concat=n=2/);
+});
+
+test('only what is seen or heard becomes an input', () => {
+  const trackStates = { v2: { hidden: true }, v3: { hidden: true, muted: true }, t2: { hidden: true } };
+  const words = [{ startTime: 0, duration: 1, title: 'words' }];
+  const tracks = {
+    ...{ v1: [{ mediaId: 'i', duration: 2 }], v2: [clip('heard', 0, 1)], v3: [clip('gone', 0, 1)] },
+    ...{ t1: words, t2: words },
+  };
+  const plan = planned(tracks, { trackStates });
+  assert.deepEqual([plan.sourceCount, plan.captions, plan.width, plan.height], [2, 1, 640, 360]);
+  assert.deepEqual(plan.args.slice(2, 6), ['-loop', '1', '-i', '/projects/film/assets/asset_i.mp4']);
+  assert.match(graphOf(plan), /\[1:a:0\]atrim/);
+  assert.ok(graphOf(plan).includes("fontsdir='/opt/O'\\\\\\''Brien/fonts'"), graphOf(plan));
+  const sound = testTimeline({ a1: [{ mediaId: 'a', startTime: 1.5, duration: 1, volume: 3 }] });
+  assert.throws(() => buildPlan(sound, places(sound), {}, fonts), { message: 'clip_video_track_empty' });
+  assert.match(graphOf(buildAudioPlan(sound, places(sound))), /volume=2,adelay=1500:all=1/);
+});
+
+test('a long timeline fits into the command line of every system', () => {
+  const id = '12345678-1234-1234-1234-123456789012';
+  const clips = Array.from({ length: 350 }, (_, index) => ({
+    ...clip(`clip-${index}`, index, 1),
+    mediaId: `v${id}`,
+  }));
+  const { args, files } = planned({ v1: clips });
+  assert.ok(args.join('" "').length < 32_767 - 1000, `${args.join('" "').length} characters`);
+  assert.deepEqual(args.slice(2, 6), ['-threads', '1', '-i', `asset_v${id}.mp4`]);
+  assert.equal(files[0]?.content.match(/overlay=/g)?.length, 350);
+});
+
+test('effects and speeds stay within what ffmpeg takes', () => {
+  const box = { width: 320, height: 60 };
+  const cases: [effect: object, filters: string[]][] = [
+    [{ type: 'blur', params: { radius: 20 } }, ['boxblur=15']],
+    [{ type: 'blur', amount: 4, enabled: false }, []],
+    [{ type: 'sparkle' }, []],
+    [{ type: 'vignette', amount: 0.5 }, ['vignette=PI/6']],
+    [{ type: 'temperature', params: { value: 50 } }, ['colorbalance=rs=0.15:bs=-0.15']],
+    [{ type: 'temperature', params: { value: 0 } }, ['colorbalance=rs=0:bs=0']],
+    [{ type: 'contrast', amount: 'much' }, ['eq=contrast=1']],
+  ];
+  for (const [effect, filters] of cases) assert.deepEqual(clipEffectFilters([effect], box), filters);
+  const tempos = [4, 0.3, 25, 1].map((speed) => atempoFilters(speed).join().replaceAll('atempo=', ''));
+  assert.deepEqual(tempos, ['2,2', '0.5,0.6', '2,2,2,2,1.25', '']);
+});

@@ -1,0 +1,135 @@
+// Plans the one run of ffmpeg that makes a film or a sound of a timeline. Nothing is written here.
+import { relative } from 'node:path';
+import { finiteTimelineNumber as finite } from '../../../config/contracts/media/clip-caption-presentation.ts';
+import { filterPath, plain } from '../recipes/filter-text.ts';
+import type { CaptionFonts } from './caption-fonts.ts';
+import { createAss } from './caption-script.ts';
+import { buildAudioFilters, hasAudioStream, type SoundBinding } from './clip-sound.ts';
+import type { RenderPlan } from './export-plan.ts';
+import {
+  assetIdOf,
+  captionItemsOf,
+  clipProjectCanvasSize,
+  createExportTrackPolicy,
+  evenSide,
+  mediaItemsOf,
+  type NormalizedClipTimeline,
+  pathOfAsset,
+  VIDEO_TRACK,
+} from './export-timeline.ts';
+import { layeredTracks } from './video-layers.ts';
+
+/** Where a run finds and leaves its files. */
+export interface RenderPlaces {
+  readonly assetPaths: ReadonlyMap<string, string>;
+  /** All asset files lie below it. */
+  readonly assetFolder: string;
+  /** Of the videos, the assets that have a sound. */
+  readonly audioStreams: ReadonlySet<string>;
+  /** Names for files that only this run needs. */
+  readonly temporaryAss: string;
+  readonly temporaryGraph: string;
+  readonly outputPath: string;
+}
+
+export interface PictureSettings {
+  readonly width?: unknown;
+  readonly height?: unknown;
+  readonly fps?: unknown;
+}
+
+/** With more inputs, each decoder gets one thread, and what is named gets short: memory and command lines have an end. */
+const MOST_USUAL_INPUTS = 16;
+export const BOUNDED_DECODER = ['-threads', '1'];
+/** Hundreds of filters would wait for each other's threads most of the time. */
+export const BOUNDED_FILTERS = ['-filter_complex_threads', '1'];
+const USUAL = { width: 640, height: 360, fps: 24 };
+
+export function buildPlan(
+  timeline: NormalizedClipTimeline,
+  places: RenderPlaces,
+  settings: PictureSettings,
+  fonts: Pick<CaptionFonts, 'resolveCaptionFont' | 'nativeCaptionFontDirectory'>,
+): RenderPlan {
+  const { state, items, duration } = timeline;
+  const width = evenSide(finite(settings.width) || USUAL.width);
+  const height = evenSide(finite(settings.height) || USUAL.height);
+  const fps = finite(settings.fps) || USUAL.fps;
+  const tracks = createExportTrackPolicy(state);
+  const media = mediaItemsOf(items);
+  if (!media.some(({ track }) => VIDEO_TRACK.test(track))) throw new Error('clip_video_track_empty');
+
+  const inputs = media
+    .map((item) => ({
+      item,
+      isVisible: VIDEO_TRACK.test(item.track) && tracks.visible(item.track),
+      isAudible: tracks.audible(item.track) && hasAudioStream(item, places.audioStreams),
+    }))
+    .filter(({ isVisible, isAudible }) => isVisible || isAudible)
+    .map((input, inputIndex) => ({ ...input, inputIndex }));
+  const frame = { width, height, fps };
+  const base = `color=c=black:s=${width}x${height}:r=${plain(fps)}:d=${plain(duration)}[base]`;
+  const shown = inputs.filter(({ isVisible }) => isVisible);
+  const layers = layeredTracks(shown, state, frame, tracks);
+  const captions = captionItemsOf(items).filter(({ track }) => tracks.visible(track));
+  const canvas = clipProjectCanvasSize(state, width, height);
+  const script = captions.length > 0 && createAss(captions, canvas.width, canvas.height, fonts);
+  const drawn = script
+    ? [
+        `[${layers.picture}]subtitles=filename='${filterPath(places.temporaryAss)}'` +
+          `:fontsdir='${filterPath(fonts.nativeCaptionFontDirectory())}'[vsub]`,
+      ]
+    : [];
+  const heard = inputs.filter(({ isAudible }) => isAudible);
+  const sound = heard.length > 0 ? buildAudioFilters(heard, duration) : [];
+  const graph = [base, ...layers.filters, ...drawn, ...sound];
+  const run = runOf(inputs, graph, places);
+  const picture = ['-map', `[${script ? 'vsub' : layers.picture}]`];
+  const withSound = heard.length > 0 ? ['-map', '[aout]', '-c:a', 'aac', '-b:a', '192k'] : [];
+  const film = ['-r', plain(fps), '-c:v', 'libx264', '-pix_fmt', 'yuv420p', '-movflags', '+faststart'];
+  return {
+    args: [...run.args, ...picture, ...withSound, '-t', plain(duration), ...film, places.outputPath],
+    files: [...run.files, ...(script ? [{ path: places.temporaryAss, content: script }] : [])],
+    ...{ sourceCount: inputs.length, captions: captions.length, duration, width, height },
+    ...{ approximatedTransitions: [], renderedTransitions: layers.transitions },
+  };
+}
+
+export function buildAudioPlan(timeline: NormalizedClipTimeline, places: RenderPlaces): RenderPlan {
+  const { state, items, duration } = timeline;
+  const tracks = createExportTrackPolicy(state);
+  const inputs = mediaItemsOf(items)
+    .filter((item) => tracks.audible(item.track) && hasAudioStream(item, places.audioStreams))
+    .map((item, inputIndex) => ({ item, inputIndex }));
+  if (inputs.length === 0) throw new Error('clip_audio_track_empty');
+  const run = runOf(inputs, buildAudioFilters(inputs, duration), places);
+  const sound = ['-map', '[aout]', '-t', plain(duration), '-c:a', 'pcm_s16le'];
+  return {
+    args: [...run.args, ...sound, places.outputPath],
+    files: run.files,
+    ...{ sourceCount: inputs.length, captions: 0, duration },
+    ...{ approximatedTransitions: [], renderedTransitions: [] },
+  };
+}
+
+/** What a run reads and does. */
+function runOf(
+  inputs: readonly SoundBinding[],
+  filters: readonly string[],
+  { assetPaths, assetFolder, temporaryGraph }: RenderPlaces,
+): Pick<RenderPlan, 'args' | 'files'> {
+  const isLong = inputs.length > MOST_USUAL_INPUTS;
+  const named = inputs.flatMap(({ item }) => {
+    const path = pathOfAsset(assetPaths, assetIdOf(item));
+    const still = item.media?.type === 'image' ? ['-loop', '1'] : [];
+    return [...(isLong ? BOUNDED_DECODER : []), ...still, '-i', isLong ? relative(assetFolder, path) : path];
+  });
+  const graph = filters.join(';');
+  const filtering = isLong
+    ? [...BOUNDED_FILTERS, '-filter_complex_script', temporaryGraph]
+    : ['-filter_complex', graph];
+  return {
+    args: ['-hide_banner', '-y', ...named, ...filtering],
+    files: isLong ? [{ path: temporaryGraph, content: graph }] : [],
+  };
+}

@@ -1,0 +1,78 @@
+// Keeps a film or a sound that the page rendered itself. However often one request arrives, its file is stored once.
+import { randomUUID } from 'node:crypto';
+import { existsSync } from 'node:fs';
+import { mkdir } from 'node:fs/promises';
+import { basename, join } from 'node:path';
+import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
+import { discardFile, renameSyncWithSharingRetry } from '../../files/atomic-file.ts';
+import { type ByteSource, copyMetered } from '../../files/metered-copy.ts';
+import { createProjectFileLock } from '../../repositories/projects/project-lock.ts';
+
+export type RenderedKind = 'clip' | 'director';
+
+export interface RenderedStream {
+  readonly kind: RenderedKind;
+  readonly requestId: string;
+  readonly format: 'mp4' | 'wav';
+  readonly body: ByteSource;
+  readonly signal: AbortSignal;
+}
+
+/** Runs ffmpeg, and fails unless it has left a file at the path. */
+export type Convert = (args: readonly string[], output: string, signal: AbortSignal) => Promise<void>;
+
+const MAX_BYTES = 20 * 1024 ** 3;
+const PLUGINS = { clip: 'clip-studio', director: '3d-director-stage' };
+const REQUEST_ID = /^[0-9a-f]{8}-[0-9a-f]{4}-4[0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/i;
+const FAST_START = ['-movflags', '+faststart'];
+/** What comes from a browser's canvas may have an odd side, which this form of H.264 refuses. */
+const CAMERA_PICTURE = [
+  ...['-map', '0:v:0', '-an', '-vf', 'pad=ceil(iw/2)*2:ceil(ih/2)*2'],
+  ...['-c:v', 'libx264', '-pix_fmt', 'yuv420p'],
+];
+
+export function requestIdOf(value: unknown): string {
+  if (typeof value !== 'string' || !REQUEST_ID.test(value)) throw new Error('clip_export_request_id_invalid');
+  return value.toLowerCase();
+}
+
+export function requireRenderingNode({ nodes }: CanvasDocument, nodeId: string, kind: RenderedKind): void {
+  const node = nodes.find(({ id }) => id === nodeId);
+  if (node?.type !== 'file' || node.data?.pluginId !== PLUGINS[kind]) throw new Error(`${kind}_node_invalid`);
+}
+
+export async function storeRenderedStream(
+  { kind, requestId, format, body, signal }: RenderedStream,
+  exportRoot: string,
+  convert: Convert,
+): Promise<{ outputPath: string; idempotent: boolean }> {
+  await mkdir(exportRoot, { recursive: true });
+  const outputPath = join(exportRoot, `${kind}-${requestId}.${format}`);
+  if (existsSync(outputPath)) return { outputPath, idempotent: true };
+  const attempt = join(exportRoot, `.${requestId}.${randomUUID()}`);
+  const [copy, final] = [`${attempt}.browser.${format}`, `${attempt}.final.${format}`];
+  try {
+    const limit = { maxBytes: MAX_BYTES, tooLarge: 'clip_rendered_stream_too_large', signal };
+    const { size } = await copyMetered(body, copy, limit);
+    if (size === 0) throw new Error('clip_rendered_stream_empty');
+    const form =
+      format === 'wav'
+        ? ['-map', '0:a:0', '-c:a', 'pcm_s24le']
+        : kind === 'director'
+          ? [...CAMERA_PICTURE, ...FAST_START]
+          : ['-map', '0', '-c', 'copy', ...FAST_START];
+    await convert(['-hide_banner', '-y', '-i', copy, ...form, final], final, signal);
+    const release = await createProjectFileLock(exportRoot).acquire([basename(outputPath)]);
+    try {
+      signal.throwIfAborted();
+      const idempotent = existsSync(outputPath);
+      if (!idempotent) renameSyncWithSharingRetry(final, outputPath);
+      return { outputPath, idempotent };
+    } finally {
+      release();
+    }
+  } finally {
+    discardFile(copy);
+    discardFile(final);
+  }
+}

@@ -1,0 +1,181 @@
+// Lays the pictures of a timeline on each other, the lowest track first. A track with transitions becomes one sequence, any
+// other one layer for each clip.
+import { isObject, type JsonObject, listOf, textOf } from '../../../config/contracts/json-values.ts';
+import { finiteTimelineNumber as finite } from '../../../config/contracts/media/clip-caption-presentation.ts';
+import { plain } from '../recipes/filter-text.ts';
+import { clipFilter, clipLength, clipStart, SHORTEST_CLIP } from './clip-picture.ts';
+import type { SoundBinding } from './clip-sound.ts';
+import {
+  type ClipTimelineItem,
+  clipVideoPlacement,
+  type ExportTrackPolicy,
+  endOf,
+} from './export-timeline.ts';
+import { byStart } from './interchange.ts';
+
+export interface OutputFrame {
+  readonly width: number;
+  readonly height: number;
+  readonly fps: number;
+}
+
+export interface VideoLayers {
+  readonly filters: readonly string[];
+  /** The name of the finished picture within the filters. */
+  readonly picture: string;
+  /** Each type once. */
+  readonly transitions: readonly string[];
+}
+
+interface Transition {
+  readonly type: string;
+  readonly duration: unknown;
+}
+
+interface Join extends Transition {
+  readonly duration: number;
+}
+
+/** How ffmpeg calls them. */
+const XFADE: ReadonlyMap<string, string> = new Map([
+  ['crossfade', 'fade'],
+  ['dip_black', 'fadeblack'],
+  ['dip_white', 'fadewhite'],
+  ['wipe', 'wipeleft'],
+  ['slide', 'slideleft'],
+  ['zoom', 'zoomin'],
+  ['push', 'slideright'],
+  ['whip', 'smoothleft'],
+]);
+const USUAL_TRANSITION = 0.35;
+/** Clips closer than this touch. */
+const TOLERANCE = 0.001;
+
+export function layeredTracks(
+  inputs: readonly SoundBinding[],
+  state: Readonly<JsonObject>,
+  frame: OutputFrame,
+  { backToFront }: Pick<ExportTrackPolicy, 'backToFront'>,
+): VideoLayers {
+  const filters: string[] = [];
+  const transitions = new Set<string>();
+  let picture = 'base';
+  let layer = 0;
+  /** `place` is where and when the new layer lies on the picture so far. */
+  const overlay = (name: string, x: number, y: number, start: number, end: number) => {
+    const when = `enable='between(t,${plain(start)},${plain(end)})':eof_action=pass`;
+    filters.push(`[${picture}][${name}]overlay=x=${plain(x)}:y=${plain(y)}:${when}[v${layer}]`);
+    picture = `v${layer}`;
+    layer += 1;
+  };
+
+  const tracks = Map.groupBy(inputs, ({ item }) => item.track);
+  for (const track of [...tracks.keys()].sort(backToFront)) {
+    const clips = tracks.get(track)!.toSorted((one, other) => byStart(one.item, other.item));
+    const joins = clips.map(({ item }, index) => joinOf(state, clips[index - 1]?.item, item));
+    if (!joins.some((join) => join)) {
+      for (const { item, inputIndex } of clips) {
+        const { x, y, width, height, fitMode } = clipVideoPlacement(item, state, frame.width, frame.height);
+        const name = `clip${layer}`;
+        filters.push(clipFilter(item, inputIndex, name, width, height, frame.fps, true, 0, fitMode));
+        const start = clipStart(item);
+        overlay(name, x, y, start, start + Math.max(SHORTEST_CLIP, finite(item.duration)));
+      }
+      continue;
+    }
+    if (hasGap(clips)) throw new Error(`clip_transition_gap_invalid:${track}`);
+    const sequence = sequenceOf(clips, joins, state, { frame, prefix: `seq_${layer}` });
+    for (const join of joins) if (join) transitions.add(join.type);
+    const start = clipStart(clips[0]!.item);
+    const end = Math.max(start + sequence.length, ...clips.map(({ item }) => endOf(item)));
+    const name = `clip${layer}`;
+    filters.push(...sequence.filters, `[${sequence.name}]format=rgba,setpts=PTS+${plain(start)}/TB[${name}]`);
+    overlay(name, 0, 0, start, end);
+  }
+  return { filters, picture, transitions: [...transitions] };
+}
+
+const hasGap = (clips: readonly SoundBinding[]): boolean =>
+  clips.some(({ item }, index) => {
+    const before = clips[index - 1]?.item;
+    return before !== undefined && finite(item.startTime) - endOf(before) > TOLERANCE;
+  });
+
+/** How a clip follows the one before it; nothing for a plain cut. */
+function joinOf(
+  state: Readonly<JsonObject>,
+  outgoing: ClipTimelineItem | undefined,
+  incoming: ClipTimelineItem,
+): Join | undefined {
+  const pair = outgoing && transitionBetween(state, outgoing, incoming);
+  if (!pair || pair.type === 'cut') return undefined;
+  return { type: pair.type, duration: transitionDuration(pair, outgoing, incoming) };
+}
+
+export function transitionBetween(
+  { transitions }: Readonly<JsonObject>,
+  outgoing: ClipTimelineItem,
+  incoming: ClipTimelineItem,
+): Transition | undefined {
+  const own = listOf(transitions)
+    .filter(isObject)
+    .find(({ clipAId, clipBId }) => clipAId === outgoing.id && clipBId === incoming.id);
+  if (own) return { type: textOf(own.type), duration: own.duration };
+  const type = textOf(outgoing.transition);
+  if (type === '' || type === 'cut') return undefined;
+  return { type, duration: Math.min(USUAL_TRANSITION, finite(outgoing.duration) / 3) };
+}
+
+export function transitionDuration(
+  { duration }: Transition,
+  outgoing: ClipTimelineItem,
+  incoming: ClipTimelineItem,
+): number {
+  const longest = Math.min(clipLength(outgoing), clipLength(incoming)) / 2;
+  return Math.max(SHORTEST_CLIP, Math.min(finite(duration, USUAL_TRANSITION), longest));
+}
+
+/**
+ * The clips of a track back to back. A clip that comes in by a transition holds its first picture meanwhile: it starts to
+ * move where the one before it ends.
+ */
+function sequenceOf(
+  clips: readonly SoundBinding[],
+  joins: readonly (Join | undefined)[],
+  state: Readonly<JsonObject>,
+  { frame, prefix }: { frame: OutputFrame; prefix: string },
+): { filters: string[]; name: string; length: number } {
+  const filters: string[] = [];
+  let name = `${prefix}_0`;
+  let length = 0;
+  for (const [index, { item, inputIndex }] of clips.entries()) {
+    const segment = `${prefix}_${index}`;
+    const join = joins[index];
+    const preRoll = join?.duration ?? 0;
+    const duration = Math.max(SHORTEST_CLIP, finite(item.duration));
+    const { x, y, width, height, fitMode } = clipVideoPlacement(item, state, frame.width, frame.height);
+    const canvas = `color=c=black@0:s=${frame.width}x${frame.height}:r=${plain(frame.fps)}`;
+    const placed = `overlay=x=${plain(x)}:y=${plain(y)}:format=auto,format=gbrap,settb=AVTB`;
+    filters.push(
+      clipFilter(item, inputIndex, `${segment}_clip`, width, height, frame.fps, false, preRoll, fitMode),
+      `${canvas}:d=${plain(duration + preRoll)},format=rgba[${segment}_base]`,
+      `[${segment}_base][${segment}_clip]${placed}[${segment}]`,
+    );
+    if (index > 0) {
+      const offset = plain(Math.max(0, length - preRoll));
+      const step = join
+        ? `xfade=transition=${xfadeOf(join)}:duration=${plain(preRoll)}:offset=${offset}`
+        : 'concat=n=2:v=1:a=0';
+      filters.push(`[${name}][${segment}]${step}[${prefix}_x${index}]`);
+      name = `${prefix}_x${index}`;
+    }
+    length += duration;
+  }
+  return { filters, name, length };
+}
+
+function xfadeOf({ type }: Join): string {
+  const transition = XFADE.get(type);
+  if (transition === undefined) throw new Error(`clip_transition_unsupported:${type}`);
+  return transition;
+}
