@@ -37,6 +37,8 @@ function installPackages() {
   // Packages that are there already stay: only what the list has more or less changes.
   const way = existsSync(stamp) ? ['install', '--no-save'] : ['ci'];
   rmSync(stamp, { force: true });
+  // npm's own record of them may be of another clone that shares the files.
+  rmSync(join(modules, '.package-lock.json'), { force: true });
   const args = way.concat(['--include=optional', '--include=dev', '--no-audit', '--no-fund']);
   const run = npm
     ? spawnSync(process.execPath, [npm, ...args], { cwd: root, stdio: 'inherit' })
