@@ -3,6 +3,7 @@ import { CHECKS_ENGLISH } from './english/checks.ts';
 import { DRAWING_ENGLISH } from './english/drawing.ts';
 import { FILES_ENGLISH } from './english/files.ts';
 import { GENERATION_ENGLISH } from './english/generation.ts';
+import { LOCAL_MEDIA_ENGLISH } from './english/local-media.ts';
 import { NODES_ENGLISH } from './english/nodes.ts';
 import { SAVING_ENGLISH } from './english/saving.ts';
 import { SETTINGS_ENGLISH } from './english/settings.ts';
@@ -24,6 +25,7 @@ export const ENGLISH_DICTIONARY: ReadonlyMap<string, string> = new Map(
     WORKSPACE_ENGLISH,
     CANVAS_ENGLISH,
     GENERATION_ENGLISH,
+    LOCAL_MEDIA_ENGLISH,
     NODES_ENGLISH,
     FILES_ENGLISH,
     DRAWING_ENGLISH,

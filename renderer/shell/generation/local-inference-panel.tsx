@@ -110,16 +110,21 @@ interface TaskCardProps {
 function TaskCard({ task, now, isLost, isCancelling, onCancel }: TaskCardProps) {
   const t = useTranslate();
   const { title, stage, steps, percent, runtime, fields } = shownTask(task, isCancelling, isLost);
+  // What a model is at may name the model behind a dot.
+  const shownStage = stage
+    .split(' · ')
+    .map((part) => t(part))
+    .join(' · ');
   const rows = [
     { label: '已用时间', value: t('{minutes} 分 {seconds} 秒', elapsed(task.startedAt, now)) },
-    { label: '当前阶段', value: t(stage) + (steps && ` · ${steps} ${t('步')} · ${percent}%`) },
+    { label: '当前阶段', value: shownStage + (steps && ` · ${steps} ${t('步')} · ${percent}%`) },
     { label: '运行后端', value: t(runtime) },
     ...fields,
   ];
   return (
     <article className="local-inference-task">
       <header>
-        <strong title={title}>{title}</strong>
+        <strong title={t(title)}>{t(title)}</strong>
         <IconButton
           icon={X}
           label="取消任务"
