@@ -1,7 +1,9 @@
 // The settings that a workflow or service declares, in the form in which all settings of a model are drawn.
 import { isFiniteNumber, isObject } from '../../../config/contracts/json-values.ts';
 import {
+  type AudioControlCapabilities,
   type AudioControlDefinition,
+  type AudioControlRange,
   audioControlActive,
 } from '../../../config/contracts/models/audio-controls.ts';
 import type { MediaControlCapabilities } from '../../../config/contracts/models/media-controls.ts';
@@ -37,7 +39,9 @@ export const controlValuesOf = (stored: unknown): ControlValues =>
   isObject(stored) ? (stored as ControlValues) : {};
 
 /** What every model calls the same has a field of its own in the node. */
-export function nodeFieldControls(capabilities: MediaControlCapabilities): ModelControl[] {
+export function nodeFieldControls(
+  capabilities: MediaControlCapabilities & Pick<AudioControlCapabilities, 'speed' | 'pitch' | 'emotion'>,
+): ModelControl[] {
   const { resolutions = [], duration, enableAudio, seed } = capabilities;
   const found: (ModelControl | false)[] = [
     resolutions.length > 0 && {
@@ -53,8 +57,25 @@ export function nodeFieldControls(capabilities: MediaControlCapabilities): Model
       ...{ minimum: seed.minimum, maximum: seed.maximum, step: seed.step },
     },
   ];
+  return [...found.filter((control) => control !== false), ...voiceControls(capabilities)];
+}
+
+/** How something is to be said. */
+function voiceControls({ speed, pitch, emotion }: AudioControlCapabilities): ModelControl[] {
+  const found: (ModelControl | false)[] = [
+    Boolean(speed) && { ...rangeControl('speed', '语速', 1, 0.05), ...(speed as AudioControlRange) },
+    Boolean(pitch) && { ...rangeControl('pitch', '音高', 0, 1), ...(pitch as AudioControlRange) },
+    Boolean(emotion) && {
+      ...{ id: 'emotion', label: '情绪', type: 'string', default: 'natural' },
+      choices: [{ value: 'natural', label: '自然' }, ...(emotion || { options: [] }).options],
+    },
+  ];
   return found.filter((control) => control !== false);
 }
+
+/** A model may leave the step to whoever shows the range. */
+const rangeControl = (id: string, label: string, usual: number, step: number) =>
+  ({ id, label, type: 'number', widget: 'slider', default: usual, step }) as const;
 
 function durationControl({
   minimum,

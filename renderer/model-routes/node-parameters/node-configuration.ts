@@ -127,7 +127,7 @@ async function routeConfiguration(
     providerMediaCapabilities(kind, model as GenerationModelOption) ??
     (await loadModelMediaCapabilities(backendOf(ask), kind, model as GenerationModelOption).pending).caps ??
     {};
-  const controls = [...nodeFields(caps, kind), ...(caps.controls ?? [])] as ConfigurableControl[];
+  const controls = [...nodeFields(caps), ...(caps.controls ?? [])] as ConfigurableControl[];
   const stored = objectOf(kind === 'audio' ? data.audioControls : data.mediaControls);
   const currentValue = ({ id, key, nodeField, default: initial }: ConfigurableControl) =>
     (nodeField ? data[nodeField] : stored[key ?? id ?? '']) ?? initial;
@@ -147,26 +147,15 @@ async function routeConfiguration(
 }
 
 /** Those that every model calls the same have a field of their own in the node. */
-function nodeFields(
-  caps: Parameters<typeof nodeFieldControls>[0],
-  kind: CloudMediaKind,
-): ConfigurableControl[] {
+function nodeFields(caps: Parameters<typeof nodeFieldControls>[0]): ConfigurableControl[] {
   const { ratios = [] } = caps;
   const ratio = {
     ...{ id: 'aspectRatio', label: '画面比例', type: 'string', default: ratios[0] },
     choices: ratios.map((value) => ({ value, label: value })),
   };
-  const { speed, pitch, emotion } = caps as Record<string, { options?: [] } | false | undefined>;
-  const spoken = [
-    speed && { id: 'speed', label: '语速', type: 'number', default: 1, ...speed },
-    pitch && { id: 'pitch', label: '音高', type: 'number', default: 0, ...pitch },
-    emotion && { id: 'emotion', label: '情绪', type: 'string', choices: emotion.options },
-  ].filter((control) => control !== false && control !== undefined);
-  return [
-    ...(ratios.length > 0 ? [ratio] : []),
-    ...nodeFieldControls(caps),
-    ...(kind === 'audio' ? spoken : []),
-  ].map((control) => ({ ...control, nodeField: control.id }) as ConfigurableControl);
+  return [...(ratios.length > 0 ? [ratio] : []), ...nodeFieldControls(caps)].map(
+    (control) => ({ ...control, nodeField: control.id }) as ConfigurableControl,
+  );
 }
 
 /** What looks into workflows and adapters asks a backend; here it asks the same routes as everything else. */

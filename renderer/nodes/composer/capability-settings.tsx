@@ -55,7 +55,7 @@ export function CapabilitySettings(props: CapabilitySettingsProps) {
   );
 }
 
-const FIELDS = ['resolution', 'duration', 'enableAudio', 'seed'];
+const FIELDS = ['resolution', 'duration', 'enableAudio', 'seed', 'speed', 'pitch', 'emotion'];
 
 const nodeFieldValues = (data: Record<string, unknown>) =>
   Object.fromEntries(
