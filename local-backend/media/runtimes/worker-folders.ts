@@ -41,6 +41,11 @@ export function findPython(variable: string, folders: WorkerFolders): string | u
   ]);
 }
 
+/** One that has Chinese letters: the user's own choice, or what Windows brings. */
+export function findFont(variable: string, { env = process.env }: WorkerFolders): string | undefined {
+  return firstFile([env[variable], within(env.WINDIR || env.SystemRoot, 'Fonts', 'msyh.ttc')]);
+}
+
 /** `script` is its path below the folder of all workers. */
 export function findWorker(script: string, { workerRoot, resourceRoot }: WorkerFolders): string | undefined {
   return firstFile([

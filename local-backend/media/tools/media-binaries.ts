@@ -85,13 +85,13 @@ export function resolveMediaBinaryCandidates(name: string, options: MediaToolOpt
 
 /** An existing file, or a bare name for the system to find. */
 export function resolveMediaBinary(name: string, options?: MediaToolOptions): string {
-  const candidates = resolveMediaBinaryCandidates(name, options);
-  const found =
-    candidates.find((path) => isAbsolute(path) && isFile(path)) ??
-    candidates.find((path) => !isAbsolute(path));
+  const found = firstUsableBinary(resolveMediaBinaryCandidates(name, options));
   if (found === undefined) throw new Error(`media_binary_unavailable:${name}`);
   return found;
 }
+
+export const firstUsableBinary = (candidates: readonly string[]): string | undefined =>
+  candidates.find((path) => isAbsolute(path) && isFile(path)) ?? candidates.find((path) => !isAbsolute(path));
 
 function searchRoots(projectRoot: string, resourcesRoot?: string): string[] {
   if (!resourcesRoot) return [projectRoot];

@@ -1,0 +1,141 @@
+// Makes a film of a drawing, and saves it beside the drawing together with the scene that it shows.
+import { mkdir, stat, writeFile } from 'node:fs/promises';
+import { dirname } from 'node:path';
+import {
+  type DrawingScene,
+  drawingAnimationExportFormat,
+  isDrawingAnimationNode,
+  normalizeDrawingScene,
+} from '../../../../config/contracts/drawingAnimation.ts';
+import type { JsonObject } from '../../../../config/contracts/json-values.ts';
+import type { MediaTransformResult } from '../../../../config/contracts/media/media-transform.ts';
+import { sha256 } from '../../../files/catalog-files.ts';
+import { hashInBlocks } from '../../../files/metered-copy.ts';
+import type { DrawingRenderer } from '../../runtimes/films/drawing-animation.ts';
+import { type PreparedMediaBatch, settlePreparedMediaBatch } from '../../settlement/settle-batch.ts';
+import type { ActionRun, MediaTransformPlan, NodeAction, NodeRun } from '../../transform/media-action.ts';
+import { runPlans } from '../../transform/run-plans.ts';
+import { type AssetFiles, readStoredAsset } from '../../transform/transform-source.ts';
+import {
+  type DrawingExportEntry,
+  isComplete,
+  markComplete,
+  releaseExportEntry,
+  removeExportEntry,
+  takeExportEntry,
+} from './export-cache.ts';
+
+export interface DrawingExport extends AssetFiles {
+  readonly settings: JsonObject;
+  readonly projectId: string;
+  readonly sourceNodeId: string;
+  /** Films that wait to be saved lie beside it. */
+  readonly workDir: string;
+  readonly renderer?: DrawingRenderer;
+  readonly signal?: AbortSignal;
+  progress: ActionRun['progress'];
+}
+
+type FilmPlan = MediaTransformPlan & Pick<DrawingExportEntry, 'cacheRoot' | 'lock'>;
+
+const MOST_LAYER_PIXELS = 16 * 1024 * 1024;
+const MOST_PICTURE_BYTES = 32 * 1024 * 1024;
+const ENGINE = 'pillow-cpu';
+const ACTION = 'video.draw-animation';
+
+export const DRAWING_EXPORT: NodeAction = {
+  shows: isDrawingAnimationNode,
+  settings: (given) => ({ ...(given as JsonObject) }),
+  async perform(run) {
+    const workDir = run.place('');
+    const plans = await drawingAnimationPlans({ ...run, workDir, renderer: run.runtimes.drawingRenderer });
+    const [film] = plans;
+    let result: MediaTransformResult | undefined;
+    try {
+      await runPlans(plans, { ...run, onDone() {} });
+      run.progress('committing', 80);
+      result = await settleDrawingAnimation({ ...run, plans });
+      return result;
+    } finally {
+      await releaseExportEntry(film);
+      if (result) await removeExportEntry(film);
+    }
+  },
+};
+
+export const settleDrawingAnimation = (
+  batch: Omit<PreparedMediaBatch, 'actionId' | 'label' | 'importFailurePrefix'> & Pick<NodeRun, 'stem'>,
+): Promise<MediaTransformResult> =>
+  settlePreparedMediaBatch({
+    ...batch,
+    ...{ actionId: ACTION, label: '绘图动画', importFailurePrefix: '动画文件已生成并保留，请重试完成保存：' },
+  });
+
+/** The film is drawn when the plans are there. Its folder stays locked until the caller has saved it. */
+export async function drawingAnimationPlans(
+  given: DrawingExport,
+): Promise<[film: FilmPlan, scene: MediaTransformPlan]> {
+  const { settings, projectId, sourceNodeId, workDir, renderer, signal, progress } = given;
+  const scene = normalizeDrawingScene(settings.scene);
+  const format = drawingAnimationExportFormat(settings.format);
+  const alpha = format === 'mov-alpha';
+  const layerPixels = scene.layers.map(({ width, height }) => Math.ceil(width) * Math.ceil(height));
+  if (layerPixels.reduce((sum, pixels) => sum + pixels, 0) > MOST_LAYER_PIXELS) {
+    throw new Error('绘图动画：视频导出图层缓存总面积不能超过 1600 万像素。');
+  }
+  if (!renderer) throw new Error('绘图动画处理环境不可用。');
+  const { images, imageHashes } = await picturesOf(scene, given);
+  await mkdir(workDir, { recursive: true });
+
+  const sceneText = JSON.stringify(scene);
+  const sceneSha256 = sha256(sceneText);
+  const key = JSON.stringify({ projectId, sourceNodeId, scene, imageHashes, ...(alpha && { format }) });
+  const extension = alpha ? '.mov' : '.mp4';
+  const entry = await takeExportEntry(dirname(workDir), sha256(key), extension);
+  const provenance = { sceneSha256, engine: ENGINE };
+  try {
+    if (!(await isComplete(entry, sceneText, sceneSha256))) {
+      await writeFile(entry.sceneFile, sceneText);
+      await renderer.render(
+        { scene, images, output: entry.video, workDir, alpha },
+        { signal, onProgress: (percent) => progress('processing', percent) },
+      );
+      if (signal?.aborted) throw new Error('MEDIA_TRANSFORM_CANCELLED');
+      await markComplete(entry, provenance);
+    }
+    if (signal?.aborted) throw new Error('MEDIA_TRANSFORM_CANCELLED');
+    for (const [assetId, file] of Object.entries(images)) {
+      if ((await hashInBlocks(file)).sha256 !== imageHashes[assetId]) {
+        throw new Error('导出期间动画图片发生变化，请重新执行。');
+      }
+    }
+  } catch (error) {
+    await releaseExportEntry(entry);
+    throw error;
+  }
+  const { cacheRoot, lock, video, sceneFile } = entry;
+  const mimeType = alpha ? 'video/quicktime' : 'video/mp4';
+  const drawn = { prepared: true, provenance } as const;
+  return [
+    { kind: 'video', mimeType, extension, output: video, suffix: 'drawing-animation', ...drawn, cacheRoot, lock },
+    {
+      ...{ kind: 'file', mimeType: 'application/json', extension: '.json', output: sceneFile },
+      ...{ suffix: 'drawing-scene', ...drawn },
+    },
+  ];
+}
+
+/** Each picture once, however many layers show it. */
+async function picturesOf({ layers }: DrawingScene, { projectId, ...files }: DrawingExport) {
+  const images: Record<string, string> = {};
+  const imageHashes: Record<string, string> = {};
+  for (const layer of layers) {
+    if (layer.type !== 'image' || Object.hasOwn(images, layer.assetId)) continue;
+    const found = await readStoredAsset(files, projectId, layer.assetId);
+    if (found?.asset.kind !== 'image') throw new Error('动画使用的项目图片已不可用。');
+    if ((await stat(found.file)).size > MOST_PICTURE_BYTES) throw new Error('动画图片不能超过 32 MB。');
+    images[layer.assetId] = found.file;
+    imageHashes[layer.assetId] = (await hashInBlocks(found.file)).sha256;
+  }
+  return { images, imageHashes };
+}

@@ -1,0 +1,97 @@
+// Where the film of a drawing lies until it is saved. It outlives a save that failed: the same request then saves it without
+// drawing it again. One process at a time works on it.
+import { randomUUID } from 'node:crypto';
+import { link, mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { isWholeNumber, type JsonObject, objectOf } from '../../../../config/contracts/json-values.ts';
+import { removeAbandonedFolder } from '../../../files/abandoned-folder.ts';
+import { errorCode } from '../../../files/error-code.ts';
+import { hashInBlocks } from '../../../files/metered-copy.ts';
+import { isFile, smallJsonOf } from '../../../files/path-facts.ts';
+import { isProcessAlive } from '../../../processes/process-alive.ts';
+
+export interface DrawingExportEntry {
+  readonly cacheRoot: string;
+  readonly lock: string;
+  readonly video: string;
+  readonly sceneFile: string;
+}
+
+const RECEIPT = 'complete.json';
+const MAX_NOTE_BYTES = 4096;
+const HELD = '该动画正在导出，请等待原任务结束。';
+
+/** Takes the folder of this key below `root`; whoever has it, gives it back by removing the lock. */
+export async function takeExportEntry(
+  root: string,
+  key: string,
+  extension: string,
+): Promise<DrawingExportEntry> {
+  const cacheRoot = join(root, `drawing-${key}`);
+  await mkdir(cacheRoot, { recursive: true });
+  for (const other of await readdir(root)) {
+    if (/^drawing-[0-9a-f]{64}$/.test(other)) removeAbandonedFolder(join(root, other));
+  }
+  const lock = join(cacheRoot, 'active.lock');
+  await takeLock(lock);
+  return {
+    ...{ cacheRoot, lock },
+    video: join(cacheRoot, `animation${extension}`),
+    sceneFile: join(cacheRoot, 'scene.json'),
+  };
+}
+
+/** It is there with its content or not at all: a process that dies meanwhile leaves nothing that nobody can read. */
+async function takeLock(lock: string): Promise<void> {
+  const own = `${lock}.${randomUUID()}`;
+  await mkdir(dirname(lock), { recursive: true });
+  await writeFile(own, JSON.stringify({ pid: process.pid }));
+  try {
+    const isTaken = await link(own, lock).then(
+      () => true,
+      (error: unknown) => {
+        if (errorCode(error) === 'EEXIST') return false;
+        throw error;
+      },
+    );
+    if (isTaken) return;
+    const { pid } = objectOf(smallJsonOf(lock, MAX_NOTE_BYTES));
+    if (!isWholeNumber(pid) || pid < 1 || isProcessAlive(pid)) throw new Error(HELD);
+    await rm(lock, { force: true });
+    await link(own, lock);
+  } finally {
+    await rm(own, { force: true });
+  }
+}
+
+export async function isComplete(
+  { cacheRoot, video, sceneFile }: DrawingExportEntry,
+  scene: string,
+  sceneSha256: string,
+): Promise<boolean> {
+  const receipt = objectOf(smallJsonOf(join(cacheRoot, RECEIPT), MAX_NOTE_BYTES));
+  if (receipt.sceneSha256 !== sceneSha256) return false;
+  try {
+    const { sha256 } = await hashInBlocks(video);
+    return receipt.videoSha256 === sha256 && (await readFile(sceneFile, 'utf8')) === scene;
+  } catch {
+    return false;
+  }
+}
+
+export async function markComplete(
+  { cacheRoot, video }: DrawingExportEntry,
+  provenance: JsonObject,
+): Promise<void> {
+  const { sha256: videoSha256 } = await hashInBlocks(video);
+  await writeFile(join(cacheRoot, RECEIPT), JSON.stringify({ ...provenance, videoSha256 }));
+}
+
+/** A film that was finished stays for the next request. */
+export async function releaseExportEntry({ cacheRoot, lock }: DrawingExportEntry): Promise<void> {
+  await rm(lock, { force: true });
+  if (!isFile(join(cacheRoot, RECEIPT))) await removeExportEntry({ cacheRoot });
+}
+
+export const removeExportEntry = ({ cacheRoot }: Pick<DrawingExportEntry, 'cacheRoot'>): Promise<void> =>
+  rm(cacheRoot, { recursive: true, force: true });

@@ -1,0 +1,131 @@
+// Makes a film of a drawing: a program draws each frame, in the places that the preview shows, and ffmpeg takes its pixels.
+import { writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import {
+  type DrawingScene,
+  drawingFrame,
+  drawingPaperPixels,
+  drawingSoundPcm,
+  drawingSoundWave,
+} from '../../../../config/contracts/drawingAnimation.ts';
+import { embeddedPython } from '../../../comfy/comfy-folders.ts';
+import { firstUsableBinary, resolveMediaBinaryCandidates } from '../../tools/media-binaries.ts';
+import { findFont, findWorker, firstFile, managedRootOf, type WorkerFolders, within } from '../worker-folders.ts';
+import { type FrameProgram, runFramePipe } from './frame-pipe.ts';
+
+export interface DrawingRuntimeOptions extends WorkerFolders {
+  /** Holds the application's own Python. */
+  readonly pythonRoot?: string;
+  readonly ffmpegCandidates?: readonly string[];
+}
+
+export interface DrawingRenderJob {
+  /** A normalised one. */
+  readonly scene: DrawingScene;
+  /** The files of its pictures, by asset. */
+  readonly images: Readonly<Record<string, string>>;
+  readonly output: string;
+  readonly workDir: string;
+  /** Without background and paper, for films that lie over others. */
+  readonly alpha: boolean;
+}
+
+export interface DrawingRenderOptions {
+  readonly signal?: AbortSignal;
+  onProgress?(percent: number): void;
+}
+
+export type DrawingRenderer = ReturnType<typeof createDrawingAnimationRuntime>;
+
+const TIMEOUT_MS = 10 * 60_000;
+const LONGEST_REASON = 4000;
+const QUIET = ['-hide_banner', '-loglevel', 'error', '-y'];
+const TRANSPARENT = ['-c:v', 'prores_ks', '-profile:v', '4', '-pix_fmt', 'yuva444p10le'];
+const OPAQUE = ['-c:v', 'libx264', '-pix_fmt', 'yuv420p', '-preset', 'veryfast', '-crf', '18'];
+
+export function createDrawingAnimationRuntime(options: DrawingRuntimeOptions = {}) {
+  const { resourceRoot, pythonRoot, env = process.env } = options;
+
+  function resolveRuntime({ layers }: DrawingScene) {
+    const python = process.platform === 'win32' ? 'python.exe' : 'python3';
+    const managed = managedRootOf(options);
+    const interpreter = firstFile([
+      env.FABRIO_DRAWING_PYTHON,
+      within(pythonRoot, python),
+      within(resourceRoot, 'app-python', python),
+      managed && embeddedPython(managed),
+    ]);
+    const worker = findWorker('drawing-animation/render.py', options);
+    const font = findFont('FABRIO_DRAWING_FONT', options);
+    const ffmpeg = firstUsableBinary(
+      options.ffmpegCandidates ?? resolveMediaBinaryCandidates('ffmpeg', { resourcesRoot: resourceRoot, env }),
+    );
+    const needsFont = layers.some(({ type }) => type === 'text');
+    if (!interpreter || !worker || !ffmpeg || (needsFont && !font)) {
+      throw new Error('绘图动画导出需要本地 CPU Python（Pillow）、中文字体和 FFmpeg，请检查处理环境。');
+    }
+    return { interpreter, worker, font, ffmpeg };
+  }
+
+  async function render(
+    { scene, images, output, workDir, alpha }: DrawingRenderJob,
+    { signal, onProgress }: DrawingRenderOptions = {},
+  ): Promise<{ frameCount: number }> {
+    if (signal?.aborted) throw new Error('MEDIA_TRANSFORM_CANCELLED');
+    const { interpreter, worker, font, ffmpeg } = resolveRuntime(scene);
+    const { width, height, fps, duration } = scene;
+    const frameCount = Math.ceil(fps * duration);
+
+    let paper: string | false | undefined = alpha ? false : undefined;
+    const grain = alpha ? undefined : drawingPaperPixels(scene);
+    if (grain) {
+      paper = join(workDir, 'drawing-paper.rgb');
+      await writeFile(paper, grain);
+    }
+    const job = join(workDir, 'drawing-job.json');
+    await writeFile(job, JSON.stringify({ scene, images, font, paper, alpha }));
+    const samples = drawingSoundPcm(scene);
+    const sound = join(workDir, 'drawing-cues.wav');
+    if (samples) await writeFile(sound, drawingSoundWave(samples));
+
+    const program = (command: string, args: readonly string[]): FrameProgram => ({
+      ...{ command, args, env: { ...env, OMP_NUM_THREADS: '1' } },
+      failed: (words, { code, error }) =>
+        words.slice(-LONGEST_REASON) || error?.message || `动画处理退出：${code}`,
+    });
+    const pixels = ['-f', 'rawvideo', '-pix_fmt', alpha ? 'rgba' : 'rgb24', '-s:v', `${width}x${height}`];
+    const heard = ['-i', sound, '-map', '0:v:0', '-map', '1:a:0', '-c:a', 'aac', '-b:a', '160k', '-shortest'];
+    try {
+      await runFramePipe({
+        encoder: program(ffmpeg, [
+          ...[...QUIET, ...pixels, '-r', String(fps), '-i', 'pipe:0', ...(samples ? heard : ['-an'])],
+          ...[...(alpha ? TRANSPARENT : OPAQUE), '-threads', '1', '-movflags', '+faststart', output],
+        ]),
+        artist: program(interpreter, ['-I', '-B', '-X', 'utf8', worker, job]),
+        lines: frameLines(scene, frameCount, onProgress),
+        ...{ signal, timeout: TIMEOUT_MS, timedOut: '动画导出超时。' },
+      });
+    } catch (error) {
+      if (signal?.aborted) throw error;
+      throw new Error(`动画导出失败：${(error as Error).message}`, { cause: error });
+    }
+    return { frameCount };
+  }
+
+  return Object.freeze({ render });
+}
+
+/** Where every layer stands, frame by frame; news of it once a second of the film. */
+function* frameLines(
+  scene: DrawingScene,
+  count: number,
+  onProgress?: (percent: number) => void,
+): Generator<string> {
+  for (let index = 0; index < count; index += 1) {
+    if (index % scene.fps === 0) onProgress?.(8 + (65 * index) / count);
+    const poses = drawingFrame(scene, index / scene.fps).map(({ id, x, y, rotation, scale, opacity }) => ({
+      ...{ id, x, y, rotation, scale, opacity },
+    }));
+    yield `${JSON.stringify(poses)}\n`;
+  }
+}
