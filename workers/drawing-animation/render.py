@@ -208,12 +208,13 @@ class Tile:
         if not placed:
             return
         paint, mask, box = placed
+        if sheet.mode == "RGB":
+            sheet.paste(paint if isinstance(paint, tuple) else paint.convert("RGB"), box, mask)
+            return
+        # On a transparent sheet colours are kept multiplied by their opacity, so that one rule holds for both.
         if isinstance(paint, tuple):
-            # On a transparent sheet colours are kept multiplied by their opacity, so that one rule holds for both.
-            sheet.paste(paint if sheet.mode == "RGB" else (*paint, OPAQUE), box, mask)
-        else:
-            paint = paint.convert("RGB")
-            sheet.paste(paint if sheet.mode == "RGB" else paint.convert("RGBA"), box, mask)
+            paint = Image.new("RGB", mask.size, paint)
+        sheet.paste(paint.convert("RGB").convert("RGBA"), box, mask)
 
 
 def first_sheet(scene, job):
@@ -233,6 +234,8 @@ def pixels_of(sheet):
 
 
 def main():
+    # People read what went wrong, not where.
+    sys.tracebacklimit = 0
     with open(sys.argv[-1], encoding="utf-8") as file:
         job = json.load(file)
     scene = job["scene"]

@@ -28,7 +28,7 @@ export function recipeRunner(media: TestMedia, assets: Readonly<Record<string, s
   const measured = new Map<string, SourceMedia>();
 
   async function prepare(actionId: string, file: string, settings: object = {}): Promise<ActionRun> {
-    const action = MEDIA_ACTIONS.get(actionId)!;
+    const action = MEDIA_ACTIONS.get(actionId) as PlannedAction;
     const folder = join(media.folder, randomUUID());
     mkdirSync(folder);
     const { source: kind } = action;

@@ -1,6 +1,7 @@
 // The models of this machine that change pictures, sounds and videos. Putting them together starts nothing and reads no
 // model. To add one: its file beside this one, a member here, and whoever needs it takes it from the run of an action.
 import type { ApplicationResourceLayout } from '../../runtime/application-resources.ts';
+import { createDrawingAnimationRuntime, type DrawingRenderer } from './films/drawing-animation.ts';
 import { type AudioTranscriber, createBundledAudioTranscriber } from './speech/bundled-transcriber.ts';
 import type { GetModelIndex, ModelFileIndex } from './speech/custom-models.ts';
 import { type AudioStemSeparator, createAudioStemSeparationRuntime } from './stems/stem-separation.ts';
@@ -13,6 +14,8 @@ export interface MediaRuntimes {
   readonly audioTranscriber?: AudioTranscriber;
   /** Parts voices from music. */
   readonly audioStemSeparator?: AudioStemSeparator;
+  /** Draws the films of drawings. */
+  readonly drawingRenderer?: DrawingRenderer;
 }
 
 export interface MediaRuntimeOptions {
@@ -21,10 +24,13 @@ export interface MediaRuntimeOptions {
 }
 
 export function createMediaRuntimes(
-  layout: Pick<ApplicationResourceLayout, 'resourceRoot' | 'workerRoot' | 'modelRoot' | 'configRoot'>,
+  layout: Pick<
+    ApplicationResourceLayout,
+    'resourceRoot' | 'workerRoot' | 'modelRoot' | 'configRoot' | 'pythonRoot'
+  >,
   { getManagedRoot, getModelIndex }: MediaRuntimeOptions,
 ) {
-  const { resourceRoot, workerRoot, modelRoot, configRoot } = layout;
+  const { resourceRoot, workerRoot, modelRoot, configRoot, pythonRoot } = layout;
   const folders = { resourceRoot, workerRoot, modelRoot, getManagedRoot };
   const subtitleTranscriber = createVideoSubtitleRuntime({ ...folders, configRoot });
   return Object.freeze({
@@ -34,6 +40,7 @@ export function createMediaRuntimes(
       legacy: subtitleTranscriber,
     }),
     audioStemSeparator: createAudioStemSeparationRuntime({ ...folders, getModelIndex }),
+    drawingRenderer: createDrawingAnimationRuntime({ ...folders, pythonRoot }),
   } satisfies MediaRuntimes);
 }
 

@@ -5,6 +5,7 @@ import { normalizeNativeImageActionSettings } from '../../../config/contracts/me
 import { normalizeNativeVideoActionSettings } from '../../../config/contracts/media/video-action-settings.ts';
 import { normalizeVideoTrackingSettings } from '../../../config/contracts/media/video-tracking-recipe.ts';
 import { audioVoiceAdjustment } from '../../../config/contracts/media/voice-adjustment.ts';
+import { DRAWING_EXPORT } from '../processing/drawing/drawing-animation.ts';
 import { transcribeAudio } from '../processing/transcription/transcribe-audio.ts';
 import { planAudioDenoise } from '../recipes/audio-denoise.ts';
 import { planAudioNormalize } from '../recipes/audio-loudness.ts';
@@ -58,6 +59,7 @@ export const MEDIA_ACTIONS: ReadonlyMap<string, MediaAction> = new Map<string, M
     check: requireFramePosition,
     takesSubtitlesApart: () => true,
   }),
+  ['video.draw-animation', DRAWING_EXPORT],
   [
     'video.track-composite',
     {

@@ -8,7 +8,9 @@
  * its name.
  */
 import type { AssetImportItem } from '../../../config/contracts/asset-operations.ts';
+import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
+import type { MediaTransformResult } from '../../../config/contracts/media/media-transform.ts';
 import type {
   CanonicalPatchAnswer,
   CanonicalPatchRequest,
@@ -24,7 +26,7 @@ import type { ImportingRepository } from '../settlement/import-items.ts';
 import type { ResolvedSubtitleFile } from '../subtitle-file.ts';
 
 /** One row of the table. */
-export type MediaAction = PlannedAction | OwnAction;
+export type MediaAction = PlannedAction | OwnAction | NodeAction;
 
 interface ActionBase {
   readonly source: MediaKind;
@@ -46,6 +48,13 @@ export interface OwnAction extends ActionBase {
   perform(run: OwnRun): Promise<unknown>;
   /** Whether a caller may have the answer alone, and nothing in the project. */
   readonly answersReference?: true;
+}
+
+/** Makes something of what a node holds itself, and of no file. */
+export interface NodeAction extends Omit<ActionBase, 'source'> {
+  /** Recognises such a node. */
+  shows(node: CanvasNode): boolean;
+  performOnNode(run: NodeRun): Promise<MediaTransformResult>;
 }
 
 export interface PlannedAction extends ActionBase {
@@ -100,6 +109,14 @@ export interface OwnRun extends Omit<ActionRun, 'place'>, Omit<FreshWriteContext
   readonly sourceNodeId: string;
   readonly position: unknown;
   readonly referenceOnly: boolean;
+}
+
+export interface NodeRun
+  extends Omit<OwnRun, 'source' | 'referenceOnly' | 'readAsset' | 'readSubtitles' | 'tell'> {
+  /** Removed with all that is in it when the run ends. */
+  readonly workDir: string;
+  /** Names the results. */
+  readonly stem: string;
 }
 
 export type TransformRepository = ImportingRepository & {

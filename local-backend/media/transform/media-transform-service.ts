@@ -1,4 +1,5 @@
 import { dirname } from 'node:path';
+import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { requirePayload, requireProjectId } from '../../../config/contracts/identifiers.ts';
 import { isObject, type JsonObject, textOf } from '../../../config/contracts/json-values.ts';
 import { audioTranscriptionSettings } from '../../../config/contracts/media/audio-transcription.ts';
@@ -14,7 +15,13 @@ import { resolveMediaBinaryCandidates } from '../tools/media-binaries.ts';
 import { type Execute, run, runWithCandidates } from '../tools/transcoder.ts';
 import { MEDIA_ACTIONS } from './action-table.ts';
 import { runInference } from './inference-run.ts';
-import type { ActionRun, MediaAction, TransformRepository, TransformStorage } from './media-action.ts';
+import type {
+  ActionRun,
+  MediaAction,
+  NodeAction,
+  TransformRepository,
+  TransformStorage,
+} from './media-action.ts';
 import { inWorkFolder, newStem, runPlannedAction } from './planned-run.ts';
 import { createTransformOperations, type MediaTransformRunContext } from './transform-operations.ts';
 import { measuredSource, readSource, readStoredAsset, showsAsset } from './transform-source.ts';
@@ -96,7 +103,8 @@ export function createMediaTransformService({
       throw new Error('MEDIA_TRANSFORM_PREVIEW_UNSUPPORTED');
     }
     const [assetId, sourceNodeId] = [textOf(request.assetId), textOf(request.sourceNodeId)];
-    if (!assetId || !sourceNodeId) throw new Error('MEDIA_TRANSFORM_SOURCE_REQUIRED');
+    if (!sourceNodeId || !(assetId || 'shows' in action)) throw new Error('MEDIA_TRANSFORM_SOURCE_REQUIRED');
+    if ('shows' in action) return transformNode(action, request, scoped, context);
     const progress = progressOf(context);
     const { signal, onProgress, operationId, cancel } = context;
     progress('preparing', 3);
@@ -137,6 +145,34 @@ export function createMediaTransformService({
     const result = await runPlannedAction(action, {
       ...{ given, target, source, actionId, watched, onProgress, workFolder },
       ...{ repository: scoped, staging: storage.roots(projectId).staging },
+    });
+    onProgress?.({ stage: 'completed', progress: 100 });
+    return result;
+  }
+
+  async function transformNode(
+    action: NodeAction,
+    request: JsonObject,
+    repository: TransformRepository,
+    context: OpenRun,
+  ): Promise<MediaTransformResult> {
+    const [projectId, sourceNodeId] = [request.projectId as string, request.sourceNodeId as string];
+    const progress = progressOf(context);
+    progress('preparing', 3);
+    const settings = checkedSettings(action, request);
+    const matchesSource = (node: CanvasNode) => node.id === sourceNodeId && action.shows(node);
+    const { document } = await repository.openProject(projectId);
+    if (!document.nodes.some(matchesSource)) throw new Error('MEDIA_TRANSFORM_SOURCE_MISMATCH');
+    const { signal, onProgress } = context;
+    const stem = newStem();
+    const workDir = workFolder(stem);
+    const result = await inWorkFolder(workDir, dirname(workDir), () => {
+      progress('processing', 8);
+      return action.performOnNode({
+        ...{ settings, projectId, sourceNodeId, matchesSource, position: request.position },
+        ...{ repository, storage, mediaProbe, runtimes, transcode: transcoderWith(signal), signal },
+        ...{ progress, workDir, stem },
+      });
     });
     onProgress?.({ stage: 'completed', progress: 100 });
     return result;

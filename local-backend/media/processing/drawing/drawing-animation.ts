@@ -46,9 +46,8 @@ const ACTION = 'video.draw-animation';
 export const DRAWING_EXPORT: NodeAction = {
   shows: isDrawingAnimationNode,
   settings: (given) => ({ ...(given as JsonObject) }),
-  async perform(run) {
-    const workDir = run.place('');
-    const plans = await drawingAnimationPlans({ ...run, workDir, renderer: run.runtimes.drawingRenderer });
+  async performOnNode(run) {
+    const plans = await drawingAnimationPlans({ ...run, renderer: run.runtimes.drawingRenderer });
     const [film] = plans;
     let result: MediaTransformResult | undefined;
     try {
@@ -117,7 +116,16 @@ export async function drawingAnimationPlans(
   const mimeType = alpha ? 'video/quicktime' : 'video/mp4';
   const drawn = { prepared: true, provenance } as const;
   return [
-    { kind: 'video', mimeType, extension, output: video, suffix: 'drawing-animation', ...drawn, cacheRoot, lock },
+    {
+      kind: 'video',
+      mimeType,
+      extension,
+      output: video,
+      suffix: 'drawing-animation',
+      ...drawn,
+      cacheRoot,
+      lock,
+    },
     {
       ...{ kind: 'file', mimeType: 'application/json', extension: '.json', output: sceneFile },
       ...{ suffix: 'drawing-scene', ...drawn },

@@ -88,7 +88,10 @@ export async function markComplete(
 }
 
 /** A film that was finished stays for the next request. */
-export async function releaseExportEntry({ cacheRoot, lock }: DrawingExportEntry): Promise<void> {
+export async function releaseExportEntry({
+  cacheRoot,
+  lock,
+}: Pick<DrawingExportEntry, 'cacheRoot' | 'lock'>): Promise<void> {
   await rm(lock, { force: true });
   if (!isFile(join(cacheRoot, RECEIPT))) await removeExportEntry({ cacheRoot });
 }

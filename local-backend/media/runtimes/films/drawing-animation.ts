@@ -10,7 +10,14 @@ import {
 } from '../../../../config/contracts/drawingAnimation.ts';
 import { embeddedPython } from '../../../comfy/comfy-folders.ts';
 import { firstUsableBinary, resolveMediaBinaryCandidates } from '../../tools/media-binaries.ts';
-import { findFont, findWorker, firstFile, managedRootOf, type WorkerFolders, within } from '../worker-folders.ts';
+import {
+  findFont,
+  findWorker,
+  firstFile,
+  managedRootOf,
+  type WorkerFolders,
+  within,
+} from '../worker-folders.ts';
 import { type FrameProgram, runFramePipe } from './frame-pipe.ts';
 
 export interface DrawingRuntimeOptions extends WorkerFolders {
@@ -58,7 +65,8 @@ export function createDrawingAnimationRuntime(options: DrawingRuntimeOptions = {
     const worker = findWorker('drawing-animation/render.py', options);
     const font = findFont('FABRIO_DRAWING_FONT', options);
     const ffmpeg = firstUsableBinary(
-      options.ffmpegCandidates ?? resolveMediaBinaryCandidates('ffmpeg', { resourcesRoot: resourceRoot, env }),
+      options.ffmpegCandidates ??
+        resolveMediaBinaryCandidates('ffmpeg', { resourcesRoot: resourceRoot, env }),
     );
     const needsFont = layers.some(({ type }) => type === 'text');
     if (!interpreter || !worker || !ffmpeg || (needsFont && !font)) {
