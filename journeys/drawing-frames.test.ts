@@ -1,10 +1,17 @@
 // What a drawing looks and sounds like, pixel by pixel and sample by sample, in the installed browser.
 import assert from 'node:assert/strict';
+import { execFileSync } from 'node:child_process';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import type { Page } from 'puppeteer-core';
 import { type CanvasPages, openCanvasPages } from '../bench/canvas-page/open-canvas-page.ts';
 import type {} from '../bench/drawing-page/main.ts';
+import { normalizeDrawingScene } from '../config/contracts/drawingAnimation.ts';
+import { pixelsOf } from '../local-backend/media/recipes/test-recipe.ts';
+import { createDrawingAnimationRuntime } from '../local-backend/media/runtimes/films/drawing-animation.ts';
+import { countedPython } from '../stand-ins/workers/counted-python.ts';
 
 let pages: CanvasPages;
 let page: Page;
@@ -176,6 +183,56 @@ test('the paper is the one of the film, to the byte', async () => {
     return papers;
   });
   assert.deepEqual(differing, [0, 0]);
+});
+
+test('the film shows what the workspace shows', async (t) => {
+  const place = { x: 160, y: 90, rotation: 0, scale: 1, opacity: 1 };
+  const star = [
+    [4, 76],
+    [40, 4],
+    [76, 76],
+    [4, 28],
+    [76, 28],
+  ];
+  const layer = (id: string, type: string, width: number, height: number, color: string, more: object) => ({
+    ...{ id, name: '', type, width, height, color, keyframes: [{ time: 0, ...place, ...more }] },
+  });
+  const scene = normalizeDrawingScene({
+    ...{ version: 1, width: 320, height: 180, fps: 10, duration: 0.2, background: '#f3eee6' },
+    layers: [
+      layer('box', 'rect', 120, 60, '#cc3322', { x: 90, y: 60, rotation: 30, scale: 1.5 }),
+      layer('dot', 'ellipse', 90, 50, '#2255cc', { opacity: 0.5, scale: 0.4 }),
+      { ...layer('star', 'path', 80, 80, '#228844', { x: 260, y: 50 }), points: star, fill: true },
+      {
+        ...layer('line', 'path', 80, 80, '#aa44aa', { x: 260, y: 130, rotation: 10 }),
+        points: star,
+        strokeWidth: 9,
+      },
+      { ...layer('text', 'text', 150, 60, '#112211', { x: 100, y: 140 }), text: 'Hxg', fontSize: 48 },
+    ],
+  });
+  const workDir = mkdtempSync(join(tmpdir(), 'fabrio-film-'));
+  const artist = countedPython();
+  t.after(() => {
+    artist.remove();
+    rmSync(workDir, { recursive: true });
+  });
+  const font = execFileSync('fc-match', ['-f', '%{file}', 'Arial'], { encoding: 'utf8' });
+  const env = { ...process.env, FABRIO_DRAWING_PYTHON: artist.python, FABRIO_DRAWING_FONT: font };
+  const output = join(workDir, 'film.mp4');
+  await createDrawingAnimationRuntime({ env }).render({ scene, images: {}, output, workDir, alpha: false });
+  const shown = await page.evaluate((drawn) => {
+    const surface = document.createElement('canvas');
+    window.drawing.drawDrawingSceneFrame(surface, drawn, 0, new Map());
+    return [...surface.getContext('2d')!.getImageData(0, 0, drawn.width, drawn.height).data];
+  }, scene);
+  const { at } = pixelsOf(output);
+  const isApart = (pixel: number) =>
+    at(pixel % scene.width, Math.floor(pixel / scene.width)).some(
+      (part, channel) => Math.abs(part - shown[pixel * 4 + channel]!) > 64,
+    );
+  const apart = Array.from({ length: scene.width * scene.height }, (_, pixel) => pixel).filter(isApart);
+  assert.ok(apart.length < 0.005 * scene.width * scene.height, `${apart.length} pixels differ`);
 });
 
 test('the sounds begin at the moment shown and come round again', async () => {

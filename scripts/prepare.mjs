@@ -89,6 +89,16 @@ const TEST_TOOLS = [
     found: () => existsSync('/usr/share/pocketsphinx/model/en-us/en-us.lm.bin'),
     apt: 'pocketsphinx-en-us',
   },
+  {
+    label: 'Pillow',
+    found: () => spawnSync('/usr/bin/python3', ['-c', 'import PIL']).status === 0,
+    apt: 'python3-pil',
+  },
+  {
+    label: 'OpenCV',
+    found: () => existsSync('/usr/share/doc/python3-opencv'),
+    apt: 'python3-opencv',
+  },
   { label: 'xdotool', found: () => programOnPath('xdotool'), apt: 'xdotool' },
   {
     label: 'Chinese fonts',

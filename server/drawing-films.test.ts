@@ -20,7 +20,7 @@ before(async () => {
   host = await startTestMediaServer({ FABRIO_DRAWING_PYTHON: artist.python });
   const node = (id: string, customNodeTypeId: string) => ({
     ...{ id, type: 'file', position: { x: 0, y: 0 } },
-    data: { customNodeTypeId },
+    data: { status: 'missing', customNodeTypeId },
   });
   const nodes = [node('drawing', 'builtin-drawing-animation'), node('other', 'something-else')];
   await host.server.ask('/api/projects', { projectId, initialDocument: { nodes, edges: [] } });
@@ -36,20 +36,20 @@ const exported = (settings: object, more: object = {}): Promise<Answer> =>
 
 const still = { x: 160, y: 90, rotation: 0, scale: 1, opacity: 1, easing: 'linear' };
 const box = { name: '', type: 'rect', width: 80, height: 40, color: '#cc3322' };
-const scene = {
-  ...{ version: 1, width: 320, height: 180, fps: 24, duration: 3, background: '#ffffff' },
-  cues: [{ kind: 'chime', time: 1, gain: 1 }],
+const sceneOf = (duration: number, more: object = {}) => ({
+  ...{ version: 1, width: 320, height: 180, fps: 24, duration, background: '#ffffff' },
   layers: [
     {
-      id: 'box',
-      ...box,
+      ...{ id: 'box', ...box },
       keyframes: [
         { time: 0, ...still },
-        { time: 3, ...still, x: 280 },
+        { time: duration, ...still, x: 280 },
       ],
     },
   ],
-};
+  ...more,
+});
+const scene = sceneOf(3, { cues: [{ kind: 'chime', time: 1, gain: 1 }] });
 
 function streams(file: string): string[] {
   const shown = 'stream=codec_name,pix_fmt,nb_read_frames';
@@ -73,7 +73,7 @@ test('a drawing of three seconds is a film of 72 frames, or a transparent one', 
   const { document } = await host.server.ask(`/api/projects/${projectId}`);
   assert.equal(document.nodes.length, 4);
 
-  const clear = await exported({ scene: { ...scene, cues: undefined, duration: 0.1 }, format: 'mov-alpha' });
+  const clear = await exported({ scene: sceneOf(0.1), format: 'mov-alpha' });
   assert.ok(clear.ok, clear.error);
   assert.match(streams(clear.outputPath).join(), /^prores,yuva444p\d+le,3$/);
   const shown = pixelsOf(clear.outputPath);
@@ -81,7 +81,7 @@ test('a drawing of three seconds is a film of 72 frames, or a transparent one', 
 });
 
 test('a film that could not be saved is saved by the same request, without drawing it again', async () => {
-  const settings = { scene: { ...scene, background: '#00ff00', duration: 0.5 } };
+  const settings = { scene: sceneOf(0.5) };
   const { projectDirectory } = await host.server.ask(`/api/projects/${projectId}/diagnostics`);
   const assets = join(projectDirectory, 'assets');
   const before = artist.starts();
@@ -93,8 +93,8 @@ test('a film that could not be saved is saved by the same request, without drawi
   assert.equal(artist.starts() - before, 1);
 });
 
-test('one export of a drawing runs at a time, and ends with its request', async () => {
-  const long = { scene: { ...scene, width: 1920, height: 1080, paper: 'warm-grain', duration: 60 } };
+test('one export of a drawing runs at a time, and ends with its request', { timeout: 60_000 }, async () => {
+  const long = { scene: sceneOf(60, { width: 1920, height: 1080, paper: 'warm-grain' }) };
   const { operation } = await host.server.ask('/api/media/transform/start', { ...drawing, settings: long });
   const named = { projectId, operationId: operation.operationId };
   const status = async () => (await host.server.ask('/api/media/transform/status', named)).operation;

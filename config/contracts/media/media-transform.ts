@@ -7,7 +7,8 @@ export interface MediaTransformRequest {
   /** The active canvas when absent. */
   canvasId?: string;
   actionId: string;
-  assetId: string;
+  /** None for a drawing: its node holds what is to be shown. */
+  assetId?: string;
   /** The node that shows the asset; results appear beside it. */
   sourceNodeId: string;
   settings?: JsonObject;
