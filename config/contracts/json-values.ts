@@ -19,6 +19,13 @@ export function isWholeNumber(value: unknown): value is number {
   return Number.isInteger(value);
 }
 
+/** A whole number from 0. */
+export const isCount = (value: unknown): value is number => Number.isSafeInteger(value) && Number(value) >= 0;
+
+export const isBoolean = (value: unknown): value is boolean => typeof value === 'boolean';
+
+export const isText = (value: unknown): value is string => typeof value === 'string';
+
 export function isNonBlank(value: unknown): value is string {
   return typeof value === 'string' && value.trim() !== '';
 }

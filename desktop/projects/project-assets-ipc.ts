@@ -8,7 +8,7 @@ import type { AssetImportBatch } from '../../config/contracts/asset-operations.t
 import { renamed, thrown } from '../../config/contracts/failure.ts';
 import { requirePayload, requireProjectId } from '../../config/contracts/identifiers.ts';
 import { CHANNELS } from '../../config/contracts/ipc-channels.ts';
-import { objectOf, textOf } from '../../config/contracts/json-values.ts';
+import { isCount, objectOf, textOf } from '../../config/contracts/json-values.ts';
 import { createProjectFileStorage } from '../../local-backend/files/project-file-storage.ts';
 import { mediaFileVersion, mediaIdentity } from '../../local-backend/media/delivery/media-identity.ts';
 import { UNKNOWN_TYPE } from '../../local-backend/media/delivery/mime-for.ts';
@@ -172,8 +172,6 @@ function relinkedAsset(payload: unknown) {
     expectedRevision: Number(expectedRevision),
   };
 }
-
-const isCount = (value: unknown): value is number => Number.isSafeInteger(value) && Number(value) >= 0;
 
 function versionOf(status: Stats): string {
   if (!status.isFile() || status.size < 1) throw new Error('PROJECT_ASSET_SIZE_INVALID');

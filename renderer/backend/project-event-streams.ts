@@ -1,6 +1,8 @@
 // Follows projects over the server's event socket: resumes after every break without a gap or a repeat, rebuilds
 // documents from deltas, and re-reads the project whenever it cannot go on exactly.
+
 import type { CanvasDocument } from '../../config/contracts/canvas-document.ts';
+import { isCount } from '../../config/contracts/json-values.ts';
 import type { ProjectSnapshot } from '../../config/contracts/project-answers.ts';
 import { applyJSONDelta, type JsonStateDeltaOperation } from '../../config/contracts/transfer/json-delta.ts';
 
@@ -240,8 +242,6 @@ function documentFromDelta(event: ProjectEvent, base: DocumentBase | undefined):
 
 const documentBase = (document: CanvasDocument | undefined, revision: unknown): DocumentBase | undefined =>
   document && isCount(revision) ? { document, revision } : undefined;
-
-const isCount = (value: unknown): value is number => Number.isInteger(value) && (value as number) >= 0;
 
 function parseFrame(data: unknown): Record<string, unknown> | null {
   try {

@@ -3,6 +3,7 @@ import {
   hasControlCharacter,
   isAbsentOr,
   isFiniteNumber,
+  isText,
   isTextUpTo,
   type JsonObject,
 } from '../../contracts/json-values.ts';
@@ -14,7 +15,6 @@ import {
   isNotNegative,
   isOneOf,
   isProgress,
-  isText,
 } from './data-rules.ts';
 import { NODE_WIDTH, type NodeKind, port } from './node-kind.ts';
 

@@ -3,8 +3,8 @@ import {
   isAbsentOr,
   isFiniteNumber,
   isObject,
+  isText,
   isTextUpTo,
-  isWholeNumber,
   type JsonObject,
 } from '../../contracts/json-values.ts';
 
@@ -33,14 +33,6 @@ export function generationFailureInvalid(data: JsonObject): boolean {
 
 export function isSlot(slot: unknown): slot is JsonObject {
   return isObject(slot) && isText(slot.id) && slot.id !== '' && isOneOf(SLOT_STATUS, slot.status);
-}
-
-export function isText(value: unknown): value is string {
-  return typeof value === 'string';
-}
-
-export function isCount(value: unknown): value is number {
-  return isWholeNumber(value) && value >= 0;
 }
 
 export function isNotNegative(value: unknown): value is number {

@@ -1,6 +1,6 @@
 import type { CanvasNode, Size } from '../../contracts/canvas-document.ts';
-import { isTextUpTo, type JsonObject } from '../../contracts/json-values.ts';
-import { isText, MAX_TITLE_LENGTH } from './data-rules.ts';
+import { isText, isTextUpTo, type JsonObject } from '../../contracts/json-values.ts';
+import { MAX_TITLE_LENGTH } from './data-rules.ts';
 import { NODE_WIDTH, type NodeKind } from './node-kind.ts';
 
 export const DEFAULT_GROUP_SIZE: Size = { width: 700, height: 420 };

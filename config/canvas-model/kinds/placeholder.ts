@@ -1,8 +1,8 @@
 // Stands where the result of a generation will be.
 import type { Size } from '../../contracts/canvas-document.ts';
-import { isAbsentOr, isObject, type JsonObject } from '../../contracts/json-values.ts';
+import { isAbsentOr, isObject, isText, type JsonObject } from '../../contracts/json-values.ts';
 import { ratioAskedFor, sidesOfRatio } from '../../contracts/values/aspect-ratio.ts';
-import { generationFailureInvalid, isOneOf, isProgress, isText } from './data-rules.ts';
+import { generationFailureInvalid, isOneOf, isProgress } from './data-rules.ts';
 import { NODE_WIDTH, type NodeKind } from './node-kind.ts';
 
 const STATUS = ['generating', 'ready', 'error', 'recoverable_error', 'status_unknown'];

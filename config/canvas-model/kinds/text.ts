@@ -1,6 +1,12 @@
 import type { Size } from '../../contracts/canvas-document.ts';
-import { isFiniteNumber, isTextUpTo, type JsonObject, listOf, textOf } from '../../contracts/json-values.ts';
-import { isText } from './data-rules.ts';
+import {
+  isFiniteNumber,
+  isText,
+  isTextUpTo,
+  type JsonObject,
+  listOf,
+  textOf,
+} from '../../contracts/json-values.ts';
 import { type AutoSizeOptions, NODE_WIDTH, type NodeKind, port } from './node-kind.ts';
 import { textCardSize } from './text-measure.ts';
 

@@ -1,15 +1,13 @@
 import type { Size } from '../../contracts/canvas-document.ts';
-import { isAbsentOr, type JsonObject } from '../../contracts/json-values.ts';
+import { isAbsentOr, isCount, isText, type JsonObject } from '../../contracts/json-values.ts';
 import { validAssetId } from './asset-fields.ts';
 import {
   controlledFileUrl,
   generationFailureInvalid,
-  isCount,
   isNotNegative,
   isOneOf,
   isProgress,
   isSlot,
-  isText,
   MAX_SLOTS,
 } from './data-rules.ts';
 import { isScaledMediaSize, mediaSize } from './media-size.ts';

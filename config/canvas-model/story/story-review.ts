@@ -1,4 +1,5 @@
 // The story review of a canvas: the rules that a stored one obeys.
+
 import {
   isAbsentOr,
   isFiniteNumber,
@@ -18,6 +19,7 @@ import {
   type TensionAssessment,
   type TensionPoint,
 } from '../../contracts/story-vocabulary.ts';
+import { isOneOf } from '../kinds/data-rules.ts';
 
 export const STORY_ID = /^[A-Za-z0-9][A-Za-z0-9:._-]{0,127}$/;
 
@@ -199,10 +201,6 @@ function isTime(value: unknown): boolean {
 
 function isListUpTo(value: unknown, max: number): value is unknown[] {
   return Array.isArray(value) && value.length <= max;
-}
-
-function isOneOf(allowed: readonly string[], value: unknown): boolean {
-  return allowed.includes(value as string);
 }
 
 function reviewInvalid() {

@@ -10,6 +10,7 @@ import {
   type TensionAssessment,
   type TensionPoint,
 } from '../../contracts/story-vocabulary.ts';
+import { isOneOf } from '../kinds/data-rules.ts';
 import {
   assessmentFits,
   isPercentage,
@@ -165,5 +166,3 @@ function* warningsOf(points: readonly TensionPoint[], max: number, min: number):
     yield warn('PAYOFF_ORPHAN', [shotId], `回收 ${id} 缺少伏笔`, text);
   }
 }
-
-const isOneOf = (allowed: readonly string[], value: unknown): boolean => allowed.includes(value as string);

@@ -3,6 +3,7 @@ import clone from '../../model-audio-clone.json' with { type: 'json' };
 import {
   hasControlCharacter,
   isAbsentOr,
+  isBoolean,
   isDigest,
   isNonBlank,
   isObject,
@@ -210,5 +211,3 @@ function canSpeak({ voices, voicePacks, referenceAudio, task, voiceRequired }: J
     listOf(voices).length > 0 || listOf(voicePacks).length > 0 || referenceAudio === true || needsNoVoice
   );
 }
-
-const isBoolean = (value: unknown): value is boolean => typeof value === 'boolean';

@@ -5,6 +5,7 @@ import {
   isNonBlank,
   isNonEmptyText,
   isObject,
+  isText,
   type JsonObject,
   listOf,
 } from '../json-values.ts';
@@ -149,7 +150,6 @@ function ensure(holds: boolean): asserts holds {
   if (!holds) throw new Error('MEDIA_PRODUCT_CONFIGURATION_INVALID');
 }
 
-const isText = (value: unknown): value is string => typeof value === 'string';
 const isWorkflowId = (value: unknown): value is string => isText(value) && value.startsWith('bundled:');
 const isListFrom = (values: readonly unknown[], list: unknown): list is readonly unknown[] =>
   Array.isArray(list) && list.every((entry) => values.includes(entry));

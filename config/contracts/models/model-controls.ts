@@ -1,11 +1,21 @@
 // The one test of a single value against the control that declares it. A value passes as it is, or is refused: none is
 // converted or brought onto the grid.
 import { failure } from '../failure.ts';
-import { isAbsentOr, isFiniteNumber, isNonBlank, isObject, type JsonObject } from '../json-values.ts';
+import {
+  isAbsentOr,
+  isBoolean,
+  isFiniteNumber,
+  isNonBlank,
+  isObject,
+  type JsonObject,
+} from '../json-values.ts';
 import { isOnGrid } from '../values/number-grid.ts';
 import { areRecords, isRecordId } from './registry/record-values.ts';
 
 export type ControlValue = string | number | boolean;
+
+export const isControlValue = (value: unknown): value is ControlValue =>
+  ['string', 'number', 'boolean'].includes(typeof value);
 
 /** By the ids of their controls; each has passed `controlValue`. */
 export type ControlValues = Readonly<Record<string, ControlValue>>;
@@ -78,7 +88,6 @@ export function requireControls(
 }
 
 const isNumeric = ({ type }: JsonObject): boolean => type === 'number' || type === 'integer';
-const isBoolean = (value: unknown): value is boolean => typeof value === 'boolean';
 
 const WIDGETS: readonly unknown[] = [undefined, 'slider', 'select'];
 const PRESENTATIONS: readonly unknown[] = [undefined, 'primary', 'advanced'];

@@ -1,7 +1,7 @@
 // Which reviewed workflow runs a mode of a product. A mode may use another mode's; a variant takes its place while one
 // control has a given value. Only what is declared decides.
 import { isNonEmptyText, isObject, type JsonObject, withoutAbsent } from '../json-values.ts';
-import type { ControlValue, ControlValues } from './model-controls.ts';
+import { type ControlValues, isControlValue } from './model-controls.ts';
 import type {
   CapabilityProfile,
   ExecutionProfile,
@@ -118,6 +118,3 @@ function isVariant(value: unknown): value is TemplateVariant {
     isObject(when) && typeof when.controlId === 'string' && isControlValue(own(when as JsonObject, 'equals'))
   );
 }
-
-const isControlValue = (value: unknown): value is ControlValue =>
-  ['string', 'number', 'boolean'].includes(typeof value);

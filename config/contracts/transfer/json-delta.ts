@@ -1,6 +1,6 @@
 // The change from one JSON value to another as a short list of operations, so that a large value the receiver
 // already holds need not be sent again.
-import { equalJson } from '../json-values.ts';
+import { equalJson, isCount } from '../json-values.ts';
 import {
   type Container,
   isPlainObject,
@@ -127,7 +127,7 @@ function requirePath(path: unknown): void {
     throw new Error('Invalid JSON delta path');
   }
   for (const step of path) {
-    if (isUnsafeName(step) || (typeof step !== 'string' && !isIndex(step)))
+    if (isUnsafeName(step) || (typeof step !== 'string' && !isCount(step)))
       throw new Error('Unsafe JSON delta path');
   }
 }
@@ -137,7 +137,7 @@ function applyOperation(root: unknown, operation: JsonStateDeltaOperation, owned
   if (operation.op === 'splice') {
     const { index, deleteCount, items } = operation;
     requirePlainJson(items);
-    if (!Array.isArray(items) || !isIndex(index) || !isIndex(deleteCount)) {
+    if (!Array.isArray(items) || !isCount(index) || !isCount(deleteCount)) {
       throw new Error('Invalid JSON delta splice');
     }
     return replaceAt(root, path, owned, (list) => {
@@ -210,8 +210,6 @@ function ownCopyOf(container: Container, owned: Owned): Container {
   owned.add(copy);
   return copy;
 }
-
-const isIndex = (value: unknown): value is number => Number.isSafeInteger(value) && (value as number) >= 0;
 
 /** A list without holes, further members or computed elements. */
 function isCleanList(list: unknown[]): boolean {

@@ -3,6 +3,7 @@ import {
   hasControlCharacter,
   hasOnly,
   isAbsentOr,
+  isBoolean,
   isTextUpTo,
   type JsonObject,
   withoutAbsent,
@@ -110,8 +111,6 @@ function validVoice(value: unknown): AdapterVoice {
 function isCleanText(value: unknown, limit: number): value is string {
   return isTextUpTo(value, limit) && value !== '' && value.trim() === value && !hasControlCharacter(value);
 }
-
-const isBoolean = (value: unknown): value is boolean => typeof value === 'boolean';
 
 function ensure(condition: boolean): asserts condition {
   if (!condition) throw new Error('model_adapter_voice_catalog_invalid');

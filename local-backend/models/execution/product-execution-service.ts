@@ -1,5 +1,6 @@
 // The one place where a chosen model product becomes a graph that may run. It reads, and changes nothing: what decided the
 // result is written down in a snapshot, whose digest names the execution.
+
 import { randomBytes } from 'node:crypto';
 import { realpath } from 'node:fs/promises';
 import {
@@ -22,6 +23,7 @@ import type {
   ModelProductConfiguration,
   TemplateBinding,
 } from '../../../config/contracts/models/model-product.ts';
+import { controlsOfMode } from '../../../config/contracts/models/parameter-intent.ts';
 import {
   type EffectiveParameter,
   type ProvenSnapshot,
@@ -130,7 +132,7 @@ export function createModelProductExecutionService(options: ProductExecutionOpti
     if (!policy?.tuning?.some(({ automatic }) => automatic)) return {};
     const { binding } = selectModelProductTemplate(chosen.execution, plan);
     const explicit = objectOf(chosen.selection.parameters);
-    const request = { policy, controls: controlsOf(chosen.profile, plan), explicit, binding };
+    const request = { policy, controls: controlsOfMode(chosen.profile, plan.modeId), explicit, binding };
     if (modelPerformanceTuningCandidates(request).length === 0 || !productRegistry.inspect) return {};
     const inspection = await productRegistry
       .inspect({
@@ -161,7 +163,7 @@ export function createModelProductExecutionService(options: ProductExecutionOpti
     return {
       compiled,
       withSeeds() {
-        const drawn = drawSeeds(controlsOf(chosen.profile, plan), plan.parameters);
+        const drawn = drawSeeds(controlsOfMode(chosen.profile, plan.modeId), plan.parameters);
         if (!drawn) return compiled;
         const parameters = { ...objectOf(selection.parameters), ...drawn.values };
         const seeded = resolveModelProductExecutionPlan(
@@ -230,11 +232,6 @@ interface ExecutionFiles {
   readonly loras: readonly ResolvedArtifact[];
   readonly weightInspections: readonly unknown[];
 }
-
-const controlsOf = (profile: CapabilityProfile, { modeId }: { modeId: string }): readonly ModelControl[] => [
-  ...profile.controls,
-  ...(profile.modes.find(({ id }) => id === modeId)?.controls ?? []),
-];
 
 async function withRealPath<File extends { readonly filePath?: string }>(file: File) {
   const real = file.filePath && (await realpath(file.filePath).catch(() => undefined));

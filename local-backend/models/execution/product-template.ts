@@ -10,7 +10,7 @@ import type { ComfyPromptGraph } from '../../../config/contracts/comfy/prompt-gr
 import { callerText, failure, failureOf } from '../../../config/contracts/failure.ts';
 import { listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import type { ResolvedLora } from '../../../config/contracts/models/lora-choices.ts';
-import type { ControlValue, ControlValues } from '../../../config/contracts/models/model-controls.ts';
+import { type ControlValues, isControlValue } from '../../../config/contracts/models/model-controls.ts';
 import type {
   CapabilityProfile,
   ExecutionProfile,
@@ -119,9 +119,7 @@ function observationsOf(
     Object.entries(inputs).flatMap(([parameter, literal]) => {
       if (!isWatched(classType, parameter)) return [];
       const told = (value: unknown, origin: string) =>
-        ['string', 'number', 'boolean'].includes(typeof value)
-          ? [{ nodeId, classType, parameter, value: value as ControlValue, origin }]
-          : [];
+        isControlValue(value) ? [{ nodeId, classType, parameter, value, origin }] : [];
       const files = targetsAt([binding.artifactBindings], nodeId, classType, parameter);
       if (files.length > 0) {
         const { role, fileIndex = 0 } = files[0]!;

@@ -1,5 +1,6 @@
 // What may be kept of a worker's answer: only facts in their expected form, and words without secrets.
 import {
+  isCount,
   isFiniteNumber,
   isObject,
   type JsonObject,
@@ -73,5 +74,3 @@ export function projectInferenceTimings(metadata: unknown): Record<string, numbe
     entries.every(([name, ms]) => TIMINGS.includes(name) && isFiniteNumber(ms) && ms >= 0 && ms <= HOUR_MS);
   return isWhole ? (Object.fromEntries(entries) as Record<string, number>) : undefined;
 }
-
-const isCount = (value: unknown): value is number => Number.isSafeInteger(value) && Number(value) >= 0;

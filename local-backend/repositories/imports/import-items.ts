@@ -8,7 +8,14 @@ import { replaceableEmptyMediaNode } from '../../../config/canvas-model/kinds/re
 import type { AssetImportItem, ImportKind } from '../../../config/contracts/asset-operations.ts';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { NODE_ID } from '../../../config/contracts/identifiers.ts';
-import { isAbsentOr, isObject, type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
+import {
+  isAbsentOr,
+  isBoolean,
+  isObject,
+  isText,
+  type JsonObject,
+  objectOf,
+} from '../../../config/contracts/json-values.ts';
 import { isPlace } from '../../../config/contracts/values/place.ts';
 import { MAX_IMPORTED_ASSET_BYTES, MIME_BY_EXTENSION } from '../../assets/media-types.ts';
 import { validateOwnedModel } from '../../assets/owned-model.ts';
@@ -97,7 +104,7 @@ function requireItem(
 ): AssetImportItem {
   if (!isItem(given)) throw new Error('asset_import_invalid');
   const { attachOnly, metadata, sourceNodeId } = given;
-  if (!isAbsentOr(attachOnly, isFlag)) throw new Error('asset_import_attachment_invalid');
+  if (!isAbsentOr(attachOnly, isBoolean)) throw new Error('asset_import_attachment_invalid');
   if (attachOnly && (given.replaceEmptyNode || given.bindGeneratedClip || sourceNodeId || hasLibrary)) {
     throw new Error('asset_import_attachment_invalid');
   }
@@ -121,15 +128,13 @@ function isItem(value: unknown): value is AssetImportItem {
     typeof sourcePath === 'string' &&
     isAbsolute(sourcePath) &&
     isAbsentOr(position, isPlace) &&
-    isAbsentOr(forceCopy, isFlag) &&
+    isAbsentOr(forceCopy, isBoolean) &&
     isAbsentOr(label, isText)
   );
 }
 
 const isNodeId = (value: unknown): value is string => typeof value === 'string' && NODE_ID.test(value);
 const isAssetId = (value: unknown): value is string => typeof value === 'string' && ASSET_ID.test(value);
-const isText = (value: unknown): value is string => typeof value === 'string';
-const isFlag = (value: unknown): value is boolean => typeof value === 'boolean';
 
 interface Content {
   extension: string;

@@ -4,10 +4,11 @@ import {
   mediaResolutionLongestEdge,
 } from '../../../config/contracts/comfy/comfy-dimension-constraints.ts';
 import { isNonEmptyText, objectOf } from '../../../config/contracts/json-values.ts';
-import type {
-  ControlValue,
-  ControlValues,
-  ModelControl,
+import {
+  type ControlValue,
+  type ControlValues,
+  isControlValue,
+  type ModelControl,
 } from '../../../config/contracts/models/model-controls.ts';
 import {
   activeStoredModelParameters,
@@ -64,9 +65,6 @@ export function productParameterValues(
     ? modelProductRatioParameters(execution, values, ratio, controls)
     : values;
 }
-
-const isControlValue = (value: unknown): value is ControlValue =>
-  ['string', 'number', 'boolean'].includes(typeof value);
 
 function withPictureSize(
   { capabilityProfile: profile }: NodeModelProduct,

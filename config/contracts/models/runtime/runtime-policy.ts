@@ -1,6 +1,13 @@
 // The reviewed facts about what a product's weights need of the machine.
 import profiles from '../../../comfy-runtime-profiles.json' with { type: 'json' };
-import { isAbsentOr, isFiniteNumber, isObject, type JsonObject } from '../../json-values.ts';
+import {
+  isAbsentOr,
+  isBoolean,
+  isFiniteNumber,
+  isObject,
+  isText,
+  type JsonObject,
+} from '../../json-values.ts';
 import type { ModelRuntimePolicy } from '../model-product.ts';
 
 type Test = (value: unknown) => boolean;
@@ -16,8 +23,6 @@ export function validateModelRuntimePolicy(policy: unknown): ModelRuntimePolicy 
   return policy as unknown as ModelRuntimePolicy;
 }
 
-const isText = (value: unknown): value is string => typeof value === 'string';
-const isBoolean = (value: unknown): value is boolean => typeof value === 'boolean';
 const isControlValue: Test = (value) => isText(value) || isFiniteNumber(value) || isBoolean(value);
 const matches =
   (pattern: RegExp): Test =>
