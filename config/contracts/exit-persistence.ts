@@ -10,7 +10,8 @@ export const PROJECT_EXIT_OPTIONAL_SNAPSHOT_CHANNELS: readonly string[] = Object
 
 /**
  * Runtime discovery and installer downloads have lifecycles of their own. A reload waits for the save that it asks for:
- * counted, it would wait for itself. What a window listens to is nothing to save.
+ * counted, it would wait for itself. What a window listens to is nothing to save. A model at work on this machine ends with
+ * the application, and whoever quits has agreed to that; its run is on record before it begins.
  */
 export const EXIT_PERSISTENCE_EXEMPT_CHANNELS: ReadonlySet<string> = new Set([
   CHANNELS.runtimeEnsure,
@@ -22,6 +23,10 @@ export const EXIT_PERSISTENCE_EXEMPT_CHANNELS: ReadonlySet<string> = new Set([
   CHANNELS.revealUpdateArtifact,
   CHANNELS.reloadWorkspaceWindow,
   CHANNELS.followedProjects,
+  CHANNELS.comfyRunPreflight,
+  CHANNELS.comfyRunQueue,
+  CHANNELS.comfyRunWait,
+  CHANNELS.modelAdapterGenerate,
 ]);
 
 /** The calls of the closing itself: always let through, never counted. */
