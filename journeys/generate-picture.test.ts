@@ -137,9 +137,9 @@ test(
 
 test('a text is spoken by the program that the user has for it, and plays in its card', TIMEOUT, async () => {
   const models = join(comfy.root, 'speech');
-  await installCosyVoice(join(models, 'program'));
+  const program = await installCosyVoice(join(models, 'program'));
   await setup.request('/api/models/config', { roots: [models] }, 'PUT');
-  const data = { title: 'fox', status: 'idle', text: '', duration: 0 };
+  const data = { title: 'fox', status: 'idle', text: '', duration: 0, speakerVoice: 'Anna' };
   const initialDocument = {
     version: 1,
     title: 'Speech',
@@ -156,6 +156,7 @@ test('a text is spoken by the program that the user has for it, and plays in its
   await until(() => sound!.evaluate((audio) => (audio as HTMLAudioElement).duration > 0), 'the sound');
   await sound!.evaluate((audio) => (audio as HTMLAudioElement).play());
   await until(() => sound!.evaluate((audio) => (audio as HTMLAudioElement).currentTime > 0), 'hearing it');
+  assert.equal(program.requests()[0]!.prompt_text, 'Good morning.', 'in the voice of the node');
   await shoot(page, 'speech');
   await page.close();
 });

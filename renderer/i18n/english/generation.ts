@@ -91,6 +91,8 @@ export const GENERATION_ENGLISH: Readonly<Record<string, string>> = {
   请添加模型: 'Add a model first',
   本机模型: 'On this computer',
   本机语音: 'Speech on this computer',
+  音色: 'Voice',
+  默认音色: 'The model’s own',
   语速: 'Speed',
   音高: 'Pitch',
   情绪: 'Mood',

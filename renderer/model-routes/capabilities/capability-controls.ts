@@ -1,5 +1,6 @@
 // The settings that a workflow or service declares, in the form in which all settings of a model are drawn.
 import { isFiniteNumber, isObject } from '../../../config/contracts/json-values.ts';
+import type { AudioVoice } from '../../../config/contracts/media/audio-voice-catalog.ts';
 import {
   type AudioControlCapabilities,
   type AudioControlDefinition,
@@ -38,10 +39,15 @@ function modelControlOf(definition: AudioControlDefinition): ModelControl {
 export const controlValuesOf = (stored: unknown): ControlValues =>
   isObject(stored) ? (stored as ControlValues) : {};
 
+export interface NodeFieldCapabilities
+  extends MediaControlCapabilities,
+    Pick<AudioControlCapabilities, 'speed' | 'pitch' | 'emotion'> {
+  /** By which the model can speak. */
+  readonly voices?: readonly Pick<AudioVoice, 'id' | 'name'>[];
+}
+
 /** What every model calls the same has a field of its own in the node. */
-export function nodeFieldControls(
-  capabilities: MediaControlCapabilities & Pick<AudioControlCapabilities, 'speed' | 'pitch' | 'emotion'>,
-): ModelControl[] {
+export function nodeFieldControls(capabilities: NodeFieldCapabilities): ModelControl[] {
   const { resolutions = [], duration, enableAudio, seed } = capabilities;
   const found: (ModelControl | false)[] = [
     resolutions.length > 0 && {
@@ -61,8 +67,15 @@ export function nodeFieldControls(
 }
 
 /** How something is to be said. */
-function voiceControls({ speed, pitch, emotion }: AudioControlCapabilities): ModelControl[] {
+function voiceControls({ voices = [], speed, pitch, emotion }: NodeFieldCapabilities): ModelControl[] {
   const found: (ModelControl | false)[] = [
+    voices.length > 0 && {
+      ...{ id: 'speakerVoice', label: '音色', type: 'string', default: '' },
+      choices: [
+        { value: '', label: '默认音色' },
+        ...voices.map(({ id, name }) => ({ value: id, label: name })),
+      ],
+    },
     Boolean(speed) && { ...rangeControl('speed', '语速', 1, 0.05), ...(speed as AudioControlRange) },
     Boolean(pitch) && { ...rangeControl('pitch', '音高', 0, 1), ...(pitch as AudioControlRange) },
     Boolean(emotion) && {

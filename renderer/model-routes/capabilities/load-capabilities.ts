@@ -10,6 +10,7 @@ import {
 import { localMediaBundle } from '../../media-actions/workflows/media-product-bundles.ts';
 import type { LocalModelRecord } from '../catalog/local-model-scanner.ts';
 import { loadAudioVoiceCatalog } from '../catalog/voice-catalogs.ts';
+import type { NodeFieldCapabilities } from './capability-controls.ts';
 import {
   type ModelOptionIdentity,
   reviewedWorkflowCapabilities,
@@ -29,7 +30,7 @@ export type CapabilityBackend = Pick<
 
 /** Empty when nothing could be learned. */
 export interface ModelCapabilityResult {
-  readonly caps?: MediaControlCapabilities;
+  readonly caps?: NodeFieldCapabilities;
   readonly operations?: readonly string[];
   readonly adaptation?: 'metadata-missing' | 'legacy-adapter';
 }
@@ -166,8 +167,10 @@ async function findCapabilities(
     return validated({ controls: binding.controls.map(({ control }) => control) }, kind);
   }
   if (option.providerId === 'local-adapter' && kind === 'audio') {
-    const { status, capabilities = {}, operations } = await loadAudioVoiceCatalog(backend, option.id);
-    return status === 'ready' ? { ...validated(capabilities, kind), ...(operations && { operations }) } : {};
+    const { status, capabilities = {}, operations, voices } = await loadAudioVoiceCatalog(backend, option.id);
+    if (status !== 'ready') return {};
+    const { caps } = validated(capabilities, kind);
+    return { caps: { ...caps, ...(voices.length > 0 && { voices }) }, ...(operations && { operations }) };
   }
   if (option.providerId === 'local-adapter' && backend.modelAdapterInspect) {
     const found = objectOf(await backend.modelAdapterInspect({ modelId: option.id }));

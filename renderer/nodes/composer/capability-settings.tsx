@@ -55,7 +55,10 @@ export function CapabilitySettings(props: CapabilitySettingsProps) {
   );
 }
 
-const FIELDS = ['resolution', 'duration', 'enableAudio', 'seed', 'speed', 'pitch', 'emotion'];
+const FIELDS = [
+  ...['resolution', 'duration', 'enableAudio', 'seed'],
+  ...['speakerVoice', 'speed', 'pitch', 'emotion'],
+];
 
 const nodeFieldValues = (data: Record<string, unknown>) =>
   Object.fromEntries(
