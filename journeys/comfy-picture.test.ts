@@ -83,5 +83,50 @@ test(
       return runs.find(({ workflowId }: Answer) => workflowId === 'user:my own.json');
     }, 'the run of the own workflow');
     assert.equal(second.executionSnapshot.sampler.inputs.steps, 3);
+
+    // A single node of ComfyUI stands on the canvas as it would there, and runs with what is wired into it.
+    const addNode = async (name: string) => {
+      await (await action('canvas.add-node-menu'))!.click();
+      await (await action('canvas.add.comfy-node'))!.click();
+      await (await page.waitForSelector('.comfy-picker input'))!.type(name);
+      await (await page.waitForSelector(`.comfy-picker li small ::-p-text(${name})`))!.click();
+      const card = await page.waitForSelector(`.comfy-card code[title="${name}"]`);
+      return card!.evaluate((code) => {
+        const names = [...code.closest('.comfy-card')!.querySelectorAll('.comfy-ports li')];
+        return names.map(({ textContent }) => textContent);
+      });
+    };
+    assert.deepEqual(await addNode('KSampler'), [
+      ...[
+        'model',
+        'seed',
+        'steps',
+        'cfg',
+        'sampler_name',
+        'scheduler',
+        'positive',
+        'negative',
+        'latent_image',
+      ],
+      ...['denoise', 'LATENT'],
+    ]);
+    await addNode('SaveImage');
+    const { document } = await until(async () => {
+      const stored = await ask(`/api/projects/${projectId}`);
+      const classes = stored.document.nodes.map(({ data }: Answer) => data.comfyNodeClass);
+      return classes.includes('KSampler') && classes.includes('SaveImage') && stored;
+    }, 'both nodes in the store');
+    const idOf = (name: string) => document.nodes.find(({ data }: Answer) => data.comfyNodeClass === name).id;
+    const edge = {
+      ...{ id: 'wrong', sourceNodeId: idOf('KSampler'), targetNodeId: idOf('SaveImage') },
+      ...{ sourcePortId: 'comfy-out:0', targetPortId: 'comfy-in:images' },
+    };
+    const refusal = await until(async () => {
+      const { revision: expectedRevision } = await ask(`/api/projects/${projectId}`);
+      const { error } = await ask('/api/canvas/add-edge', { projectId, expectedRevision, edge });
+      return error !== 'revision_conflict' && error;
+    }, 'an answer');
+    assert.equal(refusal, 'project_document_comfy_edge_invalid', 'a latent is no picture');
+    if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/comfy-node.png` });
   },
 );

@@ -4,6 +4,7 @@ import { isDrawingAnimationNode } from '../../../config/contracts/drawingAnimati
 import type { NodeCardProps } from '../../canvas-view/cards/node-kind-view.ts';
 import { PlainNodeCard } from '../frame/plain-node-card.tsx';
 import { WebPageCard } from '../web-page/web-page-node-card.tsx';
+import { ComfyNativeNodeCard } from './comfy/comfy-native-node-card.tsx';
 import { DrawingAnimationNodeCard } from './drawing/drawing-animation-node-card.tsx';
 import { type FileDisplayKind, fileNodeDisplayKind } from './file-display-kind.ts';
 import { StoredFileCard } from './stored-file-card.tsx';
@@ -20,6 +21,6 @@ export function FileNodeCard(props: NodeCardProps) {
   const isEmpty = currentProjectMediaAssetId(props.node) === '';
   const kind = fileNodeDisplayKind(data);
   const ownCard = kind === 'html' && isEmpty ? undefined : CARDS[kind];
-  const Card = data.comfyNativeNode ? PlainNodeCard : (ownCard ?? StoredFileCard);
+  const Card = data.comfyNativeNode ? ComfyNativeNodeCard : (ownCard ?? StoredFileCard);
   return <Card {...props} />;
 }

@@ -10,6 +10,7 @@ import { BLANK_VIEWPORT } from '../../model/viewport/canvas-camera.ts';
 import { customNodeEntries } from '../../nodes/custom/custom-node-menu.ts';
 import { CustomNodeTypesDialog } from '../../nodes/custom/custom-node-types-dialog.tsx';
 import { useCustomNodeTypes } from '../../nodes/custom/use-custom-node-types.ts';
+import { useComfyNodeEntry } from '../../nodes/file/comfy/comfy-node-menu.tsx';
 import { drawingEntry } from '../../nodes/file/drawing/drawing-menu.ts';
 import { renderNodeCard } from '../../nodes/node-card.tsx';
 import { nodeKindView } from '../../nodes/node-kinds.ts';
@@ -69,6 +70,7 @@ export function WorkspaceStage(props: WorkspaceStageProps) {
   const customTypes = useCustomNodeTypes();
   const [isManagingTypes, setManagingTypes] = useState(false);
   const pluginEntries = usePluginEntries(canvas);
+  const comfyNodes = useComfyNodeEntry();
   const controls = useCanvasViewportControls(canvas);
   const focusNodes = useCanvasFocusRequests(canvas, controls);
   const selectNode = useCallback((nodeId: string) => canvas.setSelection([nodeId]), [canvas]);
@@ -119,6 +121,7 @@ export function WorkspaceStage(props: WorkspaceStageProps) {
           nodeMenuEntries={nodeMenuEntries}
           addedEntries={(add) => [
             drawingEntry(add),
+            comfyNodes.entry(add),
             ...pluginEntries,
             ...customNodeEntries(customTypes, add, () => setManagingTypes(true)),
           ]}
@@ -148,6 +151,7 @@ export function WorkspaceStage(props: WorkspaceStageProps) {
           renderPreview={(tab) => <ResourcePreview request={tab} />}
         />
       </WorkspaceAuthoritySurface>
+      {comfyNodes.dialog}
       <CustomNodeTypesDialog open={isManagingTypes} onClose={() => setManagingTypes(false)} />
       <CanvasSaveToast projectId={projectId} canvasId={canvasId} />
       <DrawingAnimationEditorHost>

@@ -1,0 +1,33 @@
+// Runs one ComfyUI node of the canvas with everything that is wired into it.
+import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
+import { failure, thrown } from '../../../config/contracts/failure.ts';
+import { textOf } from '../../../config/contracts/json-values.ts';
+import type { LocalBackend } from '../../backend/local-backend.ts';
+import { flushPersistenceScope } from '../../persistence/persistence-registry.ts';
+import { awaitComfyRun, promoteComfyRun } from './comfy-run.ts';
+
+const GAP = 80;
+
+/** Answers how many results have come onto the canvas. */
+export async function runComfyNativeNode(
+  backend: LocalBackend,
+  { projectId, canvasId }: { projectId: string; canvasId: string },
+  node: CanvasNode,
+  onRun: (runId: string) => void,
+): Promise<number> {
+  const { comfyRunQueue } = backend;
+  if (!comfyRunQueue) throw failure('COMFY_RUN_AUTHORITY_UNAVAILABLE');
+  await flushPersistenceScope({ projectId, resource: 'canvas' }, { checkpointDrafts: true });
+  const run = await comfyRunQueue({
+    ...{ projectId, canvasId, sourceNodeId: node.id, nativeCanvasGraph: true },
+    nativeNodeClass: textOf(node.data.comfyNodeClass),
+  });
+  if (!run.ok) throw thrown(run);
+  const { runId } = run;
+  onRun(runId);
+  const followed = { backend, projectId, runId };
+  await awaitComfyRun(followed);
+  const { x, y } = node.position;
+  const promoted = await promoteComfyRun(followed, { x: x + (node.size?.width ?? 0) + GAP, y });
+  return 'outputs' in promoted ? promoted.outputs.length : 0;
+}

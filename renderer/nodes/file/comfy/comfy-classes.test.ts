@@ -1,0 +1,49 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { CanvasDocument } from '../../../../config/contracts/canvas-document.ts';
+import { comfyNodeCatalog } from '../../../media-actions/workflows/comfy-node-catalog.ts';
+import { classLevel, searchClasses } from './class-tree.ts';
+import { comfyClassData, withComfyClass } from './comfy-class-change.ts';
+
+const catalog = comfyNodeCatalog({
+  Empty: { category: 'latent', output: ['LATENT'], input: { required: { width: ['INT', {}] } } },
+  Decode: { category: 'latent/more', output: ['IMAGE'], input: { required: { samples: ['LATENT'] } } },
+  Save: { category: 'image', output_node: true, input: { required: { images: ['IMAGE'] } } },
+  Any: { category: '', output: [], input: { required: { value: ['*'] } } },
+});
+const entry = (name: string) => catalog.find(({ className }) => className === name)!;
+
+test('classes are found by category and by words', () => {
+  const names = (path: string[]) => {
+    const level = classLevel(catalog, path);
+    return [level.path, level.categories, level.entries.map(({ className }) => className)];
+  };
+  assert.deepEqual(names([]), [[], ['image', 'latent'], ['Any']]);
+  assert.deepEqual(names(['latent']), [['latent'], ['more'], ['Empty']]);
+  assert.deepEqual(names(['latent', 'gone', 'more'])[0], ['latent']);
+  assert.deepEqual(
+    searchClasses(catalog, ' LATENT ').map(({ className }) => className),
+    ['Empty', 'Decode'],
+  );
+});
+
+test('another class drops the links that no longer fit, and keeps the others', () => {
+  const node = (id: string, name: string) => ({ id, type: 'file', data: comfyClassData(entry(name)) });
+  const latent = { ...node('source', 'Empty') };
+  latent.data.comfyNodeInputs = { width: 64 };
+  const link = { sourcePortId: 'comfy-out:0', targetPortId: 'comfy-in:samples' };
+  const document = {
+    nodes: [latent, node('target', 'Decode')],
+    edges: [
+      { id: 'typed', sourceNodeId: 'source', targetNodeId: 'target', ...link },
+      { id: 'plain', sourceNodeId: 'source', targetNodeId: 'target', sourcePortId: 'a', targetPortId: 'b' },
+    ],
+  } as unknown as CanvasDocument;
+  assert.equal(withComfyClass(document, 'source', entry('Empty')), document);
+  const changed = withComfyClass(document, 'source', entry('Decode'));
+  assert.deepEqual(
+    changed.edges.map(({ id }) => id),
+    ['plain'],
+  );
+  assert.deepEqual(changed.nodes[0]?.data.comfyNodeInputs, {});
+});

@@ -1,0 +1,151 @@
+import { Play, Replace, Workflow } from 'lucide-react';
+import { useState } from 'react';
+import { type Failure, failureOf } from '../../../../config/contracts/failure.ts';
+import { listOf, objectOf, textOf } from '../../../../config/contracts/json-values.ts';
+import { getLocalBackend } from '../../../backend/local-backend.ts';
+import { useCanvasCards, useNodeEdits } from '../../../canvas-view/cards/canvas-cards.ts';
+import type { NodeCardProps } from '../../../canvas-view/cards/node-kind-view.ts';
+import { useFromCanvas } from '../../../canvas-view/cards/use-canvas-document.ts';
+import { useTranslate } from '../../../i18n/language.tsx';
+import {
+  type ComfyNodeCatalogEntry,
+  comfyNodeInputValues,
+} from '../../../media-actions/workflows/comfy-node-catalog.ts';
+import { runComfyNativeNode } from '../../../media-generation/routes/comfy-native-node.ts';
+import { Button } from '../../../ui/controls/button.tsx';
+import { IconButton } from '../../../ui/controls/icon-button.tsx';
+import { renderNodeFrame } from '../../frame/node-frame.tsx';
+import { withComfyClass } from './comfy-class-change.ts';
+import { ComfyClassDialog } from './comfy-class-dialog.tsx';
+import { ComfyNativeFieldInput } from './comfy-field-input.tsx';
+import './comfy-native-card.css';
+import { useComfyNodeCatalog } from './use-comfy-node-catalog.ts';
+
+/** One node of ComfyUI, wired on the canvas as it would be there. */
+export function ComfyNativeNodeCard(props: NodeCardProps) {
+  const { node } = props;
+  const t = useTranslate();
+  const { editing, locked } = useCanvasCards();
+  const { update } = useNodeEdits(node.id);
+  const { catalog } = useComfyNodeCatalog();
+  const [isChoosing, setChoosing] = useState(false);
+  const [isRunning, setRunning] = useState(false);
+  const [error, setError] = useState<Failure>();
+  const [made, setMade] = useState<number>();
+  const className = textOf(node.data.comfyNodeClass);
+  const entry = catalog?.find((each) => each.className === className);
+  const linkedText = useFromCanvas(editing, (document) =>
+    document.edges
+      .filter(({ targetNodeId }) => targetNodeId === node.id)
+      .map(({ targetPortId }) => targetPortId)
+      .join('\n'),
+  );
+  const linked = new Set(linkedText.split('\n'));
+  const isLinked = (name: string) => linked.has(`comfy-in:${encodeURIComponent(name)}`);
+  const saved = objectOf(node.data.comfyNodeInputs);
+  const { inputs, missing } = comfyNodeInputValues(entry ?? { fields: [], outputNode: false }, saved);
+  const isReady = entry?.outputNode === true && missing.every(isLinked);
+
+  const choose = (chosen: ComfyNodeCatalogEntry) => {
+    setChoosing(false);
+    setError(undefined);
+    setMade(undefined);
+    const intent = { action: 'canvas.node.update', summary: '更新节点内容', payload: { nodeId: node.id } };
+    editing.updateCanvas((document) => withComfyClass(document, node.id, chosen), intent);
+  };
+  const run = async () => {
+    const { projectId, canvasId } = editing;
+    const backend = getLocalBackend({ projectId, canvasId });
+    setError(undefined);
+    setMade(undefined);
+    setRunning(true);
+    try {
+      if (!backend) throw new Error('当前执行环境没有完整的 ComfyUI 运行接口');
+      const current = editing.getDocument().nodes.find(({ id }) => id === node.id) ?? node;
+      const onRun = (comfyRunId: string) => update({ comfyRunId });
+      setMade(await runComfyNativeNode(backend, { projectId, canvasId }, current, onRun));
+    } catch (reason) {
+      setError(failureOf(reason));
+    } finally {
+      setRunning(false);
+    }
+  };
+
+  return renderNodeFrame(
+    props,
+    textOf(node.data.title) || className,
+    Workflow,
+    <div className="comfy-card nodrag">
+      <header>
+        <code title={className}>{className}</code>
+        <IconButton
+          icon={Replace}
+          label="选择 ComfyUI 节点"
+          size="s"
+          disabled={locked || isRunning}
+          actionId="canvas.comfy-node.choose"
+          onClick={() => setChoosing(true)}
+        />
+      </header>
+      <Ports ports={node.data.comfyNativePorts} linked={linked} />
+      {entry?.fields
+        .filter(({ name, widget }) => widget && !isLinked(name))
+        .map((field) => (
+          <ComfyNativeFieldInput
+            key={field.name}
+            field={field}
+            value={inputs[field.name]}
+            disabled={locked || isRunning}
+            onChange={(value) => update({ comfyNodeInputs: { ...saved, [field.name]: value } })}
+          />
+        ))}
+      {catalog && !entry && <p role="status">{t('当前的 ComfyUI 没有这个节点。')}</p>}
+      {entry?.outputNode && (
+        <Button
+          size="s"
+          look="primary"
+          icon={Play}
+          busy={isRunning}
+          disabled={locked || !isReady}
+          actionId="canvas.comfy-node.run"
+          onClick={() => void run()}
+        >
+          {t('运行')}
+        </Button>
+      )}
+      {error && <p role="alert">{t(error)}</p>}
+      {made !== undefined && <p role="status">{t('已得到 {count} 个结果', { count: made })}</p>}
+      <ComfyClassDialog
+        open={isChoosing}
+        currentClass={className}
+        onChoose={choose}
+        onClose={() => setChoosing(false)}
+      />
+    </div>,
+    'file',
+    { actionId: 'canvas.comfy-node' },
+  );
+}
+
+/** What the node takes and gives, in the order of ComfyUI. */
+function Ports({ ports, linked }: { ports: unknown; linked: ReadonlySet<string> }) {
+  const t = useTranslate();
+  const { inputs, outputs } = objectOf(ports);
+  const list = (side: unknown, label: string) => (
+    <ul aria-label={t(label)}>
+      {listOf(side)
+        .map(objectOf)
+        .map(({ id, name, kind }) => (
+          <li key={textOf(id)} data-linked={linked.has(textOf(id)) || undefined} title={textOf(kind)}>
+            {textOf(name)}
+          </li>
+        ))}
+    </ul>
+  );
+  return (
+    <div className="comfy-ports">
+      {list(inputs, '输入端口')}
+      {list(outputs, '输出端口')}
+    </div>
+  );
+}
