@@ -66,6 +66,10 @@ export function renamed(given: unknown, names: Readonly<Record<string, string>>)
   return { code: (Object.hasOwn(names, code) && names[code]) || code, values };
 }
 
+/** The text of whatever was thrown, as it stands. */
+export const messageOf = (thrown: unknown): string =>
+  thrown instanceof Error ? thrown.message : String(thrown);
+
 /** The text for a program that calls: the code, or what it has relied on since before there were values. */
 export function callerText({ code, values }: Failure): string {
   if (typeof values.text === 'string') return values.text;

@@ -2,8 +2,10 @@
  * Builds the application from its parts and starts it. Nothing here starts a process or opens a window by itself: the
  * parts see each other through the services, which come to life in application-services.ts once the start is under way.
  */
+
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { messageOf } from '../../config/contracts/failure.ts';
 import { DESKTOP_CONFIGURATION_FILE } from '../../local-backend/files/desktop-configuration.ts';
 import { readAgentBridgeCredential } from '../../local-backend/runtime/agent-bridge-credential.ts';
 import { createBrowserImportAuthority } from '../../local-backend/services/browser-import/browser-import-authority.ts';
@@ -186,7 +188,7 @@ async function sayStartFailed(
   runtime: ReturnType<typeof createFabrioRuntime>,
   error: unknown,
 ): Promise<void> {
-  const message = error instanceof Error ? error.message : String(error);
+  const message = messageOf(error);
   console.error(`[desktop] the application can't start: ${message}`);
   if (!runtime.app.hasDisplay) return;
   const box = {

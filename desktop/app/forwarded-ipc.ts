@@ -1,5 +1,6 @@
 // The operations that a service of the server carries out: the host passes each call on, by the route that its
 // descriptor names, and answers what the server answers.
+import { messageOf } from '../../config/contracts/failure.ts';
 import { CHANNELS } from '../../config/contracts/ipc-channels.ts';
 import { OPERATIONS, type PageOperations } from '../../config/contracts/operations/index.ts';
 import { modelCatalogPath } from '../../config/contracts/operations/model-catalog-path.ts';
@@ -16,7 +17,7 @@ export interface ForwardedIpcCollaborators {
 const FALLBACKS: Readonly<Record<string, (error: unknown) => unknown>> = {
   'skill-market:get': (error) => ({
     state: 'error',
-    error: error instanceof Error ? error.message : String(error),
+    error: messageOf(error),
     config: { enabled: false, indexUrl: '', timeoutMs: 8000 },
     skills: [],
   }),

@@ -1,4 +1,5 @@
 // Bounded requests on the desktop's own way to the network, and whether given services answer on it.
+import { messageOf } from '../../config/contracts/failure.ts';
 import { isLoopbackHost } from '../../config/contracts/values/loopback-url.ts';
 import type { Network } from '../runtime/system/network.ts';
 
@@ -50,7 +51,7 @@ export async function probeNetworkServices(
       try {
         return { url, reachable: true, status: (await request(url)).status || 0 };
       } catch (error) {
-        const message = error instanceof Error ? error.message : String(error);
+        const message = messageOf(error);
         return { url, reachable: false, error: message.slice(0, 300) };
       }
     }),

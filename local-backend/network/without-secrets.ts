@@ -1,3 +1,5 @@
+import { messageOf } from '../../config/contracts/failure.ts';
+
 // Takes keys out of texts that a service sent back: some repeat what they were given.
 
 const HIDDEN = '[REDACTED]';
@@ -17,7 +19,7 @@ export function withoutSecrets(text: string, secrets: Iterable<string>): string 
 
 /** The error as it may be told. */
 export function errorWithoutSecrets(error: unknown, secrets: Iterable<string>): unknown {
-  const message = error instanceof Error ? error.message : String(error);
+  const message = messageOf(error);
   const clean = withoutSecrets(message, secrets);
   return clean === message ? error : new Error(clean);
 }

@@ -1,5 +1,7 @@
 // One start of a supervised process: from the check of its port to its own word that it is ready.
+
 import type { ChildProcess } from 'node:child_process';
+import { messageOf } from '../../config/contracts/failure.ts';
 import type { RuntimeOperationRegistry } from './runtime-operation-registry.ts';
 import { isSafePid } from './runtime-plan.ts';
 import type { RuntimeState, RuntimeStatePatch, RuntimeStateStore } from './runtime-state-store.ts';
@@ -286,8 +288,4 @@ export function confirmLateStop(
   if (!isThatStop) return;
   children.delete(name);
   states.set(name, generation, { ownership: 'managed', status: 'stopped', pid: undefined });
-}
-
-export function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }

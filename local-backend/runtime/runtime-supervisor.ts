@@ -5,13 +5,14 @@
  * Each request draws a new intent, and older ones give way to it. Each task that changes a process opens a new
  * generation, which makes all writes of older tasks void.
  */
+
 import type { ChildProcess } from 'node:child_process';
 import { isAbsolute } from 'node:path';
+import { messageOf } from '../../config/contracts/failure.ts';
 import { createRuntimeOperationRegistry, type OperationKind } from './runtime-operation-registry.ts';
 import { isRuntimeName, isSafePid } from './runtime-plan.ts';
 import {
   confirmLateStop,
-  messageOf,
   type RuntimeSpec,
   type SpawnedProcess,
   type Supervision,

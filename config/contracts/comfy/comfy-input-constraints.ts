@@ -10,9 +10,6 @@ import {
 } from './comfy-dimension-constraints.ts';
 import { type ComfyPromptGraph, classOf, isComfyConnection } from './prompt-graph.ts';
 
-export { dimensionSuggestion } from './comfy-dimension-constraints.ts';
-export { isComfyConnection } from './prompt-graph.ts';
-
 /** What ComfyUI tells of its nodes, by class. */
 export type NodeCatalogue = Readonly<Record<string, unknown>>;
 

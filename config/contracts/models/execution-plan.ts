@@ -3,7 +3,15 @@
 // digest of its text.
 import recipes from '../../image-action-recipes.json' with { type: 'json' };
 import { type FailureValues, failure } from '../failure.ts';
-import { clone, isNonEmptyText, isObject, type JsonObject, listOf, objectOf } from '../json-values.ts';
+import {
+  clone,
+  isCount,
+  isNonEmptyText,
+  isObject,
+  type JsonObject,
+  listOf,
+  objectOf,
+} from '../json-values.ts';
 import { sidesOfRatio } from '../values/aspect-ratio.ts';
 import { mappedFrames } from './frame-mapping.ts';
 import { type ResolvedLora, resolveModelProductLoras } from './lora-choices.ts';
@@ -145,12 +153,12 @@ function storyboardOf({ mediaActionId }: ProductMode, selection: JsonObject): St
   if (!isInstruction(sequenceInstruction) || !isInstruction(sharedCreativeDirection)) {
     throw refused('MODEL_STORYBOARD_INSTRUCTION_SCOPE_INVALID');
   }
-  const isCount = (value: unknown, most: number): value is number =>
-    Number.isSafeInteger(value) && Number(value) >= 1 && Number(value) <= most;
+  const isSize = (value: unknown, most: number): value is number =>
+    isCount(value) && value >= 1 && value <= most;
   const isPlan =
     isObject(plan) &&
-    isCount(columns, maximumColumns) &&
-    isCount(rows, maximumRows) &&
+    isSize(columns, maximumColumns) &&
+    isSize(rows, maximumRows) &&
     typeof ratio === 'string' &&
     /^\d+(?:\.\d+)?:\d+(?:\.\d+)?$/.test(ratio) &&
     Array.isArray(shots) &&
@@ -288,10 +296,7 @@ function inputsOf(
     if (count < minimum || count > maximum) throw refused('MODEL_INPUT_COUNT_INVALID', id);
   }
   const most: unknown = mode.totalMaximum ?? profile.inputConstraints?.maximumFiles;
-  if (
-    most !== undefined &&
-    !(Number.isSafeInteger(most) && Number(most) >= 0 && inputs.length <= Number(most))
-  ) {
+  if (most !== undefined && !(isCount(most) && inputs.length <= most)) {
     throw refused('MODEL_INPUT_TOTAL_EXCEEDED');
   }
   return inputs;

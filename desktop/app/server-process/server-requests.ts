@@ -1,6 +1,6 @@
 // The host's calls to its server: each holds the server for its duration and shows the server's own credential.
 import { request as httpRequest } from 'node:http';
-import { thrown } from '../../../config/contracts/failure.ts';
+import { messageOf, thrown } from '../../../config/contracts/failure.ts';
 import { objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import { bridgeRequestTimeoutMs } from '../../../config/contracts/operations/media-operation-timeouts.ts';
 import { readAgentBridgeCredential } from '../../../local-backend/runtime/agent-bridge-credential.ts';
@@ -174,7 +174,7 @@ export function createAgentBridgeRequestAuthority(
         await ensureBridge();
       } catch (error) {
         const { type, exitCode, serviceName } = report;
-        const message = (error instanceof Error ? error.message : String(error)).slice(0, ERROR_CHARACTERS);
+        const message = messageOf(error).slice(0, ERROR_CHARACTERS);
         getCrashRecovery()?.record(
           'E_DESKTOP_CHILD_CRASHED',
           { type, reason: 'automatic-restart-failed', exitCode, serviceName, message },

@@ -3,11 +3,13 @@
  * basis that the generation began with. When the canvas no longer takes it, the file stays and the failure names it: nobody
  * has to make it twice.
  */
+
 import { constants, existsSync } from 'node:fs';
 import { copyFile, open, rm, writeFile } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { audioGenerationRecipeMatches } from '../../../config/canvas-model/kinds/audio-recipe.ts';
 import type { Point } from '../../../config/contracts/canvas-document.ts';
+import { messageOf } from '../../../config/contracts/failure.ts';
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import type { ProjectSnapshot } from '../../../config/contracts/project-answers.ts';
 import { flushFolder } from '../../files/atomic-file.ts';
@@ -106,7 +108,7 @@ export class KeptOutputError extends Error {
   readonly recoverableOutputPath: string;
 
   constructor(reason: unknown, recoverableOutputPath: string) {
-    super(reason instanceof Error ? reason.message : String(reason), { cause: reason });
+    super(messageOf(reason), { cause: reason });
     this.recoverableOutputPath = recoverableOutputPath;
   }
 }

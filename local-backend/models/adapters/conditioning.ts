@@ -157,7 +157,7 @@ export async function resolveAdapterConditioning(request: ConditioningRequest): 
     }
     if (asset.kind !== kind) throw new Error('model_adapter_conditioning_kind_mismatch');
     const { sha256, size, contentVersion } = asset;
-    if (!isDigestText(sha256) || !isCount(size) || !isCount(contentVersion)) {
+    if (!isDigestText(sha256) || !isFromOne(size) || !isFromOne(contentVersion)) {
       throw new Error('model_adapter_conditioning_identity_missing');
     }
     const path = fileStorage.resolveAsset(projectId, asset.artifactPath);
@@ -208,8 +208,10 @@ function isPlainHttps(value: unknown): boolean {
 }
 
 function hasValidClaims({ sha256, size, contentVersion }: JsonObject): boolean {
-  return isAbsentOr(sha256, isDigestText) && isAbsentOr(size, isCount) && isAbsentOr(contentVersion, isCount);
+  return (
+    isAbsentOr(sha256, isDigestText) && isAbsentOr(size, isFromOne) && isAbsentOr(contentVersion, isFromOne)
+  );
 }
 
 const isDigestText = (value: unknown): value is string => /^[a-f0-9]{64}$/i.test(textOf(value));
-const isCount = (value: unknown): value is number => isWholeNumber(value) && value >= 1;
+const isFromOne = (value: unknown): value is number => isWholeNumber(value) && value >= 1;

@@ -5,7 +5,11 @@ import {
   type LoraSlot,
   prepareComfyModelProductLoraSlot,
 } from '../../../config/contracts/comfy/compiler/lora-slot.ts';
-import { draftOf, isLink } from '../../../config/contracts/comfy/compiler/template-graph.ts';
+import {
+  draftOf,
+  type FilesByRole,
+  isLink,
+} from '../../../config/contracts/comfy/compiler/template-graph.ts';
 import type { ComfyPromptGraph } from '../../../config/contracts/comfy/prompt-graph.ts';
 import { callerText, failure, failureOf } from '../../../config/contracts/failure.ts';
 import { listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
@@ -73,7 +77,7 @@ interface FitRequest {
   readonly capability: CapabilityProfile;
   readonly selectedLoras: readonly Pick<ResolvedLora, 'id' | 'strengths'>[];
   readonly policy: ModelRuntimePolicy;
-  readonly artifactFilesByRole?: Readonly<Record<string, readonly string[]>>;
+  readonly artifactFilesByRole?: FilesByRole;
 }
 
 /** What the workflow would do with the declared defaults, for a comparison with the author's advice. Nothing runs. */

@@ -4,6 +4,7 @@ import { hash } from 'node:crypto';
 import { join } from 'node:path';
 import {
   hasOnly,
+  isCount,
   isDigest,
   isObject,
   type JsonObject,
@@ -84,7 +85,7 @@ export function findOverrides(file: string, payloads: PayloadFiles): FoundOverri
       throw error;
     });
   }
-  const revision = isObject(value) && isRevision(value.revision) ? value.revision : undefined;
+  const revision = isObject(value) && isCount(value.revision) ? value.revision : undefined;
   if (!isObject(value) || value.format !== INDEX_FORMAT) {
     return plain(() => value as ModelProductFragment, revision);
   }
@@ -167,12 +168,9 @@ function collectShard(
   }
 }
 
-const isRevision = (value: unknown): value is number => Number.isSafeInteger(value) && Number(value) >= 0;
-
 function isIndex(value: JsonObject): value is JsonObject & OverrideIndex {
   const { revision, keys, metadata, order, fragments } = value;
-  if (!isRevision(revision) || !isDistinctList(keys) || !keys.every((key) => KEYS.includes(key)))
-    return false;
+  if (!isCount(revision) || !isDistinctList(keys) || !keys.every((key) => KEYS.includes(key))) return false;
   const isListed = (record: JsonObject) => Object.keys(record).every((key) => keys.includes(key));
   return (
     hasOnly(metadata, ['schemaVersion', 'bundledFragments']) &&

@@ -82,11 +82,11 @@ const CONTROLS: Subject<MediaControlCapabilities> = {
 };
 
 export const createVoiceDiscovery = (resources: AdapterResources, invoke: Invoke) =>
-  createAudioCapabilityDiscovery(resources, invoke, VOICES);
+  createDiscovery(resources, invoke, VOICES);
 export const createControlDiscovery = (resources: AdapterResources, invoke: Invoke) =>
-  createAudioCapabilityDiscovery(resources, invoke, CONTROLS);
+  createDiscovery(resources, invoke, CONTROLS);
 
-function createAudioCapabilityDiscovery<Declaration extends { discovery?: 'metadata' }>(
+function createDiscovery<Declaration extends { discovery?: 'metadata' }>(
   resources: AdapterResources,
   invoke: Invoke,
   subject: Subject<Declaration>,

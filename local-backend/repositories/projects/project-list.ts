@@ -1,8 +1,10 @@
 // What the project list and the project cards show, read without opening a store or loading the database engine:
 // from the sidecar that the last save left, or else from the few pages of the database that hold it.
+
 import { mkdirSync, readdirSync, readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { requireDocument } from '../../../config/canvas-model/document/document-validator.ts';
+import { messageOf } from '../../../config/contracts/failure.ts';
 import { PROJECT_ID } from '../../../config/contracts/identifiers.ts';
 import { isObject, type JsonObject } from '../../../config/contracts/json-values.ts';
 import type { ProjectSummary } from '../../../config/contracts/project-answers.ts';
@@ -120,7 +122,7 @@ function listEntry(directory: string, projectId: string): ProjectSummary | undef
   try {
     return readProjectListMetadata(directory, projectId);
   } catch (error) {
-    return { projectId, unavailable: true, error: error instanceof Error ? error.message : String(error) };
+    return { projectId, unavailable: true, error: messageOf(error) };
   }
 }
 

@@ -12,7 +12,7 @@ import type { UploadCommit, UploadCommitAnswer } from '../../../config/contracts
 import type { CanvasDocument, Point, Size } from '../../../config/contracts/canvas-document.ts';
 import type { ComfyRunOutput, ComfyRunReceipt } from '../../../config/contracts/comfy/comfy-run.ts';
 import { IMAGE_REGION_EDITS } from '../../../config/contracts/comfy/compiler/image-region-mask.ts';
-import { failureOf } from '../../../config/contracts/failure.ts';
+import { failureOf, messageOf } from '../../../config/contracts/failure.ts';
 import { projectIdFrom, requirePayload } from '../../../config/contracts/identifiers.ts';
 import {
   isObject,
@@ -333,7 +333,7 @@ export function createComfyOutputPromotionService(collaborators: PromotionCollab
     error: unknown,
   ): Promise<void> {
     const kept = ({ path, sha256, size }: FileIdentity & { path: string }) => ({ path, sha256, size });
-    const message = error instanceof Error ? error.message : String(error);
+    const message = messageOf(error);
     const outputPromotionFailure = {
       status: 'prepared-output-preserved',
       retryGeneration: false,

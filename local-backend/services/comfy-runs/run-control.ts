@@ -2,7 +2,7 @@
 import { randomUUID } from 'node:crypto';
 import { type ComfyRunReceipt, isTerminalRun } from '../../../config/contracts/comfy/comfy-run.ts';
 import type { ComfyRunCancelled } from '../../../config/contracts/comfy/run-requests.ts';
-import { failureOf } from '../../../config/contracts/failure.ts';
+import { failureOf, messageOf } from '../../../config/contracts/failure.ts';
 import { projectIdFrom, requirePayload } from '../../../config/contracts/identifiers.ts';
 import { type JsonObject, textOf } from '../../../config/contracts/json-values.ts';
 import { queueItems, type RunEndpoints } from './run-endpoints.ts';
@@ -109,7 +109,7 @@ export function createComfyRunControl(collaborators: ControlCollaborators) {
           recovered.push(found);
         } catch (error) {
           first ??= error;
-          errors.push({ runId, error: error instanceof Error ? error.message : String(error) });
+          errors.push({ runId, error: messageOf(error) });
           if (!wasHeld) await leases.release(runId).catch(() => {});
         }
       }

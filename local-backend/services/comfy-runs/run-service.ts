@@ -11,7 +11,7 @@ import {
   validComfyPromptId,
 } from '../../../config/contracts/comfy/comfy-run.ts';
 import { modelNodeFailureCode } from '../../../config/contracts/comfy/model-node-failure.ts';
-import { failureOf } from '../../../config/contracts/failure.ts';
+import { failureOf, messageOf } from '../../../config/contracts/failure.ts';
 import { projectIdFrom, requirePayload } from '../../../config/contracts/identifiers.ts';
 import { isNonEmptyText, type JsonObject, objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import { longMediaTimeoutMs } from '../../../config/contracts/operations/media-operation-timeouts.ts';
@@ -247,7 +247,7 @@ export function createComfyRunService(collaborators: RunServiceCollaborators) {
           error: 'comfy_runtime_preparation_failed',
           submitted: false,
           code: failureOf(error).code || 'COMFY_RUNTIME_PREPARATION_FAILED',
-          message: messageOf(error),
+          message: messageOf(error).slice(0, MAX_MESSAGE),
         };
       }
       return await prepareAndSubmit(request, { runId, endpoint, lease, collector, nodeClasses });
@@ -557,9 +557,6 @@ interface QueuedRun {
   nodeClasses: Map<string, string>;
 }
 
-const messageOf = (error: unknown) =>
-  (error instanceof Error ? error.message : String(error)).slice(0, MAX_MESSAGE);
-
 /** The models of one agent's work are freed before another's begins. */
 function executionOwnerOf(request: JsonObject, projectId: string): string | null {
   const agent = textOf(request.agentRequestId);
@@ -569,7 +566,7 @@ function executionOwnerOf(request: JsonObject, projectId: string): string | null
 }
 
 function preparationFailure(error: unknown, request: JsonObject): JsonObject {
-  const message = messageOf(error);
+  const message = messageOf(error).slice(0, MAX_MESSAGE);
   const found = modelNodeFailureCode(error);
   const isSourceKept = request.outputBinding !== 'replace-source';
   const own = /^[a-z][a-z0-9_]*$/.test(message) ? message : 'COMFY_GENERATION_PREPARATION_FAILED';

@@ -2,7 +2,7 @@
 import { failure } from '../../failure.ts';
 import { clone, hasOnly, isNonEmptyText, isObject, type JsonObject, objectOf } from '../../json-values.ts';
 import type { ComfyPromptGraph, PromptNode } from '../prompt-graph.ts';
-import { isLink, nodeOf, nodeOfClass } from './template-graph.ts';
+import { type FilesByRole, isLink, nodeOf, nodeOfClass } from './template-graph.ts';
 
 export interface ClipContext extends JsonObject {
   readonly clipId: string;
@@ -12,8 +12,6 @@ export interface ClipContext extends JsonObject {
   readonly continuationSourceNodeId?: string;
   readonly continuationRunId?: string;
 }
-
-type FilesByRole = Readonly<Record<string, readonly string[]>>;
 
 const FIELDS = ['clipId', 'saveTailFrame', 'enableAudio', 'continuationSourceNodeId', 'continuationRunId'];
 const CLIP_ID = /^[a-z0-9][a-z0-9_-]{0,119}$/i;

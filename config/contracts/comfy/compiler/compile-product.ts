@@ -38,6 +38,7 @@ import {
 import {
   assertGraph,
   draftOf,
+  type FilesByRole,
   type InputTarget,
   keyOf,
   nodeOf,
@@ -48,9 +49,6 @@ import type { VideoRegionMask } from './video-region.ts';
 import { compileVideoRegionMask } from './video-region-mask.ts';
 
 export const VERSION = 'comfy-model-product-11';
-
-/** Model files as ComfyUI names them, by the role that they play. */
-export type FilesByRole = Readonly<Record<string, readonly string[]>>;
 
 export interface CompileRequest {
   readonly plan: ModelProductExecutionPlan;

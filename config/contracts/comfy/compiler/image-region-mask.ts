@@ -1,10 +1,10 @@
 // A masked edit of a picture runs only on a template that is wired in one of three known ways. Nothing is changed here.
 import { failure } from '../../failure.ts';
-import { isObject, type JsonObject, objectOf } from '../../json-values.ts';
+import { isCount, isObject, type JsonObject, objectOf } from '../../json-values.ts';
 import { IMAGE_PROCESSING } from '../../media/image-processing/table.ts';
 import type { Dimensions } from '../comfy-dimension-constraints.ts';
 import type { ComfyPromptGraph } from '../prompt-graph.ts';
-import { isIndex, isLink, isLinkTo, nodeOf, nodeOfClass } from './template-graph.ts';
+import { isLink, isLinkTo, nodeOf, nodeOfClass } from './template-graph.ts';
 
 interface BoundSource {
   readonly node_id: string;
@@ -42,7 +42,7 @@ export function imageRegionWorkSize(
 
   const { width, height } = read.inputs(resize, 'ImageScale');
   const { maximumSide, maximumPixels } = IMAGE_PROCESSING;
-  const isEdge = (edge: unknown): edge is number => isIndex(edge) && edge >= 1 && edge <= maximumSide;
+  const isEdge = (edge: unknown): edge is number => isCount(edge) && edge >= 1 && edge <= maximumSide;
   ensure(
     isEdge(width) && isEdge(height) && width * height <= maximumPixels,
     'IMAGE_REGION_WORK_SIZE_INVALID',
@@ -51,7 +51,7 @@ export function imageRegionWorkSize(
   ensure(mediaActionId !== 'image.outpaint' || grid !== undefined, 'IMAGE_REGION_GRID_REQUIRED');
   if (grid !== undefined) {
     const { width: across, height: down } = objectOf(grid);
-    const divides = (step: unknown, edge: number) => isIndex(step) && step >= 1 && edge % step === 0;
+    const divides = (step: unknown, edge: number) => isCount(step) && step >= 1 && edge % step === 0;
     ensure(
       isObject(grid) && divides(across, width) && divides(down, height),
       'IMAGE_REGION_WORK_GRID_INVALID',
@@ -144,7 +144,7 @@ function requirePreservedReference(declared: JsonObject, read: Reader): void {
       is(preservedReferenceNodeId, 'LoadImage') &&
       isLinkTo(inputs(referenceEncoderNodeId, 'VAEEncode').pixels, referenceResizeNodeId) &&
       isLinkTo(resize.image, preservedReferenceNodeId) &&
-      isIndex(edge) &&
+      isCount(edge) &&
       edge >= 1 &&
       edge <= MAX_REFERENCE_EDGE &&
       conditionersOf(declared, read).every((id) =>
@@ -156,7 +156,7 @@ function requirePreservedReference(declared: JsonObject, read: Reader): void {
 }
 
 function requirePadding({ mode, color }: JsonObject): void {
-  const isTone = (tone: unknown) => isIndex(tone) && tone <= 255;
+  const isTone = (tone: unknown) => isCount(tone) && tone <= 255;
   ensure(
     mode === 'solid' && Array.isArray(color) && color.length === 3 && color.every(isTone),
     'REFERENCE_CANVAS_PADDING_INVALID',

@@ -1,12 +1,11 @@
 // The place in a template where LoRAs go. The node there is a pattern: a run has a copy of it for each LoRA, or none.
 import { failure } from '../../failure.ts';
-import { isObject, type JsonObject, listOf, objectOf } from '../../json-values.ts';
+import { isCount, isObject, type JsonObject, listOf, objectOf } from '../../json-values.ts';
 import type { ComfyPromptGraph, PromptNode } from '../prompt-graph.ts';
 import {
   assertGraph,
   consumersOf,
   type InputTarget,
-  isIndex,
   isLink,
   keyOf,
   type Link,
@@ -44,7 +43,7 @@ export function inspectComfyModelProductLoraSlot(
   const tails: Tails = new Map();
   for (const { input, output } of streams) {
     const feed = Object.hasOwn(prototype.inputs, input) ? prototype.inputs[input] : undefined;
-    if (!isLink(feed) || feed[0] === nodeId || !isIndex(output)) {
+    if (!isLink(feed) || feed[0] === nodeId || !isCount(output)) {
       throw failure('MODEL_TEMPLATE_LORA_STREAM_INVALID');
     }
     tails.set(output, [...feed]);

@@ -1,13 +1,12 @@
 // A template holds one block for a kind of input: it loads and prepares a picture, say. A run has a copy of the block for
 // each input, connected as the template declares, or no block at all.
 import { failure } from '../../failure.ts';
-import { type JsonObject, listOf, objectOf } from '../../json-values.ts';
+import { isCount, type JsonObject, listOf, objectOf } from '../../json-values.ts';
 import type { ComfyPromptGraph } from '../prompt-graph.ts';
 import type { ComfySourceBinding } from '../run-requests.ts';
 import {
   consumersOf,
   copySubgraph,
-  isIndex,
   isInputName,
   isLink,
   isLinkTo,
@@ -116,7 +115,7 @@ function blockOf(
     'PROTOTYPE_INVALID',
   );
   const inputs = allInputs.filter((input) => input.inputId === inputId);
-  ensure(isIndex(maximum) && maximum <= MAX_COPIES && inputs.length <= maximum, 'COUNT_INVALID');
+  ensure(isCount(maximum) && maximum <= MAX_COPIES && inputs.length <= maximum, 'COUNT_INVALID');
   ensure(listOf(outputs).length > 0 && listOf(sources).length > 0, 'BINDINGS_INVALID');
   ensure(preserveFirst === undefined || typeof preserveFirst === 'boolean', 'PRESERVE_INVALID');
   ensure(Array.isArray(chains) && chains.length <= nodeIds.length, 'CHAINS_INVALID');
@@ -135,7 +134,7 @@ function blockOf(
     ensure(
       isInputName(chain.parameter) &&
         isMember(chain.sourceNodeId) &&
-        isIndex(chain.output) &&
+        isCount(chain.output) &&
         isLink(value) &&
         !isMember(value[0]) &&
         !chained.has(key),
@@ -173,11 +172,11 @@ function detach(
     const isNamed =
       (parameter === undefined) !== (parameterPrefix === undefined) &&
       isInputName(parameter ?? parameterPrefix);
-    ensure(consumer && members.has(sourceNodeId) && isIndex(output.output) && isNamed, 'OUTPUT_INVALID');
+    ensure(consumer && members.has(sourceNodeId) && isCount(output.output) && isNamed, 'OUTPUT_INVALID');
     const { indexOffset, select, sourceAudio } = output;
     ensure(
       indexOffset === undefined ||
-        (parameter === undefined && isIndex(indexOffset) && indexOffset <= MAX_COPIES),
+        (parameter === undefined && isCount(indexOffset) && indexOffset <= MAX_COPIES),
       'OUTPUT_OFFSET_INVALID',
     );
     ensure(

@@ -3,6 +3,7 @@
 import recipes from '../../../image-action-recipes.json' with { type: 'json' };
 import { failure } from '../../failure.ts';
 import {
+  isCount,
   isNonBlank,
   isNonEmptyText,
   isObject,
@@ -20,7 +21,6 @@ import {
   consumersOf,
   copySubgraph,
   draftOf,
-  isIndex,
   isInputName,
   isLink,
   isLinkTo,
@@ -113,15 +113,15 @@ function ensure(holds: unknown, problem: string): asserts holds {
   if (!holds) throw failure(`STORYBOARD_${problem}`);
 }
 
-const isCount = (value: unknown, most = Number.MAX_SAFE_INTEGER): value is number =>
-  isIndex(value) && value >= 1 && value <= most;
+const isSize = (value: unknown, most = Number.MAX_SAFE_INTEGER): value is number =>
+  isCount(value) && value >= 1 && value <= most;
 
 export function compileComfyStoryboardGrid(request: StoryboardRequest): StoryboardExpansion {
   const { rows, columns, cellWidth, cellHeight } = request;
   const size = isObject(request.graph) ? Object.keys(request.graph).length : 0;
   ensure(size >= 1 && size <= MAX_NODES, 'GRAPH_INVALID');
-  ensure(isCount(rows, POLICY.maximumRows) && isCount(columns, POLICY.maximumColumns), 'LAYOUT_INVALID');
-  ensure(isCount(cellWidth) && isCount(cellHeight), 'CELL_SIZE_INVALID');
+  ensure(isSize(rows, POLICY.maximumRows) && isSize(columns, POLICY.maximumColumns), 'LAYOUT_INVALID');
+  ensure(isSize(cellWidth) && isSize(cellHeight), 'CELL_SIZE_INVALID');
   const shots = shotsOf(request);
   const graph = draftOf(request.graph);
   const cell = cellOf(graph, objectOf(request.prototype), { width: cellWidth, height: cellHeight });
@@ -181,10 +181,7 @@ function shotsOf({ shots, rows, columns }: StoryboardRequest): Map<string, Shot>
   ensure(Array.isArray(shots) && shots.length === rows * columns, 'SHOT_COUNT_INVALID');
   const byPlace = new Map<string, Shot>();
   for (const shot of shots.map(objectOf)) {
-    ensure(
-      isCount(shot.row, rows) && isCount(shot.column, columns) && isNonBlank(shot.prompt),
-      'SHOT_INVALID',
-    );
+    ensure(isSize(shot.row, rows) && isSize(shot.column, columns) && isNonBlank(shot.prompt), 'SHOT_INVALID');
     const key = keyOf(shot.row, shot.column);
     ensure(!byPlace.has(key), 'SHOT_POSITION_DUPLICATE');
     byPlace.set(key, shot as unknown as Shot);
@@ -266,7 +263,7 @@ function cellOf(graph: ComfyPromptGraph, declared: JsonObject, size: Cell['size'
     );
   }
   const { node_id: imageNode, output } = objectOf(imageOutput);
-  ensure(isMember(imageNode) && isIndex(output), 'IMAGE_OUTPUT_INVALID');
+  ensure(isMember(imageNode) && isCount(output), 'IMAGE_OUTPUT_INVALID');
   requireOneSaver(graph, objectOf(saveImage), members, [imageNode as string, output]);
   const sizeTargets = sizeTargetsOf(graph, declared, size);
   const { cameraConditioning: camera } = declared;

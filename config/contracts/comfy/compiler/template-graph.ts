@@ -1,6 +1,6 @@
 // What all steps of a compilation do with a graph. Nothing here repairs a template: what doesn't fit is refused.
 import { failure } from '../../failure.ts';
-import { isObject, type JsonObject, objectOf } from '../../json-values.ts';
+import { isCount, isObject, type JsonObject, objectOf } from '../../json-values.ts';
 import {
   type ComfyPromptGraph,
   isComfyConnection,
@@ -24,14 +24,15 @@ export interface Consumer {
   readonly link: PromptLink;
 }
 
+/** Model files as ComfyUI names them, by the role that they play. */
+export type FilesByRole = Readonly<Record<string, readonly string[]>>;
+
 export const MAX_NODES = 2000;
 const NAME = /^[a-zA-Z_][a-zA-Z0-9_]*$/;
 const RESERVED: readonly unknown[] = ['__proto__', 'constructor', 'prototype'];
 
 export const isLink = (value: unknown): value is Link =>
-  Array.isArray(value) && value.length === 2 && typeof value[0] === 'string' && isIndex(value[1]);
-
-export const isIndex = (value: unknown): value is number => Number.isSafeInteger(value) && Number(value) >= 0;
+  Array.isArray(value) && value.length === 2 && typeof value[0] === 'string' && isCount(value[1]);
 
 export const isLinkTo = (value: unknown, nodeId: unknown, output = 0): boolean =>
   isLink(value) && value[0] === nodeId && value[1] === output;

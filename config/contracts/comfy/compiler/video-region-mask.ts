@@ -1,7 +1,7 @@
 // A repair of a film's region runs only on a template that is wired as its strategy demands. Nothing is changed here.
-import { clone, isFiniteNumber, isObject, type JsonObject, objectOf } from '../../json-values.ts';
+import { clone, isCount, isFiniteNumber, isObject, type JsonObject, objectOf } from '../../json-values.ts';
 import { compileNativeVideoRegionMask } from './native-video-region-mask.ts';
-import { isIndex, isLink, isLinkTo, nodeOfClass } from './template-graph.ts';
+import { isLink, isLinkTo, nodeOfClass } from './template-graph.ts';
 import {
   areOneFilm,
   ensureRegion,
@@ -81,9 +81,9 @@ function controlledRegion(request: RegionMaskRequest, declared: JsonObject): Vid
   const { workSizeMultiple: step } = declared;
   const { width, height, length } = values;
   const { frame_rate: fps } = output;
-  const isOnStep = (edge: unknown) => isIndex(edge) && edge > 0 && edge % Number(step) === 0;
+  const isOnStep = (edge: unknown) => isCount(edge) && edge > 0 && edge % Number(step) === 0;
   ensureRegion(
-    isIndex(step) &&
+    isCount(step) &&
       step > 0 &&
       isOnStep(width) &&
       isOnStep(height) &&

@@ -1,6 +1,13 @@
 // The structure that the registry declares of a weight file, against what a reader found in it.
 import { failure } from '../../failure.ts';
-import { equalJson, isNonEmptyText, isObject, isTextUpTo, type JsonObject } from '../../json-values.ts';
+import {
+  equalJson,
+  isCount,
+  isNonEmptyText,
+  isObject,
+  isTextUpTo,
+  type JsonObject,
+} from '../../json-values.ts';
 import type { WeightInspectionRule } from '../model-product.ts';
 import { isWrittenDigest } from '../registry/record-values.ts';
 
@@ -28,12 +35,13 @@ export function validateWeightInspection(rule: unknown): WeightInspectionRule {
   const { headerSha256, contentSha256, tensorCount, requiredTensors = [], dtypeCounts } = rule as JsonObject;
   ensure(headerSha256 === undefined || isWrittenDigest(headerSha256), 'headerSha256');
   ensure(contentSha256 === undefined || isWrittenDigest(contentSha256), 'contentSha256');
-  ensure(tensorCount === undefined || isCount(tensorCount, 1), 'tensorCount');
+  ensure(tensorCount === undefined || isTensorCount(tensorCount, 1), 'tensorCount');
   ensure(Array.isArray(requiredTensors) && requiredTensors.length <= MAX_REQUIRED_TENSORS, 'requiredTensors');
   for (const tensor of requiredTensors as unknown[]) requireTensor(tensor, ensure);
   if (dtypeCounts !== undefined) {
     ensure(isObject(dtypeCounts), 'dtypeCounts');
-    for (const count of Object.values(dtypeCounts as JsonObject)) ensure(isCount(count, 0), 'dtypeCount');
+    for (const count of Object.values(dtypeCounts as JsonObject))
+      ensure(isTensorCount(count, 0), 'dtypeCount');
   }
   return rule as unknown as WeightInspectionRule;
 }
@@ -74,14 +82,12 @@ function requireTensor(value: unknown, ensure: Ensure): void {
   ensure(isObject(value) && isNonEmptyText(value.name) && isTextUpTo(value.name, 2048), 'tensor.name');
   const { shape, dtypes } = value as JsonObject;
   const isShape = (dimensions: unknown) =>
-    Array.isArray(dimensions) &&
-    dimensions.length <= MAX_DIMENSIONS &&
-    dimensions.every((size) => Number.isSafeInteger(size) && size >= 0);
+    Array.isArray(dimensions) && dimensions.length <= MAX_DIMENSIONS && dimensions.every(isCount);
   ensure(shape === undefined || isShape(shape), 'tensor.shape');
   const areTypes = (types: unknown) =>
     Array.isArray(types) && types.length > 0 && types.every(isNonEmptyText);
   ensure(dtypes === undefined || areTypes(dtypes), 'tensor.dtypes');
 }
 
-const isCount = (value: unknown, minimum: number): boolean =>
-  Number.isSafeInteger(value) && Number(value) >= minimum && Number(value) <= MAX_TENSORS;
+const isTensorCount = (value: unknown, minimum: number): boolean =>
+  isCount(value) && value >= minimum && value <= MAX_TENSORS;

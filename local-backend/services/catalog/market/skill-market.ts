@@ -1,4 +1,5 @@
 // Lists the skills of all sources together with what is installed of them, and installs one after its package was checked.
+
 import { join, resolve } from 'node:path';
 import type { SkillCatalogEntry } from '../../../../config/contracts/agents/skill-catalog.ts';
 import type {
@@ -6,6 +7,7 @@ import type {
   SkillMarketConfig,
   SkillMarketListing,
 } from '../../../../config/contracts/agents/skill-market.ts';
+import { messageOf } from '../../../../config/contracts/failure.ts';
 import { isObject } from '../../../../config/contracts/json-values.ts';
 import { atomicJson, keepDamaged, readJson } from '../../../files/atomic-file.ts';
 import { createSerialWork } from '../../../processes/serial-work.ts';
@@ -162,5 +164,3 @@ function versionParts(version: string): (string | number)[] {
   const parts = version.replace(/^v/i, '').split(/[.+-]/);
   return parts.map((part) => (/^\d+$/.test(part) ? Number(part) : part.toLowerCase()));
 }
-
-const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
