@@ -139,7 +139,7 @@ test('a text is spoken by the program that the user has for it, and plays in its
   const models = join(comfy.root, 'speech');
   const program = await installCosyVoice(join(models, 'program'));
   await setup.request('/api/models/config', { roots: [models] }, 'PUT');
-  const data = { title: 'fox', status: 'idle', text: '', duration: 0, speakerVoice: 'Anna' };
+  const data = { title: 'fox', status: 'idle', text: '', duration: 0 };
   const initialDocument = {
     version: 1,
     title: 'Speech',
@@ -150,13 +150,18 @@ test('a text is spoken by the program that the user has for it, and plays in its
   const page = await showBoard('speech');
   await (await page.waitForSelector(`${action('canvas.audio-node.model')}:enabled`))!.click();
   await (await page.waitForSelector('::-p-text(CosyVoice)'))!.click();
+  await (await page.waitForSelector('.node-composer ::-p-text(Settings)'))!.click();
+  for (const text of ['The model’s own', 'Anna']) {
+    await (await page.waitForSelector(`::-p-text(${text})`))!.click();
+  }
+  await page.keyboard.press('Escape');
   await page.type(action('canvas.audio-node.prompt'), 'Good evening.');
   await page.click(`${action('canvas.audio-node.generate')}:enabled`);
   const sound = await page.waitForSelector(`${card('fox')} audio`);
   await until(() => sound!.evaluate((audio) => (audio as HTMLAudioElement).duration > 0), 'the sound');
   await sound!.evaluate((audio) => (audio as HTMLAudioElement).play());
   await until(() => sound!.evaluate((audio) => (audio as HTMLAudioElement).currentTime > 0), 'hearing it');
-  assert.equal(program.requests()[0]!.prompt_text, 'Good morning.', 'in the voice of the node');
+  assert.equal(program.requests()[0]!.prompt_text, 'Good morning.', 'in the chosen voice');
   await shoot(page, 'speech');
   await page.close();
 });
