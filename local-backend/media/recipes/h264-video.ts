@@ -6,8 +6,10 @@ const H264 = ['-c:v', 'libx264', '-pix_fmt', 'yuv420p', '-preset', 'veryfast', '
 const EVEN_SIDES = 'pad=ceil(iw/2)*2:ceil(ih/2)*2';
 
 /** MP4 has no place for the sound of some cameras. */
-const SOUND_REFUSED =
+export const SOUND_REFUSED =
   /could not find tag for codec|codec not currently supported in container|not supported in container/i;
+
+export const AAC = ['aac', '-b:a', '192k'];
 
 /** The action's one result. `picture` chooses the picture and says what happens to it. */
 export function h264Plan(
@@ -39,7 +41,7 @@ function h264Run(
   return {
     args: written(['copy']),
     otherwise: (failure, attempts) =>
-      attempts === 1 && SOUND_REFUSED.test(failure) ? written(['aac', '-b:a', '192k']) : undefined,
+      attempts === 1 && SOUND_REFUSED.test(failure) ? written(AAC) : undefined,
   };
 }
 

@@ -46,6 +46,7 @@ export function recipeRunner(media: TestMedia, assets: Readonly<Record<string, s
         const kindOf = found?.endsWith('.cube') ? 'file' : 'image';
         return found === undefined ? undefined : { asset: assetOf(found, assetId, kindOf), file: found };
       },
+      listAssets: async () => [],
       readSubtitles: () => Promise.reject(new Error('no subtitles here')),
       ...{ runtimes: {}, progress() {}, tell() {} },
     };

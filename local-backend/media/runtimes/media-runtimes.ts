@@ -2,6 +2,7 @@
 // model. To add one: its file beside this one, a member here, and whoever needs it takes it from the run of an action.
 import type { ApplicationResourceLayout } from '../../runtime/application-resources.ts';
 import { createDrawingAnimationRuntime, type DrawingRenderer } from './films/drawing-animation.ts';
+import { createVideoTrackingRuntime, type VideoTracker } from './films/video-tracking.ts';
 import { type AudioTranscriber, createBundledAudioTranscriber } from './speech/bundled-transcriber.ts';
 import type { GetModelIndex, ModelFileIndex } from './speech/custom-models.ts';
 import { type AudioStemSeparator, createAudioStemSeparationRuntime } from './stems/stem-separation.ts';
@@ -16,6 +17,8 @@ export interface MediaRuntimes {
   readonly audioStemSeparator?: AudioStemSeparator;
   /** Draws the films of drawings. */
   readonly drawingRenderer?: DrawingRenderer;
+  /** Follows things through videos. */
+  readonly videoTracker?: VideoTracker;
 }
 
 export interface MediaRuntimeOptions {
@@ -41,6 +44,7 @@ export function createMediaRuntimes(
     }),
     audioStemSeparator: createAudioStemSeparationRuntime({ ...folders, getModelIndex }),
     drawingRenderer: createDrawingAnimationRuntime({ ...folders, pythonRoot }),
+    videoTracker: createVideoTrackingRuntime({ ...folders, configRoot }),
   } satisfies MediaRuntimes);
 }
 

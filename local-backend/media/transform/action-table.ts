@@ -6,6 +6,8 @@ import { normalizeNativeVideoActionSettings } from '../../../config/contracts/me
 import { normalizeVideoTrackingSettings } from '../../../config/contracts/media/video-tracking-recipe.ts';
 import { audioVoiceAdjustment } from '../../../config/contracts/media/voice-adjustment.ts';
 import { DRAWING_EXPORT } from '../processing/drawing/drawing-animation.ts';
+import { trackingPlans } from '../processing/tracking/track-composite.ts';
+import { trackingExportPlans } from '../processing/tracking/tracking-export.ts';
 import { transcribeAudio } from '../processing/transcription/transcribe-audio.ts';
 import { planAudioDenoise } from '../recipes/audio-denoise.ts';
 import { planAudioNormalize } from '../recipes/audio-loudness.ts';
@@ -65,11 +67,10 @@ export const MEDIA_ACTIONS: ReadonlyMap<string, MediaAction> = new Map<string, M
     {
       ...{ source: 'video', saves: 'each' },
       settings: (given) => ({ ...normalizeVideoTrackingSettings(given) }),
-      plan() {
-        throw new Error('视频跟踪处理环境不可用。');
-      },
+      plan: trackingPlans,
     },
   ],
+  videoAction('video.tracking-export', trackingExportPlans, { takesSubtitlesApart: () => true }),
   [
     'audio.transcribe',
     {

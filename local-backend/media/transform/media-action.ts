@@ -91,6 +91,8 @@ export interface ActionRun {
   readonly transcode: RunTranscoder;
   /** Another asset of the project with its file; nothing when it is gone or has none. */
   readAsset(assetId: string): Promise<{ asset: ProjectAsset; file: string } | undefined>;
+  /** All of the project; the latest first. */
+  listAssets(): Promise<readonly ProjectAsset[]>;
   /** A file of subtitles of the project; throws what is wrong with it. */
   readSubtitles(assetId: string): Promise<ResolvedSubtitleFile>;
   /** The models of this machine; one that is missing is not installed. */
@@ -112,7 +114,7 @@ export interface OwnRun extends Omit<ActionRun, 'place'>, Omit<FreshWriteContext
 }
 
 export interface NodeRun
-  extends Omit<OwnRun, 'source' | 'referenceOnly' | 'readAsset' | 'readSubtitles' | 'tell'> {
+  extends Omit<OwnRun, 'source' | 'referenceOnly' | 'readAsset' | 'listAssets' | 'readSubtitles' | 'tell'> {
   /** Removed with all that is in it when the run ends. */
   readonly workDir: string;
   /** Names the results. */
@@ -120,6 +122,7 @@ export interface NodeRun
 }
 
 export type TransformRepository = ImportingRepository & {
+  listAssets(projectId: string): Promise<readonly ProjectAsset[]>;
   canonicalPatch(projectId: string, request: CanonicalPatchRequest): Promise<CanonicalPatchAnswer>;
 };
 export type TransformStorage = Pick<

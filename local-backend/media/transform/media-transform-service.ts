@@ -120,6 +120,7 @@ export function createMediaTransformService({
     const given = {
       ...{ settings, signal, transcode, runtimes, progress, tell() {} },
       readAsset: (id: string) => readStoredAsset(files, projectId, id),
+      listAssets: () => scoped.listAssets(projectId),
       readSubtitles: (id: string) => resolveSubtitleFile({ ...files, projectId, assetId: id }),
     };
     const task = action.inference?.(settings);

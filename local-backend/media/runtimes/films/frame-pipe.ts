@@ -53,17 +53,14 @@ export async function runFramePipe(pipe: FramePipe): Promise<void> {
     stop(artist, encoder);
   };
 
-  async function run(program: FrameProgram, onWords?: (text: string) => void): Promise<void> {
+  async function run(program: FrameProgram): Promise<void> {
     const child = children.get(program)!;
     const closed = new Promise((resolve) => child.process.once('close', resolve));
-    let words = '';
-    child.process.stderr?.setEncoding('utf8').on('data', (text: string) => {
-      words = (words + text).slice(-WORDS_KEPT);
-      onWords?.(text);
-    });
+    const heard = listenTo(program === artist ? onProgress : undefined);
+    child.process.stderr?.setEncoding('utf8').on('data', heard.hear);
     const exit = await child.exited;
     if (!exit.error) await closed;
-    if (exit.code !== 0 && !stopped.has(program)) fail(program.failed(words.trim(), exit));
+    if (exit.code !== 0 && !stopped.has(program)) fail(program.failed(heard.words(), exit));
   }
   const joined = (stream: Promise<void>) =>
     stream.catch((error: Error) => {
@@ -87,7 +84,7 @@ export async function runFramePipe(pipe: FramePipe): Promise<void> {
     const { stdin, stdout } = started(artist, lines ? 'pipe' : 'ignore', 'pipe');
     await Promise.all([
       run(encoder),
-      run(artist, onProgress && reportsTo(onProgress)),
+      run(artist),
       joined(pipeline(stdout!, pixels!)),
       lines && joined(pipeline(Readable.from(lines, { objectMode: true }), stdin!)),
     ]);
@@ -104,21 +101,42 @@ export async function runFramePipe(pipe: FramePipe): Promise<void> {
   if (first !== undefined) throw new Error(first);
 }
 
-/** Whatever else a program says is for people. */
-function reportsTo(onProgress: (percent: number) => void): (text: string) => void {
+/** Keeps the last words of a program; its reports are none. */
+function listenTo(onProgress?: (percent: number) => void) {
+  let words = '';
   let rest = '';
-  return (text) => {
-    const lines = (rest + text).split('\n');
-    rest = lines.pop()!.slice(-LONGEST_LINE);
-    for (const line of lines) {
-      try {
-        const report: unknown = JSON.parse(line);
-        if (isObject(report) && isFiniteNumber(report.progress)) onProgress(report.progress);
-      } catch {
-        // No report, or nobody who wants it.
-      }
+  const keep = (text: string) => {
+    words = (words + text).slice(-WORDS_KEPT);
+  };
+  const tell = (percent: number) => {
+    try {
+      onProgress?.(percent);
+    } catch {
+      // The film matters more than the news of it.
     }
   };
+  return {
+    hear(text: string): void {
+      const lines = (rest + text).split('\n');
+      rest = lines.pop()!.slice(-LONGEST_LINE);
+      for (const line of lines) {
+        const percent = onProgress && reportedBy(line);
+        if (percent === undefined) keep(`${line}\n`);
+        else tell(percent);
+      }
+    },
+    words: () => (words + rest).slice(-WORDS_KEPT).trim(),
+  };
+}
+
+function reportedBy(line: string): number | undefined {
+  if (!line.startsWith('{')) return undefined;
+  try {
+    const report: unknown = JSON.parse(line);
+    return isObject(report) && isFiniteNumber(report.progress) ? report.progress : undefined;
+  } catch {
+    return undefined;
+  }
 }
 
 const cancelled = () => new Error('MEDIA_TRANSFORM_CANCELLED');

@@ -1,0 +1,75 @@
+// Follows things through a video of the project: a film with the effects on them, and where they were in every frame.
+import { mkdir, stat } from 'node:fs/promises';
+import { dirname } from 'node:path';
+import type {
+  VideoTrackingRecipe,
+  VideoTrackingSettings,
+} from '../../../../config/contracts/media/video-tracking-recipe.ts';
+import { sha256 } from '../../../files/catalog-files.ts';
+import { hashInBlocks } from '../../../files/metered-copy.ts';
+import type { ActionRun, MediaTransformPlan } from '../../transform/media-action.ts';
+import { readSavedRecipe } from './recipe-asset.ts';
+
+const MOST_PICTURE_BYTES = 32 * 1024 * 1024;
+
+/**
+ * Recipes and results are bound to the video that is stored. When its subtitles stand in the picture that is worked on, they
+ * are only in its pixels.
+ */
+export async function trackingPlans(run: ActionRun): Promise<MediaTransformPlan[]> {
+  const { source, runtimes, signal, progress } = run;
+  const settings = run.settings as unknown as VideoTrackingSettings;
+  const saved =
+    'trackingRecipeAssetId' in settings
+      ? await readSavedRecipe(settings.trackingRecipeAssetId, run)
+      : { recipe: settings.trackingRecipe, provenance: {} };
+  const { videoTracker } = runtimes;
+  if (!videoTracker) throw new Error('视频跟踪处理环境不可用。');
+
+  const stored = (await run.readAsset(source.asset.assetId))?.file ?? source.file;
+  const sourceSha256 = (await hashInBlocks(stored)).sha256;
+  if (saved.recipe.sourceSha256 && saved.recipe.sourceSha256 !== sourceSha256) {
+    throw new Error('跟踪方案对应的原视频已改变，请重新选择跟踪区域。');
+  }
+  const recipe: VideoTrackingRecipe = { ...saved.recipe, sourceSha256 };
+  const images = await picturesOf(recipe, run);
+  const recipeSha256 = sha256(JSON.stringify(recipe));
+  const [output, trace] = [run.place('video.mp4'), run.place('tracking.json')];
+  const workDir = dirname(trace);
+  await mkdir(workDir, { recursive: true });
+  await videoTracker.process(
+    { ...{ source: source.file, output, trace, workDir, recipe }, images, sourceSha256, recipeSha256 },
+    { signal, onProgress: (percent) => progress('processing', percent) },
+  );
+  if (signal?.aborted) throw new Error('MEDIA_TRANSFORM_CANCELLED');
+  if ((await hashInBlocks(stored)).sha256 !== sourceSha256) {
+    throw new Error('处理期间原视频发生变化，请重新执行。');
+  }
+  const provenance = { sourceSha256, recipeSha256, engine: 'opencv-cpu', ...saved.provenance };
+  const made = { prepared: true, provenance } as const;
+  return [
+    {
+      ...{ kind: 'video', mimeType: 'video/mp4', extension: '.mp4', output },
+      ...{ suffix: 'tracking-composite', ...made },
+    },
+    {
+      ...{ kind: 'file', mimeType: 'application/json', extension: '.json', output: trace },
+      ...{ suffix: 'tracking-data', ...made },
+    },
+  ];
+}
+
+async function picturesOf(
+  { targets }: VideoTrackingRecipe,
+  { readAsset }: ActionRun,
+): Promise<Record<string, string>> {
+  const images: Record<string, string> = {};
+  for (const { type, assetId } of targets.flatMap(({ layers }) => layers)) {
+    if (type !== 'image' || assetId === undefined || Object.hasOwn(images, assetId)) continue;
+    const found = await readAsset(assetId);
+    if (found?.asset.kind !== 'image') throw new Error('所选贴面图片已不可用。');
+    if ((await stat(found.file)).size > MOST_PICTURE_BYTES) throw new Error('贴面图片不能超过 32 MB。');
+    images[assetId] = found.file;
+  }
+  return images;
+}

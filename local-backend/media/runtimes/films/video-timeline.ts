@@ -1,0 +1,102 @@
+// Measures a video frame by frame, for programs that draw all of its frames anew: they need every frame at its time.
+import { isObject, type JsonObject, objectOf, textOf } from '../../../../config/contracts/json-values.ts';
+import { runCaptured } from '../../../processes/captured-run.ts';
+
+export interface VideoTimeline {
+  readonly width: number;
+  readonly height: number;
+  /** Of the small pictures in which things are followed. */
+  readonly trackingSize: readonly [width: number, height: number];
+  readonly fps: number;
+  /** As ffmpeg writes it, such as "30000/1001". */
+  readonly fpsExpression: string;
+  readonly expectedFrames: number;
+  readonly maxFrames: number;
+}
+
+const TIMEOUT_MS = 120_000;
+const MAX_OUTPUT_BYTES = 4 * 1024 ** 2;
+const MAX_FRAMES = 18_000;
+const MAX_PIXELS = 64 * 1024 * 1024;
+const MAX_TRACKED_SIDE = 1280;
+const MAX_TRACKED_PIXELS = 1280 * 720;
+/** Seconds. */
+const TOLERANCE = 0.001;
+const ENTRIES =
+  'stream=width,height,avg_frame_rate,r_frame_rate:stream_tags=rotate:stream_side_data=rotation:format=duration:' +
+  'frame=best_effort_timestamp_time';
+
+/** What a model has made of a part of a film is taken as it comes. */
+export async function readTimeline(
+  command: string,
+  source: string,
+  signal?: AbortSignal,
+  { generatedRegion = false } = {},
+): Promise<VideoTimeline> {
+  const args = ['-v', 'error', '-select_streams', 'v:0', '-show_entries', ENTRIES, '-of', 'json', source];
+  const probed = await runCaptured(command, args, {
+    signal,
+    timeout: TIMEOUT_MS,
+    maxBytes: MAX_OUTPUT_BYTES,
+  });
+  if (signal?.aborted) throw new Error('MEDIA_TRANSFORM_CANCELLED');
+  if (probed.exit.code !== 0 || probed.endedBy) {
+    throw new Error('无法读取视频时间轴，或视频超出跟踪处理范围。');
+  }
+  return timelineOf(JSON.parse(probed.stdout.toString('utf8')), generatedRegion);
+}
+
+export function timelineOf(report: unknown, generatedRegion = false): VideoTimeline {
+  const { streams, frames, format } = objectOf(report);
+  const stream = objectOf(Array.isArray(streams) ? streams[0] : undefined);
+  const fpsExpression = textOf(stream.avg_frame_rate);
+  const [numerator, denominator] = fpsExpression.split('/').map(Number);
+  const fps = Number(numerator) / Number(denominator);
+  const times = (Array.isArray(frames) ? frames : []).map((frame) =>
+    Number(objectOf(frame).best_effort_timestamp_time ?? Number.NaN),
+  );
+  const ensure = (holds: boolean, film: string, region = film) => {
+    if (!holds) throw new Error(generatedRegion ? region : film);
+  };
+
+  const seconds = Number(objectOf(format).duration ?? 0);
+  const isShort = fps <= 120 && times.length <= MAX_FRAMES && !(seconds > 600);
+  ensure(
+    Number.isFinite(fps) && fps > 0 && times.length > 0 && (generatedRegion || isShort),
+    '当前本地跟踪支持 10 分钟以内、至多 18000 帧、每秒不超过 120 帧的视频。',
+    '模型结果时间轴不可读；原结果保留。',
+  );
+  const [width, height] = [Number(stream.width), Number(stream.height)];
+  const isSide = (side: number) =>
+    Number.isInteger(side) && (generatedRegion ? side > 0 : side >= 16 && side <= 16_384);
+  ensure(
+    isSide(width) && isSide(height) && (generatedRegion || width * height <= MAX_PIXELS),
+    '源视频尺寸超出本地安全解码范围，请先缩小视频副本后处理；原素材会保留。',
+  );
+  ensure(generatedRegion || !isTurned(stream), '请先将旋转元数据应用到视频画面，再进行跟踪。');
+  const isSteady = times.every(
+    (time, index) =>
+      Number.isFinite(time) && (index === 0 || Math.abs(time - times[index - 1]! - 1 / fps) <= TOLERANCE),
+  );
+  ensure(
+    isSteady && (generatedRegion || Math.abs(times[0]!) <= TOLERANCE),
+    '当前跟踪需要从零开始的恒定帧率，请先转换视频时间轴。',
+    '模型结果没有可确认的恒定帧率；原结果保留。',
+  );
+
+  const scale = Math.min(
+    ...[1, MAX_TRACKED_SIDE / Math.max(width, height), Math.sqrt(MAX_TRACKED_PIXELS / (width * height))],
+  );
+  const small = (side: number) => Math.max(2, Math.floor(side * scale));
+  return {
+    ...{ width, height, trackingSize: [small(width), small(height)], fps, fpsExpression },
+    ...{ expectedFrames: times.length, maxFrames: generatedRegion ? times.length : MAX_FRAMES },
+  };
+}
+
+function isTurned({ tags, side_data_list: sideData }: JsonObject): boolean {
+  const turns = [objectOf(tags).rotate, ...(Array.isArray(sideData) ? sideData : []).map(rotationOf)];
+  return turns.some((turn) => turn !== undefined && Number(turn) % 360 !== 0);
+}
+
+const rotationOf = (data: unknown): unknown => (isObject(data) ? data.rotation : undefined);
