@@ -51,14 +51,18 @@ const drawing = async () => (await canvas()).document.nodes.find(({ data }) => d
 const scene = async () => (await drawing()).data.drawingScene as DrawingScene;
 const layers = async () => (await scene()).layers.map(({ name }) => name).join(' ');
 
-/** Draws or drags between places of the sheet, each given in pixels of the drawing. */
-async function drag(places: [x: number, y: number][], on = page): Promise<void> {
-  const box = (await (await on.waitForSelector('.drawing-sheet'))!.boundingBox())!;
-  for (const [index, [x, y]] of places.entries()) {
-    await on.mouse.move(box.x + (x / 960) * box.width, box.y + (y / 540) * box.height, { steps: 4 });
-    if (index === 0) await on.mouse.down();
-  }
-  await on.mouse.up();
+type Place = [x: number, y: number];
+
+/** To a place of the sheet, given in pixels of the drawing. */
+async function moveTo([x, y]: Place): Promise<void> {
+  const box = (await (await page.waitForSelector('.drawing-sheet'))!.boundingBox())!;
+  await page.mouse.move(box.x + (x / 960) * box.width, box.y + (y / 540) * box.height, { steps: 4 });
+}
+async function drag(from: Place, ...places: Place[]): Promise<void> {
+  await moveTo(from);
+  await page.mouse.down();
+  for (const place of places) await moveTo(place);
+  await page.mouse.up();
 }
 async function step(key: 'z' | 'y'): Promise<void> {
   await page.keyboard.down('Control');
@@ -71,25 +75,12 @@ test('a stroke, and a shape that moves: halfway in between, and one step back fo
   await press('add.drawing-animation');
   await press('drawing.open');
   await press('drawing.tool-draw');
-  await drag([
-    [100, 400],
-    [300, 450],
-    [600, 380],
-  ]);
-  await drag([
-    [100, 300],
-    [200, 310],
-  ]);
+  await drag([100, 400], [300, 450], [600, 380]);
+  await drag([100, 300], [200, 310]);
   await press('drawing.add-rect');
-  await drag([
-    [480, 270],
-    [280, 170],
-  ]);
+  await drag([480, 270], [280, 170]);
   await fill('当前帧', '49');
-  await drag([
-    [280, 170],
-    [680, 370],
-  ]);
+  await drag([280, 170], [680, 370]);
   await fill('当前帧', '25');
   assert.deepEqual([await shownIn('X'), await shownIn('Y')], ['480', '270']);
 
@@ -124,7 +115,7 @@ test('the timeline has a place for every frame, and marks stand on those of the 
     ['37', 'Softer'],
   ] as const) {
     await fill('当前帧', frame);
-    await drag([[200, 100]]);
+    await drag([200, 100]);
     await (await field('修改要求')).type(note);
     await (await field('添加标记')).click();
   }
@@ -159,6 +150,21 @@ test('two windows draw on one sheet, and each shows what the other did', async (
     assert.deepEqual((await rows(each)).sort(), ['手绘', '手绘', '文字', '椭圆', '矩形']);
   }
   await until(async () => (await scene()).layers.length === 5, 'all of them in the store');
+
+  // Here a layer is being dragged while the other window adds one.
+  await page.click('.drawing-track-name ::-p-text(椭圆)');
+  const from = await shownIn('X');
+  await moveTo([480, 205]);
+  await page.mouse.down();
+  await moveTo([400, 250]);
+  // Without a pointer of its own: this window's is held down.
+  await other.$eval(action('drawing.add-ellipse'), (button) => (button as HTMLElement).click());
+  await until(async () => (await rows(page)).length === 6, 'the layer from elsewhere');
+  await moveTo([380, 305]);
+  await page.mouse.up();
+  await until(async () => (await shownIn('X')) === String(Number(from) - 100), 'the dragged place');
+  await step('z');
+  await until(async () => (await shownIn('X')) === from, 'the place before');
   await other.close();
 });
 
@@ -171,15 +177,12 @@ test('on a canvas that was locked meanwhile nothing moves and nothing is written
   await lock(true);
   await page.waitForSelector('.drawing-room[data-disabled]');
   const { revision } = await canvas();
-  await drag([
-    [480, 270],
-    [100, 100],
-  ]);
+  await drag([480, 270], [100, 100]);
   await page.keyboard.press('Delete');
   assert.equal(await page.$(`${action('drawing.add-rect')}:enabled`), null);
   await lock(false);
   await page.waitForSelector('.drawing-room:not([data-disabled])');
-  assert.deepEqual([(await canvas()).revision, (await scene()).layers.length], [revision + 1, 5]);
+  assert.deepEqual([(await canvas()).revision, (await scene()).layers.length], [revision + 1, 6]);
 });
 
 test('the shown frame becomes a picture, without the outline of what is selected', async () => {
@@ -208,16 +211,13 @@ test('the shown frame becomes a picture, without the outline of what is selected
 
 test('what was drawn last is there after closing at once', async () => {
   await press('drawing.tool-draw');
-  await drag([
-    [50, 50],
-    [400, 60],
-  ]);
+  await drag([50, 50], [400, 60]);
   await setup.press('alt+F4');
   await setup.answer('退出 Fabrio', 'Return');
   await setup.ended();
   page = await setup.start();
   await page.waitForSelector('.drawing-card');
-  assert.equal((await scene()).layers.length, 6);
+  assert.equal((await scene()).layers.length, 7);
 });
 
 test('a drawing that breaks the rules says so, is not opened, and stays as it was written', async () => {

@@ -126,10 +126,13 @@ export function DrawingAnimationEditor(props: DrawingAnimationEditorProps) {
   const layer = latest.layers.find(({ id }) => id === selected);
   const place = latest.layers.findIndex(({ id }) => id === selected);
   const pen = layer?.type === 'path' ? layer : FIRST_PEN;
-  const select = useCallback((id: string) => {
-    setSelected(id);
-    setPanel((shown) => (id && shown === 'scene' ? 'layer' : shown));
-  }, []);
+  const select = useCallback(
+    (id: string) => {
+      setSelected(id);
+      if (id && tool !== 'mark') setPanel('layer');
+    },
+    [tool],
+  );
   const choose = (next: DrawingTool) => {
     editing.finish();
     setTool(next === tool ? 'select' : next);
@@ -139,7 +142,8 @@ export function DrawingAnimationEditor(props: DrawingAnimationEditorProps) {
     const added = newLayer(latest, type, LAYER_NAMES[type], t('输入文字'), assetId);
     if (!editing.apply((scene) => withNewLayer(scene, added))) return;
     setTool('select');
-    select(added.id);
+    setSelected(added.id);
+    setPanel('layer');
     if (type === 'text') write();
   };
   /** What a new text says comes next. */
@@ -419,7 +423,7 @@ export function DrawingAnimationEditor(props: DrawingAnimationEditorProps) {
           {t(told)}
         </p>
       )}
-      {props.children}
+      <div className="drawing-editor-notices">{props.children}</div>
     </div>,
     surfaceRoot(),
   );

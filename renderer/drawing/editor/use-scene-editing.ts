@@ -81,10 +81,14 @@ export function useSceneEditing(options: SceneEditingOptions): {
     if (disabled) editing.cancel();
   }, [disabled, editing]);
   useEffect(() => {
-    for (const name of ENDS) window.addEventListener(name, editing.finish);
+    const onEnd = () => {
+      // Whoever looks into another window meanwhile goes on with the same gesture.
+      if (document.hasFocus()) editing.finish();
+    };
+    for (const name of ENDS) window.addEventListener(name, onEnd);
     window.addEventListener('pagehide', editing.finish);
     return () => {
-      for (const name of ENDS) window.removeEventListener(name, editing.finish);
+      for (const name of ENDS) window.removeEventListener(name, onEnd);
       window.removeEventListener('pagehide', editing.finish);
       editing.finish();
     };

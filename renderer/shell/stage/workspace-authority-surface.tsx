@@ -9,22 +9,24 @@ import { projectAuthorityPresentation } from '../projects/project-authority.ts';
 import { openingTrouble, projectFailure } from '../projects/project-failure.ts';
 import './workspace-authority-surface.css';
 
-export interface WorkspaceAuthoritySurfaceProps {
+export interface SaveTroubleProps {
   status: CanvasPersistenceStatus;
   saveFailure?: Failure;
-  openFailure?: Failure | null;
   nodeCount: number;
+}
+
+export interface WorkspaceAuthoritySurfaceProps extends SaveTroubleProps {
+  openFailure?: Failure | null;
   children: ReactNode;
 }
 
 /** The canvas stage, and above it what the user must know about where the work is stored. */
 export function WorkspaceAuthoritySurface(props: WorkspaceAuthoritySurfaceProps) {
-  const { status, saveFailure, openFailure, nodeCount, children } = props;
+  const { status, openFailure, nodeCount, children } = props;
   const t = useTranslate();
   const { kind, message, showCanvas } = projectAuthorityPresentation(status, nodeCount);
   const isSourcePreview = kind === 'unavailable' && nodeCount > 0;
-  const isTrouble = kind === 'conflict' || kind === 'error';
-  const text = t((isTrouble && saveFailure && toldOf(saveFailure)) || message);
+  const text = t(message);
   const reason = openFailure && openingTrouble(openFailure);
   return (
     <div className="authority-surface" data-authority-kind={isSourcePreview ? 'source-preview' : kind}>
@@ -46,12 +48,21 @@ export function WorkspaceAuthoritySurface(props: WorkspaceAuthoritySurfaceProps)
           )}
         </p>
       )}
-      {isTrouble && (
-        <p className="authority-notice" data-trouble="" role="alert" title={text}>
-          {text}
-        </p>
-      )}
+      <SaveTrouble {...props} />
     </div>
+  );
+}
+
+/** Why the work on the screen is not stored; nothing while it is. */
+export function SaveTrouble({ status, saveFailure, nodeCount }: SaveTroubleProps) {
+  const t = useTranslate();
+  const { kind, message } = projectAuthorityPresentation(status, nodeCount);
+  if (kind !== 'conflict' && kind !== 'error') return null;
+  const text = t((saveFailure && toldOf(saveFailure)) || message);
+  return (
+    <p className="authority-notice" data-trouble="" role="alert" title={text}>
+      {text}
+    </p>
   );
 }
 

@@ -38,7 +38,7 @@ import { ResourcePreviewTabs, useResourcePreviewTabs } from './resource-preview-
 import { createSharedClipboard } from './shared-clipboard.ts';
 import { StageHeader } from './stage-header.tsx';
 import { useViewportNavigation } from './viewport-navigation.ts';
-import { WorkspaceAuthoritySurface } from './workspace-authority-surface.tsx';
+import { SaveTrouble, WorkspaceAuthoritySurface } from './workspace-authority-surface.tsx';
 import './workspace-stage.css';
 
 export interface WorkspaceStageProps {
@@ -155,6 +155,7 @@ export function WorkspaceStage(props: WorkspaceStageProps) {
       <CustomNodeTypesDialog open={isManagingTypes} onClose={() => setManagingTypes(false)} />
       <CanvasSaveToast projectId={projectId} canvasId={canvasId} />
       <DrawingAnimationEditorHost>
+        <SaveTrouble status={status} saveFailure={saveFailure} nodeCount={nodeCount} />
         <CanvasSaveToast projectId={projectId} canvasId={canvasId} />
       </DrawingAnimationEditorHost>
     </main>
