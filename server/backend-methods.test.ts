@@ -106,6 +106,8 @@ const TESTED_ELSEWHERE = [
   'modelSourceSearch',
   'modelSourceDownload',
   'modelSourceDownloadStatus',
+  'canvasExecutionRun',
+  'clipExport',
   'audioVoiceCatalog',
   'projectSaveVoiceRecording',
   'modelAdapterCatalog',
