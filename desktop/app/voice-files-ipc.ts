@@ -11,7 +11,7 @@ export interface VoiceFilesIpcCollaborators {
 export function registerVoiceFilesIpc({ ipc, runtime: { dialogs } }: VoiceFilesIpcCollaborators): void {
   ipc.handle(CHANNELS.selectVoiceFiles, async ({ window }) => {
     const extensions = [...VOICE_EXTENSIONS].map((extension) => extension.slice(1));
-    const filters = [{ name: '音色文件', extensions }];
+    const filters = [{ name: 'Voice files', extensions }];
     return describeVoiceFiles(
       await dialogs.openFiles(window, { title: '选择音色文件', multiple: true, filters }),
     );
