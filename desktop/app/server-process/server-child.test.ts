@@ -170,14 +170,14 @@ test('a server that can’t start is given up after a few tries, but tried again
   await projects();
 });
 
-test('the first free port is taken, and a setting that is no port is named', async () => {
+test('the first free port is taken, and a setting that is no port is named', async (context) => {
   const holder = createServer().listen(0, '127.0.0.1');
+  context.after(() => holder.close());
   await new Promise((resolve) => holder.once('listening', resolve));
   const { port } = holder.address() as { port: number };
   // Hosts that start together must not end up on one port.
   const [first, second] = await Promise.all([selectAgentBridgePort(port), selectAgentBridgePort(port)]);
-  assert.ok(first > port && second > port && first !== second);
-  holder.close();
+  assert.ok(first > port && second > port && first !== second, `${port} ${first} ${second}`);
   assert.equal(initialBridgePort({}), 17331);
   assert.throws(() => initialBridgePort({ QUILLION_AGENT_PORT: 'many' }), /QUILLION_AGENT_PORT is "many"/);
 });
