@@ -80,6 +80,7 @@ const TESTED_ELSEWHERE = [
   'comfyRunRecover',
   'comfyRunCancel',
   'comfyOutputPromote',
+  'canvasExecutionRun',
   'approveBrowserImport',
   'rejectBrowserImport',
   'browserImportPending',
