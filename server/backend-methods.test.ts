@@ -81,6 +81,7 @@ const TESTED_ELSEWHERE = [
   'comfyRunCancel',
   'comfyOutputPromote',
   'canvasExecutionRun',
+  'clipExport',
   'approveBrowserImport',
   'rejectBrowserImport',
   'browserImportPending',
