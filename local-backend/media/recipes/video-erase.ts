@@ -1,4 +1,5 @@
 // Removes a subtitle track from a video, or fills a part of its picture from what lies around it.
+import { dirname } from 'node:path';
 import { isFiniteNumber, type JsonObject } from '../../../config/contracts/json-values.ts';
 import { linkedSubtitleAssetId } from '../subtitle-file.ts';
 import type { ActionRun, MediaTransformPlan, SourceMedia } from '../transform/media-action.ts';
@@ -10,13 +11,11 @@ import { requireMeasured } from './video-subtitles.ts';
 /** The filter looks at the pixels around the region. */
 const BORDER = 2;
 
-export function planVideoErase(run: ActionRun): MediaTransformPlan[] {
+export async function planVideoErase(run: ActionRun): Promise<MediaTransformPlan[]> {
   requireMeasured(run.source);
   const { eraseMode = 'track', eraseStartTime, eraseEndTime } = run.settings;
   if (eraseMode === 'track') return [withoutSubtitleTrack(run)];
-  if (eraseMode === 'subtitle' || eraseMode === 'inpaint') {
-    throw new Error('自动字幕消除的专用模型服务未正确装配。');
-  }
+  if (eraseMode === 'subtitle' || eraseMode === 'inpaint') return [await repairedByModels(run)];
   if (eraseMode !== 'region') throw new Error('请选择字幕轨删除、自动识别修复或指定区域修补。');
   const output = run.place('video.mp4');
   const filter = withEvenSides(run.source, regionFilter(run.settings, run.source));
@@ -29,6 +28,24 @@ export function planVideoErase(run: ActionRun): MediaTransformPlan[] {
       provenance: { method, automaticTextDetection: false, ...time },
     },
   ];
+}
+
+async function repairedByModels(run: ActionRun): Promise<MediaTransformPlan> {
+  const { source, settings, signal, place, progress } = run;
+  const { subtitleTranscriber } = run.runtimes;
+  if (!subtitleTranscriber) throw new Error('自动字幕消除的专用模型服务未正确装配。');
+  progress('processing', 5);
+  const output = place('video.mp4');
+  const provenance = await subtitleTranscriber.removeBurned({
+    ...{ source: source.file, output, workDir: dirname(output), settings, signal },
+    onProgress: (percent) => progress('processing', percent),
+  });
+  if (signal?.aborted) throw new Error('MEDIA_TRANSFORM_CANCELLED');
+  const suffix = settings.eraseMode === 'subtitle' ? '自动字幕修复' : '模型局部修补';
+  return {
+    ...{ kind: 'video', mimeType: 'video/mp4', extension: '.mp4', output, suffix },
+    ...{ prepared: true, provenance },
+  };
 }
 
 export function regionFilter(

@@ -11,6 +11,7 @@ import {
 import { audioTranscriptionSettings } from '../../../config/contracts/media/audio-transcription.ts';
 import { smallTextOf } from '../../files/path-facts.ts';
 import { mediaToolsSection } from '../tools/media-binaries.ts';
+import { createVideoSubtitleRemovalRuntime, type SubtitleRemoval } from './films/subtitle-removal.ts';
 import { createModelDigests } from './model-digests.ts';
 import {
   GENERAL_RECOGNISER,
@@ -55,6 +56,7 @@ const CATEGORY = 'speech-recognition';
 export function createVideoSubtitleRuntime(options: WhisperOptions = {}) {
   const { configRoot, config, execute = runWorker } = options;
   const proveModel = createModelDigests();
+  let remover: ReturnType<typeof createVideoSubtitleRemovalRuntime> | undefined;
 
   function readSettings(): WhisperSettings {
     const given = config ?? mediaToolsSection('subtitles', configRoot);
@@ -84,6 +86,13 @@ export function createVideoSubtitleRuntime(options: WhisperOptions = {}) {
 
   return Object.freeze({
     resolveRuntime,
+
+    /** Of subtitles that stand in the picture itself. */
+    removeBurned(removal: SubtitleRemoval): Promise<JsonObject> {
+      const { config: _, execute: __, ...folders } = options;
+      remover ??= createVideoSubtitleRemovalRuntime(folders);
+      return remover.removeBurned(removal);
+    },
 
     /** By which its transcripts are told from those of other weights. */
     recogniser: () => ({ engine: GENERAL_RECOGNISER, sha256: readSettings().model.sha256 }),

@@ -57,13 +57,13 @@ export function findWorker(script: string, { workerRoot, resourceRoot }: WorkerF
 
 /** `more` are places that only models of this kind have. */
 export function findModel(
-  { variable, category, fileName }: { variable: string; category: string; fileName: string },
+  { variable, category, fileName }: { variable?: string; category: string; fileName: string },
   folders: WorkerFolders,
   more: readonly Place[] = [],
 ): string | undefined {
   const { modelRoot, env = process.env } = folders;
   return firstFile([
-    env[variable],
+    variable && env[variable],
     within(featureModelDirectory(category, env), fileName),
     within(modelRoot, category, fileName),
     within(managedRootOf(folders), 'ComfyUI', 'models', category, fileName),

@@ -33,6 +33,12 @@ type Plan = PlannedAction['plan'];
 /** What is said of a recogniser before it has begun. */
 const LISTENING = '准备语音识别';
 
+/** The ways of erasing that need models. */
+const REPAIRS: ReadonlyMap<unknown, InferenceTask> = new Map([
+  ['inpaint', { kind: 'video', label: '视频模型局部修补' }],
+  ['subtitle', { kind: 'video', label: '自动字幕修复' }],
+]);
+
 export const MEDIA_ACTIONS: ReadonlyMap<string, MediaAction> = new Map<string, MediaAction>([
   imageAction('image.crop', planImageCrop),
   imageAction('image.rotate', planImageRotate),
@@ -55,6 +61,7 @@ export const MEDIA_ACTIONS: ReadonlyMap<string, MediaAction> = new Map<string, M
   }),
   videoAction('video.erase-subtitle', planVideoErase, {
     check: requireLocalRepair,
+    inference: ({ eraseMode }) => REPAIRS.get(eraseMode),
     takesSubtitlesApart: ({ eraseMode = 'track' }) => eraseMode === 'track',
   }),
   videoAction('video.frame', planVideoFrame, {

@@ -1,0 +1,247 @@
+// Removes what is burnt into the picture of a video: the user's own models find it and fill the place from other frames.
+import { mkdir, stat, writeFile } from 'node:fs/promises';
+import { basename, join } from 'node:path';
+import {
+  isFiniteNumber,
+  isNonEmptyText,
+  isObject,
+  type JsonObject,
+  objectOf,
+  withoutAbsent,
+} from '../../../../config/contracts/json-values.ts';
+import { smallTextOf } from '../../../files/path-facts.ts';
+import {
+  firstUsableBinary,
+  mediaToolsSection,
+  resolveMediaBinaryCandidates,
+} from '../../tools/media-binaries.ts';
+import { createModelDigests } from '../model-digests.ts';
+import { findModel, findPython, findWorker, type WorkerFolders, within } from '../worker-folders.ts';
+import { encodeWithSound } from './film-sound.ts';
+import { type FrameProgram, runFramePipe } from './frame-pipe.ts';
+import { readTimeline, type VideoTimeline } from './video-timeline.ts';
+
+export interface SubtitleRemovalOptions extends WorkerFolders {
+  /** Holds `media-tools.json`. */
+  readonly configRoot?: string;
+  /** In place of that file's section. */
+  readonly config?: unknown;
+  readonly ffmpegCandidates?: readonly string[];
+  readonly ffprobeCandidates?: readonly string[];
+}
+
+export interface SubtitleRemoval {
+  readonly source: string;
+  readonly output: string;
+  readonly workDir: string;
+  /** Where and when: the settings of the action. */
+  readonly settings: JsonObject;
+  readonly signal?: AbortSignal;
+  onProgress?(percent: number): void;
+}
+
+interface ModelDeclaration {
+  readonly fileName: string;
+  readonly sha256: string;
+  readonly size: number;
+}
+
+const ROLES = ['detector', 'repair', 'recognizer'] as const;
+type Role = (typeof ROLES)[number];
+
+interface RemovalSettings extends JsonObject {
+  readonly device: 'auto' | 'cuda' | 'cpu';
+  readonly threads: number;
+}
+
+const CATEGORY = 'subtitle-removal';
+const TIMEOUT_MS = 15 * 60_000;
+const MAX_TRACE_BYTES = 64 * 1024;
+const SMALLEST_SIDE = 16;
+/** Seconds. */
+const TOLERANCE = 0.001;
+
+export function createVideoSubtitleRemovalRuntime(options: SubtitleRemovalOptions = {}) {
+  const { resourceRoot, configRoot, config, env = process.env } = options;
+  const proveModel = createModelDigests();
+  const candidates = (name: string) =>
+    resolveMediaBinaryCandidates(name, { resourcesRoot: resourceRoot, env });
+  const { ffmpegCandidates = candidates('ffmpeg'), ffprobeCandidates = candidates('ffprobe') } = options;
+
+  async function provenModel(declared: unknown): Promise<string> {
+    if (!isModelDeclaration(declared)) throw new Error('字幕修复模型声明无效。');
+    const { fileName, sha256, size } = declared;
+    const file = findModel({ category: CATEGORY, fileName }, options, [
+      within(resourceRoot, 'models', CATEGORY, fileName),
+    ]);
+    if (!file) throw new Error('自动字幕消除需要 PP-OCRv4 与 LaMa 权重，请配置共享模型目录。');
+    if ((await stat(file)).size !== size) throw new Error('字幕修复权重大小与配置不一致。');
+    if ((await proveModel(file, sha256)) !== 'proven') {
+      throw new Error('字幕修复权重校验失败，请检查原模型文件。');
+    }
+    return file;
+  }
+
+  async function resolveRuntime(signal?: AbortSignal) {
+    const settings = removalSettings(config ?? mediaToolsSection('burnedSubtitles', configRoot));
+    const python = findPython('FABRIO_SUBTITLE_PYTHON', options);
+    const worker = findWorker('video-subtitle-removal/process.py', options);
+    const models: Partial<Record<Role, string>> = {};
+    for (const role of ROLES) {
+      if (signal?.aborted) throw new Error('MEDIA_TRANSFORM_CANCELLED');
+      const isNeeded = role !== 'recognizer' || (settings[role] ?? undefined) !== undefined;
+      if (isNeeded) models[role] = await provenModel(settings[role]);
+    }
+    const [ffmpeg, ffprobe] = [firstUsableBinary(ffmpegCandidates), firstUsableBinary(ffprobeCandidates)];
+    if (!python || !worker || !ffmpeg || !ffprobe) {
+      throw new Error('自动字幕消除需要现有 Python（OpenCV、ONNXRuntime、PyTorch）和 FFmpeg。');
+    }
+    return { python, worker, ffmpeg, ffprobe, settings, models };
+  }
+
+  async function removeBurned(removal: SubtitleRemoval): Promise<JsonObject> {
+    const { source, output, workDir, settings: selection, signal, onProgress } = removal;
+    if (signal?.aborted) throw new Error('MEDIA_TRANSFORM_CANCELLED');
+    const { python, worker, ffmpeg, ffprobe, settings, models } = await resolveRuntime(signal);
+    const timeline = await readTimeline(ffprobe, source, signal);
+    validateRemovalSelection(selection, timeline);
+    await mkdir(workDir, { recursive: true });
+    const job = join(workDir, 'subtitle-removal-job.json');
+    const trace = join(workDir, 'subtitle-removal-trace.json');
+    await writeFile(job, JSON.stringify({ source, selection, trace, ...timeline, settings, ...models }));
+
+    const limits = { OMP_NUM_THREADS: String(settings.threads), OPENBLAS_NUM_THREADS: '1' };
+    const program = (name: string, command: string, args: readonly string[]): FrameProgram => ({
+      ...{ command, args, env: { ...env, ...limits } },
+      failed: (words, { code, error }) => error?.message ?? `${name}：${words || code}`,
+    });
+    const size = `${timeline.width}x${timeline.height}`;
+    const pixels = ['-f', 'rawvideo', '-pix_fmt', 'bgr24', '-s:v', size, '-r', timeline.fpsExpression];
+    await encodeWithSound(source, (film) =>
+      runFramePipe({
+        encoder: program('视频编码', ffmpeg, [
+          ...['-hide_banner', '-loglevel', 'error', '-y', ...pixels, '-i', 'pipe:0'],
+          ...[...film, output],
+        ]),
+        artist: program('字幕修复', python, ['-I', '-B', '-X', 'utf8', worker, '--job', job]),
+        ...{ signal, timeout: TIMEOUT_MS, timedOut: '自动字幕消除超过处理时间限制。', onProgress },
+      }),
+    );
+    return removalRecord(readTrace(trace), { selection, settings, timeline });
+  }
+
+  return Object.freeze({ resolveRuntime, removeBurned });
+}
+
+/** A region as whole pixels, and a time within the film. */
+export function validateRemovalSelection(
+  selection: JsonObject,
+  { width, height, expectedFrames, fps }: Pick<VideoTimeline, 'width' | 'height' | 'expectedFrames' | 'fps'>,
+): void {
+  const region = [
+    selection.eraseRegionX ?? 10,
+    selection.eraseRegionY ?? 70,
+    selection.eraseRegionWidth ?? 80,
+    selection.eraseRegionHeight ?? 20,
+  ];
+  const [left, top, across, down] = region as [number, number, number, number];
+  const isRegion =
+    region.every(isFiniteNumber) &&
+    left >= 0 &&
+    top >= 0 &&
+    left + across <= 100 &&
+    top + down <= 100 &&
+    (across * width) / 100 >= SMALLEST_SIDE &&
+    (down * height) / 100 >= SMALLEST_SIDE;
+  if (!isRegion) throw new Error('请指定视频内至少 16 像素宽高的字幕识别区域。');
+  const pixels = (percent: number, side: number) => Math.round((percent * side) / 100);
+  const isInside =
+    pixels(left, width) + pixels(across, width) <= width &&
+    pixels(top, height) + pixels(down, height) <= height;
+  if (!isInside) throw new Error('字幕识别区域取整后超出原视频边界，请向内调整。');
+  const { eraseStartTime: start, eraseEndTime: end } = selection;
+  if (start === undefined && end === undefined) return;
+  const isTime = isFiniteNumber(start) && isFiniteNumber(end) && start >= 0 && end > start;
+  if (!isTime || end > expectedFrames / fps + TOLERANCE) {
+    throw new Error('请指定原视频时间轴内有效的字幕修复起止时间。');
+  }
+}
+
+function removalSettings(given: unknown): RemovalSettings {
+  const settings: JsonObject = {
+    ...objectOf(given),
+    maximumReferenceGapSeconds: objectOf(given).maximumReferenceGapSeconds ?? 1,
+    blendRadius: objectOf(given).blendRadius ?? 3,
+  };
+  const isWhole = (key: string, least: number, most: number, step = 1) => {
+    const value = Number(settings[key]);
+    return typeof settings[key] === 'number' && value >= least && value <= most && value % step === 0;
+  };
+  const gap = settings.maximumReferenceGapSeconds;
+  const isSound =
+    settings.engine === 'ppocr-lama-temporal' &&
+    ['auto', 'cuda', 'cpu'].includes(settings.device as string) &&
+    isWhole('threads', 1, 4) &&
+    isWhole('neighborRadius', 1, 3) &&
+    isWhole('maximumModelSide', 64, 1024, 8) &&
+    isWhole('blendRadius', 1, 8) &&
+    isFiniteNumber(gap) &&
+    gap > 0 &&
+    gap <= 2;
+  if (!isSound) throw new Error('自动字幕修复配置无效。');
+  return settings as RemovalSettings;
+}
+
+function isModelDeclaration(declared: unknown): declared is ModelDeclaration {
+  const { fileName, sha256, size } = objectOf(declared);
+  const isPlain =
+    isNonEmptyText(fileName) && basename(fileName) === fileName && !/[\\/]|^\.\.?$/.test(fileName);
+  return isPlain && /^[0-9a-f]{64}$/.test(String(sha256)) && Number.isSafeInteger(size) && Number(size) > 0;
+}
+
+function readTrace(file: string): JsonObject {
+  const text = smallTextOf(file, MAX_TRACE_BYTES);
+  if (text === undefined) throw new Error('自动字幕消除没有返回有效处理记录。');
+  return objectOf(JSON.parse(text));
+}
+
+/** What was done, for whoever looks at the result later. A program that tells something else has not done it. */
+function removalRecord(
+  { device, summary: told }: JsonObject,
+  {
+    selection,
+    settings,
+    timeline,
+  }: { selection: JsonObject; settings: RemovalSettings; timeline: VideoTimeline },
+): JsonObject {
+  const summary = objectOf(told);
+  const { frames, detectedBoxes, maskedPixels, temporalPixels, modelPixels, boundaryMatchedPixels } = summary;
+  const isWhole =
+    frames === timeline.expectedFrames &&
+    Boolean(detectedBoxes) &&
+    maskedPixels === Number(temporalPixels) + Number(modelPixels);
+  if (!isWhole) throw new Error('自动字幕消除结果与原时间轴或遮罩记录不一致。');
+  const usedModel = Number(modelPixels) > 0;
+  const isExpected = !usedModel || settings.device === 'auto' || device === settings.device;
+  if ((device !== 'cpu' && device !== 'cuda') || !isExpected) {
+    throw new Error('字幕修复实际运行设备与配置不一致。');
+  }
+  const isRegion = selection.eraseMode === 'inpaint';
+  const digest = (role: Role) => (isObject(settings[role]) ? settings[role].sha256 : undefined);
+  return withoutAbsent({
+    method: isRegion ? 'region-optical-flow-lama' : 'ppocr-optical-flow-lama',
+    restorationVersion: 4,
+    automaticTextDetection: !isRegion,
+    textRecognition: !isRegion && digest('recognizer') !== undefined,
+    maskSource: isRegion ? 'user-region' : 'detected-text',
+    temporalRestoration: true,
+    boundaryMatchingUsed: Number(boundaryMatchedPixels) > 0,
+    neuralTemporalModel: false,
+    neuralRepairUsed: usedModel,
+    device,
+    ...{ detectorSha256: digest('detector'), repairSha256: digest('repair') },
+    recognizerSha256: digest('recognizer'),
+    summary,
+    ...{ startTime: selection.eraseStartTime, endTime: selection.eraseEndTime },
+  });
+}
