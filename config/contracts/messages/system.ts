@@ -4,11 +4,17 @@ const SESSION_OVER: Sentence = [
   '本页的会话已过期，内容仍保留。请从 Fabrio 启动入口再次打开本页。',
   'The session of this page is over. Your changes stay here; open the page again from Fabrio’s start.',
 ];
+const CONNECTION_LOST: Sentence = [
+  '与服务的连接中断，请重试。',
+  'The connection to the service broke off. Try again.',
+];
 
 /** The application, its host and its server. */
 export const SYSTEM_MESSAGES: MessageTable = {
   bridge_token_invalid: SESSION_OVER,
   local_backend_token_missing: SESSION_OVER,
+  ECONNRESET: CONNECTION_LOST,
+  ECONNREFUSED: CONNECTION_LOST,
   bridge_session_missing: ['请从 Fabrio 启动入口重新打开本地 Web 会话', 'Open this page from Fabrio again'],
   DESKTOP_CONFIGURATION_CHANGED: [
     '通用配置已更改，请读取最新内容后重试。',
