@@ -12,6 +12,15 @@ const KEY_DENIED: Sentence = [
   '此密钥没有使用该模型的权限，请检查服务账户。',
   'The key does not allow this model. Check your account.',
 ];
+const REJECTED: Sentence = [
+  '服务拒绝了本次请求，请调整内容或设置后重试。',
+  'The service refused this. Change the content or the settings and try again.',
+];
+/** Nobody may pay twice for want of a word. */
+const MAYBE_TAKEN: Sentence = [
+  '服务出错，任务可能已被接收。重试前请先在服务账户中核对。',
+  'The service has a fault and may have taken the task. Check your account there before you try again.',
+];
 
 /** Services that make media, and their keys. */
 export const PROVIDER_MESSAGES: MessageTable = {
@@ -30,10 +39,26 @@ export const PROVIDER_MESSAGES: MessageTable = {
     '无法安全保存密钥，请检查系统的密钥服务。',
     'Keys can’t be kept safely. Check the system’s key service.',
   ],
-  media_provider_rejected: [
-    '服务拒绝了本次请求，请调整内容或设置后重试。',
-    'The service refused this. Change the content or the settings and try again.',
+  media_provider_rejected: REJECTED,
+  media_provider_http_400: REJECTED,
+  media_provider_http_422: REJECTED,
+  media_provider_http_402: [
+    '服务账户余额不足，请充值后重试。',
+    'The account of this service has no credit left.',
   ],
+  media_provider_http_404: [
+    '服务中找不到该模型，请检查服务地址或重新选择模型。',
+    'The service does not know this model. Check its address or choose another model.',
+  ],
+  media_provider_http_429: [
+    '服务请求过多或额度已用完，请稍后重试。',
+    'The service takes no more requests for now. Try again in a while.',
+  ],
+  media_provider_http_500: MAYBE_TAKEN,
+  media_provider_http_502: MAYBE_TAKEN,
+  media_provider_http_503: MAYBE_TAKEN,
+  media_provider_http_504: MAYBE_TAKEN,
+  media_provider_task_id_missing: MAYBE_TAKEN,
   media_provider_task_failed: [
     '云端任务失败，请修改设置后重新生成。',
     'The cloud task failed. Change the settings and generate again.',
