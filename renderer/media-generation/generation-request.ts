@@ -26,6 +26,8 @@ export interface MediaGenerationRequest {
   /** Cancels until the work is handed to a backend. */
   signal?: AbortSignal;
   onOperation?: (update: MediaOperationUpdate) => void;
+  /** A provider has taken the order: whoever keeps the node notes the task, so that it outlives this window. */
+  onCloudTask?: (task: CloudMediaTask) => Promise<void>;
 }
 
 export interface MediaOperationUpdate {

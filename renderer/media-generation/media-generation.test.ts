@@ -148,6 +148,20 @@ test('the length of the sound or film that a node shows is no wish to the second
   assert.equal(sent('submitMediaGeneration').input.duration, 10);
 });
 
+test('an order that a provider has taken is noted before its result is waited for', async () => {
+  const { generate, count } = setUp({
+    submitMediaGeneration: { response: { id: 'task-1' }, taskField: 'id' },
+  });
+  const noted: string[] = [];
+  await generate({
+    route: CLOUD,
+    async onCloudTask({ taskId }) {
+      noted.push(`${taskId} ${count('queryMediaGeneration')}`);
+    },
+  });
+  assert.deepEqual([noted, count('queryMediaGeneration')], [['task-1 0'], 1]);
+});
+
 test('a workflow gets the words, the size and the place beside the node', async () => {
   const { generate, sent, updates } = setUp();
   const node = nodeOf({

@@ -75,6 +75,7 @@ export const cloudProviderRoad: GenerationRoad = async (run) => {
   if (media) return writeCloudOutput(run, response, media);
   const task = cloudTaskOf(response, taskField, { providerId, modelId, kind });
   if (!task) throw failure('media_provider_response_invalid');
+  await request.onCloudTask?.(task);
   return followCloudTask(run, task);
 };
 

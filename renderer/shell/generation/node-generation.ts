@@ -1,5 +1,6 @@
 // Generates the media of one node at a time: from what is on the screen to the result on the canvas.
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
+import type { CloudMediaTask } from '../../../config/contracts/cloud-media/provider-requests.ts';
 import { failure, failureOf } from '../../../config/contracts/failure.ts';
 import { isObject, objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
@@ -65,7 +66,14 @@ export function createNodeGeneration(collaborators: NodeGenerationCollaborators)
       const prepared = await collaborators.prepareDocument(given ?? document);
       const node = replacement ?? prepared.nodes.find(({ id }) => id === nodeId);
       if (!node) throw failure('MEDIA_SOURCE_NODE_NOT_FOUND');
-      const request = requestOf(scope, node, prepared, { signal, recoveryOnly, onOperation });
+      const onCloudTask = async (cloudTask: CloudMediaTask) => {
+        const generationFailure = collaborators.describeFailure({ cloudTask });
+        await commitResult(scope, node.id, { generationFailure }).catch((reason) =>
+          console.error('[generation] the cloud task could not be noted in the node', reason),
+        );
+      };
+      const told = { signal, recoveryOnly, onOperation, onCloudTask };
+      const request = requestOf(scope, node, prepared, told);
       return await generate(scope, node, prepared, request);
     } finally {
       collaborators.clearOperation(nodeId, operationId);
@@ -168,7 +176,7 @@ function requestOf(
   scope: Scope,
   node: CanvasNode,
   { settings }: CanvasDocument,
-  options: Pick<MediaGenerationRequest, 'signal' | 'recoveryOnly' | 'onOperation'>,
+  options: Pick<MediaGenerationRequest, 'signal' | 'recoveryOnly' | 'onOperation' | 'onCloudTask'>,
 ): MediaGenerationRequest {
   const kind = mediaKindOfNode(node);
   if (!kind) throw failure('MEDIA_NODE_KIND_UNSUPPORTED');
