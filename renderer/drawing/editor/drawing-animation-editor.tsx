@@ -1,21 +1,4 @@
-import {
-  ArrowDown,
-  ArrowUp,
-  Circle,
-  ImageDown,
-  ImagePlus,
-  MapPin,
-  MousePointer2,
-  Pause,
-  Pencil,
-  Play,
-  Redo2,
-  Repeat,
-  Square,
-  Trash2,
-  Type,
-  Undo2,
-} from 'lucide-react';
+import { ArrowDown, ArrowUp, ImageDown, Pause, Play, Redo2, Repeat, Trash2, Undo2 } from 'lucide-react';
 import { type ReactNode, useCallback, useDeferredValue, useEffect, useRef, useState } from 'react';
 import { createPortal } from 'react-dom';
 import { type DrawingScene, normalizeDrawingScene } from '../../../config/contracts/drawingAnimation.ts';
@@ -28,19 +11,16 @@ import { Button } from '../../ui/controls/button.tsx';
 import { IconButton } from '../../ui/controls/icon-button.tsx';
 import { Tabs } from '../../ui/controls/tabs.tsx';
 import { useFocusTrap, useRestoreFocus, useSurface } from '../../ui/surfaces/focus.ts';
-import { Menu } from '../../ui/surfaces/menu.tsx';
 import { surfaceRoot } from '../../ui/surfaces/surface-root.ts';
-import {
-  drawDrawingSceneFrame,
-  useDrawingSceneImages,
-  useDrawingScenePlayback,
-} from '../preview/drawingAnimationPreview.ts';
+import { useDrawingSceneImages, useDrawingScenePlayback } from '../preview/drawingAnimationPreview.ts';
 import { DrawingStage, type DrawingTool, type MarkShape } from './drawing-stage.tsx';
+import { drawingStill } from './drawing-still.ts';
 import { DrawingTimeline } from './drawing-timeline.tsx';
+import { EditorTools } from './editor-tools.tsx';
 import { layerUnder } from './layer-hit.ts';
 import { LayerPanel } from './layer-panel.tsx';
 import { MarkPanel } from './mark-panel.tsx';
-import { type DrawingMarkDraft, type DrawingRevisionMark, keepsMark } from './revision-marks.ts';
+import type { DrawingRevisionMark } from './revision-marks.ts';
 import {
   type AddedLayerType,
   FIRST_PEN,
@@ -52,6 +32,7 @@ import {
 import { ScenePanel } from './scene-panel.tsx';
 import { useEditorKeys } from './use-editor-keys.ts';
 import { usePlaying } from './use-playing.ts';
+import { useRevisionMarks } from './use-revision-marks.ts';
 import { useSceneEditing } from './use-scene-editing.ts';
 import './drawing-animation-editor.css';
 
@@ -104,24 +85,12 @@ export function DrawingAnimationEditor(props: DrawingAnimationEditorProps) {
   const [tool, setTool] = useState<DrawingTool>('select');
   const [panel, setPanel] = useState<Panel>('layer');
   const [markShape, setMarkShape] = useState<MarkShape>('point');
-  const [markDraft, setMarkDraft] = useState<DrawingMarkDraft | null>(null);
-  const [note, setNote] = useState('');
-  const [marks, setMarks] = useState<readonly DrawingRevisionMark[]>([]);
+  const revision = useRevisionMarks(scene);
   const [notice, setNotice] = useState<Notice | null>(null);
   const [isSaving, setSaving] = useState(false);
 
-  const shownBefore = useRef(scene);
-  useEffect(() => {
-    const before = shownBefore.current;
-    if (before === scene) return;
-    shownBefore.current = scene;
-    const keeps = (mark: DrawingMarkDraft) => keepsMark(before, scene, mark);
-    setMarks((all) => (all.every(keeps) ? all : all.filter(keeps)));
-    setNotice(null);
-    if (!markDraft || keeps(markDraft)) return;
-    setMarkDraft(null);
-    setNote('');
-  }, [scene, markDraft]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: what was told belongs to the drawing before
+  useEffect(() => setNotice(null), [scene]);
 
   const layer = latest.layers.find(({ id }) => id === selected);
   const place = latest.layers.findIndex(({ id }) => id === selected);
@@ -168,7 +137,7 @@ export function DrawingAnimationEditor(props: DrawingAnimationEditorProps) {
     work(async () => {
       editing.finish();
       const shown = normalizeDrawingScene(latest);
-      const file = await stillOf(shown, time, images.pictures);
+      const file = await drawingStill(shown, time, images.pictures);
       if (!file) return { text: '无法保存当前画面', isError: true };
       await props.onSaveStill(file, shown, time);
       return { text: '已保存当前画面为图片，可在新图片节点使用 AI多宫格。', isError: false };
@@ -258,54 +227,21 @@ export function DrawingAnimationEditor(props: DrawingAnimationEditorProps) {
           </Button>
         </div>
       </header>
-      <div
-        className="drawing-editor-tools"
-        role="toolbar"
-        aria-label={t('绘图工具')}
-        aria-orientation="vertical"
-      >
-        {TOOLS.map(({ id, icon, label, hoverLabel }) => (
-          <IconButton
-            key={id}
-            size="m"
-            icon={icon}
-            label={label}
-            hoverLabel={`${t(label)}  ${hoverLabel}`}
-            tooltipSide="right"
-            pressed={tool === id}
-            data-initial-focus={id === 'select' ? '' : undefined}
-            disabled={isLocked}
-            actionId={`canvas.drawing.tool-${id}`}
-            onClick={() => choose(id)}
-          />
-        ))}
-        <hr />
-        {SHAPES.map(({ type, icon, label }) => (
-          <IconButton
-            key={type}
-            size="m"
-            icon={icon}
-            label={label}
-            tooltipSide="right"
-            disabled={isLocked}
-            actionId={`canvas.drawing.add-${type}`}
-            onClick={() => add(type)}
-          />
-        ))}
-        <PictureControl
-          pictures={pictures}
-          disabled={isLocked}
-          onChoose={(assetId) => add('image', assetId)}
-          onImport={
-            props.onImportPicture &&
-            ((file) =>
-              void work(async () => {
-                add('image', await props.onImportPicture!(file));
-                return null;
-              }))
-          }
-        />
-      </div>
+      <EditorTools
+        tool={tool}
+        onTool={choose}
+        onAdd={add}
+        pictures={pictures}
+        onPicture={
+          props.onImportPicture &&
+          ((file) =>
+            void work(async () => {
+              add('image', await props.onImportPicture!(file));
+              return null;
+            }))
+        }
+        disabled={isLocked}
+      />
       <DrawingStage
         scene={latest}
         time={time}
@@ -315,9 +251,9 @@ export function DrawingAnimationEditor(props: DrawingAnimationEditorProps) {
         tool={tool}
         pen={{ color: pen.color, strokeWidth: pen.strokeWidth }}
         markShape={markShape}
-        marks={marks}
-        markDraft={markDraft}
-        onMark={setMarkDraft}
+        marks={revision.marks}
+        markDraft={revision.draft}
+        onMark={revision.setDraft}
         disabled={isLocked}
         isPlaying={isPlaying}
         onSeek={seek}
@@ -345,7 +281,7 @@ export function DrawingAnimationEditor(props: DrawingAnimationEditorProps) {
             {
               value: 'marks',
               label: '标记',
-              count: marks.length || undefined,
+              count: revision.marks.length || undefined,
               actionId: 'canvas.drawing.panel-marks',
             },
           ]}
@@ -368,22 +304,15 @@ export function DrawingAnimationEditor(props: DrawingAnimationEditorProps) {
           )}
           {panel === 'marks' && (
             <MarkPanel
-              marks={marks}
-              draft={markDraft}
-              note={note}
-              onNote={setNote}
+              revision={revision}
               onPlace={() => {
-                if (!markDraft) return;
-                const layerId = layerUnder(latest, markDraft.time, markDraft.start, 4);
-                setMarks([...marks, { ...markDraft, ...(layerId && { layerId }), note: note.trim() }]);
-                setMarkDraft(null);
-                setNote('');
+                const { draft } = revision;
+                if (draft) revision.place(layerUnder(latest, draft.time, draft.start, 4));
               }}
-              onRemove={(mark) => setMarks(marks.filter((other) => other !== mark))}
               onSeek={seek}
               shape={markShape}
               onShape={setMarkShape}
-              onSend={props.onRequestRevision && (() => props.onRequestRevision!(marks))}
+              onSend={props.onRequestRevision && (() => props.onRequestRevision!(revision.marks))}
             />
           )}
         </div>
@@ -427,80 +356,4 @@ export function DrawingAnimationEditor(props: DrawingAnimationEditorProps) {
     </div>,
     surfaceRoot(),
   );
-}
-
-const TOOLS = [
-  { id: 'select', icon: MousePointer2, label: '选择与移动', hoverLabel: 'V' },
-  { id: 'draw', icon: Pencil, label: '画笔', hoverLabel: 'B' },
-  { id: 'mark', icon: MapPin, label: '标记修改', hoverLabel: 'M' },
-] as const;
-
-const SHAPES = [
-  { type: 'rect', icon: Square, label: '添加矩形' },
-  { type: 'ellipse', icon: Circle, label: '添加椭圆' },
-  { type: 'text', icon: Type, label: '添加文字' },
-] as const;
-
-interface PictureControlProps {
-  pictures: readonly ImageSourceOption[];
-  disabled: boolean;
-  onChoose: (assetId: string) => void;
-  onImport?: (file: File) => void;
-}
-
-function PictureControl({ pictures, disabled, onChoose, onImport }: PictureControlProps) {
-  const button = useRef<HTMLButtonElement>(null);
-  const input = useRef<HTMLInputElement>(null);
-  const [isOpen, setOpen] = useState(false);
-  return (
-    <>
-      <IconButton
-        ref={button}
-        size="m"
-        icon={ImagePlus}
-        label="添加图片"
-        tooltipSide="right"
-        aria-haspopup="menu"
-        aria-expanded={isOpen}
-        disabled={disabled || (pictures.length === 0 && !onImport)}
-        actionId="canvas.drawing.add-image"
-        onClick={() => (pictures.length > 0 ? setOpen(!isOpen) : input.current?.click())}
-      />
-      <Menu
-        open={isOpen}
-        onClose={() => setOpen(false)}
-        anchor={button}
-        label="添加图片"
-        entries={[
-          ...pictures.map(({ id, label, assetId }) => ({ id, label, onSelect: () => onChoose(assetId!) })),
-          ...(onImport
-            ? ['-' as const, { id: 'file', label: '选择文件', onSelect: () => input.current?.click() }]
-            : []),
-        ]}
-      />
-      <input
-        ref={input}
-        type="file"
-        hidden
-        accept="image/*"
-        onChange={(event) => {
-          const file = event.target.files?.[0];
-          event.target.value = '';
-          if (file) onImport?.(file);
-        }}
-      />
-    </>
-  );
-}
-
-/** As the film will show it: without the outline of the selection. */
-async function stillOf(
-  scene: DrawingScene,
-  time: number,
-  pictures: ReadonlyMap<string, ImageBitmap>,
-): Promise<File | null> {
-  const surface = document.createElement('canvas');
-  drawDrawingSceneFrame(surface, scene, time, pictures);
-  const content = await new Promise<Blob | null>((resolve) => surface.toBlob(resolve, 'image/png'));
-  return content && new File([content], `drawing-still-${Date.now()}.png`, { type: 'image/png' });
 }

@@ -188,7 +188,7 @@ const LayerTracks = memo(function LayerTracks({ scene, selected, onSelect, onSee
         aria-pressed={layer.id === selected}
         onClick={() => onSelect(layer.id)}
       >
-        <i style={{ background: layer.color }} />
+        <i style={{ background: layer.type === 'image' ? undefined : layer.color }} />
         <span dir="auto">{t(layer.name) || t('未命名图层')}</span>
       </button>
       {/* biome-ignore lint/a11y/noStaticElementInteractions lint/a11y/useKeyWithClickEvents: the name does the same for the keyboard */}

@@ -5,15 +5,11 @@ import { TextArea } from '../../ui/controls/field.tsx';
 import { IconButton } from '../../ui/controls/icon-button.tsx';
 import { Tabs } from '../../ui/controls/tabs.tsx';
 import type { MarkShape } from './drawing-stage.tsx';
-import type { DrawingMarkDraft, DrawingRevisionMark } from './revision-marks.ts';
+import type { RevisionMarks } from './use-revision-marks.ts';
 
 export interface MarkPanelProps {
-  marks: readonly DrawingRevisionMark[];
-  draft: DrawingMarkDraft | null;
-  note: string;
-  onNote: (note: string) => void;
+  revision: RevisionMarks;
   onPlace: () => void;
-  onRemove: (mark: DrawingRevisionMark) => void;
   onSeek: (time: number) => void;
   shape: MarkShape;
   onShape: (shape: MarkShape) => void;
@@ -23,7 +19,8 @@ export interface MarkPanelProps {
 
 /** Places that ask for a change, each with what is wanted there. */
 export function MarkPanel(props: MarkPanelProps) {
-  const { marks, draft, note, onNote, onPlace, onRemove, onSeek, shape, onShape, onSend } = props;
+  const { onPlace, onSeek, shape, onShape, onSend } = props;
+  const { marks, draft, note, setNote, remove } = props.revision;
   const t = useTranslate();
   return (
     <section>
@@ -44,7 +41,7 @@ export function MarkPanel(props: MarkPanelProps) {
             onPlace();
           }}
         >
-          <TextArea label="修改要求" rows={3} value={note} onValueChange={onNote} />
+          <TextArea label="修改要求" rows={3} value={note} onValueChange={setNote} />
           <Button type="submit" size="s" icon={Check} disabled={note.trim() === ''}>
             {t('添加标记')}
           </Button>
@@ -60,7 +57,7 @@ export function MarkPanel(props: MarkPanelProps) {
               <small>{t('第 {frame} 帧', { frame: mark.frame + 1 })}</small>
               <span dir="auto">{mark.note}</span>
             </button>
-            <IconButton icon={X} label="移除标记" onClick={() => onRemove(mark)} />
+            <IconButton icon={X} label="移除标记" onClick={() => remove(mark)} />
           </li>
         ))}
       </ol>
