@@ -136,3 +136,20 @@ test('a result is written although the canvas keeps changing, and a late "queued
   conflicts = 12;
   await assert.rejects(commit(scope, 'n', { status: 'ready' }), /MEDIA_NODE_RESULT_COMMIT_CONFLICT/);
 });
+
+test('what a full disk doesn’t take waits on the canvas with its other changes', async () => {
+  const kept: unknown[] = [];
+  const commit = createNodeResults({
+    backend: () =>
+      ({
+        projectOpen: async () => ({ document: board(picture()), revision: 1 }),
+        projectCanonicalPatch: async () => Promise.reject(new Error('ENOSPC')),
+      }) as never,
+    updateOpenNode: (_, nodeId, patch) => kept.push([nodeId, patch]) === 1,
+    storing: (_, work) => work(),
+    pause: async () => {},
+  });
+  await commit(scope, 'n', { status: 'recoverable_error' });
+  assert.deepEqual(kept, [['n', { status: 'recoverable_error' }]]);
+  await assert.rejects(commit(scope, 'n', {}), { code: 'ENOSPC' });
+});

@@ -47,10 +47,16 @@ export function createNodeResults({ backend, updateOpenNode, storing, pause }: N
         summary: isUnderWay(patch) ? '媒体生成状态已更新' : '媒体生成结果已回填',
         payload: { nodeId, ...payload },
       };
-      const answer = await storing(scope, () => projectCanonicalPatch(request));
+      const answer = await storing(scope, () => projectCanonicalPatch(request)).catch((error) => ({
+        ok: false as const,
+        ...{ failure: failureOf(error) },
+      }));
       if (answer.ok) return;
-      const { code } = failureOf(answer);
-      if (code !== 'revision_conflict') throw thrown(answer);
+      if (failureOf(answer).code !== 'revision_conflict') {
+        // On a full disk the canvas keeps it with all else that waits to be saved.
+        if (updateOpenNode(scope, nodeId, patch)) return;
+        throw thrown(answer);
+      }
       await pause(REST_MS);
     }
     throw new Error('MEDIA_NODE_RESULT_COMMIT_CONFLICT');
