@@ -8,6 +8,8 @@ export interface CaptureOptions {
   timeout: number;
   /** For each of the two streams. */
   maxBytes: number;
+  /** Keeps the end of what is longer, in place of ending the program. */
+  keepsEnd?: boolean;
   /** Only for a command with an absolute path. */
   cwd?: string;
   env?: NodeJS.ProcessEnv;
@@ -30,7 +32,7 @@ const WORKING_FOLDER = import.meta.dirname;
 export async function runCaptured(
   command: string,
   args: readonly string[],
-  { signal, timeout, maxBytes, cwd = WORKING_FOLDER, env, onStart }: CaptureOptions,
+  { signal, timeout, maxBytes, keepsEnd, cwd = WORKING_FOLDER, env, onStart }: CaptureOptions,
 ): Promise<CapturedRun> {
   const output: Record<'stdout' | 'stderr', Buffer[]> = { stdout: [], stderr: [] };
   const finished = (exit: ChildExit, endedBy?: CapturedRun['endedBy']): CapturedRun => ({
@@ -69,8 +71,9 @@ export async function runCaptured(
     let size = 0;
     child.process[stream]?.on('data', (chunk: Buffer) => {
       size += chunk.length;
-      if (size > maxBytes) end('output');
-      else output[stream].push(chunk);
+      if (size > maxBytes && !keepsEnd) return end('output');
+      output[stream].push(chunk);
+      while (size - output[stream][0]!.length >= maxBytes) size -= output[stream].shift()!.length;
     });
   }
   const exit = await child.exited;

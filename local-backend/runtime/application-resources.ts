@@ -8,7 +8,6 @@ const FEATURE_MODEL_PACK = resolve(import.meta.dirname, '../../config/feature-mo
 
 export function createApplicationResourceLayout(dataRoot: string, resources: string = dataRoot) {
   const resourceRoot = resolve(resources);
-  const isInstalled = basename(resourceRoot).toLowerCase() === 'resources';
   const folder = (preferred: string, otherwise: string) => {
     const path = join(resourceRoot, preferred);
     return existsSync(path) ? path : join(resourceRoot, otherwise);
@@ -24,10 +23,15 @@ export function createApplicationResourceLayout(dataRoot: string, resources: str
     skillRoot: folder('skill-library', 'skills'),
     workflowRoot: folder('generation-workflows', 'workflows'),
     modelAdapterRoot: folder('conf/model-adapters', 'config/model-adapters'),
-    modelRoot: join(isInstalled ? dirname(resourceRoot) : resourceRoot, 'models'),
+    modelRoot: join(installationRoot(resourceRoot), 'models'),
     pythonRoot: folder('python', 'resources/app-python'),
     workerRoot: join(resourceRoot, 'workers'),
   });
+}
+
+/** What is beside the application's own files outlasts an update. */
+export function installationRoot(resourceRoot: string): string {
+  return basename(resourceRoot).toLowerCase() === 'resources' ? dirname(resourceRoot) : resourceRoot;
 }
 
 /** Where a user's own model packs of a category lie, whether or not there are any. */

@@ -62,4 +62,25 @@ export const LOCAL_MEDIA_MESSAGES: MessageTable = {
     '人声分离失败，请检查分离工具。',
     'The voice could not be parted from the music. Check the separation tool.',
   ],
+  video_super_resolution_runtime_unavailable: [
+    '需要先安装视频超分工具和模型。',
+    'Enlarging videos needs its tool and its model. Install them first.',
+  ],
+  video_super_resolution_identity_mismatch: MODEL_CHANGED,
+  video_super_resolution_runtime_root_invalid: [
+    '请选择超分工具所在的文件夹。',
+    'Choose the folder that holds the tool for enlarging.',
+  ],
+  video_super_resolution_source_invalid: [
+    '无法读取此视频的画面。',
+    'The picture of this video can’t be read.',
+  ],
+  video_super_resolution_input_limit: [
+    '原视频大于 1920 × 1080，无需超分。',
+    'Only videos of up to 1920 × 1080 are enlarged.',
+  ],
+  video_super_resolution_process_failed: [
+    '视频超分失败，请检查显卡和超分工具。',
+    'The video could not be enlarged. Check the graphics card and the tool.',
+  ],
 };

@@ -88,7 +88,7 @@ function probedStream(stream: JsonObject, isFrameTurned: boolean): ProbedStream 
 }
 
 /** Whether it lies on its side in the file. */
-function isTurned(holder: unknown): boolean {
+export function isTurned(holder: unknown): boolean {
   return listOf(objectOf(holder).side_data_list).some(
     (data) => Math.abs(Number(objectOf(data).rotation)) % 180 === 90,
   );

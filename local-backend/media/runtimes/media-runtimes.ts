@@ -6,6 +6,7 @@ import { createVideoTrackingRuntime, type VideoTracker } from './films/video-tra
 import { type AudioTranscriber, createBundledAudioTranscriber } from './speech/bundled-transcriber.ts';
 import type { GetModelIndex, ModelFileIndex } from './speech/custom-models.ts';
 import { type AudioStemSeparator, createAudioStemSeparationRuntime } from './stems/stem-separation.ts';
+import { createVideoSuperResolutionRuntime, type VideoSuperResolver } from './upscaler/super-resolution.ts';
 import { createVideoSubtitleRuntime, type VideoSubtitleRuntime } from './whisper-subtitles.ts';
 
 export interface MediaRuntimes {
@@ -19,6 +20,8 @@ export interface MediaRuntimes {
   readonly drawingRenderer?: DrawingRenderer;
   /** Follows things through videos. */
   readonly videoTracker?: VideoTracker;
+  /** Enlarges videos. */
+  readonly videoSuperResolver?: VideoSuperResolver;
 }
 
 export interface MediaRuntimeOptions {
@@ -44,6 +47,7 @@ export function createMediaRuntimes(
     }),
     audioStemSeparator: createAudioStemSeparationRuntime({ ...folders, getModelIndex }),
     drawingRenderer: createDrawingAnimationRuntime({ ...folders, pythonRoot }),
+    videoSuperResolver: createVideoSuperResolutionRuntime({ ...folders, configRoot }),
     videoTracker: createVideoTrackingRuntime({ ...folders, configRoot }),
   } satisfies MediaRuntimes);
 }

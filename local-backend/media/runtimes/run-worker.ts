@@ -4,7 +4,8 @@ import { errorCode } from '../../files/error-code.ts';
 import { localInferenceActivity } from '../../inference/local-inference.ts';
 import { type CaptureOptions, runCaptured } from '../../processes/captured-run.ts';
 
-export interface WorkerJob extends Pick<CaptureOptions, 'cwd' | 'env' | 'signal' | 'timeout' | 'maxBytes'> {
+export interface WorkerJob
+  extends Pick<CaptureOptions, 'cwd' | 'env' | 'signal' | 'timeout' | 'maxBytes' | 'keepsEnd'> {
   readonly command: string;
   readonly args: readonly string[];
   /** Is given the process once it runs. */

@@ -22,9 +22,10 @@ import { planVideoErase } from '../recipes/video-erase.ts';
 import { planVideoFrame, requireFramePosition } from '../recipes/video-frame.ts';
 import { planVideoResize } from '../recipes/video-resize.ts';
 import { subtitlePlans } from '../recipes/video-subtitles.ts';
+import { planVideoUpscale } from '../recipes/video-upscale.ts';
 import { planVoiceIsolation } from '../recipes/voice-isolation.ts';
 import { planImageWatermark, planVideoWatermark } from '../recipes/watermark.ts';
-import type { ActionRun, InferenceTask, MediaAction, PlannedAction } from './media-action.ts';
+import type { InferenceTask, MediaAction, PlannedAction } from './media-action.ts';
 import { PICTURES_TOGETHER, SUBTITLES_TOGETHER } from './saved-together.ts';
 
 type Row = readonly [id: string, action: MediaAction];
@@ -49,7 +50,9 @@ export const MEDIA_ACTIONS: ReadonlyMap<string, MediaAction> = new Map<string, M
   imageAction('image.grid-split', planImageGridSplit, PICTURES_TOGETHER),
   videoAction('video.resize', planVideoResize),
   videoAction('video.enhance', planVideoEnhance),
-  videoAction('video.nimbra-upscale', withoutUpscaler),
+  videoAction('video.nimbra-upscale', planVideoUpscale, {
+    inference: () => ({ kind: 'video', label: '视频超分' }),
+  }),
   videoAction('video.watermark', planVideoWatermark),
   videoAction('video.color-adjust', planVideoColors),
   videoAction('video.audio-separate', planAudioSeparation, { takesSubtitlesApart: () => true }),
@@ -119,12 +122,6 @@ function videoAction(id: string, plan: Plan, { check, saves = 'each', ...more }:
 function audioAction(id: string, plan: Plan, task?: InferenceTask): Row {
   const inference = () => task;
   return [id, { source: 'audio', settings: objectOf, plan, saves: 'each', inference }];
-}
-
-/** Its program is no part of a usual installation. */
-function withoutUpscaler({ settings }: ActionRun): never {
-  const isLocal = settings.processingEngine === 'local-vulkan';
-  throw new Error(`VIDEO_SUPER_RESOLUTION_${isLocal ? 'RUNTIME_UNAVAILABLE' : 'NODE_MODEL_REQUIRED'}`);
 }
 
 /** Generating models have a way of their own. */
