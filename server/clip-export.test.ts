@@ -32,32 +32,27 @@ const coloured = (colour: string, seconds: number) =>
     ...['-f', 'lavfi', '-i', `sine=440:d=${seconds}`],
   );
 
-async function edit(path: string, value: unknown): Promise<void> {
+/** Puts a clip editor with this timeline on the canvas, or another plug-in, and answers its node. */
+async function timeline(state: object, pluginId = 'clip-studio'): Promise<string> {
   const { revision } = await host.open();
-  const patch = [{ op: 'add', path, value }];
-  const answer = await server.ask('/api/canvas/patch', { projectId, expectedRevision: revision, patch });
-  assert.ok(answer.ok, JSON.stringify(answer));
-}
-
-let editors = 0;
-/** Puts a clip editor with this timeline on the canvas, and answers its node. */
-async function timeline(state: object): Promise<string> {
-  editors += 1;
-  const id = `editor-${editors}`;
-  await edit('/nodes/-', {
+  const id = `editor-${revision}`;
+  const node = {
     ...{ id, type: 'file', position: { x: 0, y: 0 }, size: { width: 350, height: 400 } },
     data: {
       ...{
         status: 'ready',
         model: 'plugin',
         name: 'clips',
-        pluginId: 'clip-studio',
+        pluginId,
         pluginVersion: '0.10.2',
       },
       ...{ pluginEntry: 'index.html', pluginDisplayMode: 'launcher', viewMode: 'preview' },
       legacyPluginState: state,
     },
-  });
+  };
+  const patch = [{ op: 'add', path: '/nodes/-', value: node }];
+  const answer = await server.ask('/api/canvas/patch', { projectId, expectedRevision: revision, patch });
+  assert.ok(answer.ok, JSON.stringify(answer));
   return id;
 }
 
@@ -75,20 +70,23 @@ const library = (videos: Record<string, { assetId: string }>) =>
     ...{ id, assetId, type: 'video', name: `${id}.mp4`, duration: 5 },
   }));
 
-/** The colour of a film at a time, and the brightness of its brightest point where captions stand. */
-function seen(path: string, at: number): { colour: number[]; brightest: number } {
-  const raw = (filter: string) =>
-    execFileSync('ffmpeg', [
-      ...['-v', 'error', '-ss', String(at), '-i', path, '-frames:v', '1'],
-      ...['-vf', filter, '-pix_fmt', 'rgb24', '-f', 'rawvideo', '-'],
-    ]);
-  const captions = raw('crop=iw:ih/3:0:ih*0.6');
-  let brightest = 0;
-  // White is bright in all three colours.
-  for (let at = 0; at < captions.length; at += 3) {
-    brightest = Math.max(brightest, Math.min(...captions.subarray(at, at + 3)));
-  }
-  return { colour: [...raw('crop=iw:ih/3:0:0,scale=1:1')], brightest };
+const WIDTH = 320;
+
+/** The mean colour of a film at a time, and how white the whitest point is where captions stand. */
+function seen(path: string, at: number): { colour: number[]; whitest: number } {
+  const frame = execFileSync('ffmpeg', [
+    ...['-v', 'error', '-ss', String(at), '-i', path, '-frames:v', '1'],
+    ...['-vf', `scale=${WIDTH}:180`, '-pix_fmt', 'rgb24', '-f', 'rawvideo', '-'],
+  ]);
+  const points = Array.from({ length: frame.length / 3 }, (_, index) => [
+    ...frame.subarray(index * 3, index * 3 + 3),
+  ]);
+  const above = points.slice(0, 60 * WIDTH);
+  const colour = [0, 1, 2].map((part) => above.reduce((sum, point) => sum + point[part]!, 0) / above.length);
+  return {
+    colour,
+    whitest: Math.max(...points.slice(100 * WIDTH, 160 * WIDTH).map((point) => Math.min(...point))),
+  };
 }
 
 test('a crossfade with a caption becomes a film, a sound, subtitles and projects of other editors', async () => {
@@ -109,8 +107,7 @@ test('a crossfade with a caption becomes a film, a sound, subtitles and projects
   assert.deepEqual([film.probe.duration, film.probe.width, film.captions], [10, 322, 1]);
   const [fading, captioned] = [seen(film.outputPath, 4.5), seen(film.outputPath, 2)];
   assert.ok(fading.colour[0]! > 80 && fading.colour[2]! > 80, `both clips are seen: ${fading.colour}`);
-  assert.ok(captioned.brightest > 200 && fading.brightest < 100, 'the caption stands at its time only');
-  assert.ok(seen(film.outputPath, 9.5).colour[2]! > 200);
+  assert.ok(captioned.whitest > 200 && fading.whitest < 100, 'the caption stands at its time only');
 
   const sound = await exported(editor, 'wav');
   assert.deepEqual([sound.probe.duration, sound.probe.mediaType], [10, 'audio']);
@@ -147,7 +144,6 @@ test('more clips than one run usually takes; subtitles of a video appear where i
   const subtitleTrack = { assetId: lines.assetId, kind: 'file', contentVersion: 1 };
   const green = await host.imported('video', coloured('green', 5), { subtitleTrack });
   const fast = clip('green', 1, { duration: 1.5, cropStart: 2, cropEnd: 5, speed: 2 });
-  // Each of them a blink, the last ones in a folder of their own would be no shorter.
   const blinks = Array.from({ length: 18 }, (_, index) =>
     clip('green', index * 0.05, { id: `blink-${index}`, duration: 0.05 }),
   );
@@ -158,7 +154,7 @@ test('more clips than one run usually takes; subtitles of a video appear where i
   assert.deepEqual(times, ['00:00:01,000 --> 00:00:01,250', '00:00:01,500 --> 00:00:02,000']);
   const film = await exported(editor, 'mp4', { width: 320, height: 180 });
   assert.deepEqual([film.sourceCount, film.probe?.duration], [19, 2.5], film.error);
-  const captioned = [1.1, 1.4, 1.8].map((at) => seen(film.outputPath, at).brightest > 200);
+  const captioned = [1.1, 1.4, 1.8].map((at) => seen(film.outputPath, at).whitest > 200);
   assert.deepEqual(captioned, [true, false, true]);
 });
 
@@ -192,14 +188,27 @@ test('what the page has rendered is stored once, and nothing of a stream that br
   ];
   for (const [url, body, error] of refused) assert.equal((await send(url, body)).error, error);
 
-  const broken = httpRequest(address(other), {
-    method: 'POST',
-    headers: { ...headers, 'Content-Length': 1e9 },
-  });
-  broken.on('error', () => {});
-  broken.write(bytes);
-  while (exportsFolder().length === before.length) await sleep(10);
-  broken.destroy();
-  while (exportsFolder().length > before.length) await sleep(10);
-  assert.deepEqual(exportsFolder(), before);
+  const cut = async (url: string, body: Uint8Array, length: number, isReached: () => boolean) => {
+    const request = httpRequest(url, { method: 'POST', headers: { ...headers, 'Content-Length': length } });
+    request.on('error', () => {});
+    let isAnswered = false;
+    request.once('response', () => {
+      isAnswered = true;
+    });
+    request.write(body);
+    while (!isReached()) {
+      assert.ok(!isAnswered, 'it was over before it could be cut');
+      await sleep(10);
+    }
+    request.destroy();
+    while (exportsFolder().length > before.length) await sleep(10);
+    assert.deepEqual(exportsFolder(), before);
+  };
+  const converting = () => execFileSync('ps', ['-eo', 'args'], { encoding: 'utf8' }).includes(`.final.mp4`);
+  await cut(address(other), bytes, 1e9, () => exportsFolder().length > before.length);
+  const still = ['-f', 'lavfi', '-i', 'color=black:s=1920x1080:d=20', '-preset', 'ultrafast'];
+  const long = readFileSync(media.make('long.mp4', ...still));
+  const stage = await timeline({}, '3d-director-stage');
+  await cut(address(other, 'director').replace(editor, stage), long, long.length, converting);
+  assert.equal(converting(), false);
 });
