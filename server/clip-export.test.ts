@@ -102,7 +102,7 @@ test('a crossfade with a caption becomes a film, a sound, subtitles and projects
     transitions: [{ clipAId: 'red', clipBId: 'blue', type: 'crossfade', duration: 1 }],
   };
   const editor = await timeline(state);
-  const film = await exported(editor, 'mp4', { width: 321, height: 180 });
+  const film = await exported(editor, 'mp4', { width: 321, height: 180, fps: 10 });
   assert.equal(film.error, undefined);
   assert.deepEqual([film.probe.duration, film.probe.width, film.captions], [10, 322, 1]);
   const [fading, captioned] = [seen(film.outputPath, 4.5), seen(film.outputPath, 2)];
@@ -152,7 +152,7 @@ test('more clips than one run usually takes; subtitles of a video appear where i
   const { outputPath } = await exported(editor, 'srt');
   const times = readFileSync(outputPath, 'utf8').match(/.*-->.*/g);
   assert.deepEqual(times, ['00:00:01,000 --> 00:00:01,250', '00:00:01,500 --> 00:00:02,000']);
-  const film = await exported(editor, 'mp4', { width: 320, height: 180 });
+  const film = await exported(editor, 'mp4', { width: 320, height: 180, fps: 10 });
   assert.deepEqual([film.sourceCount, film.probe?.duration], [19, 2.5], film.error);
   const captioned = [1.1, 1.4, 1.8].map((at) => seen(film.outputPath, at).whitest > 200);
   assert.deepEqual(captioned, [true, false, true]);
