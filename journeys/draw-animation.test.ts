@@ -98,6 +98,15 @@ test('a stroke, and a shape that moves: halfway in between, and one step back fo
   await step('y');
   await step('y');
   await until(async () => (await moves()).length === 2, 'both again');
+
+  await moveTo([480, 270]);
+  await page.mouse.down();
+  await moveTo([300, 270]);
+  await until(async () => (await shownIn('X')) === '300', 'the layer under the pointer');
+  await page.keyboard.press('Escape');
+  await moveTo([200, 270]);
+  await page.mouse.up();
+  assert.equal(await shownIn('X'), '480');
 });
 
 test('the timeline has a place for every frame, and marks stand on those of the film', async () => {

@@ -55,6 +55,7 @@ export function DrawingStage(props: DrawingStageProps) {
   const room = useRef<HTMLDivElement>(null);
   const surface = useRef<HTMLCanvasElement>(null);
   const follow = useRef<Follow | null>(null);
+  const isShown = useRef(false);
   const [isMoving, setMoving] = useState(false);
   const { zoom, isFitted, fit, step } = useStageZoom(room, scene);
   const outlined = tool === 'draw' || isPlaying ? '' : selected;
@@ -115,22 +116,28 @@ export function DrawingStage(props: DrawingStageProps) {
   const onPointerDown = (event: PointerEvent<HTMLDivElement>) => {
     if (disabled || event.button !== 0 || follow.current) return;
     // The scroll bars of the room are its own.
-    const isOnBar = event.target === room.current && event.nativeEvent.offsetX >= room.current.clientWidth;
-    if (isOnBar) return;
+    const { target, nativeEvent } = event;
+    const { clientWidth, clientHeight } = event.currentTarget;
+    const isOnBar = nativeEvent.offsetX >= clientWidth || nativeEvent.offsetY >= clientHeight;
+    if (target === event.currentTarget && isOnBar) return;
     props.editing.finish();
     if (isPlaying) props.onSeek(time);
     event.currentTarget.setPointerCapture(event.pointerId);
+    isShown.current = false;
     follow.current = gestures[tool](pointOf(event));
   };
   const onPointerMove = (event: PointerEvent<HTMLDivElement>) => {
+    // Escape gave up what this gesture had shown.
+    if (isShown.current && !props.editing.isUnfinished()) follow.current = null;
     if (!follow.current) return;
     const passed = tool === 'draw' ? event.nativeEvent.getCoalescedEvents() : [];
     for (const each of passed.length > 0 ? passed : [event.nativeEvent]) follow.current(pointOf(each));
+    isShown.current = props.editing.isUnfinished();
   };
   const onPointerEnd = () => {
+    setMoving(false);
     if (!follow.current) return;
     follow.current = null;
-    setMoving(false);
     props.editing.finish();
   };
 
