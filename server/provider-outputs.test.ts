@@ -1,7 +1,7 @@
 // What a cloud service has made and been paid for reaches the canvas once, however often it is delivered.
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
-import { existsSync, mkdirSync, mkdtempSync, rmSync, unlinkSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, unlinkSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
@@ -90,4 +90,64 @@ test('an output that finds its node gone is kept and named; one that is none lea
   ];
   for (const [code, base64, more] of refused) assert.equal((await deliver(base64, more)).error, code);
   assert.equal((await open()).document.nodes.length, 1);
+});
+
+test('a dialogue takes the place of its node’s sound only when it is that dialogue', async () => {
+  const audioDialogueDraft = {
+    ...{ modelId: 'voices', roles: [{ id: 'fox', name: 'Fox', voiceId: 'v' }] },
+    lines: ['a', 'b', 'c'].map((id) => ({
+      ...{ id, text: id === 'c' ? ' ' : `line ${id}`, roleId: 'fox', direction: '', pauseMs: 0 },
+    })),
+  };
+  const node = {
+    ...{ id: 'talk', type: 'audio', position: { x: 0, y: 0 }, size: { width: 300, height: 200 } },
+    data: { status: 'idle', duration: 0, text: 'talk', audioDialogueDraft },
+  };
+  const projectId = 'dialogue';
+  await server.ask('/api/projects', { projectId, initialDocument: { nodes: [node], edges: [] } });
+  const wave = execFileSync('ffmpeg', [
+    ...['-v', 'error', '-f', 'lavfi', '-i', 'sine=duration=1:sample_rate=24000', '-fflags', '+bitexact'],
+    ...['-flags:a', '+bitexact', '-ac', '1', '-c:a', 'pcm_s16le', '-f', 'wav', join(home, 'talk.wav')],
+  ]);
+  assert.equal(wave.length, 0);
+  const bytes = readFileSync(join(home, 'talk.wav'));
+  bytes.writeUInt32LE(bytes.length - 8, 4);
+  const take = (id: string, start: number) => ({ id, signature: 'a'.repeat(64), start, frames: 12_000 });
+  const takes = [take('a', 0), take('b', 12_000)];
+  const deliver = async (more: object = {}): Promise<Answer> => {
+    const { revision: expectedRevision } = await server.ask(`/api/projects/${projectId}`);
+    return server.ask('/api/media/materialize-generated-bytes', {
+      ...{
+        projectId,
+        kind: 'audio',
+        sourceNodeId: 'talk',
+        expectedRevision,
+        base64: bytes.toString('base64'),
+      },
+      ...{
+        providerId: 'local-adapter',
+        modelId: 'voices',
+        operation: 'generate',
+        outputBinding: 'replace-source',
+      },
+      generationRecipe: { sourceNodeId: 'talk', data: node.data },
+      audioDialogueMix: { takes },
+      ...more,
+    });
+  };
+  const refused: [code: string, more: object][] = [
+    ['AUDIO_DIALOGUE_MIX_TARGET_INVALID', { modelId: 'other' }],
+    ['AUDIO_DIALOGUE_MIX_SCRIPT_MISMATCH', { audioDialogueMix: { takes: takes.slice(1) } }],
+    ['AUDIO_DIALOGUE_MIX_INVALID', { audioDialogueMix: { takes: [takes[0], take('b', 6000)] } }],
+    ['AUDIO_DIALOGUE_SOURCE_INVALID', { audioDialogueMix: { takes, source: { assetId: 'asset:x', takes } } }],
+  ];
+  for (const [code, more] of refused) assert.equal((await deliver(more)).error, code);
+  assert.deepEqual(readdirSync(join(home, projectId, 'exports')), [], 'nothing was written');
+  const made = await deliver();
+  assert.equal(made.ok, true, JSON.stringify(made).slice(0, 400));
+  const { document } = await server.ask(`/api/projects/${projectId}`);
+  assert.deepEqual([document.nodes.length, document.nodes[0].data.assetId], [1, made.assetId]);
+  const { assets } = await server.ask(`/api/assets?projectId=${projectId}&include=metadata`);
+  const { metadata: asset } = assets.find(({ assetId }: Answer) => assetId === made.assetId);
+  assert.deepEqual([asset.label, asset.audioDialogueMix], ['多人配音', { takes, assetId: made.assetId }]);
 });

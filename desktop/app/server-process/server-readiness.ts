@@ -34,9 +34,19 @@ export function inspectLoopbackPort(port: number): Promise<{ listening: boolean 
 /** The first free port from the preferred one on. Until this process ends, no other host gets it. */
 export async function selectAgentBridgePort(preferred: number): Promise<number> {
   for (let port = preferred; port < preferred + PORT_RANGE && port <= 65535; port++) {
-    if (!(await inspectLoopbackPort(port)).listening && (await claimPort(port))) return port;
+    const isTaken = (await inspectLoopbackPort(port)).listening || !(await canListen(port));
+    if (!isTaken && (await claimPort(port))) return port;
   }
   throw new Error('AGENT_BRIDGE_PORT_RANGE_OCCUPIED');
+}
+
+/** On a busy machine a listener may answer too late to be noticed. */
+function canListen(port: number): Promise<boolean> {
+  return new Promise((resolve) => {
+    const probe = createServer();
+    probe.once('error', () => resolve(false));
+    probe.listen(port, '127.0.0.1', () => probe.close(() => resolve(true)));
+  });
 }
 
 /** Two hosts that start together would both find the port free, since their servers come up later. */

@@ -14,6 +14,7 @@ import {
   recoverableGeneratedOutputFailure,
 } from '../../media/settlement/generated-output.ts';
 import type { ProjectStoreManager } from '../../repositories/manager/manager.ts';
+import { dialogueMixMetadata } from './dialogue-mix.ts';
 import { createProviderTaskSettlement } from './provider-task-settlement.ts';
 
 const MAX_BYTES = 25 * 1024 ** 2;
@@ -33,7 +34,6 @@ export function createGeneratedBytesImport(
     const { kind, providerId, modelId, canvasId, expectedRevision, position } = payload;
     if (kind !== 'image' && kind !== 'video' && kind !== 'audio')
       throw failure('GENERATED_MEDIA_TARGET_INVALID');
-    if (payload.audioDialogueMix !== undefined) throw failure('AUDIO_DIALOGUE_MIX_UNAVAILABLE');
     const sourceNodeId = textOf(payload.sourceNodeId);
     const bytes = decoded(payload.base64);
     const { operation = 'legacy', outputBinding: declared } = payload;
@@ -41,7 +41,12 @@ export function createGeneratedBytesImport(
     const uuid = randomUUID();
     const digits = uuid.replaceAll('-', '');
     const taskId = isTaskId(payload.providerTaskId) ? payload.providerTaskId : undefined;
-    const outputMetadata = metadataOf(payload, taskId, sourceNodeId, outputBinding);
+    const assetId = `asset:provider_${digits}`;
+    const isMix = payload.audioDialogueMix !== undefined;
+    const getAsset = (id: string, asset: string) => repository.getAsset(id, asset);
+    const outputMetadata = isMix
+      ? await dialogueMixMetadata({ payload, bytes, assetId, outputBinding, taskId, getAsset })
+      : metadataOf(payload, taskId, sourceNodeId, outputBinding);
 
     try {
       return await settleProviderTask(
@@ -55,9 +60,9 @@ export function createGeneratedBytesImport(
             ...{ bytes, kind, outputBinding, generationRecipe: payload.generationRecipe },
             ...(outputMetadata && { outputMetadata }),
             // A task is found again by its own asset, also where another task made the very same bytes.
-            forceCopy: receipt !== undefined,
+            forceCopy: isMix || receipt !== undefined,
             outputName: `generated-provider-${uuid}`,
-            assetId: receipt?.assetId ?? `asset:provider_${digits}`,
+            assetId: receipt?.assetId ?? assetId,
             nodeId: receipt?.nodeId ?? `provider_${kind}_${digits}`,
             position,
             provenance: {
