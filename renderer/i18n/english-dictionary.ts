@@ -1,6 +1,7 @@
 import { CANVAS_ENGLISH } from './english/canvas.ts';
 import { CHECKS_ENGLISH } from './english/checks.ts';
 import { DRAWING_ENGLISH } from './english/drawing.ts';
+import { DRAWING_RULES_ENGLISH } from './english/drawing-rules.ts';
 import { FILES_ENGLISH } from './english/files.ts';
 import { GENERATION_ENGLISH } from './english/generation.ts';
 import { LOCAL_MEDIA_ENGLISH } from './english/local-media.ts';
@@ -29,6 +30,7 @@ export const ENGLISH_DICTIONARY: ReadonlyMap<string, string> = new Map(
     NODES_ENGLISH,
     FILES_ENGLISH,
     DRAWING_ENGLISH,
+    DRAWING_RULES_ENGLISH,
     SAVING_ENGLISH,
     CHECKS_ENGLISH,
     WEB_PAGES_ENGLISH,

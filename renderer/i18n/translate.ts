@@ -9,8 +9,10 @@ export type Translate = (said: Said, values?: FailureValues) => string;
 /** Texts of the interface are written in Chinese everywhere; English is looked up by the whole text. */
 export function translateText(language: Language, said: Said, values?: FailureValues): string {
   const reasonFor = (reason: Said) => translateText(language, reason);
-  if (typeof said !== 'string') return messageFor(said, language);
-  const text = (language === 'en' && ENGLISH_DICTIONARY.get(said)) || said;
+  // Some failures bring a sentence of their own along.
+  const own = typeof said === 'string' ? said : messageFor(said, language);
+  const text = (language === 'en' && ENGLISH_DICTIONARY.get(own)) || own;
+  if (typeof said !== 'string') return text;
   return values ? filledText(text, values, reasonFor) : text;
 }
 

@@ -62,8 +62,4 @@ export const MODEL_MESSAGES: MessageTable = {
     'The model folder can’t be read. Check its rights.',
   ],
   audio_stem_runtime_unavailable: ['人声分离组件尚未安装。', 'The voice separator is not installed.'],
-  video_super_resolution_runtime_unavailable: [
-    '视频超分组件尚未安装。',
-    'The video enhancer is not installed.',
-  ],
 };
