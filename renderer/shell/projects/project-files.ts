@@ -122,16 +122,12 @@ export function createProjectFiles(host: ProjectFilesHost): ProjectFiles {
           const node = canvas.getDocument().nodes.find(({ id }) => id === nodeId);
           if (node?.data.pluginId !== 'clip-studio') throw new Error('clip_timeline_removed');
           const { projectId } = canvas;
-          const answer = await exportClip({
+          const { draftDirectory, outputPath } = await exportClip({
             projectId,
             nodeId,
             format: 'jianying',
             installJianyingDraft: true,
           });
-          const { draftDirectory, outputPath = '' } = answer as {
-            draftDirectory?: string;
-            outputPath?: string;
-          };
           const folder = draftDirectory || outputPath.replace(/[/\\][^/\\]*$/, '');
           const revealed = folder ? await host.backend()?.revealPath?.(folder) : undefined;
           if (!revealed?.ok)
