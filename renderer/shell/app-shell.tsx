@@ -2,6 +2,7 @@ import { PanelLeft, PanelLeftClose, Plus, Search, Settings } from 'lucide-react'
 import { type CSSProperties, type KeyboardEvent, useEffect, useRef, useState } from 'react';
 import { useTranslate } from '../i18n/language.tsx';
 import type { AppearanceStore } from '../settings/appearance-store.ts';
+import { CloudServiceSettings } from '../settings/cloud-service-settings.tsx';
 import { ComfySettings } from '../settings/comfy-settings.tsx';
 import type { SavingSettingsStore } from '../settings/saving-settings.ts';
 import { SettingsDialog } from '../settings/settings-dialog.tsx';
@@ -166,6 +167,7 @@ export function AppShell({ workspace, operations, appearance, saving, files }: A
         <BackupSettings settings={saving} />
         <CanvasAppearanceSettings look={canvasLook} />
         <ComfySettings />
+        <CloudServiceSettings />
         <BrowserExtensionSettings />
       </SettingsDialog>
       <GlobalSearchDialog

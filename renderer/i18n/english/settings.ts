@@ -35,4 +35,13 @@ export const SETTINGS_ENGLISH: Readonly<Record<string, string>> = {
   'ComfyUI 文件夹': 'ComfyUI folder',
   '由 Fabrio 启动的 ComfyUI': 'Fabrio starts the one in it',
   'ComfyUI 地址': 'ComfyUI address',
+  云端生成服务: 'Cloud services',
+  服务: 'Service',
+  密钥: 'Key',
+  粘贴服务的密钥: 'Paste the key of this service',
+  '已保存，可粘贴新密钥替换': 'Saved; paste another one to replace it',
+  已保存的密钥: 'Saved key',
+  移除密钥: 'Remove key',
+  '密钥已保存。': 'Key saved.',
+  '密钥已移除。': 'Key removed.',
 };
