@@ -125,7 +125,8 @@ test('the timeline has a place for every frame, and marks stand on those of the 
   ] as const) {
     await fill('当前帧', frame);
     await drag([200, 100]);
-    await (await field('修改要求')).type(note);
+    await page.waitForSelector(`${action('drawing.note')}:focus`);
+    await page.keyboard.type(note);
     await (await field('添加标记')).click();
   }
   const marks = () => page.$$eval('.drawing-marks li', (all) => all.map((mark) => mark.textContent));

@@ -115,11 +115,12 @@ export function DrawingAnimationEditor(props: DrawingAnimationEditorProps) {
     setPanel('layer');
     if (type === 'text') write();
   };
-  /** What a new text says comes next. */
+  /** A new text or mark is there to be written on. */
   const write = () =>
-    requestAnimationFrame(() =>
-      root.current?.querySelector<HTMLInputElement>('[data-action-ui-id="canvas.drawing.text"]')?.select(),
-    );
+    requestAnimationFrame(() => {
+      root.current?.querySelector<HTMLInputElement>('[data-action-ui-id="canvas.drawing.text"]')?.select();
+      root.current?.querySelector<HTMLElement>('[data-action-ui-id="canvas.drawing.note"]')?.focus();
+    });
   const remove = () => {
     if (editing.apply((scene) => withoutLayer(scene, selected))) setSelected('');
   };
@@ -258,7 +259,7 @@ export function DrawingAnimationEditor(props: DrawingAnimationEditorProps) {
         isPlaying={isPlaying}
         onSeek={seek}
         editing={editing}
-        onOpen={write}
+        onWrite={write}
       >
         <IconButton
           icon={isPlaying ? Pause : Play}

@@ -32,8 +32,8 @@ export interface DrawingStageProps {
   isPlaying: boolean;
   onSeek: (time: number) => void;
   editing: SceneEditing;
-  /** A double click asks for the text of the chosen layer. */
-  onOpen: () => void;
+  /** A double click asks for the text of the chosen layer, a mark for its note. */
+  onWrite: () => void;
   /** Beside the zoom. */
   children?: ReactNode;
 }
@@ -139,6 +139,7 @@ export function DrawingStage(props: DrawingStageProps) {
     if (!follow.current) return;
     follow.current = null;
     props.editing.finish();
+    if (tool === 'mark') props.onWrite();
   };
 
   const place = ({ start, end }: DrawingMarkDraft) => ({
@@ -162,7 +163,7 @@ export function DrawingStage(props: DrawingStageProps) {
         onPointerUp={onPointerEnd}
         onPointerCancel={onPointerEnd}
         onLostPointerCapture={onPointerEnd}
-        onDoubleClick={() => tool === 'select' && !disabled && props.onOpen()}
+        onDoubleClick={() => tool === 'select' && !disabled && props.onWrite()}
       >
         <div
           className="drawing-sheet"

@@ -41,7 +41,13 @@ export function MarkPanel(props: MarkPanelProps) {
             onPlace();
           }}
         >
-          <TextArea label="修改要求" rows={3} value={note} onValueChange={setNote} />
+          <TextArea
+            label="修改要求"
+            actionId="canvas.drawing.note"
+            rows={3}
+            value={note}
+            onValueChange={setNote}
+          />
           <Button type="submit" size="s" icon={Check} disabled={note.trim() === ''}>
             {t('添加标记')}
           </Button>
