@@ -4,6 +4,18 @@ const PARAMETERS: Sentence = [
   '所选模型不支持当前参数，请调整后重试。',
   'The model does not take these settings. Change them and try again.',
 ];
+const SETTING: Sentence = [
+  '参数“{field}”的值超出所选模型支持的范围，请调整。',
+  'The model does not take this value for “{field}”. Change it and try again.',
+];
+const WORKFLOW_CHANGED: Sentence = [
+  '模型的工作流文件已被改动，因此没有运行。请恢复原文件或重新安装。',
+  'The workflow of this model was changed, so it did not run. Bring the original file back.',
+];
+const CHANGED_MEANWHILE: Sentence = [
+  '模型配置刚刚更改，请重新生成。',
+  'The model was set up anew meanwhile. Generate once more.',
+];
 
 /** Models, what they take, and where they are kept. */
 export const MODEL_MESSAGES: MessageTable = {
@@ -16,6 +28,20 @@ export const MODEL_MESSAGES: MessageTable = {
     'This can only be changed in the model settings.',
   ],
   MODEL_PARAMETER_BINDING_MISSING: PARAMETERS,
+  MODEL_PARAMETER_UNKNOWN: PARAMETERS,
+  MODEL_PARAMETER_RANGE_INVALID: SETTING,
+  MODEL_PARAMETER_TYPE_INVALID: SETTING,
+  MODEL_PARAMETER_GRID_INVALID: SETTING,
+  MODEL_PARAMETER_CHOICE_INVALID: SETTING,
+  MODEL_PARAMETER_REQUIRED: ['所选模型还需要填写“{field}”。', 'The model needs a value for “{field}”.'],
+  MODEL_EXECUTION_ARTIFACT_UNAVAILABLE: [
+    '缺少模型文件：{artifactId}。请下载或重新选择模型目录。',
+    'A model file is missing: {artifactId}. Download it, or choose the folder where it is.',
+  ],
+  MODEL_TEMPLATE_GRAPH_HASH_DRIFT: WORKFLOW_CHANGED,
+  comfy_workflow_hash_drift: WORKFLOW_CHANGED,
+  MODEL_EXECUTION_CONFIGURATION_CHANGED: CHANGED_MEANWHILE,
+  MODEL_EXECUTION_PLAN_CHANGED: CHANGED_MEANWHILE,
   media_provider_parameters_unsupported: PARAMETERS,
   MODEL_PRODUCT_UNAVAILABLE: [
     '所选模型当前不可用，请重新选择。',
