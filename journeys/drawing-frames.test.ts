@@ -209,6 +209,10 @@ test('the film shows what the workspace shows', async (t) => {
         strokeWidth: 9,
       },
       { ...layer('text', 'text', 150, 60, '#112211', { x: 100, y: 140 }), text: 'Hxg', fontSize: 48 },
+      {
+        ...layer('picture', 'image', 60, 60, '#000000', { x: 200, y: 30, opacity: 0.5 }),
+        assetId: 'asset:wide',
+      },
     ],
   });
   const workDir = mkdtempSync(join(tmpdir(), 'fabrio-film-'));
@@ -220,10 +224,28 @@ test('the film shows what the workspace shows', async (t) => {
   const font = execFileSync('fc-match', ['-f', '%{file}', 'Arial'], { encoding: 'utf8' });
   const env = { ...process.env, FABRIO_DRAWING_PYTHON: artist.python, FABRIO_DRAWING_FONT: font };
   const output = join(workDir, 'film.mp4');
-  await createDrawingAnimationRuntime({ env }).render({ scene, images: {}, output, workDir, alpha: false });
+  const picture = join(workDir, 'wide.png');
+  execFileSync('ffmpeg', [
+    '-v',
+    'error',
+    '-f',
+    'lavfi',
+    '-i',
+    'color=0x00ff00:s=20x10',
+    '-frames:v',
+    '1',
+    picture,
+  ]);
+  const images = { 'asset:wide': picture };
+  await createDrawingAnimationRuntime({ env }).render({ scene, images, output, workDir, alpha: false });
   const shown = await page.evaluate((drawn) => {
+    const wide = new OffscreenCanvas(20, 10);
+    const pen = wide.getContext('2d')!;
+    pen.fillStyle = '#00ff00';
+    pen.fillRect(0, 0, 20, 10);
     const surface = document.createElement('canvas');
-    window.drawing.drawDrawingSceneFrame(surface, drawn, 0, new Map());
+    const pictures = new Map([['asset:wide', wide.transferToImageBitmap()]]);
+    window.drawing.drawDrawingSceneFrame(surface, drawn, 0, pictures);
     return [...surface.getContext('2d')!.getImageData(0, 0, drawn.width, drawn.height).data];
   }, scene);
   const { at } = pixelsOf(output);

@@ -1,11 +1,8 @@
-"""Stands for the program that finds burnt-in subtitles and removes them: it fills the chosen place from its surroundings."""
+"""Stands for the program that finds burnt-in subtitles and removes them: it paints over the chosen place from its left."""
 
 import json
-import os
+import subprocess
 import sys
-
-import cv2
-import numpy
 
 with open(sys.argv[sys.argv.index("--job") + 1], encoding="utf-8") as file:
     job = json.load(file)
@@ -17,17 +14,19 @@ selection = job["selection"]
 region = [selection.get("eraseRegion" + name, usual) for name, usual in (("X", 10), ("Y", 70), ("Width", 80), ("Height", 20))]
 sides = (job["width"], job["height"]) * 2
 x, y, width, height = (int(part * side / 100 + 0.5) for part, side in zip(region, sides))
-mask = numpy.zeros((job["height"], job["width"]), numpy.uint8)
-mask[y : y + height, x : x + width] = 255
 
-video = cv2.VideoCapture(job["source"])
-for index in range(job["expectedFrames"]):
-    _, frame = video.read()
-    sys.stdout.buffer.write(cv2.inpaint(frame, mask, 3, cv2.INPAINT_TELEA).tobytes())
-    print(json.dumps({"progress": 10 + 60 * index / job["expectedFrames"]}), file=sys.stderr, flush=True)
+decoder = ["ffmpeg", "-v", "error", "-i", job["source"], "-f", "rawvideo", "-pix_fmt", "bgr24", "-"]
+with subprocess.Popen(decoder, stdout=subprocess.PIPE) as film:
+    for index in range(job["expectedFrames"]):
+        frame = bytearray(film.stdout.read(job["width"] * job["height"] * 3))
+        for row in range(y, y + height):
+            start = (row * job["width"] + x) * 3
+            frame[start : start + width * 3] = frame[start - 3 : start] * width
+        sys.stdout.buffer.write(frame)
+        print(json.dumps({"progress": 10 + 60 * index / job["expectedFrames"]}), file=sys.stderr, flush=True)
 sys.stdout.buffer.flush()
 
-pixels = int(mask.astype(bool).sum()) * job["expectedFrames"]
+pixels = width * height * job["expectedFrames"]
 summary = {
     "frames": job["expectedFrames"],
     "detectedBoxes": 1,

@@ -1,5 +1,6 @@
 // Films whose frames a program draws one after another: their pixels go straight to ffmpeg, and never lie on the disk. Both
 // programs end together.
+import type { ChildProcess } from 'node:child_process';
 import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import { isFiniteNumber, isObject } from '../../../../config/contracts/json-values.ts';
@@ -32,14 +33,22 @@ const WORDS_KEPT = 6000;
 const LONGEST_LINE = 8000;
 /** A bare name is looked up on the path only: Windows would first look among the files of the working folder. */
 const WORKING_FOLDER = import.meta.dirname;
+/**
+ * A minute of film is gigabytes of pixels: they go from program to program, and this process has time for others. Windows
+ * has no pipe that serves both its ends so.
+ */
+const PASSES_PIPES_ON = process.platform !== 'win32';
+
+type ChildInput = 'pipe' | 'ignore' | Readable;
 
 /** Fails with what went wrong first. */
 export async function runFramePipe(pipe: FramePipe): Promise<void> {
   const { artist, encoder, lines, signal, timeout, timedOut, onProgress } = pipe;
   if (signal?.aborted) throw cancelled();
-  const failures: string[] = [];
-  /** A program that stands between the others fails with them: it is blamed when nobody else is. */
+  const failures = new Map<FrameProgram | undefined, string>();
   let brokenPipe: Error | undefined;
+  /** Whether the artist failed because nobody took its pixels any more. */
+  let isVictim = false;
   const children = new Map<FrameProgram, RunningChild>();
   const stopped = new Set<FrameProgram>();
   const stop = (...programs: readonly FrameProgram[]) => {
@@ -48,57 +57,68 @@ export async function runFramePipe(pipe: FramePipe): Promise<void> {
       void children.get(program)?.stop();
     }
   };
-  const fail = (message: string) => {
-    failures.push(message);
-    stop(artist, encoder);
-  };
 
-  async function run(program: FrameProgram): Promise<void> {
+  function start(program: FrameProgram, input: ChildInput, output: 'pipe' | 'ignore'): ChildProcess {
+    const { command, args, env } = program;
+    const child = startChild(command, args, { cwd: WORKING_FOLDER, env, stdio: [input, output, 'pipe'] });
+    children.set(program, child);
+    localInferenceActivity.bindProcess(child.process);
+    return child.process;
+  }
+
+  async function finish(program: FrameProgram): Promise<void> {
     const child = children.get(program)!;
     const closed = new Promise((resolve) => child.process.once('close', resolve));
     const heard = listenTo(program === artist ? onProgress : undefined);
     child.process.stderr?.setEncoding('utf8').on('data', heard.hear);
     const exit = await child.exited;
     if (!exit.error) await closed;
-    if (exit.code !== 0 && !stopped.has(program)) fail(program.failed(heard.words(), exit));
+    if (exit.code === 0 || stopped.has(program)) return;
+    const words = heard.words();
+    failures.set(program, program.failed(words, exit));
+    if (program === artist)
+      isVictim = exit.signal === 'SIGPIPE' || /broken ?pipe|connection ?reset/i.test(words);
+    // Without an artist the encoder has no more input, and ends by itself.
+    if (program === encoder) stop(artist);
   }
+
   const joined = (stream: Promise<void>) =>
     stream.catch((error: Error) => {
       brokenPipe ??= error;
-      // The encoder has lost its input and ends by itself, with better words than ours.
-      stop(artist);
     });
 
   const onAbort = () => stop(artist, encoder);
   signal?.addEventListener('abort', onAbort, { once: true });
-  const timer = setTimeout(() => fail(timedOut), timeout);
+  const timer = setTimeout(() => {
+    failures.set(undefined, timedOut);
+    stop(artist, encoder);
+  }, timeout);
   try {
-    const started = (program: FrameProgram, input: 'pipe' | 'ignore', output: 'pipe' | 'ignore') => {
-      const options = { cwd: WORKING_FOLDER, env: program.env, stdio: [input, output, 'pipe'] as const };
-      const child = startChild(program.command, program.args, { ...options, stdio: [...options.stdio] });
-      children.set(program, child);
-      localInferenceActivity.bindProcess(child.process);
-      return child.process;
-    };
-    const { stdin: pixels } = started(encoder, 'pipe', 'ignore');
-    const { stdin, stdout } = started(artist, lines ? 'pipe' : 'ignore', 'pipe');
-    await Promise.all([
-      run(encoder),
-      run(artist),
-      joined(pipeline(stdout!, pixels!)),
-      lines && joined(pipeline(Readable.from(lines, { objectMode: true }), stdin!)),
-    ]);
+    const drawing = start(artist, lines ? 'pipe' : 'ignore', 'pipe');
+    const work = [finish(artist)];
+    if (lines) work.push(joined(pipeline(Readable.from(lines, { objectMode: true }), drawing.stdin!)));
+    if (drawing.pid !== undefined) {
+      const pixels = drawing.stdout!;
+      const encoding = start(encoder, PASSES_PIPES_ON ? pixels : 'pipe', 'ignore');
+      work.push(finish(encoder));
+      // Nobody but the encoder may hold its end: an artist whose pixels nobody takes has to learn of it.
+      if (PASSES_PIPES_ON) pixels.destroy();
+      else work.push(joined(pipeline(pixels, encoding.stdin!)));
+    }
+    await Promise.all(work);
   } catch (error) {
     // Some failures to start are thrown at once.
-    fail((error as Error).message);
+    failures.set(undefined, (error as Error).message);
     await Promise.all([...children.values()].map((child) => child.stop()));
   } finally {
     clearTimeout(timer);
     signal?.removeEventListener('abort', onAbort);
   }
   if (signal?.aborted) throw cancelled();
-  const [first = brokenPipe?.message] = failures;
-  if (first !== undefined) throw new Error(first);
+  const blamed = [undefined, ...(isVictim ? [encoder, artist] : [artist, encoder])];
+  const failed = blamed.map((program) => failures.get(program)).find((message) => message !== undefined);
+  const message = failed ?? brokenPipe?.message;
+  if (message !== undefined) throw new Error(message);
 }
 
 /** Keeps the last words of a program; its reports are none. */
