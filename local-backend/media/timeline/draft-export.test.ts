@@ -30,7 +30,7 @@ async function zipped(folder: string, entries: StoredZipEntry[], between = () =>
   between();
   const file = openSync(path, 'w');
   try {
-    writeStoredZip(file, plan);
+    await writeStoredZip(file, plan);
   } finally {
     closeSync(file);
   }

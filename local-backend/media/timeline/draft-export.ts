@@ -4,15 +4,13 @@ import { randomUUID } from 'node:crypto';
 import { constants, realpathSync, statSync } from 'node:fs';
 import { copyFile, mkdir, mkdtemp, open, rm, writeFile } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
-import { Worker } from 'node:worker_threads';
 import { discardFile, renameSyncWithSharingRetry, renameWithSharingRetry } from '../../files/atomic-file.ts';
 import { isInside } from '../../files/contained-path.ts';
 import { errorCode } from '../../files/error-code.ts';
 import { buildJianyingDraft, type JianyingDraftPackage } from './editing-draft.ts';
 import type { DocumentPlan } from './export-plan.ts';
 import type { NormalizedClipTimeline } from './export-timeline.ts';
-import { planStoredZip } from './stored-zip.ts';
-import type { StoredZipWork } from './stored-zip-worker.ts';
+import { planStoredZip, writeStoredZip } from './stored-zip.ts';
 
 export interface JianyingDraftExportRequest {
   readonly timeline: NormalizedClipTimeline;
@@ -66,7 +64,7 @@ export async function exportJianyingDraft({
   try {
     const archive = await open(temporary, 'wx');
     try {
-      await onThread({ destination: archive.fd, plan });
+      await writeStoredZip(archive.fd, plan);
     } finally {
       await archive.close();
     }
@@ -76,16 +74,6 @@ export async function exportJianyingDraft({
     throw error;
   }
   return { output, ...described };
-}
-
-function onThread(workerData: StoredZipWork): Promise<void> {
-  const worker = new Worker(new URL('./stored-zip-worker.ts', import.meta.url), { workerData });
-  return new Promise((resolve, reject) => {
-    worker.once('error', reject);
-    worker.once('exit', (code) =>
-      code === 0 ? resolve() : reject(new Error('clip_draft_zip_write_failed')),
-    );
-  });
 }
 
 /** Takes a package that was built for this root. */

@@ -1,7 +1,8 @@
 // Writes ZIP archives whose entries are stored as they are: media doesn't get smaller. Everything has its place before the
 // first byte is written, so an archive that the format can't hold is refused at once, and no file is ever held in memory.
-import { closeSync, fstatSync, openSync, readSync, writeSync } from 'node:fs';
+import { writeSync } from 'node:fs';
 import { stat } from 'node:fs/promises';
+import { Worker } from 'node:worker_threads';
 import { crc32 } from 'node:zlib';
 
 /** A name that ends in "/" is a folder. */
@@ -27,6 +28,12 @@ export interface StoredZipPlan {
   readonly directorySize: number;
 }
 
+/** What one thread copies. */
+export interface CopyWork {
+  readonly destination: number;
+  readonly copies: readonly { readonly sourcePath: string; readonly size: number; readonly start: number }[];
+}
+
 /** From these on the format needs its 64-bit form, which not every program reads. */
 const ZIP32_COUNT_SENTINEL = 0xffff;
 const ZIP32_SIZE_SENTINEL = 0xffffffff;
@@ -39,7 +46,8 @@ const LOCAL_HEADER = 0x04034b50;
 const DIRECTORY_HEADER = 0x02014b50;
 const END_RECORD = 0x06054b50;
 const FOLDER_ATTRIBUTE = 0x10;
-const BLOCK_BYTES = 256 * 1024;
+/** A third one would take longer to start than it saves. */
+const MOST_THREADS = 2;
 
 type Field = readonly [bytes: 2 | 4, value: number];
 
@@ -61,18 +69,19 @@ export async function planStoredZip(entries: readonly StoredZipEntry[]): Promise
 }
 
 /**
- * The destination is the descriptor of an empty file. Whoever opened it closes it, and removes it after a failure. Blocks its
- * thread: handing each block to and fro would take several times as long as the work on it.
+ * The destination is the descriptor of an empty file. Whoever opened it closes it, and removes it after a failure. Nothing is
+ * written to it any more once this has settled.
  */
-export function writeStoredZip(
+export async function writeStoredZip(
   destination: number,
   { files, directoryOffset, directorySize }: StoredZipPlan,
-): void {
+): Promise<void> {
+  const checksums = await copySources(destination, files);
   const headers: Uint8Array[] = [];
   for (const file of files) {
-    const { name, offset, size, isFolder } = file;
-    const start = offset + ZIP_LOCAL_HEADER_BYTES + name.length;
-    const crc = writeContent(destination, file, start);
+    const { name, content, offset, size, isFolder } = file;
+    if (content instanceof Uint8Array) writeAt(destination, content, startOf(file));
+    const crc = content instanceof Uint8Array ? crc32(content) : checksums.get(file)!;
     const facts = factsOf(name, crc, size);
     writeAt(destination, Buffer.concat([packed([4, LOCAL_HEADER], ...facts), name]), offset);
     // No comment, the first disk, no internal attributes.
@@ -124,32 +133,53 @@ async function sizeOf(path: string): Promise<number> {
   return found.size;
 }
 
-/** Answers the content's checksum. */
-function writeContent(destination: number, { content, size }: PlannedEntry, start: number): number {
-  if (content instanceof Uint8Array) {
-    writeAt(destination, content, start);
-    return crc32(content);
-  }
-  const block = Buffer.allocUnsafe(BLOCK_BYTES);
-  const source = openSync(content.sourcePath, 'r');
-  try {
-    let checksum = 0;
-    for (let copied = 0; copied < size; ) {
-      const count = readSync(source, block, 0, Math.min(BLOCK_BYTES, size - copied), copied);
-      if (count === 0) throw new Error('clip_draft_source_size_changed');
-      const read = block.subarray(0, count);
-      checksum = crc32(read, checksum);
-      writeAt(destination, read, start + copied);
-      copied += count;
-    }
-    if (fstatSync(source).size !== size) throw new Error('clip_draft_source_size_changed');
-    return checksum;
-  } finally {
-    closeSync(source);
-  }
+const startOf = ({ offset, name }: PlannedEntry): number => offset + ZIP_LOCAL_HEADER_BYTES + name.length;
+
+/**
+ * Copies the files on threads of their own, several at once, and answers their checksums: handing each block to and fro would
+ * take longer than the work on it.
+ */
+async function copySources(
+  destination: number,
+  files: readonly PlannedEntry[],
+): Promise<ReadonlyMap<PlannedEntry, number>> {
+  const sources = files.flatMap((file) =>
+    file.content instanceof Uint8Array
+      ? []
+      : { file, copy: { sourcePath: file.content.sourcePath, size: file.size, start: startOf(file) } },
+  );
+  // Each thread gets large and small ones.
+  sources.sort((one, other) => other.copy.size - one.copy.size);
+  const shares = Map.groupBy(sources, (_, index) => index % MOST_THREADS);
+  const copied = await Promise.allSettled(
+    [...shares.values()].map(async (share) => {
+      const checksums = await onThread({ destination, copies: share.map(({ copy }) => copy) });
+      return share.map(({ file }, index) => [file, checksums[index]!] as const);
+    }),
+  );
+  return new Map(
+    copied.flatMap((share) => {
+      if (share.status === 'rejected') throw share.reason;
+      return share.value;
+    }),
+  );
 }
 
-function writeAt(destination: number, bytes: Uint8Array, position: number): void {
+function onThread(workerData: CopyWork): Promise<readonly number[]> {
+  const worker = new Worker(new URL('./stored-zip-worker.ts', import.meta.url), { workerData });
+  return new Promise((resolve, reject) => {
+    let checksums: readonly number[] | undefined;
+    worker.once('message', (answer) => {
+      checksums = answer;
+    });
+    worker.once('error', reject);
+    worker.once('exit', () =>
+      checksums ? resolve(checksums) : reject(new Error('clip_draft_zip_write_failed')),
+    );
+  });
+}
+
+export function writeAt(destination: number, bytes: Uint8Array, position: number): void {
   for (let at = 0; at < bytes.length; ) {
     const count = writeSync(destination, bytes, at, bytes.length - at, position + at);
     if (count === 0) throw new Error('clip_draft_zip_write_failed');
