@@ -31,6 +31,7 @@ import type { MediaProbeService } from '../../media/probe/media-probe-service.ts
 import { createTurns } from '../../processes/turns.ts';
 import type { CommitOptions } from '../files/upload-commits.ts';
 import type { createAudioSource } from './audio-source.ts';
+import { requireClip, verifyClipOwner } from './clip-attachment.ts';
 import { type LocalEditPorts, settleLocalEdit } from './local-edit-settlement.ts';
 import { adjustVoice, previewSound } from './output-audio.ts';
 import {
@@ -94,7 +95,6 @@ const CLIP_RETRIES = 5;
 /** Afterwards both go on: the names of the results follow from the run, so none can come twice. */
 const TURN_MS = 5 * 60_000;
 const PLACE_IS_GONE = ['asset_import_identity_exists', 'asset_import_replace_target_missing'];
-const NODE_ID = /^[A-Za-z0-9][A-Za-z0-9_-]{0,119}$/;
 const REVIEWED_AUDIO = /^SaveAudio(?:MP3|FLAC|Opus)?$/;
 
 export function createComfyOutputPromotionService(collaborators: PromotionCollaborators) {
@@ -358,7 +358,11 @@ export function createComfyOutputPromotionService(collaborators: PromotionCollab
     if (run.audioPreview) {
       return { ...(await previewSound(run, download, fileStorage)) };
     }
-    const attachClipId = await requireClip(request.attachClipId, run);
+    const attachClipId = await requireClip(
+      request.attachClipId,
+      run,
+      async () => (await openCanvas(run)).document,
+    );
     const { preserveSource } = request;
     if (preserveSource !== undefined && typeof preserveSource !== 'boolean') {
       throw new Error('COMFY_OUTPUT_RECOVERY_INTENT_INVALID');
@@ -398,38 +402,12 @@ export function createComfyOutputPromotionService(collaborators: PromotionCollab
       }
     },
   });
-
-  async function requireClip(clipId: unknown, run: ComfyRunReceipt): Promise<string | undefined> {
-    if (clipId === undefined) return undefined;
-    if (typeof clipId !== 'string' || !NODE_ID.test(clipId))
-      throw new Error('COMFY_OUTPUT_CLIP_BINDING_INVALID');
-    const { sourceNodeId, attachmentClipId, materializedOutputs } = run;
-    if (clipId !== sourceNodeId || (attachmentClipId && attachmentClipId !== clipId)) {
-      throw new Error('COMFY_OUTPUT_CLIP_BINDING_FORBIDDEN');
-    }
-    clipNode((await openCanvas(run)).document, clipId);
-    if (listOf(materializedOutputs).length > 0 && attachmentClipId !== clipId) {
-      throw new Error('COMFY_OUTPUT_ATTACHMENT_ALREADY_FIXED');
-    }
-    return clipId;
-  }
 }
 
 /** Not over an earlier result of the same node. */
 function freePosition(document: CanvasDocument, wanted: Point, { width, height }: JsonObject): Point {
   const size = computeNodeSize(width, height) ?? UNSIZED;
   return findPositionBeside(wanted, size, rectsInMode(document, canvasModeOf(document)));
-}
-
-function clipNode({ nodes }: Pick<CanvasDocument, 'nodes'>, clipId: string) {
-  const node = nodes.find(({ id }) => id === clipId);
-  if (node?.type !== 'clip') throw new Error('COMFY_OUTPUT_CLIP_BINDING_TARGET_MISSING');
-  return node;
-}
-
-function verifyClipOwner(document: CanvasDocument, clipId: string, runId: string): void {
-  const pending = objectOf(objectOf(clipNode(document, clipId).data).pendingClipRun);
-  if (pending.runId && pending.runId !== runId) throw new Error('COMFY_OUTPUT_CLIP_BINDING_SUPERSEDED');
 }
 
 function primaryOutputs(run: ComfyRunReceipt, outputs: ComfyRunOutput[]) {

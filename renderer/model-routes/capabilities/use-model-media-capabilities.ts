@@ -100,7 +100,9 @@ export function useModelMediaCapabilities(
       const result = await loadModelMediaCapabilities(backend, kind, model).pending;
       if (!isCurrent) return;
       setLoaded({ key, result });
-      if (isComfy && !result.caps) timer = setTimeout(read, COMFY_STARTS_MS);
+      // An answer is kept, also one that tells of no settings; only a failure is worth another try.
+      const hasFailed = !knownModelCapabilities(backend, kind, model);
+      if (isComfy && hasFailed) timer = setTimeout(read, COMFY_STARTS_MS);
       if (!result.adaptation || !autoAdapt || adapted.current.has(identity)) return;
       adapted.current.add(identity);
       if (requestModelAdaptation({ ...wanted, reason: result.adaptation })) {
