@@ -148,6 +148,12 @@ test('the length of the sound or film that a node shows is no wish to the second
   assert.equal(sent('submitMediaGeneration').input.duration, 10);
 });
 
+test('a local model that is stopped in the list of tasks was cancelled, and has left nothing', async () => {
+  const { generate } = setUp({ modelAdapterGenerate: new Error('model_adapter_cancelled') });
+  await assert.rejects(generate({ route: ADAPTER }), { code: 'SURFACE_ABORTED' });
+  assert.equal(lastProgress()?.status, 'cancelled');
+});
+
 test('an order that a provider has taken is noted before its result is waited for', async () => {
   const { generate, count } = setUp({
     submitMediaGeneration: { response: { id: 'task-1' }, taskField: 'id' },

@@ -1,6 +1,6 @@
 // The road over the models that run on this machine by an adapter.
 
-import { failure } from '../../../config/contracts/failure.ts';
+import { failure, failureOf } from '../../../config/contracts/failure.ts';
 import {
   isNonEmptyText,
   isObject,
@@ -9,6 +9,7 @@ import {
   withoutAbsent,
 } from '../../../config/contracts/json-values.ts';
 import {
+  aborted,
   type GenerationRoad,
   markNotSubmitted,
   markSubmitted,
@@ -17,6 +18,7 @@ import {
 import { receiptResult, refusalError } from './generated-receipt.ts';
 import { modelInput } from './model-input.ts';
 
+const CANCELLED = 'model_adapter_cancelled';
 const NO_FIXED_LENGTH = 'AUDIO_FIXED_DURATION_UNSUPPORTED';
 
 export const localAdapterRoad: GenerationRoad = async (run) => {
@@ -33,11 +35,18 @@ export const localAdapterRoad: GenerationRoad = async (run) => {
     ...(kind === 'audio' && isObject(voiceAdjustment) && { voiceAdjustment }),
   };
   markSubmitted(run, route);
-  let answer = await modelAdapterGenerate(asked);
+  const generate = (request: typeof asked) =>
+    modelAdapterGenerate(request).catch((error) => {
+      if (failureOf(error).code !== CANCELLED) throw error;
+      // In the list of tasks: the worker is gone, and nothing is left to look for.
+      markNotSubmitted(state);
+      throw aborted();
+    });
+  let answer = await generate(asked);
   // A sound has a length once it is made, but a voice can't be told how long to speak. Nothing was started yet.
   if (!answer.ok && answer.submitted === false && node.data.assetId && answer.code === NO_FIXED_LENGTH) {
     const { duration: _, ...input } = asked.input;
-    answer = await modelAdapterGenerate({ ...asked, input });
+    answer = await generate({ ...asked, input: input as typeof asked.input });
   }
   if (!answer.ok) {
     if (answer.submitted === false) markNotSubmitted(state);

@@ -48,6 +48,7 @@ export function generationEntries(
   titleOfNode: (nodeId: string) => string | undefined,
 ): GenerationEntry[] {
   return Object.entries(byTaskId)
+    .filter(([, { status }]) => status !== 'idle')
     .map(([taskId, task]) => ({
       taskId,
       status: textOf(task.status),

@@ -97,6 +97,8 @@ const TASK_STATES: Readonly<Record<string, string>> = {
   completed: '已完成',
   ready: '已完成',
   failed: '失败',
+  error: '失败',
+  recoverable_error: '任务待处理',
   status_unknown: '状态未知',
 };
 
