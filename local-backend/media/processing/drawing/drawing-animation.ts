@@ -56,8 +56,8 @@ export const DRAWING_EXPORT: NodeAction = {
       result = await settleDrawingAnimation({ ...run, plans });
       return result;
     } finally {
-      await releaseExportEntry(film);
-      if (result) await removeExportEntry(film);
+      // With its lock, so that nobody takes a folder that is about to go.
+      await (result ? removeExportEntry(film) : releaseExportEntry(film));
     }
   },
 };
