@@ -4,9 +4,14 @@ import type { ConnectedAttachment, ConnectedMediaInputs } from '../../media/conn
 
 type Data = Readonly<Record<string, unknown>>;
 
+/** What is written in the node itself, in the order in which a run reads it. */
+export const ownPromptText = (data: Data): string =>
+  [data.operation === 'edit' ? data.editInstruction : undefined, data.text, data.prompt].find(
+    isNonEmptyText,
+  ) ?? '';
+
 export function productPromptText(data: Data, inputs?: ConnectedMediaInputs): string {
-  const own = [data.operation === 'edit' ? data.editInstruction : undefined, data.text, data.prompt];
-  const written = own.find(isNonEmptyText);
+  const written = ownPromptText(data);
   if (written) return written;
   const heard = inputs
     ? transcriptsOf(inputs)

@@ -98,3 +98,19 @@ export function withParameter(
     ...(nodeField && { [nodeField]: value }),
   };
 }
+
+/** A ratio counts only while nobody has asked for a size in pixels. */
+export function withRatio(
+  { capabilityProfile }: NodeModelProduct,
+  selection: ModelProductSelection,
+  ratio: string,
+): Record<string, unknown> {
+  const sizes = controlsOfMode(capabilityProfile, selection.modeId)
+    .filter(({ nodeField }) => nodeField === 'width' || nodeField === 'height')
+    .map(({ id }) => id);
+  const others = Object.entries(selection.parameters).filter(([id]) => !sizes.includes(id));
+  return {
+    ...{ aspectRatio: ratio, ratio, width: undefined, height: undefined },
+    mediaProductSelection: { ...selection, parameters: Object.fromEntries(others) },
+  };
+}

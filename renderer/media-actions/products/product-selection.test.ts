@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import type { ProductMode } from '../../../config/contracts/models/model-product.ts';
 import type { NodeModelProduct } from '../../model-routes/generation-model-option.ts';
 import { modelSwitchParameterPatch } from './model-switch.ts';
-import { productParameterValues } from './product-parameters.ts';
+import { productParameterValues, withRatio } from './product-parameters.ts';
 import { modelProductPreparationProblems } from './product-readiness.ts';
 import {
   initialProductSelection,
@@ -112,4 +112,16 @@ test("another model takes the settings of the last one away, and never the user'
     'speakerVoicePath' in
     modelSwitchParameterPatch(undefined, undefined, undefined, voice, { speakerVoicePath });
   assert.deepEqual([switched('a.PT'), switched('a.wav')], [false, true]);
+});
+
+test('a ratio that is chosen takes the place of a size in pixels', () => {
+  const product = painter([mode('make', 'generate')]);
+  const selection = {
+    ...initialProductSelection(product),
+    parameters: { width: 512, height: 512, steps: 8 },
+  };
+  const data = withRatio(product, selection, '16:9');
+  const chosen = data.mediaProductSelection as typeof selection;
+  assert.deepEqual([chosen.parameters, data.width], [{ steps: 8 }, undefined]);
+  assert.equal(productParameterValues(product, chosen, data).width, 1024);
 });

@@ -11,6 +11,7 @@ import {
 } from '../../canvas-view/cards/canvas-cards.ts';
 import type { ProjectedNode } from '../../canvas-view/cards/node-kind-view.ts';
 import { useTranslate } from '../../i18n/language.tsx';
+import { ownPromptText, transcriptTextPatch } from '../../media-actions/inputs/transcripts.ts';
 import { useMediaOperation } from '../../media-generation/operations/use-media-operation.ts';
 import { useModelMediaCapabilities } from '../../model-routes/capabilities/use-model-media-capabilities.ts';
 import { holdsGenerationFailure, wasCancelled } from '../media/generation-failure.ts';
@@ -53,8 +54,10 @@ function NodeGeneration({
   const isBusy = useMediaOperation(node.id, { projectId, canvasId }) !== undefined;
   const [failure, setFailure] = useState<Failure | null>(null);
   const { data } = node;
-  const prompt = usePromptDraft(projectId, promptOf(data), (text) =>
-    update(kind === 'audio' ? { text, prompt: text } : { prompt: text }),
+  // A text that was there before the prompt would be read first.
+  const hasText = kind === 'audio' || textOf(data.text) !== '';
+  const prompt = usePromptDraft(projectId, ownPromptText(data), (text) =>
+    update(hasText ? transcriptTextPatch(data, text) : { prompt: text }),
   );
   const isEmpty = prompt.text.trim() === '' && inputs.referenceText === '';
 
@@ -138,8 +141,6 @@ function NoModels() {
     </div>
   );
 }
-
-const promptOf = ({ text, prompt }: Record<string, unknown>): string => textOf(prompt) || textOf(text);
 
 const ratioOf = ({ aspectRatio, ratio }: Record<string, unknown>): string =>
   textOf(aspectRatio) || textOf(ratio);

@@ -3,7 +3,11 @@ import { textOf } from '../../../config/contracts/json-values.ts';
 import type { ModelControl } from '../../../config/contracts/models/model-controls.ts';
 import type { ModelProductSelection } from '../../../config/contracts/models/product-selection.ts';
 import { useTranslate } from '../../i18n/language.tsx';
-import { productParameterValues, withParameter } from '../../media-actions/products/product-parameters.ts';
+import {
+  productParameterValues,
+  withParameter,
+  withRatio,
+} from '../../media-actions/products/product-parameters.ts';
 import { modelProductPreparationProblems } from '../../media-actions/products/product-readiness.ts';
 import { productMode, selectModelProductMode } from '../../media-actions/products/product-selection.ts';
 import type { NodeModelProduct } from '../../model-routes/generation-model-option.ts';
@@ -85,7 +89,7 @@ export function ProductSettings(props: ProductSettingsProps) {
           value={textOf(data.aspectRatio) || textOf(data.ratio)}
           disabled={disabled}
           actionPrefix={actionPrefix}
-          onChange={(aspectRatio) => onUpdate({ aspectRatio, ratio: aspectRatio })}
+          onChange={(ratio) => onUpdate(withRatio(product, selection, ratio))}
         />
       )}
       {fields(primary)}
