@@ -132,6 +132,11 @@ function ControlInput({ control, value, disabled, compact, onChange }: ControlFi
         value={typeof value === 'number' ? value : ''}
         disabled={disabled}
         onChange={({ target }) => onChange(target.value === '' ? undefined : target.valueAsNumber)}
+        // While one types, the first digits of a larger number are allowed.
+        onBlur={({ target: { valueAsNumber: typed } }) => {
+          const nearest = Math.min(maximum ?? typed, Math.max(minimum ?? typed, typed));
+          if (Number.isFinite(typed) && nearest !== typed) onChange(nearest);
+        }}
       />
     );
   }
