@@ -73,7 +73,8 @@ export async function runFramePipe(pipe: FramePipe): Promise<void> {
     child.process.stderr?.setEncoding('utf8').on('data', heard.hear);
     const exit = await child.exited;
     if (!exit.error) await closed;
-    if (exit.code === 0 || stopped.has(program)) return;
+    // One that had failed by itself already is still to blame, however late that is heard.
+    if (exit.code === 0 || (stopped.has(program) && exit.signal !== null)) return;
     const words = heard.words();
     failures.set(program, program.failed(words, exit));
     if (program === artist)
