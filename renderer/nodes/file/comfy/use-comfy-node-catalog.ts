@@ -14,27 +14,51 @@ export interface ComfyNodes {
 let known: ComfyNodes = {};
 let reading: Promise<ComfyNodes> | undefined;
 
+const askForNodes = async (): Promise<ComfyNodes> => {
+  const answer = await getLocalBackend()?.comfyProxyRequest?.({ path: '/object_info' });
+  if (!answer) throw new Error('当前执行环境没有完整的 ComfyUI 运行接口');
+  return { catalog: comfyNodeCatalog((answer as { json?: unknown }).json) };
+};
+
+/** ComfyUI rests while nobody needs it. */
+async function askStarted(): Promise<ComfyNodes> {
+  const { runtimeEnsure, runtimeRelease } = getLocalBackend() ?? {};
+  await runtimeEnsure?.({ kind: 'comfyui' });
+  try {
+    return await askForNodes();
+  } finally {
+    await Promise.resolve(runtimeRelease?.({ kind: 'comfyui' })).catch(() => {});
+  }
+}
+
 /** One reading serves all cards: what ComfyUI tells of its nodes takes many megabytes. */
-function readNodes(): Promise<ComfyNodes> {
-  reading ??= Promise.resolve(getLocalBackend()?.comfyProxyRequest?.({ path: '/object_info' }))
-    .then((answer) => {
-      if (!answer) throw new Error('当前执行环境没有完整的 ComfyUI 运行接口');
-      known = { catalog: comfyNodeCatalog((answer as { json?: unknown }).json) };
-      return known;
+function readNodes(mayStart: boolean): Promise<ComfyNodes> {
+  if (reading && !mayStart) return reading;
+  const read = askForNodes()
+    .catch((error) => (mayStart ? askStarted() : Promise.reject(error)))
+    .then((found) => {
+      known = found;
+      return found;
     })
     .catch((error): ComfyNodes => ({ ...known, error: failureOf(error) }))
     .finally(() => {
-      reading = undefined;
+      if (reading === read) reading = undefined;
     });
-  return reading;
+  reading = read;
+  return read;
 }
 
-/** The classes of the ComfyUI in use, and the way to ask for them again. */
-export function useComfyNodeCatalog(isWanted = true): ComfyNodes & { reload: () => void } {
+/** The classes of the ComfyUI in use, and the way to ask for them again. Only who really needs them has it started. */
+export function useComfyNodeCatalog(isWanted = true, mayStart = false): ComfyNodes & { reload: () => void } {
   const [nodes, setNodes] = useState(known);
-  const reload = useCallback(() => void readNodes().then(setNodes), []);
+  const reload = useCallback(() => {
+    setNodes(known);
+    void readNodes(mayStart).then(setNodes);
+  }, [mayStart]);
   useEffect(() => {
-    if (isWanted && !known.catalog) reload();
+    if (!isWanted) return;
+    if (known.catalog) setNodes(known);
+    else reload();
   }, [isWanted, reload]);
   return { ...nodes, reload };
 }
