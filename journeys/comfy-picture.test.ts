@@ -128,5 +128,50 @@ test(
     }, 'an answer');
     assert.equal(refusal, 'project_document_comfy_edge_invalid', 'a latent is no picture');
     if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/comfy-node.png` });
+
+    // The films of a group are made one after another.
+    const { save: _save, ...frames } = own;
+    await importWorkflow('film.json', {
+      ...frames,
+      film: { class_type: 'CreateVideo', inputs: { images: ['picture', 0], fps: 24 } },
+      store: {
+        class_type: 'SaveVideo',
+        inputs: { video: ['film', 0], filename_prefix: 'film', format: 'auto', codec: 'auto' },
+      },
+    });
+    const mediaRoute = {
+      source: 'local',
+      providerId: 'comfyui',
+      modelId: 'film',
+      workflowId: 'user:film.json',
+    };
+    const films = ['one', 'two'].map((id, index) => ({
+      ...{ id, type: 'video', parentId: 'scene', position: { x: 40, y: 2000 + index * 300 } },
+      size: { width: 300, height: 200 },
+      data: { status: 'idle', slots: [], currentSlotIndex: 0, prompt: `a fox ${id}`, mediaRoute },
+    }));
+    const scene = {
+      ...{ id: 'scene', type: 'group', position: { x: 0, y: 1940 }, size: { width: 400, height: 640 } },
+      data: { title: 'Scene', color: 'blue' },
+    };
+    for (const added of [scene, ...films]) {
+      await until(async () => {
+        const { revision: expectedRevision } = await ask(`/api/projects/${projectId}`);
+        const answer = await ask('/api/canvas/add-node', { projectId, expectedRevision, node: added });
+        return answer.ok;
+      }, added.id);
+    }
+    await page.keyboard.press('Escape');
+    await page.keyboard.press('f');
+    await (await page.waitForSelector('[data-node-id="scene"] ::-p-text(Scene)'))!.click();
+    await (await action('canvas.selection.video-queue'))!.click();
+    await (await action('canvas.video-queue.confirm'))!.click();
+    await action('shell.video-queue');
+    if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/queue.png` });
+    await until(async () => {
+      const { document: stored } = await ask(`/api/projects/${projectId}`);
+      const made = stored.nodes.filter(({ type, data }: Answer) => type === 'video' && data.assetId);
+      return made.length === 2;
+    }, 'both films');
   },
 );
