@@ -44,6 +44,7 @@ const resize = {
 };
 /** Filled in by the answer to its start. */
 const started: { operationId?: string } = {};
+const kept: { id?: string } = {};
 const noteAsset = { assetId: 'asset:note' };
 const base64 = (content: string | Uint8Array) => Buffer.from(content).toString('base64');
 const jpeg = `data:image/jpeg;base64,${base64(Uint8Array.of(0xff, 0xd8, ...Array(14).fill(0)))}`;
@@ -259,6 +260,15 @@ const ROWS: Row[] = [
   ['voiceLibraryUpdate', { action: 'upsert', entries: [] }, ({ skipped }) => skipped === 0],
   ['voiceLibraryList', {}, ({ entries }) => entries.length === 0],
   ['scanVoiceDirectory', { directory: import.meta.dirname }, (voices) => voices.length === 0],
+
+  ['goalCreate', { title: 'Cut' }, ({ goal }) => Object.assign(kept, { id: goal.id }).id !== ''],
+  ['goalGet', kept, ({ goal }) => goal.title === 'Cut'],
+  [
+    'goalUpdate',
+    Object.assign(kept, { status: 'done', expectedRevision: 1 }),
+    ({ goal }) => goal.status === 'done',
+  ],
+  ['goalList', {}, ({ goals }) => goals.length === 1],
 
   ['projectUpsertGenerationTask', { taskId: 'old', state: { status: 'queued' } }, isOk],
   ['projectGenerationCreate', { taskId: 'new', state: {} }, isOk],

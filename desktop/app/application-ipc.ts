@@ -10,6 +10,7 @@ import type { DesktopRuntime } from '../runtime/desktop-runtime.ts';
 import type { DesktopApplicationServices } from './application-services.ts';
 import type { BrowserImportProtocolLifecycle } from './browser-import/protocol-lifecycle.ts';
 import { registerForwardedIpc } from './forwarded-ipc.ts';
+import { registerDesktopGoalIpc } from './goal-ipc.ts';
 import type { KnowingIpc } from './knowing-ipc.ts';
 import { installLocalInferenceActivityIpc } from './local-inference-ipc.ts';
 import { registerMediaProviderIpc } from './media-provider-ipc.ts';
@@ -63,6 +64,7 @@ export function registerDesktopApplicationIpc(collaborators: ApplicationIpcColla
     configRoot: services.resourceLayout.configRoot,
   });
   registerVoiceFilesIpc(collaborators);
+  registerDesktopGoalIpc(ipc, runtime.app, services.projectsRoot);
   registerDesktopRuntimeIpc(collaborators);
   registerModelProductEventsIpc({
     ...collaborators,

@@ -72,6 +72,7 @@ export async function closeServices(services: {
       'comfyRunService',
       'cosyVoiceService',
       'modelConfigurationRefresh',
+      'goalService',
     ].map(dispose),
   );
   for (const member of ['productRegistryRepository', 'connectionStore', 'modelCatalogRepository']) {

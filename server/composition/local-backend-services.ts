@@ -31,6 +31,7 @@ import { createBrowserImportService } from '../../local-backend/services/browser
 import { createComfyRunRepository } from '../../local-backend/services/comfy-runs/run-repository.ts';
 import { readComfyAudioVoiceCatalog } from '../../local-backend/services/comfy-runs/voice-catalog.ts';
 import { createFileService } from '../../local-backend/services/files/file-service.ts';
+import { createGoalService } from '../../local-backend/services/goals/goal-service.ts';
 import { createCanvasComfyExecutionService } from '../../local-backend/services/projects/canvas-comfy-execution-service.ts';
 import { createCanvasService } from '../../local-backend/services/projects/canvas-service.ts';
 import { createProjectEventBus } from '../../local-backend/services/projects/project-event-bus.ts';
@@ -177,6 +178,7 @@ export function createLocalBackendServices(
       ...{ digests, mediaProbe, resourceRoot },
     }),
     mediaStreams: createProjectMediaStreamAuthority(mediaService),
+    goalService: createGoalService(projectsRoot),
     canvasService,
     comfyConnectionService,
     connectionStore,

@@ -66,6 +66,8 @@ export interface Operation<Input = unknown, Answer = unknown> {
   readonly timeout?: 'none' | 'long-media' | number;
   /** The status of an error by its code, "*" for any other; 400 without one. */
   readonly statuses?: Readonly<Record<string, number>>;
+  /** The code for a body that is no record, where it has one of its own. */
+  readonly invalidBody?: string;
   /** Whether a path with a verb of no operation answers 405, not 404. */
   readonly refusesOtherVerbs?: true;
   /** Below this path, whatever no operation takes answers 405, not 404. */

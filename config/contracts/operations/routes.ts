@@ -129,11 +129,11 @@ function patternOf(path: string): RegExp {
 
 /** The one record that an operation takes, out of a request. What is no record is refused here, for every operation. */
 export function payloadOf(
-  { named, query }: FoundOperation,
+  { operation, named, query }: FoundOperation,
   search: URLSearchParams,
   body: unknown = {},
 ): JsonObject {
-  if (!isObject(body)) throw new Error('project_authority_payload_invalid');
+  if (!isObject(body)) throw new Error(operation.invalidBody ?? 'project_authority_payload_invalid');
   const asked = query
     .filter(([name]) => search.has(name))
     .map(([name, member]) => [member, search.get(name)]);
