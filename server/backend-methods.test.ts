@@ -268,6 +268,8 @@ const ROWS: Row[] = [
     Object.assign(kept, { status: 'done', expectedRevision: 1 }),
     ({ goal }) => goal.status === 'done',
   ],
+  ['hostApplications', { force: true }, ({ applications }) => applications.length === 5],
+  ['saveHostApplicationPath', { hostId: 'blender' }, ({ source }) => source === 'registry'],
   ['goalList', {}, ({ goals }) => goals.length === 1],
 
   ['projectUpsertGenerationTask', { taskId: 'old', state: { status: 'queued' } }, isOk],

@@ -1,8 +1,10 @@
 // Answers every channel of the pages: by its service, or by a clear refusal while the service is not part of the program.
+import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { failure } from '../../config/contracts/failure.ts';
 import { CHANNELS } from '../../config/contracts/ipc-channels.ts';
 import { unavailableCode } from '../../config/contracts/unavailable-service.ts';
+import { createHostApplicationRegistry } from '../../local-backend/services/host/host-application-registry.ts';
 import { followProjects } from '../projects/document-delivery.ts';
 import { registerProjectAssetsIpc } from '../projects/project-assets-ipc.ts';
 import { registerProjectAuthorityIpc } from '../projects/project-authority-ipc.ts';
@@ -16,12 +18,12 @@ import { installLocalInferenceActivityIpc } from './local-inference-ipc.ts';
 import { registerMediaProviderIpc } from './media-provider-ipc.ts';
 import { registerMediaStreamsIpc } from './media-streams-ipc.ts';
 import { registerModelProductEventsIpc } from './model-product-events.ts';
+import { registerNativeCatalogIpc } from './native-catalog-ipc.ts';
 import { type RuntimeIpcCollaborators, registerDesktopRuntimeIpc } from './runtime-ipc.ts';
 import { AGENT_BRIDGE } from './server-process/server-child.ts';
 import type { AgentBridgeRequestAuthority } from './server-process/server-requests.ts';
 import { registerSettingsIpc, type SettingsIpcCollaborators } from './settings-ipc.ts';
 import { registerSoundLibraryIpc } from './sound-library-ipc.ts';
-import { registerVoiceFilesIpc } from './voice-files-ipc.ts';
 import { registerWebPageIpc } from './web-page-ipc.ts';
 import { registerWindowIpc, type WindowIpcCollaborators } from './window-ipc.ts';
 import { desktopRendererSource } from './workspace-windows.ts';
@@ -63,7 +65,12 @@ export function registerDesktopApplicationIpc(collaborators: ApplicationIpcColla
     userData: runtime.app.path('userData'),
     configRoot: services.resourceLayout.configRoot,
   });
-  registerVoiceFilesIpc(collaborators);
+  registerNativeCatalogIpc({
+    ...collaborators,
+    hostApplicationService: createHostApplicationRegistry({
+      userDataPath: join(services.projectsRoot, '.quillion'),
+    }),
+  });
   registerDesktopGoalIpc(ipc, runtime.app, services.projectsRoot);
   registerDesktopRuntimeIpc(collaborators);
   registerModelProductEventsIpc({

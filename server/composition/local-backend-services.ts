@@ -32,6 +32,7 @@ import { createComfyRunRepository } from '../../local-backend/services/comfy-run
 import { readComfyAudioVoiceCatalog } from '../../local-backend/services/comfy-runs/voice-catalog.ts';
 import { createFileService } from '../../local-backend/services/files/file-service.ts';
 import { createGoalService } from '../../local-backend/services/goals/goal-service.ts';
+import { createHostApplicationRegistry } from '../../local-backend/services/host/host-application-registry.ts';
 import { createCanvasComfyExecutionService } from '../../local-backend/services/projects/canvas-comfy-execution-service.ts';
 import { createCanvasService } from '../../local-backend/services/projects/canvas-service.ts';
 import { createProjectEventBus } from '../../local-backend/services/projects/project-event-bus.ts';
@@ -179,6 +180,7 @@ export function createLocalBackendServices(
     }),
     mediaStreams: createProjectMediaStreamAuthority(mediaService),
     goalService: createGoalService(projectsRoot),
+    hostApplicationService: createHostApplicationRegistry({ userDataPath: join(projectsRoot, '.quillion') }),
     canvasService,
     comfyConnectionService,
     connectionStore,

@@ -1,4 +1,5 @@
 // Other programs: connectors to tool servers, and applications on this machine.
+import { objectOf } from '../json-values.ts';
 import { nothing } from './inputs.ts';
 import { operation, serverOperation } from './operation.ts';
 
@@ -47,12 +48,19 @@ export const CONNECTORS = {
   hostApplications: operation({
     channel: 'host-applications:get',
     route: 'GET /api/host-applications?force',
-    service: 'hostApplicationService.discover',
+    // A query has texts only.
+    service: {
+      method: 'hostApplicationService.discover',
+      with: (input) => [[true, 'true'].includes(objectOf(input).force as string)],
+    },
   }),
   saveHostApplicationPath: operation({
     channel: 'host-applications:save-path',
     route: 'PUT /api/host-applications/path',
-    service: 'hostApplicationService.saveManualPath',
+    service: {
+      method: 'hostApplicationService.saveManualPath',
+      with: (input) => [objectOf(input).hostId, objectOf(input).executablePath],
+    },
   }),
   selectHostApplicationExecutable: operation({
     channel: 'host-applications:select-executable',
