@@ -5,6 +5,7 @@ import { DRAWING_RULES_ENGLISH } from './english/drawing-rules.ts';
 import { FILES_ENGLISH } from './english/files.ts';
 import { GENERATION_ENGLISH } from './english/generation.ts';
 import { LOCAL_MEDIA_ENGLISH } from './english/local-media.ts';
+import { MEDIA_TOOLS_ENGLISH } from './english/media-tools.ts';
 import { NODES_ENGLISH } from './english/nodes.ts';
 import { SAVING_ENGLISH } from './english/saving.ts';
 import { SETTINGS_ENGLISH } from './english/settings.ts';
@@ -27,6 +28,7 @@ export const ENGLISH_DICTIONARY: ReadonlyMap<string, string> = new Map(
     CANVAS_ENGLISH,
     GENERATION_ENGLISH,
     LOCAL_MEDIA_ENGLISH,
+    MEDIA_TOOLS_ENGLISH,
     NODES_ENGLISH,
     FILES_ENGLISH,
     DRAWING_ENGLISH,

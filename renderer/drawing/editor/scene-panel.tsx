@@ -9,9 +9,9 @@ import {
 import { useTranslate } from '../../i18n/language.tsx';
 import { Button } from '../../ui/controls/button.tsx';
 import { IconButton } from '../../ui/controls/icon-button.tsx';
+import { ColourField, NumberField } from '../../ui/controls/inline-fields.tsx';
 import { SettingsSelect } from '../../ui/controls/select.tsx';
 import { SettingsCheckbox } from '../../ui/controls/switch.tsx';
-import { ColourField, NumberField } from './drawing-fields.tsx';
 import { type SceneEdit, withDuration } from './scene-edits.ts';
 import type { SceneEditing } from './use-scene-editing.ts';
 

@@ -18,6 +18,8 @@ export interface ImportedFile {
   size?: Size;
   /** The node is there already and takes the file in. */
   replaceEmptyNode?: true;
+  /** The project gets the file, the canvas no node. */
+  attachOnly?: true;
   /** Kept with the asset, and in the data of its node. */
   metadata?: Record<string, unknown>;
 }

@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import { useTranslate } from '../../i18n/language.tsx';
+import './inline-fields.css';
 
 export interface NumberFieldProps {
   label: string;
@@ -19,7 +20,7 @@ export function NumberField({ label, value, min, max, step = 1, disabled, onInpu
   const t = useTranslate();
   const [text, setText] = useState<string | null>(null);
   return (
-    <label className="drawing-number">
+    <label className="ui-inline-number">
       <span>{t(label)}</span>
       <input
         type="number"
@@ -51,7 +52,7 @@ export interface ColourFieldProps {
 export function ColourField({ label, value, disabled, onInput }: ColourFieldProps) {
   const t = useTranslate();
   return (
-    <label className="drawing-colour">
+    <label className="ui-inline-colour">
       <span>{t(label)}</span>
       <code>{value}</code>
       <input

@@ -1,0 +1,19 @@
+import { type AttachingCanvas, attachFile } from '../../../model/importing/attach-file.ts';
+import type { ImportedLut } from './color-settings.ts';
+
+const MOST_BYTES = 4 * 1024 ** 2;
+const LONGEST_NAME = 240;
+const TABLE_SIZE = /LUT_[13]D_SIZE\s+\d/i;
+
+/** Takes a table of colours into the project. Its settings name it by id and fingerprint. */
+export async function importLutFile(canvas: AttachingCanvas, file: File): Promise<ImportedLut> {
+  await checkLutFile(file);
+  const { assetId, sha256 } = await attachFile(canvas, 'file', file);
+  return { lutName: file.name.slice(0, LONGEST_NAME), lutAssetId: assetId, lutAssetSha256: sha256 };
+}
+
+export async function checkLutFile(file: File): Promise<void> {
+  if (!/\.cube$/i.test(file.name)) throw new Error('请选择 .cube 格式的 LUT 文件。');
+  if (file.size < 1 || file.size > MOST_BYTES) throw new Error('LUT 文件需在 1 B 至 4 MB 之间。');
+  if (!TABLE_SIZE.test(await file.text())) throw new Error('不是有效的 .cube LUT 文件。');
+}
