@@ -11,6 +11,12 @@ import type { AudioVoiceCatalog, AudioVoiceQuery } from '../media/audio-voice-ca
 import type { ClipExportRequest, ClipExportResult, ClipRenderedReceipt } from '../media/clip-export.ts';
 import type { CodexImageReceipt, CodexImageRecovery, CodexImageRequest } from '../media/codex-image.ts';
 import type {
+  DerivedLastFrameRequest,
+  DerivedLastFrameResult,
+  MediaInspectionAnswer,
+  MediaInspectionRequest,
+} from '../media/media-inspection.ts';
+import type {
   MediaTransformCancelled,
   MediaTransformRequest,
   MediaTransformResult,
@@ -34,6 +40,8 @@ export const MEDIA = {
   mediaInspect: operation({
     channel: 'media:inspect',
     route: 'POST /api/media/inspect?view',
+    input: record<MediaInspectionRequest>(),
+    answer: answers<MediaInspectionAnswer>(),
     service: 'mediaInspectionService.inspect',
     refusesOtherVerbs: true,
   }),
@@ -47,6 +55,8 @@ export const MEDIA = {
   mediaDeriveLastFrame: operation({
     channel: 'media:derive-last-frame',
     route: 'POST /api/media/frame-asset',
+    input: record<DerivedLastFrameRequest>(),
+    answer: answers<DerivedLastFrameResult>(),
     service: 'mediaInspectionService.deriveLastFrame',
     refusesOtherVerbs: true,
   }),

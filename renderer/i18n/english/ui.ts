@@ -3,6 +3,9 @@
  * carries the blank that the Chinese one does without.
  */
 export const UI_ENGLISH: Readonly<Record<string, string>> = {
+  '{label}预览暂不可用，原素材与设置已保留。':
+    '{label}: no preview right now. The media and your settings are untouched.',
+  '{label}参数无效，请检查当前设置。': '{label}: check the settings, they can’t be used as they are.',
   请选择: 'Choose',
   取消: 'Cancel',
   确定: 'OK',
