@@ -1,6 +1,5 @@
 // The road over the picture generation of the Codex command-line tool. The tool is asked once for each request; what it
 // has made is brought back by the same operation, never by another one.
-import { currentProjectMediaAssetId } from '../../../config/canvas-model/kinds/media-references.ts';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { failure } from '../../../config/contracts/failure.ts';
 import {
@@ -9,13 +8,13 @@ import {
   isWholeNumber,
   listOf,
   objectOf,
-  textOf,
   withoutAbsent,
 } from '../../../config/contracts/json-values.ts';
 import type { CodexImageRequest } from '../../../config/contracts/media/codex-image.ts';
 import type { MediaRoute } from '../../../config/contracts/models/media-routes.ts';
 import { ratioAskedFor } from '../../../config/contracts/values/aspect-ratio.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
+import { imageActionSourceAssetId } from '../../media-actions/edits/action-source.ts';
 import { generationPrompt } from '../executor/generation-prompt.ts';
 import {
   type GenerationRoad,
@@ -115,13 +114,6 @@ export function codexOperationOf({ data }: Pick<CanvasNode, 'data'>): string | u
   const { source, providerId, operationId: made } = objectOf(data.provenance);
   const isOwn = source === 'codex-cli-native-image' && providerId === PROVIDER;
   return [operationId, objectOf(nodeFailure).operationId, isOwn && made].find(isNonEmptyText);
-}
-
-/** A grid of shots names its picture itself; other edits work on what the node shows. */
-function imageActionSourceAssetId(node: CanvasNode): string | undefined {
-  const { mediaActionId, sourceAssetId } = node.data;
-  const named = textOf(sourceAssetId) || undefined;
-  return mediaActionId === 'image.storyboard-grid' ? named : (currentProjectMediaAssetId(node) ?? named);
 }
 
 async function requireModel(

@@ -1,0 +1,136 @@
+// Which registered model performs an edit of a node. A node remembers for each action what it used last.
+import { isObject, type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
+import { completeMediaRoute, type MediaRoute } from '../../../config/contracts/models/media-routes.ts';
+import type { ModelProductSelection } from '../../../config/contracts/models/product-selection.ts';
+import { modelProductBaseTemplate } from '../../../config/contracts/models/template-binding.ts';
+import type { LocalBackend } from '../../backend/local-backend.ts';
+import type { NodeModelProduct } from '../../model-routes/generation-model-option.ts';
+import { nodeModelProduct } from '../products/product-readiness.ts';
+import {
+  productMode,
+  productSelectionForOperation,
+  type StoredSelection,
+} from '../products/product-selection.ts';
+import {
+  type MediaActionCapability,
+  mediaActionWorkflowCapability,
+} from '../workflows/media-action-capability.ts';
+
+export interface ActionProduct {
+  readonly route?: MediaRoute;
+  readonly selection?: ModelProductSelection;
+  readonly capabilities?: MediaActionCapability;
+  readonly product?: NodeModelProduct;
+}
+
+export interface IdentifiedProduct {
+  readonly id: string;
+  readonly product: NodeModelProduct;
+}
+
+/** These need a product that declares them: they hand it more than a picture and a text. */
+const DECLARED_ACTIONS: readonly string[] = [
+  ...['image.panorama', 'image.annotate', 'image.outpaint', 'image.enhance', 'video.erase-subtitle'],
+];
+const OTHER_ACTIONS: readonly string[] = [
+  ...['image.multi-angle', 'image.relight', 'image.storyboard-grid', 'image.redraw'],
+];
+
+/** Nothing when no registered product is concerned, or none can do it. */
+export async function resolveRegisteredActionProduct(
+  backend: Pick<LocalBackend, 'modelCatalog'> | undefined,
+  kind: string,
+  actionId: string,
+  route: MediaRoute | undefined,
+  data: JsonObject,
+): Promise<ActionProduct | undefined> {
+  if (!backend?.modelCatalog || !isResolved(kind, actionId, data)) return undefined;
+  const { productRegistry: registry } = await backend.modelCatalog();
+  if (registry?.status !== 'valid') return undefined;
+  const entries = objectOf(data[`${kind}ActionProducts`]);
+  const stored = Object.hasOwn(entries, actionId) ? entries[actionId] : undefined;
+  const used = objectOf(stored);
+  const selection = used.selection ?? data.mediaProductSelection;
+  const found = resolveImageActionProduct(
+    actionId,
+    completeMediaRoute(used.route) ?? route,
+    isObject(selection) ? (selection as StoredSelection) : undefined,
+    registry.products.map((product) => ({ id: product.id, product: nodeModelProduct(product, registry) })),
+    stored !== undefined,
+  );
+  const isComplete = DECLARED_ACTIONS.includes(actionId)
+    ? found.selection && found.capabilities
+    : found.selection || !found.product;
+  return found.route && isComplete ? found : undefined;
+}
+
+function isResolved(kind: string, actionId: string, { editorSettings }: JsonObject): boolean {
+  if (!DECLARED_ACTIONS.includes(actionId) && !OTHER_ACTIONS.includes(actionId)) return false;
+  if (!actionId.startsWith(`${kind}.`)) return false;
+  return kind === 'image' || objectOf(editorSettings).repairEngine === 'model';
+}
+
+/**
+ * The product of the route, when it can do the action. What a node used before for the action stays; otherwise another
+ * product may stand in for an action that has to be declared.
+ */
+export function resolveImageActionProduct(
+  actionId: string,
+  route: MediaRoute | undefined,
+  stored: StoredSelection,
+  products: readonly IdentifiedProduct[],
+  isStored: boolean,
+): ActionProduct {
+  const named = route?.providerId === 'comfyui' ? (route.productId ?? route.modelId) : undefined;
+  const own = products.find(({ id }) => id === named)?.product;
+  const ofRoute = own && productForAction(own, actionId, route, stored);
+  if (ofRoute?.capabilities) return ofRoute;
+  if (!isStored && DECLARED_ACTIONS.includes(actionId)) {
+    for (const { product } of products) {
+      if (product.status !== 'indexed') continue;
+      const other = productForAction(product, actionId, undefined, undefined);
+      if (other.capabilities) return other;
+    }
+  }
+  if (ofRoute) return ofRoute;
+  const capabilities = route && mediaActionWorkflowCapability(route, actionId);
+  return { ...(route && { route }), ...(capabilities && { capabilities }) };
+}
+
+function productForAction(
+  product: NodeModelProduct,
+  actionId: string,
+  given: MediaRoute | undefined,
+  stored: StoredSelection,
+): ActionProduct {
+  const { id } = product;
+  const route: MediaRoute = {
+    ...(given ?? { source: 'local', providerId: 'comfyui' }),
+    ...{ modelId: id, productId: id },
+  };
+  try {
+    const own = stored?.productId === id ? stored : undefined;
+    const selection = productSelectionForOperation(product, own, 'edit', actionId);
+    const capabilities = capabilityOf(product, selection, actionId, route);
+    return { route, selection, product, ...(capabilities && { capabilities }) };
+  } catch {
+    return { route, product };
+  }
+}
+
+function capabilityOf(
+  product: NodeModelProduct,
+  selection: ModelProductSelection,
+  actionId: string,
+  route: MediaRoute,
+): MediaActionCapability | undefined {
+  if (actionId.startsWith('image.')) {
+    return mediaActionWorkflowCapability(route, actionId, { product, selection });
+  }
+  // A film's repair is declared by its mode: templates declare actions on pictures only.
+  const { workflowId } = modelProductBaseTemplate(product.executionProfile, selection.modeId).binding ?? {};
+  const isDeclared = productMode(product, selection)?.mediaActionId === actionId;
+  return isDeclared && typeof workflowId === 'string'
+    ? { workflowId, authority: 'runtime-product' }
+    : undefined;
+}
