@@ -4,6 +4,7 @@ import { DRAWING_ENGLISH } from './english/drawing.ts';
 import { DRAWING_RULES_ENGLISH } from './english/drawing-rules.ts';
 import { FILES_ENGLISH } from './english/files.ts';
 import { GENERATION_ENGLISH } from './english/generation.ts';
+import { IMAGE_TOOLS_ENGLISH } from './english/image-tools.ts';
 import { LOCAL_MEDIA_ENGLISH } from './english/local-media.ts';
 import { MEDIA_TOOLS_ENGLISH } from './english/media-tools.ts';
 import { NODES_ENGLISH } from './english/nodes.ts';
@@ -29,6 +30,7 @@ export const ENGLISH_DICTIONARY: ReadonlyMap<string, string> = new Map(
     GENERATION_ENGLISH,
     LOCAL_MEDIA_ENGLISH,
     MEDIA_TOOLS_ENGLISH,
+    IMAGE_TOOLS_ENGLISH,
     NODES_ENGLISH,
     FILES_ENGLISH,
     DRAWING_ENGLISH,
