@@ -6,6 +6,7 @@ import { FILES_ENGLISH } from './english/files.ts';
 import { GENERATION_ENGLISH } from './english/generation.ts';
 import { IMAGE_TOOLS_ENGLISH } from './english/image-tools.ts';
 import { LOCAL_MEDIA_ENGLISH } from './english/local-media.ts';
+import { MEDIA_ACTIONS_ENGLISH } from './english/media-actions.ts';
 import { MEDIA_TOOLS_ENGLISH } from './english/media-tools.ts';
 import { NODES_ENGLISH } from './english/nodes.ts';
 import { SAVING_ENGLISH } from './english/saving.ts';
@@ -29,6 +30,7 @@ export const ENGLISH_DICTIONARY: ReadonlyMap<string, string> = new Map(
     CANVAS_ENGLISH,
     GENERATION_ENGLISH,
     LOCAL_MEDIA_ENGLISH,
+    MEDIA_ACTIONS_ENGLISH,
     MEDIA_TOOLS_ENGLISH,
     IMAGE_TOOLS_ENGLISH,
     NODES_ENGLISH,
