@@ -99,6 +99,11 @@ const TEST_TOOLS = [
     found: () => existsSync('/usr/share/doc/python3-opencv'),
     apt: 'python3-opencv',
   },
+  {
+    label: 'a stand-in for services of the system',
+    found: () => existsSync('/usr/share/doc/python3-dbusmock'),
+    apt: 'python3-dbusmock',
+  },
   { label: 'xdotool', found: () => programOnPath('xdotool'), apt: 'xdotool' },
   {
     label: 'Chinese fonts',

@@ -11,6 +11,7 @@ import { registerProjectAuthorityIpc } from '../projects/project-authority-ipc.t
 import type { DesktopRuntime } from '../runtime/desktop-runtime.ts';
 import type { DesktopApplicationServices } from './application-services.ts';
 import type { BrowserImportProtocolLifecycle } from './browser-import/protocol-lifecycle.ts';
+import type { DesktopShellLifecycle } from './desktop-shell.ts';
 import { registerForwardedIpc } from './forwarded-ipc.ts';
 import { registerDesktopGoalIpc } from './goal-ipc.ts';
 import type { KnowingIpc } from './knowing-ipc.ts';
@@ -24,15 +25,17 @@ import { AGENT_BRIDGE } from './server-process/server-child.ts';
 import type { AgentBridgeRequestAuthority } from './server-process/server-requests.ts';
 import { registerSettingsIpc, type SettingsIpcCollaborators } from './settings-ipc.ts';
 import { registerSoundLibraryIpc } from './sound-library-ipc.ts';
+import { createTaskCompletionNotifications } from './task-completion-notifications.ts';
 import { registerWebPageIpc } from './web-page-ipc.ts';
 import { registerWindowIpc, type WindowIpcCollaborators } from './window-ipc.ts';
 import { desktopRendererSource } from './workspace-windows.ts';
 
 export interface ApplicationIpcCollaborators
-  extends SettingsIpcCollaborators,
+  extends Omit<SettingsIpcCollaborators, 'shell'>,
     Omit<WindowIpcCollaborators, 'shell'>,
     RuntimeIpcCollaborators {
   runtime: DesktopRuntime;
+  desktopShell: DesktopShellLifecycle;
   ipc: KnowingIpc;
   requests: Pick<AgentBridgeRequestAuthority, 'invoke' | 'getSessionToken'>;
   services: Required<DesktopApplicationServices>;
@@ -58,7 +61,9 @@ export function registerDesktopApplicationIpc(collaborators: ApplicationIpcColla
   registerWebPageIpc({ ...collaborators, broadcast: runtime.windows.broadcast });
   ipc.handle(CHANNELS.followedProjects, (_sender, projects) => followProjects(projects));
   registerWindowIpc({ ...collaborators, shell: runtime.shell });
-  registerSettingsIpc(collaborators);
+  registerSettingsIpc({ ...collaborators, shell: collaborators.desktopShell });
+  const reportCompletion = createTaskCompletionNotifications();
+  ipc.handle(CHANNELS.notifyTaskCompletion, ({ window }, notice) => reportCompletion(window, notice));
   registerMediaProviderIpc({ ...collaborators, userData: runtime.app.path('userData') });
   registerSoundLibraryIpc({
     ...collaborators,

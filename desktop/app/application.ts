@@ -27,6 +27,7 @@ import {
 } from './application-services.ts';
 import { registerImportScheme } from './browser-import/import-scheme.ts';
 import { createBrowserImportProtocolLifecycle } from './browser-import/protocol-lifecycle.ts';
+import { createDesktopShellLifecycle } from './desktop-shell.ts';
 import { createFabrioRuntime } from './fabrio-runtime.ts';
 import { createKnowingIpc } from './knowing-ipc.ts';
 import { attachPersistenceWindow, createPersistenceAwareIpc } from './save-handshake/save-handshake.ts';
@@ -81,6 +82,13 @@ export async function startDesktopApplication(): Promise<DesktopApplicationLifec
       (window) => browserImports.attachWindow(window),
     ],
   });
+  const desktopShell = createDesktopShellLifecycle({
+    ...runtime,
+    icon: join(app.path('app'), 'renderer', 'public', 'favicon.png'),
+    getMainWindow: workspace.getMainWindow,
+    createWindow: workspace.createWindow,
+  });
+  app.on('final-quit', desktopShell.dispose);
   const browserImports = createBrowserImportProtocolLifecycle({
     app,
     windows: runtime.windows,
@@ -142,6 +150,9 @@ export async function startDesktopApplication(): Promise<DesktopApplicationLifec
         onRuntimeInitialized: () => lifecycle.prepareShutdown(),
         beforeFatalExit: () => lifecycle.prepareCrashExit(),
       });
+      const { preventSleep, trayVisible } = preferences.publicState();
+      if (preventSleep) void desktopShell.syncPreventSleep(true);
+      if (trayVisible) void desktopShell.syncApplicationTray(true);
       const { projectStore, projectsRoot: projectRoot, resourceLayout } = ready;
       const { resourceRoot } = resourceLayout;
       browserImports.setAuthority(createBrowserImportAuthority({ projectStore, projectRoot, resourceRoot }));
@@ -156,6 +167,7 @@ export async function startDesktopApplication(): Promise<DesktopApplicationLifec
         agentBridgeRefresh,
         network,
         preferences,
+        desktopShell,
         env,
         app,
         createWindow: workspace.createWindow,

@@ -33,8 +33,10 @@ import { type MessageOptions, messageRequest } from './dialogs/message-box.ts';
 import type { Off } from './events.ts';
 import { installedBrowser } from './installed-browser.mjs';
 import { createIpcRegistry, type IpcRegistry } from './ipc.ts';
+import { createPower, type Power } from './system/power.ts';
 import { createSecretStorage, type SecretStorage } from './system/secrets.ts';
 import { createShell, type Shell } from './system/shell.ts';
+import { createTray, type Tray } from './system/tray.ts';
 import { createWindows, type SystemTheme, type Windows } from './windows.ts';
 
 export type { AppWindow, Placement, Rect } from './app-window.ts';
@@ -66,9 +68,8 @@ export interface DesktopRuntime {
   screen: { primaryWorkArea(): Rect; workAreaFor(bounds: Rect): Rect };
   /** Not available where the system has no keyring, or a locked one. */
   secrets: SecretStorage;
-  /** A browser can't give these; each answers that it is not available. */
-  tray: { show(): false; hide(): void };
-  power: { preventSuspend(): null };
+  tray: Tray;
+  power: Power;
   /** Ends the browser with all its windows; `app.exit` does it too. */
   stop(): Promise<void>;
 }
@@ -119,8 +120,8 @@ export function createDesktopRuntime(options: RuntimeOptions): DesktopRuntime {
       primaryWorkArea: () => windows.workAreas()[0] as Rect,
       workAreaFor: (bounds) => bestMatch(windows.workAreas(), bounds),
     },
-    tray: { show: () => false, hide() {} },
-    power: { preventSuspend: () => null },
+    tray: createTray(options.name),
+    power: createPower(options.name),
     secrets: createSecretStorage(options.name),
     stop: windows.stop,
   } satisfies DesktopRuntime);
