@@ -122,12 +122,12 @@ test('a film on an empty picture node is refused, a picture fills it', async () 
   await press('canvas.add-node-menu');
   await press('canvas.add.image');
   const choose = async (path: string) => {
-    const [chooser] = await Promise.all([page.waitForFileChooser(), press('canvas.image-node.upload')]);
+    const [chooser] = await Promise.all([page.waitForFileChooser(), press('canvas.placeholder-upload')]);
     await chooser.accept([path]);
   };
   await choose(media.film('a.mp4'));
   await answerAlert('请选择图片文件。');
-  await page.$eval(action('canvas.image-node.upload'), (button) => {
+  await page.$eval(action('canvas.placeholder-upload'), (button) => {
     const { x, y } = button.getBoundingClientRect();
     const dataTransfer = new DataTransfer();
     dataTransfer.items.add(new File(['film'], 'b.mp4', { type: 'video/mp4' }));

@@ -11,7 +11,7 @@ import { nodeStatusState } from './frame/node-status.ts';
 import { recoverNodeAssetFromFile } from './media/asset-recovery.ts';
 import { failureActions, generationFailurePresentation } from './media/generation-failure.ts';
 import { removeImageSlot, removeVideoSlot, selectVideoSlot, videoSlotsOf } from './media/media-slots.ts';
-import { dockedTools, splitPinnedTools } from './toolbar/node-tools.ts';
+import { dockedTools, keptPins, moveToolbarPin, splitToolbarTools } from './toolbar/node-tools.ts';
 
 test('A failed generation is told by what can still be done about it', () => {
   const receipt = {
@@ -116,8 +116,8 @@ test('Removing a slot keeps the current one current', () => {
 test('A dock fills its places; pins only order the tools', () => {
   const tools = Array.from({ length: 10 }, (_, index) => ({ id: `t${index}` }));
   const shown = (count: number, external = false, empty = false) => {
-    const { shown: first, overflow } = dockedTools(tools.slice(0, count), ['t1'], external, empty);
-    return [first.length, overflow.length];
+    const { visible, overflow } = dockedTools(tools.slice(0, count), ['t1'], external, empty);
+    return [visible.length, overflow.length];
   };
   assert.deepEqual(
     [shown(7), shown(8), shown(3, true)],
@@ -134,11 +134,13 @@ test('A dock fills its places; pins only order the tools', () => {
       [8, 2],
     ],
   );
-  const split = splitPinnedTools(tools.slice(0, 3), ['t2', 'gone', 't0']);
+  const split = splitToolbarTools(tools.slice(0, 3), ['t2', 'gone', 't0']);
   assert.deepEqual(
-    [split.shown.map(({ id }) => id), split.overflow.map(({ id }) => id)],
+    [split.visible.map(({ id }) => id), split.overflow.map(({ id }) => id)],
     [['t2', 't0'], ['t1']],
   );
+  assert.deepEqual(moveToolbarPin(['a', 'b', 'c'], 'c', 'a'), ['c', 'a', 'b']);
+  assert.deepEqual(keptPins(['t1', 'gone', 't0'], tools, ['t0']), ['gone', 't0']);
 });
 
 test('Plug-ins add kinds of node, unless the kind is built in', () => {

@@ -5,6 +5,7 @@ import { type Translate, translateText } from '../i18n/translate.ts';
 import { saveFile } from '../media/save-file.ts';
 import { createPreviewPublisher } from '../model/preview/preview-publisher.ts';
 import { migrateStoredMediaRoutes } from '../model-routes/application-settings.ts';
+import { ToolbarPreferences } from '../nodes/toolbar/toolbar-preferences.tsx';
 import { blockInput } from '../persistence/input-block.ts';
 import { useWorkspacePersistenceHandshake } from '../persistence/use-workspace-persistence-handshake.ts';
 import { AppearanceRoot } from '../settings/appearance-root.tsx';
@@ -31,7 +32,9 @@ export function App() {
   useEffect(() => (isHosted() ? undefined : guardUnsavedWork(window)), []);
   return (
     <AppearanceRoot store={application.appearance}>
-      <AppShell {...application} />
+      <ToolbarPreferences>
+        <AppShell {...application} />
+      </ToolbarPreferences>
     </AppearanceRoot>
   );
 }

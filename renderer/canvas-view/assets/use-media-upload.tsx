@@ -2,8 +2,9 @@ import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { replaceableEmptyMediaNode } from '../../../config/canvas-model/kinds/replaceable-media-node.ts';
 import type { ImportKind } from '../../../config/contracts/asset-operations.ts';
 import { failureOf, finding } from '../../../config/contracts/failure.ts';
+import { emptyMediaKindForFile } from '../../media/resources/file-kinds.ts';
 import type { CanvasEditing } from '../../model/canvas-editing.ts';
-import { ACCEPTED_FILES, fillEmptyNode, mediaKindOfFile } from '../../model/importing/imported-files.ts';
+import { ACCEPTED_FILES, fillEmptyNode } from '../../model/importing/imported-files.ts';
 import { showAlert } from '../../ui/notices/alerts.ts';
 
 /** A card whose media is still to come asks for a file of the user's. */
@@ -13,7 +14,7 @@ export interface MediaUploadRequest {
   onCancel?: () => void;
 }
 
-const REQUEST_EVENT = 'quillion:replace-empty-media';
+export const REPLACE_EMPTY_MEDIA_EVENT = 'quillion:replace-empty-media';
 const WRONG_KIND = {
   image: '请选择图片文件。',
   video: '请选择视频文件。',
@@ -22,7 +23,7 @@ const WRONG_KIND = {
 };
 
 export function requestMediaUpload(request: MediaUploadRequest): void {
-  window.dispatchEvent(new CustomEvent(REQUEST_EVENT, { detail: request }));
+  window.dispatchEvent(new CustomEvent(REPLACE_EMPTY_MEDIA_EVENT, { detail: request }));
 }
 
 /** Lets the user choose a file for a node. The element has to stand on the page. */
@@ -36,8 +37,8 @@ export function useMediaUpload(editing: CanvasEditing): ReactNode {
         before?.onCancel?.();
         return (event as CustomEvent<MediaUploadRequest>).detail;
       });
-    window.addEventListener(REQUEST_EVENT, onRequest);
-    return () => window.removeEventListener(REQUEST_EVENT, onRequest);
+    window.addEventListener(REPLACE_EMPTY_MEDIA_EVENT, onRequest);
+    return () => window.removeEventListener(REPLACE_EMPTY_MEDIA_EVENT, onRequest);
   }, []);
   useEffect(() => {
     const element = input.current;
@@ -88,7 +89,8 @@ export async function fillNode(
     void showAlert(finding('EMPTY_MEDIA_REPLACEMENT_TARGET_INVALID'));
     return false;
   }
-  const isRightKind = kind === 'file' ? /\.(glb|gltf)$/i.test(file.name) : mediaKindOfFile(file) === kind;
+  const isRightKind =
+    kind === 'file' ? /\.(glb|gltf)$/i.test(file.name) : emptyMediaKindForFile(file.name, file.type) === kind;
   if (!isRightKind) {
     void showAlert(WRONG_KIND[kind]);
     return false;

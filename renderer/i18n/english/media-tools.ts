@@ -8,6 +8,12 @@ export const MEDIA_TOOLS_ENGLISH: Readonly<Record<string, string>> = {
   '{label}预览暂不可用，原素材与设置已保留。':
     '{label}: no preview at the moment. The media and the settings are kept.',
 
+  选择待处理图片: 'Choose the picture to work on',
+  选择待处理的上游图片: 'Which connected picture?',
+  选择待处理视频: 'Choose the film to work on',
+  选择待处理的上游视频: 'Which connected film?',
+  '画布已锁定，无法替换素材': 'The canvas is locked: no media can come in',
+
   水印文字: 'Watermark',
   字体: 'Font',
   字重: 'Weight',

@@ -58,12 +58,6 @@ export function kindOfFile({ name }: Pick<File, 'name'>): ImportKind {
   return kinds.find((kind) => EXTENSIONS[kind].includes(extension)) ?? 'file';
 }
 
-/** By what it says it is, which a name may contradict. */
-export function mediaKindOfFile(file: Pick<File, 'name' | 'type'>): ImportKind {
-  const family = /^(image|video|audio)\//.exec(file.type)?.[1];
-  return (family as ImportKind | undefined) ?? kindOfFile(file);
-}
-
 /** Side by side from one place on, a row after the other. */
 export function filesAt(files: readonly File[], { x, y }: Point, time = Date.now()): ImportedFile[] {
   const sizes = files.map(sizeOfCard);

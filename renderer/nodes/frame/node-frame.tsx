@@ -30,6 +30,9 @@ export interface NodeFrameOptions {
   onRetryAssetRead?: () => void;
   onDoubleClick?: (event: MouseEvent<HTMLElement>) => void;
   renderToolbarTools?: (toolbar: RefObject<HTMLDivElement | null>) => ReactNode;
+  /** Without one, the toolbar is called like the card. */
+  toolbarLabel?: string;
+  toolbarActionId?: string;
   /** Drawn for the one selected node only. */
   renderComposer?: () => ReactNode;
   /** False where the card shows no toolbar. */
@@ -108,7 +111,11 @@ export function NodeFrame({ card, title, icon, nodeType, children, ...options }:
       </div>
       {directCards && <NodePorts node={node} cards={directCards} />}
       {hasToolbar && (
-        <NodeToolbar node={node} label={shownTitle}>
+        <NodeToolbar
+          node={node}
+          label={options.toolbarLabel ?? shownTitle}
+          actionId={options.toolbarActionId}
+        >
           {options.renderToolbarTools!}
         </NodeToolbar>
       )}

@@ -1,16 +1,12 @@
-import { Upload } from 'lucide-react';
-import { useState } from 'react';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { failureOf } from '../../../config/contracts/failure.ts';
 import { textOf } from '../../../config/contracts/json-values.ts';
-import { lockedLabelOr } from '../../canvas-engine/edits/canvas-lock.ts';
-import { requestMediaUpload } from '../../canvas-view/assets/use-media-upload.tsx';
 import { useCanvasCards } from '../../canvas-view/cards/canvas-cards.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { useMediaOperation } from '../../media-generation/operations/use-media-operation.ts';
-import { Button } from '../../ui/controls/button.tsx';
 import { Spinner } from '../../ui/controls/spinner.tsx';
 import { nodeStatusState } from '../frame/node-status.ts';
+import { EmptyMediaUploadAction } from './empty-media-upload-action.tsx';
 import { generationFailurePresentation, holdsGenerationFailure, wasCancelled } from './generation-failure.ts';
 import { NodeGenerationFailure } from './node-generation-failure.tsx';
 import { NodeOperationStatus } from './node-operation-status.tsx';
@@ -21,12 +17,10 @@ const UPLOAD_LABELS = { image: '上传图片', video: '上传视频', audio: '�
 export function EmptyMedia({ node, kind }: { node: CanvasNode; kind: keyof typeof UPLOAD_LABELS }) {
   const t = useTranslate();
   const { editing, locked } = useCanvasCards();
-  const [isBusy, setBusy] = useState(false);
   const { loading } = nodeStatusState(node.data.status, node);
   const { projectId, canvasId } = editing;
   const operation = useMediaOperation(node.id, { projectId, canvasId });
   const problem = textOf(node.data.errorMessage);
-  const label = UPLOAD_LABELS[kind];
 
   if (operation) {
     return (
@@ -49,20 +43,7 @@ export function EmptyMedia({ node, kind }: { node: CanvasNode; kind: keyof typeo
       {problem && <p role="alert">{t(failureOf(problem))}</p>}
       {wasCancelled(node.data) && <p role="status">{t(generationFailurePresentation(node.data).title)}</p>}
       {editing.importFiles && (
-        <Button
-          size="s"
-          icon={Upload}
-          busy={isBusy}
-          disabled={locked}
-          title={t(lockedLabelOr(locked, label))}
-          actionId={`canvas.${kind}-node.upload`}
-          onClick={() => {
-            setBusy(true);
-            requestMediaUpload({ nodeId: node.id, kind, onCancel: () => setBusy(false) });
-          }}
-        >
-          {t(label)}
-        </Button>
+        <EmptyMediaUploadAction nodeId={node.id} kind={kind} label={UPLOAD_LABELS[kind]} readOnly={locked} />
       )}
     </div>
   );

@@ -1,15 +1,12 @@
 import { Ellipsis, SlidersHorizontal } from 'lucide-react';
 import { type RefObject, useContext, useState } from 'react';
-import {
-  NodeToolbarPreferencesContext,
-  NodeToolbarScopeContexts,
-} from '../../canvas-view/cards/node-toolbar-scope.ts';
+import { NodeToolbarScopeContexts } from '../../canvas-view/cards/node-toolbar-scope.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { Icon } from '../../ui/controls/icon.tsx';
 import { Popover } from '../../ui/surfaces/popover.tsx';
 import { type ExternalToolsProps, hasExternalTools, NodeExternalToolsMenu } from './node-external-tools.tsx';
 import { NodeToolbarDialog } from './node-toolbar-dialog.tsx';
-import { dockedTools, isToolDisabled, type NodeToolbarTool, splitPinnedTools } from './node-tools.ts';
+import { dockedTools, isToolDisabled, type NodeToolbarTool, splitToolbarTools } from './node-tools.ts';
 import { MediaToolbarCustomizationBody } from './toolbar-customization.tsx';
 
 export interface NodeToolbarToolsProps {
@@ -35,24 +32,21 @@ export function NodeToolbarTools(props: NodeToolbarToolsProps) {
   const t = useTranslate();
   const isDocked = useContext(NodeToolbarScopeContexts.docked);
   const hasEmptyActions = useContext(NodeToolbarScopeContexts.dockedEmptyActions);
-  const preferences = useContext(NodeToolbarPreferencesContext);
   const [isMenuOpen, setMenuOpen] = useState(false);
   const [isCustomizing, setCustomizing] = useState(false);
   const [hasCustomized, setHasCustomized] = useState(false);
 
   const hasExternal = props.externalTools !== undefined && hasExternalTools(props.externalTools);
-  const { shown, overflow } = isDocked
+  const { visible, overflow } = isDocked
     ? dockedTools(tools, pinned, props.externalTools !== undefined, hasEmptyActions)
-    : splitPinnedTools(tools, pinned);
-  const canCustomize = !isDocked && tools.length > 0 && Boolean(props.onSaveCustomization ?? preferences);
+    : splitToolbarTools(tools, pinned);
+  const canCustomize = !isDocked && tools.length > 0 && props.onSaveCustomization !== undefined;
   const pick = (tool: string) => {
     setMenuOpen(false);
     onPick(tool);
   };
   const save = async (ids: string[], withNames: boolean) => {
-    if (disabled) return;
-    if (preferences) preferences.save(props.owner, ids, withNames);
-    else await props.onSaveCustomization?.(ids, withNames);
+    if (!disabled) await props.onSaveCustomization?.(ids, withNames);
   };
   const button = (tool: NodeToolbarTool, inMenu: boolean) => (
     <ToolButton
@@ -70,7 +64,7 @@ export function NodeToolbarTools(props: NodeToolbarToolsProps) {
   const moreLabel = isDocked ? '更多工具' : '更多';
   return (
     <>
-      {shown.map((tool) => button(tool, false))}
+      {visible.map((tool) => button(tool, false))}
       {(overflow.length > 0 || hasExternal || canCustomize) && (
         <button
           type="button"
@@ -129,6 +123,7 @@ export function NodeToolbarTools(props: NodeToolbarToolsProps) {
           onExited={() => setHasCustomized(false)}
         >
           <MediaToolbarCustomizationBody
+            actionPrefix={actionPrefix}
             tools={tools}
             pinned={pinned}
             defaultPinned={props.defaultPinned}

@@ -1,0 +1,58 @@
+import { X } from 'lucide-react';
+import { type ReactNode, type RefObject, useState } from 'react';
+import { createPortal } from 'react-dom';
+import { useTranslate } from '../../i18n/language.tsx';
+import { IconButton } from '../../ui/controls/icon-button.tsx';
+import { type PanelPosition, useFloatingPanelDrag } from '../../ui/surfaces/floating-panel.ts';
+import { useFocusTrap, useRestoreFocus, useSurface } from '../../ui/surfaces/focus.ts';
+import { surfaceRoot } from '../../ui/surfaces/surface-root.ts';
+import { usePopup } from '../../ui/surfaces/use-popup.ts';
+import './tool-panel.css';
+
+export interface ToolPanelProps {
+  /** The toolbar. */
+  anchor: RefObject<HTMLElement | null>;
+  title: string;
+  owner: 'image' | 'video' | 'audio';
+  actionId: string;
+  width?: number;
+  closeLabel?: string;
+  onClose: () => void;
+  /** Below, for the buttons. */
+  footer?: ReactNode;
+  children: ReactNode;
+}
+
+const WIDTH = 320;
+
+/** The settings of one tool, beside its toolbar. It is moved by its title; a press outside closes it. */
+export function ToolPanel(props: ToolPanelProps) {
+  const { anchor, title, owner, actionId, width = WIDTH, closeLabel = '关闭', onClose, footer } = props;
+  const t = useTranslate();
+  const [moved, setMoved] = useState<PanelPosition | null>(null);
+  const { popupRef, surface } = usePopup({ open: true, onClose, anchor, width });
+  const { begin } = useFloatingPanelDrag(popupRef, (left, top) => setMoved({ left, top }));
+  useRestoreFocus(true, popupRef);
+  useFocusTrap(true, popupRef);
+  useSurface(true, { onEscape: onClose });
+  return createPortal(
+    <div
+      {...surface}
+      className="ui-popup tool-panel"
+      role="dialog"
+      aria-label={t(title)}
+      data-canvas-control=""
+      data-node-tool-panel-owner={owner}
+      data-action-ui-id={actionId}
+      style={moved ? { ...surface.style, ...moved, bottom: undefined } : surface.style}
+    >
+      <header data-floating-panel-drag-handle="" onPointerDown={begin}>
+        <h2>{t(title)}</h2>
+        <IconButton icon={X} label={closeLabel} onClick={onClose} />
+      </header>
+      <div className="tool-panel-body">{props.children}</div>
+      {footer && <footer>{footer}</footer>}
+    </div>,
+    surfaceRoot(anchor.current),
+  );
+}

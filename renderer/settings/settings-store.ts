@@ -1,0 +1,42 @@
+import { type ApplicationSettings, createApplicationSettings } from './application-settings.ts';
+
+export interface SettingsStore<Chosen> {
+  current(): Chosen;
+  change(patch: Partial<ApplicationSettings>): void;
+  subscribe(listener: () => void): () => void;
+}
+
+const stored = createApplicationSettings({ selection: () => undefined, migrate: async () => false });
+
+/** A part of what this installation has chosen, which every window follows. For as long as the page lives. */
+export function createSettingsStore<Chosen>(
+  page: Window,
+  choose: (settings: ApplicationSettings) => Chosen,
+): SettingsStore<Chosen> {
+  const listeners = new Set<() => void>();
+  const read = (): Chosen => {
+    try {
+      return choose(stored.readApplicationSettings({}));
+    } catch {
+      // Without storage the usual ones hold.
+      return choose({});
+    }
+  };
+  let current = read();
+  const adopt = () => {
+    current = read();
+    for (const listener of listeners) listener();
+  };
+  page.addEventListener('storage', adopt);
+  return Object.freeze<SettingsStore<Chosen>>({
+    current: () => current,
+    change(patch) {
+      stored.writeApplicationSettings({}, undefined, patch);
+      adopt();
+    },
+    subscribe(listener) {
+      listeners.add(listener);
+      return () => listeners.delete(listener);
+    },
+  });
+}
