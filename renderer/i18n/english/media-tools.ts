@@ -4,10 +4,6 @@ export const MEDIA_TOOLS_ENGLISH: Readonly<Record<string, string>> = {
   请先打开工程并选择已保存的素材: 'Open a project and choose media that is saved in it',
   '所选素材已变化或不可用，请重新选择当前工程中的素材':
     'The chosen media has changed or can’t be used. Choose again from this project.',
-  '{label}参数无效，请检查当前设置。': '{label}: these settings can’t be used. Check them.',
-  '{label}预览暂不可用，原素材与设置已保留。':
-    '{label}: no preview at the moment. The media and the settings are kept.',
-
   选择待处理图片: 'Choose the picture to work on',
   选择待处理的上游图片: 'Which connected picture?',
   选择待处理视频: 'Choose the film to work on',

@@ -2,7 +2,7 @@ import { Image as ImageIcon } from 'lucide-react';
 import { type SyntheticEvent, useCallback, useRef, useState } from 'react';
 import type { JsonObject } from '../../../../config/contracts/json-values.ts';
 import { useTranslate } from '../../../i18n/language.tsx';
-import { useMediaInspectionPreview } from '../../../media/use-media-inspection-preview.ts';
+import { useMediaInspectionPreview } from '../../../media/use-inspection-preview.ts';
 import { Icon } from '../../../ui/controls/icon.tsx';
 import { Spinner } from '../../../ui/controls/spinner.tsx';
 import type { ColorMediaKind } from './color-settings.ts';
@@ -25,11 +25,11 @@ export function ColorComparisonPreview(props: ColorComparisonPreviewProps) {
   const t = useTranslate();
   const [time, setTime] = useState(0);
   const waiting = useRef<number>(undefined);
-  const { url, pending, error } = useMediaInspectionPreview({
-    projectId: unavailableReason ? '' : projectId,
-    ...{ assetId, time, field: 'colorSettings', label: '调色' },
-    settings: JSON.stringify(settings),
-  });
+  const subject = { projectId: unavailableReason ? '' : projectId, assetId, time };
+  const { url, pending, error } = useMediaInspectionPreview(
+    { ...subject, field: 'colorSettings', settings: JSON.stringify(settings) },
+    '调色',
+  );
   const follow = useCallback(({ currentTarget: film }: SyntheticEvent<HTMLVideoElement>) => {
     const { currentTime, duration } = film;
     if (typeof film.requestVideoFrameCallback !== 'function') {
