@@ -72,6 +72,7 @@ const named = { id: 'x', name: 'x', assetId: 'x', requestId: 'x', pluginId: 'x',
 
 /** With the network or the folders that they need. */
 const TESTED_ELSEWHERE = [
+  'configurationUpdate',
   'comfyProxyRequest',
   'comfyRunPreflight',
   'comfyRunQueue',
@@ -268,6 +269,8 @@ const ROWS: Row[] = [
     Object.assign(kept, { status: 'done', expectedRevision: 1 }),
     ({ goal }) => goal.status === 'done',
   ],
+  ['configurationCatalog', {}, ({ resources }) => resources.length === 11],
+  ['configurationRead', { resource: 'market' }, ({ snapshotRef }) => snapshotRef !== ''],
   ['hostApplications', { force: true }, ({ applications }) => applications.length === 5],
   ['saveHostApplicationPath', { hostId: 'blender' }, ({ source }) => source === 'registry'],
   ['goalList', {}, ({ goals }) => goals.length === 1],

@@ -28,6 +28,7 @@ import { createArtifactService } from '../../local-backend/services/assets/artif
 import { createAssetDependencyService } from '../../local-backend/services/assets/asset-dependency-service.ts';
 import { createAssetService } from '../../local-backend/services/assets/asset-service.ts';
 import { createBrowserImportService } from '../../local-backend/services/browser-import/browser-import-authority.ts';
+import { createConfigurationResourceService } from '../../local-backend/services/catalog/configuration/configuration-resources.ts';
 import { createComfyRunRepository } from '../../local-backend/services/comfy-runs/run-repository.ts';
 import { readComfyAudioVoiceCatalog } from '../../local-backend/services/comfy-runs/voice-catalog.ts';
 import { createFileService } from '../../local-backend/services/files/file-service.ts';
@@ -179,6 +180,14 @@ export function createLocalBackendServices(
       ...{ digests, mediaProbe, resourceRoot },
     }),
     mediaStreams: createProjectMediaStreamAuthority(mediaService),
+    configurationResources: createConfigurationResourceService({
+      comfy: comfyConnectionService,
+      models: models.modelCatalogService,
+      adapters: models.modelAdapterService,
+      workflows: catalogs.workflowCatalogService,
+      market: catalogs.skillMarketService,
+      connectors: catalogs.mcpConnectorService,
+    }),
     goalService: createGoalService(projectsRoot),
     hostApplicationService: createHostApplicationRegistry({ userDataPath: join(projectsRoot, '.quillion') }),
     canvasService,

@@ -1,0 +1,112 @@
+// The list of language model providers, changed one provider after another. Their keys stay where they are.
+import { failure, failureOf } from '../../../../config/contracts/failure.ts';
+import {
+  equalJson,
+  isObject,
+  type JsonObject,
+  listOf,
+  objectOf,
+  pick,
+} from '../../../../config/contracts/json-values.ts';
+
+export interface PublicProvider extends JsonObject {
+  id: string;
+  kind?: string;
+  credentialConfigured?: boolean;
+}
+
+/** Who keeps the providers and their keys. */
+export interface ProviderSettings {
+  publicState(): Promise<ProviderState> | ProviderState;
+  save(provider: JsonObject): Promise<unknown> | unknown;
+  remove(id: string): Promise<unknown> | unknown;
+}
+
+export interface ProviderState {
+  defaultProvider: string;
+  providers: readonly PublicProvider[];
+}
+
+const EDITABLE = [
+  ...['id', 'kind', 'label', 'baseUrl', 'model', 'models', 'enabledModels', 'contextLength'],
+  ...['maxOutputTokens', 'reasoningEfforts', 'reasoningEffort', 'reasoningEffortsSource'],
+  ...['thinkingEnabled', 'imageInputEnabled', 'modelSettings'],
+];
+const CLI_EDITABLE = ['enabled', 'model', 'enabledModels', 'reasoningEffort'];
+
+/** What may be edited of a provider; never its key. */
+export const providerRecord = (record: PublicProvider): JsonObject & { id: string } => ({
+  ...pick(record, record.kind === 'cli' ? [...EDITABLE, 'enabled'] : EDITABLE),
+  id: record.id,
+});
+
+export const providersValue = ({ defaultProvider, providers }: ProviderState): ProviderState => ({
+  defaultProvider,
+  providers: providers.map(providerRecord),
+});
+
+const unsupported = (text: string) => failure('AGENT_PROVIDER_CHANGE_UNSUPPORTED', { text });
+
+/** Programs that speak for a model are found on this machine: a list of changes neither adds nor rewires them. */
+export function assertSupportedChanges(before: ProviderState, next: ProviderState): void {
+  const chosen = next.providers.find(({ id }) => id === next.defaultProvider);
+  if (before.defaultProvider !== next.defaultProvider && chosen?.kind !== 'cloud-api') {
+    throw unsupported('默认服务商只能设为云端 API 服务商。');
+  }
+  for (const provider of next.providers.filter(({ kind }) => kind === 'cli')) {
+    const known = before.providers.find(({ id }) => id === provider.id);
+    if (!known) throw unsupported('命令行服务商由本机检测得到，不能手动添加。');
+    const fixed = ({ ...record }: JsonObject) => {
+      for (const name of CLI_EDITABLE) delete record[name];
+      return record;
+    };
+    if (!equalJson(fixed(known), fixed(provider)))
+      throw unsupported('命令行服务商只能修改启用状态、模型和推理强度。');
+    if (provider.model && !listOf(provider.enabledModels).includes(provider.model)) {
+      throw unsupported('命令行服务商的当前模型须在已启用的模型之中。');
+    }
+  }
+}
+
+export async function providerWrite(
+  settings: ProviderSettings,
+  given: unknown,
+  currentValue: unknown,
+): Promise<{ ok: true; appliedCount: number }> {
+  const before = currentValue as ProviderState;
+  const next = requireProviders(given);
+  assertSupportedChanges(before, next);
+  const isNewDefault = next.defaultProvider !== before.defaultProvider;
+  let appliedCount = 0;
+  try {
+    for (const provider of next.providers) {
+      const known = before.providers.find(({ id }) => id === provider.id);
+      const isDefault = provider.id === next.defaultProvider;
+      if (equalJson(known, provider) && !(isDefault && isNewDefault)) continue;
+      const saved = objectOf(await settings.save({ ...provider, makeDefault: isDefault }));
+      if (saved.ok === false) {
+        throw saved.error ? failure(failureOf(saved).code) : failure('CONFIGURATION_PROVIDER_SAVE_REJECTED');
+      }
+      appliedCount += 1;
+    }
+    for (const { id } of before.providers) {
+      if (next.providers.some((provider) => provider.id === id)) continue;
+      await settings.remove(id);
+      appliedCount += 1;
+    }
+  } catch (error) {
+    const { code, values } = failureOf(error);
+    throw failure(code, { ...values, appliedCount }, { cause: error });
+  }
+  return { ok: true, appliedCount };
+}
+
+function requireProviders(value: unknown): ProviderState {
+  const { defaultProvider, providers } = objectOf(value);
+  const isValid =
+    Array.isArray(providers) &&
+    providers.every(isObject) &&
+    providers.some(({ id }) => id === defaultProvider);
+  if (!isValid) throw failure('CONFIGURATION_DEFAULT_PROVIDER_INVALID');
+  return value as ProviderState;
+}
