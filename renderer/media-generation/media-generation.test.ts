@@ -357,3 +357,96 @@ test('whoever only wants a result back never gets a new one', async () => {
   await assert.rejects(uncertain, { code: 'COMFY_RUN_OUTCOME_UNKNOWN' });
   assert.equal(count('comfyRunQueue'), 0);
 });
+
+const cut = (data: JsonObject = {}, editorSettings: JsonObject = { longEdge: 640 }) =>
+  nodeOf({ assetId: 'asset:film', mediaActionId: 'video.resize', editorSettings, ...data });
+const operation = (more: JsonObject = {}) => ({
+  ok: true,
+  operation: { operationId: 'cut-1', actionId: 'video.resize', status: 'running', progress: 40, ...more },
+});
+const saved = {
+  assetId: 'asset:small',
+  nodeId: 'small',
+  outputPath: '/p/small.mp4',
+  revision: 9,
+  ledgerId: 4,
+};
+
+test('an edit that this machine does is started once and followed to its end', async () => {
+  let looks = 0;
+  const { generate, sent, count, updates } = setUp({
+    mediaTransformStart: operation({ status: 'queued' }),
+    mediaTransformStatus: () => {
+      looks += 1;
+      if (looks === 1) return operation();
+      return operation({ status: 'succeeded', result: saved });
+    },
+  });
+  // An earlier generation whose end nobody knows is no reason to wait with a tool of this machine.
+  const generationFailure = { retryGeneration: false, status: 'outcome-unknown', runId: 'r' };
+  const result = await generate({ node: cut({ generationFailure }), kind: 'video', operation: 'edit' });
+  assert.deepEqual([result.backend, result.nodeId, result.canonicalRevision], ['native-runtime', 'small', 9]);
+  const { assetId, sourceNodeId, settings, position } = sent('mediaTransformStart');
+  assert.deepEqual([assetId, sourceNodeId, settings.longEdge], ['asset:film', 'n', 640]);
+  assert.deepEqual(position, { x: 390, y: 20 });
+  assert.deepEqual([count('comfyRunQueue'), count('comfyRunWait')], [0, 0]);
+  assert.ok(
+    updates.some(
+      ({ operationId, progress, cancelable }) => cancelable && progress === 40 && operationId === 'cut-1',
+    ),
+  );
+});
+
+test('an edit on this machine is refused before it starts, cancelled once, and says what it left', async () => {
+  const refused = setUp({ mediaTransformStart: operation() });
+  const edit = { kind: 'video', operation: 'edit', route: undefined } as const;
+  await assert.rejects(refused.generate({ ...edit, node: cut({ assetId: '' }) }), {
+    code: 'MEDIA_SOURCE_ASSET_REQUIRED',
+  });
+  assert.equal(refused.count('mediaTransformStart'), 0);
+
+  const leaving = new AbortController();
+  const cancelled = setUp({
+    mediaTransformStart: operation(),
+    mediaTransformStatus: () => {
+      leaving.abort();
+      return operation();
+    },
+    mediaTransformCancel: new Error('gone'),
+  });
+  const running = cancelled.generate({ ...edit, node: cut(), signal: leaving.signal });
+  await assert.rejects(running, { code: 'SURFACE_ABORTED' });
+  assert.deepEqual(
+    [cancelled.count('mediaTransformStatus'), cancelled.count('mediaTransformCancel')],
+    [1, 1],
+  );
+
+  const recovery = { outputs: [{ path: '/p/kept.mp4' }] };
+  const kept = setUp({
+    mediaTransformStart: operation(),
+    mediaTransformStatus: operation({ status: 'failed', error: 'disk_full: no room', recovery }),
+  });
+  const failed = await kept.generate({ ...edit, node: cut() }).then(nothing, (error) => error);
+  const described = describeGenerationFailure(failed);
+  assert.deepEqual(
+    [described?.status, described?.recoverableOutputPath, described?.nodeFailure],
+    ['recoverable-output', '/p/kept.mp4', undefined],
+  );
+});
+
+test('a region can be edited by a product only, and a size can be asked of those that take one', async () => {
+  const { generate } = setUp();
+  const photo = (mediaActionId: string, editorSettings = {}) =>
+    nodeOf({ assetId: 'asset:photo', mediaActionId, editorSettings });
+  const node = photo('image.annotate', { prompt: 'a hat' });
+  await assert.rejects(generate({ node, operation: 'edit' }), {
+    code: 'MODEL_PRODUCT_ANNOTATION_PREPARATION_REQUIRED',
+  });
+  const provider = { source: 'cloud', providerId: 'openai-image', modelId: 'gpt-image-2' } as const;
+  const enlarged = generate({
+    node: photo('image.enhance', { resolution: '4K' }),
+    operation: 'edit',
+    route: provider,
+  });
+  await assert.rejects(enlarged, { code: 'MODEL_PARAMETER_IMAGE_UPSCALE_PLAN_REQUIRED' });
+});

@@ -51,8 +51,16 @@ export const GENERATION_MESSAGES: MessageTable = {
   ],
   CODEX_IMAGE_HOST_RESPONSE_UNCONFIRMED: UNCONFIRMED,
   MEDIA_SOURCE_ASSET_REQUIRED: [
-    '请选择已有图片的节点作为编辑源。',
-    'Choose a node that shows a picture to edit.',
+    '请选择已有素材的节点作为编辑源。',
+    'Choose a node that shows what is to be changed.',
+  ],
+  MODEL_PRODUCT_ANNOTATION_PREPARATION_REQUIRED: [
+    '当前模型不能编辑图片的一部分。请选择支持区域编辑的模型；原图和编辑要求已保留。',
+    'This model can’t change only a part of a picture. Choose one that can. The picture and your words are kept.',
+  ],
+  MODEL_PARAMETER_IMAGE_UPSCALE_PLAN_REQUIRED: [
+    '当前模型自行决定输出像素。请清除目标尺寸，或选择可放大到指定尺寸的模型。',
+    'This model decides the size itself. Leave the size out, or choose a model that enlarges to a given size.',
   ],
   MEDIA_PROMPT_REQUIRED: ['请先输入提示词。', 'Write a prompt first.'],
   MEDIA_WORKFLOW_REQUIRED: ['请先选择工作流。', 'Choose a workflow first.'],

@@ -6,6 +6,7 @@ import {
   mediaProductCacheIdentity,
   validateMediaProductConfiguration,
 } from '../../../config/contracts/models/media-products.ts';
+import type { MediaRoute } from '../../../config/contracts/models/media-routes.ts';
 import configuration from '../../../config/media-products.json' with { type: 'json' };
 
 export interface MediaProductBundle extends MediaProduct {
@@ -49,3 +50,9 @@ export const localMediaProductCacheIdentity = (
     workflowId,
     workflowDigest,
   );
+
+/** Known of ComfyUI only. */
+export const routeCanEdit = (route?: Pick<MediaRoute, 'providerId' | 'modelId'>): boolean | undefined =>
+  route?.providerId === 'comfyui'
+    ? localMediaBundle(route.modelId)?.operations.includes('edit') === true
+    : undefined;

@@ -14,6 +14,7 @@ import { normalizeComfyProductRoute } from '../../model-routes/media-routes.ts';
 import { isGenerationError } from '../failures/generation-errors.ts';
 import { recordGenerationFailure } from '../failures/generation-failures.ts';
 import type { GenerationRouteState, MediaGenerationResult } from '../generation-request.ts';
+import { isNativeEdit } from '../routes/native-action.ts';
 import {
   aborted,
   type GenerationRoad,
@@ -22,11 +23,10 @@ import {
   markNotSubmitted,
   type PreparedGenerationRequest,
 } from './generation-run.ts';
+import { prepareEdit } from './prepare-edit.ts';
 
 export interface PreparationCollaborators {
   backendOf(scope: CanvasScope): LocalBackend | undefined;
-  /** Actions that edit media without a model, or shape what a model gets. */
-  mediaActions?: GenerationRoad;
   /** Brings back what an earlier attempt has left; nothing when there is nothing. */
   recoverEarlier(run: Omit<GenerationRun, 'route'>): Promise<MediaGenerationResult | undefined>;
   /** Tried in this order. */
@@ -77,15 +77,13 @@ async function runRoads(
 
   const isVoiceFile =
     kind === 'audio' && operation === 'voice-change' && VOICE_FILE.test(textOf(node.data.speakerVoicePath));
-  const request = isVoiceFile ? { ...given, route: VOICE_ROUTE } : await withProduct(given, backend);
-  const { route } = request;
-  const action = operation === 'edit' ? textOf(node.data.mediaActionId) : '';
-  if (action) {
-    const run = { ...shared, request, route: route as MediaRoute };
-    const edited = await collaborators.mediaActions?.(run);
-    if (edited) return edited;
-    if (!collaborators.mediaActions) throw failure('MEDIA_TRANSFORM_AUTHORITY_UNAVAILABLE');
+  let request = isVoiceFile ? { ...given, route: VOICE_ROUTE } : await withProduct(given, backend);
+  if (operation === 'edit') {
+    const edited = await prepareEdit({ ...shared, request });
+    if (edited.result) return edited.result;
+    request = edited.request;
   }
+  const { route } = request;
   if (!route) throw failure('MEDIA_ROUTE_REQUIRED', { text: `MEDIA_ROUTE_REQUIRED:${kind} 请添加模型` });
   for (const road of collaborators.roads) {
     const result = await road({ ...shared, request, route });
@@ -97,7 +95,7 @@ async function runRoads(
 /** An older route may name a model that has become part of a product since. */
 function withProduct(request: PreparedGenerationRequest, backend: LocalBackend) {
   const { route, workflowVoicePreview } = request;
-  const isAlias = route && !route.productId && !workflowVoicePreview;
+  const isAlias = route && !route.productId && !workflowVoicePreview && !isNativeEdit(request);
   return isAlias ? resolveRepairedNodeTarget(backend, request) : request;
 }
 
@@ -180,8 +178,18 @@ function explained(error: unknown, request: PreparedGenerationRequest, state: Ge
     kept.retainedGenerationFailure = retainedFailure;
     return kept;
   }
-  if (!request.recoveryOnly && !request.workflowVoicePreview) recordGenerationFailure(request, error, phase);
+  const isRecorded = !request.recoveryOnly && !request.workflowVoicePreview && !isNative(request);
+  if (isRecorded) recordGenerationFailure(request, error, phase);
   return error;
+}
+
+/** Its own error says what it left; settings that can't be read are the failure itself. */
+function isNative(request: PreparedGenerationRequest): boolean {
+  try {
+    return isNativeEdit(request);
+  } catch {
+    return true;
+  }
 }
 
 const isExtensible = (error: unknown): error is JsonObject =>

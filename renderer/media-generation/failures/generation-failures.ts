@@ -206,6 +206,10 @@ function ownDescription(error: unknown): JsonObject | undefined {
       recoveryInstruction: RECOVERY_INSTRUCTIONS.foregroundIncomplete,
     };
   }
+  // Finished, and not saved: the next request of the node brings it in.
+  if (isObject(fields.recovery) && recoverableOutputPath) {
+    return { code, operationId, ...kept, recoveryInstruction: RECOVERY_INSTRUCTIONS.keptOutput };
+  }
   if (isGenerationError(error, 'CodexImageGenerationError')) {
     return { code, operationId, ...kept, recoveryInstruction: RECOVERY_INSTRUCTIONS.codexImage };
   }

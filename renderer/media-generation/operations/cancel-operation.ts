@@ -1,8 +1,10 @@
 // Ends what a node is being worked on, wherever the work is done.
 import { failure, failureOf } from '../../../config/contracts/failure.ts';
+import type { MediaTransformOperation } from '../../../config/contracts/media/media-transform.ts';
 import { type CanvasScope, getLocalBackend, type LocalBackend } from '../../backend/local-backend.ts';
 import {
   findActiveMediaOperation,
+  type MediaOperationRecord,
   type MediaOperationScope,
   type NodeMediaOperation,
   publishMediaOperation,
@@ -52,11 +54,20 @@ async function cancelNativeOperation(
   const backend = backendOf({ projectId, canvasId });
   const answer = await backend?.mediaTransformCancel?.({ projectId, operationId });
   if (!answer) return false;
-  const { status, progress, stage, error } = answer.operation;
-  publishMediaOperation(nodeId, projectId, {
-    ...{ operationId, canvasId, actionId, agentActionId, status, progress, stage },
-    ...(error && { error }),
-    cancelable: CANCELLABLE.includes(status),
-  });
+  const update = {
+    ...nativeOperationUpdate(answer.operation),
+    operationId,
+    canvasId,
+    actionId,
+    agentActionId,
+  };
+  publishMediaOperation(nodeId, projectId, update);
   return answer.cancelled;
 }
+
+/** A native action as its node shows it. */
+export const nativeOperationUpdate = (operation: MediaTransformOperation): MediaOperationRecord => {
+  const { operationId, actionId, status, progress, stage, error } = operation;
+  const cancelable = CANCELLABLE.includes(status);
+  return { operationId, actionId, status, progress, stage, cancelable, ...(error && { error }) };
+};

@@ -18,6 +18,7 @@ import type { MediaGenerationResult } from '../generation-request.ts';
 import { followCloudTask, type KnownCloudTask } from '../routes/cloud-provider.ts';
 import { codexOperationOf, recoverCodexImage } from '../routes/codex-image.ts';
 import { awaitComfyRun, comfyRunUpdate, type FollowedRun, promoteComfyRun } from '../routes/comfy-run.ts';
+import { isNativeEdit } from '../routes/native-action.ts';
 import { promotedResult } from '../routes/promoted-result.ts';
 import { importRetainedOutput } from './retained-output.ts';
 
@@ -33,7 +34,9 @@ export async function recoverEarlierAttempt(run: EarlierRun): Recovered {
   const kept = path === undefined ? undefined : await recoverKeptOutput(run, path);
   if (kept) return kept;
   const failure = objectOf(node.data.generationFailure);
-  if (failure.retryGeneration !== false) return undefined;
+  // What the tools of this machine do repeats nothing that a model was asked for.
+  const repeatsNothing = !run.request.recoveryOnly && isNativeEdit(run.request);
+  if (failure.retryGeneration !== false || repeatsNothing) return undefined;
   if (failure.providerId === 'codex-cli-image') return recoverCodexOperation(run);
   if (isObject(failure.cloudTask)) return recoverCloudTask(run, failure);
   if (!isOutcomeUnknown(node.data)) return undefined;

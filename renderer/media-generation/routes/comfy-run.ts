@@ -9,7 +9,8 @@ import type {
 import { failure, failureOf } from '../../../config/contracts/failure.ts';
 import { DEFAULT_LONG_MEDIA_TIMEOUT_MS } from '../../../config/contracts/operations/media-operation-timeouts.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
-import { pause, withRevisionRetries } from '../executor/revision-retries.ts';
+import { withRevisionRetries } from '../executor/revision-retries.ts';
+import { untilAnswered } from '../executor/until-answered.ts';
 import { comfyRunExecutionError } from '../failures/generation-errors.ts';
 import type { MediaOperationUpdate } from '../generation-request.ts';
 import { comfyOperationId } from '../operations/cancel-operation.ts';
@@ -22,22 +23,6 @@ export interface FollowedRun {
 
 /** Requests that last longer are cut off on their way. */
 const SLICE_MS = 120_000;
-const REST_MS = 2000;
-/** Some minutes: the server may have died, and is started anew. */
-const MOST_RESTS = 60;
-const SERVER_AWAY = /^(?:local_backend_(?:unreachable|timeout)|AGENT_BRIDGE_|ECONN)/;
-
-/** For calls that may be repeated: whatever they ask for is done once. */
-async function untilAnswered<Answer>(call: () => Promise<Answer>): Promise<Answer> {
-  for (let rests = 0; ; rests += 1) {
-    try {
-      return await call();
-    } catch (error) {
-      if (!SERVER_AWAY.test(failureOf(error).code) || rests >= MOST_RESTS) throw error;
-    }
-    await pause(REST_MS);
-  }
-}
 
 /** A run as its node shows it; its queue, percentage and end come from the list of what is at work. */
 export const comfyRunUpdate = (runId: string, stage = 'comfy-submitted'): MediaOperationUpdate => ({

@@ -5,6 +5,7 @@ import { collectConnectedMediaInputs } from '../../media/connected-media-inputs.
 import { bindConnectedMediaInputs } from '../../media-actions/inputs/bind-connected-inputs.ts';
 import type { MediaGenerationRequest } from '../../media-generation/generation-request.ts';
 import { generationInputSlots } from '../../media-generation/routes/input-slots.ts';
+import { isNativeEdit } from '../../media-generation/routes/native-action.ts';
 
 export async function bindRequestInputs(
   document: CanvasDocument,
@@ -12,7 +13,7 @@ export async function bindRequestInputs(
 ): Promise<MediaGenerationRequest> {
   const { projectId, canvasId, node, kind, operation, route } = request;
   const backend = getLocalBackend({ projectId, canvasId });
-  if (!route || !backend) return request;
+  if (!route || !backend || isNativeEdit(request)) return request;
   const inputs = collectConnectedMediaInputs(document, node.id);
   const { references } = inputs;
   const slots = references.length > 0 ? await generationInputSlots(backend, request, references) : [];

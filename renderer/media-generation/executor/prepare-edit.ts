@@ -1,0 +1,169 @@
+// Shapes an edit before it takes its road: which model does it, at which size, or whether this machine does it by itself.
+import { mediaPixelSize } from '../../../config/canvas-model/kinds/media-size.ts';
+import type { Dimensions } from '../../../config/contracts/comfy/comfy-dimension-constraints.ts';
+import { failure } from '../../../config/contracts/failure.ts';
+import {
+  isFiniteNumber,
+  isObject,
+  type JsonObject,
+  objectOf,
+  textOf,
+} from '../../../config/contracts/json-values.ts';
+import { resolveRegisteredActionProduct } from '../../media-actions/edits/action-product.ts';
+import {
+  imageActionPixelPatch,
+  redrawPixelSelection,
+  redrawWorkflowPixels,
+  registeredRedrawPixels,
+} from '../../media-actions/edits/redraw-pixels.ts';
+import { mediaActionSpec } from '../../media-actions/registry/media-actions.ts';
+import { resolveStoredMediaActionExecution } from '../../media-actions/registry/native-execution.ts';
+import { buildStoryboardPlan, storyboardSheetSize } from '../../media-actions/storyboard/storyboard-plan.ts';
+import { requireStoryboardImageSource } from '../../media-actions/storyboard/storyboard-source.ts';
+import { routeCanEdit } from '../../media-actions/workflows/media-product-bundles.ts';
+import { nodeOutputDimensions } from '../../media-actions/workflows/node-output-dimensions.ts';
+import {
+  resolveStoryboardRatio,
+  storyboardRouteSettings,
+} from '../../model-routes/capabilities/storyboard-route.ts';
+import type { MediaGenerationResult } from '../generation-request.ts';
+import { type NativeActionRun, runNativeAction } from '../routes/native-action.ts';
+import type { PreparedGenerationRequest } from './generation-run.ts';
+
+/** Either it is done, or a model has to do it. */
+export type PreparedEdit =
+  | { readonly result: MediaGenerationResult }
+  | { readonly result?: undefined; readonly request: PreparedGenerationRequest };
+
+const STORYBOARD = 'image.storyboard-grid';
+const ENHANCE = 'image.enhance';
+const PANORAMA = 'image.panorama';
+const SIZED: readonly string[] = [STORYBOARD, ENHANCE, PANORAMA];
+/** Only a product's workflow knows what a selected region is. */
+const REGIONAL: readonly string[] = ['image.annotate', 'image.outpaint'];
+
+export async function prepareEdit(run: NativeActionRun): Promise<PreparedEdit> {
+  const { backend } = run;
+  const { kind } = run.request;
+  const actionId = textOf(run.request.node.data.mediaActionId);
+  let request = await withActionProduct(run, actionId);
+  if (actionId === STORYBOARD) request = await withStoryboard(run, request);
+
+  const { route, node } = request;
+  if (mediaActionSpec(actionId)?.kind === kind) {
+    const canEdit = routeCanEdit(route);
+    const settings = objectOf(node.data.editorSettings);
+    const execution = resolveStoredMediaActionExecution(actionId, settings, canEdit, route !== undefined);
+    if (execution.native && (backend.mediaTransform ?? backend.mediaTransformStart)) {
+      return { result: await runNativeAction({ ...run, request }, actionId, execution.settings) };
+    }
+    if (execution.native && (!route || canEdit === false)) {
+      throw failure('MEDIA_TRANSFORM_AUTHORITY_UNAVAILABLE');
+    }
+    if (SIZED.includes(actionId)) request = withOutputSize(request, actionId);
+  }
+  if (route && REGIONAL.includes(actionId) && !(route.providerId === 'comfyui' && route.productId)) {
+    const text = '当前模型的区域编辑输入需要先完成适配，原图和编辑要求已保留。';
+    throw failure('MODEL_PRODUCT_ANNOTATION_PREPARATION_REQUIRED', { text });
+  }
+  return { request };
+}
+
+const withData = (request: PreparedGenerationRequest, data: JsonObject): PreparedGenerationRequest => ({
+  ...request,
+  node: { ...request.node, data: { ...request.node.data, ...data } },
+});
+
+const intentOf = ({ node }: PreparedGenerationRequest): JsonObject =>
+  objectOf(node.data.modelParameterIntent);
+
+const withSize = (request: PreparedGenerationRequest, { width, height }: Dimensions) =>
+  withData(request, { width, height, modelParameterIntent: { ...intentOf(request), width, height } });
+
+/** A node may keep a product of its own for an action. */
+async function withActionProduct(
+  { backend, request: given }: NativeActionRun,
+  actionId: string,
+): Promise<PreparedGenerationRequest> {
+  const { kind, node } = given;
+  const found = await resolveRegisteredActionProduct(backend, kind, actionId, given.route, node.data);
+  const request = found?.route
+    ? withData(
+        { ...given, route: found.route },
+        { mediaRoute: found.route, mediaProductSelection: found.selection },
+      )
+    : given;
+  if (kind !== 'image') return request;
+  const intent = intentOf(request);
+  const isRegistered = Boolean(request.route?.productId && isObject(request.node.data.mediaProductSelection));
+  const sized = withData(request, imageActionPixelPatch(node, actionId, isRegistered, intent));
+  if (actionId !== 'image.redraw') return sized;
+  const size =
+    found?.product && found.selection
+      ? registeredRedrawPixels(node, found.product, found.selection, intent)
+      : typedSize(request);
+  return size ? withSize(sized, size) : sized;
+}
+
+function typedSize(request: PreparedGenerationRequest): Dimensions | undefined {
+  const { route, node } = request;
+  const { width, height } = intentOf(request);
+  const isOwnWorkflow = route?.source === 'local' && route.providerId === 'comfyui' && !route.productId;
+  if (!isOwnWorkflow || width !== undefined || height !== undefined) return undefined;
+  const chosen = redrawPixelSelection(objectOf(node.data.editorSettings), redrawWorkflowPixels(route));
+  if (chosen.issue !== undefined) throw new Error(chosen.issue);
+  return chosen.dimensions;
+}
+
+async function withStoryboard(
+  { backend }: NativeActionRun,
+  request: PreparedGenerationRequest,
+): Promise<PreparedGenerationRequest> {
+  const { projectId, route, node } = request;
+  const settings = objectOf(node.data.editorSettings);
+  const assetId = textOf(node.data.sourceAssetId) || textOf(node.data.assetId);
+  if (requireStoryboardImageSource(settings, assetId).assetId !== assetId) {
+    throw new Error('分镜计划绑定的素材与本次执行源不一致');
+  }
+  const models = await backend.projectReadModels?.({ projectId });
+  const asset = models && Object.hasOwn(models.assets, assetId) ? models.assets[assetId] : undefined;
+  if (!asset || asset.tombstoned || asset.hidden || asset.kind !== 'image') {
+    throw new Error('图片分镜来源必须是当前工程中可用的已保存图片；手绘分镜由 Agent 在手绘节点绘制。');
+  }
+  if (route && route.providerId !== 'comfyui') {
+    const ratio = resolveStoryboardRatio(
+      storyboardRouteSettings(route, STORYBOARD),
+      settings,
+      intentOf(request),
+    );
+    if (ratio !== undefined) {
+      const editorSettings = { ...settings, storyboardRatio: ratio };
+      const size = { width: undefined, height: undefined };
+      return withData(request, { editorSettings, ...size, aspectRatio: ratio, ratio });
+    }
+  }
+  const isTyped =
+    settings.storyboardOutputWidth !== undefined || settings.storyboardOutputHeight !== undefined;
+  return isTyped ? withData(request, storyboardSheetSize(buildStoryboardPlan(settings))) : request;
+}
+
+/** A model of a provider may decide the size of its pictures itself. */
+function withOutputSize(request: PreparedGenerationRequest, actionId: string): PreparedGenerationRequest {
+  const { route, node, kind } = request;
+  const { data } = node;
+  const settings = objectOf(data.editorSettings);
+  const { width, height } = intentOf(request);
+  if (storyboardRouteSettings(route, actionId)?.authority === 'provider-adapter') {
+    const isAskedFor = [settings.resolution, width, height].some((each) => each !== undefined);
+    if (actionId !== ENHANCE || !isAskedFor) return request;
+    const text = '当前模型管理输出像素，请采用已配置的超分方案执行目标尺寸。';
+    throw failure('MODEL_PARAMETER_IMAGE_UPSCALE_PLAN_REQUIRED', { text });
+  }
+  const source = actionId === ENHANCE ? mediaPixelSize(node) : undefined;
+  const sized = withSize(request, nodeOutputDimensions(data, kind, textOf(route?.workflowId), source));
+  const isOpen = !isFiniteNumber(data.width) || !isFiniteNumber(data.height);
+  if (!isOpen || actionId === ENHANCE) return sized;
+  const ratio =
+    actionId === PANORAMA ? (settings.panoramaAspect ?? '2:1') : (settings.storyboardRatio ?? '16:9');
+  return withData(sized, { aspectRatio: ratio, ratio });
+}

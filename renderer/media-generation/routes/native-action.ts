@@ -1,0 +1,117 @@
+// The road over this machine's own media tools: no model is needed, and the result lands beside its source.
+
+import { failure, failureOf } from '../../../config/contracts/failure.ts';
+import { type JsonObject, objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import type {
+  MediaTransformOperation,
+  MediaTransformRequest,
+  MediaTransformResult,
+} from '../../../config/contracts/media/media-transform.ts';
+import type { LocalBackend } from '../../backend/local-backend.ts';
+import { imageActionSourceAssetId } from '../../media-actions/edits/action-source.ts';
+import { isNativeMediaActionRequest } from '../../media-actions/registry/native-execution.ts';
+import { routeCanEdit } from '../../media-actions/workflows/media-product-bundles.ts';
+import { type GenerationRun, markSubmitted, placeBeside } from '../executor/generation-run.ts';
+import { pause } from '../executor/revision-retries.ts';
+import { untilAnswered } from '../executor/until-answered.ts';
+import type { MediaGenerationRequest, MediaGenerationResult } from '../generation-request.ts';
+import { nativeOperationUpdate } from '../operations/cancel-operation.ts';
+
+export type NativeActionRun = Omit<GenerationRun, 'route'>;
+
+const LOOK_MS = 180;
+/** Its node holds what is to be shown. */
+const WITHOUT_SOURCE = 'video.draw-animation';
+
+export async function runNativeAction(
+  run: NativeActionRun,
+  actionId: string,
+  settings: JsonObject,
+): Promise<MediaGenerationResult> {
+  const { backend, request, sourceNodeId } = run;
+  const { projectId, canvasId, node, route } = request;
+  const assetId = sourceAssetOf(run);
+  if (!sourceNodeId || !(assetId || actionId === WITHOUT_SOURCE)) {
+    throw failure('MEDIA_SOURCE_ASSET_REQUIRED');
+  }
+  markSubmitted(run, route);
+  const asked: MediaTransformRequest = {
+    ...{ projectId, canvasId, sourceNodeId, actionId, settings, position: placeBeside(node) },
+    ...(assetId && { assetId }),
+  };
+  const result = await transformed(run, backend, asked);
+  const { nodeId, outputPath, revision, ledgerId } = result;
+  return {
+    ...{ backend: 'native-runtime', status: 'succeeded', assetId: result.assetId, nodeId, outputPath },
+    ...{ canonicalRevision: revision, ledgerId, historyRef: `project-ledger:${ledgerId}`, response: result },
+  };
+}
+
+/** Whether a request needs no model. Throws for settings that can't be used. */
+export const isNativeEdit = ({ kind, operation, node, route }: MediaGenerationRequest): boolean =>
+  isNativeMediaActionRequest(kind, operation, node.data, routeCanEdit(route), route !== undefined);
+
+function sourceAssetOf({ request: { node, kind } }: NativeActionRun): string {
+  if (kind === 'image') return imageActionSourceAssetId(node);
+  const own = [node.data.assetId, node.assetId, node.data.sourceAssetId].map(textOf);
+  return (kind === 'audio' ? own : [own[2], own[0]]).find(Boolean) ?? '';
+}
+
+async function transformed(
+  run: NativeActionRun,
+  backend: LocalBackend,
+  asked: MediaTransformRequest,
+): Promise<MediaTransformResult> {
+  const { mediaTransform, mediaTransformStart, mediaTransformStatus } = backend;
+  if (mediaTransformStart && mediaTransformStatus) {
+    const { operation } = await mediaTransformStart(asked);
+    return followOperation(run, operation, mediaTransformStatus);
+  }
+  if (!mediaTransform) throw failure('MEDIA_TRANSFORM_AUTHORITY_UNAVAILABLE');
+  return mediaTransform(asked);
+}
+
+/** Without a limit: the operation ends by itself, or because somebody cancels it. */
+async function followOperation(
+  { backend, request, state }: NativeActionRun,
+  started: MediaTransformOperation,
+  readStatus: NonNullable<LocalBackend['mediaTransformStatus']>,
+): Promise<MediaTransformResult> {
+  const { projectId, signal, onOperation } = request;
+  const { operationId } = started;
+  state.operationId = operationId;
+  onOperation?.(nativeOperationUpdate(started));
+  for (;;) {
+    if (signal?.aborted) {
+      await backend.mediaTransformCancel?.({ projectId, operationId }).catch(() => {});
+      throw cancelled();
+    }
+    const { operation } = await untilAnswered(() => readStatus({ projectId, operationId }));
+    onOperation?.(nativeOperationUpdate(operation));
+    const { status, result } = operation;
+    if (status === 'succeeded' && result) return result;
+    if (status === 'cancelled') throw Object.assign(cancelled(), keptBy(operation));
+    if (status === 'failed') throw failed(operation);
+    await pause(LOOK_MS);
+  }
+}
+
+const cancelled = () => failure('SURFACE_ABORTED', { text: 'MEDIA_TRANSFORM_CANCELLED' });
+
+function failed(operation: MediaTransformOperation): Error {
+  const { operationId, error = 'MEDIA_TRANSFORM_FAILED' } = operation;
+  const told = objectOf((operation as { failure?: unknown }).failure);
+  const { code, values } = failureOf(error);
+  const thrown = failure(textOf(told.code) || code, { ...values, text: error });
+  const isExplained = Object.keys(told).length > 0;
+  return Object.assign(thrown, keptBy(operation), {
+    ...(isExplained && { operationId, nativeTransformFailure: told, retryGeneration: false }),
+  });
+}
+
+/** Finished work that could not be saved. */
+function keptBy({ recovery }: MediaTransformOperation): JsonObject {
+  if (!recovery) return {};
+  const path = recovery.outputs[0]?.path;
+  return { recovery, retryGeneration: false, ...(path && { recoverableOutputPath: path }) };
+}
