@@ -62,6 +62,19 @@ export const GENERATION_MESSAGES: MessageTable = {
     '当前模型自行决定输出像素。请清除目标尺寸，或选择可放大到指定尺寸的模型。',
     'This model decides the size itself. Leave the size out, or choose a model that enlarges to a given size.',
   ],
+  IMAGE_STORYBOARD_SOURCE_MISMATCH: [
+    '分镜计划是为另一张图片制定的，请重新选择图片。',
+    'These shots were planned for another picture. Choose the picture again.',
+  ],
+  IMAGE_STORYBOARD_SOURCE_UNAVAILABLE: [
+    '请选择当前工程中已保存的图片作为分镜来源。',
+    'Choose a picture that is saved in this project for the storyboard.',
+  ],
+  IMAGE_REDRAW_SIZE_INVALID: ['请填写有效的输出宽和高。', 'Give both a width and a height.'],
+  IMAGE_REDRAW_SIZE_UNSUPPORTED: [
+    '当前尺寸无法用于所选工作流。',
+    'The chosen workflow can’t make this size.',
+  ],
   MEDIA_PROMPT_REQUIRED: ['请先输入提示词。', 'Write a prompt first.'],
   MEDIA_WORKFLOW_REQUIRED: ['请先选择工作流。', 'Choose a workflow first.'],
   MEDIA_WORKFLOW_GRAPH_INVALID: ['工作流文件无法使用。', 'The file of this workflow can’t be used.'],

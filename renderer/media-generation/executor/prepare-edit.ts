@@ -111,7 +111,10 @@ function typedSize(request: PreparedGenerationRequest): Dimensions | undefined {
   const isOwnWorkflow = route?.source === 'local' && route.providerId === 'comfyui' && !route.productId;
   if (!isOwnWorkflow || width !== undefined || height !== undefined) return undefined;
   const chosen = redrawPixelSelection(objectOf(node.data.editorSettings), redrawWorkflowPixels(route));
-  if (chosen.issue !== undefined) throw new Error(chosen.issue);
+  if (chosen.issue !== undefined) {
+    const code = chosen.suggested ? 'IMAGE_REDRAW_SIZE_UNSUPPORTED' : 'IMAGE_REDRAW_SIZE_INVALID';
+    throw failure(code, { text: chosen.issue });
+  }
   return chosen.dimensions;
 }
 
@@ -123,12 +126,13 @@ async function withStoryboard(
   const settings = objectOf(node.data.editorSettings);
   const assetId = textOf(node.data.sourceAssetId) || textOf(node.data.assetId);
   if (requireStoryboardImageSource(settings, assetId).assetId !== assetId) {
-    throw new Error('分镜计划绑定的素材与本次执行源不一致');
+    throw failure('IMAGE_STORYBOARD_SOURCE_MISMATCH', { text: '分镜计划绑定的素材与本次执行源不一致' });
   }
   const models = await backend.projectReadModels?.({ projectId });
   const asset = models && Object.hasOwn(models.assets, assetId) ? models.assets[assetId] : undefined;
   if (!asset || asset.tombstoned || asset.hidden || asset.kind !== 'image') {
-    throw new Error('图片分镜来源必须是当前工程中可用的已保存图片；手绘分镜由 Agent 在手绘节点绘制。');
+    const text = '图片分镜来源必须是当前工程中可用的已保存图片；手绘分镜由 Agent 在手绘节点绘制。';
+    throw failure('IMAGE_STORYBOARD_SOURCE_UNAVAILABLE', { text });
   }
   if (route && route.providerId !== 'comfyui') {
     const ratio = resolveStoryboardRatio(
