@@ -84,6 +84,7 @@ const TESTED_ELSEWHERE = [
   'comfyOutputPromote',
   'canvasExecutionRun',
   'clipExport',
+  'mediaInspect',
   'approveBrowserImport',
   'rejectBrowserImport',
   'browserImportPending',

@@ -12,12 +12,14 @@ import { createInferenceRequests } from '../../local-backend/inference/inference
 import { localInferenceActivity } from '../../local-backend/inference/local-inference.ts';
 import { createMediaDeliveryService } from '../../local-backend/media/delivery/media-delivery-service.ts';
 import { createProjectMediaStreamAuthority } from '../../local-backend/media/delivery/project-media-streams.ts';
+import { createMediaInspectionService } from '../../local-backend/media/inspection/media-inspection-service.ts';
 import { createMediaProbeService } from '../../local-backend/media/probe/media-probe-service.ts';
 import {
   createMediaRuntimes,
   readAudioToolModels,
 } from '../../local-backend/media/runtimes/media-runtimes.ts';
 import { createClipExportService } from '../../local-backend/media/timeline/clip-export-service.ts';
+import { resolveMediaBinaryCandidates } from '../../local-backend/media/tools/media-binaries.ts';
 import { createMediaTransformService } from '../../local-backend/media/transform/media-transform-service.ts';
 import { createReviewedComfyRuntimePreparation } from '../../local-backend/models/reviewed-runtime/reviewed-runtime-preparation.ts';
 import type { ProjectCanvasStore } from '../../local-backend/repositories/canvases/canvas-collection.ts';
@@ -173,6 +175,12 @@ export function createLocalBackendServices(
       repository: projectRepository,
       storage: projectFileStorage,
       ...{ mediaProbe, voiceLibrary, runtimes: mediaRuntimes },
+    }),
+    mediaInspectionService: createMediaInspectionService({
+      repository: projectRepository,
+      storage: projectFileStorage,
+      ffmpegCandidates: resolveMediaBinaryCandidates('ffmpeg', { projectRoot, resourcesRoot: resourceRoot }),
+      ...{ mediaProbe, digests },
     }),
     clipExportService: createClipExportService({
       repository: projectRepository,

@@ -2,7 +2,7 @@
 import { writeFile } from 'node:fs/promises';
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import type { ActionRun, MediaTransformPlan } from '../transform/media-action.ts';
-import { colorAdjustImageGraph, colorAdjustPlan } from './color-filters.ts';
+import { colorAdjustImageGraph, colorAdjustPlan, withImageLook } from './color-filters.ts';
 import { readColorAnalysisFrame, resolveMediaColorLut, validateCubeData } from './color-lut.ts';
 import { COLOR_MATCH_ALGORITHM } from './color-match.ts';
 import { filteredPicture, h264Plan, withEvenSides } from './h264-video.ts';
@@ -10,7 +10,12 @@ import { picturePlan } from './picture.ts';
 
 export async function planImageColors(run: ActionRun): Promise<MediaTransformPlan[]> {
   const { settings, lutPath } = await resolvedColors(run);
-  const picture = ['-filter_complex', colorAdjustImageGraph(settings, lutPath), '-map', '[imageout]'];
+  const picture = [
+    '-filter_complex',
+    colorAdjustImageGraph(withImageLook(settings), lutPath),
+    '-map',
+    '[imageout]',
+  ];
   return [{ ...picturePlan(run, picture, 'color-adjust'), ...matchRecord(settings) }];
 }
 

@@ -33,10 +33,12 @@ export function colorAdjustPlan(settings: JsonObject, lutPath?: string): ColorPl
   return withLook(correctionChain(settings, 'lut'), settings, lutPath);
 }
 
+/** A picture is never graded without a look; a video may be. */
+export const withImageLook = (settings: JsonObject): JsonObject =>
+  settings.colorStyle || settings.lutName ? settings : { ...settings, colorStyle: 'warm' };
+
 /** Grades a picture and keeps its transparency: a whole graph, which ends in "[imageout]". */
-export function colorAdjustImageGraph(given: JsonObject, lutPath?: string): string {
-  const named = given.colorStyle || given.lutName;
-  const settings = named ? given : { ...given, colorStyle: 'warm' };
+export function colorAdjustImageGraph(settings: JsonObject, lutPath?: string): string {
   // In the colours of a picture, this filter would take red for brightness.
   const plan = withLook(correctionChain(settings, 'format=yuv444p,lut'), settings, lutPath);
   const [grade, graded] =

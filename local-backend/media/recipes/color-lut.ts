@@ -18,6 +18,8 @@ interface StoredMedia {
 export interface ColorLutRequest extends Pick<ActionRun, 'settings' | 'source' | 'readAsset' | 'signal'> {
   /** The packed red, green and blue bytes of one small frame. */
   readFrame(file: string, time: number): Promise<Uint8Array>;
+  /** For those who ask often. */
+  digests?: FileDigests;
 }
 
 const MOST_CUBE_BYTES = 4 * 1024 ** 2;
@@ -61,7 +63,7 @@ export async function readColorAnalysisFrame(
 }
 
 async function matchedSettings(request: ColorLutRequest): Promise<JsonObject> {
-  const { settings, source, readAsset, signal, readFrame } = request;
+  const { settings, source, readAsset, signal, readFrame, digests = createFileDigests() } = request;
   const { referenceAssetId, lutAssetId, lutData, lutName, colorStyle } = settings;
   const isAlone = [lutAssetId, lutData, lutName, colorStyle].every((look) => !look);
   if (!isAlone || typeof referenceAssetId !== 'string' || !IDENTIFIER.test(referenceAssetId)) {
@@ -78,7 +80,7 @@ async function matchedSettings(request: ColorLutRequest): Promise<JsonObject> {
   const { referenceAssetSha256 = sha256 } = settings;
   if (referenceAssetSha256 !== sha256) throw new Error('参考调色素材已改变，请重新选择。');
 
-  const { digestOf } = createFileDigests();
+  const { digestOf } = digests;
   await requireUnchanged(media, digestOf);
   const statistics = [];
   for (const [index, { asset, file }] of media.entries()) {
