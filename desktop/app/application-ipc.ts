@@ -25,6 +25,7 @@ import { AGENT_BRIDGE } from './server-process/server-child.ts';
 import type { AgentBridgeRequestAuthority } from './server-process/server-requests.ts';
 import { registerSettingsIpc, type SettingsIpcCollaborators } from './settings-ipc.ts';
 import { registerSoundLibraryIpc } from './sound-library-ipc.ts';
+import { registerDesktopSupportIpc } from './support-ipc.ts';
 import { createTaskCompletionNotifications } from './task-completion-notifications.ts';
 import { registerWebPageIpc } from './web-page-ipc.ts';
 import { registerWindowIpc, type WindowIpcCollaborators } from './window-ipc.ts';
@@ -62,6 +63,7 @@ export function registerDesktopApplicationIpc(collaborators: ApplicationIpcColla
   ipc.handle(CHANNELS.followedProjects, (_sender, projects) => followProjects(projects));
   registerWindowIpc({ ...collaborators, shell: runtime.shell });
   registerSettingsIpc({ ...collaborators, shell: collaborators.desktopShell });
+  registerDesktopSupportIpc({ ...collaborators, ...runtime, crashRecovery: services.crashRecovery });
   const reportCompletion = createTaskCompletionNotifications();
   ipc.handle(CHANNELS.notifyTaskCompletion, ({ window }, notice) => reportCompletion(window, notice));
   registerMediaProviderIpc({ ...collaborators, userData: runtime.app.path('userData') });

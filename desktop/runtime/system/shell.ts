@@ -9,6 +9,8 @@ export interface Shell {
   openPath(path: string): Promise<void>;
   /** Shows the file selected in its folder. */
   revealFile(path: string): Promise<void>;
+  /** False where the system has no address for them. */
+  openNotificationSettings(): Promise<boolean>;
 }
 
 /** Some openers stay with the program they started. */
@@ -37,6 +39,10 @@ export function createShell(): Shell {
       await run('dbus-send', [...call, ...method, `array:string:${item}`, 'string:']).catch(() =>
         run('xdg-open', [dirname(path)]),
       );
+    },
+    async openNotificationSettings() {
+      if (ON_WINDOWS) await explore(['ms-settings:notifications']);
+      return ON_WINDOWS;
     },
   });
 }
