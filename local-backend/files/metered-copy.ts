@@ -98,13 +98,14 @@ export async function copyHashed(source: string, target: string): Promise<FileId
 }
 
 /** As `hashFile`, for files so large that the thread has to do other work meanwhile. */
-export async function hashInBlocks(path: string): Promise<FileIdentity> {
+export async function hashInBlocks(path: string, signal?: AbortSignal): Promise<FileIdentity> {
   const hash = createHash('sha256');
   const block = Buffer.allocUnsafe(BLOCK_BYTES);
   let size = 0;
   const file = await open(path);
   try {
     for (;;) {
+      signal?.throwIfAborted();
       const { bytesRead } = await file.read(block, 0, BLOCK_BYTES, size);
       if (bytesRead === 0) return { sha256: hash.digest('hex'), size };
       hash.update(block.subarray(0, bytesRead));

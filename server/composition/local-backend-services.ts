@@ -113,6 +113,7 @@ export function createLocalBackendServices(
       }),
     recentProductUses: runRepository.recentProductUses,
     audioToolModels: (index) => readAudioToolModels(mediaRuntimes, index),
+    imageOperations: () => mediaRuntimes.imageProcessor.describe(),
     ...{ projectsRoot, resourceRoot, eventBus, readConnection },
     inferenceActivity: localInferenceActivity,
     templates: { workflowCatalog: catalogs.workflowCatalogService, frozenPolicy: frozenComfyPolicy },
@@ -129,6 +130,8 @@ export function createLocalBackendServices(
   const mediaRuntimes = createMediaRuntimes(createApplicationResourceLayout(projectRoot, resourceRoot), {
     getManagedRoot: () => configuredManagedRoot(projectsRoot),
     getModelIndex: () => models.readModelFiles(),
+    getModelProductConfiguration: async () =>
+      models.productRegistryRepository?.current() ?? { status: 'missing' },
   });
   const fileService = createFileService(projectRepository, projectFileStorage, mediaProbe, voiceLibrary);
   const canvasService = createCanvasService(projectRepository, eventBus);

@@ -113,6 +113,8 @@ export interface ModelServiceOptions {
   readWorkflowVoices(modelId: string): Promise<unknown>;
   /** What the tools for sounds can work with. */
   audioToolModels(index: ModelFileIndex): Promise<unknown>;
+  /** What can cut out subjects and split pictures. */
+  imageOperations(): Promise<unknown>;
   readonly voiceLibrary: Pick<VoiceLibraryRepository, 'conversionRoots'>;
   readonly inferenceActivity: LocalInferenceActivity;
   readConnection(): ComfyConnection | Promise<ComfyConnection>;
@@ -262,6 +264,7 @@ function openModelServices(projectRoot: string, options: ModelServiceOptions): M
       productRegistry,
       compileProduct: productExecutionService.compile,
       audioToolModels: async () => options.audioToolModels(await readModels()),
+      imageOperations: options.imageOperations,
       readPreparedIndex: refresh.refresh,
       runtimeCandidates: () => findInterpreters(modelCatalogRepository.config().roots),
       modelDependencyRoots: cosyVoiceService.modelDependencyRoots,

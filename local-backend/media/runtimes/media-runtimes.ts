@@ -3,6 +3,11 @@
 import type { ApplicationResourceLayout } from '../../runtime/application-resources.ts';
 import { createDrawingAnimationRuntime, type DrawingRenderer } from './films/drawing-animation.ts';
 import { createVideoTrackingRuntime, type VideoTracker } from './films/video-tracking.ts';
+import { createImageProcessingRuntime, type ImageProcessor } from './images/image-processing.ts';
+import {
+  createImageOperationBackends,
+  type ImageOperationBackendOptions,
+} from './images/operation-backends.ts';
 import { type AudioTranscriber, createBundledAudioTranscriber } from './speech/bundled-transcriber.ts';
 import type { GetModelIndex, ModelFileIndex } from './speech/custom-models.ts';
 import { type AudioStemSeparator, createAudioStemSeparationRuntime } from './stems/stem-separation.ts';
@@ -22,9 +27,12 @@ export interface MediaRuntimes {
   readonly videoTracker?: VideoTracker;
   /** Enlarges videos. */
   readonly videoSuperResolver?: VideoSuperResolver;
+  /** Cuts out, mends and composes pictures. */
+  readonly imageProcessor?: ImageProcessor;
 }
 
-export interface MediaRuntimeOptions {
+export interface MediaRuntimeOptions
+  extends Pick<ImageOperationBackendOptions, 'getModelProductConfiguration'> {
   getManagedRoot(): string | undefined;
   getModelIndex: GetModelIndex;
 }
@@ -34,11 +42,15 @@ export function createMediaRuntimes(
     ApplicationResourceLayout,
     'resourceRoot' | 'workerRoot' | 'modelRoot' | 'configRoot' | 'pythonRoot'
   >,
-  { getManagedRoot, getModelIndex }: MediaRuntimeOptions,
+  { getManagedRoot, getModelIndex, getModelProductConfiguration }: MediaRuntimeOptions,
 ) {
   const { resourceRoot, workerRoot, modelRoot, configRoot, pythonRoot } = layout;
   const folders = { resourceRoot, workerRoot, modelRoot, getManagedRoot };
   const subtitleTranscriber = createVideoSubtitleRuntime({ ...folders, configRoot });
+  const operationBackends = createImageOperationBackends({
+    ...{ ...folders, getModelIndex, adapters: [] },
+    ...(getModelProductConfiguration && { getModelProductConfiguration }),
+  });
   return Object.freeze({
     subtitleTranscriber,
     audioTranscriber: createBundledAudioTranscriber({
@@ -49,6 +61,7 @@ export function createMediaRuntimes(
     drawingRenderer: createDrawingAnimationRuntime({ ...folders, pythonRoot }),
     videoSuperResolver: createVideoSuperResolutionRuntime({ ...folders, configRoot }),
     videoTracker: createVideoTrackingRuntime({ ...folders, configRoot }),
+    imageProcessor: createImageProcessingRuntime({ ...folders, configRoot, operationBackends }),
   } satisfies MediaRuntimes);
 }
 

@@ -1,14 +1,10 @@
-// Where the film of a drawing lies until it is saved. It outlives a save that failed: the same request then saves it without
-// drawing it again. One process at a time works on it.
-import { randomUUID } from 'node:crypto';
-import { link, mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises';
-import { dirname, join } from 'node:path';
-import { isWholeNumber, type JsonObject, objectOf } from '../../../../config/contracts/json-values.ts';
+import { mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { type JsonObject, objectOf } from '../../../../config/contracts/json-values.ts';
 import { removeAbandonedFolder } from '../../../files/abandoned-folder.ts';
-import { errorCode } from '../../../files/error-code.ts';
 import { hashInBlocks } from '../../../files/metered-copy.ts';
 import { isFile, smallJsonOf } from '../../../files/path-facts.ts';
-import { isProcessAlive } from '../../../processes/process-alive.ts';
+import { takeOwnedLock } from '../../../processes/owned-lock.ts';
 
 export interface DrawingExportEntry {
   readonly cacheRoot: string;
@@ -33,35 +29,12 @@ export async function takeExportEntry(
     if (/^drawing-[0-9a-f]{64}$/.test(other)) removeAbandonedFolder(join(root, other));
   }
   const lock = join(cacheRoot, 'active.lock');
-  await takeLock(lock);
+  await takeOwnedLock(lock, HELD);
   return {
     ...{ cacheRoot, lock },
     video: join(cacheRoot, `animation${extension}`),
     sceneFile: join(cacheRoot, 'scene.json'),
   };
-}
-
-/** It is there with its content or not at all: a process that dies meanwhile leaves nothing that nobody can read. */
-async function takeLock(lock: string): Promise<void> {
-  const own = `${lock}.${randomUUID()}`;
-  await mkdir(dirname(lock), { recursive: true });
-  await writeFile(own, JSON.stringify({ pid: process.pid }));
-  try {
-    const isTaken = await link(own, lock).then(
-      () => true,
-      (error: unknown) => {
-        if (errorCode(error) === 'EEXIST') return false;
-        throw error;
-      },
-    );
-    if (isTaken) return;
-    const { pid } = objectOf(smallJsonOf(lock, MAX_NOTE_BYTES));
-    if (!isWholeNumber(pid) || pid < 1 || isProcessAlive(pid)) throw new Error(HELD);
-    await rm(lock, { force: true });
-    await link(own, lock);
-  } finally {
-    await rm(own, { force: true });
-  }
 }
 
 export async function isComplete(

@@ -1,0 +1,163 @@
+// All that can cut out the subject of a picture or split it into layers, and the choice among them. A choice that a person or
+// an agent has made is refused when it can't serve, never replaced.
+import { statSync } from 'node:fs';
+import { failure } from '../../../../config/contracts/failure.ts';
+import type { JsonObject } from '../../../../config/contracts/json-values.ts';
+import {
+  type ApplicationBackendDeclaration,
+  type ForegroundModelDeclaration,
+  IMAGE_PROCESSING,
+} from '../../../../config/contracts/media/image-processing/table.ts';
+import {
+  type ImageOperationBackendDeclaration as ChoosableBackend,
+  selectOperationBackend,
+} from '../../../../config/contracts/media/operation-backends.ts';
+import type { ModelProductConfiguration } from '../../../../config/contracts/models/model-product.ts';
+import { isFile } from '../../../files/path-facts.ts';
+import type { WorkerFolders } from '../worker-folders.ts';
+import {
+  type ForegroundResources,
+  type GetIndexedModels,
+  resolveInstalledForegroundResources,
+} from './foreground-resources.ts';
+import type { ImageOperationAdapter } from './operation-adapter.ts';
+
+export interface ImageOperationBackendDeclaration extends ChoosableBackend {
+  readonly label: string;
+  readonly notice?: string;
+  readonly adapterId: string;
+  readonly modelId?: string;
+  readonly productId?: string;
+  readonly products?: ApplicationBackendDeclaration['products'];
+  readonly runtimeVerified: boolean;
+}
+
+export interface ImageOperationBackendOptions extends WorkerFolders {
+  getModelProductConfiguration?(): Promise<{
+    readonly status: string;
+    readonly configuration?: ModelProductConfiguration;
+  }>;
+  readonly getModelIndex?: GetIndexedModels;
+  readonly adapters: readonly (readonly [adapterId: string, adapter: ImageOperationAdapter])[];
+}
+
+export interface ChosenBackend {
+  readonly declaration: ImageOperationBackendDeclaration;
+  readonly adapter?: ImageOperationAdapter;
+  /** Of a model that the picture program runs itself. */
+  readonly foreground?: ForegroundResources;
+}
+
+interface ListedBackend {
+  readonly declaration: ImageOperationBackendDeclaration;
+  readonly foreground?: ForegroundResources;
+}
+
+export type ImageOperationBackends = ReturnType<typeof createImageOperationBackends>;
+
+const REQUIRED = 'Agent 需要接通支持原图蒙版的处理方式；原素材已保留，不会改用整图重绘。';
+const USUAL_MODEL_PRIORITY = 10;
+
+export function createImageOperationBackends(options: ImageOperationBackendOptions) {
+  const adapters = new Map(options.adapters);
+
+  async function productConfiguration(): Promise<ModelProductConfiguration | undefined> {
+    try {
+      const found = await options.getModelProductConfiguration?.();
+      return found?.status === 'valid' ? found.configuration : undefined;
+    } catch {
+      // What needs no product can still be chosen.
+      return undefined;
+    }
+  }
+
+  async function application(
+    declared: ApplicationBackendDeclaration,
+    managedRoot: string,
+  ): Promise<ListedBackend> {
+    const found = await adapters.get(declared.adapterId)?.describe({ managedRoot, declaration: declared });
+    const [available, runtimeVerified] = [found?.available === true, found?.runtimeVerified === true];
+    return { declaration: { domains: [], ...declared, available, runtimeVerified } };
+  }
+
+  async function list(managedRoot: string): Promise<ListedBackend[]> {
+    const configuration = await productConfiguration();
+    let index: ReturnType<GetIndexedModels> | undefined;
+    const readIndex = () => (index ??= options.getModelIndex?.() ?? Promise.resolve([]));
+    const resourcesOf = ({ id }: ForegroundModelDeclaration) =>
+      resolveInstalledForegroundResources(managedRoot, id, configuration, readIndex, options).catch(
+        () => undefined,
+      );
+    const { operationBackends = [], foreground } = IMAGE_PROCESSING;
+    return Promise.all([
+      ...operationBackends.map((declared) => application(declared, managedRoot)),
+      ...foreground.models.map(async (model) => modelBackend(model, await resourcesOf(model))),
+    ]);
+  }
+
+  return Object.freeze({
+    async describe(managedRoot = ''): Promise<ImageOperationBackendDeclaration[]> {
+      return (await list(managedRoot)).map(({ declaration }) => declaration);
+    },
+
+    async resolve({ actionId, settings, managedRoot }: BackendRequest): Promise<ChosenBackend> {
+      const listed = await list(managedRoot);
+      const { imageOperationBackendId: backend, foregroundModelId: model } = settings;
+      const byModel = model ? `foreground:${String(model)}` : undefined;
+      const chosenId = backend && backend !== 'auto' ? String(backend) : byModel;
+      const declarations = listed.map(({ declaration }) => declaration);
+      const request = requestOf(actionId, settings, chosenId !== undefined);
+      const declaration = selectOperationBackend(declarations, request, chosenId);
+      if (!declaration) throw failure('IMAGE_OPERATION_BACKEND_REQUIRED', { text: REQUIRED });
+      const { foreground } = listed[declarations.indexOf(declaration)]!;
+      const adapter = adapters.get(declaration.adapterId);
+      return { declaration, ...(adapter && { adapter }), ...(foreground && { foreground }) };
+    },
+  });
+}
+
+interface BackendRequest {
+  readonly actionId: string;
+  /** As the caller gave them. */
+  readonly settings: JsonObject;
+  readonly managedRoot: string;
+}
+
+function requestOf(actionId: string, settings: JsonObject, isChosen: boolean) {
+  const splitsElements = actionId === 'image.layers' && settings.layerMode === 'elements';
+  const { foregroundRefine, foregroundCorrections, foregroundSelection } = settings;
+  const selection = foregroundSelection as { state?: unknown } | undefined;
+  return {
+    actionId,
+    output: splitsElements ? 'source-layers' : 'source-mask',
+    // A model that paints what was hidden has to be asked for by name.
+    preservesSourceRgb: !(splitsElements && isChosen),
+    domain: 'unknown',
+    refinesExistingMask: foregroundRefine === true,
+    existingMaskAvailable: Boolean(foregroundRefine && foregroundCorrections),
+    sparseObjectSelection: Boolean(selection),
+    nativeMaskPrior: Boolean(selection?.state),
+  };
+}
+
+function modelBackend(
+  { id, label, notice, productId, domains = [], priority = USUAL_MODEL_PRIORITY }: ForegroundModelDeclaration,
+  foreground: ForegroundResources | undefined,
+): ListedBackend {
+  return {
+    declaration: {
+      ...{ id: `foreground:${id}`, label, ...(notice && { notice }), adapterId: 'onnx-foreground' },
+      ...{ modelId: id, ...(productId && { productId }), actions: ['image.remove-bg', 'image.layers'] },
+      ...{ output: 'source-mask', preservesSourceRgb: true, domains, priority },
+      available: isUsable(foreground),
+      runtimeVerified: false,
+    },
+    ...(foreground && { foreground }),
+  };
+}
+
+function isUsable(foreground: ForegroundResources | undefined): boolean {
+  if (!foreground?.python || !isFile(foreground.model)) return false;
+  const { bytes } = foreground.profile;
+  return bytes === undefined || statSync(foreground.model).size === bytes;
+}

@@ -1,0 +1,60 @@
+// The model that fills parts of a picture in: it is the one that also repairs films with burnt-in subtitles.
+import { statSync } from 'node:fs';
+import { basename, isAbsolute, join } from 'node:path';
+import {
+  isCount,
+  isNonEmptyText,
+  type JsonObject,
+  objectOf,
+} from '../../../../config/contracts/json-values.ts';
+import { isFile } from '../../../files/path-facts.ts';
+import { mediaToolsSection } from '../../tools/media-binaries.ts';
+import { findWorker, firstFile, type WorkerFolders, within } from '../worker-folders.ts';
+
+export interface RepairFolders extends WorkerFolders {
+  /** Holds `media-tools.json`. */
+  readonly configRoot?: string;
+}
+
+const CATEGORY = 'subtitle-removal';
+const PROJECTION_FILES = ['cutout.py', 'math.py', 'stickers.py'];
+
+/** `declaration` is a path into `media-tools.json`, with dots. */
+export function findRepairModel(
+  declaration: string | undefined,
+  managedRoot: string,
+  folders: RepairFolders,
+): JsonObject {
+  const [section = '', ...members] = (declaration ?? '').split('.');
+  const declared = members.reduce<unknown>(
+    (record, member) => (Object.hasOwn(objectOf(record), member) ? objectOf(record)[member] : undefined),
+    mediaToolsSection(section, folders.configRoot),
+  );
+  const { fileName, size } = objectOf(declared);
+  const isNamed =
+    isNonEmptyText(fileName) && basename(fileName) === fileName && !/[\\/]|^\.\.?$/.test(fileName);
+  if (!isNamed || !isCount(size)) throw new Error('图片修补模型引用无效。');
+  const { modelRoot, resourceRoot } = folders;
+  const weights = firstFile([
+    within(modelRoot, CATEGORY, fileName),
+    within(managedRoot, 'ComfyUI', 'models', CATEGORY, fileName),
+    within(resourceRoot, 'models', CATEGORY, fileName),
+  ]);
+  const module = findWorker('video-subtitle-removal/models.py', folders);
+  if (!weights || !module || statSync(weights).size !== size) {
+    throw new Error('图片修补需要已配置的共享 LaMa 权重。');
+  }
+  return { repairModel: weights, repairModule: module, repairDeclaration: declaration };
+}
+
+/** What turns the surroundings of a pole into a flat picture, and back. */
+export function findProjection(directory: unknown, managedRoot: string): string {
+  const isBelow =
+    isNonEmptyText(directory) && !isAbsolute(directory) && !directory.split(/[\\/]/).includes('..');
+  if (!isBelow) throw new Error('全景投影配置路径无效。');
+  const folder = join(managedRoot, directory);
+  if (!managedRoot || !PROJECTION_FILES.every((file) => isFile(join(folder, file)))) {
+    throw new Error('请通过配置修复已安装的全景投影组件，原图不会被修改。');
+  }
+  return folder;
+}
