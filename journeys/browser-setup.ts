@@ -35,7 +35,11 @@ export async function openBrowserSetup(pageFolder?: string): Promise<BrowserSetu
   const folder = mkdtempSync(join(tmpdir(), 'fabrio-browser-'));
   const port = await freePort();
   const origin = `http://127.0.0.1:${port}`;
-  const browser = await puppeteer.launch({ executablePath: installedBrowser()!, args: ['--no-sandbox'] });
+  const browser = await puppeteer.launch({
+    executablePath: installedBrowser()!,
+    // Models are drawn without a graphics card too, as in the application's own windows.
+    args: ['--no-sandbox', '--enable-unsafe-swiftshader'],
+  });
   let server: ChildProcess | undefined;
   const token = () => readAgentBridgeCredential(port)?.sessionToken ?? '';
 

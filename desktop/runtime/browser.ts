@@ -1,7 +1,7 @@
 // One Chromium of our own: started on its debugging pipe with a profile of its own, and ended with the host.
 import { type ChildProcess, type SpawnOptions, spawn } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
-import { mkdirSync } from 'node:fs';
+import { mkdirSync, readdirSync } from 'node:fs';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
 import type { Protocol } from 'devtools-protocol';
@@ -151,11 +151,23 @@ function sharedArguments({ profile, name, gpu }: BrowserOptions): string[] {
     // The page is loaded from a file and shows media by their file addresses.
     '--allow-file-access-from-files',
     ...(gpu ? [] : ['--disable-gpu']),
+    // Models and panoramas are then drawn by the processor.
+    ...(gpu && hasGraphicsCard() ? [] : ['--enable-unsafe-swiftshader']),
     // Placing windows needs X11; a Wayland session offers it beside its own protocol.
     ...(process.platform === 'linux' && process.env.DISPLAY ? ['--ozone-platform=x11'] : []),
     // Chromium refuses to run as root with its sandbox; the second switch only hides the notice about the first.
     ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
   ];
+}
+
+/** Windows brings a renderer of its own. */
+function hasGraphicsCard(): boolean {
+  if (process.platform !== 'linux') return true;
+  try {
+    return readdirSync('/dev/dri').some((name) => name.startsWith('renderD'));
+  } catch {
+    return false;
+  }
 }
 
 /** Hands each new target to the window that asked for it, and closes those that nobody asked for. */

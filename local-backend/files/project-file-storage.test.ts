@@ -142,6 +142,12 @@ test('text is written beside its file, which the caller replaces', () => {
   assert.deepEqual([files.readText(target), files.readText(temporary)], ['old', '新']);
   throws('file_text_size_invalid', () => files.replaceText(target, 'a'.repeat(2 * 1024 ** 2 + 1)));
   throws('file_text_size_invalid', () => files.readText(assets));
+  writeFileSync(target, '\uFEFF新');
+  assert.equal(files.readText(target), '\uFEFF新');
+  const gbk = Buffer.from([0xc4, 0xe3, 0xba, 0xc3]);
+  writeFileSync(target, gbk);
+  throws('file_text_encoding_invalid', () => files.readText(target));
+  assert.deepEqual(readFileSync(target), gbk);
 });
 
 test('only a file that lies in the folder of a browser import counts as downloaded by one', () => {

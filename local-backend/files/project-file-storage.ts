@@ -164,11 +164,19 @@ function discardStaged(path: string): void {
   removeEmptyFolder(dirname(path));
 }
 
-/** Of a path that was resolved before. */
+/**
+ * Of a path that was resolved before. Who reads a text may write it back: another encoding, read as this one, would lose
+ * its letters for good. A byte-order mark stays.
+ */
 function readText(target: string): string {
   const found = lstatSync(target);
   if (!found.isFile() || found.size > TEXT_LIMIT_BYTES) throw new Error('file_text_size_invalid');
-  return readFileSync(target, 'utf8');
+  try {
+    return new TextDecoder('utf-8', { fatal: true, ignoreBOM: true }).decode(readFileSync(target));
+  } catch (cause) {
+    if (!(cause instanceof TypeError)) throw cause;
+    throw new Error('file_text_encoding_invalid', { cause });
+  }
 }
 
 /**

@@ -112,6 +112,7 @@ function commitBody(
       sha256: staged[index]?.sha256,
       position: item.position,
       size: item.size,
+      ...(item.sourceNodeId !== undefined && { sourceNodeId: item.sourceNodeId }),
       ...(item.forceCopy && { forceCopy: true }),
       ...(item.metadata !== undefined && { metadata: item.metadata }),
       ...(item.attachOnly && { attachOnly: true }),

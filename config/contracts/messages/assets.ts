@@ -86,6 +86,10 @@ export const ASSET_MESSAGES: MessageTable = {
     'The file has changed. Open it again before you edit it.',
   ],
   file_text_size_invalid: ['文本文件超过 2 MB，无法打开。', 'Texts of more than 2 MB can’t be opened.'],
+  file_text_encoding_invalid: [
+    '文件不是 UTF-8 编码，在此编辑会损坏文字。请另存为 UTF-8 后重新导入。',
+    'This file isn’t written in UTF-8, and editing it here would damage its letters. Save it as UTF-8 and import it again.',
+  ],
   file_path_outside_project: FILE_GONE,
   file_reparse_point_denied: FILE_GONE,
   asset_file_unavailable: [

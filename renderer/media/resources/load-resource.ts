@@ -1,5 +1,6 @@
 // Fetches what a preview shows: films and sounds piece by piece, everything else whole.
 import { failure, failureOf } from '../../../config/contracts/failure.ts';
+import { getLocalBackend } from '../../backend/local-backend.ts';
 import { readWorkspaceFile } from '../../backend/workspace-files.ts';
 import { acquireProjectMediaStream } from '../use-project-media-stream.ts';
 import {
@@ -48,6 +49,19 @@ export async function loadResource(tab: ResourceTab): Promise<LoadedResource> {
   throw failure('file_project_required');
 }
 
+/** From the server the page's scripts run, as nobody; without one it shows as it stands. */
+async function framedPage(text: string): Promise<LoadedResource> {
+  const { webPagePrepareFrame, webPageReleaseFrame } = getLocalBackend() ?? {};
+  const frame = await webPagePrepareFrame?.({ html: text }).catch(() => undefined);
+  if (!frame) return { kind: 'html', text };
+  const framePath = new URL(frame.url, location.href).pathname;
+  return {
+    kind: 'html',
+    source: frame.url,
+    release: () => void webPageReleaseFrame?.({ framePath }).catch(() => {}),
+  };
+}
+
 async function loadAsset(tab: ResourceTab, projectId: string, assetKey: string): Promise<LoadedResource> {
   if (tab.kind === 'video' || tab.kind === 'audio') {
     const stream = await acquireProjectMediaStream(projectId, assetKey);
@@ -58,6 +72,7 @@ async function loadAsset(tab: ResourceTab, projectId: string, assetKey: string):
   }
   const content = await readProjectAssetBlob({ projectId, assetKey });
   const kind = resourceContentKind(tab.kind, content.type);
+  if (kind === 'html') return framedPage(await content.text());
   if (WRITTEN.includes(kind)) return { kind, text: await content.text() };
   // Whatever the file is: in a frame of this page nothing but a PDF may show.
   const shown = kind === 'pdf' ? new Blob([content], { type: 'application/pdf' }) : content;

@@ -5,6 +5,8 @@ export interface ResourcePreviewRequest {
   href: string;
   label?: string;
   projectId?: string;
+  /** Of the source node; else the one that shows. */
+  canvasId?: string;
   sourceNodeId?: string;
   storyboardSettings?: unknown;
   modelRotation?: readonly number[];

@@ -1,14 +1,19 @@
 import { AudioLines, TriangleAlert } from 'lucide-react';
-import { useEffect, useMemo, useState } from 'react';
+import { lazy, Suspense, useEffect, useMemo, useState } from 'react';
 import { failureOf } from '../../../config/contracts/failure.ts';
 import type { Said } from '../../../config/contracts/messages/message-table.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { Icon } from '../../ui/controls/icon.tsx';
+import type { ModelViewProps } from '../models/model-resource-preview.tsx';
 import { useUnplayable } from '../unplayable-media.tsx';
 import { type LoadedResource, loadResource } from './load-resource.ts';
+import { resourceIdentity } from './resource-address.ts';
 import type { ResourcePreviewRequest } from './resource-preview-request.ts';
 import { type ResourceTab, resourcePreviewTab } from './resource-preview-tab.ts';
 import './resource-preview.css';
+
+const ModelResourcePreview = lazy(() => import('../models/model-resource-preview.tsx'));
+const MarkdownPage = lazy(() => import('./markdown-page.tsx'));
 
 export type ResourcePreviewSource = Partial<LoadedResource> & { error?: Said; loading: boolean };
 
@@ -35,24 +40,29 @@ export function useResourcePreviewSource(tab: ResourceTab): ResourcePreviewSourc
   return state.id === tab.id ? state : { loading: true };
 }
 
-export interface ResourcePreviewProps {
+export interface ResourcePreviewProps extends ModelViewProps {
   request: ResourcePreviewRequest;
   pdfPage?: number;
+  modelRotation?: unknown;
 }
 
 /** Shows a file of the project as large as there is room. */
-export function ResourcePreview({ request, pdfPage }: ResourcePreviewProps) {
+export function ResourcePreview({ request, ...view }: ResourcePreviewProps) {
   const tab = useMemo(() => resourcePreviewTab(request), [request]);
   return (
     <div className="resource-view" data-resource-preview="true">
-      <ResourceBody key={tab.id} tab={tab} pdfPage={pdfPage} />
+      <ResourceBody key={tab.id} tab={tab} {...view} />
     </div>
   );
 }
 
-function ResourceBody({ tab, pdfPage }: { tab: ResourceTab; pdfPage?: number }) {
+interface ResourceBodyProps extends Omit<ResourcePreviewProps, 'request'> {
+  tab: ResourceTab;
+}
+
+function ResourceBody({ tab, pdfPage, modelRotation, ...modelView }: ResourceBodyProps) {
   const t = useTranslate();
-  const { source, text = '', kind, error, loading } = useResourcePreviewSource(tab);
+  const { source, text = '', kind, modelFormat, error, loading } = useResourcePreviewSource(tab);
   const { isUnplayable, onError } = useUnplayable(source);
   const problem = error ?? (isUnplayable && '文件暂时无法播放或显示，请检查原文件');
   const { label } = tab;
@@ -65,13 +75,7 @@ function ResourceBody({ tab, pdfPage }: { tab: ResourceTab; pdfPage?: number }) 
       </div>
     );
   }
-  if (loading) {
-    return (
-      <p className="resource-notice" role="status">
-        {t('正在读取{name}…', { name: label })}
-      </p>
-    );
-  }
+  if (loading) return <ResourceStatus text={t('正在读取{name}…', { name: label })} />;
   switch (kind) {
     case 'image':
       return <img src={source} alt={label} onError={onError} />;
@@ -90,18 +94,46 @@ function ResourceBody({ tab, pdfPage }: { tab: ResourceTab; pdfPage?: number }) 
     case 'pdf':
       return <iframe title={label} src={source + (pdfPage ? `#page=${pdfPage}&view=FitH` : '')} />;
     case 'html':
-      return <iframe title={label} sandbox="" srcDoc={inlineDocument(text)} />;
-    case 'text':
+      return source ? (
+        <iframe title={label} sandbox="allow-scripts allow-forms" src={source} />
+      ) : (
+        <iframe title={label} sandbox="" srcDoc={inlineDocument(text)} />
+      );
+    case 'model':
+      return (
+        <Suspense fallback={<ResourceStatus text={t('正在打开 3D 预览…')} />}>
+          <ModelResourcePreview
+            {...modelView}
+            source={source!}
+            format={modelFormat}
+            label={label}
+            modelRotation={modelRotation}
+            projectId={tab.projectId}
+            canvasId={tab.canvasId}
+            sourceAssetId={resourceIdentity(tab.href).assetId}
+            sourceNodeId={tab.sourceNodeId}
+            storyboardSettings={tab.storyboardSettings as Readonly<Record<string, unknown>> | undefined}
+          />
+        </Suspense>
+      );
     case 'markdown':
+      return (
+        <Suspense fallback={<pre dir="auto">{text}</pre>}>
+          <MarkdownPage text={text} />
+        </Suspense>
+      );
+    case 'text':
       return <pre dir="auto">{text}</pre>;
     default:
-      return (
-        <p className="resource-notice" role="status">
-          {t('此文件格式暂不支持预览')}
-        </p>
-      );
+      return <ResourceStatus text={t('此文件格式暂不支持预览')} />;
   }
 }
+
+const ResourceStatus = ({ text }: { text: string }) => (
+  <p className="resource-notice" role="status">
+    {text}
+  </p>
+);
 
 /** Relative links of the page lead nowhere, and not into this one. */
 function inlineDocument(text: string): string {

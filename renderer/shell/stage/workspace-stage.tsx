@@ -4,7 +4,7 @@ import { textOf } from '../../../config/contracts/json-values.ts';
 import { CanvasView } from '../../canvas-view/canvas-view.tsx';
 import { useCanvasStore } from '../../canvas-view/use-canvas-store.ts';
 import { DrawingAnimationEditorHost } from '../../drawing/editor/drawing-animation-editor-host.tsx';
-import { ResourcePreview } from '../../media/resources/resource-preview.tsx';
+import type { ResourcePreviewRequest } from '../../media/resources/resource-preview-request.ts';
 import { resourcePreviewTab } from '../../media/resources/resource-preview-tab.ts';
 import { BLANK_VIEWPORT } from '../../model/viewport/canvas-camera.ts';
 import { customNodeEntries } from '../../nodes/custom/custom-node-menu.ts';
@@ -37,6 +37,7 @@ import { useCurrentSurfaceDelivery } from './current-surface-delivery.ts';
 import { ResourcePreviewTabs, useResourcePreviewTabs } from './resource-preview-tabs.tsx';
 import { createSharedClipboard } from './shared-clipboard.ts';
 import { StageHeader } from './stage-header.tsx';
+import { StagePreview } from './stage-preview.tsx';
 import { useViewportNavigation } from './viewport-navigation.ts';
 import { SaveTrouble, WorkspaceAuthoritySurface } from './workspace-authority-surface.tsx';
 import './workspace-stage.css';
@@ -66,7 +67,11 @@ export function WorkspaceStage(props: WorkspaceStageProps) {
   const [clipboard] = useState(createSharedClipboard);
   const [cardHost] = useState(() => createCardHost(workspace));
   const [contextView, setContextView] = useState<ContextView | null>(null);
-  const previews = useResourcePreviewTabs(projectId, resourcePreviewTab);
+  const describePreview = useCallback(
+    (request: ResourcePreviewRequest) => resourcePreviewTab({ canvasId, ...request }),
+    [canvasId],
+  );
+  const previews = useResourcePreviewTabs(projectId, describePreview);
   const customTypes = useCustomNodeTypes();
   const [isManagingTypes, setManagingTypes] = useState(false);
   const pluginEntries = usePluginEntries(canvas);
@@ -148,7 +153,7 @@ export function WorkspaceStage(props: WorkspaceStageProps) {
           activeId={previews.activeId}
           onSelect={previews.setActiveId}
           onClose={previews.closeTab}
-          renderPreview={(tab) => <ResourcePreview request={tab} />}
+          renderPreview={(tab) => <StagePreview tab={tab} canvas={canvas} />}
         />
       </WorkspaceAuthoritySurface>
       {comfyNodes.dialog}

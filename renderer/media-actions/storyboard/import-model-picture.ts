@@ -1,0 +1,70 @@
+// Puts a picture that was taken of a 3D model into the project, with a node beside the model. It happens once: whether it
+// has happened is looked up, never tried out.
+import type { AssetsImported } from '../../../config/contracts/asset-operations.ts';
+import type { Point, Size } from '../../../config/contracts/canvas-document.ts';
+import { isCount, type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
+import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
+import type { RevisionConflict } from '../../../config/contracts/project-answers.ts';
+import { withRevisionRetries } from '../../media-generation/executor/revision-retries.ts';
+
+export const MODEL_PICTURE_SOURCE = 'model-fixed-camera-render';
+/** What an import takes of one file. */
+const LARGEST_PICTURE = 32 * 1024 * 1024;
+
+export interface ModelPicture {
+  projectId: string;
+  assetId: string;
+  nodeId: string;
+  sourceNodeId?: string;
+  label: string;
+  position: Point;
+  size: Size;
+  file: File;
+  metadata: JsonObject;
+}
+
+export async function pngOf(sheet: HTMLCanvasElement, name: string): Promise<File> {
+  const picture = await new Promise<Blob | null>((resolve) => sheet.toBlob(resolve, 'image/png'));
+  if (!picture) throw new Error('无法导出多视角图片');
+  if (picture.size === 0 || picture.size > LARGEST_PICTURE) {
+    throw new Error('多视角 PNG 超过工程导入上限，请缩小整图尺寸');
+  }
+  return new File([picture], name, { type: 'image/png' });
+}
+
+export function canImportPictures(backend: LocalBackend | undefined): backend is LocalBackend {
+  return Boolean(
+    backend?.projectDiagnostics && (backend.projectImportAssetsBytes || backend.projectImportWebFiles),
+  );
+}
+
+/** Answers where the picture stands now, and the revision with it. `backend` is bound to the canvas of the model. */
+export async function importModelPicture(
+  backend: LocalBackend,
+  { projectId, file, ...item }: ModelPicture,
+): Promise<{ assetId: string; nodeId: string; revision: number }> {
+  const { projectDiagnostics, projectImportAssetsBytes, projectImportWebFiles } = backend;
+  const known = { ...item, kind: 'image' as const, forceCopy: true };
+  const dataBase64 = projectImportAssetsBytes && new Uint8Array(await file.arrayBuffer()).toBase64();
+  const answer = await withRevisionRetries(async () => {
+    const { projectId: named, revision: expectedRevision } = objectOf(
+      await projectDiagnostics!({ projectId }),
+    );
+    if (named !== projectId || !isCount(expectedRevision)) throw new Error('工程身份已变化，请重新打开模型');
+    const basis = { projectId, expectedRevision };
+    return (await (projectImportAssetsBytes
+      ? projectImportAssetsBytes({ ...basis, items: [{ ...known, name: file.name, dataBase64 }] })
+      : projectImportWebFiles!({ ...basis, items: [{ ...known, file }] }))) as Answer;
+  });
+  if (!answer?.ok || answer.projectId !== projectId) throw new Error('多视角图片保存失败');
+  const [placed] = answer.placements ?? answer.committed ?? [];
+  return {
+    assetId: placed?.assetId ?? item.assetId,
+    nodeId: placed?.nodeId ?? item.nodeId,
+    revision: answer.revision,
+  };
+}
+
+type Answer =
+  | (AssetsImported & { committed?: AssetsImported['placements'] })
+  | (RevisionConflict & { projectId?: string });

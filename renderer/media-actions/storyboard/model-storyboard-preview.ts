@@ -1,0 +1,39 @@
+// Opens a 3D model so that its storyboard can be planned and photographed.
+import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
+import { objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import { resourceModelRotation } from '../../media/resources/model-view.ts';
+import { resourceModelFormat } from '../../media/resources/preview-kind.ts';
+import { resourceAssetHref } from '../../media/resources/resource-address.ts';
+import type { ResourcePreviewRequest } from '../../media/resources/resource-preview-request.ts';
+import type { StoryboardSettings } from './storyboard-grid.ts';
+import { buildStoryboardPlan } from './storyboard-plan.ts';
+import { storyboardShotPlan } from './storyboard-shots.ts';
+import { requireStoryboardModelSource } from './storyboard-source.ts';
+
+export function modelStoryboardPreview(
+  projectId: string,
+  modelNode: Pick<CanvasNode, 'id' | 'data'>,
+  assetId: string,
+  href: string,
+  given: StoryboardSettings,
+): ResourcePreviewRequest {
+  const data = objectOf(modelNode.data);
+  const label = textOf(data.name) || textOf(data.title) || '3D 模型';
+  const mimeType = textOf(data.mimeType);
+  const names = [textOf(data.path), textOf(data.title), label];
+  const fileName = names.find((name) => resourceModelFormat('', name)) ?? label;
+  const format = resourceModelFormat(href, fileName, mimeType);
+  if (!format) throw new Error('当前素材不是可预览的 3D 模型');
+  const settings = { ...given, storyboardSourceKind: 'model', storyboardSourceAssetId: assetId };
+  requireStoryboardModelSource(settings, assetId, {
+    ...{ kind: 'model', label: fileName, mimeType },
+    provenance: undefined,
+  });
+  buildStoryboardPlan(settings);
+  return {
+    href: resourceAssetHref(assetId, projectId, `model.${format}`),
+    ...{ projectId, sourceNodeId: modelNode.id, label },
+    storyboardSettings: { ...settings, storyboardShots: storyboardShotPlan(settings) },
+    modelRotation: resourceModelRotation(data.modelRotation),
+  };
+}

@@ -1,0 +1,59 @@
+// Draws a 3D model out of sight, for its pictures only.
+import { MathUtils, Vector3 } from 'three';
+import type { Size } from '../../../config/contracts/canvas-document.ts';
+import { createRenderer, disposeRenderer } from '../../media/models/model-renderer.ts';
+import {
+  applyModelCamera,
+  applyStudioEnvironment,
+  createModelScene,
+  disposeModelTree,
+  frameModelCamera,
+} from '../../media/models/model-scene.ts';
+import { renderModelStoryboardSheet, renderModelView } from '../../media/models/model-sheet.ts';
+import { modelFormatOf, parseModelBytes } from '../../media/models/parse-model.ts';
+import type { ModelStand } from './export-model-storyboard.ts';
+import type { StoryboardPlan } from './storyboard-plan.ts';
+
+export interface PhotographRequest {
+  bytes: ArrayBuffer;
+  name: string;
+  mimeType: string;
+  plan: StoryboardPlan;
+  view: ModelStand;
+  /** Of the picture in pixels. */
+  dimensions: Size;
+}
+
+export async function photographModel(request: PhotographRequest): Promise<HTMLCanvasElement> {
+  const { bytes, name, mimeType, plan, view, dimensions } = request;
+  const format = modelFormatOf(bytes, name, mimeType);
+  if (!format) throw new Error('支持 GLB、内嵌 glTF、OBJ 和 STL 模型');
+  const model = await parseModelBytes(bytes, format);
+  const { scene, camera, center, radius, bounds } = createModelScene(model, view.modelRotationDegrees);
+  const renderer = createRenderer();
+  const disposeEnvironment = applyStudioEnvironment(scene, renderer);
+  try {
+    camera.aspect = dimensions.width / dimensions.height;
+    frameModelCamera(camera, center, radius);
+    if (!view.referenceMode) {
+      const heading = MathUtils.degToRad(view.frontHeadingDegrees);
+      camera.position
+        .copy(center)
+        .add(new Vector3(Math.sin(heading), 0, Math.cos(heading)).multiplyScalar(radius * 3));
+      return renderModelStoryboardSheet({ renderer, scene, camera, target: center, bounds, preset: plan });
+    }
+    const saved = view.currentCamera;
+    if (saved) {
+      applyModelCamera(camera, saved);
+      // What could be seen at the sides of a wider window stays in the picture.
+      const widening = Math.max(1, saved.aspect / camera.aspect);
+      const half = Math.atan(Math.tan(MathUtils.degToRad(saved.fov / 2)) * widening);
+      camera.fov = MathUtils.radToDeg(half * 2);
+    }
+    return renderModelView(renderer, scene, camera, dimensions);
+  } finally {
+    disposeModelTree(scene);
+    disposeEnvironment();
+    disposeRenderer(renderer);
+  }
+}
