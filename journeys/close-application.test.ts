@@ -2,10 +2,11 @@
 import assert from 'node:assert/strict';
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { readFileSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import { pathToFileURL } from 'node:url';
+import { scheduleStorageMigration } from '../desktop/storage/storage-migration.ts';
 import { buildScript } from '../scripts/build-bridge.ts';
 import { until } from './until.ts';
 import { openWindowSetup, type WindowSetup } from './window-setup.ts';
@@ -62,7 +63,7 @@ async function type(): Promise<string> {
   return until(async () => /.*y$/.exec(await setup.activeTitle())?.[0] ?? '', 'the last key');
 }
 
-test('an edit is there at the next start, after a session that ended cleanly', async () => {
+test('an edit is there at the next start, also when the projects move meanwhile, after a session that ended cleanly', async () => {
   const first = await start('first');
   await type();
   await setup.press('alt+F4');
@@ -74,8 +75,12 @@ test('an edit is there at the next start, after a session that ended cleanly', a
   const session = join(setup.folder, 'data/runtime-diagnostics/crashes/desktop-session.json');
   assert.match(readFileSync(session, 'utf8'), /"state": "clean"/);
 
+  const data = join(setup.folder, 'data');
+  const place = join(setup.folder, 'another disk', 'projects');
+  scheduleStorageMigration(join(data, 'storage-migration.json'), join(data, 'Fabrio', 'projects'), place);
   const second = await start(title);
   await type();
+  assert.ok(existsSync(join(place, 'film')), 'it opened from where the projects were moved to');
   // Ctrl+C reaches the whole group, and the host once more through its parents.
   process.kill(-second.pid!, 'SIGINT');
   second.kill('SIGINT');

@@ -9,6 +9,7 @@ import { followProjects } from '../projects/document-delivery.ts';
 import { registerProjectAssetsIpc } from '../projects/project-assets-ipc.ts';
 import { registerProjectAuthorityIpc } from '../projects/project-authority-ipc.ts';
 import type { DesktopRuntime } from '../runtime/desktop-runtime.ts';
+import { registerStorageIpc } from '../storage/storage-ipc.ts';
 import type { DesktopApplicationServices } from './application-services.ts';
 import type { BrowserImportProtocolLifecycle } from './browser-import/protocol-lifecycle.ts';
 import type { DesktopShellLifecycle } from './desktop-shell.ts';
@@ -63,7 +64,8 @@ export function registerDesktopApplicationIpc(collaborators: ApplicationIpcColla
   ipc.handle(CHANNELS.followedProjects, (_sender, projects) => followProjects(projects));
   registerWindowIpc({ ...collaborators, shell: runtime.shell });
   registerSettingsIpc({ ...collaborators, shell: collaborators.desktopShell });
-  registerDesktopSupportIpc({ ...collaborators, ...runtime, crashRecovery: services.crashRecovery });
+  registerStorageIpc(ipc, services.storage);
+  registerDesktopSupportIpc({ ...runtime, ipc, crashRecovery: services.crashRecovery });
   const reportCompletion = createTaskCompletionNotifications();
   ipc.handle(CHANNELS.notifyTaskCompletion, ({ window }, notice) => reportCompletion(window, notice));
   registerMediaProviderIpc({ ...collaborators, userData: runtime.app.path('userData') });

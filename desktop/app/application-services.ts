@@ -24,8 +24,8 @@ import { type CrashRecoveryManager, createCrashRecoveryManager } from '../releas
 import { installMainProcessCrashHandlers, RECOVERED_SWITCH } from '../release/main-process-crash-handlers.ts';
 import type { DesktopRuntime, IpcRegistry } from '../runtime/desktop-runtime.ts';
 import type { DesktopPreferences } from '../shared/desktop-preferences.ts';
+import { openStorageFolders, type StorageFolders } from '../storage/storage-roots.ts';
 import { loadAgentProfileBundle } from './agent-profile-bundle.ts';
-import { assetCenterRoot, ensureStorageRoot, resolveDesktopProjectRoot } from './application-folders.ts';
 import { importUrls } from './browser-import/protocol-lifecycle.ts';
 import { fanOutProjectChanges } from './change-fan-out.ts';
 import { AGENT_BRIDGE } from './server-process/server-child.ts';
@@ -36,7 +36,7 @@ import { createProcessSpawner, terminateManagedBridge } from './server-process/s
 /** Each member is there from its step on, and stays; only the runtime authority is made anew after a late cancel. */
 export interface DesktopApplicationServices {
   projectsRoot?: string;
-  assetCenterRoot?: string;
+  storage?: StorageFolders;
   agentBridgePort?: number;
   resourceLayout?: ApplicationResourceLayout;
   crashRecovery?: CrashRecoveryManager;
@@ -67,10 +67,9 @@ export async function initializeDesktopApplicationServices(
   const { app } = runtime;
   options.preferences.applyRuntime();
 
-  const documents = app.path('documents');
-  const projectsRoot = await ensureStorageRoot(resolveDesktopProjectRoot(args, documents));
+  services.storage = await openStorageFolders(runtime, args);
+  const projectsRoot = services.storage.projects.root;
   services.projectsRoot = projectsRoot;
-  services.assetCenterRoot = await ensureStorageRoot(assetCenterRoot(documents));
   services.agentBridgePort = await selectAgentBridgePort(options.initialBridgePort);
   services.resourceLayout = createApplicationResourceLayout(projectsRoot, app.path('app'));
   const origin = `http://127.0.0.1:${services.agentBridgePort}`;

@@ -29,7 +29,12 @@ import {
 } from './dialogs/dialog-window.ts';
 import { fileRequest, type OpenFilesOptions } from './dialogs/file-dialog.ts';
 import type { FileDialogOptions } from './dialogs/file-dialog-page.ts';
-import { type MessageOptions, messageRequest } from './dialogs/message-box.ts';
+import {
+  type MessageOptions,
+  messageRequest,
+  type NoticeOptions,
+  noticeRequest,
+} from './dialogs/message-box.ts';
 import type { Off } from './events.ts';
 import { installedBrowser } from './installed-browser.mjs';
 import { createIpcRegistry, type IpcRegistry } from './ipc.ts';
@@ -51,6 +56,8 @@ export type { PageBridge } from './page-script.ts';
 export interface Dialogs {
   /** Answers the index of the button; closing the box answers `cancelId`. */
   message(owner: AppWindow | null, options: MessageOptions): Promise<number>;
+  /** Stands there until something is over. */
+  notice(options: NoticeOptions, until: Promise<unknown>): Promise<void>;
   /** Answers nothing when cancelled. */
   openFiles(owner: AppWindow | null, options: OpenFilesOptions): Promise<string[]>;
   openFolder(owner: AppWindow | null, options: FileDialogOptions): Promise<string | null>;
@@ -107,6 +114,7 @@ export function createDesktopRuntime(options: RuntimeOptions): DesktopRuntime {
     windows,
     dialogs: Object.freeze({
       message: (owner: AppWindow | null, message: MessageOptions) => ask(owner, messageRequest(message)),
+      notice: (notice: NoticeOptions, until: Promise<unknown>) => ask(null, noticeRequest(notice, until)),
       openFiles: async (owner: AppWindow | null, files: OpenFilesOptions) =>
         ask(owner, await fileRequest(files.multiple ? 'files' : 'file', files)),
       openFolder: async (owner: AppWindow | null, folder: FileDialogOptions) =>

@@ -5,7 +5,7 @@ import type { DialogParts } from './dialog-parts.ts';
 import type { DialogRequest } from './dialog-window.ts';
 
 export interface MessageOptions {
-  type: 'question' | 'warning' | 'error';
+  type: 'question' | 'warning' | 'error' | 'folder';
   title: string;
   message: string;
   /** May be long; its line breaks are kept. */
@@ -18,6 +18,8 @@ export interface MessageOptions {
 
 export type AskMessage = (owner: AppWindow | null, options: MessageOptions) => Promise<number>;
 
+export type NoticeOptions = Pick<MessageOptions, 'title' | 'message' | 'detail'>;
+
 const WIDTH = 440;
 
 export function messageRequest(options: MessageOptions): DialogRequest<number> {
@@ -26,6 +28,19 @@ export function messageRequest(options: MessageOptions): DialogRequest<number> {
     page: String(messagePage),
     values: { options },
     dismissed: options.cancelId,
+  };
+}
+
+/** Says what goes on, and goes with it. Closing it ends nothing. */
+export function noticeRequest(notice: NoticeOptions, until: Promise<unknown>): DialogRequest<void> {
+  const box = { ...notice, type: 'folder', buttons: [], defaultId: 0, cancelId: 0 } as const;
+  return {
+    ...messageRequest(box),
+    dismissed: undefined,
+    channels(_channels, finish) {
+      const end = () => finish();
+      until.then(end, end);
+    },
   };
 }
 

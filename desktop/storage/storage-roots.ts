@@ -1,0 +1,86 @@
+// The folders of the projects and of the asset center. Moves that were planned happen here, before anything opens them.
+import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { assetCenterRoot, ensureStorageRoot, resolveDesktopProjectRoot } from '../app/application-folders.ts';
+import type { DesktopRuntime } from '../runtime/desktop-runtime.ts';
+import { createStorageMigrationAuthority, type StorageMigrationAuthority } from './storage-authority.ts';
+import type { StorageOutcome } from './storage-migration.ts';
+
+export interface StorageFolder {
+  root: string;
+  migration: StorageMigrationAuthority;
+}
+
+export interface StorageFolders {
+  projects: StorageFolder;
+  assetCenter: StorageFolder;
+}
+
+/** A small folder has moved before anybody could read of it. */
+const PATIENCE_MS = 500;
+
+export async function openStorageFolders(
+  runtime: Pick<DesktopRuntime, 'app' | 'dialogs'>,
+  args: readonly string[],
+): Promise<StorageFolders> {
+  const { app } = runtime;
+  const documents = app.path('documents');
+  const journal = (name: string) => join(app.path('userData'), name);
+  const projects = createStorageMigrationAuthority({
+    journalPath: journal('storage-migration.json'),
+    kind: 'projects',
+  });
+  const assets = createStorageMigrationAuthority({ journalPath: journal('asset-center-migration.json') });
+  const open = async (migration: StorageMigrationAuthority, usual: string, label: string) => ({
+    root: await ensureStorageRoot(await applied(runtime, migration, usual, label)),
+    migration,
+  });
+  return {
+    projects: await open(projects, resolveDesktopProjectRoot(args, documents), '项目文件夹'),
+    assetCenter: await open(assets, assetCenterRoot(documents), '素材中心'),
+  };
+}
+
+async function applied(
+  { app, dialogs }: Pick<DesktopRuntime, 'app' | 'dialogs'>,
+  migration: StorageMigrationAuthority,
+  usual: string,
+  label: string,
+): Promise<string> {
+  const { status, source, target } = migration.status();
+  const startedAt = Date.now();
+  const moving = migration.applyPendingAsync(usual);
+  const isSlow =
+    status === 'pending' && (await Promise.race([moving, sleep(PATIENCE_MS, 'slow')])) === 'slow';
+  if (isSlow && app.hasDisplay) {
+    const title = `正在移动${label}`;
+    const detail = `从 ${source}\n到 ${target}\n\n完成后 Fabrio 会自动打开。文件较多时需要一些时间，请不要关闭电脑。`;
+    dialogs.notice({ title, message: title, detail }, moving).catch(() => {});
+  }
+  const outcome = await moving;
+  if (outcome.status === 'failed' && isNews(outcome, startedAt)) {
+    console.warn(`[desktop] the storage folder did not move: ${outcome.error}`);
+    if (app.hasDisplay) tellFailure(dialogs, outcome, label);
+  }
+  return outcome.activeRoot;
+}
+
+const isNews = ({ failedAt = 0, relocationError }: StorageOutcome, startedAt: number) =>
+  failedAt >= startedAt || relocationError !== undefined;
+
+function tellFailure(
+  dialogs: Pick<DesktopRuntime['dialogs'], 'message'>,
+  { activeRoot, target, error }: StorageOutcome,
+  label: string,
+): void {
+  const box = {
+    type: 'warning',
+    title: `${label}没有使用新位置`,
+    message: `${label}没有使用新位置`,
+    detail: `正在使用：${activeRoot}\n新位置：${target}\n原因：${error}`,
+    buttons: ['知道了'],
+    defaultId: 0,
+    cancelId: 0,
+  } as const;
+  dialogs.message(null, box).catch(() => {});
+}
