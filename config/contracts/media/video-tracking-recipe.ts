@@ -149,7 +149,8 @@ function keyframesOf(raw: unknown[]): TrackingKeyframe[] {
   });
 }
 
-function quadOf(raw: unknown): TrackingQuad {
+/** Refuses corners that cross or lie upon one another. */
+export function quadOf(raw: unknown): TrackingQuad {
   ensure(isListUpTo(raw, 4) && raw.length === 4, '请按左上、右上、右下、左下指定四角。');
   const corners = (raw as unknown[]).map((corner) => {
     ensure(isListUpTo(corner, 2) && corner.length === 2, '跟踪四角无效。');
