@@ -1,0 +1,148 @@
+import { X } from 'lucide-react';
+import type { ReactNode } from 'react';
+import type { Size } from '../../../../config/contracts/canvas-document.ts';
+import type { JsonObject } from '../../../../config/contracts/json-values.ts';
+import { useTranslate } from '../../../i18n/language.tsx';
+import type { MediaInspectionPreview } from '../../../media/use-inspection-preview.ts';
+import { Button } from '../../../ui/controls/button.tsx';
+import { IconButton } from '../../../ui/controls/icon-button.tsx';
+import { SegmentedChoice } from '../../../ui/controls/segmented-choice.tsx';
+import { ImageToolHandles } from '../handles/image-tool-handles.tsx';
+import { ZoomableImagePreview } from '../handles/zoomable-image-preview.tsx';
+import { appliedSettings, applyActionId, applyLabel, canApply, type ToolState } from './apply-tool.ts';
+import './image-tool-panel.css';
+
+export interface ImageToolPanelProps extends ToolState {
+  label: string;
+  /** No tool closes the panel; the settings stay. */
+  onChange: (tool: string | undefined, settings: JsonObject) => void;
+  onApply: (tool: string, settings: JsonObject) => void;
+  onGesture?: (isUnderWay: boolean) => void;
+  previewUrl: string;
+  size?: Size;
+  selection: MediaInspectionPreview;
+  readOnly: boolean;
+  readOnlyReason?: string;
+  /** What went wrong with the last run. */
+  problem?: string;
+  /** The picture may be redrawn whole, or where it is marked. */
+  hasRedrawLayout: boolean;
+  /** Takes the left side. */
+  preview?: ReactNode;
+  fields?: ReactNode;
+  options?: ReactNode;
+}
+
+const MOVABLE: readonly string[] = [
+  ...['crop', 'outpaint', 'erase', 'annotate', 'remove-bg', 'layers', 'watermark'],
+];
+const CLOSE_IDS: Readonly<Record<string, string>> = {
+  watermark: 'canvas.watermark.close',
+  'multi-angle': 'canvas.multi-angle.close',
+  relight: 'canvas.relight.close',
+};
+
+/** The one open tool of a picture. It keeps nothing itself: every change goes to the card at once. */
+export function ImageToolPanel(props: ImageToolPanelProps) {
+  const { tool, label, settings, onChange, readOnly, isPreviewReady, hasRedrawLayout, preview } = props;
+  const t = useTranslate();
+  const isWide = hasRedrawLayout || preview !== undefined;
+  const close = () => onChange(undefined, settings);
+  const apply = () => {
+    const applied = appliedSettings(props);
+    if (applied) props.onApply(tool, applied);
+  };
+  const status = !isPreviewReady
+    ? '预览尚未就绪，执行入口暂不可用；原素材与设置会保留。'
+    : readOnly
+      ? (props.readOnlyReason ?? '当前画布暂不可编辑；原素材与设置会保留。')
+      : '';
+  return (
+    <section
+      className="image-tool-panel"
+      aria-label={t('图像编辑工具')}
+      data-tool={tool}
+      data-redraw-layout={isWide || undefined}
+    >
+      <header data-floating-panel-drag-handle={hasRedrawLayout || MOVABLE.includes(tool) ? '' : undefined}>
+        <h2 data-action-ui-id={tool === 'layers' ? 'canvas.layer-decompose-prompt.tool-label' : undefined}>
+          {t(label)}
+        </h2>
+        <IconButton
+          icon={X}
+          label="关闭图像工具"
+          actionId={CLOSE_IDS[tool] ?? 'canvas.enhance-image.cancel'}
+          onClick={close}
+        />
+      </header>
+      <div
+        className="image-tool-body"
+        data-action-ui-id={tool === 'watermark' ? 'canvas.watermark.scroll-area' : undefined}
+      >
+        {isWide && (
+          <div className="image-tool-preview">{hasRedrawLayout ? <EditedPreview {...props} /> : preview}</div>
+        )}
+        <div className="image-tool-options">
+          {!isWide && props.fields}
+          {props.options}
+        </div>
+      </div>
+      <footer>
+        {(props.problem || status) && (
+          <p role={props.problem ? 'alert' : 'status'}>{t(props.problem || status)}</p>
+        )}
+        {tool === 'watermark' && (
+          <Button actionId="canvas.watermark.cancel" onClick={close}>
+            {t('取消')}
+          </Button>
+        )}
+        <Button
+          look="primary"
+          busy={props.isBusy && !readOnly}
+          disabled={!canApply(props)}
+          actionId={applyActionId(tool)}
+          onClick={apply}
+        >
+          {t(applyLabel(props))}
+        </Button>
+      </footer>
+    </section>
+  );
+}
+
+/** The picture with the three ways of redrawing it. */
+function EditedPreview(props: ImageToolPanelProps) {
+  const { tool, settings, onChange, previewUrl, readOnly, size, selection, isBusy } = props;
+  const isEditing = props.isEditingOnImage && !props.replacesCell;
+  const chosen = tool === 'annotate' || tool === 'erase' ? tool : 'redraw';
+  const isMarkingOff = readOnly || !previewUrl;
+  return (
+    <>
+      <SegmentedChoice
+        label="预览编辑方式"
+        value={chosen}
+        items={[
+          { value: 'redraw', label: '整图', disabled: readOnly },
+          { value: 'annotate', label: '选区', disabled: isMarkingOff },
+          { value: 'erase', label: '蒙版', disabled: isMarkingOff },
+        ]}
+        onChange={(next) => next !== tool && onChange(next, settings)}
+      />
+      {previewUrl && (
+        <ZoomableImagePreview key={props.sourceAssetId || previewUrl} url={previewUrl} isEditing={isEditing}>
+          {isEditing && (
+            <ImageToolHandles
+              tool={tool}
+              selectionUrl={selection.url}
+              settings={settings}
+              size={size}
+              disabled={isBusy || readOnly}
+              onChange={(next) => onChange(tool, next)}
+              onGesture={props.onGesture}
+            />
+          )}
+        </ZoomableImagePreview>
+      )}
+    </>
+  );
+}
