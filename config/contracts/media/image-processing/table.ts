@@ -68,7 +68,7 @@ interface ImageProcessingTable {
   readonly annotation: {
     readonly defaultSelectionMode: string;
     readonly selectionModes: readonly { readonly value: string; readonly label: string }[];
-    readonly colorTolerance: Bounds;
+    readonly colorTolerance: Bounds & { readonly step: number };
     readonly guidanceColor: string;
     readonly color: string;
     readonly maximumPadding: number;

@@ -1,0 +1,64 @@
+import { type CSSProperties, type PointerEvent, useRef } from 'react';
+import type { SliceRegion } from '../../../../config/contracts/media/image-action-settings.ts';
+import { imageGridSplitPolicy } from '../../../../config/contracts/media/image-grid-split.ts';
+import { moveSliceDivider, type SliceDivider, sliceDividers } from '../fields/slice-regions.ts';
+
+export interface SliceLinesProps {
+  regions: readonly SliceRegion[];
+  disabled: boolean;
+  onChange: (regions: SliceRegion[]) => void;
+  onGesture?: (isUnderWay: boolean) => void;
+}
+
+const SCALE = imageGridSplitPolicy.coordinateScale;
+const share = (place: number) => `${(place / SCALE) * 100}%`;
+
+/** The lines along which a picture will be cut; each can be moved. */
+export function SliceLines({ regions, disabled, onChange, onGesture }: SliceLinesProps) {
+  const overlay = useRef<HTMLDivElement>(null);
+  const drag = useRef<{ divider: SliceDivider; regions: readonly SliceRegion[] } | null>(null);
+  const end = () => {
+    if (!drag.current) return;
+    drag.current = null;
+    onGesture?.(false);
+  };
+  const move = ({ clientX, clientY }: PointerEvent) => {
+    const held = drag.current;
+    const box = overlay.current?.getBoundingClientRect();
+    if (!held || !box) return;
+    const place =
+      held.divider.axis === 'vertical' ? (clientX - box.left) / box.width : (clientY - box.top) / box.height;
+    onChange(moveSliceDivider(held.regions, held.divider, Math.round(place * SCALE)));
+  };
+  return (
+    <div ref={overlay} className="image-tool-handles nodrag" data-disabled={disabled || undefined}>
+      {sliceDividers(regions).map((divider) => {
+        const { axis, place, from, to } = divider;
+        const style: CSSProperties =
+          axis === 'vertical'
+            ? { left: share(place), top: share(from), height: share(to - from) }
+            : { top: share(place), left: share(from), width: share(to - from) };
+        return (
+          <span
+            key={`${axis} ${divider.before.join()} ${divider.after.join()}`}
+            className="image-tool-slice"
+            data-axis={axis}
+            style={style}
+            onPointerDown={(event) => {
+              if (disabled || event.button !== 0) return;
+              event.preventDefault();
+              event.stopPropagation();
+              event.currentTarget.setPointerCapture(event.pointerId);
+              drag.current = { divider, regions };
+              onGesture?.(true);
+            }}
+            onPointerMove={move}
+            onPointerUp={end}
+            onPointerCancel={end}
+            onLostPointerCapture={end}
+          />
+        );
+      })}
+    </div>
+  );
+}

@@ -1,0 +1,66 @@
+import {
+  type CSSProperties,
+  type KeyboardEvent,
+  type ReactNode,
+  type SyntheticEvent,
+  useRef,
+  useState,
+} from 'react';
+import { createPortal } from 'react-dom';
+import { type PanelPosition, useFloatingPanelDrag } from '../../../ui/surfaces/floating-panel.ts';
+import { useInitialFocus, useRestoreFocus, useSurface } from '../../../ui/surfaces/focus.ts';
+import { surfaceRoot } from '../../../ui/surfaces/surface-root.ts';
+
+export interface FloatingToolWindowProps {
+  actionId: string;
+  onClose: () => void;
+  /** Of the canvas, which the keys of this window don't reach. */
+  onHistory: (step: 'undo' | 'redo') => void;
+  children: ReactNode;
+}
+
+const TYPED = 'input:not([type="range"]), textarea, [contenteditable="true"]';
+
+const keep = (event: SyntheticEvent) => event.stopPropagation();
+
+/** Stands over the canvas, which stays in use. It is moved by what is marked as its handle. */
+export function FloatingToolWindow({ actionId, onClose, onHistory, children }: FloatingToolWindowProps) {
+  const window = useRef<HTMLDivElement>(null);
+  const [moved, setMoved] = useState<PanelPosition | null>(null);
+  const { begin } = useFloatingPanelDrag(window, (left, top) => setMoved({ left, top }));
+  useRestoreFocus(true, window);
+  useInitialFocus(true, window, '[data-initial-focus]');
+  useSurface(true, { onEscape: onClose });
+  const onKeyDown = (event: KeyboardEvent) => {
+    const key = event.key.toLowerCase();
+    const isHistory = (event.ctrlKey || event.metaKey) && (key === 'z' || key === 'y');
+    if (!isHistory || (event.target as Element).closest(TYPED)) return;
+    event.preventDefault();
+    onHistory(key === 'y' || event.shiftKey ? 'redo' : 'undo');
+  };
+  const middle: CSSProperties = { top: '50%', left: '50%', translate: '-50% -50%' };
+  return createPortal(
+    <div
+      ref={window}
+      className="image-tool-window"
+      role="dialog"
+      tabIndex={-1}
+      style={moved ?? middle}
+      data-surface=""
+      data-canvas-control=""
+      data-node-tool-panel-owner="image"
+      data-action-ui-id={actionId}
+      onPointerDown={(event) => {
+        keep(event);
+        begin(event);
+      }}
+      onKeyDown={onKeyDown}
+      onDoubleClick={keep}
+      onContextMenu={keep}
+      onWheel={keep}
+    >
+      {children}
+    </div>,
+    surfaceRoot(),
+  );
+}

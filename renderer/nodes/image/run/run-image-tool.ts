@@ -1,0 +1,113 @@
+// Runs one tool on the picture of a node: finds out who does it and with what, has it made, and keeps the recipe.
+import type { CanvasNode } from '../../../../config/contracts/canvas-document.ts';
+import { type JsonObject, objectOf, textOf } from '../../../../config/contracts/json-values.ts';
+import { normalizeImageGridReplacementSettings } from '../../../../config/contracts/media/image-grid-split.ts';
+import type { MediaRoute } from '../../../../config/contracts/models/media-routes.ts';
+import type { ProjectAsset } from '../../../../config/contracts/project-asset.ts';
+import type { LocalBackend } from '../../../backend/local-backend.ts';
+import {
+  type ActionProduct,
+  resolveRegisteredActionProduct,
+} from '../../../media-actions/edits/action-product.ts';
+import { imageActionSourceAssetId } from '../../../media-actions/edits/action-source.ts';
+import { imageActionPixelPatch } from '../../../media-actions/edits/redraw-pixels.ts';
+import { mediaActionNodePatch } from '../../../media-actions/registry/media-action-patches.ts';
+import { usesNativeMediaRuntime } from '../../../media-actions/registry/native-execution.ts';
+import { resolveStoryboardSource } from '../../../media-actions/storyboard/storyboard-source.ts';
+import {
+  checkMediaActionControls,
+  mediaActionDefaultSettings,
+} from '../../../media-actions/workflows/media-action-capability.ts';
+import { type RecipeStore, saveImageToolRecipe } from './save-recipe.ts';
+
+export interface ImageToolRun {
+  node: CanvasNode;
+  actionId: string;
+  /** The tool that is open. */
+  tool?: string;
+  settings?: JsonObject;
+  /** Of the node, when it has a model. */
+  route: MediaRoute | undefined;
+  store: RecipeStore & { backend: LocalBackend | undefined };
+  generate: ((nodeId: string, node?: CanvasNode) => Promise<unknown>) | undefined;
+}
+
+const STORYBOARD = 'image.storyboard-grid';
+
+/** Answers what the user should know, when it isn't what he asked for. */
+export async function runImageToolAction(run: ImageToolRun): Promise<string> {
+  const { node, actionId, tool, generate, store } = run;
+  if (!generate) throw new Error('MEDIA_GENERATION_AUTHORITY_UNAVAILABLE');
+  if (holdsFinishedJob(node)) {
+    await generate(node.id);
+    return '原任务成品已恢复；请在恢复的图片节点上继续处理。此次没有执行新的生成。';
+  }
+  const settingsAtStart = node.data.editorSettings;
+  const given = run.settings ?? objectOf(settingsAtStart);
+  const { settings, product } = await preparedSettings(run, given);
+  const source = actionId === STORYBOARD ? await storyboardSource(run, settings) : undefined;
+  const { route, selection } = product;
+  const data = {
+    ...node.data,
+    ...mediaActionNodePatch(actionId, settings),
+    ...imageActionPixelPatch(node, actionId, selection !== undefined),
+    editorSettings: settings,
+    modelParameterIntent: undefined,
+    ...(actionId === 'image.layers' && { mediaRoute: undefined, mediaProductSelection: undefined }),
+    ...(route && { mediaRoute: route }),
+    ...(selection && { mediaProductSelection: selection }),
+    ...(tool !== undefined && { editorTool: tool }),
+  };
+  const sourceAssetId = source ?? imageActionSourceAssetId({ ...node, data });
+  await generate(node.id, { ...node, data: { ...data, sourceAssetId } });
+  if (actionId === 'image.convert-format') return '';
+  const recipe = {
+    ...{ editorSettings: settings, editorTool: undefined, editorRecipeActionId: actionId },
+    ...(route &&
+      selection && {
+        imageActionProducts: {
+          ...objectOf(node.data.imageActionProducts),
+          [actionId]: { route, selection },
+        },
+      }),
+  };
+  await saveImageToolRecipe(store, node.id, recipe, settingsAtStart);
+  return '';
+}
+
+/** An earlier job has finished after it was given up on: its picture is fetched, and nothing is paid twice. */
+function holdsFinishedJob({ data }: CanvasNode): boolean {
+  const { retryGeneration, providerId, operationId, nodeFailure } = objectOf(data.generationFailure);
+  const job = textOf(operationId) || textOf(objectOf(nodeFailure).operationId);
+  return retryGeneration === false && providerId === 'codex-cli-image' && job !== '';
+}
+
+async function preparedSettings(
+  { node, actionId, route, store }: ImageToolRun,
+  settings: JsonObject,
+): Promise<{ settings: JsonObject; product: ActionProduct }> {
+  if (actionId === 'image.annotate' && settings.annotationMode === 'replace-asset') {
+    return { settings: { ...normalizeImageGridReplacementSettings(settings, true) }, product: {} };
+  }
+  if (usesNativeMediaRuntime(actionId, settings)) return { settings, product: {} };
+  const product =
+    (await resolveRegisteredActionProduct(store.backend, 'image', actionId, route, node.data)) ?? {};
+  const { capabilities } = product;
+  const normalized = mediaActionDefaultSettings(capabilities, actionId, settings);
+  if (actionId === STORYBOARD && capabilities) {
+    checkMediaActionControls({ mediaActionCapabilities: { [actionId]: capabilities } }, actionId, normalized);
+  }
+  return { settings: normalized, product };
+}
+
+async function storyboardSource({ node, store }: ImageToolRun, settings: JsonObject): Promise<string> {
+  const { backend, projectId } = store;
+  const { kind, assetId } = resolveStoryboardSource(settings, imageActionSourceAssetId(node));
+  if (!projectId) throw new Error('请先打开工程再选择分镜来源');
+  const models = await backend?.projectReadModels?.({ projectId });
+  const asset = models?.assets[assetId] as ProjectAsset | undefined;
+  if (!asset || asset.tombstoned || asset.hidden || asset.kind !== kind) {
+    throw new Error('分镜来源已变化，请重新选择工程素材');
+  }
+  return assetId;
+}

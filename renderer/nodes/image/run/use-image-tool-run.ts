@@ -1,0 +1,49 @@
+import { useCallback, useRef, useState } from 'react';
+import type { CanvasNode } from '../../../../config/contracts/canvas-document.ts';
+import { type Failure, failureOf } from '../../../../config/contracts/failure.ts';
+import { type JsonObject, objectOf } from '../../../../config/contracts/json-values.ts';
+import { getLocalBackend } from '../../../backend/local-backend.ts';
+import { useCanvasCards } from '../../../canvas-view/cards/canvas-cards.ts';
+import { resolveNodeMediaRoute } from '../../../model-routes/media-routes.ts';
+import { runImageToolAction } from './run-image-tool.ts';
+
+export interface ImageToolRunner {
+  isRunning: boolean;
+  /** What went wrong, or what happened in place of what was asked for. */
+  message: Failure | string;
+  /** Does nothing while another tool of the card runs. */
+  run: (node: CanvasNode, actionId: string, tool?: string, settings?: JsonObject) => Promise<boolean>;
+  clear: () => void;
+}
+
+export function useImageToolRun(): ImageToolRunner {
+  const { editing, host, locked } = useCanvasCards();
+  const [isRunning, setRunning] = useState(false);
+  const [message, setMessage] = useState<Failure | string>('');
+  const isBusy = useRef(false);
+  const run = async (node: CanvasNode, actionId: string, tool?: string, settings?: JsonObject) => {
+    if (isBusy.current || locked) return false;
+    isBusy.current = true;
+    setRunning(true);
+    const { projectId, canvasId } = editing;
+    const route = resolveNodeMediaRoute(node, objectOf(editing.getDocument().settings), 'image');
+    try {
+      const store = {
+        backend: getLocalBackend({ projectId, canvasId }),
+        projectId,
+        storing: editing.storing,
+      };
+      const generate = host.onGenerateMedia;
+      setMessage(await runImageToolAction({ node, actionId, tool, settings, route, store, generate }));
+      return true;
+    } catch (error) {
+      setMessage(failureOf(error));
+      return false;
+    } finally {
+      isBusy.current = false;
+      setRunning(false);
+    }
+  };
+  const clear = useCallback(() => setMessage(''), []);
+  return { isRunning, message, run, clear };
+}
