@@ -4,13 +4,14 @@ import { scopedCanvasRepository } from './scoped-canvas-repository.ts';
 
 test('calls for the project reach the bound canvas, and no call another one', () => {
   const record = (...args: unknown[]) => args;
-  const manager = {
+  const projects = {
     openProject: record,
     transact: record,
     readCanvasAssets: record,
     captureGeneratedOutputBasis: record,
     importGeneratedAsset: record,
   };
+  const manager: typeof projects = Object.freeze(Object.create(projects));
   const scoped = scopedCanvasRepository(manager, 'film', 'b');
   const wanted = new Set(['asset']);
   const token = Object.freeze({});

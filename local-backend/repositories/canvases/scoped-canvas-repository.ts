@@ -9,15 +9,17 @@ export function scopedCanvasRepository<Manager extends object>(
 ): Manager {
   if (!canvasId) return manager;
   requireCanvasIdForm(canvasId);
-  const bound = Object.entries(manager).map(([name, member]) => {
-    if (typeof member !== 'function') return [name, member];
-    return [
-      name,
-      (...args: unknown[]) =>
-        member.apply(manager, args[0] === projectId ? onCanvas(name, args, canvasId) : args),
-    ];
-  });
-  return Object.freeze(Object.fromEntries(bound)) as Manager;
+  const bound: JsonObject = {};
+  // The store of canvases inherits from the one of projects.
+  for (const name in manager) {
+    const member: unknown = manager[name];
+    bound[name] =
+      typeof member !== 'function'
+        ? member
+        : (...args: unknown[]) =>
+            member.apply(manager, args[0] === projectId ? onCanvas(name, args, canvasId) : args);
+  }
+  return Object.freeze(bound) as Manager;
 }
 
 function onCanvas(name: string, args: readonly unknown[], canvasId: string): readonly unknown[] {
