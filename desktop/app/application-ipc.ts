@@ -1,10 +1,18 @@
 // Answers every channel of the pages: by its service, or by a clear refusal while the service is not part of the program.
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
-import { failure } from '../../config/contracts/failure.ts';
+import { failure, messageOf } from '../../config/contracts/failure.ts';
 import { CHANNELS } from '../../config/contracts/ipc-channels.ts';
 import { unavailableCode } from '../../config/contracts/unavailable-service.ts';
 import { createHostApplicationRegistry } from '../../local-backend/services/host/host-application-registry.ts';
+import type { ConnectorCredentialSettings } from '../configuration/connector-credentials.ts';
+import { createDesktopConfigurationResources } from '../configuration/desktop-resources.ts';
+import { registerDesktopConfigurationAgentIpc } from '../configuration/resource-ipc.ts';
+import { createDesktopPreferenceToolBridge } from '../configuration/tool-server.ts';
+import {
+  createMediaProviderSettings,
+  type MediaProviderSettings,
+} from '../media/providers/provider-settings.ts';
 import { followProjects } from '../projects/document-delivery.ts';
 import { registerProjectAssetsIpc } from '../projects/project-assets-ipc.ts';
 import { registerProjectAuthorityIpc } from '../projects/project-authority-ipc.ts';
@@ -23,8 +31,9 @@ import { registerModelProductEventsIpc } from './model-product-events.ts';
 import { registerNativeCatalogIpc } from './native-catalog-ipc.ts';
 import { type RuntimeIpcCollaborators, registerDesktopRuntimeIpc } from './runtime-ipc.ts';
 import { AGENT_BRIDGE } from './server-process/server-child.ts';
+import type { AgentBridgeRefreshAuthority } from './server-process/server-refresh.ts';
 import type { AgentBridgeRequestAuthority } from './server-process/server-requests.ts';
-import { registerSettingsIpc, type SettingsIpcCollaborators } from './settings-ipc.ts';
+import { createPreferenceSave, registerSettingsIpc, type SettingsIpcCollaborators } from './settings-ipc.ts';
 import { registerSoundLibraryIpc } from './sound-library-ipc.ts';
 import { registerDesktopSupportIpc } from './support-ipc.ts';
 import { createTaskCompletionNotifications } from './task-completion-notifications.ts';
@@ -38,6 +47,8 @@ export interface ApplicationIpcCollaborators
     RuntimeIpcCollaborators {
   runtime: DesktopRuntime;
   desktopShell: DesktopShellLifecycle;
+  connectorCredentialSettings: ConnectorCredentialSettings;
+  agentBridgeRefresh: AgentBridgeRefreshAuthority;
   ipc: KnowingIpc;
   requests: Pick<AgentBridgeRequestAuthority, 'invoke' | 'getSessionToken'>;
   services: Required<DesktopApplicationServices>;
@@ -68,7 +79,9 @@ export function registerDesktopApplicationIpc(collaborators: ApplicationIpcColla
   registerDesktopSupportIpc({ ...runtime, ipc, crashRecovery: services.crashRecovery });
   const reportCompletion = createTaskCompletionNotifications();
   ipc.handle(CHANNELS.notifyTaskCompletion, ({ window }, notice) => reportCompletion(window, notice));
-  registerMediaProviderIpc({ ...collaborators, userData: runtime.app.path('userData') });
+  const mediaProviderSettings = createMediaProviderSettings(runtime.app.path('userData'), runtime.secrets);
+  registerMediaProviderIpc({ ...collaborators, settings: mediaProviderSettings });
+  openDesktopConfiguration({ ...collaborators, mediaProviderSettings });
   registerSoundLibraryIpc({
     ...collaborators,
     userData: runtime.app.path('userData'),
@@ -91,6 +104,25 @@ export function registerDesktopApplicationIpc(collaborators: ApplicationIpcColla
   collaborators.browserImports.registerIpc(ipc);
   registerForwardedIpc(collaborators);
   refuseTheRest(ipc);
+}
+
+/** The host's settings for agents and for tools, over one queue of writes. */
+function openDesktopConfiguration({
+  runtime: { app },
+  ...collaborators
+}: ApplicationIpcCollaborators & { mediaProviderSettings: MediaProviderSettings }): void {
+  const directory = app.path('userData');
+  const resources = createDesktopConfigurationResources({
+    ...collaborators,
+    directory,
+    read: collaborators.preferences.publicState,
+    save: createPreferenceSave({ ...collaborators, shell: collaborators.desktopShell }),
+  });
+  registerDesktopConfigurationAgentIpc(collaborators.ipc, resources);
+  createDesktopPreferenceToolBridge({ directory, resources }).then(
+    ({ close }) => app.on('final-quit', close),
+    (error) => console.error('CONFIGURATION_TOOL_BRIDGE_FAILED', messageOf(error)),
+  );
 }
 
 /** "media:probe" fails with "MEDIA_UNAVAILABLE". */

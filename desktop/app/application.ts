@@ -9,6 +9,7 @@ import { messageOf } from '../../config/contracts/failure.ts';
 import { DESKTOP_CONFIGURATION_FILE } from '../../local-backend/files/desktop-configuration.ts';
 import { readAgentBridgeCredential } from '../../local-backend/runtime/agent-bridge-credential.ts';
 import { createBrowserImportAuthority } from '../../local-backend/services/browser-import/browser-import-authority.ts';
+import { createConnectorCredentialSettings } from '../configuration/connector-credentials.ts';
 import { createLoginItem } from '../runtime/system/login-item.ts';
 import { createNetwork } from '../runtime/system/network.ts';
 import { createDesktopPreferences, syncDesktopProxyMode } from '../shared/desktop-preferences.ts';
@@ -104,12 +105,17 @@ export async function startDesktopApplication(): Promise<DesktopApplicationLifec
     workspace.getMainWindow()?.requestWorkspaceShow();
   });
 
+  const connectorCredentialSettings = createConnectorCredentialSettings(
+    app.path('userData'),
+    runtime.secrets,
+  );
   const { ensureAgentBridge, agentBridgeRefresh } = createDesktopAgentBridgeLifecycle({
     app,
     getRuntimeSupervisor: () => services.runtimeSupervisor,
     getRuntimeAuthority: () => services.runtimeAuthority,
     getProjectsRoot: () => services.projectsRoot,
     getResourceLayout: () => services.resourceLayout,
+    getConnectorCredentialSettings: () => connectorCredentialSettings,
     getPort: () => services.agentBridgePort ?? initialBridgePort(env),
     proxyEnvironment: proxyResolver.environment,
     isQuitting,
@@ -168,6 +174,7 @@ export async function startDesktopApplication(): Promise<DesktopApplicationLifec
         network,
         preferences,
         desktopShell,
+        connectorCredentialSettings,
         env,
         app,
         createWindow: workspace.createWindow,

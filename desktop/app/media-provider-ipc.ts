@@ -9,26 +9,19 @@ import type {
 import { CHANNELS } from '../../config/contracts/ipc-channels.ts';
 import { createPatientFetch } from '../../local-backend/network/patient-fetch.ts';
 import { queryMediaProviderTask, submitMediaProviderRequest } from '../media/providers/media-requests.ts';
-import { createMediaProviderSettings } from '../media/providers/provider-settings.ts';
-import type { DesktopRuntime, IpcRegistry } from '../runtime/desktop-runtime.ts';
+import type { MediaProviderSettings } from '../media/providers/provider-settings.ts';
+import type { IpcRegistry } from '../runtime/desktop-runtime.ts';
 import type { Network } from '../runtime/system/network.ts';
 import { createLongMedia } from './long-media.ts';
 
 export interface MediaProviderIpcCollaborators {
   /** The persistence-aware one: no new request is taken while the application quits. */
   ipc: Pick<IpcRegistry, 'handle'>;
-  runtime: Pick<DesktopRuntime, 'secrets'>;
   network: Pick<Network, 'resolveProxy'>;
-  userData: string;
+  settings: MediaProviderSettings;
 }
 
-export function registerMediaProviderIpc({
-  ipc,
-  runtime,
-  network,
-  userData,
-}: MediaProviderIpcCollaborators): void {
-  const settings = createMediaProviderSettings(userData, runtime.secrets);
+export function registerMediaProviderIpc({ ipc, network, settings }: MediaProviderIpcCollaborators): void {
   const media = createLongMedia();
   const send = createPatientFetch(network.resolveProxy);
   ipc.handle(CHANNELS.mediaProviderSettings, () => settings.publicState());

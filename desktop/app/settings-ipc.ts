@@ -15,9 +15,9 @@ export interface SettingsIpcCollaborators {
   preferences: DesktopPreferences;
 }
 
-export function registerSettingsIpc({ ipc, shell, network, preferences }: SettingsIpcCollaborators): void {
-  ipc.handle(CHANNELS.desktopPreferenceSettings, () => preferences.publicState());
-  ipc.handle(CHANNELS.saveDesktopPreferenceSettings, async (_sender, input) => {
+/** Saves preferences and has them take effect; the answer says which did. */
+export function createPreferenceSave({ shell, network, preferences }: Omit<SettingsIpcCollaborators, 'ipc'>) {
+  return async (input: unknown) => {
     const saved = preferences.save(input);
     return {
       ...saved,
@@ -25,7 +25,14 @@ export function registerSettingsIpc({ ipc, shell, network, preferences }: Settin
       preventSleepApplied: await shell.syncPreventSleep(saved.preventSleep),
       trayApplied: await shell.syncApplicationTray(saved.trayVisible),
     };
-  });
+  };
+}
+
+export function registerSettingsIpc({ ipc, ...collaborators }: SettingsIpcCollaborators): void {
+  const { network, preferences } = collaborators;
+  const save = createPreferenceSave(collaborators);
+  ipc.handle(CHANNELS.desktopPreferenceSettings, () => preferences.publicState());
+  ipc.handle(CHANNELS.saveDesktopPreferenceSettings, (_sender, input) => save(input));
   ipc.handle(CHANNELS.probeNetworkServices, (_sender, payload) =>
     probeThroughDesktop(network, objectOf(payload).urls),
   );
