@@ -22,6 +22,7 @@ import {
   createComfyLaunchArgsStore,
   createComfyManagedRootStore,
 } from '../../local-backend/comfy/settings/launch-settings.ts';
+import type { LocalEditPorts } from '../../local-backend/media/local-edits/settle-local-edit.ts';
 import { createApplicationResourceLayout } from '../../local-backend/runtime/application-resources.ts';
 import { createRuntimeRequests } from '../../local-backend/runtime/runtime-requests.ts';
 import { createWebRuntimeService } from '../../local-backend/runtime/web-runtime-service.ts';
@@ -31,7 +32,6 @@ import {
   createAudioSource,
 } from '../../local-backend/services/comfy-runs/audio-source.ts';
 import { createComfyProxyService } from '../../local-backend/services/comfy-runs/comfy-proxy.ts';
-import type { LocalEditPorts } from '../../local-backend/services/comfy-runs/local-edit-settlement.ts';
 import {
   createComfyOutputPromotionService,
   type PromotionCollaborators,

@@ -13,6 +13,7 @@ import { localInferenceActivity } from '../../local-backend/inference/local-infe
 import { createMediaDeliveryService } from '../../local-backend/media/delivery/media-delivery-service.ts';
 import { createProjectMediaStreamAuthority } from '../../local-backend/media/delivery/project-media-streams.ts';
 import { createMediaInspectionService } from '../../local-backend/media/inspection/media-inspection-service.ts';
+import { createLocalEdits } from '../../local-backend/media/local-edits/local-edits.ts';
 import { createMediaProbeService } from '../../local-backend/media/probe/media-probe-service.ts';
 import {
   createMediaRuntimes,
@@ -133,10 +134,20 @@ export function createLocalBackendServices(
     getModelProductConfiguration: async () =>
       models.productRegistryRepository?.current() ?? { status: 'missing' },
   });
+  const mediaInspectionService = createMediaInspectionService({
+    repository: projectRepository,
+    storage: projectFileStorage,
+    ffmpegCandidates: resolveMediaBinaryCandidates('ffmpeg', { projectRoot, resourcesRoot: resourceRoot }),
+    ...{ mediaProbe, digests, imageProcessor: mediaRuntimes.imageProcessor },
+  });
   const fileService = createFileService(projectRepository, projectFileStorage, mediaProbe, voiceLibrary);
   const canvasService = createCanvasService(projectRepository, eventBus);
   const { comfyRunService, comfyOutputService } = createComfyRunServices(
     {
+      ...createLocalEdits({
+        ...{ projectRepository, mediaProbe, mediaInspectionService, runtimes: mediaRuntimes },
+        fileStorage: projectFileStorage,
+      }),
       ...{
         runRepository,
         projectRepository,
@@ -179,12 +190,7 @@ export function createLocalBackendServices(
       storage: projectFileStorage,
       ...{ mediaProbe, voiceLibrary, runtimes: mediaRuntimes },
     }),
-    mediaInspectionService: createMediaInspectionService({
-      repository: projectRepository,
-      storage: projectFileStorage,
-      ffmpegCandidates: resolveMediaBinaryCandidates('ffmpeg', { projectRoot, resourcesRoot: resourceRoot }),
-      ...{ mediaProbe, digests },
-    }),
+    mediaInspectionService,
     clipExportService: createClipExportService({
       repository: projectRepository,
       storage: projectFileStorage,

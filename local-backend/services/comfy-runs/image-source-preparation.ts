@@ -6,7 +6,9 @@ import { type ComfyPromptGraph, classOf } from '../../../config/contracts/comfy/
 import { type JsonObject, listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import { sha256 } from '../../files/catalog-files.ts';
 import { type FileIdentity, hashFile } from '../../files/file-identity.ts';
+import type { PictureComposer } from '../../media/local-edits/local-edit.ts';
 import { imageFormatConversionPlan } from '../../media/recipes/image-format.ts';
+import type { ImageProcessingRequest } from '../../media/runtimes/images/processing-request.ts';
 import { executeMediaTransform } from '../../media/tools/transcoder.ts';
 
 export interface ImageSource {
@@ -30,7 +32,7 @@ export interface StagedImage {
 
 export interface ImageSourceCollaborators {
   /** Makes pictures with masks. */
-  imageProcessor?: { process(request: JsonObject): Promise<unknown> };
+  imageProcessor?: PictureComposer;
   /** Cuts the subject out. */
   runtime?: {
     prepareReference(request: { source: string; sourceSha256: string }): Promise<{
@@ -39,6 +41,8 @@ export interface ImageSourceCollaborators {
     }>;
   };
 }
+
+type ModelCanvas = Pick<ImageProcessingRequest, 'workDimensions' | 'referencePadding' | 'referenceFrame'>;
 
 const MAXIMUM_BYTES = 8 * 1024 ** 2;
 const CONVERTED = ['.avif', '.bmp', '.gif'];
@@ -104,7 +108,7 @@ export function createComfyImageSourcePreparation({
   ): Promise<StagedImage> {
     if (!imageProcessor) throw new Error('IMAGE_PROCESSING_UNAVAILABLE');
     const expected = REFERENCES[actionId];
-    const { workDimensions, referencePadding, referenceFrame } = modelMask;
+    const { workDimensions, referencePadding, referenceFrame } = modelMask as ModelCanvas;
     const isOutpaint = actionId === 'image.outpaint';
     return inTemporaryFolder('fabrio-annotation-reference-', async (folder) => {
       const answer = objectOf(
@@ -112,7 +116,7 @@ export function createComfyImageSourcePreparation({
           source,
           sourceSha256: identity.sha256,
           actionId: expected.action,
-          settings: annotation.settings,
+          settings: objectOf(annotation.settings),
           workDir: folder,
           ...(isOutpaint && { workDimensions, referencePadding, referenceFrame }),
         }),

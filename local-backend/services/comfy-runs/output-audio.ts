@@ -5,6 +5,7 @@ import { basename, extname } from 'node:path';
 import type { ComfyRunOutput, ComfyRunReceipt } from '../../../config/contracts/comfy/comfy-run.ts';
 import { audioVoiceAdjustment } from '../../../config/contracts/media/voice-adjustment.ts';
 import type { ProjectFileStorage } from '../../files/project-file-storage.ts';
+import type { StagedOutput } from '../../media/local-edits/local-edit.ts';
 import { withVoiceAdjustmentFile } from '../../media/recipes/speech-output.ts';
 import {
   SOUND_EFFECT_PREVIEW_MAX_BYTES,
@@ -12,7 +13,7 @@ import {
   type SpeechPreview,
   speechPreviewBytes,
 } from '../../media/recipes/speech-preview.ts';
-import type { OutputEdit, StagedOutput } from './output-promotion.ts';
+import type { OutputEdit } from './output-promotion.ts';
 
 type Download = (run: ComfyRunReceipt, output: ComfyRunOutput, maxBytes: number) => Promise<StagedOutput>;
 

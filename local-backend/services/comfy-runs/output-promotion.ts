@@ -26,13 +26,15 @@ import type { OnCanvas } from '../../../config/contracts/operations/inputs.ts';
 import type { ProjectSnapshot } from '../../../config/contracts/project-answers.ts';
 import { comfyFetch } from '../../comfy/comfy-endpoint.ts';
 import type { FileIdentity } from '../../files/file-identity.ts';
-import { MAX_STREAM_STAGING_BYTES, type StagedFile } from '../../files/project-file-storage.ts';
+import { MAX_STREAM_STAGING_BYTES } from '../../files/project-file-storage.ts';
+import type { StagedOutput } from '../../media/local-edits/local-edit.ts';
+import { type LocalEditPorts, settleLocalEdit } from '../../media/local-edits/settle-local-edit.ts';
 import type { MediaProbeService } from '../../media/probe/media-probe-service.ts';
 import { createTurns } from '../../processes/turns.ts';
 import type { CommitOptions } from '../files/upload-commits.ts';
 import type { createAudioSource } from './audio-source.ts';
 import { requireClip, verifyClipOwner } from './clip-attachment.ts';
-import { type LocalEditPorts, settleLocalEdit } from './local-edit-settlement.ts';
+
 import { adjustVoice, previewSound } from './output-audio.ts';
 import {
   type ComfyOutputDescriptor,
@@ -54,8 +56,6 @@ import {
 } from './settled-output.ts';
 
 const UNSIZED: Size = { width: 360, height: 280 };
-
-export type StagedOutput = StagedFile & { header: Uint8Array };
 
 /** A result as it is stored, after its region was put back or its voice changed. */
 export interface OutputEdit extends AppliedEdit {

@@ -3,29 +3,10 @@
  * the source is a port, and without one the model's result is kept, never stored in place of the whole.
  */
 
-import type { ComfyRunReceipt } from '../../../config/contracts/comfy/comfy-run.ts';
 import { IMAGE_REGION_EDITS } from '../../../config/contracts/comfy/compiler/image-region-mask.ts';
-import { isObject, type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
-import type { ProjectSnapshot } from '../../../config/contracts/project-answers.ts';
-import type { OutputEdit, StagedOutput } from './output-promotion.ts';
-
-export interface LocalEditRequest {
-  projectId: string;
-  run: ComfyRunReceipt;
-  /** What the model made. */
-  staged: StagedOutput;
-  /** Where the region of a film lay in each frame. */
-  trackedMask?: StagedOutput;
-}
-
-export interface LocalEditSettlement {
-  staged: StagedOutput;
-  media?: JsonObject;
-  /** Fails when the source has changed since the region was chosen. Asked immediately before the result is stored. */
-  validateSnapshot?(snapshot: ProjectSnapshot): Promise<void>;
-  /** What was done, for the record of the result. */
-  provenance?: JsonObject;
-}
+import { isObject, objectOf } from '../../../config/contracts/json-values.ts';
+import type { OutputEdit } from '../../services/comfy-runs/output-promotion.ts';
+import type { LocalEditRequest, LocalEditSettlement } from './local-edit.ts';
 
 export interface LocalEditPorts {
   settleImageAnnotation?(request: LocalEditRequest): Promise<LocalEditSettlement>;

@@ -1,0 +1,176 @@
+/*
+ * Puts what a model made of a marked region back into the picture, or the picture back into what a model made around it.
+ * The model is never asked again: where its answer no longer fits, it is kept as it is.
+ */
+import { createReadStream } from 'node:fs';
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { ComfyRunReceipt } from '../../../config/contracts/comfy/comfy-run.ts';
+import { IMAGE_REGION_EDITS } from '../../../config/contracts/comfy/compiler/image-region-mask.ts';
+import {
+  isObject,
+  type JsonObject,
+  listOf,
+  objectOf,
+  textOf,
+} from '../../../config/contracts/json-values.ts';
+import { normalizeImageProcessingSettings } from '../../../config/contracts/media/image-processing/recipe.ts';
+import type { ProjectFileStorage } from '../../files/project-file-storage.ts';
+import type { PictureSize } from '../runtimes/images/operation-adapter.ts';
+import type { ImageProcessingRequest } from '../runtimes/images/processing-request.ts';
+import type { AssetFiles } from '../transform/transform-source.ts';
+import { type FrozenSource, freezeSource, showsSource } from './frozen-source.ts';
+import type { LocalEditRequest, LocalEditSettlement, PictureComposer } from './local-edit.ts';
+
+export interface ImageAnnotationCollaborators {
+  readonly projectRepository: AssetFiles['repository'];
+  readonly fileStorage: Pick<ProjectFileStorage, 'resolveAsset' | 'stageStream'>;
+  readonly imageProcessor?: PictureComposer | undefined;
+}
+
+interface ImageReference {
+  readonly assetId: string;
+  readonly sha256: string;
+  readonly preparation: JsonObject;
+}
+
+type Frame = Pick<ImageProcessingRequest, 'workDimensions' | 'referenceFrame'>;
+
+const SCHEMA = 'fabrio.image-local-edit.v1';
+const RESULT = 'result.png';
+const SELECTION_CHANGED = '局部修补选区已改变；模型结果已保留，不会再次生成。';
+const GEOMETRY_CHANGED = '扩图画布几何已变化；模型结果保留，不会再次生成。';
+const MASKED_INPUTS: readonly unknown[] = [
+  'source-image-with-alpha-region-mask',
+  'source-image-with-alpha-outer-mask',
+];
+
+export async function settleImageAnnotation({
+  projectId,
+  run,
+  staged,
+  projectRepository: repository,
+  fileStorage,
+  imageProcessor,
+}: LocalEditRequest & ImageAnnotationCollaborators): Promise<LocalEditSettlement> {
+  if (!IMAGE_REGION_EDITS.includes(run.mediaActionId)) return { staged };
+  const isOutpaint = run.mediaActionId === 'image.outpaint';
+  const operation = isOutpaint ? 'outpaint-composite' : 'annotation-composite';
+  const actionId = `image.${operation}`;
+  if (!imageProcessor) throw new Error('图片局部编辑合成服务不可用；模型结果保留，可重试保存。');
+  const { reference, sourceNodeIds } = frozenReference(run, isOutpaint);
+  const { assetId, sha256, preparation } = reference;
+  const settings = normalizeImageProcessingSettings(actionId, preparation.recipe);
+  const source = await freezeSource({ repository, storage: fileStorage }, projectId, assetId);
+  if (source?.sha256 !== sha256) throw new Error('图片局部编辑原图已变化；模型结果保留。');
+
+  const frame = isOutpaint ? outpaintFrame(preparation) : regionFrame(run);
+  const folder = await mkdtemp(join(tmpdir(), 'fabrio-annotation-composite-'));
+  try {
+    const answer = await imageProcessor.process({
+      ...{ source: source.file, sourceSha256: sha256, actionId, settings, workDir: folder, ...frame },
+      ...{ editedSource: staged.absolutePath, editedSha256: staged.sha256 },
+    });
+    const { provenance, outputs } = answer;
+    const [output, ...others] = outputs;
+    const preserved = isOutpaint ? provenance.innerPixelsPreserved : provenance.outsidePixelsPreserved;
+    const isExpected =
+      output?.path === join(folder, RESULT) &&
+      others.length === 0 &&
+      answer.recipe.operation === operation &&
+      preserved === true &&
+      provenance.editedSha256 === staged.sha256;
+    if (!isExpected) throw new Error('图片局部编辑未返回有效的选区合成结果。');
+    requireFrozenPlace(isOutpaint, frame, provenance, preparation);
+    const media = sizeOf(output, provenance, isOutpaint ? objectOf(preparation.geometry) : undefined);
+    const file = join(folder, RESULT);
+    return {
+      staged: await fileStorage.stageStream(projectId, 'local-edit.png', createReadStream(file)),
+      media,
+      validateSnapshot: async (snapshot) => {
+        const isShown =
+          sourceNodeIds.length > 0 && sourceNodeIds.every((id) => showsSource(snapshot, id, assetId));
+        if (!isShown) throw new Error('IMAGE_LOCAL_EDIT_CURRENT_SOURCE_CHANGED');
+        await requireContent(source);
+      },
+      provenance: {
+        ...{ schema: SCHEMA, sourceAssetId: assetId, sourceSha256: sha256, modelOutputSha256: staged.sha256 },
+        modelMaskInput: MASKED_INPUTS.includes(preparation.method),
+        ...provenance,
+      },
+    };
+  } finally {
+    await rm(folder, { recursive: true, force: true });
+  }
+}
+
+async function requireContent(source: FrozenSource): Promise<void> {
+  if (!(await source.isUnchanged())) throw new Error('IMAGE_LOCAL_EDIT_SOURCE_CONTENT_CHANGED');
+}
+
+/** The picture may fill several inputs, each time prepared in the same way. */
+function frozenReference(run: ComfyRunReceipt, isOutpaint: boolean) {
+  const operation = isOutpaint ? 'outpaint-reference' : 'annotation-reference';
+  const references = listOf(run.sourceReferences)
+    .map(objectOf)
+    .filter(
+      ({ kind, preparation }) =>
+        kind === 'image' && objectOf(objectOf(preparation).recipe).operation === operation,
+    );
+  const texts = references.map(({ assetId, sha256, preparation }) => json([assetId, sha256, preparation]));
+  const [first] = references;
+  if (!first || texts.some((text) => text !== texts[0])) {
+    throw new Error('图片局部编辑的原图与选区记录无效。');
+  }
+  const nodeIds = references.map(({ sourceNodeId }) => textOf(sourceNodeId) || textOf(run.sourceNodeId));
+  return {
+    reference: first as unknown as ImageReference,
+    sourceNodeIds: [...new Set(nodeIds)].filter(Boolean),
+  };
+}
+
+/** The order of fields counts. */
+const json = (value: unknown): string => JSON.stringify(value);
+
+const outpaintFrame = ({ workDimensions, referenceFrame }: JsonObject): Frame =>
+  ({ workDimensions, referenceFrame }) as Frame;
+
+/** Only the run's own record counts: a product that was changed since moves no pixel of an older result. */
+function regionFrame({ productExecutionSnapshot }: ComfyRunReceipt): Frame {
+  const { imageRegionMask } = objectOf(productExecutionSnapshot);
+  const { strategy, workDimensions } = objectOf(imageRegionMask);
+  if (strategy !== undefined || !isObject(workDimensions)) return {};
+  return { workDimensions: workDimensions as unknown as PictureSize, referenceFrame: 'model-stretch' };
+}
+
+function requireFrozenPlace(isOutpaint: boolean, frame: Frame, told: JsonObject, frozen: JsonObject): void {
+  const isSame = (...names: string[]) => names.every((name) => json(told[name]) === json(frozen[name]));
+  if (isOutpaint) {
+    if (!isSame('geometry')) throw new Error(GEOMETRY_CHANGED);
+    if (!isSame('referenceFrame', 'modelCanvasMapping')) {
+      throw new Error('IMAGE_OUTPAINT_MODEL_CANVAS_MAPPING_CHANGED');
+    }
+    return;
+  }
+  const isMapped =
+    told.referenceFrame === frame.referenceFrame && json(told.workDimensions) === json(frame.workDimensions);
+  if (frame.referenceFrame && !isMapped) throw new Error('IMAGE_ANNOTATION_MODEL_MAPPING_CHANGED');
+  if (frozen.selectionMaskSha256 && !isSame('selectionMaskSha256')) throw new Error(SELECTION_CHANGED);
+}
+
+function sizeOf(
+  output: { width?: number; height?: number },
+  { sourceDimensions }: JsonObject,
+  geometry: JsonObject | undefined,
+): { width: number; height: number } {
+  const [width, height] = [output.width, output.height].map(
+    (side, index) => side ?? listOf(sourceDimensions)[index],
+  );
+  const isSide = (side: unknown, expected: unknown): side is number =>
+    Number.isSafeInteger(side) && Number(side) > 0 && (!geometry || side === expected);
+  if (!isSide(width, geometry?.outputWidth) || !isSide(height, geometry?.outputHeight)) {
+    throw new Error('IMAGE_LOCAL_EDIT_OUTPUT_DIMENSIONS_INVALID');
+  }
+  return { width, height };
+}
