@@ -11,7 +11,7 @@ test('calls for the project reach the bound canvas, and no call another one', ()
     captureGeneratedOutputBasis: record,
     importGeneratedAsset: record,
   };
-  const manager: typeof projects = Object.freeze(Object.create(projects));
+  const manager = new Proxy({} as typeof projects, { get: (_, name) => Reflect.get(projects, name) });
   const scoped = scopedCanvasRepository(manager, 'film', 'b');
   const wanted = new Set(['asset']);
   const token = Object.freeze({});

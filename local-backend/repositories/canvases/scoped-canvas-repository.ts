@@ -9,17 +9,15 @@ export function scopedCanvasRepository<Manager extends object>(
 ): Manager {
   if (!canvasId) return manager;
   requireCanvasIdForm(canvasId);
-  const bound: JsonObject = {};
-  // The store of canvases inherits from the one of projects.
-  for (const name in manager) {
-    const member: unknown = manager[name];
-    bound[name] =
-      typeof member !== 'function'
-        ? member
-        : (...args: unknown[]) =>
-            member.apply(manager, args[0] === projectId ? onCanvas(name, args, canvasId) : args);
-  }
-  return Object.freeze(bound) as Manager;
+  // The manager finds its operations by name, so they can't be listed.
+  return new Proxy({} as Manager, {
+    get(_, name) {
+      const member: unknown = Reflect.get(manager, name);
+      if (typeof member !== 'function' || typeof name !== 'string') return member;
+      return (...args: unknown[]) =>
+        member.apply(manager, args[0] === projectId ? onCanvas(name, args, canvasId) : args);
+    },
+  });
 }
 
 function onCanvas(name: string, args: readonly unknown[], canvasId: string): readonly unknown[] {
