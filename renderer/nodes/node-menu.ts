@@ -11,7 +11,7 @@ export function nodeMenuEntries(node: CanvasNode, editing: CanvasEditing, locked
       ? [{ id, label, disabled: locked, onSelect: () => splitNodeSlots(editing, node.id, mode) }]
       : [];
   return [
-    ...mediaMenuEntries(node, editing.projectId),
+    ...mediaMenuEntries(node, editing),
     ...entry('all', 'split-others', '拆出其他结果'),
     ...entry('primary', 'split-shown', '拆出当前结果'),
   ];

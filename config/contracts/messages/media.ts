@@ -75,6 +75,10 @@ export const MEDIA_MESSAGES: MessageTable = {
     '连接了多个素材，请选择其中一个。',
     'Several are linked. Choose one of them.',
   ],
+  subtitled_video_not_exported: [
+    '字幕视频尚未完成导出，未下载原始无字幕视频。{reason}',
+    'The film could not be exported with its subtitles, and was not downloaded without them. {reason}',
+  ],
   VIDEO_REPAIR_CURRENT_SOURCE_CHANGED: [
     '原视频已发生变化，请重新选择要修复的片段。',
     'The video has changed. Choose the part to mend again.',

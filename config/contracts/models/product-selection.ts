@@ -14,6 +14,8 @@ export interface SelectedInput {
   readonly role: string;
   readonly kind: string;
   readonly sourceNodeId: string;
+  /** Of a film: only false leaves its sound out. */
+  readonly includeAudio?: boolean;
 }
 
 export interface ModelProductSelection {

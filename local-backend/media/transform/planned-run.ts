@@ -12,7 +12,6 @@ import { settlePreparedMediaBatch } from '../settlement/settle-batch.ts';
 import { settleEach } from '../settlement/settle-each.ts';
 import type {
   ActionRun,
-  CheckedPlans,
   MediaTransformPlan,
   OwnRun,
   PlannedAction,
@@ -20,7 +19,7 @@ import type {
   SourceMedia,
   TransformRepository,
 } from './media-action.ts';
-import { plansOf, runPlans } from './run-plans.ts';
+import { runPlans } from './run-plans.ts';
 import type { KeptWorkError, MediaTransformRunContext } from './transform-operations.ts';
 import { withoutPaths } from './without-paths.ts';
 import { newWorkFolder, RECOVERY_FILE } from './work-folders.ts';
@@ -70,17 +69,16 @@ export async function runPlannedAction(
       ? newWorkFolder(run.staging, 'image-processing-', stem)
       : run.workFolder(stem);
   return inWorkFolder(workDir, dirname(run.source.file), async (place) => {
-    const { plans, checked, source } = await madeFiles(action, run, place);
+    const { plans, source } = await madeFiles(action, run, place);
     if (!together) return savedEach(action, run, { plans, source, stem });
-    return savedTogether(together, run, { plans, checked, stem }).catch(async (error) => {
-      throw await keptWork(error, { plans, ...checked }, together, workDir, run);
+    return savedTogether(together, run, { plans, stem }).catch(async (error) => {
+      throw await keptWork(error, plans, together, workDir, run);
     });
   });
 }
 
 interface MadeFiles {
   readonly plans: readonly MediaTransformPlan[];
-  readonly checked?: CheckedPlans;
   readonly source: SourceMedia;
 }
 
@@ -95,14 +93,13 @@ async function madeFiles(
   const source = action.takesSubtitlesApart?.(settings)
     ? stored
     : await materializeSubtitleSource({ ...given, source: stored, place }, runner);
-  const planned = await watched(async (more) => action.plan({ ...given, ...more, source, place }));
-  const plans = plansOf(planned);
+  const plans = await watched(async (more) => action.plan({ ...given, ...more, source, place }));
   await runPlans(plans, {
     ...runner,
     onDone: (count) => progress('processing', 12 + (63 * count) / plans.length),
   });
   progress('committing', 80);
-  return { plans, source, ...('validateSnapshot' in planned && { checked: planned }) };
+  return { plans, source };
 }
 
 const savedEach = (
@@ -120,33 +117,28 @@ const savedEach = (
 const savedTogether = (
   { label, importFailurePrefix, prepareItems }: SavedTogether,
   { target, given, source, repository, actionId }: PlannedRun,
-  { plans, stem, checked }: Omit<MadeFiles, 'source'> & { stem: string },
+  made: Pick<MadeFiles, 'plans'> & { stem: string },
 ): Promise<MediaTransformResult> =>
   settlePreparedMediaBatch({
-    ...{ ...target, plans, stem, repository, actionId, signal: given.signal, importFailurePrefix },
+    ...{ ...target, ...made, repository, actionId, signal: given.signal, importFailurePrefix },
     label: label(source.asset),
-    ...(checked && { validateSnapshot: checked.validateSnapshot }),
-    prepareItems: (items) => prepareItems?.(items, { settings: given.settings, plans, stem }),
+    prepareItems: (items) => prepareItems?.(items, given.settings),
   });
 
-interface KeptFor extends Pick<PlannedRun, 'actionId' | 'source'> {
-  readonly target: Pick<PlannedRun['target'], 'projectId' | 'sourceNodeId'>;
-}
-
 /** The finished files stay, with a description beside them: nothing is computed twice for a save that failed. */
-export async function keptWork(
+async function keptWork(
   cause: Error,
-  { plans, recovery: more }: Pick<CheckedPlans, 'plans' | 'recovery'>,
-  { kept }: Pick<SavedTogether, 'kept'>,
+  plans: readonly MediaTransformPlan[],
+  { kept }: SavedTogether,
   workDir: string,
-  { actionId, source, target: { projectId, sourceNodeId } }: KeptFor,
+  { actionId, source, target: { projectId, sourceNodeId } }: PlannedRun,
 ): Promise<KeptWorkError> {
   const outputs = plans.map(({ output, kind, mimeType, suffix, attachOnly }) => ({
     ...{ path: output, kind, mimeType, role: suffix, attachment: attachOnly === true },
   }));
   const sourceAssetId = source.asset.assetId;
   const recovery: MediaTransformRecovery = {
-    ...{ ...more, retryGeneration: false, workDir, sourceNodeId, sourceAssetId, outputs },
+    ...{ retryGeneration: false, workDir, sourceNodeId, sourceAssetId, outputs },
   };
   const record = { ...recovery, projectId, actionId, failure: cause.message };
   await writeFile(join(workDir, RECOVERY_FILE), JSON.stringify(record)).catch(() => {});

@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { type ReactNode, useState } from 'react';
 import type { CloudMediaKind } from '../../../config/contracts/cloud-media/provider-protocol.ts';
 import { type Failure, failureOf } from '../../../config/contracts/failure.ts';
 import { textOf } from '../../../config/contracts/json-values.ts';
@@ -9,11 +9,13 @@ import {
   useConnectedInputs,
   useNodeEdits,
 } from '../../canvas-view/cards/canvas-cards.ts';
+import type { ConnectedReference } from '../../canvas-view/cards/connected-inputs.tsx';
 import type { ProjectedNode } from '../../canvas-view/cards/node-kind-view.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { ownPromptText, transcriptTextPatch } from '../../media-actions/inputs/transcripts.ts';
 import { useMediaOperation } from '../../media-generation/operations/use-media-operation.ts';
 import { useModelMediaCapabilities } from '../../model-routes/capabilities/use-model-media-capabilities.ts';
+import type { GenerationModelOption } from '../../model-routes/generation-model-option.ts';
 import { holdsGenerationFailure, wasCancelled } from '../media/generation-failure.ts';
 import { NodeGenerationFailure } from '../media/node-generation-failure.tsx';
 import { MediaComposer } from './media-composer.tsx';
@@ -26,6 +28,7 @@ import { usePromptDraft } from './use-prompt-draft.ts';
 export interface GenerationComposerProps {
   node: ProjectedNode;
   kind: Exclude<CloudMediaKind, '3d'>;
+  referenceControl?: (reference: ConnectedReference, option: GenerationModelOption | undefined) => ReactNode;
 }
 
 const WORDS = {
@@ -43,6 +46,7 @@ export function GenerationComposer(props: GenerationComposerProps) {
 function NodeGeneration({
   node,
   kind,
+  referenceControl,
   onGenerate,
 }: GenerationComposerProps & { onGenerate: NonNullable<CardHostOperations['onGenerateMedia']> }) {
   const t = useTranslate();
@@ -98,6 +102,7 @@ function NodeGeneration({
         promptLabel={words.prompt}
         promptPlaceholder={words.placeholder}
         connectedInputs={inputs}
+        referenceControl={referenceControl && ((reference) => referenceControl(reference, option))}
         settings={hasSettings(option, capabilities) && settings}
         settingsSummary={ratioOf(data) || capabilities.capabilities?.ratios?.[0] || '设置'}
         disabled={locked}

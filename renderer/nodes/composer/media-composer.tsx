@@ -3,6 +3,7 @@ import { type ReactNode, type Ref, useRef, useState } from 'react';
 import {
   ConnectedInputAttachments,
   type ConnectedNodeInputs,
+  type ConnectedReference,
   DockedComposerLayout,
 } from '../../canvas-view/cards/connected-inputs.tsx';
 import { useTranslate } from '../../i18n/language.tsx';
@@ -31,6 +32,8 @@ export interface MediaComposerProps {
   promptPlaceholder?: string;
   promptLabel: string;
   connectedInputs?: ConnectedNodeInputs;
+  /** Says what a connected medium is used for. */
+  referenceControl?: (reference: ConnectedReference) => ReactNode;
   /** Stands for the settings while they are folded. */
   settingsSummary?: string;
   settings?: ReactNode;
@@ -67,7 +70,11 @@ export function MediaComposer(props: MediaComposerProps) {
       data-action-ui-id={`${prefix}.composer`}
     >
       <DockedComposerLayout
-        references={hasInputs(connectedInputs) && <ConnectedInputAttachments inputs={connectedInputs} />}
+        references={
+          hasInputs(connectedInputs) && (
+            <ConnectedInputAttachments inputs={connectedInputs} referenceControl={props.referenceControl} />
+          )
+        }
         input={
           <ComposerPromptInput
             aria-label={t(promptLabel)}

@@ -7,25 +7,32 @@ import { getLocalBackend } from '../../backend/local-backend.ts';
 import { mediaKindForNodeType } from '../../media/resources/media-kinds.ts';
 import { readProjectAssetBlob } from '../../media/resources/read-project-asset.ts';
 import { saveFile } from '../../media/save-file.ts';
+import type { CanvasEditing } from '../../model/canvas-editing.ts';
 import { showAlert } from '../../ui/notices/alerts.ts';
 import { showToast } from '../../ui/notices/toasts.ts';
 import type { MenuEntry } from '../../ui/surfaces/menu.tsx';
+import { downloadVideoSlot } from '../video/results/download-video.ts';
 
 /** The only kind of picture that a clipboard takes. */
 const PNG = 'image/png';
 
-export function mediaMenuEntries(node: CanvasNode, projectId: string): MenuEntry[] {
+export function mediaMenuEntries(
+  node: CanvasNode,
+  { projectId, canvasId }: Pick<CanvasEditing, 'projectId' | 'canvasId'>,
+): MenuEntry[] {
   const assetId = currentProjectMediaAssetId(node);
   const kind = mediaKindForNodeType(node.type);
   if (!assetId || !kind) return [];
   const reveal = getLocalBackend()?.projectRevealAsset;
-  const withContent = (use: (content: Blob) => unknown) => async () => {
+  const told = (work: () => Promise<unknown>) => async () => {
     try {
-      await use(await readProjectAssetBlob({ projectId, assetKey: assetId }));
+      await work();
     } catch (error) {
       void showAlert(failureOf(error));
     }
   };
+  const withContent = (use: (content: Blob) => unknown) =>
+    told(async () => use(await readProjectAssetBlob({ projectId, assetKey: assetId })));
   return [
     '-',
     ...(kind === 'image'
@@ -34,20 +41,17 @@ export function mediaMenuEntries(node: CanvasNode, projectId: string): MenuEntry
     {
       id: 'save-media',
       label: '另存当前文件',
-      onSelect: withContent((content) => saveFile(content, fileNameOf(node, content))),
+      onSelect:
+        kind === 'video'
+          ? told(() => downloadVideoSlot({ projectId, canvasId, node, assetId }))
+          : withContent((content) => saveFile(content, fileNameOf(node, content))),
     },
     ...(reveal
       ? [
           {
             id: 'reveal-media',
             label: '在文件夹中显示',
-            onSelect: async () => {
-              try {
-                await reveal({ projectId, assetId });
-              } catch (error) {
-                void showAlert(failureOf(error));
-              }
-            },
+            onSelect: told(async () => reveal({ projectId, assetId })),
           },
         ]
       : []),
@@ -81,9 +85,6 @@ const EXTENSIONS: Readonly<Record<string, string | undefined>> = {
   'image/jpeg': 'jpg',
   'image/webp': 'webp',
   'image/gif': 'gif',
-  'video/mp4': 'mp4',
-  'video/webm': 'webm',
-  'video/quicktime': 'mov',
   'audio/mpeg': 'mp3',
   'audio/wav': 'wav',
   'audio/ogg': 'ogg',

@@ -1,9 +1,14 @@
 import { X } from 'lucide-react';
-import { type ReactNode, type RefObject, useState } from 'react';
+import { type ReactNode, type RefObject, useContext, useLayoutEffect, useState } from 'react';
 import { createPortal } from 'react-dom';
+import { NodeToolbarContext } from '../../canvas-view/cards/node-toolbar-scope.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { IconButton } from '../../ui/controls/icon-button.tsx';
-import { type PanelPosition, useFloatingPanelDrag } from '../../ui/surfaces/floating-panel.ts';
+import {
+  clampFloatingPanelPosition,
+  type PanelPosition,
+  useFloatingPanelDrag,
+} from '../../ui/surfaces/floating-panel.ts';
 import { useFocusTrap, useRestoreFocus, useSurface } from '../../ui/surfaces/focus.ts';
 import { surfaceRoot } from '../../ui/surfaces/surface-root.ts';
 import { usePopup } from '../../ui/surfaces/use-popup.ts';
@@ -24,13 +29,21 @@ export interface ToolPanelProps {
 }
 
 const WIDTH = 320;
+/** Room for the handle that links the card. */
+const GAP = 48;
 
-/** The settings of one tool, beside its toolbar. It is moved by its title; a press outside closes it. */
+/** The settings of one tool. What it changes stays in sight; it is moved by its title, and a press outside closes it. */
 export function ToolPanel(props: ToolPanelProps) {
   const { anchor, title, owner, actionId, width = WIDTH, closeLabel = '关闭', onClose, footer } = props;
   const t = useTranslate();
   const [moved, setMoved] = useState<PanelPosition | null>(null);
   const { popupRef, surface } = usePopup({ open: true, onClose, anchor, width });
+  const nodeId = useContext(NodeToolbarContext)?.nodeId;
+  useLayoutEffect(() => {
+    const panel = popupRef.current;
+    const card = nodeId && document.querySelector(`[data-node-id="${CSS.escape(nodeId)}"]`);
+    if (panel && card) setMoved(placeBeside(card.getBoundingClientRect(), panel));
+  }, [nodeId, popupRef]);
   const { begin } = useFloatingPanelDrag(popupRef, (left, top) => setMoved({ left, top }));
   useRestoreFocus(true, popupRef);
   useFocusTrap(true, popupRef);
@@ -55,4 +68,13 @@ export function ToolPanel(props: ToolPanelProps) {
     </div>,
     surfaceRoot(anchor.current),
   );
+}
+
+/** To the right of the card, else to its left; nothing where neither has room. */
+function placeBeside(card: DOMRect, panel: HTMLElement): PanelPosition | null {
+  const right = card.right + GAP;
+  const left = card.left - GAP - panel.offsetWidth;
+  const hasRoom = right + panel.offsetWidth <= window.innerWidth;
+  if (!hasRoom && left < 0) return null;
+  return clampFloatingPanelPosition(panel, hasRoom ? right : left, card.top);
 }

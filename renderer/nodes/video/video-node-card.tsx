@@ -1,32 +1,92 @@
 import { Film } from 'lucide-react';
+import { useCallback, useRef } from 'react';
+import { currentProjectMediaAssetId } from '../../../config/canvas-model/kinds/media-references.ts';
 import { isFiniteNumber, textOf } from '../../../config/contracts/json-values.ts';
-import { useCanvasCards, useNodeEdits } from '../../canvas-view/cards/canvas-cards.ts';
+import { getLocalBackend } from '../../backend/local-backend.ts';
+import { useCanvasCards, useConnectedInputs, useNodeEdits } from '../../canvas-view/cards/canvas-cards.ts';
 import type { NodeCardProps } from '../../canvas-view/cards/node-kind-view.ts';
 import { useTranslate } from '../../i18n/language.tsx';
+import type { ConnectedMediaReference } from '../../media/connected-media-inputs.ts';
 import { UnplayableMedia, useUnplayable } from '../../media/unplayable-media.tsx';
 import { useProjectMediaStream } from '../../media/use-project-media-stream.ts';
 import { GenerationComposer } from '../composer/generation-composer.tsx';
 import { renderNodeFrame } from '../frame/node-frame.tsx';
+import { boundAssetNodeData } from '../media/bound-asset-data.ts';
 import { EmptyMedia } from '../media/empty-media.tsx';
 import { MediaActionBar } from '../media/media-action-bar.tsx';
 import { removeVideoSlot, selectVideoSlot, videoSlotsOf } from '../media/media-slots.ts';
 import { NodeOperationStatus } from '../media/node-operation-status.tsx';
-import { ResultSlots } from '../media/result-slots.tsx';
 import { splitNodeSlots } from '../media/split-slots.ts';
 import { useMeasuredMedia } from '../media/use-measured-media.ts';
+import { EmptyMediaTools } from '../toolbar/empty-media-tools.tsx';
+import { useToolSourceChooser } from '../toolbar/use-tool-source-chooser.ts';
+import { VideoReferenceControl } from './inputs/video-reference-control.tsx';
+import { subtitleLinkOf, useLinkedSubtitleTrack, useSubtitleTrackUrl } from './linked-subtitles.ts';
+import { downloadVideoSlot } from './results/download-video.ts';
+import { VideoSlotCard } from './results/video-slot-card.tsx';
+import { useVideoToolAction } from './tools/use-video-tool-action.ts';
+import { VideoNodeToolbar } from './tools/video-node-toolbar.tsx';
+import { EMPTY_VIDEO_TOOLS, PINNED_EMPTY_VIDEO_TOOLS, videoToolPatch } from './tools/video-tools.ts';
 import '../media/media-card.css';
 
-/** A film with its player, and the other results it was chosen from. */
+const SAME_DURATION = 0.000001;
+
+/** A film with its player and subtitles, and the other results it was chosen from. */
 export function VideoNodeCard(props: NodeCardProps) {
   const { node } = props;
+  const { data } = node;
   const t = useTranslate();
-  const { editing } = useCanvasCards();
+  const { editing, locked } = useCanvasCards();
+  const { projectId, canvasId } = editing;
   const { update } = useNodeEdits(node.id);
-  const film = useProjectMediaStream(editing.projectId, node);
+  const player = useRef<HTMLVideoElement>(null);
+  const film = useProjectMediaStream(projectId, node);
   const measured = useMeasuredMedia(node);
   const { isUnplayable, refuse, onError } = useUnplayable(film.url);
-  const { slots, index: primary } = videoSlotsOf(node.data);
+  const action = useVideoToolAction(node);
+  const { slots, index: primary } = videoSlotsOf(data);
+  const assetId = currentProjectMediaAssetId(node) ?? '';
+
+  const link = subtitleLinkOf(data);
+  const subtitles = useLinkedSubtitleTrack(projectId, film.url ? link : undefined);
+  useSubtitleTrackUrl(player, film.url && subtitles.url, link?.language);
+
+  const inputs = useConnectedInputs(node.id);
+  const openTool = useCallback((tool: string) => update(videoToolPatch(data, tool)), [update, data]);
+  const chooser = useToolSourceChooser({
+    ...{ nodeId: node.id, kind: 'video', inputs, disabled: locked },
+    available: film.url !== undefined,
+    missing: film.state === 'failed',
+    onOpenTool: openTool,
+    async onBindSource(selection: ConnectedMediaReference) {
+      const backend = getLocalBackend({ projectId, canvasId });
+      try {
+        update(await boundAssetNodeData({ backend, projectId, kind: 'video', selection }));
+      } catch (error) {
+        action.tell(error);
+        throw error;
+      }
+    },
+  });
+
+  const remember = ({ videoWidth, videoHeight, duration }: HTMLVideoElement) => {
+    // Of a film whose pictures it can't read, a browser plays the sound.
+    if (videoWidth === 0 && isFiniteNumber(data.width)) return refuse();
+    measured(videoWidth, videoHeight);
+    const isNew = Math.abs(duration - Number(data.duration ?? 0)) > SAME_DURATION;
+    if (!locked && Number.isFinite(duration) && duration > 0 && isNew) update({ duration });
+  };
+  const download = async (chosen: string, round?: number) => {
+    action.tell(null);
+    try {
+      await downloadVideoSlot({ projectId, canvasId, node, assetId: chosen, round });
+    } catch (error) {
+      action.tell(error);
+    }
+  };
+  const roundOf = (index: number) => (slots.length > 1 ? slots[index]?.round || index + 1 : undefined);
   const change = (patch: Record<string, unknown> | null) => patch && update(patch);
+  const problem = action.failure ?? subtitles.problem;
 
   const body = (
     <div className="media-card" data-action-ui-id="canvas.video-node.root">
@@ -34,44 +94,84 @@ export function VideoNodeCard(props: NodeCardProps) {
         {isUnplayable ? (
           <UnplayableMedia kind="video" />
         ) : film.url ? (
-          // biome-ignore lint/a11y/useMediaCaption: the film carries its own subtitles
+          // biome-ignore lint/a11y/useMediaCaption: its subtitles are added once they are read
           <video
+            ref={player}
             className="nodrag"
             src={film.url}
             controls
             preload="metadata"
             onError={onError}
-            onLoadedMetadata={({ currentTarget: { videoWidth, videoHeight } }) =>
-              // Of a film whose pictures it can't read, a browser plays the sound.
-              videoWidth === 0 && isFiniteNumber(node.data.width)
-                ? refuse()
-                : measured(videoWidth, videoHeight)
-            }
+            onLoadedMetadata={({ currentTarget }) => remember(currentTarget)}
           />
         ) : (
           film.state === 'none' && <EmptyMedia node={node} kind="video" />
         )}
       </div>
       {film.url && <NodeOperationStatus node={node} />}
+      {problem && (
+        <p className="media-card-problem" role="alert">
+          {t(problem)}
+        </p>
+      )}
       {slots.length > 1 && (
-        <ResultSlots
-          kind="video"
-          slots={slots}
-          primary={primary}
-          onSelect={(index) => change(selectVideoSlot(slots, index))}
-          onRemove={(index) => change(removeVideoSlot(slots, primary, index))}
-          onSplit={(index) => splitNodeSlots(editing, node.id, index)}
-        />
+        <div className="video-slots nodrag">
+          {slots.map((slot, index) => (
+            <VideoSlotCard
+              key={slot.id}
+              slot={slot}
+              index={index}
+              isPrimary={index === primary}
+              duration={data.duration}
+              onSelect={() => change(selectVideoSlot(slots, index))}
+              onDownload={(chosen) => download(chosen, roundOf(index))}
+              onSplit={() => splitNodeSlots(editing, node.id, index)}
+              onRemove={() => change(removeVideoSlot(slots, primary, index))}
+            />
+          ))}
+        </div>
       )}
     </div>
   );
-  const title = textOf(node.data.title) || textOf(node.data.clipTitle) || t('视频片段');
+  const title = textOf(data.title) || textOf(data.clipTitle) || t('视频片段');
+  const hasMaterial = film.url !== undefined;
   return renderNodeFrame(props, title, Film, body, node.type, {
     assetMissing: film.state === 'failed',
     onRetryAssetRead: film.retry,
-    renderToolbarTools: () => (
-      <MediaActionBar node={node} kind="video" hasMaterial={film.url !== undefined} />
+    toolbarLabel: '视频编辑工具',
+    toolbarActionId: hasMaterial ? 'canvas.video-node.toolbar' : 'canvas.video-node.empty-tools',
+    renderToolbarTools: (toolbar) =>
+      hasMaterial ? (
+        <VideoNodeToolbar
+          node={node}
+          toolbarRef={toolbar}
+          film={{ assetId, url: film.url, name: title }}
+          player={player}
+          action={action}
+          onDownload={() => void download(assetId, roundOf(primary))}
+        />
+      ) : (
+        <>
+          <EmptyMediaTools
+            nodeId={node.id}
+            kind="video"
+            tools={EMPTY_VIDEO_TOOLS}
+            defaultPinned={PINNED_EMPTY_VIDEO_TOOLS}
+            chooser={chooser}
+            toolbarRef={toolbar}
+            disabled={locked || film.state === 'failed'}
+          />
+          <MediaActionBar node={node} kind="video" hasMaterial={false} />
+        </>
+      ),
+    renderComposer: () => (
+      <GenerationComposer
+        node={node}
+        kind="video"
+        referenceControl={(reference, option) => (
+          <VideoReferenceControl node={node} product={option?.product} reference={reference} />
+        )}
+      />
     ),
-    renderComposer: () => <GenerationComposer node={node} kind="video" />,
   });
 }

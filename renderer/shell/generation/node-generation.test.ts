@@ -153,3 +153,16 @@ test('what a full disk doesn’t take waits on the canvas with its other changes
   assert.deepEqual(kept, [['n', { status: 'recoverable_error' }]]);
   await assert.rejects(commit(scope, 'n', {}), { code: 'ENOSPC' });
 });
+
+test('a tool that fails leaves its medium as it was, unless there is something to fetch', async () => {
+  let told: object | undefined;
+  const { generate, written } = generation(async () => {
+    throw Object.assign(new Error('MEDIA_TRANSFORM_FAILED'), { told });
+  });
+  const shown = picture({ status: 'ready', assetId: 'a', operation: 'edit' });
+  await assert.rejects(generate('n', shown), /MEDIA_TRANSFORM_FAILED/);
+  assert.deepEqual(written, []);
+  told = { status: 'recoverable-output', recoverableOutputPath: '/exports/a.png' };
+  await assert.rejects(generate('n', shown), /MEDIA_TRANSFORM_FAILED/);
+  assert.partialDeepStrictEqual(written, [['n', { status: 'recoverable_error' }]]);
+});

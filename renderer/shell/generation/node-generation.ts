@@ -64,7 +64,9 @@ export function createNodeGeneration(collaborators: NodeGenerationCollaborators)
     try {
       onOperation(pageUpdate(nodeId, 'preparation'));
       const prepared = await collaborators.prepareDocument(given ?? document);
-      const node = replacement ?? prepared.nodes.find(({ id }) => id === nodeId);
+      const stored = prepared.nodes.find(({ id }) => id === nodeId);
+      // A card knows its node at another place than the canvas does.
+      const node = stored && replacement ? { ...stored, data: replacement.data } : (replacement ?? stored);
       if (!node) throw failure('MEDIA_SOURCE_NODE_NOT_FOUND');
       const onCloudTask = async (cloudTask: CloudMediaTask) => {
         const generationFailure = collaborators.describeFailure({ cloudTask });
@@ -96,9 +98,11 @@ export function createNodeGeneration(collaborators: NodeGenerationCollaborators)
       const isKept = description?.status === 'recoverable-output' && !request.recoveryOnly;
       if (isKept) request.onOperation?.(pageUpdate(node.id, 'committing'));
       // What can't be noted in the node must not hide why there is no result.
-      await commitResult(scope, node.id, failed).catch((reason) =>
-        console.error('[generation] the failure could not be written into the node', reason),
-      );
+      if (!leavesNodeAlone(node, request.operation, description)) {
+        await commitResult(scope, node.id, failed).catch((reason) =>
+          console.error('[generation] the failure could not be written into the node', reason),
+        );
+      }
       const kept = isKept ? await bringIn(request, failed) : undefined;
       if (!kept) throw error;
       result = kept;
@@ -197,6 +201,16 @@ const isFinal = ({ data }: CanvasNode): boolean =>
 /** Something of an earlier attempt is left in the node. */
 const hasTrace = ({ data }: CanvasNode): boolean =>
   Boolean(data.errorMessage || data.generationFailure) || !['ready', 'idle'].includes(textOf(data.status));
+
+const TO_FOLLOW_UP: readonly unknown[] = ['recoverable-output', 'outcome-unknown', 'submitted'];
+
+/** The medium that a tool worked on is as good as before, unless there is something to fetch or to look into. */
+const leavesNodeAlone = (
+  { data }: CanvasNode,
+  operation: GenerationOperation,
+  description: Record<string, unknown> | undefined,
+): boolean =>
+  operation === 'edit' && textOf(data.assetId) !== '' && !TO_FOLLOW_UP.includes(description?.status);
 
 /** What the user did himself is no failure: the node is as it was, and says so. */
 export function failedNode(

@@ -103,6 +103,7 @@ export function ColorAdjustPanel(props: ColorAdjustPanelProps) {
             )}
             <CanvasParameterSlider
               label="强度"
+              inline
               editableValue
               value={isFiniteNumber(settings.lutIntensity) ? settings.lutIntensity : 100}
               min={0}
@@ -118,6 +119,7 @@ export function ColorAdjustPanel(props: ColorAdjustPanelProps) {
                 <CanvasParameterSlider
                   key={slider.key}
                   label={slider.label}
+                  inline
                   editableValue
                   value={isFiniteNumber(settings[slider.key]) ? (settings[slider.key] as number) : 0}
                   min={slider.min}

@@ -24,6 +24,7 @@ export function ColorComparisonPreview(props: ColorComparisonPreviewProps) {
   const { kind, projectId, assetId, mediaUrl, settings, unavailableReason } = props;
   const t = useTranslate();
   const [time, setTime] = useState(0);
+  const [isTall, setTall] = useState(false);
   const waiting = useRef<number>(undefined);
   const subject = { projectId: unavailableReason ? '' : projectId, assetId, time };
   const { url, pending, error } = useMediaInspectionPreview(
@@ -40,7 +41,11 @@ export function ColorComparisonPreview(props: ColorComparisonPreviewProps) {
   }, []);
   const state = unavailableReason || (pending ? '正在准备预览' : assetId ? '' : '请选择已保存的素材');
   return (
-    <div className="color-comparison" data-action-ui-id="canvas.media-color.preview">
+    <div
+      className="color-comparison"
+      data-tall={isTall || undefined}
+      data-action-ui-id="canvas.media-color.preview"
+    >
       <figure>
         <figcaption>{t('原片')}</figcaption>
         <div className="color-comparison-frame">
@@ -50,9 +55,26 @@ export function ColorComparisonPreview(props: ColorComparisonPreviewProps) {
             </span>
           ) : kind === 'video' ? (
             // biome-ignore lint/a11y/useMediaCaption: only its colours matter here
-            <video src={mediaUrl} controls loop preload="metadata" onTimeUpdate={follow} onSeeked={follow} />
+            <video
+              src={mediaUrl}
+              controls
+              loop
+              preload="metadata"
+              onTimeUpdate={follow}
+              onSeeked={follow}
+              onLoadedMetadata={({ currentTarget: { videoWidth, videoHeight } }) =>
+                setTall(videoHeight > videoWidth)
+              }
+            />
           ) : (
-            <img src={mediaUrl} alt={t('调色原图')} draggable={false} />
+            <img
+              src={mediaUrl}
+              alt={t('调色原图')}
+              draggable={false}
+              onLoad={({ currentTarget: { naturalWidth, naturalHeight } }) =>
+                setTall(naturalHeight > naturalWidth)
+              }
+            />
           )}
         </div>
       </figure>

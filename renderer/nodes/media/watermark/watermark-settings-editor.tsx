@@ -7,9 +7,9 @@ import { useTranslate } from '../../../i18n/language.tsx';
 import { TextField } from '../../../ui/controls/field.tsx';
 import { ColourField } from '../../../ui/controls/inline-fields.tsx';
 import { CanvasParameterSlider } from '../../../ui/controls/parameter-slider.tsx';
+import { SegmentedChoice } from '../../../ui/controls/segmented-choice.tsx';
 import { SettingsSelect } from '../../../ui/controls/select.tsx';
 import { SettingsCheckbox } from '../../../ui/controls/switch.tsx';
-import { Tabs } from '../../../ui/controls/tabs.tsx';
 import './watermark-settings-editor.css';
 
 export interface WatermarkSettingsEditorProps {
@@ -41,7 +41,7 @@ const BOLD = 600;
 const LAYOUTS = [
   { value: 'single', label: '单个' },
   { value: 'tile', label: '平铺' },
-];
+] as const;
 const POSITIONS = [
   ...[['tl', '左上'] as const, ['tc', '上方居中'] as const, ['tr', '右上'] as const],
   ...[['ml', '左侧居中'] as const, ['mc', '正中'] as const, ['mr', '右侧居中'] as const],
@@ -110,15 +110,13 @@ export function WatermarkSettingsEditor({
       {slider('文字大小', 'watermarkSize', 8, 240, 48)}
       {slider('不透明度', 'watermarkOpacity', 0, 100, 100, '%')}
       {slider('旋转角度', 'watermarkRotation', -180, 180, 0, '°')}
-      <fieldset className="watermark-editor-layout" disabled={disabled}>
-        <Tabs
-          label="排列"
-          look="segments"
-          items={LAYOUTS}
-          value={isTiled ? 'tile' : 'single'}
-          onChange={(watermarkLayout) => set({ watermarkLayout })}
-        />
-      </fieldset>
+      <SegmentedChoice
+        label="排列"
+        items={LAYOUTS}
+        value={isTiled ? 'tile' : 'single'}
+        disabled={disabled}
+        onChange={(watermarkLayout) => set({ watermarkLayout })}
+      />
       {isTiled ? (
         slider('间距', 'watermarkSpacing', 40, 400, 120)
       ) : (

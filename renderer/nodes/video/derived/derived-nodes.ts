@@ -1,0 +1,91 @@
+// Nodes that a film leads to: a drawing over what is said in it, and a shot that is made from it.
+import { nodesById } from '../../../../config/canvas-model/document/document-index.ts';
+import { applyEdgeChanges } from '../../../../config/canvas-model/edits/change-lists.ts';
+import { resolveNodePorts } from '../../../../config/canvas-model/links/node-ports.ts';
+import type { CanvasDocument, CanvasEdge, CanvasNode } from '../../../../config/contracts/canvas-document.ts';
+import {
+  DRAWING_ANIMATION_PRESET,
+  type DrawingScene,
+} from '../../../../config/contracts/drawingAnimation.ts';
+import type { JsonObject } from '../../../../config/contracts/json-values.ts';
+import { randomUUID } from '../../../../config/contracts/values/random-uuid.ts';
+import { placedBeside } from '../../../canvas-engine/edits/add-node.ts';
+import { newNodeGeometry } from '../../../canvas-engine/edits/node-factory.ts';
+import { wholeNodeLink } from '../../../canvas-engine/gestures/connect-nodes.ts';
+
+export interface DerivedNode {
+  node: CanvasNode;
+  edges: CanvasEdge[];
+}
+
+export interface NarrationSource {
+  videoAssetId: string;
+  /** Where in the film the drawing begins, in seconds. */
+  start: number;
+}
+
+export const narrationNode = (
+  document: CanvasDocument,
+  film: CanvasNode,
+  narrationSource: NarrationSource,
+  drawingScene: DrawingScene,
+): DerivedNode => {
+  const { id: customNodeTypeId } = DRAWING_ANIMATION_PRESET;
+  return beside(document, film, 'file', {
+    title: '字幕动效',
+    customNodeTypeId,
+    drawingScene,
+    narrationSource,
+  });
+};
+
+/** `request` is what the new shot starts with. */
+export const effectShotNode = (
+  document: CanvasDocument,
+  film: CanvasNode,
+  request: JsonObject,
+): DerivedNode => beside(document, film, 'video', request);
+
+function beside(document: CanvasDocument, film: CanvasNode, type: string, data: JsonObject): DerivedNode {
+  const node = placedBeside(document, film.id, newNodeGeometry(type, undefined, data));
+  return { node, edges: [wholeNodeLink(document, film.id, node.id)] };
+}
+
+export type FrameRole = 'first-frame' | 'last-frame' | 'reference';
+
+export interface FrameInput {
+  role: FrameRole;
+  sourceNodeId?: string;
+}
+
+const PORTS: Readonly<Record<FrameRole, string>> = {
+  'first-frame': 'in_first_frame',
+  'last-frame': 'in_last_frame',
+  reference: 'in_ref_image',
+};
+
+/** A film begins and ends with one picture each; the same document when nothing changes. */
+export function withFrameInputs(
+  document: CanvasDocument,
+  filmId: string,
+  inputs: readonly FrameInput[],
+): CanvasDocument {
+  const nodes = nodesById(document);
+  return inputs.reduce((now, { role, sourceNodeId }) => {
+    const port = PORTS[role];
+    const isReplaced = (edge: CanvasEdge) =>
+      edge.targetNodeId === filmId &&
+      edge.targetPortId === port &&
+      (role !== 'reference' || edge.sourceNodeId === sourceNodeId);
+    const removed = now.edges.filter(isReplaced).map(({ id }) => ({ type: 'remove' as const, id }));
+    const source = sourceNodeId === undefined ? undefined : nodes.get(sourceNodeId);
+    const output = source && resolveNodePorts(source).outputs.find(({ dataType }) => dataType === 'frame');
+    if (source && !output) return now;
+    const item: CanvasEdge | undefined = output && {
+      ...{ id: `edge_${randomUUID()}`, sourceNodeId: source!.id, sourcePortId: output.id },
+      ...{ targetNodeId: filmId, targetPortId: port, dataType: 'frame', semanticType: 'derivation' },
+      ...{ purpose: 'input' as const, animated: false },
+    };
+    return applyEdgeChanges(now, [...removed, ...(item ? [{ type: 'add' as const, item }] : [])]);
+  }, document);
+}

@@ -1,0 +1,66 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { isSoundGraphChange } from '../../../../config/canvas-model/links/edge-validity.ts';
+import type { CanvasDocument } from '../../../../config/contracts/canvas-document.ts';
+import { createCanvasNode } from '../../../canvas-engine/edits/node-factory.ts';
+import { effectShotNode, withFrameInputs } from './derived-nodes.ts';
+import { buildNarrationScene } from './narration-scene.ts';
+
+const cue = (startTime: number, endTime: number, text = ' 你好\n世界 ') => ({ startTime, endTime, text });
+
+test('a drawing over a film is as large and long as it, within limits, and shows each line in its time', () => {
+  const film = { width: 4000, height: 2000, duration: 30, time: 12 };
+  const { start, scene } = buildNarrationScene(film, [cue(0, 2), cue(3, 40), cue(31, 32), cue(1, 2, ' ')]);
+  assert.deepEqual([start, scene.width, scene.height, scene.duration], [0, 1920, 960, 30]);
+  const layers = scene.layers.map(({ id, name, keyframes }) => [
+    id,
+    name,
+    keyframes.map(({ time, opacity }) => [time, opacity]),
+  ]);
+  assert.deepEqual(layers, [
+    [
+      'narration-0',
+      '你好 世界',
+      [
+        [0, 1],
+        [2, 0],
+      ],
+    ],
+    [
+      'narration-1',
+      '你好 世界',
+      [
+        [0, 0],
+        [3, 1],
+        [30, 0],
+      ],
+    ],
+  ]);
+  const small = { width: 10, height: 10, duration: 90, time: 89.95 };
+  const late = buildNarrationScene(small, []);
+  assert.deepEqual([late.start, late.scene.duration, late.scene.width], [89.9, 0.1, 64]);
+  assert.throws(() => buildNarrationScene({ ...small, duration: Number.NaN }, []), /请先等原视频读取完成/);
+});
+
+test('a film has one first picture; another one takes its place', () => {
+  const nodes = ['image', 'image', 'video'].map((type, index) =>
+    createCanvasNode(type, { x: 500 * index, y: 0 }, {}, { id: `${type}${index}` }),
+  );
+  const document = { version: 1, title: '', nodes, edges: [] } as unknown as CanvasDocument;
+  const first = withFrameInputs(document, 'video2', [{ role: 'first-frame', sourceNodeId: 'image0' }]);
+  const second = withFrameInputs(first, 'video2', [
+    { role: 'first-frame', sourceNodeId: 'image1' },
+    { role: 'last-frame', sourceNodeId: 'image0' },
+  ]);
+  const links = second.edges.map(({ sourceNodeId, targetPortId }) => [sourceNodeId, targetPortId]);
+  assert.deepEqual(links, [
+    ['image1', 'in_first_frame'],
+    ['image0', 'in_last_frame'],
+  ]);
+  assert.ok(isSoundGraphChange(document, second));
+  assert.equal(withFrameInputs(second, 'video2', [{ role: 'first-frame' }]).edges.length, 1);
+
+  const { node, edges } = effectShotNode(second, nodes[2]!, { clipTitle: 'shot' });
+  assert.deepEqual([node.data.clipTitle, edges[0]?.sourceNodeId], ['shot', 'video2']);
+  assert.ok(node.position.x > 1000);
+});

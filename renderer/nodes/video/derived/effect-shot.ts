@@ -1,0 +1,28 @@
+// A new shot that a model makes out of a film after a description.
+import type { JsonObject } from '../../../../config/contracts/json-values.ts';
+import type { ProductMode } from '../../../../config/contracts/models/model-product.ts';
+import { nodeProductSelection, storedSelection } from '../../../media-actions/products/product-selection.ts';
+import type { NodeModelProduct } from '../../../model-routes/generation-model-option.ts';
+import { productRoute } from '../tools/model-repair.ts';
+
+const filmInput = ({ inputs }: ProductMode) =>
+  inputs.find(({ kind, role }) => kind === 'video' && role === 'reference');
+
+export const makesEffects = (mode: ProductMode): boolean =>
+  mode.preferredForPromptEffects === true && filmInput(mode) !== undefined;
+
+/** What the new shot starts with. */
+export function videoEffectShot(filmId: string, data: JsonObject, product: NodeModelProduct): JsonObject {
+  const mode = product.capabilityProfile.modes.find(makesEffects)!;
+  const { id: inputId, role, kind } = filmInput(mode)!;
+  return {
+    clipTitle: '提示词转场与特效',
+    prompt: '',
+    mediaRoute: productRoute(product),
+    mediaProductSelection: {
+      ...nodeProductSelection(product, storedSelection(data)),
+      ...{ modeId: mode.id, parameters: {}, inputs: [{ inputId, role, kind, sourceNodeId: filmId }] },
+    },
+    videoInputMode: { productId: product.id, modeId: mode.id },
+  };
+}

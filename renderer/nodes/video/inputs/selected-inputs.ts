@@ -1,0 +1,59 @@
+// Which connected media feed which inputs of a film's model, as the node remembers it.
+import type { ProductMode } from '../../../../config/contracts/models/model-product.ts';
+import type { SelectedInput } from '../../../../config/contracts/models/product-selection.ts';
+import type { ConnectedMediaReference } from '../../../media/connected-media-inputs.ts';
+import type { FrameInput } from '../derived/derived-nodes.ts';
+
+type Reference = Pick<ConnectedMediaReference, 'nodeId' | 'kind' | 'role'>;
+
+interface Wish {
+  sourceNodeId: string;
+  kind: string;
+  role: string;
+  includeAudio?: boolean;
+}
+
+/** What the mode has no place for is left out. */
+function fitted(mode: ProductMode, wishes: readonly Wish[]): SelectedInput[] {
+  return wishes.flatMap((wish) => {
+    const slot = mode.inputs.find(({ kind, role }) => kind === wish.kind && role === wish.role);
+    return slot ? [{ inputId: slot.id, ...wish }] : [];
+  });
+}
+
+/** New frames take the place of those of the same role. */
+export function withFrames(
+  mode: ProductMode,
+  references: readonly Reference[],
+  frames: readonly FrameInput[],
+): SelectedInput[] {
+  const isReplaced = ({ nodeId, role = 'reference' }: Reference) =>
+    frames.some((frame) => frame.role === role && (role !== 'reference' || frame.sourceNodeId === nodeId));
+  const kept = references
+    .filter((reference) => !isReplaced(reference))
+    .map(({ nodeId, kind, role = 'reference' }) => ({ sourceNodeId: nodeId, kind, role }));
+  const added = frames.flatMap(({ role, sourceNodeId }) =>
+    sourceNodeId === undefined ? [] : [{ sourceNodeId, kind: 'image', role }],
+  );
+  return fitted(mode, [...kept, ...added]);
+}
+
+export const usesSound = (inputs: readonly SelectedInput[] | undefined, nodeId: string): boolean =>
+  inputs?.find(({ kind, sourceNodeId }) => kind === 'video' && sourceNodeId === nodeId)?.includeAudio !==
+  false;
+
+/** Switches the sound of one film on or off. */
+export function withSoundOf(
+  mode: ProductMode,
+  references: readonly Reference[],
+  inputs: readonly SelectedInput[] | undefined,
+  filmId: string,
+): SelectedInput[] {
+  const wishes = references.map(({ nodeId, kind, role = 'reference' }): Wish => {
+    const wish = { sourceNodeId: nodeId, kind, role };
+    if (kind !== 'video') return wish;
+    const isOn = usesSound(inputs, nodeId) !== (nodeId === filmId);
+    return isOn ? wish : { ...wish, includeAudio: false };
+  });
+  return fitted(mode, wishes);
+}

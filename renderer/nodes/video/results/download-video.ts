@@ -1,0 +1,72 @@
+// Takes a film out of the program, with its subtitles in the picture.
+import { failure, failureOf, finding } from '../../../../config/contracts/failure.ts';
+import { type JsonObject, textOf } from '../../../../config/contracts/json-values.ts';
+import type { MediaTransformResult } from '../../../../config/contracts/media/media-transform.ts';
+import { getLocalBackend } from '../../../backend/local-backend.ts';
+import { readProjectAssetBlob } from '../../../media/resources/read-project-asset.ts';
+import { saveFile } from '../../../media/save-file.ts';
+import { flushPersistenceScope, withExitGuard } from '../../../persistence/persistence-registry.ts';
+import { showToast } from '../../../ui/notices/toasts.ts';
+import { type SubtitleLink, subtitleLinkOf } from '../linked-subtitles.ts';
+
+export interface VideoDownload {
+  projectId: string;
+  canvasId: string;
+  node: { id: string; data: JsonObject };
+  assetId: string;
+  /** Of the result, where the node has several. */
+  round?: number;
+}
+
+const EXTENSIONS: Readonly<Record<string, string | undefined>> = {
+  'video/webm': '.webm',
+  'video/quicktime': '.mov',
+  'video/x-matroska': '.mkv',
+};
+
+export async function downloadVideoSlot(download: VideoDownload): Promise<void> {
+  const { projectId, assetId, node, round } = download;
+  const link = subtitleLinkOf(node.data);
+  const film =
+    link?.ownerVideoId === assetId
+      ? await exportVideoWithSubtitles(download, link)
+      : await readProjectAssetBlob({ projectId, assetKey: assetId });
+  const name = videoFileName(node.data, film.type, round);
+  saveFile(film, name);
+  // A window of the application shows nothing of its downloads.
+  showToast(finding('project_exported', { name }), { tone: 'success' });
+}
+
+/** The title may hold what no system allows in a name, and an ending that is not the film's. */
+export function videoFileName({ clipTitle, title }: JsonObject, mimeType: string, round?: number): string {
+  const stem = (textOf(clipTitle) || textOf(title) || 'video')
+    .replaceAll(/[\\/:*?"<>|]+/g, '_')
+    .replace(/\.(?:mp4|webm|mov)$/i, '');
+  const extension = EXTENSIONS[mimeType.split(';', 1)[0]!.trim().toLowerCase()] ?? '.mp4';
+  return `${stem}${round === undefined ? '' : `-R${round}`}${extension}`;
+}
+
+/** Never answers the film without them. */
+export async function exportVideoWithSubtitles(
+  { projectId, canvasId, node, assetId }: VideoDownload,
+  link: SubtitleLink,
+): Promise<Blob> {
+  // What is being written in the subtitle editor belongs to them.
+  await flushPersistenceScope({ projectId, resource: `asset:${link.assetId}` });
+  const transform = getLocalBackend({ projectId, canvasId })?.mediaTransform;
+  if (!transform) throw new Error('字幕视频导出暂时不可用，请重新打开工程。');
+  const request = {
+    ...{ projectId, sourceNodeId: node.id, assetId, actionId: 'video.subtitle-generate' },
+    settings: { subtitleAssetId: link.assetId, subtitleRenderMode: 'burn', subtitleOutput: 'attachment' },
+  };
+  const burnt = await withExitGuard(
+    () => transform(request).catch((error) => ({ ok: false as const, failure: failureOf(error) })),
+    '字幕视频正在导出，请完成后再退出。',
+  )();
+  const film = burnt.ok ? attachedFilm(burnt) : undefined;
+  if (film) return readProjectAssetBlob({ projectId, assetKey: film.assetId });
+  throw failure('subtitled_video_not_exported', { reason: burnt.ok ? '' : burnt.failure });
+}
+
+const attachedFilm = ({ outputs }: MediaTransformResult) =>
+  outputs.find(({ attachment, kind }) => attachment && kind === 'video');

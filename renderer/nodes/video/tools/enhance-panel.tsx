@@ -1,0 +1,72 @@
+import { useTranslate } from '../../../i18n/language.tsx';
+import { SettingsSelect } from '../../../ui/controls/select.tsx';
+import { ToolPanel } from '../../toolbar/tool-panel.tsx';
+import { ToolPanelActions } from '../../toolbar/tool-panel-actions.tsx';
+import { type EnhancingTool, enhanceChoices, enhanceEstimate, FRAME_RATES } from './enhance-choices.ts';
+import type { VideoToolPanelProps } from './video-tool-panel-props.ts';
+
+const TITLES: Readonly<Record<EnhancingTool, string>> = {
+  enhance: '画质增强',
+  'nimbra-upscale': '超分放大',
+};
+
+/** Asks before work that takes minutes, and says how many. */
+export function EnhancePanel(props: VideoToolPanelProps & { tool: EnhancingTool }) {
+  const { tool, anchor, settings, disabled, film, canUpscaleByModel, onChange, onClose, onApply } = props;
+  const t = useTranslate();
+  const choices = enhanceChoices(tool, settings, canUpscaleByModel);
+  const estimate = enhanceEstimate(film.duration ?? 0);
+  const time =
+    tool === 'nimbra-upscale'
+      ? t('较长时间，具体耗时取决于帧数、画幅和设备，处理时会显示进度')
+      : 'minutes' in estimate
+        ? t('约 {minutes} 分钟', estimate)
+        : t('约 {seconds} 秒', estimate);
+  const action = `canvas.video-tool.${tool}`;
+  return (
+    <ToolPanel
+      anchor={anchor}
+      title={TITLES[tool]}
+      owner="video"
+      actionId={`${action}.confirm`}
+      onClose={onClose}
+      footer={
+        <ToolPanelActions
+          actionId={`${action}.apply`}
+          label="确认处理"
+          disabled={disabled}
+          onCancel={onClose}
+          onApply={() => onApply(choices.settings)}
+        />
+      }
+    >
+      <p>{t('预计需要 {time}。{note}，完成后自动创建并连接派生节点。', { time, note: t(choices.note) })}</p>
+      <SettingsSelect
+        label="处理方式"
+        value={choices.engine}
+        options={choices.engines}
+        disabled={disabled}
+        onChange={(processingEngine) => {
+          const next = enhanceChoices(tool, { ...settings, processingEngine }, canUpscaleByModel);
+          onChange({ ...settings, processingEngine, resolution: next.resolution });
+        }}
+      />
+      <SettingsSelect
+        label="输出分辨率"
+        value={choices.resolution}
+        options={choices.resolutions}
+        disabled={disabled}
+        onChange={(resolution) => onChange({ ...settings, resolution })}
+      />
+      {choices.fps !== undefined && (
+        <SettingsSelect
+          label="目标帧率"
+          value={String(choices.fps)}
+          options={FRAME_RATES}
+          disabled={disabled}
+          onChange={(fps) => onChange({ ...settings, fps: Number(fps) })}
+        />
+      )}
+    </ToolPanel>
+  );
+}

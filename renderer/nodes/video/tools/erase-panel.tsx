@@ -1,0 +1,188 @@
+import { useMemo, useState } from 'react';
+import { isFiniteNumber, isNonBlank, textOf } from '../../../../config/contracts/json-values.ts';
+import { useCanvasCards } from '../../../canvas-view/cards/canvas-cards.ts';
+import { useTranslate } from '../../../i18n/language.tsx';
+import { useAnnotationSelectionPreview } from '../../../media/use-inspection-preview.ts';
+import { TextArea } from '../../../ui/controls/field.tsx';
+import { NumberField } from '../../../ui/controls/inline-fields.tsx';
+import { SegmentedChoice } from '../../../ui/controls/segmented-choice.tsx';
+import { SettingsSelect } from '../../../ui/controls/select.tsx';
+import { SettingsCheckbox } from '../../../ui/controls/switch.tsx';
+import { MediaAnnotationSelectionFields } from '../../image/fields/annotation-selection-fields.tsx';
+import { ImageToolHandles } from '../../image/handles/image-tool-handles.tsx';
+import { ToolPanel } from '../../toolbar/tool-panel.tsx';
+import { ToolPanelActions } from '../../toolbar/tool-panel-actions.tsx';
+import { FilmStill } from './film-still.tsx';
+import {
+  appliedRepair,
+  type EraseMode,
+  eraseModeOf,
+  isModelRepair,
+  repairSelection,
+  withRepairSelection,
+} from './repair-settings.ts';
+import type { VideoToolPanelProps } from './video-tool-panel-props.ts';
+
+const MODES: readonly { value: EraseMode; label: string }[] = [
+  { value: 'subtitle', label: '识别并去除画面里的字幕' },
+  { value: 'inpaint', label: '修补选区' },
+  { value: 'region', label: '用周围颜色填充选区' },
+  { value: 'track', label: '只删除独立字幕轨' },
+];
+const ENGINES = [
+  { value: 'lama', label: '本地修补' },
+  { value: 'model', label: '按描述修补' },
+] as const;
+const MOTIONS = [
+  { value: 'static', label: '固定在画面' },
+  { value: 'sam3', label: '跟随对象' },
+];
+const WIDTH = 440;
+const SHORTEST = 0.04;
+
+/** Takes subtitles or a part of the picture out of a film. */
+export function ErasePanel(props: VideoToolPanelProps) {
+  const { anchor, film, settings, disabled, repairProduct, onChange, onRepairByModel, onClose, onApply } =
+    props;
+  const [time, setTime] = useState(film.time ?? 0);
+  const mode = eraseModeOf(settings);
+  const isByModel = isModelRepair(settings);
+  const selection = useMemo(() => repairSelection(settings), [settings]);
+  const { projectId } = useCanvasCards().editing;
+  const subject = { projectId, assetId: film.assetId, time, settings: selection, isEnabled: isByModel };
+  const preview = useAnnotationSelectionPreview(subject);
+  const hasRegion = mode === 'inpaint' || mode === 'region';
+  const isReady = !isByModel || isNonBlank(settings.prompt);
+  return (
+    <ToolPanel
+      anchor={anchor}
+      title={mode === 'inpaint' ? '局部修补' : '去除字幕'}
+      owner="video"
+      width={WIDTH}
+      actionId="canvas.video-tool.erase-subtitle.panel"
+      onClose={onClose}
+      footer={
+        <ToolPanelActions
+          actionId="canvas.video-tool.erase-subtitle.apply"
+          label="确认处理"
+          disabled={disabled || !isReady}
+          onCancel={onClose}
+          onApply={() => onApply(appliedRepair(settings))}
+        />
+      }
+    >
+      <SettingsSelect
+        label="处理模式"
+        value={mode}
+        options={MODES}
+        disabled={disabled}
+        actionUiId="canvas.video-tool.erase-subtitle.mode"
+        onChange={(eraseMode) => onChange({ ...settings, eraseMode })}
+      />
+      {mode === 'inpaint' && repairProduct && (
+        <SegmentedChoice
+          label="修补方式"
+          items={ENGINES}
+          value={isByModel ? 'model' : 'lama'}
+          disabled={disabled}
+          onChange={(engine) =>
+            engine === 'model'
+              ? onRepairByModel(repairProduct)
+              : onChange({ ...settings, repairEngine: undefined })
+          }
+        />
+      )}
+      {isByModel && (
+        <>
+          <TextArea
+            label="区域编辑要求"
+            rows={3}
+            value={textOf(settings.prompt)}
+            disabled={disabled}
+            onValueChange={(prompt) => onChange({ ...settings, prompt })}
+          />
+          <MediaAnnotationSelectionFields
+            kind="video"
+            settings={selection}
+            preview={preview}
+            disabled={disabled}
+            onChange={(patch) => onChange(withRepairSelection(settings, { ...selection, ...patch }))}
+          />
+          <SettingsSelect
+            label="选区运动"
+            value={textOf(settings.annotationTrackingMode) || 'static'}
+            options={MOTIONS}
+            disabled={disabled}
+            onChange={(annotationTrackingMode) => onChange({ ...settings, annotationTrackingMode })}
+          />
+        </>
+      )}
+      {hasRegion && (
+        <FilmStill
+          url={film.url}
+          time={time}
+          duration={film.duration}
+          disabled={disabled}
+          onTime={(next) => {
+            setTime(next);
+            if (isByModel) onChange({ ...settings, annotationAtSec: next });
+          }}
+        >
+          <ImageToolHandles
+            tool="annotate"
+            selectionUrl={preview.url}
+            settings={selection}
+            disabled={disabled}
+            onChange={(next) => onChange(withRepairSelection(settings, next))}
+          />
+        </FilmStill>
+      )}
+      {mode !== 'track' && <TimeRange {...props} time={time} />}
+    </ToolPanel>
+  );
+}
+
+/** The whole film, or from a moment to another. */
+function TimeRange({ film, settings, disabled, onChange, time }: VideoToolPanelProps & { time: number }) {
+  const t = useTranslate();
+  const { duration = 0 } = film;
+  const { eraseStartTime: start, eraseEndTime: end } = settings;
+  const isPart = isFiniteNumber(start) && isFiniteNumber(end);
+  const whole = { ...settings, eraseStartTime: undefined, eraseEndTime: undefined };
+  const from = Math.min(time, Math.max(0, duration - SHORTEST));
+  return (
+    <div className="film-range">
+      <SettingsCheckbox
+        label="只处理一段"
+        checked={isPart}
+        disabled={disabled || duration === 0}
+        onChange={(isOn) =>
+          onChange(isOn ? { ...settings, eraseStartTime: from, eraseEndTime: duration } : whole)
+        }
+      />
+      {isPart && (
+        // biome-ignore lint/a11y/useSemanticElements: a fieldset is for a form's own fields
+        <div role="group" aria-label={t('只处理一段')}>
+          <NumberField
+            label="从（秒）"
+            value={start}
+            min={0}
+            max={end - SHORTEST}
+            step={SHORTEST}
+            disabled={disabled}
+            onInput={(eraseStartTime) => onChange({ ...settings, eraseStartTime })}
+          />
+          <NumberField
+            label="到（秒）"
+            value={end}
+            min={start + SHORTEST}
+            max={duration}
+            step={SHORTEST}
+            disabled={disabled}
+            onInput={(eraseEndTime) => onChange({ ...settings, eraseEndTime })}
+          />
+        </div>
+      )}
+    </div>
+  );
+}

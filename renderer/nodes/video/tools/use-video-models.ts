@@ -1,0 +1,28 @@
+import { useMemo } from 'react';
+import type { ProjectedNode } from '../../../canvas-view/cards/node-kind-view.ts';
+import { mediaActionWorkflowCapability } from '../../../media-actions/workflows/media-action-capability.ts';
+import type { NodeModelProduct } from '../../../model-routes/generation-model-option.ts';
+import { nodeOwnMediaRoute } from '../../../model-routes/media-routes.ts';
+import { useNodeModels } from '../../composer/use-node-models.ts';
+import { makesEffects } from '../derived/effect-shot.ts';
+import { findProduct, repairsFilms } from './model-repair.ts';
+
+export interface VideoModels {
+  repairProduct?: NodeModelProduct;
+  effectsProduct?: NodeModelProduct;
+  canUpscaleByModel: boolean;
+}
+
+/** Which tools of a film the installed models add. */
+export function useVideoModels(node: ProjectedNode): VideoModels {
+  const { mediaModelOptions } = useNodeModels(node, 'video');
+  return useMemo(() => {
+    const route = nodeOwnMediaRoute(node);
+    return {
+      repairProduct: findProduct(mediaModelOptions, repairsFilms),
+      effectsProduct: findProduct(mediaModelOptions, makesEffects),
+      canUpscaleByModel:
+        route !== undefined && mediaActionWorkflowCapability(route, 'video.nimbra-upscale') !== undefined,
+    };
+  }, [mediaModelOptions, node]);
+}

@@ -1,0 +1,69 @@
+import { useRef, useState } from 'react';
+import type { CanvasNode } from '../../../../config/contracts/canvas-document.ts';
+import { type Failure, failureOf } from '../../../../config/contracts/failure.ts';
+import { type JsonObject, objectOf } from '../../../../config/contracts/json-values.ts';
+import { projectNativeVideoActionSettings } from '../../../../config/contracts/media/video-action-settings.ts';
+import { useCanvasCards, useNodeEdits } from '../../../canvas-view/cards/canvas-cards.ts';
+import { mediaActionNodePatch } from '../../../media-actions/registry/media-action-patches.ts';
+import { videoSlotsOf } from '../../media/media-slots.ts';
+
+export interface VideoToolAction {
+  isRunning: boolean;
+  failure: Failure | null;
+  tell: (error: unknown) => void;
+  run: (actionId: string, settings: JsonObject) => Promise<void>;
+}
+
+/** Applies a tool to a film. The result comes beside it; the node itself only remembers the settings. */
+export function useVideoToolAction(node: CanvasNode): VideoToolAction {
+  const { host, locked } = useCanvasCards();
+  const { update } = useNodeEdits(node.id);
+  const [isRunning, setRunning] = useState(false);
+  const [failure, setFailure] = useState<Failure | null>(null);
+  const underWay = useRef(false);
+  return {
+    isRunning,
+    failure,
+    tell: (error) => setFailure(error === null ? null : failureOf(error)),
+    async run(actionId, settings) {
+      if (locked || underWay.current) return;
+      underWay.current = true;
+      setRunning(true);
+      setFailure(null);
+      try {
+        const data = videoActionData(node, actionId, settings);
+        if (!host.onGenerateMedia) throw new Error('MEDIA_GENERATION_AUTHORITY_UNAVAILABLE');
+        await host.onGenerateMedia(node.id, { ...node, data });
+        update({ editorSettings: settings, editorTool: undefined, editorRecipeActionId: actionId });
+      } catch (error) {
+        setFailure(failureOf(error));
+      }
+      underWay.current = false;
+      setRunning(false);
+    },
+  };
+}
+
+/** The node as the request sees it. */
+export function videoActionData(node: CanvasNode, actionId: string, settings: JsonObject): JsonObject {
+  const { data } = node;
+  const isModelRepair = actionId === 'video.erase-subtitle' && settings.repairEngine === 'model';
+  return {
+    ...data,
+    ...mediaActionNodePatch(actionId, settings),
+    ...(isModelRepair && modelRepairData(node, actionId)),
+    editorSettings: projectNativeVideoActionSettings(actionId, settings),
+    editorTool: undefined,
+  };
+}
+
+function modelRepairData({ data, assetId }: CanvasNode, actionId: string): JsonObject {
+  const { route, selection } = objectOf(objectOf(data.videoActionProducts)[actionId]);
+  const { slots, index } = videoSlotsOf(data);
+  return {
+    mediaRoute: route,
+    mediaProductSelection: selection,
+    modelParameterIntent: undefined,
+    sourceAssetId: slots[index]?.assetId ?? data.assetId ?? assetId,
+  };
+}

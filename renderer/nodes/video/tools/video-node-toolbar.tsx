@@ -1,0 +1,114 @@
+import type { RefObject } from 'react';
+import type { JsonObject } from '../../../../config/contracts/json-values.ts';
+import { withoutAbsent } from '../../../../config/contracts/json-values.ts';
+import { useCanvasCards, useNodeEdits } from '../../../canvas-view/cards/canvas-cards.ts';
+import type { ProjectedNode } from '../../../canvas-view/cards/node-kind-view.ts';
+import type { NodeModelProduct } from '../../../model-routes/generation-model-option.ts';
+import { MediaActionBar } from '../../media/media-action-bar.tsx';
+import { MediaToolbarTools } from '../../toolbar/media-toolbar-tools.tsx';
+import { useToolSettings } from '../../toolbar/use-tool-settings.ts';
+import { effectShotNode } from '../derived/derived-nodes.ts';
+import { videoEffectShot } from '../derived/effect-shot.ts';
+import { useNarrationMotion } from '../derived/use-narration-motion.ts';
+import { modelRepairPatch } from './model-repair.ts';
+import { useVideoModels } from './use-video-models.ts';
+import type { VideoToolAction } from './use-video-tool-action.ts';
+import type { ToolFilm } from './video-tool-panel-props.ts';
+import { VideoToolPanel } from './video-tool-panels.tsx';
+import {
+  activeVideoTool,
+  directToolSettings,
+  isDirectTool,
+  PINNED_VIDEO_TOOLS,
+  VIDEO_TOOLS,
+  videoActionOfTool,
+  videoToolPatch,
+} from './video-tools.ts';
+
+export interface VideoNodeToolbarProps {
+  node: ProjectedNode;
+  toolbarRef: RefObject<HTMLDivElement | null>;
+  film: Omit<ToolFilm, 'time' | 'duration'>;
+  player: RefObject<HTMLVideoElement | null>;
+  action: VideoToolAction;
+  onDownload: () => void;
+}
+
+/** What can be done with the film that a card shows. */
+export function VideoNodeToolbar(props: VideoNodeToolbarProps) {
+  const { node, toolbarRef, player, action, onDownload } = props;
+  const { editing, edits, locked } = useCanvasCards();
+  const { update } = useNodeEdits(node.id);
+  const { value: settings, write, commit } = useToolSettings(node);
+  const active = activeVideoTool(node.data);
+  const { repairProduct, effectsProduct, canUpscaleByModel } = useVideoModels(node);
+  const openNarration = useNarrationMotion(node, props.film.assetId, player, action.tell);
+  const hasMaterial = props.film.url !== undefined;
+  const disabled = locked || !hasMaterial || action.isRunning;
+  const playhead = () => {
+    const { currentTime, duration } = player.current ?? {};
+    return { time: currentTime, duration: Number.isFinite(duration) ? duration : undefined };
+  };
+  const createVideoEffectShot = (product: NodeModelProduct) => {
+    const request = videoEffectShot(node.id, node.data, product);
+    const shot = effectShotNode(editing.getDocument(), node, request);
+    edits.addNodes([shot.node], shot.edges);
+  };
+  /** They lead elsewhere, or need nothing of the card. */
+  const flows: Readonly<Record<string, (() => void) | undefined>> = {
+    download: onDownload,
+    'narration-motion': () => void openNarration(),
+    'prompt-effects': effectsProduct && (() => createVideoEffectShot(effectsProduct)),
+  };
+  const tools = VIDEO_TOOLS.filter(({ id }) => !Object.hasOwn(flows, id) || flows[id] !== undefined);
+  const apply = (tool: string, applied: JsonObject) => {
+    commit();
+    void action.run(videoActionOfTool(tool), withoutAbsent(applied));
+  };
+  const pick = (tool: string) => {
+    action.tell(null);
+    const flow = Object.hasOwn(flows, tool) ? flows[tool] : undefined;
+    if (flow) flow();
+    else if (disabled) return;
+    else if (isDirectTool(tool)) apply(tool, directToolSettings(tool, settings, playhead()));
+    else {
+      commit();
+      update(videoToolPatch({ ...node.data, editorSettings: settings }, tool));
+    }
+  };
+  return (
+    <>
+      <MediaToolbarTools
+        kind="video"
+        tools={tools}
+        defaultPinned={PINNED_VIDEO_TOOLS}
+        toolbarRef={toolbarRef}
+        disabled={disabled}
+        activeTool={active}
+        onPick={pick}
+        clipActionVisible={false}
+      />
+      <MediaActionBar node={node} kind="video" hasMaterial={hasMaterial} />
+      {active && !action.isRunning && (
+        <VideoToolPanel
+          tool={active}
+          anchor={toolbarRef}
+          film={{ ...props.film, ...playhead() }}
+          settings={settings}
+          disabled={disabled}
+          {...{ repairProduct, canUpscaleByModel }}
+          onChange={(next) => write(withoutAbsent(next))}
+          onRepairByModel={(product) => {
+            commit();
+            update(modelRepairPatch({ ...node.data, editorSettings: settings }, product));
+          }}
+          onClose={() => {
+            commit();
+            update({ editorTool: undefined });
+          }}
+          onApply={(applied) => apply(active, applied)}
+        />
+      )}
+    </>
+  );
+}

@@ -1,0 +1,41 @@
+import { ColorAdjustPanel } from '../../media/color/color-adjust-panel.tsx';
+import { EnhancePanel } from './enhance-panel.tsx';
+import { ErasePanel } from './erase-panel.tsx';
+import { ResizePanel } from './resize-panel.tsx';
+import { SubtitlePanel } from './subtitle-panel.tsx';
+import { TrackingExportPanel } from './tracking-export-panel.tsx';
+import type { VideoToolPanelProps } from './video-tool-panel-props.ts';
+import { WatermarkPanel } from './watermark-panel.tsx';
+
+/** The settings of the tool that is open. */
+export function VideoToolPanel({ tool, ...props }: VideoToolPanelProps & { tool: string }) {
+  const { film, settings, disabled, onChange, onClose, onApply } = props;
+  switch (tool) {
+    case 'color-adjust':
+      return (
+        <ColorAdjustPanel
+          kind="video"
+          assetId={film.assetId}
+          mediaUrl={film.url}
+          mediaName={film.name}
+          {...{ settings, disabled, onChange, onClose, onApply }}
+        />
+      );
+    case 'subtitle-generate':
+      return <SubtitlePanel {...props} />;
+    case 'erase-subtitle':
+    case 'region-repair':
+      return <ErasePanel {...props} />;
+    case 'watermark':
+      return <WatermarkPanel {...props} />;
+    case 'resize':
+      return <ResizePanel {...props} />;
+    case 'enhance':
+    case 'nimbra-upscale':
+      return <EnhancePanel {...props} tool={tool} />;
+    case 'tracking-export':
+      return <TrackingExportPanel {...props} />;
+    default:
+      return null;
+  }
+}

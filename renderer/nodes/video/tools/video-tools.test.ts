@@ -1,0 +1,37 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { enhanceChoices, enhanceEstimate } from './enhance-choices.ts';
+import { activeVideoTool, directToolSettings, videoToolPatch } from './video-tools.ts';
+
+test('a tool opens its panel, and closes it when it is chosen again', () => {
+  const repair = videoToolPatch({ editorSettings: { prompt: 'kept' } }, 'region-repair');
+  assert.deepEqual(repair.editorSettings, { prompt: 'kept', eraseMode: 'inpaint' });
+  assert.equal(activeVideoTool(repair), 'region-repair');
+  assert.deepEqual(videoToolPatch(repair, 'region-repair'), { editorTool: undefined });
+  const erase = { ...repair, ...videoToolPatch(repair, 'erase-subtitle') };
+  assert.equal(activeVideoTool(erase), 'erase-subtitle');
+  assert.equal(activeVideoTool({ ...erase, ...videoToolPatch(erase, 'watermark') }), 'watermark');
+  assert.deepEqual(
+    [activeVideoTool({ editorTool: 'asr' }), activeVideoTool({})],
+    ['subtitle-generate', null],
+  );
+});
+
+test('the frame is the one in sight; at the end it is the last one', () => {
+  const at = (time?: number, duration?: number) =>
+    directToolSettings('frame', { frameTime: 2 }, { time, duration });
+  assert.deepEqual([at(), at(0), at(4, 5)], [{ frameTime: 2 }, { frameTime: 0 }, { frameTime: 4 }]);
+  assert.deepEqual(at(5, 5), { frameTime: 5, position: 'last' });
+  assert.deepEqual(directToolSettings('frame', at(5, 5), { time: 1, duration: 5 }), { frameTime: 1 });
+});
+
+test('the processor makes no 4K, and a model only enlarges where there is one', () => {
+  const onProcessor = enhanceChoices('enhance', { processingEngine: 'local-cpu', resolution: '4K' }, false);
+  assert.partialDeepStrictEqual(onProcessor.settings, { resolution: '2K', fps: 60 });
+  assert.ok(!onProcessor.resolutions.some(({ value }) => value === '4K'));
+  const engines = [false, true].map(
+    (can) => enhanceChoices('nimbra-upscale', { processingEngine: 'node-model' }, can).engine,
+  );
+  assert.deepEqual(engines, ['local-vulkan', 'node-model']);
+  assert.deepEqual([enhanceEstimate(3), enhanceEstimate(60)], [{ minutes: 2 }, { minutes: 24 }]);
+});
