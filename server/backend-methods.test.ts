@@ -72,6 +72,9 @@ const named = { id: 'x', name: 'x', assetId: 'x', requestId: 'x', pluginId: 'x',
 
 /** With the network or the folders that they need. */
 const TESTED_ELSEWHERE = [
+  'saveAgentProviderSettings',
+  'probeAgentProvider',
+  'probeAgentProviderModel',
   'configurationUpdate',
   'comfyProxyRequest',
   'comfyRunPreflight',
@@ -270,6 +273,10 @@ const ROWS: Row[] = [
     Object.assign(kept, { status: 'done', expectedRevision: 1 }),
     ({ goal }) => goal.status === 'done',
   ],
+  ['agentProviderSettings', { discoverCli: false }, ({ providers }) => providers.length === 3],
+  ['removeAgentProviderSettings', { providerId: 'none' }, ({ providers }) => providers.length === 3],
+  ['agentUserMemorySave', { expectedRevision: 0, entries: [] }, ({ revision }) => revision === 1],
+  ['agentUserMemoryGet', {}, ({ revision }) => revision === 1],
   ['configurationCatalog', {}, ({ resources }) => resources.length === 11],
   ['configurationRead', { resource: 'market' }, ({ snapshotRef }) => snapshotRef !== ''],
   ['hostApplications', { force: true }, ({ applications }) => applications.length === 5],

@@ -66,6 +66,19 @@ test('keys are neither shown nor written; a reference to the environment is take
   assert.equal(JSON.stringify(await read('mcp')).includes('top-secret'), false);
 });
 
+test('providers are added and removed as a list', async () => {
+  const { value, snapshotRef } = await read('providers');
+  const own = { id: 'own', kind: 'local-http', label: 'Own', baseUrl: 'http://127.0.0.1:9', model: 'big' };
+  const added = await update('providers', snapshotRef, [{ op: 'set', path: '/providers/-', value: own }]);
+  assert.equal(added.saved, true, JSON.stringify(added));
+  assert.equal(added.value.providers.length, value.providers.length + 1);
+  const place = added.value.providers.findIndex(({ id }: { id: string }) => id === 'own');
+  const removed = await update('providers', added.snapshotRef, [
+    { op: 'remove', path: `/providers/${place}` },
+  ]);
+  assert.deepEqual(removed.value.providers, value.providers);
+});
+
 test('what can’t be edited says why', async () => {
   const { resources } = await server.ask('/api/configuration/resources?resource=workflow');
   const [shipped] = resources.filter((entry: { readOnly: boolean }) => entry.readOnly);
@@ -78,7 +91,6 @@ test('what can’t be edited says why', async () => {
     ['CONFIGURATION_CONTEXT_REQUIRED', read('adapter', {})],
     ['CONFIGURATION_CONTEXT_INVALID', read('mcp', { id: 'x' })],
     ['CONFIGURATION_ADAPTER_NOT_FOUND', read('adapter', { adapterId: 'none' })],
-    ['CONFIGURATION_RESOURCE_UNAVAILABLE', read('providers')],
   ] as const) {
     assert.equal((await answer).error, error);
   }

@@ -4,6 +4,8 @@ import { pathToFileURL } from 'node:url';
 import { failure, messageOf } from '../../config/contracts/failure.ts';
 import { CHANNELS } from '../../config/contracts/ipc-channels.ts';
 import { unavailableCode } from '../../config/contracts/unavailable-service.ts';
+import { createProjectApplicationMemoryService } from '../../local-backend/agents/memory/application-memory.ts';
+import type { AgentProviderSettings } from '../../local-backend/agents/settings/agent-provider-settings.ts';
 import { createHostApplicationRegistry } from '../../local-backend/services/host/host-application-registry.ts';
 import type { ConnectorCredentialSettings } from '../configuration/connector-credentials.ts';
 import { createDesktopConfigurationResources } from '../configuration/desktop-resources.ts';
@@ -18,6 +20,7 @@ import { registerProjectAssetsIpc } from '../projects/project-assets-ipc.ts';
 import { registerProjectAuthorityIpc } from '../projects/project-authority-ipc.ts';
 import type { DesktopRuntime } from '../runtime/desktop-runtime.ts';
 import { registerStorageIpc } from '../storage/storage-ipc.ts';
+import { registerDesktopProviderIpc } from './agent-provider-ipc.ts';
 import type { DesktopApplicationServices } from './application-services.ts';
 import type { BrowserImportProtocolLifecycle } from './browser-import/protocol-lifecycle.ts';
 import type { DesktopShellLifecycle } from './desktop-shell.ts';
@@ -48,6 +51,7 @@ export interface ApplicationIpcCollaborators
   runtime: DesktopRuntime;
   desktopShell: DesktopShellLifecycle;
   connectorCredentialSettings: ConnectorCredentialSettings;
+  agentProviderSettings: AgentProviderSettings;
   agentBridgeRefresh: AgentBridgeRefreshAuthority;
   ipc: KnowingIpc;
   requests: Pick<AgentBridgeRequestAuthority, 'invoke' | 'getSessionToken'>;
@@ -79,6 +83,10 @@ export function registerDesktopApplicationIpc(collaborators: ApplicationIpcColla
   registerDesktopSupportIpc({ ...runtime, ipc, crashRecovery: services.crashRecovery });
   const reportCompletion = createTaskCompletionNotifications();
   ipc.handle(CHANNELS.notifyTaskCompletion, ({ window }, notice) => reportCompletion(window, notice));
+  registerDesktopProviderIpc({
+    ...collaborators,
+    memory: createProjectApplicationMemoryService(services.projectsRoot),
+  });
   const mediaProviderSettings = createMediaProviderSettings(runtime.app.path('userData'), runtime.secrets);
   registerMediaProviderIpc({ ...collaborators, settings: mediaProviderSettings });
   openDesktopConfiguration({ ...collaborators, mediaProviderSettings });

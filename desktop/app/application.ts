@@ -6,6 +6,10 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { messageOf } from '../../config/contracts/failure.ts';
+import {
+  createAgentProviderSettings,
+  shippedProviderFile,
+} from '../../local-backend/agents/settings/agent-provider-settings.ts';
 import { DESKTOP_CONFIGURATION_FILE } from '../../local-backend/files/desktop-configuration.ts';
 import { readAgentBridgeCredential } from '../../local-backend/runtime/agent-bridge-credential.ts';
 import { createBrowserImportAuthority } from '../../local-backend/services/browser-import/browser-import-authority.ts';
@@ -109,12 +113,19 @@ export async function startDesktopApplication(): Promise<DesktopApplicationLifec
     app.path('userData'),
     runtime.secrets,
   );
+  const agentProviderSettings = createAgentProviderSettings({
+    userDataPath: app.path('userData'),
+    secureStorage: runtime.secrets,
+    fetchImpl: network.fetch,
+    bundledConfigPath: shippedProviderFile(join(app.path('app'), 'config')),
+  });
   const { ensureAgentBridge, agentBridgeRefresh } = createDesktopAgentBridgeLifecycle({
     app,
     getRuntimeSupervisor: () => services.runtimeSupervisor,
     getRuntimeAuthority: () => services.runtimeAuthority,
     getProjectsRoot: () => services.projectsRoot,
     getResourceLayout: () => services.resourceLayout,
+    getAgentProviderSettings: () => agentProviderSettings,
     getConnectorCredentialSettings: () => connectorCredentialSettings,
     getPort: () => services.agentBridgePort ?? initialBridgePort(env),
     proxyEnvironment: proxyResolver.environment,
@@ -174,6 +185,7 @@ export async function startDesktopApplication(): Promise<DesktopApplicationLifec
         network,
         preferences,
         desktopShell,
+        agentProviderSettings,
         connectorCredentialSettings,
         env,
         app,

@@ -4,6 +4,11 @@ import { failureOf } from '../../config/contracts/failure.ts';
 import { MEDIA_ROUTES_SOURCE } from '../../config/contracts/models/media-routes.ts';
 import { MODEL_PRODUCT_CONFIGURATION_EVENT_ID } from '../../config/contracts/models/model-product.ts';
 import { unavailableService } from '../../config/contracts/unavailable-service.ts';
+import { createProjectApplicationMemoryService } from '../../local-backend/agents/memory/application-memory.ts';
+import {
+  createAgentProviderSettings,
+  shippedProviderFile,
+} from '../../local-backend/agents/settings/agent-provider-settings.ts';
 import { configuredManagedRoot } from '../../local-backend/comfy/comfy-settings-files.ts';
 import { createFileDigests } from '../../local-backend/files/file-digests.ts';
 import { createProjectFileStorage } from '../../local-backend/files/project-file-storage.ts';
@@ -168,6 +173,14 @@ export function createLocalBackendServices(
     },
     { projectsRoot, configRoot: createApplicationResourceLayout(projectRoot, resourceRoot).configRoot },
   );
+  const agentProviderSettingsService = createAgentProviderSettings({
+    userDataPath: join(projectRoot, '.quillion'),
+    overridePath:
+      process.env.QUILLION_PROVIDER_OVERRIDE || join(projectRoot, '.quillion', 'agent-providers.local.json'),
+    bundledConfigPath: shippedProviderFile(
+      createApplicationResourceLayout(projectRoot, resourceRoot).configRoot,
+    ),
+  });
   // Operations name their services by these members; one that isn't here is still to come.
   const services = Object.freeze({
     projectRepository,
@@ -204,7 +217,10 @@ export function createLocalBackendServices(
       workflows: catalogs.workflowCatalogService,
       market: catalogs.skillMarketService,
       connectors: catalogs.mcpConnectorService,
+      providers: agentProviderSettingsService,
     }),
+    agentProviderSettingsService,
+    applicationMemoryService: createProjectApplicationMemoryService(projectsRoot),
     goalService: createGoalService(projectsRoot),
     hostApplicationService: createHostApplicationRegistry({ userDataPath: join(projectsRoot, '.quillion') }),
     canvasService,

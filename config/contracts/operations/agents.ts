@@ -1,6 +1,6 @@
 // What agents leave in a project, which providers they use, and what they may do on this machine.
 import { projectIdFrom } from '../identifiers.ts';
-import type { JsonObject } from '../json-values.ts';
+import { type JsonObject, objectOf } from '../json-values.ts';
 import { type InProject, inProject, nothing, perhapsInProject, projectAlone } from './inputs.ts';
 import { answers, operation, serverOperation } from './operation.ts';
 
@@ -96,18 +96,24 @@ export const AGENT_SETTINGS = {
   agentProviderSettings: operation({
     channel: 'agent-provider-settings:get',
     route: 'GET /api/agent/providers?discoverCli',
-    service: 'agentProviderSettingsService.publicStateAsync',
+    service: 'agentProviderSettingsService.read',
     refusesOtherVerbs: true,
   }),
   saveAgentProviderSettings: operation({
     channel: 'agent-provider-settings:save',
     route: 'POST /api/agent/providers',
-    service: 'agentProviderSettingsService.save',
+    service: {
+      method: 'agentProviderSettingsService.save',
+      answer: (saved) => ({ ...objectOf(saved), restartRequired: false }),
+    },
   }),
   removeAgentProviderSettings: operation({
     channel: 'agent-provider-settings:remove',
     route: 'DELETE /api/agent/providers',
-    service: 'agentProviderSettingsService.remove',
+    service: {
+      method: 'agentProviderSettingsService.remove',
+      with: (input) => [objectOf(input).providerId],
+    },
   }),
   probeAgentProvider: operation({
     channel: 'agent-provider-settings:probe',

@@ -1,0 +1,85 @@
+// What the agent knows of its user, in every project: one list in one file, replaced whole.
+import { mkdirSync, readFileSync } from 'node:fs';
+import { dirname, join, resolve } from 'node:path';
+import { failure } from '../../../config/contracts/failure.ts';
+import {
+  isCount,
+  isFiniteNumber,
+  isObject,
+  isTextUpTo,
+  type JsonObject,
+  objectOf,
+} from '../../../config/contracts/json-values.ts';
+import { replaceFileSync } from '../../files/atomic-file.ts';
+
+export interface ApplicationMemoryEntry extends JsonObject {
+  scope: 'user';
+  id: string;
+  name: string;
+  description: string;
+  body: string;
+  updatedAt: number;
+}
+
+export interface ApplicationMemory {
+  revision: number;
+  entries: ApplicationMemoryEntry[];
+}
+
+const MOST_ENTRIES = 500;
+
+function isEntry(value: unknown): value is ApplicationMemoryEntry {
+  return (
+    isObject(value) &&
+    value.scope === 'user' &&
+    isTextUpTo(value.id, 160) &&
+    value.id !== '' &&
+    isTextUpTo(value.name, 160) &&
+    isTextUpTo(value.description, 1000) &&
+    isTextUpTo(value.body, 8000) &&
+    isFiniteNumber(value.updatedAt)
+  );
+}
+
+/** The sound ones, the newest of too many. */
+export function normalizeEntries(list: unknown): ApplicationMemoryEntry[] {
+  if (!Array.isArray(list)) return [];
+  return list
+    .filter(isEntry)
+    .slice(-MOST_ENTRIES)
+    .map((entry) => ({ ...entry, scope: 'user' }));
+}
+
+export type ApplicationMemoryService = ReturnType<typeof createApplicationMemoryService>;
+
+export function createApplicationMemoryService({ userDataPath }: { userDataPath: string }) {
+  const file = join(resolve(userDataPath), 'agent', 'user-memory.v1.json');
+
+  function read(): ApplicationMemory {
+    try {
+      const { revision, entries } = objectOf(JSON.parse(readFileSync(file, 'utf8')));
+      return { revision: isCount(revision) ? revision : 0, entries: normalizeEntries(entries) };
+    } catch {
+      return { revision: 0, entries: [] };
+    }
+  }
+
+  return Object.freeze({
+    file,
+    read,
+    save({ expectedRevision, entries }: { expectedRevision?: unknown; entries?: unknown }) {
+      const current = read();
+      if (!isCount(expectedRevision)) throw failure('APPLICATION_MEMORY_REVISION_INVALID');
+      if (expectedRevision !== current.revision) {
+        return { ok: false as const, error: 'revision_conflict', current };
+      }
+      const memory = { revision: current.revision + 1, entries: normalizeEntries(entries) };
+      mkdirSync(dirname(file), { recursive: true });
+      replaceFileSync(file, `${JSON.stringify(memory, null, 2)}\n`);
+      return { ok: true as const, ...memory };
+    },
+  });
+}
+
+export const createProjectApplicationMemoryService = (dataRoot: string): ApplicationMemoryService =>
+  createApplicationMemoryService({ userDataPath: join(dataRoot, '.quillion') });

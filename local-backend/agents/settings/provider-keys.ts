@@ -1,0 +1,98 @@
+// The keys that the user has entered, encrypted by the system. No answer, log or other file holds one.
+import { createHash } from 'node:crypto';
+import { mkdirSync, readFileSync, rmSync } from 'node:fs';
+import { dirname } from 'node:path';
+import { failure } from '../../../config/contracts/failure.ts';
+import {
+  isNonEmptyText,
+  isObject,
+  type JsonObject,
+  objectOf,
+  textOf,
+} from '../../../config/contracts/json-values.ts';
+import { replacePrivateFileSync } from '../../files/atomic-file.ts';
+import { errorCode } from '../../files/error-code.ts';
+import { readOpenCodeCredential } from '../providers/provider-credentials.ts';
+
+/** What the system offers for secrets; a server has none. */
+export interface SecureStorage {
+  available(): boolean;
+  encrypt(text: string): Buffer;
+  decrypt(bytes: Uint8Array): string;
+}
+
+export const LEGACY_PROVIDER_ID = 'cloud-openai-compatible';
+export const LEGACY_CREDENTIAL_VARIABLE = 'QUILLION_CLOUD_API_KEY';
+
+/** The variable by which the server gets a provider's key. */
+export function providerVariable(providerId: string): string {
+  if (providerId === LEGACY_PROVIDER_ID) return LEGACY_CREDENTIAL_VARIABLE;
+  const words = providerId.toUpperCase().replaceAll(/[^A-Z0-9]+/g, '_');
+  const name = words.replaceAll(/^_+|_+$/g, '').slice(0, 32) || 'PROVIDER';
+  const digest = createHash('sha256').update(providerId).digest('hex').slice(0, 10).toUpperCase();
+  return `QUILLION_PROVIDER_${name}_${digest}_API_KEY`;
+}
+
+export type ProviderKeys = ReturnType<typeof createProviderKeys>;
+
+export function createProviderKeys(file: string, storage: SecureStorage | undefined) {
+  const unavailable = () => failure('AGENT_PROVIDER_SECURE_STORAGE_UNAVAILABLE');
+
+  function read(): Record<string, { ciphertext: string }> {
+    let stored: JsonObject;
+    try {
+      stored = objectOf(JSON.parse(readFileSync(file, 'utf8')));
+    } catch (error) {
+      if (errorCode(error) === 'ENOENT') return {};
+      throw error;
+    }
+    if (stored.version === 1 && isNonEmptyText(stored.ciphertext)) {
+      return { [LEGACY_PROVIDER_ID]: { ciphertext: stored.ciphertext } };
+    }
+    const known = Object.entries(objectOf(stored.providers)).filter(([, entry]) =>
+      isNonEmptyText(objectOf(entry).ciphertext),
+    );
+    return Object.fromEntries(known) as Record<string, { ciphertext: string }>;
+  }
+
+  function write(providers: Record<string, { ciphertext: string }>): void {
+    if (Object.keys(providers).length === 0) {
+      rmSync(file, { force: true });
+      return;
+    }
+    mkdirSync(dirname(file), { recursive: true });
+    replacePrivateFileSync(file, `${JSON.stringify({ version: 2, providers }, null, 2)}\n`);
+  }
+
+  return Object.freeze({
+    file,
+    requireStorage() {
+      if (!storage?.available()) throw unavailable();
+    },
+    storedIds: () => Object.keys(read()),
+    store(providerId: string, key: string): void {
+      if (!storage?.available()) throw unavailable();
+      write({ ...read(), [providerId]: { ciphertext: storage.encrypt(key).toString('base64') } });
+    },
+    forget(providerId: string): void {
+      const { [providerId]: known, ...others } = read();
+      if (known) write(others);
+    },
+    /** From wherever there is one; an empty text without any. */
+    find(provider: JsonObject): string {
+      const id = textOf(provider.id);
+      const stored = read();
+      const entry = Object.hasOwn(stored, id) ? stored[id] : undefined;
+      if (entry) {
+        if (!storage?.available()) throw unavailable();
+        return storage.decrypt(Buffer.from(entry.ciphertext, 'base64'));
+      }
+      const { variable, fallbackVariable } = isObject(provider.credential) ? provider.credential : {};
+      for (const name of [textOf(variable) || providerVariable(id), textOf(fallbackVariable)]) {
+        const value = name && process.env[name]?.trim();
+        if (value) return value;
+      }
+      return readOpenCodeCredential(id);
+    },
+  });
+}
