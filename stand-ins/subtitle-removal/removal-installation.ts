@@ -1,6 +1,6 @@
-// An installation that can remove burnt-in subtitles: its weights are a few words that say what its program tells of itself.
+// An installation that can remove burnt-in subtitles and fill holes in pictures: its weights are a few words that say what its program tells of itself.
 import { createHash } from 'node:crypto';
-import { cpSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { cpSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { copyShippedConfiguration } from '../shipped-configuration.ts';
@@ -9,6 +9,8 @@ import { countedPython } from '../workers/counted-python.ts';
 export interface RemovalInstallation {
   readonly env: NodeJS.ProcessEnv;
   starts(): number;
+  /** How often its model has filled a hole in a picture. */
+  fills(): number;
   /** Other weights, also declared unless they are foreign ones. */
   setWeights(told: object, isForeign?: boolean): void;
   remove(): void;
@@ -20,7 +22,9 @@ export function installSubtitleRemoval(): RemovalInstallation {
   const models = join(root, 'models', 'subtitle-removal');
   const worker = join(root, 'workers', 'video-subtitle-removal');
   for (const folder of [models, worker]) mkdirSync(folder, { recursive: true });
-  cpSync(join(import.meta.dirname, 'process.py'), join(worker, 'process.py'));
+  for (const file of ['process.py', 'models.py']) {
+    cpSync(join(import.meta.dirname, file), join(worker, file));
+  }
   const python = countedPython();
 
   function place(fileName: string, content: string) {
@@ -44,9 +48,11 @@ export function installSubtitleRemoval(): RemovalInstallation {
     writeFileSync(join(config, 'media-tools.json'), JSON.stringify({ burnedSubtitles }));
   }
   setWeights({});
+  const fills = join(models, 'repair.pt.fills');
   return {
     env: { QUILLION_RESOURCE_ROOT: root, FABRIO_SUBTITLE_PYTHON: python.python },
     starts: python.starts,
+    fills: () => (existsSync(fills) ? readFileSync(fills).length : 0),
     setWeights,
     remove() {
       python.remove();

@@ -21,7 +21,7 @@ export interface MediaTransformOutput {
   assetId: string;
   /** Absent on an attachment, which has no node. */
   nodeId?: string;
-  attachment?: true;
+  attachment?: boolean;
   outputPath: string;
   revision: number;
   ledgerId?: number;
@@ -30,6 +30,8 @@ export interface MediaTransformOutput {
   /** The part of this result among those of the action. */
   role: string;
   transform?: JsonObject;
+  /** Kept for later edits; nobody looks at it by itself. */
+  internalImageProcessingEvidence?: true;
 }
 
 /** The members of the first output stand beside the list of all. */
@@ -38,6 +40,9 @@ export type MediaTransformResult = MediaTransformOutput & {
   backend: 'native-runtime';
   actionId: string;
   outputs: MediaTransformOutput[];
+  /** It was there already: nothing was computed. */
+  reused?: boolean;
+  sourceNodeId?: string;
 };
 
 /** Finished work that could not be saved. It is not made again by itself. */
@@ -47,6 +52,17 @@ export interface MediaTransformRecovery {
   sourceAssetId: string;
   outputs: { path: string; kind: string; mimeType: string; role: string; attachment: boolean }[];
   workDir: string;
+  /** Written before the picture was handed to a program or model that finds its subject or layers. */
+  externalMaskDispatch?: string;
+  maskStageStatus?: 'completed' | 'no-match' | 'failed' | 'unknown';
+  retainedStageFiles?: { path: string }[];
+  /** What was kept, in a sentence. */
+  stageEvidence?: string;
+  operationId?: string;
+  nativeTransformFailure?: JsonObject;
+  /** Of a panorama: what to ask again. */
+  actionId?: string;
+  settings?: JsonObject;
 }
 
 export type MediaTransformStatus =

@@ -9,7 +9,7 @@ import type { TestMedia } from '../test-media.ts';
 import { run, runWithCandidates } from '../tools/transcoder.ts';
 import { MEDIA_ACTIONS } from '../transform/action-table.ts';
 import type { ActionRun, MediaTransformPlan, PlannedAction, SourceMedia } from '../transform/media-action.ts';
-import { runPlans } from '../transform/run-plans.ts';
+import { plansOf, runPlans } from '../transform/run-plans.ts';
 import { measuredSource } from '../transform/transform-source.ts';
 
 export const mediaProbe = createMediaProbeService();
@@ -49,13 +49,14 @@ export function recipeRunner(media: TestMedia, assets: Readonly<Record<string, s
       listAssets: async () => [],
       readSubtitles: () => Promise.reject(new Error('no subtitles here')),
       ...{ runtimes: {}, progress() {}, tell() {} },
+      // No recipe that is tested here looks further than its source.
+      project: undefined as never,
     };
   }
 
   async function perform(actionId: string, file: string, settings?: object) {
-    const plans = await (MEDIA_ACTIONS.get(actionId) as PlannedAction).plan(
-      await prepare(actionId, file, settings),
-    );
+    const { plan } = MEDIA_ACTIONS.get(actionId) as PlannedAction;
+    const plans = plansOf(await plan(await prepare(actionId, file, settings)));
     await runPlans(plans, { transcode, mediaProbe, onDone() {} });
     return plans;
   }

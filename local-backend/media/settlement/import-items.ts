@@ -55,7 +55,7 @@ export async function playingTime(
 /** The members that every result has, however it was saved. */
 export async function outputEntry(
   { repository, projectId }: { repository: ImportingRepository; projectId: string },
-  { mimeType, kind, suffix }: PlannedOutput,
+  { mimeType, kind, suffix, provenance }: PlannedOutput,
   { nodeId, assetId: planned, attachOnly }: Pick<AssetImportItem, 'nodeId' | 'assetId' | 'attachOnly'>,
   { placements, revision, ledgerId }: AssetsImported,
 ): Promise<MediaTransformOutput> {
@@ -66,6 +66,8 @@ export async function outputEntry(
   return {
     assetId,
     ...(attachOnly ? { attachment: true as const } : { nodeId }),
+    ...((provenance?.internalImageProcessingEvidence === true ||
+      provenance?.internalForegroundMask === true) && { internalImageProcessingEvidence: true as const }),
     ...{ outputPath: String(asset?.artifactPath ?? ''), revision, ledgerId, mimeType, kind, role: suffix },
   };
 }

@@ -2,10 +2,13 @@
 import { type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
 import { audioTranscriptionSettings } from '../../../config/contracts/media/audio-transcription.ts';
 import { normalizeNativeImageActionSettings } from '../../../config/contracts/media/image-action-settings.ts';
+import { IMAGE_PROCESSING } from '../../../config/contracts/media/image-processing/table.ts';
 import { normalizeNativeVideoActionSettings } from '../../../config/contracts/media/video-action-settings.ts';
 import { normalizeVideoTrackingSettings } from '../../../config/contracts/media/video-tracking-recipe.ts';
 import { audioVoiceAdjustment } from '../../../config/contracts/media/voice-adjustment.ts';
 import { DRAWING_EXPORT } from '../processing/drawing/drawing-animation.ts';
+import { imageToolSettings, planImageTool } from '../processing/images/image-action.ts';
+import { repairPanorama } from '../processing/images/panorama-repair.ts';
 import { trackingPlans } from '../processing/tracking/track-composite.ts';
 import { trackingExportPlans } from '../processing/tracking/tracking-export.ts';
 import { transcribeAudio } from '../processing/transcription/transcribe-audio.ts';
@@ -34,11 +37,18 @@ type Plan = PlannedAction['plan'];
 /** What is said of a recogniser before it has begun. */
 const LISTENING = '准备语音识别';
 
+const PICTURE_WORK: InferenceTask = { kind: 'image', label: '图片局部处理' };
+
 /** The ways of erasing that need models. */
 const REPAIRS: ReadonlyMap<unknown, InferenceTask> = new Map([
   ['inpaint', { kind: 'video', label: '视频模型局部修补' }],
   ['subtitle', { kind: 'video', label: '自动字幕修复' }],
 ]);
+
+const PANORAMA_REPAIR = 'image.panorama-repair';
+
+/** What a program of this machine does to pictures, with or without a model. */
+const IMAGE_TOOLS = Object.keys(IMAGE_PROCESSING.actions).filter((id) => id !== PANORAMA_REPAIR);
 
 export const MEDIA_ACTIONS: ReadonlyMap<string, MediaAction> = new Map<string, MediaAction>([
   imageAction('image.crop', planImageCrop),
@@ -48,6 +58,14 @@ export const MEDIA_ACTIONS: ReadonlyMap<string, MediaAction> = new Map<string, M
   imageAction('image.watermark', planImageWatermark),
   imageAction('image.color-adjust', planImageColors),
   imageAction('image.grid-split', planImageGridSplit, PICTURES_TOGETHER),
+  ...IMAGE_TOOLS.map(imageTool),
+  [
+    PANORAMA_REPAIR,
+    {
+      ...{ source: 'image', perform: repairPanorama, inference: () => PICTURE_WORK },
+      settings: (given) => imageToolSettings(PANORAMA_REPAIR, given),
+    },
+  ],
   videoAction('video.resize', planVideoResize),
   videoAction('video.enhance', planVideoEnhance),
   videoAction('video.nimbra-upscale', planVideoUpscale, {
@@ -104,6 +122,17 @@ export const MEDIA_ACTIONS: ReadonlyMap<string, MediaAction> = new Map<string, M
 function imageAction(id: string, plan: Plan, saves: PlannedAction['saves'] = 'each'): Row {
   const settings = (given: unknown) => normalizeNativeImageActionSettings(id, given);
   return [id, { source: 'image', settings, plan, saves, recordsTransform: true }];
+}
+
+function imageTool(id: string): Row {
+  return [
+    id,
+    {
+      ...{ source: 'image', saves: PICTURES_TOGETHER, inference: () => PICTURE_WORK },
+      settings: (given) => imageToolSettings(id, given),
+      plan: (run) => planImageTool(id, run),
+    },
+  ];
 }
 
 type VideoMore = Partial<Pick<PlannedAction, 'saves' | 'inference' | 'takesSubtitlesApart'>> & {

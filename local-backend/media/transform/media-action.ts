@@ -10,10 +10,14 @@
 import type { AssetImportItem } from '../../../config/contracts/asset-operations.ts';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
-import type { MediaTransformResult } from '../../../config/contracts/media/media-transform.ts';
+import type {
+  MediaTransformRecovery,
+  MediaTransformResult,
+} from '../../../config/contracts/media/media-transform.ts';
 import type {
   CanonicalPatchAnswer,
   CanonicalPatchRequest,
+  ProjectSnapshot,
 } from '../../../config/contracts/project-answers.ts';
 import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
 import type { MediaKind } from '../../files/file-identity.ts';
@@ -58,7 +62,7 @@ export interface NodeAction extends Omit<ActionBase, 'source'> {
 }
 
 export interface PlannedAction extends ActionBase {
-  plan(run: ActionRun): readonly MediaTransformPlan[] | Promise<readonly MediaTransformPlan[]>;
+  plan(run: ActionRun): Plans | Promise<Plans>;
   /** One by one, keeping those that were saved when a later one fails; or all together or none. */
   readonly saves: 'each' | SavedTogether;
   /** Of a video with linked subtitles: whether it is given as it is. Otherwise they stand in its picture. */
@@ -67,6 +71,17 @@ export interface PlannedAction extends ActionBase {
   readonly recordsTransform?: true;
   /** Answers a short taste of the result to a caller who asks for one; nothing is saved. */
   preview?(run: ActionRun): Promise<unknown>;
+}
+
+export type Plans = readonly MediaTransformPlan[] | CheckedPlans;
+
+/** Only of files that are saved together. */
+export interface CheckedPlans {
+  readonly plans: readonly MediaTransformPlan[];
+  /** Throws when what they were made of has changed. Asked on each state of the project that they might be saved in. */
+  validateSnapshot(snapshot: ProjectSnapshot): void | Promise<void>;
+  /** What else there is to say of the kept files when they can't be saved. */
+  readonly recovery?: Partial<MediaTransformRecovery>;
 }
 
 /** Finished files that can't be saved stay on disk. */
@@ -78,7 +93,25 @@ export interface SavedTogether {
   /** What a caller is told then. */
   readonly kept: string;
   /** May link the items to each other. */
-  prepareItems?(items: AssetImportItem[], settings: JsonObject): void;
+  prepareItems?(items: AssetImportItem[], batch: PreparedBatch): void | Promise<void>;
+}
+
+export interface PreparedBatch {
+  readonly settings: JsonObject;
+  /** In the order of the items. */
+  readonly plans: readonly MediaTransformPlan[];
+  /** Part of all names that the files get in the project. */
+  readonly stem: string;
+}
+
+/** For recipes that bind their results to more of the project than the source. */
+export interface RunProject {
+  readonly projectId: string;
+  readonly repository: TransformRepository;
+  readonly storage: TransformStorage;
+  readonly mediaProbe: MediaProbeService;
+  readonly sourceNodeId: string;
+  readonly operationId?: string | undefined;
 }
 
 /** What a recipe is given. */
@@ -87,6 +120,7 @@ export interface ActionRun {
   readonly source: SourceMedia;
   /** A path in the folder of this run, which is removed with all that is in it once the results are saved. */
   place(fileName: string): string;
+  readonly project: RunProject;
   /** Runs ffmpeg while planning, to measure something: it ends with the action. Plans are run by the service. */
   readonly transcode: RunTranscoder;
   /** Another asset of the project with its file; nothing when it is gone or has none. */
@@ -111,10 +145,15 @@ export interface OwnRun extends Omit<ActionRun, 'place'>, Omit<FreshWriteContext
   readonly sourceNodeId: string;
   readonly position: unknown;
   readonly referenceOnly: boolean;
+  /** Does the work unless somebody is at it under the same name: then it throws the sentence. */
+  alone<Result>(name: string, busy: string, work: () => Promise<Result>): Promise<Result>;
 }
 
 export interface NodeRun
-  extends Omit<OwnRun, 'source' | 'referenceOnly' | 'readAsset' | 'listAssets' | 'readSubtitles' | 'tell'> {
+  extends Omit<
+    OwnRun,
+    'source' | 'referenceOnly' | 'readAsset' | 'listAssets' | 'readSubtitles' | 'tell' | 'project' | 'alone'
+  > {
   /** Removed with all that is in it when the run ends. */
   readonly workDir: string;
   /** Names the results. */
@@ -171,6 +210,20 @@ export interface PlannedOutput {
   readonly attachOnly?: true;
   /** Saved as an asset of its own, even when the project has the same bytes. */
   readonly forceCopy?: true;
+  /** A layer of a picture: the file that lists all of them. */
+  readonly layerManifest?: string;
+  /** A cut-out that can be refined later: what it shares with the selection behind it. */
+  readonly nativeSelection?: SelectionBinding;
+}
+
+export interface SelectionBinding {
+  readonly actionId: string;
+  readonly settings: JsonObject;
+  /** The picture that was worked on. */
+  readonly source: { readonly assetId: string; readonly sha256: string; readonly contentVersion: number };
+  readonly dimensions: readonly [width: number, height: number];
+  /** The file that lists what belongs to the selection. */
+  readonly manifest: string;
 }
 
 export interface TranscoderRun {

@@ -89,6 +89,17 @@ export function createMediaTransformService({
     };
   }
 
+  const busy = new Set<string>();
+  async function alone<Result>(name: string, refusal: string, work: () => Promise<Result>): Promise<Result> {
+    if (busy.has(name)) throw new Error(refusal);
+    busy.add(name);
+    try {
+      return await work();
+    } finally {
+      busy.delete(name);
+    }
+  }
+
   async function transform(payload: unknown, context: OpenRun): Promise<MediaTransformResult> {
     const request = requirePayload(payload);
     const { actionId, action } = requireAction(request);
@@ -117,7 +128,12 @@ export function createMediaTransformService({
     if (!document.nodes.some(matchesSource)) throw new Error('MEDIA_TRANSFORM_SOURCE_MISMATCH');
     const source = await measuredSource(stored, action.source, mediaProbe);
     const transcode = transcoderWith(signal);
+    const project = {
+      ...{ projectId, repository: scoped, storage, mediaProbe, sourceNodeId },
+      ...(operationId !== undefined && { operationId }),
+    };
     const given = {
+      project,
       ...{ settings, signal, transcode, runtimes, progress, tell() {} },
       readAsset: (id: string) => readStoredAsset(files, projectId, id),
       listAssets: () => scoped.listAssets(projectId),
@@ -130,7 +146,14 @@ export function createMediaTransformService({
 
     if ('perform' in action) {
       await lostRecognitions;
-      const own = { ...given, ...target, ...files, source, referenceOnly: request.referenceOnly === true };
+      const own = {
+        ...given,
+        ...target,
+        ...files,
+        source,
+        referenceOnly: request.referenceOnly === true,
+        alone,
+      };
       try {
         return (await watched((more) => action.perform({ ...own, ...more }))) as MediaTransformResult;
       } catch (error) {

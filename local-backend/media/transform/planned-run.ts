@@ -12,6 +12,7 @@ import { settlePreparedMediaBatch } from '../settlement/settle-batch.ts';
 import { settleEach } from '../settlement/settle-each.ts';
 import type {
   ActionRun,
+  CheckedPlans,
   MediaTransformPlan,
   OwnRun,
   PlannedAction,
@@ -19,7 +20,7 @@ import type {
   SourceMedia,
   TransformRepository,
 } from './media-action.ts';
-import { runPlans } from './run-plans.ts';
+import { plansOf, runPlans } from './run-plans.ts';
 import type { KeptWorkError, MediaTransformRunContext } from './transform-operations.ts';
 import { withoutPaths } from './without-paths.ts';
 import { newWorkFolder, RECOVERY_FILE } from './work-folders.ts';
@@ -69,16 +70,17 @@ export async function runPlannedAction(
       ? newWorkFolder(run.staging, 'image-processing-', stem)
       : run.workFolder(stem);
   return inWorkFolder(workDir, dirname(run.source.file), async (place) => {
-    const { plans, source } = await madeFiles(action, run, place);
+    const { plans, checked, source } = await madeFiles(action, run, place);
     if (!together) return savedEach(action, run, { plans, source, stem });
-    return savedTogether(together, run, { plans, stem }).catch(async (error) => {
-      throw await keptWork(error, plans, together, workDir, run);
+    return savedTogether(together, run, { plans, checked, stem }).catch(async (error) => {
+      throw await keptWork(error, { plans, ...checked }, together, workDir, run);
     });
   });
 }
 
 interface MadeFiles {
   readonly plans: readonly MediaTransformPlan[];
+  readonly checked?: CheckedPlans;
   readonly source: SourceMedia;
 }
 
@@ -93,13 +95,14 @@ async function madeFiles(
   const source = action.takesSubtitlesApart?.(settings)
     ? stored
     : await materializeSubtitleSource({ ...given, source: stored, place }, runner);
-  const plans = await watched(async (more) => action.plan({ ...given, ...more, source, place }));
+  const planned = await watched(async (more) => action.plan({ ...given, ...more, source, place }));
+  const plans = plansOf(planned);
   await runPlans(plans, {
     ...runner,
     onDone: (count) => progress('processing', 12 + (63 * count) / plans.length),
   });
   progress('committing', 80);
-  return { plans, source };
+  return { plans, source, ...('validateSnapshot' in planned && { checked: planned }) };
 }
 
 const savedEach = (
@@ -117,28 +120,33 @@ const savedEach = (
 const savedTogether = (
   { label, importFailurePrefix, prepareItems }: SavedTogether,
   { target, given, source, repository, actionId }: PlannedRun,
-  made: Pick<MadeFiles, 'plans'> & { stem: string },
+  { plans, stem, checked }: Omit<MadeFiles, 'source'> & { stem: string },
 ): Promise<MediaTransformResult> =>
   settlePreparedMediaBatch({
-    ...{ ...target, ...made, repository, actionId, signal: given.signal, importFailurePrefix },
+    ...{ ...target, plans, stem, repository, actionId, signal: given.signal, importFailurePrefix },
     label: label(source.asset),
-    prepareItems: (items) => prepareItems?.(items, given.settings),
+    ...(checked && { validateSnapshot: checked.validateSnapshot }),
+    prepareItems: (items) => prepareItems?.(items, { settings: given.settings, plans, stem }),
   });
 
+interface KeptFor extends Pick<PlannedRun, 'actionId' | 'source'> {
+  readonly target: Pick<PlannedRun['target'], 'projectId' | 'sourceNodeId'>;
+}
+
 /** The finished files stay, with a description beside them: nothing is computed twice for a save that failed. */
-async function keptWork(
+export async function keptWork(
   cause: Error,
-  plans: readonly MediaTransformPlan[],
-  { kept }: SavedTogether,
+  { plans, recovery: more }: Pick<CheckedPlans, 'plans' | 'recovery'>,
+  { kept }: Pick<SavedTogether, 'kept'>,
   workDir: string,
-  { actionId, source, target: { projectId, sourceNodeId } }: PlannedRun,
+  { actionId, source, target: { projectId, sourceNodeId } }: KeptFor,
 ): Promise<KeptWorkError> {
   const outputs = plans.map(({ output, kind, mimeType, suffix, attachOnly }) => ({
     ...{ path: output, kind, mimeType, role: suffix, attachment: attachOnly === true },
   }));
   const sourceAssetId = source.asset.assetId;
   const recovery: MediaTransformRecovery = {
-    ...{ retryGeneration: false, workDir, sourceNodeId, sourceAssetId, outputs },
+    ...{ ...more, retryGeneration: false, workDir, sourceNodeId, sourceAssetId, outputs },
   };
   const record = { ...recovery, projectId, actionId, failure: cause.message };
   await writeFile(join(workDir, RECOVERY_FILE), JSON.stringify(record)).catch(() => {});

@@ -1,7 +1,7 @@
 // Has ffmpeg write what a recipe has planned, and looks at each file before anybody relies on it.
 import { rm, stat } from 'node:fs/promises';
 import type { MediaProbeService } from '../probe/media-probe-service.ts';
-import type { MediaTransformPlan, RunTranscoder, TranscoderRun } from './media-action.ts';
+import type { MediaTransformPlan, Plans, RunTranscoder, TranscoderRun } from './media-action.ts';
 
 const MISSING = 'MEDIA_TRANSFORM_OUTPUT_MISSING';
 
@@ -11,6 +11,10 @@ export interface PlanRunner {
   /** Called after each one. */
   onDone(count: number): void;
 }
+
+/** However a recipe has answered them. */
+export const plansOf = (planned: Plans): readonly MediaTransformPlan[] =>
+  'validateSnapshot' in planned ? planned.plans : planned;
 
 export async function runPlans(plans: readonly MediaTransformPlan[], runner: PlanRunner): Promise<void> {
   for (const [index, plan] of plans.entries()) {
