@@ -3,6 +3,7 @@
 import type { ApplicationResourceLayout } from '../../runtime/application-resources.ts';
 import { createDrawingAnimationRuntime, type DrawingRenderer } from './films/drawing-animation.ts';
 import { createVideoTrackingRuntime, type VideoTracker } from './films/video-tracking.ts';
+import { createImageElementLayersRuntime } from './images/element-layers.ts';
 import { createImageProcessingRuntime, type ImageProcessor } from './images/image-processing.ts';
 import {
   createImageOperationBackends,
@@ -47,9 +48,10 @@ export function createMediaRuntimes(
   const { resourceRoot, workerRoot, modelRoot, configRoot, pythonRoot } = layout;
   const folders = { resourceRoot, workerRoot, modelRoot, getManagedRoot };
   const subtitleTranscriber = createVideoSubtitleRuntime({ ...folders, configRoot });
+  const models = { ...folders, ...(getModelProductConfiguration && { getModelProductConfiguration }) };
   const operationBackends = createImageOperationBackends({
-    ...{ ...folders, getModelIndex, adapters: [] },
-    ...(getModelProductConfiguration && { getModelProductConfiguration }),
+    ...{ ...models, getModelIndex },
+    adapters: [['image-element-layers', createImageElementLayersRuntime(models)]],
   });
   return Object.freeze({
     subtitleTranscriber,

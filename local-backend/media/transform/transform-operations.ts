@@ -24,6 +24,8 @@ export type KeptWorkError = Error & {
   recovery?: MediaTransformRecovery;
   recoverableOutputPath?: string;
   retryGeneration?: false;
+  /** Why a subject could not be selected, for whoever gives better hints. */
+  nativeTransformFailure?: JsonObject;
 };
 
 interface Running {
@@ -38,6 +40,7 @@ export interface TransformRunner {
 }
 
 const MAX_KEPT = 200;
+export const SELECTION_INCOMPLETE = 'IMAGE_FOREGROUND_SELECTION_INCOMPLETE';
 const CANCELLED = 'MEDIA_TRANSFORM_CANCELLED';
 const SETTLED: ReadonlySet<MediaTransformStatus> = new Set(['succeeded', 'failed', 'cancelled']);
 
@@ -87,10 +90,14 @@ export function createTransformOperations({ transform, check }: TransformRunner)
       });
       change(running, { status: 'succeeded', stage: 'completed', progress: 100, result });
     } catch (thrown) {
-      const { message, recovery } = thrown as KeptWorkError;
+      const { message, recovery, nativeTransformFailure: told } = thrown as KeptWorkError;
       const status = signal.aborted || message === CANCELLED ? 'cancelled' : 'failed';
       const error = status === 'cancelled' ? CANCELLED : (message ?? String(thrown));
-      change(running, { status, stage: status, error, ...(recovery && { recovery }) });
+      const isExplained = status === 'failed' && told?.code === SELECTION_INCOMPLETE;
+      change(running, {
+        ...{ status, stage: status, error, ...(recovery && { recovery }) },
+        ...(isExplained && { failure: { ...told, operationId: operation.operationId } }),
+      });
     }
   }
 

@@ -7,7 +7,7 @@ import type { MediaTransformRecovery } from '../../../../config/contracts/media/
 import { errorCode } from '../../../files/error-code.ts';
 import { isFile, smallJsonOf } from '../../../files/path-facts.ts';
 import { DISPATCH_FILE, type DispatchedError } from '../../runtimes/images/backend-dispatch.ts';
-import type { KeptWorkError } from '../../transform/transform-operations.ts';
+import { type KeptWorkError, SELECTION_INCOMPLETE } from '../../transform/transform-operations.ts';
 import { RECOVERY_FILE } from '../../transform/work-folders.ts';
 
 interface MaskStage {
@@ -34,7 +34,7 @@ const EVIDENCE = {
 /** Nothing when nobody was asked. */
 export async function keptMaskStage(
   stage: MaskStage,
-  error?: DispatchedError & { nativeTransformFailure?: unknown },
+  error?: KeptWorkError & DispatchedError,
 ): Promise<Partial<MediaTransformRecovery> | undefined> {
   const { workDir, sourceNodeId, sourceAssetId, operationId } = stage;
   const receipt = join(workDir, DISPATCH_FILE);
@@ -47,7 +47,7 @@ export async function keptMaskStage(
     .map(({ name }) => ({ path: join(workDir, name) }));
   const kept = { externalMaskDispatch, retainedStageFiles };
   const failed = objectOf(error?.nativeTransformFailure);
-  if (failed.code === 'IMAGE_FOREGROUND_SELECTION_INCOMPLETE') {
+  if (failed.code === SELECTION_INCOMPLETE) {
     const nativeTransformFailure = {
       ...failed,
       ...(operationId && { operationId }),
@@ -82,5 +82,8 @@ export async function withKeptMaskStage(thrown: unknown, stage: MaskStage): Prom
   };
   const record = { ...recovery, projectId, actionId, failure: error.message };
   await writeFile(join(workDir, RECOVERY_FILE), JSON.stringify(record)).catch(() => {});
-  return Object.assign(error, { retryGeneration: false, recovery });
+  const { nativeTransformFailure } = recovery;
+  return Object.assign(error, {
+    ...{ retryGeneration: false, recovery, ...(nativeTransformFailure && { nativeTransformFailure }) },
+  });
 }
