@@ -14,6 +14,10 @@ export const IMAGE_TOOLS_ENGLISH: Readonly<Record<string, string>> = {
   '当前画布暂不可编辑；原素材与设置会保留。':
     'This canvas can’t be edited at the moment. The picture and the settings are kept.',
   保存图片工具配方: 'Keep the settings of a picture tool',
+  图像元数据处理中: 'Reading the picture',
+  '删除第 {round} 轮': 'Delete result {round}',
+  图片操作: 'Picture',
+  保存全部结果: 'Save all results',
   '原任务成品已恢复；请在恢复的图片节点上继续处理。此次没有执行新的生成。':
     'The result of the earlier task is back. Go on with the restored picture: nothing new was made.',
 
@@ -41,6 +45,13 @@ export const IMAGE_TOOLS_ENGLISH: Readonly<Record<string, string>> = {
   向右转: 'Turn right',
   格式: 'Format',
 
+  编辑方式: 'Edit by',
+  按要求修改: 'Describing it',
+  替换宫格: 'Replacing a cell',
+  擦除画笔: 'Brush mode',
+  擦除区域: 'Erase',
+  选区外扩: 'Widen by',
+  光线要求: 'What the light should be like',
   选区方式: 'Select by',
   框选: 'Rectangle',
   画笔: 'Brush',
@@ -93,6 +104,8 @@ export const IMAGE_TOOLS_ENGLISH: Readonly<Record<string, string>> = {
   替换图片: 'Picture to put in',
   请选择已有工程图片: 'Choose a picture of the project',
   按宫格定位: 'Grid',
+  宽度: 'Width',
+  高度: 'Height',
   列数: 'Columns',
   行数: 'Rows',
   替换宫格列数: 'Columns of the grid',

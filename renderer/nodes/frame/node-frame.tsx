@@ -26,6 +26,8 @@ import { NodePorts } from './typed-ports.tsx';
 import './node-frame.css';
 
 export interface NodeFrameOptions {
+  /** Where the data alone doesn't say how the node is doing. */
+  status?: string;
   assetMissing?: boolean;
   onRetryAssetRead?: () => void;
   onDoubleClick?: (event: MouseEvent<HTMLElement>) => void;
@@ -68,7 +70,7 @@ export function NodeFrame({ card, title, icon, nodeType, children, ...options }:
   const t = useTranslate();
   const { node, isSelected } = card;
   const shownTitle = shownNodeTitle(title, node.type, t);
-  const status = nodeStatusState(node.data.status, node);
+  const status = nodeStatusState(options.status ?? node.data.status, node);
   const isAlone = useIsSelectedAlone(isSelected);
   const directCards = useContext(DirectCardsContext);
   const placement = useDirectPlacement(node, isSelected);

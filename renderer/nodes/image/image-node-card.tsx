@@ -1,35 +1,67 @@
 import { Image as ImageIcon } from 'lucide-react';
+import { useCallback, useState } from 'react';
 import { isFiniteNumber, listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
-import { useCanvasCards, useNodeEdits } from '../../canvas-view/cards/canvas-cards.ts';
+import { getLocalBackend } from '../../backend/local-backend.ts';
+import { useCanvasCards, useConnectedInputs, useNodeEdits } from '../../canvas-view/cards/canvas-cards.ts';
 import type { NodeCardProps } from '../../canvas-view/cards/node-kind-view.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { UnplayableMedia, useUnplayable } from '../../media/unplayable-media.tsx';
 import { useProjectAssetObjectUrl } from '../../media/use-project-asset-url.ts';
+import { mediaEditorToolPatch } from '../../media-actions/registry/media-action-patches.ts';
 import { GenerationComposer } from '../composer/generation-composer.tsx';
 import { renderNodeFrame } from '../frame/node-frame.tsx';
+import { boundAssetNodeData } from '../media/bound-asset-data.ts';
 import { EmptyMedia } from '../media/empty-media.tsx';
 import { MediaActionBar } from '../media/media-action-bar.tsx';
 import { type MediaSlot, removeImageSlot, selectImageSlot } from '../media/media-slots.ts';
 import { NodeOperationStatus } from '../media/node-operation-status.tsx';
-import { ResultSlots } from '../media/result-slots.tsx';
 import { splitNodeSlots } from '../media/split-slots.ts';
 import { useMeasuredMedia } from '../media/use-measured-media.ts';
+import { useToolSourceChooser } from '../toolbar/use-tool-source-chooser.ts';
+import { EmptyImageNodeTools } from './panel/empty-image-node-tools.tsx';
+import { ImageNodeToolbar } from './panel/image-node-toolbar.tsx';
+import { ImageLightbox } from './results/image-lightbox.tsx';
+import { ImageSlotCard } from './results/image-slot-card.tsx';
+import { imageNodeStatus } from './results/image-status.ts';
+import { useImageToolRun } from './run/use-image-tool-run.ts';
 import '../media/media-card.css';
 
-/** A picture, and the other results it was chosen from. */
+/** A picture with its tools, and the other results it was chosen from. */
 export function ImageNodeCard(props: NodeCardProps) {
   const { node } = props;
   const { data } = node;
   const t = useTranslate();
-  const { editing } = useCanvasCards();
+  const { editing, locked } = useCanvasCards();
+  const { projectId, canvasId } = editing;
   const { update } = useNodeEdits(node.id);
-  const picture = useProjectAssetObjectUrl(editing.projectId, node);
+  const picture = useProjectAssetObjectUrl(projectId, node);
   const measured = useMeasuredMedia(node);
   const { isUnplayable, onError } = useUnplayable(picture.url);
+  const runner = useImageToolRun();
+  const [isEnlarged, setEnlarged] = useState(false);
   const slots = listOf(data.slots).map((slot) => objectOf(slot) as MediaSlot);
   const primary = isFiniteNumber(data.currentSlotIndex) ? data.currentSlotIndex : undefined;
   const change = (patch: Record<string, unknown> | null) => patch && update(patch);
   const title = textOf(data.title) || t('图像');
+  const status = imageNodeStatus(data);
+
+  const inputs = useConnectedInputs(node.id);
+  const isMissing = picture.state === 'failed';
+  const openTool = useCallback((tool: string) => update(mediaEditorToolPatch('image', {}, tool)), [update]);
+  const chooser = useToolSourceChooser({
+    ...{ nodeId: node.id, kind: 'image', inputs, disabled: locked, missing: isMissing },
+    available: picture.url !== undefined,
+    onOpenTool: openTool,
+    async onBindSource(selection) {
+      const backend = getLocalBackend({ projectId, canvasId });
+      try {
+        update(await boundAssetNodeData({ backend, projectId, kind: 'image', selection }));
+      } catch (error) {
+        runner.tell(error);
+        throw error;
+      }
+    },
+  });
 
   const body = (
     <div className="media-card" data-action-ui-id="canvas.image-node.root">
@@ -51,24 +83,55 @@ export function ImageNodeCard(props: NodeCardProps) {
         )}
       </div>
       {picture.url && <NodeOperationStatus node={node} />}
+      {runner.message && !data.editorTool && (
+        <p className="media-card-problem" role="alert">
+          {t(runner.message)}
+        </p>
+      )}
       {slots.length > 1 && (
-        <ResultSlots
-          kind="image"
-          slots={slots}
-          primary={primary}
-          onSelect={(index) => change(selectImageSlot(slots, index))}
-          onRemove={(index) => change(removeImageSlot(slots, primary ?? 0, index))}
-          onSplit={(index) => splitNodeSlots(editing, node.id, index)}
-        />
+        <div className="image-slots nodrag">
+          {slots.map((slot, index) => (
+            <ImageSlotCard
+              key={slot.id}
+              slot={slot}
+              index={index}
+              isPrimary={index === primary}
+              onSelect={() => change(selectImageSlot(slots, index))}
+              onSplit={() => splitNodeSlots(editing, node.id, index)}
+              onRemove={() => change(removeImageSlot(slots, primary ?? 0, index))}
+            />
+          ))}
+        </div>
+      )}
+      {isEnlarged && picture.url && (
+        <ImageLightbox {...{ node, projectId, url: picture.url }} onClose={() => setEnlarged(false)} />
       )}
     </div>
   );
   return renderNodeFrame(props, title, ImageIcon, body, node.type, {
-    assetMissing: picture.state === 'failed',
+    // Other states of a node, such as a lost connection, are its own.
+    status: status === 'idle' ? undefined : status,
+    assetMissing: isMissing,
     onRetryAssetRead: picture.retry,
-    renderToolbarTools: () => (
-      <MediaActionBar node={node} kind="image" hasMaterial={picture.url !== undefined} />
-    ),
+    toolbarLabel: '图像编辑工具',
+    toolbarActionId: picture.url ? 'canvas.image-node.toolbar' : 'canvas.image-node.empty-tools',
+    renderToolbarTools: (toolbar) =>
+      picture.url ? (
+        <>
+          <ImageNodeToolbar {...{ node, runner }} pictureUrl={picture.url} toolbarRef={toolbar} />
+          <MediaActionBar node={node} kind="image" hasMaterial onFullscreen={() => setEnlarged(true)} />
+        </>
+      ) : (
+        <>
+          <EmptyImageNodeTools
+            node={node}
+            chooser={chooser}
+            toolbarRef={toolbar}
+            disabled={locked || isMissing}
+          />
+          <MediaActionBar node={node} kind="image" hasMaterial={false} />
+        </>
+      ),
     renderComposer: () => <GenerationComposer node={node} kind="image" />,
   });
 }

@@ -9,10 +9,12 @@ export interface MediaActionBarProps {
   node: CanvasNode;
   kind: 'image' | 'video' | 'audio';
   hasMaterial: boolean;
+  /** In place of the whole screen for what the card shows. */
+  onFullscreen?: () => void;
 }
 
 /** The actions that every media card has. */
-export function MediaActionBar({ node, kind, hasMaterial }: MediaActionBarProps) {
+export function MediaActionBar({ node, kind, hasMaterial, onFullscreen }: MediaActionBarProps) {
   const { locked } = useCanvasCards();
   const { remove } = useNodeEdits(node.id);
   const onAddToChat = useAddToChat(node.id);
@@ -32,7 +34,7 @@ export function MediaActionBar({ node, kind, hasMaterial }: MediaActionBarProps)
         window.dispatchEvent(new CustomEvent(PROMOTE_NODE_ASSET_EVENT, { detail: { nodeId: node.id } }))
       }
       onAddToChat={onAddToChat}
-      onFullscreen={show}
+      onFullscreen={onFullscreen ?? show}
       onDelete={remove}
     />
   );

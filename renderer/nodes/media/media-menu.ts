@@ -58,7 +58,7 @@ export function mediaMenuEntries(
   ];
 }
 
-async function copyNodeImage(content: Blob): Promise<void> {
+export async function copyNodeImage(content: Blob): Promise<void> {
   if (!globalThis.ClipboardItem || !navigator.clipboard) throw new Error('IMAGE_COPY_CLIPBOARD_UNAVAILABLE');
   const picture = content.type === PNG ? content : await asPng(content);
   await navigator.clipboard.write([new ClipboardItem({ [PNG]: picture })]);
@@ -74,7 +74,7 @@ async function asPng(content: Blob): Promise<Blob> {
 }
 
 /** The title may have lost its ending, without which no program opens the file. */
-function fileNameOf({ data, id }: CanvasNode, { type }: Blob): string {
+export function fileNameOf({ data, id }: CanvasNode, { type }: Blob): string {
   const name = textOf(data.title) || textOf(data.clipTitle) || id;
   const extension = EXTENSIONS[type.split(';', 1)[0]!];
   return /\.[a-z0-9]{2,5}$/i.test(name) || !extension ? name : `${name}.${extension}`;

@@ -1,6 +1,7 @@
 import { X } from 'lucide-react';
 import type { ReactNode } from 'react';
 import type { Size } from '../../../../config/contracts/canvas-document.ts';
+import type { Failure } from '../../../../config/contracts/failure.ts';
 import type { JsonObject } from '../../../../config/contracts/json-values.ts';
 import { useTranslate } from '../../../i18n/language.tsx';
 import type { MediaInspectionPreview } from '../../../media/use-inspection-preview.ts';
@@ -24,7 +25,7 @@ export interface ImageToolPanelProps extends ToolState {
   readOnly: boolean;
   readOnlyReason?: string;
   /** What went wrong with the last run. */
-  problem?: string;
+  problem?: Failure | string;
   /** The picture may be redrawn whole, or where it is marked. */
   hasRedrawLayout: boolean;
   /** Takes the left side. */

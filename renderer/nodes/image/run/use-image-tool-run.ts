@@ -13,6 +13,7 @@ export interface ImageToolRunner {
   message: Failure | string;
   /** Does nothing while another tool of the card runs. */
   run: (node: CanvasNode, actionId: string, tool?: string, settings?: JsonObject) => Promise<boolean>;
+  tell: (error: unknown) => void;
   clear: () => void;
 }
 
@@ -45,5 +46,6 @@ export function useImageToolRun(): ImageToolRunner {
     }
   };
   const clear = useCallback(() => setMessage(''), []);
-  return { isRunning, message, run, clear };
+  const tell = useCallback((error: unknown) => setMessage(failureOf(error)), []);
+  return { isRunning, message, run, tell, clear };
 }

@@ -1,0 +1,43 @@
+import type { RefObject } from 'react';
+import { useCanvasCards, useNodeEdits } from '../../../canvas-view/cards/canvas-cards.ts';
+import type { ProjectedNode } from '../../../canvas-view/cards/node-kind-view.ts';
+import { mediaEditorToolPatch } from '../../../media-actions/registry/media-action-patches.ts';
+import { MediaToolbarTools } from '../../toolbar/media-toolbar-tools.tsx';
+import type { ImageToolRunner } from '../run/use-image-tool-run.ts';
+import { ImageToolWorkspace } from './image-tool-workspace.tsx';
+import { IMAGE_TOOLS, imageTool, PINNED_IMAGE_TOOLS } from './image-tools.ts';
+import { useOfferedTools } from './use-offered-tools.ts';
+
+export interface ImageNodeToolbarProps {
+  node: ProjectedNode;
+  pictureUrl: string;
+  runner: ImageToolRunner;
+  toolbarRef: RefObject<HTMLElement | null>;
+}
+
+/** The tools of a picture, and the one that is open. */
+export function ImageNodeToolbar({ node, pictureUrl, runner, toolbarRef }: ImageNodeToolbarProps) {
+  const { locked } = useCanvasCards();
+  const { update } = useNodeEdits(node.id);
+  const offered = useOfferedTools(node);
+  const open = imageTool(node.data.editorTool);
+  return (
+    <>
+      <MediaToolbarTools
+        kind="image"
+        tools={IMAGE_TOOLS.filter(({ id }) => offered.has(id))}
+        defaultPinned={PINNED_IMAGE_TOOLS}
+        toolbarRef={toolbarRef}
+        disabled={locked}
+        activeTool={open?.id ?? null}
+        onPick={(tool) => {
+          runner.clear();
+          update(mediaEditorToolPatch('image', node.data, tool));
+        }}
+      />
+      {open && offered.has(open.id) && (
+        <ImageToolWorkspace key={node.id} tool={open} {...{ node, offered, pictureUrl, runner }} />
+      )}
+    </>
+  );
+}

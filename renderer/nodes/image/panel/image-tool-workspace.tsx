@@ -1,0 +1,155 @@
+import { useEffect, useRef, useState } from 'react';
+import { currentProjectMediaAssetId } from '../../../../config/canvas-model/kinds/media-references.ts';
+import { mediaPixelSize } from '../../../../config/canvas-model/kinds/media-size.ts';
+import { type JsonObject, textOf } from '../../../../config/contracts/json-values.ts';
+import { useCanvasCards, useNodeEdits } from '../../../canvas-view/cards/canvas-cards.ts';
+import type { ProjectedNode } from '../../../canvas-view/cards/node-kind-view.ts';
+import { useAnnotationSelectionPreview } from '../../../media/use-inspection-preview.ts';
+import { ColorAdjustPanel } from '../../media/color/color-adjust-panel.tsx';
+import type { NodeToolbarTool } from '../../toolbar/node-tools.ts';
+import { useToolSettings } from '../../toolbar/use-tool-settings.ts';
+import { replacesCell } from '../fields/cell-replacement.ts';
+import type { ImageToolRunner } from '../run/use-image-tool-run.ts';
+import { FloatingToolWindow } from './floating-tool-window.tsx';
+import { ImageToolPanel } from './image-tool-panel.tsx';
+import type { OfferedTools } from './offered-tools.ts';
+import { toolSettingsProblem } from './settings-problem.ts';
+import { ToolOptions } from './tool-options.tsx';
+import { ToolPreview } from './tool-preview.tsx';
+
+export interface ImageToolWorkspaceProps {
+  node: ProjectedNode;
+  tool: NodeToolbarTool;
+  offered: OfferedTools;
+  /** Of the picture that the node shows. */
+  pictureUrl: string | undefined;
+  runner: ImageToolRunner;
+}
+
+/** These are worked on the picture itself. */
+const ON_IMAGE: readonly string[] = ['crop', 'outpaint', 'erase', 'annotate', 'watermark'];
+const REDRAWING: readonly string[] = ['redraw', 'annotate', 'erase'];
+const WITHOUT_PREVIEW: readonly string[] = ['convert-format'];
+
+/** The open tool of a node with all that it shows and knows. */
+export function ImageToolWorkspace(props: ImageToolWorkspaceProps) {
+  const { node, tool, offered, pictureUrl = '', runner } = props;
+  const { editing, edits, locked } = useCanvasCards();
+  const { projectId } = editing;
+  const { update } = useNodeEdits(node.id);
+  const draft = useToolSettings(node);
+  const settings = draft.value;
+  const [isReplacementValid, setReplacementValid] = useState(false);
+  const assetId = currentProjectMediaAssetId(node);
+  const size = mediaPixelSize(node);
+  const product = offered.get(tool.id) ?? {};
+  const replaces = replacesCell(tool.id, settings);
+  const selectsColor = tool.id === 'annotate' && settings.annotationSelectionMode === 'color-range';
+  const selection = useAnnotationSelectionPreview({
+    ...{ projectId, assetId, settings },
+    isEnabled: selectsColor && !replaces && settings.annotationColorSeed !== undefined,
+  });
+  const problem = toolSettingsProblem(tool.id, settings);
+  const isApplicable = problem === undefined && (!replaces || isReplacementValid);
+
+  const isGesture = useRef(false);
+  const onGesture = (isUnderWay: boolean) => {
+    if (isGesture.current === isUnderWay) return;
+    isGesture.current = isUnderWay;
+    if (isUnderWay) return edits.begin();
+    draft.commit();
+    edits.end();
+  };
+  useEffect(() => () => void (isGesture.current && edits.end()), [edits]);
+
+  const change = (next: string | undefined, changed: JsonObject) => {
+    draft.write(changed);
+    if (next === tool.id) return;
+    draft.commit();
+    runner.clear();
+    update({ editorTool: next });
+  };
+  const apply = async (id: string, applied: JsonObject) => {
+    draft.commit();
+    const newest = editing.getDocument().nodes.find((each) => each.id === node.id) ?? node;
+    await runner.run(newest, `image.${id}`, id, applied);
+  };
+  const close = () => change(undefined, settings);
+  const step = (direction: 'undo' | 'redo') => {
+    draft.commit();
+    void editing[direction]();
+  };
+
+  if (tool.id === 'color-adjust') {
+    return (
+      <ColorAdjustPanel
+        kind="image"
+        settings={settings}
+        assetId={assetId}
+        mediaUrl={pictureUrl}
+        mediaName={textOf(node.data.title)}
+        disabled={locked || runner.isRunning}
+        onChange={draft.write}
+        onClose={close}
+        onApply={(applied) => void apply(tool.id, applied)}
+      />
+    );
+  }
+  const isEditingOnImage = ON_IMAGE.includes(tool.id) && !replaces;
+  const disabled = locked || runner.isRunning;
+  const selectionState = { ...selection };
+  return (
+    <FloatingToolWindow actionId={`canvas.image-tool.${tool.id}.panel`} onClose={close} onHistory={step}>
+      <ImageToolPanel
+        tool={tool.id}
+        label={tool.label}
+        settings={settings}
+        sourceAssetId={assetId}
+        previewUrl={pictureUrl}
+        size={size}
+        selection={selectionState}
+        isBusy={runner.isRunning || locked}
+        readOnly={locked}
+        isPreviewReady={pictureUrl !== ''}
+        isApplicable={isApplicable}
+        isEditingOnImage={isEditingOnImage}
+        replacesCell={replaces}
+        hasOwnOutputSize={tool.id === 'storyboard-grid' && product.capabilities === undefined}
+        isRepairReady={pictureUrl !== ''}
+        isBindingVerified
+        canRefineEdge={false}
+        hasRedrawLayout={REDRAWING.includes(tool.id) && REDRAWING.every((each) => offered.has(each))}
+        problem={runner.message}
+        onChange={change}
+        onApply={(id, applied) => void apply(id, applied)}
+        onGesture={onGesture}
+        preview={
+          WITHOUT_PREVIEW.includes(tool.id) || !pictureUrl ? undefined : (
+            <ToolPreview
+              key={assetId}
+              tool={tool.id}
+              url={pictureUrl}
+              size={size}
+              settings={settings}
+              selectionUrl={selection.url}
+              isEditing={isEditingOnImage}
+              disabled={disabled}
+              onChange={draft.write}
+              onGesture={onGesture}
+            />
+          )
+        }
+        options={
+          <ToolOptions
+            tool={tool.id}
+            product={product}
+            {...{ projectId, assetId, size, settings, disabled }}
+            selection={selectionState}
+            onChange={draft.write}
+            onReplacementValidity={setReplacementValid}
+          />
+        }
+      />
+    </FloatingToolWindow>
+  );
+}

@@ -1,0 +1,48 @@
+// Which tools a picture is offered: those that this machine or the node's model can do.
+import type { JsonObject } from '../../../../config/contracts/json-values.ts';
+import type { MediaRoute } from '../../../../config/contracts/models/media-routes.ts';
+import type { LocalBackend } from '../../../backend/local-backend.ts';
+import {
+  type ActionProduct,
+  resolveRegisteredActionProduct,
+} from '../../../media-actions/edits/action-product.ts';
+import { routeConsumesImageReferences } from '../../../media-actions/inputs/image-reference-routes.ts';
+import { routeCanEdit } from '../../../media-actions/workflows/media-product-bundles.ts';
+import { storyboardRouteSettings } from '../../../model-routes/capabilities/storyboard-route.ts';
+
+/** By the tool's id: the model that does it; nothing where none is needed. */
+export type OfferedTools = ReadonlyMap<string, ActionProduct>;
+
+/** These need no model. */
+const OWN_TOOLS = [
+  ...['crop', 'rotate', 'flip', 'color-adjust', 'watermark', 'grid-split', 'convert-format'],
+];
+/** A model has to declare what it does with the selection, the borders or the projection. */
+const DECLARED_TOOLS = ['annotate', 'outpaint', 'panorama'];
+/** Any model can do these that takes a picture and words. */
+const DRAWN_TOOLS = ['redraw', 'relight', 'multi-angle'];
+const SIZED_TOOLS = ['enhance', 'storyboard-grid'];
+
+export const TOOLS_AT_ONCE: OfferedTools = new Map(OWN_TOOLS.map((tool) => [tool, {}]));
+
+export async function offeredImageTools(
+  backend: Pick<LocalBackend, 'modelCatalog'> | undefined,
+  route: MediaRoute | undefined,
+  data: JsonObject,
+): Promise<OfferedTools> {
+  const offered = new Map(TOOLS_AT_ONCE);
+  const catalog = backend?.modelCatalog?.();
+  const once = catalog && { modelCatalog: () => catalog };
+  for (const tool of [...DECLARED_TOOLS, ...DRAWN_TOOLS, ...SIZED_TOOLS]) {
+    const actionId = `image.${tool}`;
+    const product = await resolveRegisteredActionProduct(once, 'image', actionId, route, data);
+    if (product?.selection) offered.set(tool, product);
+    else if (route && isDoneByRoute(tool, actionId, route)) offered.set(tool, { route });
+  }
+  return offered;
+}
+
+function isDoneByRoute(tool: string, actionId: string, route: MediaRoute): boolean {
+  if (DRAWN_TOOLS.includes(tool)) return routeConsumesImageReferences(route) || routeCanEdit(route) === true;
+  return SIZED_TOOLS.includes(tool) && storyboardRouteSettings(route, actionId) !== undefined;
+}
