@@ -29,8 +29,11 @@ export interface BrowserSetup {
 
 const root = join(import.meta.dirname, '..');
 
-/** The folder of another build of the page may be given. */
-export async function openBrowserSetup(pageFolder?: string): Promise<BrowserSetup> {
+/** The folder of another build of the page may be given, and what the browser is started with besides. */
+export async function openBrowserSetup(
+  pageFolder?: string,
+  browserArguments: readonly string[] = [],
+): Promise<BrowserSetup> {
   if (!pageFolder) await buildPage();
   const folder = mkdtempSync(join(tmpdir(), 'fabrio-browser-'));
   const port = await freePort();
@@ -38,7 +41,7 @@ export async function openBrowserSetup(pageFolder?: string): Promise<BrowserSetu
   const browser = await puppeteer.launch({
     executablePath: installedBrowser()!,
     // Models are drawn without a graphics card too, as in the application's own windows.
-    args: ['--no-sandbox', '--enable-unsafe-swiftshader'],
+    args: ['--no-sandbox', '--enable-unsafe-swiftshader', ...browserArguments],
   });
   let server: ChildProcess | undefined;
   const token = () => readAgentBridgeCredential(port)?.sessionToken ?? '';

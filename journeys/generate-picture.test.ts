@@ -150,11 +150,8 @@ test('a text is spoken by the program that the user has for it, and plays in its
   const page = await showBoard('speech');
   await (await page.waitForSelector(`${action('canvas.audio-node.model')}:enabled`))!.click();
   await (await page.waitForSelector('::-p-text(CosyVoice)'))!.click();
-  await (await page.waitForSelector('.node-composer ::-p-text(Settings)'))!.click();
-  for (const text of ['The model’s own', 'Anna']) {
-    await (await page.waitForSelector(`::-p-text(${text})`))!.click();
-  }
-  await page.keyboard.press('Escape');
+  await (await page.waitForSelector('::-p-text(Choose a recording)'))!.click();
+  await (await page.waitForSelector('::-p-text(Anna)'))!.click();
   await page.type(action('canvas.audio-node.prompt'), 'Good evening.');
   await page.click(`${action('canvas.audio-node.generate')}:enabled`);
   const sound = await page.waitForSelector(`${card('fox')} audio`);

@@ -113,6 +113,7 @@ function commitBody(
       position: item.position,
       size: item.size,
       ...(item.sourceNodeId !== undefined && { sourceNodeId: item.sourceNodeId }),
+      label: item.label,
       ...(item.forceCopy && { forceCopy: true }),
       ...(item.metadata !== undefined && { metadata: item.metadata }),
       ...(item.attachOnly && { attachOnly: true }),

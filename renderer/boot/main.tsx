@@ -1,5 +1,5 @@
 import { createRoot } from 'react-dom/client';
-import { ensureLocalBackend } from '../backend/local-backend.ts';
+import { ensureLocalBackend, getLocalBackend } from '../backend/local-backend.ts';
 import { installTooltipListeners } from '../ui/surfaces/tooltip.ts';
 import { PageBoundary, PageFailure } from './page-boundary.tsx';
 
@@ -11,6 +11,7 @@ async function bootRenderer(): Promise<void> {
   const root = createRoot(document.getElementById('root')!);
   try {
     const [{ App }] = await Promise.all([import('../shell/app.tsx'), ensureLocalBackend()]);
+    void readVoices();
     root.render(
       <PageBoundary>
         <App />
@@ -19,5 +20,16 @@ async function bootRenderer(): Promise<void> {
   } catch (error) {
     console.error('[startup] the application did not load', error);
     root.render(<PageFailure />);
+  }
+}
+
+/** Nobody waits for them. */
+async function readVoices(): Promise<void> {
+  if (!getLocalBackend()?.voiceLibraryList) return;
+  try {
+    const { refreshVoiceLibrary } = await import('../voices/library/voice-library.ts');
+    await refreshVoiceLibrary({ prepareExisting: true });
+  } catch (error) {
+    console.warn('音色库初始化失败', error);
   }
 }

@@ -13,6 +13,7 @@ import { PREVIEWS_ENGLISH } from './english/previews.ts';
 import { SAVING_ENGLISH } from './english/saving.ts';
 import { SETTINGS_ENGLISH } from './english/settings.ts';
 import { SHELL_ENGLISH } from './english/shell.ts';
+import { SOUNDS_ENGLISH } from './english/sounds.ts';
 import { UI_ENGLISH } from './english/ui.ts';
 import { WEB_PAGES_ENGLISH } from './english/web-pages.ts';
 import { WORKFLOWS_ENGLISH } from './english/workflows.ts';
@@ -27,6 +28,7 @@ export const ENGLISH_DICTIONARY: ReadonlyMap<string, string> = new Map(
     UI_ENGLISH,
     SETTINGS_ENGLISH,
     SHELL_ENGLISH,
+    SOUNDS_ENGLISH,
     WORKSPACE_ENGLISH,
     CANVAS_ENGLISH,
     GENERATION_ENGLISH,

@@ -7,6 +7,7 @@ import {
   type ExecuteMediaGeneration,
 } from './executor/execute-media-generation.ts';
 import type { GenerationRoad } from './executor/generation-run.ts';
+import { withVoiceReference } from './executor/voice-reference.ts';
 import { recoverEarlierAttempt } from './recovery/earlier-attempt.ts';
 import { cloudProviderRoad } from './routes/cloud-provider.ts';
 import { codexImageRoad } from './routes/codex-image.ts';
@@ -23,6 +24,7 @@ export const GENERATION_ROADS: readonly GenerationRoad[] = [
 export const executeMediaGeneration: ExecuteMediaGeneration = createMediaGenerationExecutor({
   backendOf: getLocalBackend,
   recoverEarlier: recoverEarlierAttempt,
+  prepareVoice: withVoiceReference,
   roads: GENERATION_ROADS,
   rememberLastUsedMediaRoute,
   announceTaskCompletion,

@@ -11,9 +11,11 @@ export interface AudioWaveformProps {
   progress?: number;
   range?: readonly [number, number];
   resolution?: number;
+  /** In decibels: shows how loud it becomes. */
+  gain?: number;
 }
 
-export function AudioWaveform({ url, peaks, progress, range, resolution }: AudioWaveformProps) {
+export function AudioWaveform({ url, peaks, progress, range, resolution, gain = 0 }: AudioWaveformProps) {
   const t = useTranslate();
   const [read, setRead] = useState<Waveform | null>(null);
   const isGiven = peaks !== undefined;
@@ -23,7 +25,8 @@ export function AudioWaveform({ url, peaks, progress, range, resolution }: Audio
     return subscribeWaveform(url, decodeWaveform, setRead, resolution);
   }, [url, isGiven, resolution]);
 
-  const shown = peaksWithin(peaks ?? read?.peaks ?? [], range);
+  const loudness = 10 ** (gain / 20);
+  const shown = peaksWithin(peaks ?? read?.peaks ?? [], range).map((peak) => Math.min(1, peak * loudness));
   if (shown.length === 0) {
     if (!url) return null;
     const message = read?.failed ? '波形读取失败，仍可尝试试听。' : '正在读取波形…';

@@ -5,6 +5,8 @@ import { getLocalBackend } from '../backend/local-backend.ts';
 
 export interface LibrarySound {
   id: string;
+  /** What people call it; its id when absent. */
+  name?: string;
   /** Where the sound comes from. */
   url: string;
   category: string;

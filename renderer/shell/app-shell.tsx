@@ -43,6 +43,9 @@ export interface AppShellProps {
   files: ProjectFiles;
 }
 
+/** Cards and menus that have no model to offer. */
+const OPEN_MODEL_SETTINGS_EVENT = 'quillion:open-generation-model-settings';
+
 /** The frame around the work: the sidebar in the form that the window has room for, and the stage. */
 export function AppShell({ workspace, operations, appearance, saving, files }: AppShellProps) {
   const navigation = useNavigationPreferences();
@@ -68,6 +71,11 @@ export function AppShell({ workspace, operations, appearance, saving, files }: A
   const [isSearchOpen, setSearchOpen] = useGlobalSearch();
   const openSettings = () => setSettingsOpen(true);
   const openSearch = () => setSearchOpen(true);
+  useEffect(() => {
+    const open = () => setSettingsOpen(true);
+    window.addEventListener(OPEN_MODEL_SETTINGS_EVENT, open);
+    return () => window.removeEventListener(OPEN_MODEL_SETTINGS_EVENT, open);
+  }, []);
   const backend = workspace.backend();
   useShellShortcuts({
     'save-project': () => requestSave(workspace),

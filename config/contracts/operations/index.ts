@@ -8,7 +8,7 @@ import { COMFY, COMFY_CONNECTION } from './comfy.ts';
 import { CONNECTORS } from './connectors.ts';
 import { GENERATIONS } from './generations.ts';
 import { GOALS } from './goals.ts';
-import { MEDIA } from './media.ts';
+import { MEDIA, VOICE_FILES } from './media.ts';
 import { MODELS } from './models.ts';
 import type { Operation, PageOperation } from './operation.ts';
 import { PLUGIN_MARKET, PLUGINS, PROJECT_PLUGINS } from './plugins.ts';
@@ -53,4 +53,4 @@ export const OPERATIONS = Object.freeze({
 });
 
 /** What pages call by its name as well, but always at the server. */
-export const SERVER_OPERATIONS = { ...TEXT_DOCUMENT_VERSIONS, ...CANVAS_ANCHORS };
+export const SERVER_OPERATIONS = { ...TEXT_DOCUMENT_VERSIONS, ...CANVAS_ANCHORS, ...VOICE_FILES };

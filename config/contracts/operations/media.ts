@@ -227,6 +227,16 @@ export const MEDIA = {
   renderMotionScript: operation({ channel: 'media:render-motion-script' }),
 };
 
+/** Files that were dropped on a page, whose paths it knows. */
+export const VOICE_FILES = {
+  describeVoiceFiles: serverOperation({
+    route: 'POST /api/media/voice-files',
+    input: record<{ paths: readonly string[] }>(),
+    answer: answers<VoiceFileEntry[]>(),
+    service: 'fileService.describeVoiceFiles',
+  }),
+};
+
 export const MEDIA_ROUTES = {
   clipFinalizeRendered: serverOperation({
     route: 'POST /api/clip/finalize-rendered?projectId&canvasId&nodeId&requestId&format',
@@ -250,10 +260,6 @@ export const MEDIA_ROUTES = {
   waveformWrite: serverOperation({
     route: 'POST /api/media/waveform',
     service: 'artifactService.writeWaveform',
-  }),
-  describeVoiceFiles: serverOperation({
-    route: 'POST /api/media/voice-files',
-    service: 'fileService.describeVoiceFiles',
   }),
   audioVoicePicker: serverOperation({
     route: 'GET /api/media/voices?view&modelId',

@@ -13,7 +13,7 @@ import type {
 } from '../../../config/contracts/asset-operations.ts';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { projectIdFrom, requirePayload } from '../../../config/contracts/identifiers.ts';
-import { isNonEmptyText, isObject, type JsonObject } from '../../../config/contracts/json-values.ts';
+import { isNonEmptyText, isObject, type JsonObject, textOf } from '../../../config/contracts/json-values.ts';
 import type { OnCanvas } from '../../../config/contracts/operations/inputs.ts';
 import type { ProjectSnapshot } from '../../../config/contracts/project-answers.ts';
 import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
@@ -175,7 +175,7 @@ export function createUploadCommits(context: FileServiceContext) {
       prepared.push({
         ...(fields as Required<Pick<UploadCommitItem, 'kind' | 'nodeId'>>),
         sourcePath,
-        label: safeName(name || basename(sourcePath)),
+        label: textOf((item as JsonObject).label) || safeName(name || basename(sourcePath)),
         mimeType: mimeFor(name || stagingPath, item.mimeType),
         byteSize: identity.size,
         sha256: identity.sha256,

@@ -7,6 +7,7 @@ import type { Point } from '../../../config/contracts/canvas-document.ts';
 import { failure, failureOf } from '../../../config/contracts/failure.ts';
 import type { MediaRoute } from '../../../config/contracts/models/media-routes.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
+import type { VoiceConditioning } from '../../voices/reference/voice-conditioning.ts';
 import type {
   GenerationRouteState,
   MediaGenerationRequest,
@@ -16,6 +17,8 @@ import type {
 
 export interface PreparedGenerationRequest extends MediaGenerationRequest {
   readonly progressId: string;
+  /** The recording or pack that the model imitates, as it takes it. */
+  readonly voice?: VoiceConditioning;
 }
 
 /** How a sound comes back, and from what it is made. */

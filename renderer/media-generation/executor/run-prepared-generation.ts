@@ -29,6 +29,11 @@ export interface PreparationCollaborators {
   backendOf(scope: CanvasScope): LocalBackend | undefined;
   /** Brings back what an earlier attempt has left; nothing when there is nothing. */
   recoverEarlier(run: Omit<GenerationRun, 'route'>): Promise<MediaGenerationResult | undefined>;
+  /** Has ready what a voice is imitated from. */
+  prepareVoice?(
+    backend: LocalBackend,
+    request: PreparedGenerationRequest,
+  ): Promise<PreparedGenerationRequest>;
   /** Tried in this order. */
   roads: readonly GenerationRoad[];
   rememberLastUsedMediaRoute(kind: CloudMediaKind, route: MediaRoute): Promise<unknown> | undefined;
@@ -85,8 +90,9 @@ async function runRoads(
   }
   const { route } = request;
   if (!route) throw failure('MEDIA_ROUTE_REQUIRED', { text: `MEDIA_ROUTE_REQUIRED:${kind} 请添加模型` });
+  const voiced = (await collaborators.prepareVoice?.(backend, request)) ?? request;
   for (const road of collaborators.roads) {
-    const result = await road({ ...shared, request, route });
+    const result = await road({ ...shared, ...scopeOf(voiced), request: voiced, route });
     if (result) return result;
   }
   throw failure('MEDIA_ROUTE_UNSUPPORTED', { provider: route.providerId });

@@ -25,6 +25,7 @@ import {
   singleWorkflowMediaInput,
   workflowControlValues,
 } from '../../media-actions/workflows/workflow-inputs.ts';
+import type { VoiceConditioning } from '../../voices/reference/voice-conditioning.ts';
 import type { GenerationRun } from '../executor/generation-run.ts';
 import { readProductRun } from './product-run.ts';
 import { foundInputValues, reviewedInputValues } from './workflow-input-values.ts';
@@ -85,11 +86,27 @@ export async function comfyRunRequest(run: GenerationRun): Promise<ComfyRunReque
     return { ...shared, productSelection: selection };
   }
   const workflow = await readRoutedWorkflow(backend, route, operation, references);
+  const values = inputValues(workflow, data, kind);
+  if (request.voice) return { ...shared, workflowId: workflow.id, ...imitatedVoice(request.voice, values) };
   return {
     ...shared,
     workflowId: workflow.id,
-    inputValues: inputValues(workflow, data, kind),
+    inputValues: values,
     ...sourceOf(workflow, references, operation === 'generate' ? undefined : data, kind),
+  };
+}
+
+/** The workflow says where it takes the recording, and where what is said in it. */
+function imitatedVoice(
+  { conditioning = [], voiceText, workflowBinding }: VoiceConditioning,
+  values: readonly ComfyInputValue[],
+): Partial<ComfyRunRequest> {
+  const { referenceAudio, referenceText } = objectOf(workflowBinding);
+  const slot = { ...objectOf(referenceAudio), kind: 'audio', maxItems: 1, roles: ['reference'] };
+  const words = isObject(referenceText) && voiceText ? [{ ...referenceText, value: voiceText }] : [];
+  return {
+    inputValues: [...values, ...(words as ComfyInputValue[])],
+    ...(conditioning[0] && selected(slot as unknown as WorkflowMediaSlot, conditioning[0].assetId)),
   };
 }
 

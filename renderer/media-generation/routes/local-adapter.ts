@@ -8,6 +8,7 @@ import {
   listOf,
   withoutAbsent,
 } from '../../../config/contracts/json-values.ts';
+import type { VoiceConditioning } from '../../voices/reference/voice-conditioning.ts';
 import {
   aborted,
   type GenerationRoad,
@@ -31,7 +32,7 @@ export const localAdapterRoad: GenerationRoad = async (run) => {
   const asked = {
     ...{ projectId, canvasId, modelId: route.modelId, operation, sourceNodeId, progressId },
     ...{ ...agentScope, ...audio, position: placeBeside(node) },
-    input: adapterInput(node.data, kind),
+    input: { ...adapterInput(node.data, kind), ...(request.voice && imitatedVoice(request.voice)) },
     ...(kind === 'audio' && isObject(voiceAdjustment) && { voiceAdjustment }),
   };
   markSubmitted(run, route);
@@ -59,6 +60,12 @@ export const localAdapterRoad: GenerationRoad = async (run) => {
     response: { generationRequestId },
   };
 };
+
+/** A recording takes the place of the path by which the node names it. */
+const imitatedVoice = ({ conditioning, voicePath, voiceText }: VoiceConditioning): JsonObject => ({
+  ...{ voicePath, voiceText, voice: undefined },
+  ...(conditioning && { conditioning }),
+});
 
 function adapterInput(data: JsonObject, kind: string): JsonObject {
   const { conditioning, speakerVoicePath, speakerVoice, speakerVoiceText, sourceAssetId } = data;

@@ -50,6 +50,9 @@ export const knownVoiceCatalog = (
 
 export const dropVoiceCatalogs = (backend: object): void => void catalogsByBackend.delete(backend);
 
+export const dropVoiceCatalog = (backend: object, modelId: string, voicePath?: string): void =>
+  void catalogsByBackend.get(backend)?.delete(keyOf(modelId, voicePath));
+
 export function loadAudioVoiceCatalog(
   backend: VoiceBackend,
   modelId: string,

@@ -3,6 +3,8 @@ import { createStore, type StoreApi } from 'zustand/vanilla';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
 import type { VoiceLibraryEntry } from '../../../config/contracts/media/voice-library.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
+import { onVoiceChange, readCachedVoiceLibrary } from '../../voices/library/cached-library.ts';
+import { refreshVoiceLibrary } from '../../voices/library/voice-library.ts';
 
 export interface VoiceLibrary {
   readonly entries: readonly VoiceLibraryEntry[];
@@ -16,6 +18,8 @@ export interface VoiceLibraryStore {
   subscribe(listener: () => void): () => void;
   /** Listens without causing a reading. */
   observe(listener: () => void): () => void;
+  /** What the library has become since. */
+  accept(entries: readonly VoiceLibraryEntry[]): void;
 }
 
 const UNREAD: VoiceLibrary = Object.freeze({ entries: [], status: 'unread' });
@@ -50,6 +54,7 @@ export function createVoiceLibraryStore(
       return library.subscribe(listener);
     },
     observe: library.subscribe,
+    accept: (entries) => library.setState({ entries, status: 'ready' }),
   });
 }
 
@@ -58,8 +63,14 @@ const stores = new WeakMap<LocalBackend, VoiceLibraryStore>();
 export function currentVoiceLibraryStore(): VoiceLibraryStore | undefined {
   const backend = getLocalBackend();
   if (!backend?.voiceLibraryList || !backend.voiceLibraryUpdate) return undefined;
-  const store = stores.get(backend) ?? createVoiceLibraryStore(backend.voiceLibraryList);
+  const known = stores.get(backend);
+  if (known) return known;
+  const store = createVoiceLibraryStore(async () => {
+    await refreshVoiceLibrary();
+    return readCachedVoiceLibrary();
+  });
   stores.set(backend, store);
+  onVoiceChange(() => store.accept(readCachedVoiceLibrary().entries));
   return store;
 }
 

@@ -5,6 +5,7 @@ import { isOnGrid } from '../../../config/contracts/values/number-grid.ts';
 import { type ConfigurableControl, controlId, type NodeParameterConfiguration } from './node-parameters.ts';
 
 const PLAIN_TYPES = ['string', 'number', 'boolean'];
+const MAX_VOICE_TEXT = 12_000;
 const MAX_VOICE_ID = 240;
 
 export function parameterControlSchema(control: ConfigurableControl): JsonObject {
@@ -90,6 +91,9 @@ function audioProperties(configuration: NodeParameterConfiguration): JsonObject 
   const model = closedObject('执行模型', identity, { required: ['providerId', 'modelId'], choices });
   return withoutAbsent({
     ...{ text, model, referenceVoiceId: referenceVoiceSchema(configuration) },
+    speakerVoiceText: voiceCatalog?.referenceAudio
+      ? { type: 'string', title: '参考录音原文', maxLength: MAX_VOICE_TEXT }
+      : undefined,
     voiceAdjustment:
       voiceAdjustmentFields && closedObject('生成后声音调整', propertiesOf(voiceAdjustmentFields)),
     speakerVoice:

@@ -4,6 +4,7 @@ import type { VoiceLibraryEntry } from '../../../config/contracts/media/voice-li
 import type { ControlValue, ModelControl } from '../../../config/contracts/models/model-controls.ts';
 import { transcriptTextPatch } from '../../media-actions/inputs/transcripts.ts';
 import { withParameter } from '../../media-actions/products/product-parameters.ts';
+import { applyVoiceReferenceSource, voiceReferenceSource } from '../../voices/voice-selection.ts';
 import { mediaRouteFromOption } from '../media-routes.ts';
 import { controlId, type NodeParameterConfiguration } from './node-parameters.ts';
 
@@ -34,6 +35,11 @@ export function writtenNodeData(
   if (changed('model')) data = { ...data, ...routeOf(configuration, objectOf(values.model)) };
   if (changed('referenceVoiceId'))
     data = { ...data, ...recordingOf(textOf(values.referenceVoiceId), voices) };
+  if (changed('speakerVoiceText')) {
+    const { speakerVoiceText } = values;
+    const source = voiceReferenceSource(data);
+    data = { ...data, ...applyVoiceReferenceSource(data, source, { speakerVoiceText }) };
+  }
   return data;
 }
 

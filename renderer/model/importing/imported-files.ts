@@ -22,6 +22,12 @@ export interface ImportedFile {
   attachOnly?: true;
   /** Kept with the asset, and in the data of its node. */
   metadata?: Record<string, unknown>;
+  /** What its node is called; its file's name when absent. */
+  label?: string;
+  /** The node that it was made at. */
+  sourceNodeId?: string;
+  /** Stores the content again although the project has it. */
+  forceCopy?: true;
 }
 
 export interface ImportBasis {
@@ -124,7 +130,7 @@ export async function sendFiles(
     const items = files.map(({ file, ...item }, index) => ({
       ...item,
       sourcePath: paths[index]!,
-      label: file.name,
+      label: item.label ?? file.name,
     }));
     return projectImportAssets({ ...basis, items });
   }
@@ -133,7 +139,7 @@ export async function sendFiles(
     files.map(async ({ file, ...item }) => ({
       ...item,
       name: file.name,
-      label: file.name,
+      label: item.label ?? file.name,
       dataBase64: new Uint8Array(await file.arrayBuffer()).toBase64(),
     })),
   );

@@ -7,21 +7,30 @@ import { useTranslate } from '../../i18n/language.tsx';
 import { AudioWaveform } from '../../media/audio-waveform.tsx';
 import { UnplayableMedia, useUnplayable } from '../../media/unplayable-media.tsx';
 import { useProjectMediaStream } from '../../media/use-project-media-stream.ts';
-import { GenerationComposer } from '../composer/generation-composer.tsx';
 import { renderNodeFrame } from '../frame/node-frame.tsx';
-import { EmptyMedia } from '../media/empty-media.tsx';
-import { MediaActionBar } from '../media/media-action-bar.tsx';
 import { NodeOperationStatus } from '../media/node-operation-status.tsx';
+import { AudioClipDialog } from './audio-clip-dialog.tsx';
+import { AudioCreationDialog } from './audio-creation-dialog.tsx';
+import { AudioGeneration } from './audio-generation.tsx';
+import { AudioTools } from './audio-tools.tsx';
+import { EmptySound } from './empty-sound.tsx';
+import { AudioSoundLibraryDialog } from './sound-library-dialog.tsx';
+import { useAudioSubmit } from './use-audio-submit.ts';
 import '../media/media-card.css';
 
-/** A sound: how loud it is over time, and its player. */
+type Opened = 'clip' | 'effect' | 'library';
+
+/** A sound: how loud it is over time, its player, and what makes or changes it. */
 export function AudioNodeCard(props: NodeCardProps) {
   const { node } = props;
   const t = useTranslate();
   const { editing } = useCanvasCards();
   const sound = useProjectMediaStream(editing.projectId, node);
   const { isUnplayable, onError } = useUnplayable(sound.url);
+  const submission = useAudioSubmit(node.id);
   const [progress, setProgress] = useState(0);
+  const [opened, setOpened] = useState<Opened | null>(null);
+  const dialog = (which: Opened) => ({ node, open: opened === which, onClose: () => setOpened(null) });
 
   const body = (
     <div className="audio-card" data-action-ui-id="canvas.audio-node.root">
@@ -46,16 +55,39 @@ export function AudioNodeCard(props: NodeCardProps) {
           <NodeOperationStatus node={node} />
         </>
       ) : (
-        sound.state === 'none' && <EmptyMedia node={node} kind="audio" />
+        sound.state === 'none' && (
+          <EmptySound
+            node={node}
+            onCreateEffect={() => setOpened('effect')}
+            onOpenLibrary={() => setOpened('library')}
+          />
+        )
       )}
+      {submission.failure && (
+        <p className="audio-card-problem" role="alert">
+          {t(submission.failure)}
+        </p>
+      )}
+      <AudioClipDialog {...dialog('clip')} url={sound.url} />
+      <AudioCreationDialog {...dialog('effect')} />
+      <AudioSoundLibraryDialog {...dialog('library')} />
     </div>
   );
   return renderNodeFrame(props, textOf(node.data.title) || t('音频'), AudioLines, body, node.type, {
     assetMissing: sound.state === 'failed',
     onRetryAssetRead: sound.retry,
-    renderToolbarTools: () => (
-      <MediaActionBar node={node} kind="audio" hasMaterial={sound.url !== undefined} />
+    toolbarLabel: '音频编辑工具',
+    toolbarActionId: 'canvas.audio-node.toolbar',
+    renderToolbarTools: (toolbarRef) => (
+      <AudioTools
+        node={node}
+        hasMaterial={sound.url !== undefined}
+        toolbarRef={toolbarRef}
+        submission={submission}
+        onClip={() => setOpened('clip')}
+        onCreateEffect={() => setOpened('effect')}
+      />
     ),
-    renderComposer: () => <GenerationComposer node={node} kind="audio" />,
+    renderComposer: () => <AudioGeneration node={node} />,
   });
 }

@@ -38,6 +38,10 @@ export interface MediaComposerProps {
   settingsSummary?: string;
   settings?: ReactNode;
   inlineSettings?: boolean;
+  /** Beside the model: what else one chooses before anything. */
+  choices?: ReactNode;
+  /** Below everything: what stands in the way. */
+  children?: ReactNode;
   disabled?: boolean;
   sendDisabled?: boolean;
   /** A generation is under way. */
@@ -91,6 +95,7 @@ export function MediaComposer(props: MediaComposerProps) {
         controls={
           <>
             <ModelChoice {...props} actionId={`${prefix}.model`} />
+            {props.choices}
             {settings && !props.inlineSettings && (
               <FoldedSettings summary={props.settingsSummary ?? '设置'} actionId={`${prefix}.settings`}>
                 {settings}
@@ -125,6 +130,7 @@ export function MediaComposer(props: MediaComposerProps) {
         }
       />
       {settings && props.inlineSettings && <div className="composer-settings">{settings}</div>}
+      {props.children}
     </div>
   );
 }
@@ -231,7 +237,7 @@ function roomierSide(trigger: HTMLElement): PopoverSide {
   return top > innerHeight - bottom ? 'top' : 'bottom';
 }
 
-interface FoldButtonProps {
+export interface FoldButtonProps {
   ref: Ref<HTMLButtonElement>;
   label: string;
   /** Spoken. */
@@ -243,7 +249,16 @@ interface FoldButtonProps {
   onClick: () => void;
 }
 
-const FoldButton = ({ ref, label, name, popup, isOpen, disabled, actionId, onClick }: FoldButtonProps) => (
+export const FoldButton = ({
+  ref,
+  label,
+  name,
+  popup,
+  isOpen,
+  disabled,
+  actionId,
+  onClick,
+}: FoldButtonProps) => (
   <button
     ref={ref}
     type="button"

@@ -18,6 +18,8 @@ export interface ToolPanelProps {
   /** The toolbar. */
   anchor: RefObject<HTMLElement | null>;
   title: string;
+  /** Spoken in place of the title, in the user's language. */
+  label?: string;
   owner: 'image' | 'video' | 'audio';
   actionId: string;
   width?: number;
@@ -53,7 +55,7 @@ export function ToolPanel(props: ToolPanelProps) {
       {...surface}
       className="ui-popup tool-panel"
       role="dialog"
-      aria-label={t(title)}
+      aria-label={props.label ?? t(title)}
       data-canvas-control=""
       data-node-tool-panel-owner={owner}
       data-action-ui-id={actionId}

@@ -1,0 +1,161 @@
+// A person speaks a sentence, has a text spoken in that voice, and makes the sound of a rainy evening.
+import assert from 'node:assert/strict';
+import { execFileSync } from 'node:child_process';
+import { join } from 'node:path';
+import { after, before, test } from 'node:test';
+import type { Page } from 'puppeteer-core';
+import type { VoiceLibrarySnapshot } from '../config/contracts/media/voice-library.ts';
+import type { ProjectSnapshot } from '../config/contracts/project-answers.ts';
+import {
+  installListener,
+  type ListeningInstallation,
+} from '../stand-ins/listeners/listening-installation.ts';
+import { installCosyVoice, type SpeechRuntime } from '../stand-ins/voice-runtimes/voice-runtimes.ts';
+import { type BrowserSetup, openBrowserSetup } from './browser-setup.ts';
+import { until } from './until.ts';
+
+const TIMEOUT = { timeout: 180_000 };
+const PROJECT = 'sounds';
+/** What the microphone hears again and again. */
+const SPOKEN = 'Good evening my friend the house by the lake is very quiet tonight and the moon is up';
+const action = (id: string) => `[data-action-ui-id="${id}"]`;
+const card = (id: string) => `.native-canvas-active[data-node-id="${id}"]`;
+
+let ears: ListeningInstallation;
+let speech: SpeechRuntime;
+let setup: BrowserSetup;
+before(async () => {
+  ears = installListener();
+  Object.assign(process.env, ears.env);
+  const microphone = join(ears.root, 'microphone.wav');
+  const voice = `flite=voice=slt:text='${SPOKEN}'`;
+  execFileSync('ffmpeg', ['-v', 'error', '-f', 'lavfi', '-i', voice, '-ar', '48000', microphone]);
+  setup = await openBrowserSetup(undefined, [
+    '--use-fake-ui-for-media-stream',
+    '--use-fake-device-for-media-stream',
+    `--use-file-for-fake-audio-capture=${microphone}`,
+  ]);
+  const models = join(ears.root, 'models');
+  speech = await installCosyVoice(join(models, 'program'));
+  await setup.request('/api/models/config', { roots: [models] }, 'PUT');
+  const node = (id: string, x: number, data = {}) => ({
+    ...{ id, type: 'audio', position: { x, y: 0 }, size: { width: 350, height: 240 } },
+    data: { title: id, status: 'idle', duration: 0, ...data },
+  });
+  const mediaRoute = { source: 'local', providerId: 'local-adapter', modelId: 'local:cosyvoice' };
+  const hurried = { mediaRoute, voiceGenerationMode: 'clone', speakerVoice: 'Anna', speed: 3 };
+  const nodes = [node('letter', 0), node('hurried', 450, hurried), node('evening', 900)];
+  const initialDocument = { version: 1, title: 'Sounds', nodes, edges: [] };
+  await setup.request('/api/projects', { projectId: PROJECT, initialDocument });
+});
+after(async () => {
+  await setup?.close();
+  ears?.remove();
+});
+
+const stored = async () =>
+  ((await setup.request(`/api/projects/${PROJECT}`)) as ProjectSnapshot).document.nodes;
+const dataOf = async (id: string) => (await stored()).find((node) => node.id === id)!.data;
+const voices = async () =>
+  ((await setup.request('/api/media/voice-library')) as VoiceLibrarySnapshot).entries;
+
+async function showNode(id: string): Promise<Page> {
+  const page = await setup.open({ search: `?project=${PROJECT}`, look: { language: 'en' } });
+  await (await page.waitForSelector(`${card(id)} .node-card-header`))!.click();
+  return page;
+}
+const click = async (page: Page, id: string) =>
+  (await page.waitForSelector(`${action(id)}:enabled`))!.click();
+const shoot = async (page: Page, name: string) => {
+  if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/${name}.png` });
+};
+
+test('a recorded sentence becomes the voice of a text', TIMEOUT, async () => {
+  const page = await showNode('letter');
+  await click(page, 'canvas.audio-node.model');
+  await click(page, 'canvas.composer.model');
+  await click(page, 'canvas.audio-node.clone-recording');
+  await click(page, 'canvas.audio-node.start-recording');
+  await page.waitForSelector('::-p-text(1.5 s / 10 s)');
+  await click(page, 'canvas.audio-node.stop-recording');
+  await click(page, 'canvas.audio-node.use-recording');
+  await page.waitForSelector('::-p-text(A recorded voice is 3 to 10 seconds long.)');
+  await page.waitForSelector('.voice-recording audio');
+  assert.deepEqual(await voices(), []);
+
+  await click(page, 'canvas.audio-node.start-recording');
+  // Nobody stops it.
+  await page.waitForSelector('.voice-recording ::-p-text(10.0 s / 10 s)');
+  await shoot(page, 'recorded');
+  await click(page, 'canvas.audio-node.use-recording');
+  await page.waitForSelector(`${action('canvas.audio-node.clone-recording')} ::-p-text(My recording)`);
+  const [voice, ...others] = await voices();
+  assert.deepEqual(others, []);
+  assert.match(voice!.referenceText!, /the house by the lake/);
+
+  await page.type(action('canvas.audio-node.prompt'), 'Dear Anna.');
+  await click(page, 'canvas.audio-node.generate');
+  await page.waitForSelector(`${card('letter')} audio`);
+  const { prompt_text, text } = speech.requests().at(-1)!;
+  assert.deepEqual([text, prompt_text], ['Dear Anna.', voice!.referenceText]);
+  await shoot(page, 'spoken');
+  await page.close();
+});
+
+test('what a model does not support is named, and put right by one press', TIMEOUT, async () => {
+  const page = await showNode('hurried');
+  await page.waitForSelector('::-p-text(can’t speak at this speed)');
+  await shoot(page, 'unsupported');
+  await click(page, 'canvas.audio-node.reset-settings');
+  await until(async () => (await dataOf('hurried')).speed === 1, 'the usual speed');
+  assert.equal((await dataOf('hurried')).speakerVoice, 'Anna');
+  await page.close();
+});
+
+test('rain and a door are made without a model, and each cut of them gets a node', TIMEOUT, async () => {
+  const page = await showNode('evening');
+  await page.click(`${card('evening')} ${action('canvas.audio-node.create-effect')}`);
+  await (await page.waitForSelector(action('canvas.audio-node.sound-description')))!.type(
+    '雨声，然后关门三下',
+  );
+  const save = async () => {
+    await click(page, 'canvas.audio-node.keep-edit');
+    await page.waitForSelector('::-p-text(It is on the canvas.)');
+  };
+  await click(page, 'canvas.audio-node.make-sound');
+  await save();
+  assert.match(String((await dataOf('evening')).assetId), /^asset:sound_/);
+  await page.focus('.audio-trim-edge[data-edge="end"]');
+  for (let step = 0; step < 20; step += 1) await page.keyboard.press('ArrowLeft');
+  await shoot(page, 'effect');
+  await save();
+  // The same once more changes nothing.
+  await save();
+  const sounds = (await stored()).filter(({ data }) => String(data.assetId).startsWith('asset:sound_'));
+  assert.deepEqual(
+    sounds.map(({ data }) => data.duration),
+    [6, 5],
+  );
+  await page.close();
+});
+
+test('a voice that was removed elsewhere does not come back', TIMEOUT, async () => {
+  const directory = join(speech.root, 'voices');
+  const update = (entries: object[]) =>
+    setup.request('/api/media/voice-library', { action: 'replace-directory', directory, entries });
+  const found = (await setup.request('/api/media/voice-directories', { directory })) as object[];
+  await update(found);
+  const knowsAnna = (page: Page) =>
+    page.evaluate(() => localStorage.getItem('quillion.voice-catalog.v1')?.includes('Anna') ?? false);
+  const before = await showNode('letter');
+  await until(() => knowsAnna(before), 'the new voice');
+  await before.close();
+  await update([]);
+  const after = await showNode('letter');
+  await until(async () => !(await knowsAnna(after)), 'the list without it');
+  assert.deepEqual(
+    (await voices()).map(({ name }) => name),
+    ['My recording'],
+  );
+  await after.close();
+});

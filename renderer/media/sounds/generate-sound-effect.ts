@@ -1,0 +1,197 @@
+// Makes a sound effect from its description: here in the page, by a model of the local ComfyUI, or by a cloud service.
+import {
+  mediaProviderProtocols,
+  providerPromptValue,
+} from '../../../config/contracts/cloud-media/provider-protocol.ts';
+import type { ComfyRunQueued } from '../../../config/contracts/comfy/run-requests.ts';
+import { DRAWING_SOUND_RATE } from '../../../config/contracts/drawing/drawingSound.ts';
+import {
+  isFiniteNumber,
+  type JsonObject,
+  listOf,
+  objectOf,
+  textOf,
+} from '../../../config/contracts/json-values.ts';
+import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
+import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
+import shippedModel from '../../../config/model-audio-sound-effect.json' with { type: 'json' };
+import type { CanvasScope } from '../../backend/canvas-scope.ts';
+import { getLocalBackend } from '../../backend/local-backend.ts';
+import { decodeSound } from './decode-sound.ts';
+import { synthesizeLocalSoundEffect } from './local-synthesis.ts';
+import {
+  decodeSoundEffectSample,
+  type SoundChannel,
+  type SoundEffectRequest,
+  type SoundEffectSample,
+} from './sound-effect.ts';
+
+/** Comes with the application. */
+export const SOUND_EFFECT_MODEL_WORKFLOW = {
+  workflowId: shippedModel.workflowId,
+  label: 'Stable Audio 3 Small SFX',
+  duration: { ...shippedModel.duration, step: 0.1 },
+  slots: shippedModel.slots,
+};
+
+/** The one cloud service that makes sound effects. */
+export const soundEffectProvider = mediaProviderProtocols.find(
+  ({ audioTask }) => audioTask === 'sound-effect',
+)!;
+
+export const SOUND_EFFECT_CLOUD_LIMITS = {
+  promptLength: soundEffectProvider.promptMaxLength ?? 450,
+  duration: soundEffectProvider.audioCapabilities?.duration || { minimum: 0.5, maximum: 30, step: 0.1 },
+};
+
+const ENCODED_LIMIT = 12 * 1024 ** 2;
+const MODEL_RATE = 44_100;
+const NEEDS_PROJECT = '请先打开项目，再生成音效。';
+const NEEDS_LOCAL_COMFY = [
+  'AUDIO_SOUND_EFFECT_LOCAL_COMFY_REQUIRED',
+  'INFERENCE_ADAPTER_REQUIRES_MODEL_ROUTE',
+];
+
+interface Sound {
+  readonly sampleRate: number;
+  readonly channels: readonly SoundChannel[];
+}
+
+export const soundEffectDuration = (mode: SoundEffectRequest['mode']) =>
+  mode === 'model' ? SOUND_EFFECT_MODEL_WORKFLOW.duration : SOUND_EFFECT_CLOUD_LIMITS.duration;
+
+export async function generateSoundEffect(
+  request: SoundEffectRequest,
+  context?: CanvasScope,
+): Promise<SoundEffectSample> {
+  const backend = getLocalBackend(context);
+  if (backend?.remoteDesktopNodeAction) {
+    if (!context) throw new Error(NEEDS_PROJECT);
+    const action = { ...context, action: 'sound-effect-generate', payload: { request } };
+    return decodeSoundEffectSample(await backend.remoteDesktopNodeAction(action));
+  }
+  const { mode, seconds } = request;
+  const description = providerPromptValue(soundEffectProvider, { prompt: request.description });
+  const { minimum, maximum } = soundEffectDuration(mode);
+  if (!isFiniteNumber(seconds) || seconds < minimum || seconds > maximum) {
+    throw new Error('音效时长超出支持范围。');
+  }
+  const id = randomUUID();
+  const seed = Number.parseInt(id.slice(0, 8), 16);
+  const asked = { ...request, description };
+  return { id, request: asked, ...(await makeSound(asked, seed, backend, context)) };
+}
+
+async function makeSound(
+  request: SoundEffectRequest,
+  seed: number,
+  backend: LocalBackend | undefined,
+  context: CanvasScope | undefined,
+): Promise<Sound> {
+  const { mode, description, seconds } = request;
+  if (mode === 'local') {
+    const channels = [synthesizeLocalSoundEffect(description, seconds, seed)];
+    return { sampleRate: DRAWING_SOUND_RATE, channels };
+  }
+  const answer =
+    mode === 'model'
+      ? await runLocalModel(request, seed, backend, context)
+      : await askCloud(request, backend);
+  return decodeModelSoundEffect(answer, soundEffectDuration(mode).maximum);
+}
+
+interface EncodedSound {
+  readonly base64: unknown;
+  readonly contentType: unknown;
+}
+
+async function runLocalModel(
+  { description, seconds }: SoundEffectRequest,
+  seed: number,
+  backend: LocalBackend | undefined,
+  context: CanvasScope | undefined,
+): Promise<EncodedSound> {
+  const { comfyRunQueue, comfyRunWait, comfyOutputPromote } = backend ?? {};
+  if (!comfyRunQueue || !comfyRunWait || !comfyOutputPromote) {
+    throw new Error('当前环境无法使用本地音效模型。');
+  }
+  if (!context) throw new Error(NEEDS_PROJECT);
+  const { workflowId, slots } = SOUND_EFFECT_MODEL_WORKFLOW;
+  const queued = await comfyRunQueue({
+    ...{ ...context, workflowId, audioPreview: 'sound-effect' },
+    inputValues: [
+      { ...slots.prompt, value: description },
+      { ...slots.duration, value: seconds },
+      { ...slots.seed, value: seed },
+    ],
+  });
+  if (!queued.ok || !queued.runId) throw new Error(refusalText(queued));
+  const run = { projectId: context.projectId, runId: queued.runId };
+  const ended = objectOf(await comfyRunWait(run));
+  if (ended.status !== 'succeeded') {
+    const reason = textOf(objectOf(ended.failure).exceptionMessage);
+    throw new Error(reason || '本地模型生成未完成，请在推理活动中查看。');
+  }
+  const { base64, mimeType } = objectOf(objectOf(await comfyOutputPromote({ ...context, ...run })).preview);
+  return { base64, contentType: mimeType };
+}
+
+function refusalText(queued: ComfyRunQueued): string {
+  const { message, code, error, issues, modelStatus } = queued as unknown as JsonObject;
+  if ([message, code, error].some((text) => NEEDS_LOCAL_COMFY.includes(textOf(text)))) {
+    return '请在推理连接中选择本地 ComfyUI 后再使用本地音效模型。';
+  }
+  if (listOf(modelStatus).some((file) => !objectOf(file).available)) {
+    return 'ComfyUI 未找到音效模型权重或文字编码器，请核对配置。';
+  }
+  const issue = textOf(objectOf(listOf(issues)[0]).message);
+  return textOf(message) || issue || '本地音效模型未开始生成，请检查 ComfyUI 状态。';
+}
+
+async function askCloud(
+  { description: prompt, seconds, loop, influence }: SoundEffectRequest,
+  backend: LocalBackend | undefined,
+): Promise<EncodedSound> {
+  if (!backend?.submitMediaGeneration) throw new Error('当前环境无法使用云端音效模型。');
+  const { id: providerId, models } = soundEffectProvider;
+  const { response } = await backend.submitMediaGeneration({
+    ...{ providerId, kind: 'audio', source: 'canvas', route: { modelId: models[0]! } },
+    input: {
+      ...{ prompt, duration: seconds, operation: 'generate' },
+      controls: { loop, prompt_influence: influence },
+    },
+  });
+  const { base64, contentType } = objectOf(response);
+  return { base64, contentType };
+}
+
+export async function decodeModelSoundEffect(
+  { base64, contentType }: EncodedSound,
+  longestSeconds: number,
+): Promise<Sound> {
+  const text = textOf(base64);
+  if (!text || text.length > ENCODED_LIMIT || !textOf(contentType).startsWith('audio/')) {
+    throw new Error('模型没有返回可播放的音效。');
+  }
+  const sound = await decodeSound(new Blob([Uint8Array.fromBase64(text)]), MODEL_RATE);
+  const { length, duration, sampleRate, numberOfChannels } = sound;
+  if (length === 0 || numberOfChannels > 2 || duration > longestSeconds + 1) {
+    throw new Error('音效超出可编辑范围。');
+  }
+  return {
+    sampleRate,
+    channels: Array.from({ length: numberOfChannels }, (_, at) => sound.getChannelData(at)),
+  };
+}
+
+export async function soundEffectCloudAvailable(context?: CanvasScope): Promise<boolean> {
+  const backend = getLocalBackend(context);
+  if (backend?.remoteDesktopNodeAction && context) {
+    return (
+      (await backend.remoteDesktopNodeAction({ ...context, action: 'sound-effect-capability' })) === true
+    );
+  }
+  if (!backend?.submitMediaGeneration || !backend.mediaProviderSettings) return false;
+  const { configuredProviderIds } = await backend.mediaProviderSettings();
+  return configuredProviderIds.includes(soundEffectProvider.id);
+}

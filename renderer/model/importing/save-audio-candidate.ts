@@ -1,0 +1,146 @@
+// Keeps a sound that was tried out: in its empty audio node, or in a node of its own beside the one it was made at.
+import type { AssetsImported } from '../../../config/contracts/asset-operations.ts';
+import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
+import { failureOf } from '../../../config/contracts/failure.ts';
+import { equalJson, objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
+import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
+import { sha256Hex } from '../../../config/contracts/values/sha256.ts';
+import { toBase64 } from '../../backend/binary-read.ts';
+import type { CanvasScope } from '../../backend/canvas-scope.ts';
+import { getLocalBackend } from '../../backend/local-backend.ts';
+import {
+  SOUND_EFFECT_MODEL_WORKFLOW,
+  soundEffectProvider,
+} from '../../media/sounds/generate-sound-effect.ts';
+import { encodeSoundEffectSample, type SoundEffectSample } from '../../media/sounds/sound-effect.ts';
+import { renderSoundEffectEdit, type SoundEffectEdit } from '../../media/sounds/sound-effect-edit.ts';
+import { flushPersistenceScope, withExitGuard } from '../../persistence/persistence-registry.ts';
+import { type ImportedFile, sendFiles } from './imported-files.ts';
+
+export interface AudioCandidate {
+  readonly id: string;
+  /** A WAV. */
+  readonly blob: Blob;
+  readonly label: string;
+  /** In seconds. */
+  readonly duration: number;
+  readonly provenance: Record<string, unknown>;
+}
+
+type Saved = AssetsImported;
+
+const ATTEMPTS = 2;
+const GAP = 80;
+const SAVING = '正在写入音频。';
+const NODE_CHANGED = '当前音频节点已变化，请重新打开工具。';
+
+const assetOf = ({ data }: CanvasNode): string => textOf(data.assetId);
+const plain = (id: string): string => id.replaceAll('-', '');
+
+export async function saveAudioCandidate(
+  context: CanvasScope & { projectId: string },
+  node: CanvasNode,
+  candidate: AudioCandidate,
+): Promise<Saved> {
+  const backend = getLocalBackend(context);
+  const basisAssetId = assetOf(node) || null;
+  if (backend?.remoteDesktopNodeAction) {
+    const { blob, ...described } = candidate;
+    const payload = { candidate: described, base64: await toBase64(blob), basisAssetId };
+    const action = { ...context, nodeId: node.id, action: 'audio-candidate-save', payload };
+    return (await backend.remoteDesktopNodeAction(action)) as Saved;
+  }
+  if (!backend?.projectOpen || !(backend.projectImportAssetsBytes || backend.projectImportWebFiles)) {
+    throw new Error('当前环境无法保存试听音频。');
+  }
+  return withExitGuard(save, SAVING)(backend, context, node, candidate);
+}
+
+async function save(
+  backend: LocalBackend,
+  context: CanvasScope & { projectId: string },
+  basis: CanvasNode,
+  candidate: AudioCandidate,
+): Promise<Saved> {
+  const { projectId } = context;
+  await flushPersistenceScope({ projectId, resource: 'canvas' });
+  // Each version of a sound is one of its own; the same version is not saved twice.
+  const ids = [plain(candidate.id), versionId(candidate)];
+  let conflicts = 0;
+  while (conflicts < ATTEMPTS) {
+    const { document, revision } = await backend.projectOpen!(context);
+    const source = document.nodes.find(({ id }) => id === basis.id);
+    const stored = ids.map((id) => document.nodes.find((each) => assetOf(each) === `asset:sound_${id}`));
+    const own = stored.find((each) => each && isVersion(each, candidate));
+    if (own) return alreadySaved(own, revision, context);
+    if (source?.type !== basis.type || assetOf(source) !== assetOf(basis)) throw new Error(NODE_CHANGED);
+    const free = stored.indexOf(undefined);
+    const id = free < 0 ? plain(randomUUID()) : ids[free]!;
+    const answer = await sendFiles(
+      backend,
+      { ...context, canvasId: context.canvasId!, expectedRevision: revision },
+      [importedSound(source, candidate, id)],
+    ).catch((error: unknown) => ({ ok: false as const, error: failureOf(error).code }));
+    if (answer.ok) return answer;
+    // The node of an earlier save was deleted; its sound is still in the project.
+    if (answer.error === 'asset_import_identity_exists' && free >= 0) ids[free] = plain(randomUUID());
+    else if (answer.error === 'revision_conflict') conflicts += 1;
+    else throw new Error('音频尚未写入项目。');
+  }
+  throw new Error('保存音频时画布发生了变化，请重试。');
+}
+
+const versionId = ({ id, provenance }: AudioCandidate): string =>
+  sha256Hex(id + JSON.stringify(provenance)).slice(0, 32);
+
+const isVersion = ({ data }: CanvasNode, { provenance }: AudioCandidate): boolean => {
+  const stored = objectOf(data.provenance);
+  return Object.entries(provenance).every(([name, value]) => equalJson(stored[name], value));
+};
+
+function importedSound(node: CanvasNode, candidate: AudioCandidate, id: string): ImportedFile {
+  const { blob, label, duration, provenance } = candidate;
+  const title = textOf(node.data.title);
+  const common: Omit<ImportedFile, 'nodeId'> = {
+    file: new File([blob], `sound-${id}.wav`, { type: 'audio/wav' }),
+    kind: 'audio',
+    assetId: `asset:sound_${id}`,
+    position: { x: node.position.x + node.size.width + GAP, y: node.position.y },
+    metadata: { duration, provenance },
+    sourceNodeId: node.id,
+    forceCopy: true,
+  };
+  return assetOf(node)
+    ? { ...common, nodeId: `sound_${id}`, label: `${title || '音频'} · ${label}` }
+    : { ...common, nodeId: node.id, replaceEmptyNode: true, label: title || label };
+}
+
+const alreadySaved = (node: CanvasNode, revision: number, { projectId }: { projectId: string }): Saved =>
+  ({
+    ...{ ok: true, projectId, revision, batch: true, count: 0, assetsCreated: 0, assetsReused: 1 },
+    placements: [{ assetId: assetOf(node), nodeId: node.id, reused: true }],
+  }) as unknown as Saved;
+
+export async function saveSoundEffectSample(
+  context: CanvasScope & { projectId: string },
+  node: CanvasNode,
+  sample: SoundEffectSample,
+  edit: SoundEffectEdit,
+): Promise<Saved> {
+  const askDesktop = getLocalBackend(context)?.remoteDesktopNodeAction;
+  if (askDesktop) {
+    const payload = { sample: encodeSoundEffectSample(sample), edit, basisAssetId: assetOf(node) || null };
+    return (await askDesktop({ ...context, nodeId: node.id, action: 'sound-effect-save', payload })) as Saved;
+  }
+  const { blob, seconds: duration } = renderSoundEffectEdit(sample, edit);
+  const provenance = { source: 'sound-effect', generation: sample.request, edit, ...makerOf(sample) };
+  return saveAudioCandidate(context, node, { id: sample.id, blob, label: '音效', duration, provenance });
+}
+
+function makerOf({ request }: SoundEffectSample): Record<string, string> {
+  if (request.mode === 'local') return {};
+  return request.mode === 'cloud'
+    ? { providerId: soundEffectProvider.id, modelId: soundEffectProvider.models[0]! }
+    : { providerId: 'comfyui', modelId: SOUND_EFFECT_MODEL_WORKFLOW.workflowId };
+}

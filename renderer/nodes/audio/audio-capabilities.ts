@@ -1,0 +1,60 @@
+// What may be set for the sound of a node: by what its model, or the voice that is laid over a recording, declares.
+import { textOf } from '../../../config/contracts/json-values.ts';
+import {
+  type AudioControlCapabilities,
+  type AudioControlDefinition,
+  type AudioControlValue,
+  type AudioControlValues,
+  audioControlActive,
+  audioControlInputIssue,
+} from '../../../config/contracts/models/audio-controls.ts';
+import {
+  isUnread,
+  isVoiceWeight,
+  type VoiceCatalogView,
+  type VoiceData,
+} from '../../voices/voice-catalog-view.ts';
+
+export function effectiveAudioCapabilities(
+  data: VoiceData,
+  catalog: VoiceCatalogView,
+): AudioControlCapabilities | undefined {
+  const { task, operations, capabilities, conversionCapabilities } = catalog;
+  const conversion = catalog.conversionAvailable === false ? undefined : conversionCapabilities;
+  if (isVoiceWeight(textOf(data.speakerVoicePath))) return conversion;
+  if (isUnread(catalog)) return undefined;
+  const onlyConverts = operations?.includes('voice-change') && !operations.includes('generate');
+  if (task === 'voice-change' || onlyConverts) {
+    return catalog.conversionAvailable === false ? undefined : (conversionCapabilities ?? capabilities);
+  }
+  return catalog.generationAvailable === false ? undefined : capabilities;
+}
+
+/** What of the node's settings the model can't take. */
+export function audioSettingsIssue(
+  data: VoiceData,
+  capabilities: AudioControlCapabilities | undefined,
+): string | undefined {
+  const issue = audioControlInputIssue(data, capabilities);
+  if (issue || !capabilities?.duration) return issue;
+  const { minimum, maximum } = capabilities.duration;
+  const { duration } = data;
+  const fits = typeof duration === 'number' && duration >= minimum && duration <= maximum;
+  return fits ? undefined : '时长不在当前执行模型支持的范围内。';
+}
+
+/** The values after one was changed: those whose switch it has turned off go with it. */
+export function changedControlValues(
+  controls: readonly AudioControlDefinition[],
+  values: AudioControlValues,
+  key: string,
+  value: AudioControlValue | undefined,
+): AudioControlValues {
+  const { [key]: _, ...others } = values;
+  const next: AudioControlValues = value === undefined ? others : { ...others, [key]: value };
+  const isActive = (name: string) => {
+    const control = controls.find((each) => each.key === name);
+    return !control || audioControlActive(control, next, { controls });
+  };
+  return Object.fromEntries(Object.entries(next).filter(([name]) => isActive(name)));
+}

@@ -1,0 +1,313 @@
+import { type ReactNode, useRef, useState } from 'react';
+import { cloudWorkflowCapabilities } from '../../../config/contracts/cloud-workflow/request.ts';
+import { isFiniteNumber, objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import type { Said } from '../../../config/contracts/messages/message-table.ts';
+import type {
+  AudioControlDefinition,
+  AudioControlValues,
+} from '../../../config/contracts/models/audio-controls.ts';
+import { useTranslate } from '../../i18n/language.tsx';
+import { nodeProductSelection, storedSelection } from '../../media-actions/products/product-selection.ts';
+import { useModelMediaCapabilities } from '../../model-routes/capabilities/use-model-media-capabilities.ts';
+import type { GenerationModelOption } from '../../model-routes/generation-model-option.ts';
+import { supportsLocalVoiceSynthesis } from '../../model-routes/node-parameters/voice-synthesis.ts';
+import { Button } from '../../ui/controls/button.tsx';
+import { productAudioModes } from '../../voices/audio-models.ts';
+import { useAudioVoiceCatalog, type VoiceCatalogState } from '../../voices/use-audio-voice-catalog.ts';
+import { isVoiceWeight, type VoiceCatalogView, type VoiceData } from '../../voices/voice-catalog-view.ts';
+import { audioVoiceSelectionProblem, nativeVoiceProblem } from '../../voices/voice-problems.ts';
+import {
+  connectedReferenceAudio,
+  selectedVoiceGenerationMode,
+  type VoiceReferenceSource,
+} from '../../voices/voice-selection.ts';
+import { MediaComposer, type MediaComposerProps } from '../composer/media-composer.tsx';
+import { hasSettings, NodeSettings } from '../composer/node-settings.tsx';
+import { ProductSettings } from '../composer/product-settings.tsx';
+import { effectiveAudioCapabilities } from './audio-capabilities.ts';
+import { AudioControlFields, NumberField } from './audio-control-fields.tsx';
+import { AudioModelMenu } from './audio-model-menu.tsx';
+import { AudioModelSettings, AudioSettingsIssue, VoiceAdjustmentControls } from './audio-model-settings.tsx';
+import { CloneReferenceCard, CloneSourceChooser } from './clone-reference.tsx';
+import { VoicePicker } from './voice-picker.tsx';
+import { VoiceSample } from './voice-sample.tsx';
+
+type FrameProps = Omit<
+  MediaComposerProps,
+  | 'kind'
+  | 'modelOptions'
+  | 'promptLabel'
+  | 'settings'
+  | 'settingsSummary'
+  | 'choices'
+  | 'children'
+  | 'onModelChange'
+>;
+
+export interface AudioComposerProps extends FrameProps {
+  node: { readonly id: string };
+  data: VoiceData;
+  projectId: string;
+  canvasId: string;
+  modelOptions: readonly GenerationModelOption[];
+  /** False: the plain list of models. */
+  groupedModelMenu?: boolean;
+  promptLabel?: string;
+  onModelChange: (modelId: string, patch?: Record<string, unknown>) => void;
+  onUpdate: (patch: Record<string, unknown>) => void;
+}
+
+/** What a sound is made from: words or a description, a voice, and what else the model lets one set. */
+export function AudioComposer(props: AudioComposerProps) {
+  const option = props.modelOptions.find(({ id }) => id === props.modelId);
+  if (option?.workflowApi) return <WorkflowComposer {...props} option={option} />;
+  if (option?.product) return <ProductComposer {...props} option={option} />;
+  return <VoiceComposer {...props} option={option} />;
+}
+
+type OfOption = AudioComposerProps & { option: GenerationModelOption };
+
+/** An imported workflow of a cloud service. */
+function WorkflowComposer({ option, ...props }: OfOption) {
+  const { data, disabled = false, onUpdate } = props;
+  const { controls = [], seed } = cloudWorkflowCapabilities(option.workflowApi) ?? {};
+  const values = objectOf(data.audioControls) as AudioControlValues;
+  const settings = (
+    <>
+      <AudioControlFields
+        controls={controls as readonly AudioControlDefinition[]}
+        values={values}
+        disabled={disabled}
+        onChange={(key, value) => {
+          const { [key]: _, ...others } = values;
+          onUpdate({ audioControls: value === undefined ? others : { ...others, [key]: value } });
+        }}
+      />
+      {seed && (
+        <NumberField
+          label="随机种子"
+          minimum={0}
+          maximum={2_147_483_647}
+          value={isFiniteNumber(data.seed) ? data.seed : seed.default}
+          disabled={disabled}
+          onChange={(next) => onUpdate({ seed: next })}
+        />
+      )}
+    </>
+  );
+  return (
+    <MediaComposer
+      {...props}
+      kind="audio"
+      promptLabel={props.promptLabel ?? '音频提示词'}
+      settings={(controls.length > 0 || seed) && settings}
+      settingsSummary="工作流参数"
+    />
+  );
+}
+
+const PRODUCT_WORDS = { music: '音乐描述', native: '配音正文', audio: '音频描述' } as const;
+
+function ProductComposer({ option, ...props }: OfOption) {
+  const { data, disabled = false, onUpdate } = props;
+  const product = option.product!;
+  const modes = productAudioModes(product);
+  const stored = textOf(data.voiceGenerationMode) || 'native';
+  const mode = (modes.includes(stored) ? stored : (modes[0] ?? 'audio')) as keyof typeof PRODUCT_WORDS;
+  const isBlank = props.prompt.trim() === '' && !props.connectedInputs?.attachments.length;
+  const cannotSend =
+    modes.length === 0 ||
+    data.operation === 'voice-change' ||
+    isVoiceWeight(textOf(data.speakerVoicePath)) ||
+    (props.sendLabel !== undefined && isBlank);
+  const { catalog } = useAudioVoiceCatalog('');
+  return (
+    <MediaComposer
+      {...props}
+      kind="audio"
+      renderModelMenu={props.renderModelMenu ?? groupedMenu(props, mode, catalog)}
+      promptLabel={props.promptLabel ?? PRODUCT_WORDS[mode]}
+      settings={
+        <ProductSettings
+          product={product}
+          selection={nodeProductSelection(product, storedSelection(data), data)}
+          data={data}
+          disabled={disabled}
+          actionPrefix="canvas.audio-node"
+          onUpdate={onUpdate}
+        />
+      }
+      settingsSummary={mode === 'music' ? '音乐参数' : '模型参数'}
+      sendDisabled={props.sendDisabled || cannotSend}
+    />
+  );
+}
+
+function groupedMenu(props: AudioComposerProps, mode: string, catalog: VoiceCatalogView) {
+  const { data, modelId, modelOptions, disabled = false, onModelChange, onUpdate } = props;
+  if (props.groupedModelMenu === false) return undefined;
+  return (close: () => void) => (
+    <AudioModelMenu
+      {...{ data, modelId, modelOptions, disabled, mode, catalog, onModelChange, onUpdate }}
+      onClose={close}
+    />
+  );
+}
+
+/** A model with voices, or one that takes nothing but words. */
+function VoiceComposer({ option, ...props }: AudioComposerProps & { option?: GenerationModelOption }) {
+  const voices = useAudioVoiceCatalog(props.modelId, textOf(props.data.speakerVoicePath));
+  const { status } = voices.catalog;
+  // Of most workflows nobody has said that they speak: they have settings, but no voices.
+  const isPlain = !option || (option.providerId === 'comfyui' && status !== 'ready');
+  return isPlain ? (
+    <PlainComposer {...props} option={option} catalog={voices.catalog} />
+  ) : (
+    <SpeechComposer {...props} option={option} voices={voices} />
+  );
+}
+
+function PlainComposer({
+  option,
+  catalog,
+  ...props
+}: AudioComposerProps & { option?: GenerationModelOption; catalog: VoiceCatalogView }) {
+  const { data, connectedInputs, disabled = false, onUpdate } = props;
+  const referenceCount = connectedInputs?.references.length;
+  const capabilities = useModelMediaCapabilities('audio', option, { referenceCount });
+  return (
+    <MediaComposer
+      {...props}
+      kind="audio"
+      renderModelMenu={props.renderModelMenu ?? groupedMenu(props, textOf(data.voiceGenerationMode), catalog)}
+      promptLabel={props.promptLabel ?? '音频提示词'}
+      settings={
+        option &&
+        hasSettings(option, capabilities) && (
+          <NodeSettings
+            {...{ option, capabilities, disabled, onUpdate }}
+            node={{ data: { ...data } }}
+            kind="audio"
+          />
+        )
+      }
+      settingsSummary="设置"
+    />
+  );
+}
+
+function SpeechComposer({
+  option,
+  voices,
+  ...props
+}: AudioComposerProps & { option: GenerationModelOption; voices: VoiceCatalogState }) {
+  const { data, projectId, canvasId, modelId, connectedInputs, disabled = false, onUpdate } = props;
+  const anchor = useRef<HTMLDivElement>(null);
+  const [source, setSource] = useState<VoiceReferenceSource | null>(null);
+  const { catalog } = voices;
+  const mode = selectedVoiceGenerationMode(data, catalog);
+  const capabilities = effectiveAudioCapabilities(data, catalog);
+  const speaks = mode === 'native' || mode === 'clone';
+  const needsVoice = speaks && catalog.voiceRequired !== false && catalog.task !== 'music';
+  const isClone = needsVoice && mode === 'clone';
+  const inputs = connectedInputs && { references: connectedInputs.references };
+  const problem = voiceProblem(data, catalog, inputs);
+  const isAdjustable = supportsLocalVoiceSynthesis(modelId, option.providerId, catalog as never, option);
+  const hasControls = capabilities !== undefined && Object.values(capabilities).some(isOffered);
+  const settings: ReactNode = (hasControls || isAdjustable) && (
+    <>
+      <AudioModelSettings
+        {...{ projectId, data, catalog, disabled, onUpdate }}
+        // It stands below the prompt, where nobody has to look for it.
+        showIssue={false}
+      />
+      {isAdjustable && (
+        <VoiceAdjustmentControls
+          value={data.voiceAdjustment}
+          nativeSpeed={Boolean(capabilities?.speed)}
+          nativePitch={Boolean(capabilities?.pitch)}
+          disabled={disabled}
+          onChange={(voiceAdjustment) => onUpdate({ voiceAdjustment })}
+        />
+      )}
+    </>
+  );
+  const reference = connectedReferenceAudio(inputs);
+  return (
+    <MediaComposer
+      {...props}
+      kind="audio"
+      renderModelMenu={props.renderModelMenu ?? groupedMenu(props, mode, catalog)}
+      promptLabel={props.promptLabel ?? (speaks ? '配音正文' : '音频提示词')}
+      settings={settings}
+      settingsSummary="设置"
+      sendDisabled={props.sendDisabled || problem !== undefined}
+      choices={
+        needsVoice &&
+        !isClone && (
+          <VoicePicker {...{ data, catalog, disabled, onUpdate }} selectionMode="native" closeOnSelect />
+        )
+      }
+    >
+      <div ref={anchor} className="audio-composer-voice">
+        {isClone && <CloneSourceChooser {...{ data, catalog, disabled, onUpdate }} onOpen={setSource} />}
+        {needsVoice && isAdjustable && !problem && (
+          <VoiceSample
+            context={{ projectId, canvasId }}
+            modelId={modelId}
+            data={data}
+            reference={
+              reference?.nodeId ? { nodeId: reference.nodeId, assetId: reference.assetId } : undefined
+            }
+          />
+        )}
+      </div>
+      {source && (
+        <CloneReferenceCard
+          {...{ source, projectId, data, catalog, disabled, onUpdate }}
+          anchorRef={anchor}
+          onClose={() => setSource(null)}
+        />
+      )}
+      {problem && (props.prompt.trim() !== '' || catalog.status === 'unavailable') && (
+        <VoiceProblem problem={problem} voices={voices} disabled={disabled} />
+      )}
+      {capabilities && (
+        <AudioSettingsIssue data={data} capabilities={capabilities} disabled={disabled} onUpdate={onUpdate} />
+      )}
+    </MediaComposer>
+  );
+}
+
+/** Why nothing can be spoken yet, and what can be done about it from here. */
+function VoiceProblem(props: { problem: Said; voices: VoiceCatalogState; disabled: boolean }) {
+  const { problem, voices, disabled } = props;
+  const { catalog, canStartRuntime, retryAdaptation, startRuntime, refresh } = voices;
+  const t = useTranslate();
+  const again = retryAdaptation ?? refresh;
+  return (
+    <div className="composer-notice">
+      <p role="status">{t(problem)}</p>
+      {catalog.status === 'unavailable' && (
+        <Button size="s" disabled={disabled} onClick={canStartRuntime ? startRuntime : again}>
+          {t(canStartRuntime ? '启动语音服务' : '重试')}
+        </Button>
+      )}
+    </div>
+  );
+}
+
+const isOffered = (declared: unknown): boolean =>
+  Array.isArray(declared) ? declared.length > 0 : Boolean(declared) && declared !== true;
+
+/** What the way of speaking lacks comes before what the voice lacks. */
+function voiceProblem(
+  data: VoiceData,
+  catalog: VoiceCatalogView,
+  inputs: Parameters<typeof audioVoiceSelectionProblem>[3],
+): Said | undefined {
+  const isChosen = textOf(data.speakerVoice) !== '' || !catalog.voiceRequired;
+  return (
+    nativeVoiceProblem(data, catalog, inputs) ?? audioVoiceSelectionProblem(catalog, data, isChosen, inputs)
+  );
+}

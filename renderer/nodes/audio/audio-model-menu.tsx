@@ -1,0 +1,169 @@
+import { useContext, useEffect, useMemo, useRef, useState } from 'react';
+import { textOf } from '../../../config/contracts/json-values.ts';
+import { NATIVE_SPEECH } from '../../../config/contracts/media/audio-voice-catalog.ts';
+import { getLocalBackend } from '../../backend/local-backend.ts';
+import { useTranslate } from '../../i18n/language.tsx';
+import { knownVoiceCatalog, loadAudioVoiceCatalog } from '../../model-routes/catalog/voice-catalogs.ts';
+import type { GenerationModelOption } from '../../model-routes/generation-model-option.ts';
+import { MenuRow } from '../../ui/surfaces/menu-row.tsx';
+import { declaredAudioModes } from '../../voices/audio-models.ts';
+import { isVoicePack, type VoiceCatalogView, type VoiceData } from '../../voices/voice-catalog-view.ts';
+import { audioVoiceModes } from '../../voices/voice-selection.ts';
+import { CompactCardContext } from '../composer/compact-card-scope.ts';
+
+export type AudioModelOption = Pick<
+  GenerationModelOption,
+  'id' | 'label' | 'detail' | 'product' | 'workflowApi' | 'audioGenerationModes'
+> & { readonly runtimeAuthority?: string };
+
+export interface AudioModelMenuProps {
+  data: VoiceData;
+  modelId: string;
+  modelOptions: readonly AudioModelOption[];
+  mode: string;
+  /** Of the current model. */
+  catalog: VoiceCatalogView;
+  disabled: boolean;
+  /** With what is to be written in the same step. */
+  onModelChange: (modelId: string, patch: Record<string, unknown>) => void;
+  onUpdate: (patch: Record<string, unknown>) => void;
+  onClose: () => void;
+}
+
+const GROUPS = [
+  { mode: 'native', label: 'TTS', none: '尚无原生生成模型' },
+  { mode: 'clone', label: '音色克隆', none: '尚无已声明支持克隆的模型' },
+  { mode: 'music', label: '音乐', none: undefined },
+  { mode: 'audio', label: '音频生成', none: undefined },
+] as const;
+const MAX_PROBES = 256;
+const SETTINGS_EVENT = 'quillion:open-generation-model-settings';
+
+/** The models by what they make: a voice of their own, an imitated one, music, or other sounds. */
+export function AudioModelMenu(props: AudioModelMenuProps) {
+  const { data, modelId, mode, catalog, disabled, onModelChange, onUpdate, onClose } = props;
+  const t = useTranslate();
+  const isCompact = useContext(CompactCardContext);
+  const options = useMemo(
+    () => (props.modelOptions.length > 0 ? props.modelOptions : [{ id: modelId, label: modelId }]),
+    [props.modelOptions, modelId],
+  );
+  const { learned, isProbing } = useProbedModes(options, modelId, catalog);
+  const modesOf = (option: AudioModelOption): readonly string[] => {
+    if (option.id === modelId && isKnown(catalog)) return audioVoiceModes(catalog);
+    const backend = getLocalBackend();
+    const cached = backend && knownVoiceCatalog(backend, option.id);
+    if (cached && isKnown(cached)) return audioVoiceModes(cached);
+    return learned.get(option.id) ?? declaredAudioModes(option);
+  };
+  const choose = (id: string, groupMode: string) => {
+    const patch = chosenModePatch(data, { id, mode: groupMode }, { id: modelId, mode });
+    if (id === modelId) onUpdate(patch);
+    else onModelChange(id, patch);
+    onClose();
+  };
+  return (
+    <div
+      className="node-tools-menu"
+      role="menu"
+      aria-label={t('音频模型')}
+      data-action-ui-id="canvas.audio-node.model-menu"
+    >
+      {GROUPS.map(({ mode: groupMode, label, none }) => {
+        const offered = options.filter((option) => modesOf(option).includes(groupMode));
+        if (offered.length === 0 && !none) return null;
+        return (
+          // biome-ignore lint/a11y/useSemanticElements: a fieldset is for a form's own fields
+          <div key={groupMode} role="group" aria-label={t(label)}>
+            <p className="node-tools-heading">{t(label)}</p>
+            {offered.map((option) => (
+              <MenuRow
+                key={option.id}
+                label={option.label}
+                detail={option.detail}
+                checked={option.id === modelId && mode === groupMode}
+                disabled={disabled}
+                actionId="canvas.composer.model"
+                onClick={() => choose(option.id, groupMode)}
+              />
+            ))}
+            {offered.length === 0 && !isProbing && <p className="audio-models-none">{t(none!)}</p>}
+          </div>
+        );
+      })}
+      {isProbing && <p role="status">{t('正在读取模型的音频能力…')}</p>}
+      {!isCompact && (
+        <>
+          <hr className="ui-menu-line" />
+          <MenuRow
+            label="配置音频模型"
+            onClick={() => {
+              onClose();
+              window.dispatchEvent(new CustomEvent(SETTINGS_EVENT, { detail: { mediaKind: 'audio' } }));
+            }}
+          />
+        </>
+      )}
+    </div>
+  );
+}
+
+const isKnown = ({ task, status }: VoiceCatalogView): boolean =>
+  task === 'voice-change' || status === 'ready';
+
+/** Another model, or another way of speaking, begins without the voice and the settings of the last. */
+export function chosenModePatch(
+  data: VoiceData,
+  chosen: { readonly id: string; readonly mode: string },
+  current: { readonly id: string; readonly mode: string },
+): Record<string, unknown> {
+  const patch = { voiceGenerationMode: chosen.mode, operation: 'generate', editInstruction: undefined };
+  const isSame = chosen.id === current.id && chosen.mode === current.mode;
+  if (isSame || (chosen.id === NATIVE_SPEECH && isVoicePack(textOf(data.speakerVoicePath)))) return patch;
+  return {
+    ...patch,
+    ...{ speakerVoice: '', speakerVoicePath: undefined, speakerVoiceText: undefined },
+    ...{ targetVoiceId: undefined, voiceFileReference: undefined, voiceRecordedReference: undefined },
+    ...{ voiceAdjustment: undefined, emotion: undefined, audioControls: undefined },
+    ...{ voiceReferenceSource: 'file', speed: 1, pitch: 0 },
+  };
+}
+
+/** Asks those models that declare nothing, one after the other, while the menu is open. */
+function useProbedModes(
+  options: readonly AudioModelOption[],
+  modelId: string,
+  catalog: VoiceCatalogView,
+): { learned: ReadonlyMap<string, readonly string[]>; isProbing: boolean } {
+  const [learned, setLearned] = useState<ReadonlyMap<string, readonly string[]>>(new Map());
+  const [isProbing, setProbing] = useState(false);
+  const first = useRef({ options, modelId, catalog });
+  useEffect(() => {
+    const backend = getLocalBackend();
+    const opened = first.current;
+    const unknown = opened.options.filter(
+      (option) =>
+        !option.product &&
+        !(option.id === opened.modelId && isKnown(opened.catalog)) &&
+        !(backend && knownVoiceCatalog(backend, option.id)) &&
+        (option.runtimeAuthority === 'native' || !option.audioGenerationModes),
+    );
+    if (!backend || unknown.length === 0) return undefined;
+    let isOpen = true;
+    const probe = async () => {
+      for (const option of unknown.slice(0, MAX_PROBES)) {
+        const found = await loadAudioVoiceCatalog(backend, option.id).catch(() => undefined);
+        if (!isOpen) return;
+        const modes = found && isKnown(found) ? audioVoiceModes(found) : declaredAudioModes(option);
+        setLearned((known) => new Map(known).set(option.id, modes));
+      }
+      setProbing(false);
+    };
+    setProbing(true);
+    void probe();
+    return () => {
+      isOpen = false;
+    };
+  }, []);
+  return { learned, isProbing };
+}

@@ -1,0 +1,139 @@
+import {
+  AudioLines,
+  AudioWaveform,
+  BookOpenText,
+  Captions,
+  FileText,
+  Gauge,
+  Mic,
+  Music,
+  Scissors,
+  SlidersHorizontal,
+  Split,
+  Users,
+  WandSparkles,
+} from 'lucide-react';
+import { lazy, type ReactNode, type RefObject, Suspense, useContext, useState } from 'react';
+import { CompactCardContext } from '../composer/compact-card-scope.ts';
+import { MediaToolbarTools } from '../toolbar/media-toolbar-tools.tsx';
+import type { NodeToolbarTool } from '../toolbar/node-tools.ts';
+import { ToolPanel } from '../toolbar/tool-panel.tsx';
+import { VoiceIsolationPanel } from './voice-isolation-panel.tsx';
+
+export type AudioCreation = 'narrate' | 'explain' | 'sound-effect' | 'background-music';
+
+export interface AudioToolbarProps {
+  toolbarRef: RefObject<HTMLElement | null>;
+  disabled: boolean;
+  materialAvailable?: boolean;
+  /** Shown as the tool that changes the voice. */
+  voiceLibrary?: ReactNode;
+  onCreate: (kind: AudioCreation) => void;
+  onEditDialogue?: () => void;
+  onClip: () => void;
+  onSettings?: () => void;
+  onTranscribe?: (options: Record<string, unknown>) => void;
+  onVoiceIsolate: (modelId: string) => void;
+  onDenoise: () => void;
+  onNormalize?: () => void;
+}
+
+const CaptionPanel = lazy(() => import('./caption-panel.tsx'));
+const DIALOGUE: NodeToolbarTool = { id: 'multi-speaker', label: '多人配音', icon: Users, popup: 'dialog' };
+const CREATIONS: readonly NodeToolbarTool[] = [
+  { id: 'narrate', label: '旁白', icon: Mic },
+  { id: 'explain', label: '解说', icon: BookOpenText },
+  { id: 'sound-effect', label: '音效', icon: WandSparkles, popup: 'dialog' },
+  { id: 'background-music', label: '背景音乐', icon: Music },
+];
+const PINNED_EDITS = ['clip', 'transcribe', 'denoise', 'normalize'];
+
+type Panel = 'transcribe' | 'dubbing-captions' | 'voice-isolate';
+
+/** What can be done with a sound: it stays as it is, and each result gets a node of its own. */
+export function AudioToolbar(props: AudioToolbarProps) {
+  const { toolbarRef, disabled, materialAvailable = true, voiceLibrary } = props;
+  const { onEditDialogue, onTranscribe, onNormalize, onSettings } = props;
+  const isCompact = useContext(CompactCardContext);
+  const [panel, setPanel] = useState<Panel | null>(null);
+  const isOff = disabled || !materialAvailable;
+  const captions: NodeToolbarTool = {
+    ...{ id: 'dubbing-captions', label: '生成字幕', icon: Captions, popup: 'dialog' },
+    disabled: !onTranscribe,
+  };
+  const second = isCompact ? [captions] : [...CREATIONS, captions];
+  const tools: NodeToolbarTool[] = [
+    // A dialogue begins on an empty node.
+    ...(onEditDialogue ? [{ ...DIALOGUE, readOnlySafe: !disabled }] : []),
+    {
+      ...{ id: 'clip', label: '剪辑', icon: Scissors, popup: 'dialog' },
+      actionUiId: 'canvas.audio-node.clip',
+    },
+    {
+      ...{ id: 'transcribe', label: '转文字', icon: FileText, popup: 'dialog' },
+      disabled: !onTranscribe,
+    },
+    { id: 'voice-isolate', label: '人声分离', icon: Split, popup: 'dialog' },
+    { id: 'denoise', label: '降噪', icon: AudioWaveform },
+    { id: 'normalize', label: '响度统一', icon: Gauge, disabled: !onNormalize },
+    ...(voiceLibrary
+      ? [{ id: 'voice-change', label: '换音色', icon: AudioLines, content: voiceLibrary }]
+      : []),
+    ...(onSettings && !isCompact
+      ? [{ id: 'settings', label: '声音设置', icon: SlidersHorizontal, popup: 'dialog' as const }]
+      : []),
+    ...second,
+  ];
+  const pick = (tool: string) => {
+    if (isOff && tool !== DIALOGUE.id) return;
+    setPanel(null);
+    const acts: Readonly<Record<string, (() => void) | undefined>> = {
+      'multi-speaker': onEditDialogue,
+      clip: props.onClip,
+      settings: onSettings,
+      denoise: props.onDenoise,
+      normalize: onNormalize,
+      transcribe: () => setPanel('transcribe'),
+      'dubbing-captions': () => setPanel('dubbing-captions'),
+      'voice-isolate': () => setPanel('voice-isolate'),
+    };
+    if (tool in acts) acts[tool]?.();
+    else props.onCreate(tool as AudioCreation);
+  };
+  const confirm =
+    <Value,>(act: ((value: Value) => void) | undefined) =>
+    (value: Value) => {
+      setPanel(null);
+      act?.(value);
+    };
+  const common = { anchor: toolbarRef, owner: 'audio', onClose: () => setPanel(null) } as const;
+  return (
+    <>
+      <MediaToolbarTools
+        kind="audio"
+        tools={tools}
+        defaultPinned={[...(onEditDialogue ? [DIALOGUE.id] : []), ...PINNED_EDITS, 'settings']}
+        toolbarRef={toolbarRef}
+        disabled={isOff}
+        activeTool={panel}
+        onPick={pick}
+      />
+      {panel === 'voice-isolate' && (
+        <ToolPanel {...common} title="人声与伴奏分轨" actionId="canvas.audio-node.voice-isolate.dialog">
+          <VoiceIsolationPanel onConfirm={confirm(props.onVoiceIsolate)} />
+        </ToolPanel>
+      )}
+      {(panel === 'transcribe' || panel === 'dubbing-captions') && (
+        <ToolPanel
+          {...common}
+          title={panel === 'transcribe' ? '转文字' : '生成字幕'}
+          actionId="canvas.audio-node.captions.dialog"
+        >
+          <Suspense>
+            <CaptionPanel mode={panel} onConfirm={confirm(onTranscribe)} />
+          </Suspense>
+        </ToolPanel>
+      )}
+    </>
+  );
+}

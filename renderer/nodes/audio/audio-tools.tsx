@@ -1,0 +1,116 @@
+import { type RefObject, useState } from 'react';
+import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
+import { isFiniteNumber, textOf } from '../../../config/contracts/json-values.ts';
+import { useCanvasCards } from '../../canvas-view/cards/canvas-cards.ts';
+import type { ProjectedNode } from '../../canvas-view/cards/node-kind-view.ts';
+import { mediaActionNodePatch } from '../../media-actions/registry/media-action-patches.ts';
+import { useAudioVoiceCatalog } from '../../voices/use-audio-voice-catalog.ts';
+import { isReferenceRecording, isVoiceWeight } from '../../voices/voice-catalog-view.ts';
+import type { VoiceOption } from '../../voices/voice-options.ts';
+import { useNodeModels } from '../composer/use-node-models.ts';
+import { MediaActionBar } from '../media/media-action-bar.tsx';
+import { type AudioCreation, AudioToolbar } from './audio-toolbar.tsx';
+import { addSoundBeside } from './sound-nodes.ts';
+import type { AudioSubmit } from './use-audio-submit.ts';
+import { VoiceAdjustmentPanel } from './voice-adjustment-tool.tsx';
+import { buildVoiceChangeRequest, conversionCatalogForNode } from './voice-change.ts';
+import { VoicePicker } from './voice-picker.tsx';
+
+export interface AudioToolsProps {
+  node: ProjectedNode;
+  hasMaterial: boolean;
+  toolbarRef: RefObject<HTMLDivElement | null>;
+  submission: AudioSubmit;
+  onClip: () => void;
+  onCreateEffect: () => void;
+}
+
+/** The toolbar of an audio card: what its tools do to the sound of the node. */
+export function AudioTools(props: AudioToolsProps) {
+  const { node, hasMaterial, toolbarRef, submission, onClip, onCreateEffect } = props;
+  const { editing, edits, locked } = useCanvasCards();
+  const { projectId, canvasId } = editing;
+  const { data } = node;
+  const [isAdjusting, setAdjusting] = useState(false);
+  const act = (actionId: string, settings?: Record<string, unknown>) =>
+    void submission.submitAudioNodeGeneration(mediaActionNodePatch(actionId, settings));
+  const create = (kind: AudioCreation) => {
+    if (kind === 'sound-effect') onCreateEffect();
+    else addSoundBeside(edits, editing.getDocument(), nodesById(editing.getDocument()).get(node.id), kind);
+  };
+  return (
+    <>
+      <AudioToolbar
+        toolbarRef={toolbarRef}
+        disabled={locked}
+        materialAvailable={hasMaterial}
+        voiceLibrary={hasMaterial && <VoiceChange node={node} disabled={locked} submission={submission} />}
+        onCreate={create}
+        onClip={onClip}
+        onSettings={() => setAdjusting(true)}
+        onTranscribe={(options) => act('audio.transcribe', options)}
+        onVoiceIsolate={(modelId) => act('audio.voice-isolate', modelId ? { modelId } : {})}
+        onDenoise={() => act('audio.denoise')}
+        onNormalize={() => act('audio.normalize')}
+      />
+      {isAdjusting && (
+        <VoiceAdjustmentPanel
+          anchor={toolbarRef}
+          context={{ projectId, canvasId }}
+          nodeId={node.id}
+          data={data}
+          disabled={locked}
+          onApply={(settings) => {
+            setAdjusting(false);
+            act('audio.voice-adjust', settings);
+          }}
+          onClose={() => setAdjusting(false)}
+        />
+      )}
+      <MediaActionBar node={node} kind="audio" hasMaterial={hasMaterial} />
+    </>
+  );
+}
+
+interface VoiceChangeProps {
+  node: ProjectedNode;
+  disabled: boolean;
+  submission: AudioSubmit;
+}
+
+/** A voice that a sound can get: that of a recording, or of a trained weight. */
+const canBeLaidOver = ({ filePath = '' }: VoiceOption): boolean =>
+  isReferenceRecording(filePath) || isVoiceWeight(filePath);
+
+function VoiceChange({ node, disabled, submission }: VoiceChangeProps) {
+  const { data } = node;
+  const { mediaModelId } = useNodeModels(node, 'audio');
+  const [path, setPath] = useState(textOf(data.speakerVoicePath));
+  const { catalog: own } = useAudioVoiceCatalog(mediaModelId, path);
+  // Recordings speak through the local speech model, weights through its converter.
+  const { catalog: local } = useAudioVoiceCatalog('local:cosyvoice', path);
+  const catalog = conversionCatalogForNode(data, own, local);
+  const apply = async (voice: Record<string, unknown>) => {
+    setPath(textOf(voice.speakerVoicePath));
+    try {
+      const length = isFiniteNumber(data.duration) ? data.duration : undefined;
+      const request = buildVoiceChangeRequest({ ...data, ...voice }, catalog, length);
+      await submission.submitAudioNodeGeneration(request);
+    } catch (error) {
+      submission.tell(error);
+    }
+  };
+  return (
+    <VoicePicker
+      data={data}
+      catalog={catalog}
+      disabled={disabled}
+      triggerLabel="换音色"
+      optionFilter={canBeLaidOver}
+      closeOnSelect
+      showReferenceText={false}
+      onUpdate={() => {}}
+      onApply={apply}
+    />
+  );
+}

@@ -1,0 +1,76 @@
+import { useState } from 'react';
+import { audioTranscriptionSettings } from '../../../config/contracts/media/audio-transcription.ts';
+import known from '../../../config/contracts/media/audioTranscription.json' with { type: 'json' };
+import { useTranslate } from '../../i18n/language.tsx';
+import { Button } from '../../ui/controls/button.tsx';
+import { SettingsSelect } from '../../ui/controls/select.tsx';
+import { useAudioTools } from './use-audio-tools.ts';
+
+export interface CaptionPanelProps {
+  mode: 'transcribe' | 'dubbing-captions';
+  onConfirm: (options: Record<string, unknown>) => void;
+}
+
+const LANGUAGES = [...known.supportedLanguages, ...known.languages];
+const DIALECTS = Object.entries(known.chineseDialects).map(([value, { label }]) => ({ value, label }));
+
+/** In which language something is said, before it is written down. */
+export default function CaptionPanel({ mode, onConfirm }: CaptionPanelProps) {
+  const t = useTranslate();
+  const [language, setLanguage] = useState(known.defaultLanguage);
+  const [dialect, setDialect] = useState('mandarin');
+  const [recognizer, setRecognizer] = useState('');
+  const isChinese = language === 'zh';
+  const names = new Intl.DisplayNames([t('zh-CN')], { type: 'language' });
+  const { tools } = useAudioTools();
+  const settings = audioTranscriptionSettings({
+    language,
+    ...(isChinese && { sourceDialect: dialect }),
+    ...(recognizer && { recognizer }),
+  });
+  return (
+    <>
+      <div className="composer-field">
+        <span className="composer-field-label">{t('说话语言')}</span>
+        <SettingsSelect
+          label="说话语言"
+          value={language}
+          options={LANGUAGES.map((value) => ({ value, label: names.of(value) ?? value }))}
+          actionUiId="canvas.audio-node.spoken-language"
+          onChange={setLanguage}
+        />
+      </div>
+      {isChinese && (
+        <div className="composer-field">
+          <span className="composer-field-label">{t('方言')}</span>
+          <SettingsSelect
+            label="方言"
+            value={dialect}
+            options={DIALECTS}
+            actionUiId="canvas.audio-node.dialect"
+            onChange={setDialect}
+          />
+        </div>
+      )}
+      {tools && tools.recognizers.length > 0 && (
+        <div className="composer-field">
+          <span className="composer-field-label">{t('识别模型')}</span>
+          <SettingsSelect
+            label="识别模型"
+            value={recognizer}
+            options={[{ value: '', label: '自动选择' }, ...tools.recognizers]}
+            actionUiId="canvas.audio-node.recognizer"
+            onChange={setRecognizer}
+          />
+        </div>
+      )}
+      <Button
+        look="primary"
+        actionId="canvas.audio-node.transcribe"
+        onClick={() => onConfirm({ ...settings })}
+      >
+        {t(mode === 'transcribe' ? '转成文字' : '生成字幕')}
+      </Button>
+    </>
+  );
+}

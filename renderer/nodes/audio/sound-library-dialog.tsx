@@ -1,0 +1,131 @@
+import { Play, Plus } from 'lucide-react';
+import { useMemo, useState } from 'react';
+import { type Failure, failureOf } from '../../../config/contracts/failure.ts';
+import { textOf } from '../../../config/contracts/json-values.ts';
+import { getLocalBackend } from '../../backend/local-backend.ts';
+import { useCanvasCards } from '../../canvas-view/cards/canvas-cards.ts';
+import type { ProjectedNode } from '../../canvas-view/cards/node-kind-view.ts';
+import { useTranslate } from '../../i18n/language.tsx';
+import {
+  acquireLibrarySound,
+  type LibrarySound,
+  readLibrarySound,
+  soundLibrary,
+  soundLibrarySource,
+} from '../../media/sound-library.ts';
+import { filesAt, fillEmptyNode } from '../../model/importing/imported-files.ts';
+import { Button } from '../../ui/controls/button.tsx';
+import { IconButton } from '../../ui/controls/icon-button.tsx';
+import { SettingsSelect } from '../../ui/controls/select.tsx';
+import { Dialog } from '../../ui/surfaces/dialog.tsx';
+import { useSoundPlayer } from './use-sound-player.ts';
+import './audio-trim.css';
+
+export interface AudioSoundLibraryDialogProps {
+  node: ProjectedNode;
+  open: boolean;
+  onClose: () => void;
+}
+
+const CATEGORIES = [...new Set(soundLibrary.map(({ category }) => category))];
+/** "Rain 2" comes before "Rain 10". */
+const BY_NAME = new Intl.Collator('zh-CN', { numeric: true });
+const PAGE = 60;
+
+const nameOf = ({ name, id }: LibrarySound): string => name ?? id;
+
+/** Sounds that come with the application: one hears them, and takes what one likes. */
+export function AudioSoundLibraryDialog({ node, open, onClose }: AudioSoundLibraryDialogProps) {
+  const t = useTranslate();
+  const { editing } = useCanvasCards();
+  const play = useSoundPlayer();
+  const [category, setCategory] = useState(CATEGORIES[0] ?? '');
+  const [count, setCount] = useState(PAGE);
+  const [busyId, setBusyId] = useState<string | null>(null);
+  const [failure, setFailure] = useState<Failure | null>(null);
+  const sounds = useMemo(
+    () =>
+      soundLibrary
+        .filter((sound) => sound.category === category)
+        .toSorted((one, other) => BY_NAME.compare(nameOf(one), nameOf(other))),
+    [category],
+  );
+  const work = async (sound: LibrarySound, run: () => Promise<void>) => {
+    setBusyId(sound.id);
+    setFailure(null);
+    try {
+      await run();
+    } catch (error) {
+      setFailure(failureOf(error));
+    } finally {
+      setBusyId(null);
+    }
+  };
+  const listen = (sound: LibrarySound) =>
+    work(sound, async () => play((await readLibrarySound(sound)) ?? (await acquireLibrarySound(sound))));
+  const add = (sound: LibrarySound) =>
+    work(sound, async () => {
+      const { projectId, canvasId } = editing;
+      const askDesktop = getLocalBackend()?.remoteDesktopNodeAction;
+      if (askDesktop) {
+        const payload = { soundId: sound.id };
+        await askDesktop({ projectId, canvasId, nodeId: node.id, action: 'sound-library-add', payload });
+      } else {
+        const content = await acquireLibrarySound(sound);
+        const file = new File([content], `${nameOf(sound)}.ogg`, { type: content.type });
+        const { x, y } = node.position;
+        const beside = { x: x + node.size.width + 80, y };
+        const files = textOf(node.data.assetId)
+          ? filesAt([file], beside)
+          : [fillEmptyNode(node, 'audio', file)];
+        await editing.importFiles!(files);
+      }
+      onClose();
+    });
+  return (
+    <Dialog open={open} title="音效库" actionId="canvas.audio-node.sound-library" onClose={onClose}>
+      <div className="sound-creation">
+        <SettingsSelect
+          label="分类"
+          value={category}
+          options={CATEGORIES.map((value) => ({ value, label: value }))}
+          onChange={(next) => {
+            setCategory(next);
+            setCount(PAGE);
+          }}
+        />
+        {failure && <p role="alert">{t(failure)}</p>}
+        <ul className="sound-library">
+          {sounds.slice(0, count).map((sound) => (
+            <li key={sound.id}>
+              <IconButton
+                icon={Play}
+                label={`${t('试听')} ${nameOf(sound)}`}
+                disabled={busyId !== null}
+                onClick={() => void listen(sound)}
+              />
+              <span>
+                {nameOf(sound)}
+                <small>{soundLibrarySource(sound)?.name}</small>
+              </span>
+              <Button
+                size="s"
+                icon={Plus}
+                busy={busyId === sound.id}
+                disabled={busyId !== null}
+                onClick={() => void add(sound)}
+              >
+                {t('添加到画布')}
+              </Button>
+            </li>
+          ))}
+        </ul>
+        {sounds.length > count && (
+          <Button look="quiet" onClick={() => setCount(count + PAGE)}>
+            {t('显示更多')}
+          </Button>
+        )}
+      </div>
+    </Dialog>
+  );
+}

@@ -1,0 +1,43 @@
+import { useEffect, useState } from 'react';
+import { type Failure, failureOf } from '../../../config/contracts/failure.ts';
+import { listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import { getLocalBackend } from '../../backend/local-backend.ts';
+
+interface AudioTool {
+  readonly value: string;
+  readonly label: string;
+}
+
+export interface AudioTools {
+  readonly recognizers: readonly AudioTool[];
+  readonly stemModels: readonly AudioTool[];
+}
+
+/** The models of this machine that listen, or take sounds apart; read while the calling view is there. */
+export function useAudioTools(): { tools?: AudioTools; failure?: Failure } {
+  const [state, setState] = useState<{ tools?: AudioTools; failure?: Failure }>({});
+  useEffect(() => {
+    let isShown = true;
+    readAudioTools().then(
+      (tools) => isShown && setState({ tools }),
+      (error) => isShown && setState({ failure: failureOf(error) }),
+    );
+    return () => {
+      isShown = false;
+    };
+  }, []);
+  return state;
+}
+
+async function readAudioTools(): Promise<AudioTools> {
+  const { modelCatalog } = getLocalBackend() ?? {};
+  if (!modelCatalog) throw new Error('模型目录服务不可用');
+  const { recognizers, stemModels } = objectOf((await modelCatalog('audio-tools')).audioTools);
+  return { recognizers: toolsOf(recognizers), stemModels: toolsOf(stemModels) };
+}
+
+const toolsOf = (listed: unknown): AudioTool[] =>
+  listOf(listed).map((tool) => {
+    const { value, label } = objectOf(tool);
+    return { value: textOf(value), label: textOf(label) || textOf(value) };
+  });

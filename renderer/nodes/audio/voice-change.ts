@@ -1,0 +1,97 @@
+// Says a recording again in another voice: what is asked for, or why that can't be.
+import { isFiniteNumber, type JsonObject, textOf } from '../../../config/contracts/json-values.ts';
+import type { Said } from '../../../config/contracts/messages/message-table.ts';
+import {
+  isReferenceRecording,
+  isVoiceWeight,
+  type VoiceCatalogView,
+  type VoiceData,
+} from '../../voices/voice-catalog-view.ts';
+import { audioVoiceSelectionProblem, requireNoProblem } from '../../voices/voice-problems.ts';
+import { effectiveAudioCapabilities } from './audio-capabilities.ts';
+
+const KEPT = [
+  'speakerVoice',
+  'speakerVoicePath',
+  'speakerVoiceText',
+  'speed',
+  'pitch',
+  'emotion',
+  'audioControls',
+];
+
+/** A cloud route that only converts is judged without the conversion service of this machine. */
+export function conversionCatalogForNode(
+  data: VoiceData,
+  catalog: VoiceCatalogView,
+  fallback: VoiceCatalogView,
+): VoiceCatalogView {
+  const { task, operations = [], source } = catalog;
+  const onlyConverts =
+    task !== 'speech' && operations.includes('voice-change') && !operations.includes('generate');
+  const isConversion = task === 'voice-change' || onlyConverts;
+  if (isVoiceWeight(textOf(data.speakerVoicePath)) || !isConversion) return fallback;
+  if (source !== 'reviewed-cloud-sts-route') return catalog;
+  const {
+    conversionAvailable: _,
+    conversionCapabilities: _capabilities,
+    conversionMessage: _message,
+    ...own
+  } = catalog;
+  return own;
+}
+
+/** What the node's model and voice do with the sound that the node has. */
+export function nodeAudioOperation(data: VoiceData, catalog: VoiceCatalogView): 'generate' | 'voice-change' {
+  const { task, operations = [], voiceFormats = [] } = catalog;
+  if (isVoiceWeight(textOf(data.speakerVoicePath))) {
+    return voiceFormats.includes('pth') ? 'voice-change' : 'generate';
+  }
+  return task === 'voice-change' || operations.includes('voice-change') ? 'voice-change' : 'generate';
+}
+
+/** Only a recording or a trained weight tells a local model how the new voice sounds. */
+function voiceFileProblem(data: VoiceData, { task }: VoiceCatalogView): Said | undefined {
+  const path = textOf(data.speakerVoicePath);
+  const isFile = isReferenceRecording(path) || isVoiceWeight(path);
+  return task === 'voice-change' || isFile ? undefined : '请选择参考录音或 RVC 音色，再转换原音频。';
+}
+
+export function buildVoiceChangeRequest(
+  data: VoiceData,
+  catalog: VoiceCatalogView,
+  sourceDuration: number | undefined,
+  allowManual = false,
+): JsonObject {
+  if (!textOf(data.assetId)) throw new Error('换声需要真实的原音频资产。');
+  if (nodeAudioOperation(data, catalog) !== 'voice-change') {
+    throw new Error(
+      '当前模型或音色未声明支持原音频换音色。文本配音请在无资产音频节点中选择音色并输入文本生成。',
+    );
+  }
+  const path = textOf(data.speakerVoicePath);
+  const imitates = catalog.referenceVoiceConversion === true && isReferenceRecording(path);
+  const checked = imitates ? { ...catalog, referenceTextRequired: false } : catalog;
+  requireNoProblem(audioVoiceSelectionProblem(checked, data, allowManual));
+  if (!imitates && catalog.conversionAvailable === false) {
+    throw new Error(catalog.conversionMessage || '当前换声服务不可用。');
+  }
+  requireNoProblem(voiceFileProblem(data, catalog));
+  if (!isVoiceWeight(path) && !catalog.operations?.includes('voice-change')) {
+    throw new Error('当前模型未声明支持换声或按原文重新合成。');
+  }
+  const takesLength = Boolean(effectiveAudioCapabilities(data, catalog)?.duration);
+  const hasLength = isFiniteNumber(sourceDuration) && sourceDuration > 0;
+  return {
+    ...{ operation: 'voice-change', text: '', prompt: '' },
+    ...(imitates && {
+      mediaRoute: { source: 'local', providerId: 'local-adapter', modelId: catalog.modelId },
+      mediaProductSelection: undefined,
+    }),
+    ...{ editInstruction: undefined, mediaActionId: undefined, voiceAdjustment: undefined },
+    ...Object.fromEntries(KEPT.map((field) => [field, data[field]])),
+    targetVoiceId: textOf(data.speakerVoice) || undefined,
+    duration: !takesLength && hasLength ? sourceDuration : data.duration,
+    ...{ sourceAssetId: data.assetId, sourceAudioUrl: data.audioUrl },
+  };
+}

@@ -1,0 +1,65 @@
+import { LoaderCircle, Volume2 } from 'lucide-react';
+import { useEffect, useRef, useState } from 'react';
+import { type Failure, failureOf } from '../../../config/contracts/failure.ts';
+import { useTranslate } from '../../i18n/language.tsx';
+import { IconButton } from '../../ui/controls/icon-button.tsx';
+import {
+  type SoundContext,
+  synthesizeVoiceSample,
+  voiceSampleText,
+} from '../../voices/audioVoiceWorkbench.ts';
+import type { ConnectedReference } from '../../voices/reference/voice-reference-text.ts';
+import type { VoiceData } from '../../voices/voice-catalog-view.ts';
+import { useSoundPlayer } from './use-sound-player.ts';
+
+export interface VoiceSampleProps {
+  context: SoundContext;
+  modelId: string;
+  data: VoiceData;
+  reference?: ConnectedReference;
+}
+
+/** Lets the chosen voice say one sentence, before it speaks a whole text. */
+export function VoiceSample({ context, modelId, data, reference }: VoiceSampleProps) {
+  const t = useTranslate();
+  const play = useSoundPlayer();
+  const [isBusy, setBusy] = useState(false);
+  const [failure, setFailure] = useState<Failure | null>(null);
+  const isShown = useRef(true);
+  useEffect(() => {
+    isShown.current = true;
+    return () => {
+      isShown.current = false;
+    };
+  }, []);
+  const listen = async () => {
+    setBusy(true);
+    setFailure(null);
+    try {
+      const sound = await synthesizeVoiceSample(context, modelId, voiceSampleText, data, reference);
+      if (isShown.current) await play(sound);
+    } catch (error) {
+      if (isShown.current) setFailure(failureOf(error));
+    } finally {
+      if (isShown.current) setBusy(false);
+    }
+  };
+  return (
+    <>
+      <IconButton
+        size="s"
+        icon={isBusy ? LoaderCircle : Volume2}
+        label="试听音色"
+        disabled={isBusy}
+        aria-busy={isBusy || undefined}
+        actionId="canvas.audio-node.voice-sample"
+        onClick={() => void listen()}
+      />
+      {failure && (
+        <p className="audio-composer-problem" role="alert">
+          {t(failure)}
+        </p>
+      )}
+    </>
+  );
+}

@@ -1,0 +1,36 @@
+import type { Failure } from '../../../config/contracts/failure.ts';
+import { textOf } from '../../../config/contracts/json-values.ts';
+import type { ProjectedNode } from '../../canvas-view/cards/node-kind-view.ts';
+import { useTranslate } from '../../i18n/language.tsx';
+import { holdsGenerationFailure, wasCancelled } from '../media/generation-failure.ts';
+import { NodeGenerationFailure } from '../media/node-generation-failure.tsx';
+
+/** What became of the last generation, below the composer: a card with media has no room for it. */
+export function GenerationNotices(props: { node: ProjectedNode; isBusy: boolean; failure: Failure | null }) {
+  const { node, isBusy, failure } = props;
+  const { data } = node;
+  const t = useTranslate();
+  const hasMedia = textOf(data.assetId) !== '';
+  return (
+    <>
+      {hasMedia && holdsGenerationFailure(data) && !isBusy && (
+        <div className="composer-failure">
+          <NodeGenerationFailure node={node} />
+        </div>
+      )}
+      {hasMedia && wasCancelled(data) && !isBusy && (
+        <p className="composer-failure" data-quiet="" role="status">
+          {t('已取消')}
+        </p>
+      )}
+      {failure && !isToldByCard(data) && (
+        <p className="composer-failure" role="alert">
+          {t(failure)}
+        </p>
+      )}
+    </>
+  );
+}
+
+const isToldByCard = ({ errorMessage, generationFailure }: Record<string, unknown>): boolean =>
+  Boolean(errorMessage || generationFailure);

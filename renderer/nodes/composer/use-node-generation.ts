@@ -1,0 +1,66 @@
+import { useState } from 'react';
+import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
+import type { CloudMediaKind } from '../../../config/contracts/cloud-media/provider-protocol.ts';
+import { type Failure, failureOf } from '../../../config/contracts/failure.ts';
+import { textOf } from '../../../config/contracts/json-values.ts';
+import { canvasLockedMessage } from '../../canvas-engine/edits/canvas-lock.ts';
+import { useCanvasCards, useConnectedInputs, useNodeEdits } from '../../canvas-view/cards/canvas-cards.ts';
+import type { ProjectedNode } from '../../canvas-view/cards/node-kind-view.ts';
+import type { ConnectedMediaInputs } from '../../media/connected-media-inputs.ts';
+import { ownPromptText, transcriptTextPatch } from '../../media-actions/inputs/transcripts.ts';
+import { useMediaOperation } from '../../media-generation/operations/use-media-operation.ts';
+import { type NodeModels, useNodeModels } from './use-node-models.ts';
+import { type PromptDraft, usePromptDraft } from './use-prompt-draft.ts';
+
+export interface NodeGeneration {
+  readonly models: NodeModels;
+  readonly inputs: ConnectedMediaInputs;
+  readonly prompt: PromptDraft;
+  readonly locked: boolean;
+  readonly isBusy: boolean;
+  /** Nothing says yet what is to be made. */
+  readonly isEmpty: boolean;
+  /** Why nothing was begun. */
+  readonly failure: Failure | null;
+  update(patch: Record<string, unknown>): void;
+  /** What goes with the other model is written in the same step. */
+  chooseModel(modelId: string, more?: Record<string, unknown>): void;
+  /** Without a node the stored one. */
+  generate(node?: CanvasNode): Promise<void>;
+}
+
+/** What a composer needs to have one node make its media. */
+export function useNodeGeneration(node: ProjectedNode, kind: CloudMediaKind): NodeGeneration {
+  const { editing, locked, host } = useCanvasCards();
+  const { projectId, canvasId } = editing;
+  const { update } = useNodeEdits(node.id);
+  const inputs = useConnectedInputs(node.id);
+  const models = useNodeModels(node, kind);
+  const isBusy = useMediaOperation(node.id, { projectId, canvasId }) !== undefined;
+  const [failure, setFailure] = useState<Failure | null>(null);
+  const { data } = node;
+  // A text that was there before the prompt would be read first.
+  const hasText = kind === 'audio' || textOf(data.text) !== '';
+  const prompt = usePromptDraft(projectId, ownPromptText(data), (text) =>
+    update(hasText ? transcriptTextPatch(data, text) : { prompt: text }),
+  );
+
+  return {
+    ...{ models, inputs, prompt, locked, isBusy, failure, update },
+    isEmpty: prompt.text.trim() === '' && inputs.referenceText === '',
+    chooseModel(modelId, more) {
+      const chosen = models.select(modelId, inputs.references);
+      if (chosen) update({ ...chosen.patch, ...more });
+    },
+    async generate(changed) {
+      setFailure(null);
+      prompt.commit();
+      try {
+        if (locked) throw canvasLockedMessage('generate');
+        await host.onGenerateMedia!(node.id, changed);
+      } catch (error) {
+        setFailure(failureOf(error));
+      }
+    },
+  };
+}

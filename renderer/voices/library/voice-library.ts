@@ -1,0 +1,223 @@
+/*
+ * The voices that the user has collected. The library itself lies with the back end; this is what the page does with it:
+ * it keeps the newest list, and has every recording written down before a model imitates it, one after the other.
+ */
+import { failure, messageOf } from '../../../config/contracts/failure.ts';
+import { equalJson, isObject } from '../../../config/contracts/json-values.ts';
+import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
+import type {
+  VoiceLibraryEntry,
+  VoiceLibrarySnapshot,
+  VoiceLibraryUpdate,
+  VoiceRecording,
+  VoiceRecordingSaved,
+} from '../../../config/contracts/media/voice-library.ts';
+import { getLocalBackend } from '../../backend/local-backend.ts';
+import { isOptionOfPath } from '../voice-options.ts';
+import {
+  announceVoiceChange,
+  backUpLegacyVoices,
+  readCachedVoiceLibrary,
+  writeCachedVoiceLibrary,
+} from './cached-library.ts';
+import {
+  isProvenText,
+  isRecordingEntry,
+  isVerifiedVoiceReference,
+  requestVoiceReferenceTranscription,
+  type VerifiedVoice,
+} from './voice-proof.ts';
+
+type ConnectedLibrary = LocalBackend &
+  Required<Pick<LocalBackend, 'voiceLibraryList' | 'voiceLibraryUpdate'>>;
+
+interface Preparations {
+  readonly pending: Map<string, Promise<VoiceLibraryEntry>>;
+  readonly failures: Map<string, string>;
+}
+
+const preparations = new WeakMap<object, Preparations>();
+let connected: ConnectedLibrary | undefined;
+/** Answers come back in the order of their questions, so that none overtakes a newer one. */
+let section: Promise<unknown> = Promise.resolve();
+/** Models that listen are large: one recording after the other. */
+let listening: Promise<unknown> = Promise.resolve();
+
+function inSection<Result>(work: () => Promise<Result>): Promise<Result> {
+  const done = section.then(work);
+  section = done.catch(() => {});
+  return done;
+}
+
+function keep<Snapshot extends VoiceLibrarySnapshot>(snapshot: Snapshot): Snapshot {
+  writeCachedVoiceLibrary(snapshot);
+  return snapshot;
+}
+
+const keyOf = ({ id, filePath, referenceText = '' }: VoiceLibraryEntry): string =>
+  JSON.stringify([id, filePath, referenceText]);
+
+function preparationsOf(backend: object): Preparations {
+  const found = preparations.get(backend) ?? { pending: new Map(), failures: new Map() };
+  preparations.set(backend, found);
+  return found;
+}
+
+async function connect(prepareExisting = false): Promise<ConnectedLibrary> {
+  const backend = getLocalBackend();
+  if (!backend?.voiceLibraryList || !backend.voiceLibraryUpdate) {
+    throw new Error('音色库服务未连接，请更新应用后重试。');
+  }
+  const library = backend as ConnectedLibrary;
+  if (connected === library) return library;
+  const { entries, updatedAt } = readCachedVoiceLibrary();
+  // A list that came from the library may name voices that were removed since: only one from before it is brought in.
+  const isLegacy = entries.length > 0 && updatedAt === 0;
+  if (isLegacy) {
+    backUpLegacyVoices();
+    const imported = keep(await library.voiceLibraryUpdate({ action: 'import-legacy', entries }));
+    connected = library;
+    if (imported.skipped) {
+      if (prepareExisting) prepareAll(library, imported.entries);
+      const text = `${imported.skipped} 个旧音色文件无法读取，旧目录已保留备份，请重新选择这些文件。`;
+      throw failure('voice_legacy_files_unreadable', { count: imported.skipped, text });
+    }
+  }
+  connected = library;
+  return library;
+}
+
+export const connectVoiceLibrary = (prepareExisting = false): Promise<LocalBackend> =>
+  inSection(() => connect(prepareExisting));
+
+/** Whoever waits for one of them hears of its failure; here it is only kept. */
+function prepareAll(backend: LocalBackend, entries: readonly VoiceLibraryEntry[]): void {
+  for (const entry of entries) prepareVoiceReference(backend, entry).catch(() => {});
+}
+
+export async function refreshVoiceLibrary({ prepareExisting = false } = {}): Promise<void> {
+  const { library, entries } = await inSection(async () => {
+    const connection = await connect(prepareExisting);
+    return { library: connection, ...keep(await connection.voiceLibraryList({})) };
+  });
+  if (prepareExisting) prepareAll(library, entries);
+}
+
+/** Why the voice could not be written down the last time. */
+export function voicePreparationFailure(entry: VoiceLibraryEntry): string | undefined {
+  const backend = getLocalBackend();
+  return backend && preparationsOf(backend).failures.get(keyOf(entry));
+}
+
+export function isPreparingVoice(entry: VoiceLibraryEntry): boolean {
+  const backend = getLocalBackend();
+  return backend !== undefined && preparationsOf(backend).pending.has(keyOf(entry));
+}
+
+export const needsPreparation = (entry: VoiceLibraryEntry): boolean =>
+  isRecordingEntry(entry) && !isVerifiedVoiceReference(entry);
+
+export function prepareVoiceReference(
+  backend: LocalBackend,
+  entry: VoiceLibraryEntry,
+): Promise<VoiceLibraryEntry> {
+  if (!needsPreparation(entry)) return Promise.resolve(entry);
+  const { pending, failures } = preparationsOf(backend);
+  const key = keyOf(entry);
+  const running = pending.get(key);
+  if (running) return running;
+  const prepare = async (): Promise<VoiceLibraryEntry> => {
+    try {
+      const verified = await requestVoiceReferenceTranscription(backend, entry);
+      await inSection(async () => {
+        if (getLocalBackend() === backend) keep(await backend.voiceLibraryList!({}));
+      });
+      return verified;
+    } catch (error) {
+      failures.set(key, messageOf(error));
+      throw error;
+    } finally {
+      pending.delete(key);
+      announceVoiceChange();
+    }
+  };
+  const prepared = listening.then(prepare);
+  listening = prepared.catch(() => {});
+  pending.set(key, prepared);
+  failures.delete(key);
+  announceVoiceChange();
+  return prepared;
+}
+
+export async function updateVoiceLibrary(payload: VoiceLibraryUpdate): Promise<VoiceLibrarySnapshot> {
+  const { library, snapshot } = await inSection(async () => {
+    const connection = await connect();
+    return { library: connection, snapshot: keep(await connection.voiceLibraryUpdate(payload)) };
+  });
+  const given = 'entries' in payload ? payload.entries : [];
+  const touched = snapshot.entries.filter((entry) =>
+    given.some(({ filePath }) => isOptionOfPath(entry, filePath)),
+  );
+  if (payload.action === 'replace-directory') {
+    prepareAll(library, touched);
+    return snapshot;
+  }
+  const settled = await Promise.allSettled(touched.map((entry) => prepareVoiceReference(library, entry)));
+  const failed = settled.filter(({ status }) => status === 'rejected').length;
+  if (failed > 0) {
+    const text = `${failed} 个参考音色准备失败，音色文件已保留，可点击失败的音色重试。`;
+    throw failure('voice_references_not_prepared', { count: failed, text });
+  }
+  return readCachedVoiceLibrary();
+}
+
+/** With `verifySource` the recording itself is looked at again, right before a request uses it. */
+export async function ensureVerifiedVoiceReference(
+  voiceId: string,
+  { verifySource = false } = {},
+): Promise<VerifiedVoice> {
+  const cached = () => readCachedVoiceLibrary().entries.find(({ id }) => id === voiceId);
+  const known = cached();
+  if (!verifySource && known && isVerifiedVoiceReference(known) && isProvenText(known)) {
+    if (equalJson(known, cached())) return known;
+  }
+  const { library, entry } = await inSection(async () => {
+    const connection = await connect();
+    const { entries } = keep(await connection.voiceLibraryList({}));
+    return { library: connection, entry: entries.find(({ id }) => id === voiceId) };
+  });
+  if (!entry || !isRecordingEntry(entry)) throw new Error('音色已变化，请重新选择。');
+  if (!isVerifiedVoiceReference(entry)) {
+    if (preparationsOf(library).failures.has(keyOf(entry))) {
+      throw new Error('参考音色尚未准备完成，请在音色库中查看。');
+    }
+    return (await prepareVoiceReference(library, entry)) as VerifiedVoice;
+  }
+  if (!isProvenText(entry)) throw new Error('参考文本校验失败，请在音色库中查看。');
+  return verifySource ? requestVoiceReferenceTranscription(library, entry, true) : entry;
+}
+
+export async function saveVoiceRecordingToLibrary(
+  payload: VoiceRecording & { projectId: string },
+): Promise<VoiceRecordingSaved> {
+  const { library, answer, entry } = await inSection(async () => {
+    const connection = await connect();
+    const { projectSaveVoiceRecording } = connection;
+    if (!projectSaveVoiceRecording) throw new Error('当前环境无法保存录音，请选择参考录音文件。');
+    const saved = await projectSaveVoiceRecording(payload);
+    if (!isSavedRecording(saved, payload.projectId)) throw new Error('录音保存结果异常，请重试。');
+    const listed =
+      saved.library ?? (await connection.voiceLibraryUpdate({ action: 'upsert', entries: [saved.entry] }));
+    const own = keep(listed).entries.find(({ id }) => id === saved.entry.id);
+    if (!own) throw new Error('录音未加入音色库，请重试。');
+    return { library: connection, answer: saved, entry: own };
+  });
+  const prepared = await prepareVoiceReference(library, entry);
+  return { ...answer, entry: prepared, library: readCachedVoiceLibrary() };
+}
+
+function isSavedRecording(saved: VoiceRecordingSaved | undefined, projectId: string): boolean {
+  if (!isObject(saved) || saved.ok !== true || saved.projectId !== projectId) return false;
+  const { entry, duration } = saved as unknown as VoiceRecordingSaved;
+  return /\.wav$/i.test(entry?.filePath ?? '') && duration >= 3 && duration <= 10;
+}

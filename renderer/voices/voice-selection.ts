@@ -1,0 +1,165 @@
+// With which voice a node speaks: what it keeps of the choice, which ways its model knows, and what fits them.
+import { isNonBlank, type JsonObject, objectOf, pick, textOf } from '../../config/contracts/json-values.ts';
+import {
+  isReferenceRecording,
+  isSameVoicePath,
+  isUnread,
+  isVoicePack,
+  isVoiceWeight,
+  type VoiceCatalogView,
+  type VoiceData,
+} from './voice-catalog-view.ts';
+import { isOptionOfPath, type VoiceOption, voiceOptions } from './voice-options.ts';
+
+export type VoiceReferenceSource = 'file' | 'recording';
+export type VoiceMode = 'native' | 'clone' | 'music' | (string & {});
+
+export interface ConnectedSound {
+  readonly kind?: string;
+  readonly assetId?: string;
+  readonly role?: string;
+  readonly nodeId?: string;
+  readonly title?: string;
+}
+
+/** What a node receives over its edges. */
+export interface ConnectedInputs {
+  readonly references: readonly ConnectedSound[];
+  readonly nodeIds?: readonly string[];
+}
+
+export interface VoiceSelection {
+  readonly speakerVoice: string;
+  readonly speakerVoicePath: string | undefined;
+  readonly speakerVoiceText: string | undefined;
+}
+
+const REMEMBERED = { file: 'voiceFileReference', recording: 'voiceRecordedReference' } as const;
+const SELECTION = ['speakerVoice', 'speakerVoicePath', 'speakerVoiceText'] as const;
+const NO_VOICE: VoiceSelection = Object.freeze({
+  speakerVoice: '',
+  speakerVoicePath: undefined,
+  speakerVoiceText: undefined,
+});
+
+export const voiceReferenceSource = ({ voiceReferenceSource: source }: VoiceData): VoiceReferenceSource =>
+  source === 'recording' ? 'recording' : 'file';
+
+export function voiceSelectionSnapshot(data: VoiceData): VoiceSelection {
+  const [path, text] = [textOf(data.speakerVoicePath), textOf(data.speakerVoiceText)];
+  return {
+    speakerVoice: textOf(data.speakerVoice),
+    speakerVoicePath: path || undefined,
+    speakerVoiceText: text || undefined,
+  };
+}
+
+/** Each source keeps its own choice while the other one is in use. */
+export function switchVoiceReferenceSource(data: VoiceData, target: VoiceReferenceSource): JsonObject {
+  const current = voiceReferenceSource(data);
+  if (current === target) return { voiceReferenceSource: target };
+  return {
+    [REMEMBERED[current]]: voiceSelectionSnapshot(data),
+    voiceReferenceSource: target,
+    ...NO_VOICE,
+    ...pick(objectOf(data[REMEMBERED[target]]), SELECTION),
+  };
+}
+
+export function applyVoiceReferenceSource(
+  data: VoiceData,
+  source: VoiceReferenceSource,
+  fields: JsonObject,
+): JsonObject {
+  const patch = { ...switchVoiceReferenceSource(data, source), ...fields, voiceReferenceSource: source };
+  return { ...patch, [REMEMBERED[source]]: voiceSelectionSnapshot({ ...data, ...patch }) };
+}
+
+/** The ways in which the model makes a sound from words. */
+export function audioVoiceModes(catalog: VoiceCatalogView | undefined): VoiceMode[] {
+  if (!catalog) return ['native'];
+  const { task, voices, voicePacks = [], allowManual, referenceAudio, voiceRequired, discovery } = catalog;
+  if (task === 'voice-change') return [];
+  if (task === 'music') return ['music'];
+  const has = (kind: string) => voices.some((voice) => voice.kind === kind);
+  const speaksAlone =
+    task === 'speech' && (voiceRequired === false || (discovery === 'metadata' && !referenceAudio));
+  const isNative = allowManual || has('builtin') || voicePacks.length > 0 || speaksAlone;
+  const isClone = referenceAudio || has('cloned') || voicePacks.length > 0;
+  return [...(isNative ? ['native'] : []), ...(isClone ? ['clone'] : [])];
+}
+
+export function selectedVoiceGenerationMode(
+  data: VoiceData,
+  catalog: VoiceCatalogView | undefined,
+): VoiceMode {
+  if (catalog?.task === 'music') return 'music';
+  const stored = textOf(data.voiceGenerationMode);
+  if (stored === 'native' || stored === 'clone') return stored;
+  const modes = audioVoiceModes(catalog);
+  if (stored && (modes.includes(stored) || (catalog && isUnread(catalog)))) return stored;
+  if (catalog?.status === 'ready' && modes.length === 1) return modes[0]!;
+  return textOf(data.speakerVoicePath) || isClonedVoice(data, catalog) ? 'clone' : 'native';
+}
+
+export function isClonedVoice({ speakerVoice }: VoiceData, catalog: VoiceCatalogView | undefined): boolean {
+  const isChosen = ({ id, name }: { id: string; name: string }) =>
+    isNonBlank(speakerVoice) && (id === speakerVoice || name === speakerVoice);
+  return catalog?.voices.some((voice) => voice.kind === 'cloned' && isChosen(voice)) ?? false;
+}
+
+export function voiceOptionCompatible(
+  { id, filePath }: VoiceOption,
+  catalog: VoiceCatalogView,
+  mode?: VoiceMode,
+): boolean {
+  const { voices, voicePacks = [], referenceAudio, task, voiceFormats = [] } = catalog;
+  if (filePath && isVoicePack(filePath)) {
+    const isOfModel = voicePacks.some((pack) => isSameVoicePath(pack.filePath, filePath));
+    return isOfModel && (!mode || mode === 'native' || mode === 'clone');
+  }
+  if (mode) {
+    if (filePath) {
+      return mode === 'clone' && (referenceAudio || isUnread(catalog)) && isReferenceRecording(filePath);
+    }
+    const kind = mode === 'clone' ? 'cloned' : 'builtin';
+    return voices.some((voice) => voice.id === id && voice.kind === kind);
+  }
+  if (task === 'music') return false;
+  if (isUnread(catalog)) return filePath !== undefined;
+  if (!filePath) return voices.some((voice) => voice.id === id);
+  if (!isVoiceWeight(filePath)) return referenceAudio && isReferenceRecording(filePath);
+  const { conversionCapabilities, conversionAvailable } = catalog;
+  return (
+    voiceFormats.includes('pth') && conversionCapabilities !== undefined && conversionAvailable !== false
+  );
+}
+
+export function selectedVoiceOption(
+  data: VoiceData,
+  catalog: VoiceCatalogView,
+  mode?: VoiceMode,
+  filter: (option: VoiceOption) => boolean = () => true,
+  options: readonly VoiceOption[] = voiceOptions(catalog),
+): VoiceOption | undefined {
+  const path = textOf(data.speakerVoicePath);
+  const voice = textOf(data.speakerVoice);
+  return options
+    .filter((option) => voiceOptionCompatible(option, catalog, mode) && filter(option))
+    .find((option) =>
+      option.filePath
+        ? path !== '' && isOptionOfPath(option, path)
+        : !path && (option.id === (voice || catalog.defaultVoiceId) || option.label === voice),
+    );
+}
+
+/** The recording of another node that the model is to imitate. */
+export const connectedReferenceAudio = (
+  inputs: ConnectedInputs | undefined,
+): (ConnectedSound & { assetId: string }) | undefined =>
+  inputs?.references.find(
+    (reference): reference is ConnectedSound & { assetId: string } =>
+      reference.kind === 'audio' &&
+      isNonBlank(reference.assetId) &&
+      (reference.role === undefined || reference.role === 'reference'),
+  );
