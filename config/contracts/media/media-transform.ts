@@ -83,6 +83,8 @@ export interface MediaTransformOperation {
   updatedAt: number;
   result?: MediaTransformResult;
   error?: string;
+  /** Where the text alone doesn't tell it. */
+  errorCode?: string;
   /** Why the subject of a picture could not be selected. */
   failure?: JsonObject;
   recovery?: MediaTransformRecovery;

@@ -17,6 +17,7 @@ import { LOCAL_MEDIA_MESSAGES } from './local-media.ts';
 import { MEDIA_MESSAGES } from './media.ts';
 import type { Language, MessageTable, Sentence } from './message-table.ts';
 import { MODEL_MESSAGES } from './models.ts';
+import { PICTURE_TOOL_MESSAGES } from './picture-tools.ts';
 import { PROJECT_FILE_MESSAGES } from './project-files.ts';
 import { PROJECT_MESSAGES } from './projects.ts';
 import { PROVIDER_MESSAGES } from './providers.ts';
@@ -43,6 +44,7 @@ export const MESSAGE_TABLES: readonly MessageTable[] = [
   LOCAL_MEDIA_MESSAGES,
   MEDIA_MESSAGES,
   MODEL_MESSAGES,
+  PICTURE_TOOL_MESSAGES,
   PROJECT_FILE_MESSAGES,
   PROJECT_MESSAGES,
   PROVIDER_MESSAGES,

@@ -9,6 +9,7 @@
  */
 import type { AssetImportItem } from '../../../config/contracts/asset-operations.ts';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
+import type { Failure } from '../../../config/contracts/failure.ts';
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import type {
   MediaTransformRecovery,
@@ -91,7 +92,7 @@ export interface SavedTogether {
   /** Stands before the store's error when the files could not be saved. */
   readonly importFailurePrefix: string;
   /** What a caller is told then. */
-  readonly kept: string;
+  readonly kept: Failure;
   /** May link the items to each other. */
   prepareItems?(items: AssetImportItem[], batch: PreparedBatch): void | Promise<void>;
 }

@@ -1,5 +1,6 @@
 import { dirname } from 'node:path';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
+import { failure } from '../../../config/contracts/failure.ts';
 import { requirePayload, requireProjectId } from '../../../config/contracts/identifiers.ts';
 import { isObject, type JsonObject, textOf } from '../../../config/contracts/json-values.ts';
 import { audioTranscriptionSettings } from '../../../config/contracts/media/audio-transcription.ts';
@@ -91,7 +92,7 @@ export function createMediaTransformService({
 
   const busy = new Set<string>();
   async function alone<Result>(name: string, refusal: string, work: () => Promise<Result>): Promise<Result> {
-    if (busy.has(name)) throw new Error(refusal);
+    if (busy.has(name)) throw failure('media_transform_busy', { text: refusal });
     busy.add(name);
     try {
       return await work();

@@ -2,6 +2,7 @@
 import { randomUUID } from 'node:crypto';
 import { rm, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
+import { failure } from '../../../config/contracts/failure.ts';
 import type {
   MediaTransformRecovery,
   MediaTransformResult,
@@ -150,7 +151,7 @@ export async function keptWork(
   };
   const record = { ...recovery, projectId, actionId, failure: cause.message };
   await writeFile(join(workDir, RECOVERY_FILE), JSON.stringify(record)).catch(() => {});
-  return Object.assign(new Error(kept, { cause }), {
+  return Object.assign(failure(kept.code, kept.values, { cause }), {
     ...{ recovery, recoverableOutputPath: outputs[0]!.path, retryGeneration: false as const },
   });
 }

@@ -1,5 +1,6 @@
 // Actions that run while their caller does something else: started, asked about, and cancelled by their id.
 import { randomUUID } from 'node:crypto';
+import { isFailure } from '../../../config/contracts/failure.ts';
 import { requirePayload, requireProjectId } from '../../../config/contracts/identifiers.ts';
 import { type JsonObject, textOf } from '../../../config/contracts/json-values.ts';
 import type {
@@ -96,6 +97,7 @@ export function createTransformOperations({ transform, check }: TransformRunner)
       const isExplained = status === 'failed' && told?.code === SELECTION_INCOMPLETE;
       change(running, {
         ...{ status, stage: status, error, ...(recovery && { recovery }) },
+        ...(status === 'failed' && isFailure(thrown) && { errorCode: thrown.code }),
         ...(isExplained && { failure: { ...told, operationId: operation.operationId } }),
       });
     }

@@ -12,7 +12,10 @@ export function withoutPaths(error: Error, folders: readonly string[]): Error {
   );
   const cleaned = (text: string) => text.replaceAll(new RegExp(places.join('|'), 'g'), '');
   if (isFailure(error) && typeof error.values.text === 'string') {
-    return failure(error.code, { ...error.values, text: cleaned(error.values.text) }, { cause: error });
+    const { code, values, ...more } = error;
+    const told = failure(code, { ...values, text: cleaned(error.values.text) }, { cause: error });
+    // What was kept of the work is named by its path.
+    return Object.assign(told, more);
   }
   error.message = cleaned(error.message);
   return error;

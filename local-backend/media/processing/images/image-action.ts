@@ -1,6 +1,7 @@
 // A picture tool as an action on a picture of the project. The result is only saved while the picture, and every mask that it was
 // made with, are still what they were.
 import { dirname } from 'node:path';
+import { failure } from '../../../../config/contracts/failure.ts';
 import { type JsonObject, objectOf } from '../../../../config/contracts/json-values.ts';
 import {
   nativeImageActionSettingsDefinition,
@@ -62,6 +63,6 @@ export async function planImageTool(actionId: string, run: ActionRun): Promise<C
 }
 
 export function requireProcessor({ imageProcessor }: ActionRun['runtimes']) {
-  if (!imageProcessor) throw new Error(NO_PROCESSOR);
+  if (!imageProcessor) throw failure('image_tool_python_required', { text: NO_PROCESSOR });
   return imageProcessor;
 }

@@ -4,6 +4,7 @@
  */
 import { mkdir, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { failure } from '../../../../config/contracts/failure.ts';
 import { isDigest, isText, type JsonObject } from '../../../../config/contracts/json-values.ts';
 import {
   type GridReplacementSettings,
@@ -72,7 +73,7 @@ export function createImageProcessingRuntime(options: ImageProcessingOptions = {
     const usual = resolveImageForegroundResources(root, modelId, undefined, [], options);
     const python = env.FABRIO_IMAGE_PYTHON || usual.python;
     const worker = findWorker('image-processing/process.py', options);
-    if (!python || !worker) throw new Error(NO_PYTHON);
+    if (!python || !worker) throw failure('image_tool_python_required', { text: NO_PYTHON });
     const program = pictureProgram({ python, worker }, execute, { env, ...(signal && { signal }) });
 
     const looked = await lookAt(request, recipe, cell, program, root);
@@ -182,7 +183,8 @@ export function createImageProcessingRuntime(options: ImageProcessingOptions = {
     }
     if (recipe.operation !== 'panorama-repair') return model;
     if (dimensions?.width !== 2 * Number(dimensions?.height)) {
-      throw new Error('极区修补需要现有的2:1等距柱状全景，不会缩放或重新生成原图。');
+      const text = '极区修补需要现有的2:1等距柱状全景，不会缩放或重新生成原图。';
+      throw failure('panorama_shape_required', { text });
     }
     return { ...model, projectionDirectory: findProjection(recipe.projectionDirectory, root) };
   }
@@ -251,7 +253,7 @@ function requireSizes(
     throw new Error('局部编辑缺少有效的模型结果。');
   }
   if (!tool?.ofAnnotation && !isPictureSize({ width, height })) {
-    throw new Error('图片尺寸超过当前工具支持范围。');
+    throw failure('image_tool_size_unsupported', { text: '图片尺寸超过当前工具支持范围。' });
   }
 }
 

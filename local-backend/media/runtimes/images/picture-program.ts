@@ -1,4 +1,5 @@
 // The program that changes pictures: it looks at one, or carries out one job.
+import { failure } from '../../../../config/contracts/failure.ts';
 import {
   isBoolean,
   isCount,
@@ -38,7 +39,7 @@ export const executeWorker: ExecuteWorker = async (command, args, { env, signal 
     ...{ command, args, timeout: TIMEOUT_MS, maxBytes: MAX_OUTPUT_BYTES },
     ...(env && { env }),
     ...(signal && { signal }),
-    failed: (words) => new Error(FAILED, { cause: words.slice(-MAX_REASON) }),
+    failed: (words) => failure('image_tool_failed', { text: FAILED }, { cause: words.slice(-MAX_REASON) }),
   });
   return { stdout };
 };

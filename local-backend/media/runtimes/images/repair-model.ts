@@ -1,6 +1,7 @@
 // The model that fills parts of a picture in: it is the one that also repairs films with burnt-in subtitles.
 import { statSync } from 'node:fs';
 import { basename, isAbsolute, join } from 'node:path';
+import { failure } from '../../../../config/contracts/failure.ts';
 import {
   isCount,
   isNonEmptyText,
@@ -33,7 +34,8 @@ export function findRepairModel(
   const { fileName, size } = objectOf(declared);
   const isNamed =
     isNonEmptyText(fileName) && basename(fileName) === fileName && !/[\\/]|^\.\.?$/.test(fileName);
-  if (!isNamed || !isCount(size)) throw new Error('图片修补模型引用无效。');
+  if (!isNamed || !isCount(size))
+    throw failure('image_repair_model_required', { text: '图片修补模型引用无效。' });
   const { modelRoot, resourceRoot } = folders;
   const weights = firstFile([
     within(modelRoot, CATEGORY, fileName),
@@ -42,7 +44,7 @@ export function findRepairModel(
   ]);
   const module = findWorker('video-subtitle-removal/models.py', folders);
   if (!weights || !module || statSync(weights).size !== size) {
-    throw new Error('图片修补需要已配置的共享 LaMa 权重。');
+    throw failure('image_repair_model_required', { text: '图片修补需要已配置的共享 LaMa 权重。' });
   }
   return { repairModel: weights, repairModule: module, repairDeclaration: declaration };
 }
@@ -54,7 +56,8 @@ export function findProjection(directory: unknown, managedRoot: string): string 
   if (!isBelow) throw new Error('全景投影配置路径无效。');
   const folder = join(managedRoot, directory);
   if (!managedRoot || !PROJECTION_FILES.every((file) => isFile(join(folder, file)))) {
-    throw new Error('请通过配置修复已安装的全景投影组件，原图不会被修改。');
+    const text = '请通过配置修复已安装的全景投影组件，原图不会被修改。';
+    throw failure('panorama_projection_required', { text });
   }
   return folder;
 }

@@ -1,0 +1,84 @@
+import type { MessageTable } from './message-table.ts';
+
+const SELECTION_CHANGED = [
+  '原图或已保存的选区已发生变化，请重新选择主体。',
+  'The picture or its saved selection has changed. Select the subject again.',
+] as const;
+const MASK_CHANGED = [
+  '要调整的蒙版已发生变化，请重新打开主体调整。',
+  'The mask to correct has changed. Open the correction again.',
+] as const;
+const LAYERS_UNREADABLE = [
+  '拆分结果无效，原图未改变，请重试。',
+  'What came back are no layers. The picture is unchanged: try again.',
+] as const;
+
+/** Cutting out, mending and composing pictures on this machine. */
+export const PICTURE_TOOL_MESSAGES: MessageTable = {
+  image_tool_python_required: [
+    '图片工具需要带有 Pillow 和 NumPy 的 Python：先准备 ComfyUI，或在 FABRIO_IMAGE_PYTHON 中指定。',
+    'This needs a Python with Pillow and NumPy: set up ComfyUI first, or name one in FABRIO_IMAGE_PYTHON.',
+  ],
+  image_tool_failed: [
+    '图片处理失败，请检查图片是否完整，以及所需模型是否已安装。',
+    'The picture could not be changed. Check that it is whole, and that its model is installed.',
+  ],
+  image_tool_size_unsupported: ['图片过大，无法处理。', 'The picture is too large for this tool.'],
+  image_repair_model_required: [
+    '修补图片需要 LaMa 模型，请先安装并在 media-tools.json 中登记。',
+    'Filling parts of a picture needs a LaMa model. Install one and name it in media-tools.json.',
+  ],
+  panorama_shape_required: [
+    '极区修补需要 2:1 的全景图片。',
+    'Only a panorama that is twice as wide as high has poles to mend.',
+  ],
+  panorama_projection_required: [
+    '请先将全景投影组件（panorama-repair）放入 ComfyUI 文件夹。',
+    'Put the folder “panorama-repair” into the folder of ComfyUI first.',
+  ],
+  media_transform_busy: [
+    '此素材正在处理，请等待完成。',
+    'This is being worked on already. Wait until it is done.',
+  ],
+  media_result_kept: [
+    '处理已完成，但画布已变化，结果未放入画布。文件仍保留。',
+    'It is done, but the canvas has changed and did not take the result. The file is kept.',
+  ],
+  media_operation_backend_unavailable: [
+    '所选处理方式当前不可用，请安装后重试或选择其他方式。',
+    'The chosen tool can’t do this now. Install it, or choose another.',
+  ],
+  image_operation_backend_required: [
+    '没有可用的抠图模型或程序，请先安装。',
+    'Nothing here can find the subject of a picture. Install a model for it first.',
+  ],
+  image_operation_backend_authority_required: [
+    '没有可用的抠图模型或程序，请先安装。',
+    'Nothing here can find the subject of a picture. Install a model for it first.',
+  ],
+  image_layer_no_match: [
+    '没有找到要拆分的元素，请换一种描述。',
+    'Nothing like that was found in the picture. Describe it in other words.',
+  ],
+  image_layer_output_invalid: LAYERS_UNREADABLE,
+  image_layer_output_contract_mismatch: LAYERS_UNREADABLE,
+  foreground_correction_source_changed: [
+    '原图已更换，结果未保存，请重新操作。',
+    'The picture has been replaced meanwhile. Start again.',
+  ],
+  foreground_correction_mask_required: MASK_CHANGED,
+  foreground_correction_mask_changed: MASK_CHANGED,
+  foreground_correction_mask_kind_changed: MASK_CHANGED,
+  foreground_correction_mask_source_mismatch: MASK_CHANGED,
+  object_matte_native_state_changed: SELECTION_CHANGED,
+  object_matte_continuation_mismatch: SELECTION_CHANGED,
+  object_matte_continuation_changed: SELECTION_CHANGED,
+  object_matte_continuation_source_changed: SELECTION_CHANGED,
+  object_matte_continuation_bytes_changed: SELECTION_CHANGED,
+  object_matte_continuation_geometry_changed: SELECTION_CHANGED,
+  object_matte_edge_selection_changed: SELECTION_CHANGED,
+  object_matte_edge_certificate_changed: SELECTION_CHANGED,
+  object_matte_edge_certificate_bytes_changed: SELECTION_CHANGED,
+  object_matte_edge_certificate_invalid: SELECTION_CHANGED,
+  object_matte_edge_certificate_required: SELECTION_CHANGED,
+};
