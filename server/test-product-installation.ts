@@ -27,6 +27,8 @@ export function placeWeight(file: string, more = 0): void {
 
 const digest = (text: string) => createHash('sha256').update(text).digest('hex');
 
+export type ReviewWorkflow = (file: string, template: ComfyPromptGraph) => TemplateBinding;
+
 export interface ProductInstallation {
   /** For `QUILLION_RESOURCE_ROOT`. */
   readonly root: string;
@@ -44,19 +46,22 @@ export function installProduct({
 }: {
   graph?: ComfyPromptGraph;
   binding?: TemplateBinding;
-  change?: (registry: ReturnType<typeof exampleRegistry>) => void;
+  /** `review` writes a workflow of ComfyUI, and answers what a template says of it. */
+  change?: (registry: ReturnType<typeof exampleRegistry>, review: ReviewWorkflow) => void;
 } = {}): ProductInstallation {
   const root = mkdtempSync(join(tmpdir(), 'fabrio-products-'));
   const config = copyShippedConfiguration(root);
   cpSync(join(APPLICATION, 'workflows'), join(root, 'workflows'), { recursive: true });
-  const bound = (file: string, template: ComfyPromptGraph, changes: TemplateBinding) => {
+  const review: ReviewWorkflow = (file, template) => {
     const text = JSON.stringify(template, null, 2);
     writeFileSync(join(root, 'workflows', file), text);
+    const identity = { sourceSha256: digest(text), graphSha256: digest(JSON.stringify(template)) };
+    return { workflowId: `bundled:${file}`, ...identity };
+  };
+  const bound = (file: string, template: ComfyPromptGraph, changes: TemplateBinding) => {
     const known = exampleBinding(changes);
     return {
-      ...known,
-      ...{ workflowId: `bundled:${file}`, sourceSha256: digest(text) },
-      graphSha256: digest(JSON.stringify(template)),
+      ...{ ...known, ...review(file, template) },
       parameterBindings: [
         ...(known.parameterBindings as object[]),
         { controlId: 'seed', node_id: '6', class_type: 'KSampler', parameter: 'seed' },
@@ -94,7 +99,7 @@ export function installProduct({
       }),
     },
   });
-  change(registry);
+  change(registry, review);
   writeFileSync(join(config, 'model-products.json'), JSON.stringify(registry));
   return {
     ...{ root, template: join(root, 'workflows', 'painter.json') },

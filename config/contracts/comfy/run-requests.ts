@@ -1,4 +1,5 @@
 // What callers ask of the runs on ComfyUI, and what they are told.
+import type { JsonObject } from '../json-values.ts';
 import type { ModelProductSelection } from '../models/product-selection.ts';
 import type { ComfyInputIssue } from './comfy-input-constraints.ts';
 import type { ComfyInputValue, ComfyRunReceipt, OutputMediaType } from './comfy-run.ts';
@@ -37,6 +38,9 @@ export interface ComfyRunRequest {
   audioTextSourceNodeIds?: readonly string[];
   operation?: string;
   mediaActionId?: string;
+  /** Of a region that a product edits. */
+  imageAnnotation?: { sourceAssetId: string; actionId: string; settings: JsonObject };
+  videoAnnotation?: { sourceAssetId: string; settings: JsonObject };
   /** A saved connection; the one in use when absent. */
   serviceId?: string;
   clipTaskId?: string;

@@ -9,12 +9,11 @@ const TASKS: Readonly<Record<string, string>> = {
   'image.enhance': '提升清晰度并还原细节，保持画面内容、构图与风格不变',
   'image.panorama': '以参考图为中心扩展为完整的 360° 全景，左右边缘无缝衔接，保持场景、光线与风格一致',
   'image.relight': '重新布置画面的光线，保持主体、构图与材质不变',
-  'video.erase-subtitle': '只修补选区内的画面，运动、光线与周围保持连续',
   'video.enhance': '提升视频清晰度并还原细节，保持内容与运动不变',
 };
 
 /** Here the user's words are the whole task. */
-const AS_WRITTEN: readonly string[] = ['image.annotate', 'image.redraw'];
+const AS_WRITTEN: readonly string[] = ['image.annotate', 'image.redraw', 'video.erase-subtitle'];
 
 export function mediaActionInstruction(actionId: string, settings: JsonObject = {}): string {
   const { label } = requireMediaAction(actionId);

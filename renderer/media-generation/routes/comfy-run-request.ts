@@ -28,6 +28,7 @@ import {
 import type { VoiceConditioning } from '../../voices/reference/voice-conditioning.ts';
 import type { GenerationRun } from '../executor/generation-run.ts';
 import { readProductRun } from './product-run.ts';
+import { regionEditRequest } from './region-edit.ts';
 import { foundInputValues, reviewedInputValues } from './workflow-input-values.ts';
 
 /** An input of a graph that takes a medium. */
@@ -83,7 +84,7 @@ export async function comfyRunRequest(run: GenerationRun): Promise<ComfyRunReque
   const references = listOf(data.connectedInputAssets) as ConnectedMediaReference[];
   if (route.productId) {
     const { selection } = await readProductRun(backend, route.productId, request, references);
-    return { ...shared, productSelection: selection };
+    return { ...shared, productSelection: selection, ...(operation === 'edit' && regionEditRequest(node)) };
   }
   const workflow = await readRoutedWorkflow(backend, route, operation, references);
   const values = inputValues(workflow, data, kind);

@@ -12,6 +12,7 @@ import type { ConnectedMediaReference } from '../../media/connected-media-inputs
 import { productModeInputs } from '../../media-actions/inputs/product-mode-inputs.ts';
 import { productMode, productSelectionForExecution } from '../../media-actions/products/product-selection.ts';
 import { readNodeModelProduct } from '../../media-actions/products/read-product.ts';
+import { withRepairedInterval } from './region-edit.ts';
 
 export interface ProductRun {
   readonly selection: ModelProductSelection;
@@ -26,7 +27,8 @@ export async function readProductRun(
 ): Promise<ProductRun> {
   const product = await readNodeModelProduct(backend, productId);
   const data = { ...node.data, connectedInputAssets: references };
-  const selection = productSelectionForExecution(product, data, operation);
+  const chosen = productSelectionForExecution(product, data, operation);
+  const selection = operation === 'edit' ? withRepairedInterval(product, chosen, data) : chosen;
   const mode = productMode(product, selection);
   if (!mode) return { selection };
   const choice = objectOf(node.data.videoInputMode);

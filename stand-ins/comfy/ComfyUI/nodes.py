@@ -150,8 +150,37 @@ def KSampler(run, model, seed, steps, cfg, sampler_name, scheduler, positive, ne
     return ({**latent_image, "seed": zlib.crc32(f"{seed} {model} {positive}".encode()) ^ latent_image["seed"]},)
 
 
+@node("latent", {"samples": ["LATENT"], "mask": ["MASK"]}, ("LATENT",))
+def SetLatentNoiseMask(run, samples, mask):
+    return (samples,)
+
+
+@node("sampling", {"noise_seed": SEED}, ("NOISE",))
+def RandomNoise(run, noise_seed):
+    return (noise_seed,)
+
+
+@node("sampling", {"model": ["MODEL"], "conditioning": ["CONDITIONING"]}, ("GUIDER",))
+def BasicGuider(run, model, conditioning):
+    return (f"{model} {conditioning}",)
+
+
+@node(
+    "sampling",
+    {"noise": ["NOISE"], "guider": ["GUIDER"], "latent_image": ["LATENT"]},
+    ("LATENT", "LATENT"),
+)
+def SamplerCustomAdvanced(run, noise, guider, latent_image):
+    """Paints everything over in one colour, so that whatever is taken from it shows."""
+    time.sleep(BEHAVIOUR["stepMs"] / 1000)
+    painted = {**latent_image, "colour": (255, 0, 0)}
+    return painted, painted
+
+
 @node("latent", {"samples": ["LATENT"], "vae": ["VAE"]}, ("IMAGE",))
 def VAEDecode(run, samples, vae):
+    if "colour" in samples:
+        return ([pictures.plain(samples["width"], samples["height"], samples["colour"])] * samples["count"],)
     return ([pictures.gradient(samples["width"], samples["height"], samples["seed"] + n) for n in range(samples["count"])],)
 
 
@@ -179,6 +208,21 @@ def ImageScaleToMaxDimension(run, image, upscale_method, largest_size):
         width, height = (max(1, round(side * largest_size / max(sides))) for side in sides)
         scaled.append(pictures.gradient(width, height, zlib.crc32(picture)))
     return (scaled,)
+
+
+@node(
+    "image",
+    {
+        "image": ["IMAGE"],
+        "upscale_method": [["lanczos", "bilinear"]],
+        "width": whole(512, 0, 16384),
+        "height": whole(512, 0, 16384),
+        "crop": [["disabled", "center"]],
+    },
+    ("IMAGE",),
+)
+def ImageScale(run, image, upscale_method, width, height, crop):
+    return ([pictures.gradient(width, height, zlib.crc32(picture)) for picture in image],)
 
 
 @node("conditioning", {"conditioning": ["CONDITIONING"]}, ("CONDITIONING",), optional={"latent": ["LATENT"]})
@@ -249,3 +293,29 @@ def CreateVideo(run, images, fps):
 )
 def SaveVideo(run, video, filename_prefix, format, codec):
     return {"images": [run.save(video, "output", filename_prefix, ".mp4")], "animated": [True]}
+
+
+@node("video", {"file": [uploads, {"video_upload": True}]}, ("VIDEO",))
+def LoadVideo(run, file):
+    subfolder, name = os.path.split(file)
+    with open(folder_paths.file_in("input", subfolder, name), "rb") as film:
+        return (film.read(),)
+
+
+@node("video", {"video": ["VIDEO"]}, ("IMAGE", "AUDIO", "FLOAT"))
+def GetVideoComponents(run, video):
+    return pictures.frames(video), b"", 24.0
+
+
+@node(
+    "video",
+    {
+        "images": ["IMAGE"],
+        "frame_rate": fraction(8.0, 1.0, 120.0),
+        "filename_prefix": ["STRING", {"default": "AnimateDiff"}],
+        "format": [["video/h264-mp4"]],
+    },
+    saves=True,
+)
+def VHS_VideoCombine(run, images, frame_rate, filename_prefix, format):
+    return {"gifs": [run.save(pictures.film(images, frame_rate), "output", filename_prefix, ".mp4")]}

@@ -1,4 +1,5 @@
 """Pictures as PNG bytes, made without any package."""
+import os
 import shutil
 import struct
 import subprocess
@@ -13,6 +14,14 @@ def gradient(width, height, seed):
     for x in range(width):
         light = 0.4 + 0.6 * x / max(1, width - 1)
         row += bytes(int(part * light) for part in colour)
+    return _png(width, height, row)
+
+
+def plain(width, height, colour):
+    return _png(width, height, bytes(colour) * width)
+
+
+def _png(width, height, row):
     pixels = zlib.compress((b"\0" + bytes(row)) * height, 1)
     header = struct.pack(">IIBBBBB", width, height, 8, 2, 0, 0, 0)
     return b"\x89PNG\r\n\x1a\n" + _chunk(b"IHDR", header) + _chunk(b"IDAT", pixels) + _chunk(b"IEND", b"")
@@ -35,6 +44,17 @@ def film(pictures, fps):
         subprocess.run(command, input=b"".join(pictures), check=True)
         with open(path, "rb") as file:
             return file.read()
+
+
+def frames(film):
+    """Each as a picture."""
+    with tempfile.TemporaryDirectory() as folder:
+        path = f"{folder}/film.mp4"
+        with open(path, "wb") as file:
+            file.write(film)
+        command = [shutil.which("ffmpeg") or "ffmpeg", "-v", "error", "-i", path, "-fps_mode", "passthrough"]
+        subprocess.run([*command, f"{folder}/%06d.png"], check=True)
+        return [read(f"{folder}/{name}") for name in sorted(os.listdir(folder)) if name.endswith(".png")]
 
 
 def read(path):
