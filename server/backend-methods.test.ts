@@ -117,6 +117,7 @@ const TESTED_ELSEWHERE = [
   'canvasExecutionRun',
   'clipExport',
   'audioVoiceCatalog',
+  'describeVoiceFiles',
   'projectSaveVoiceRecording',
   'modelAdapterCatalog',
   'modelAdapterGenerate',

@@ -20,7 +20,15 @@ function setUp(t: TestContext, more: object = {}) {
   const [log, pids] = [join(folder, 'log'), join(folder, 'pids')];
   Object.assign(process.env, { SPEAKING_WORKER_LOG: log, SPEAKING_WORKER_PIDS: pids });
   const layout = createApplicationResourceLayout(resources.root);
-  const activity = createLocalInferenceActivity();
+  const shown = createLocalInferenceActivity();
+  const phases = new Set<unknown>();
+  const activity: typeof shown = {
+    ...shown,
+    update: (taskId, change) => {
+      phases.add((change.executionTelemetry as { phase?: string } | undefined)?.phase);
+      return shown.update(taskId, change);
+    },
+  };
   const invocation = createAdapterInvocation(layout, activity);
   const adapter = validateAdapterManifest(speakingAdapter(resources.worker, more), layout.workerRoot);
   t.after(async () => {
@@ -51,7 +59,7 @@ function setUp(t: TestContext, more: object = {}) {
       .split('\n')
       .map((line) => Number(line.split(' ')[1]));
   const startedProcesses = () => numbersIn(pids);
-  return { ...invocation, activity, adapter, speak, prepare, folder, workers, startedProcesses };
+  return { ...invocation, activity, phases, adapter, speak, prepare, folder, workers, startedProcesses };
 }
 
 async function until(holds: () => boolean): Promise<void> {
@@ -59,15 +67,8 @@ async function until(holds: () => boolean): Promise<void> {
 }
 
 test('a worker speaks once, and says what went wrong without telling secrets', async (t) => {
-  const { speak, folder, activity } = setUp(t);
-  const phases = new Set<unknown>();
-  const watch = setInterval(() => {
-    for (const { executionTelemetry } of activity.snapshot().tasks) {
-      phases.add((executionTelemetry as { phase?: string } | undefined)?.phase);
-    }
-  }, 5);
+  const { speak, folder, activity, phases } = setUp(t);
   const answer = await speak('hello world');
-  clearInterval(watch);
   assert.equal(answer?.ok, true);
   assert.equal(readFileSync(join(folder, 'speech.wav'), 'latin1').slice(0, 4), 'RIFF');
   assert.ok(phases.size > 1);
