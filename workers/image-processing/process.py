@@ -96,7 +96,8 @@ def subject_mask(job):
     foreground = load_module(job.get("foregroundModule"), "foreground")
     mask, providers = foreground.foreground_alpha(picture.colors, job.get("foregroundModel"), profile)
     job.tell(method=profile["method"], preprocessingVersion=profile["preprocessingVersion"])
-    job.tell(modelSha256=profile["sha256"], providers=providers)
+    # Of the weights that are there, whatever was declared.
+    job.tell(modelSha256=digest_of(Path(job.get("foregroundModel")).read_bytes()), providers=providers)
     return mask
 
 
