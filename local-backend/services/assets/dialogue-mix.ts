@@ -14,9 +14,9 @@ import {
 import {
   AUDIO_DIALOGUE_MAX_WAV_BYTES,
   type AudioDialogueTake,
-  validAudioDialogueDraft,
   validateAudioDialogueMix,
 } from '../../../config/contracts/media/audio-dialogue.ts';
+import { validAudioDialogueDraft } from '../../../config/contracts/media/dialogue-draft.ts';
 import type { GeneratedBytes } from '../../../config/contracts/models/adapter-requests.ts';
 import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
 
