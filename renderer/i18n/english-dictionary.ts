@@ -1,5 +1,6 @@
 import { CANVAS_ENGLISH } from './english/canvas.ts';
 import { CHECKS_ENGLISH } from './english/checks.ts';
+import { DIALOGUES_ENGLISH } from './english/dialogues.ts';
 import { DRAWING_ENGLISH } from './english/drawing.ts';
 import { DRAWING_RULES_ENGLISH } from './english/drawing-rules.ts';
 import { FILES_ENGLISH } from './english/files.ts';
@@ -29,6 +30,7 @@ export const ENGLISH_DICTIONARY: ReadonlyMap<string, string> = new Map(
     SETTINGS_ENGLISH,
     SHELL_ENGLISH,
     SOUNDS_ENGLISH,
+    DIALOGUES_ENGLISH,
     WORKSPACE_ENGLISH,
     CANVAS_ENGLISH,
     GENERATION_ENGLISH,

@@ -24,7 +24,8 @@ export interface GenerationModelOption {
   readonly workflowId?: string;
   readonly workflowApi?: CloudWorkflowConfig;
   readonly compatibilityModelIds?: readonly string[];
-  readonly voiceCatalog?: { readonly status: string };
+  /** As far as it is known without asking the model. */
+  readonly voiceCatalog?: { readonly status?: string; readonly task?: string };
   readonly audioGenerationModes?: readonly string[];
   readonly referenceAudio?: boolean;
   readonly voiceDesign?: boolean;

@@ -148,7 +148,7 @@ function adapterChoice({ id, name = id, diffusersPackage, compatibility }: Local
     status === 'runtime-configured' && adapterId && runtimeEngine !== 'comfyui-library' && !packageDependency;
   if (!runsAlone || !isMediaKind(kind)) return [];
   const folder = diffusersPackage?.root.split(/[\\/]/).findLast(Boolean);
-  const { referenceAudio, voiceDesign } = compatibility?.voiceCatalog ?? {};
+  const { referenceAudio, voiceDesign, task } = compatibility?.voiceCatalog ?? {};
   const option: GenerationModelOption = {
     id,
     label: folder ?? name.replace(WEIGHT_EXTENSION, ''),
@@ -159,6 +159,7 @@ function adapterChoice({ id, name = id, diffusersPackage, compatibility }: Local
     runtimeVerified: false,
     ...(referenceAudio !== undefined && { referenceAudio }),
     ...(voiceDesign && { voiceDesign }),
+    ...(task && { voiceCatalog: { task } }),
     ...(compatibility?.capabilities && { capabilities: { ...compatibility.capabilities } }),
   };
   return [{ option, canRun: true }];

@@ -10,10 +10,10 @@ import { CARD_MESSAGES } from './cards.ts';
 import { CLIP_EXPORT_MESSAGES } from './clip-export.ts';
 import { COMFY_MESSAGES } from './comfy.ts';
 import { COMFY_RUN_MESSAGES } from './comfy-runs.ts';
+import { DIALOGUE_MESSAGES } from './dialogues.ts';
 import { DRAWING_MESSAGES } from './drawings.ts';
 import { FILE_MESSAGES } from './files.ts';
 import { GENERATION_MESSAGES } from './generation.ts';
-import { LOCAL_EDIT_MESSAGES } from './local-edits.ts';
 import { LOCAL_MEDIA_MESSAGES } from './local-media.ts';
 import { MEDIA_MESSAGES } from './media.ts';
 import type { Language, MessageTable, Sentence } from './message-table.ts';
@@ -39,10 +39,10 @@ export const MESSAGE_TABLES: readonly MessageTable[] = [
   CLIP_EXPORT_MESSAGES,
   COMFY_MESSAGES,
   COMFY_RUN_MESSAGES,
+  DIALOGUE_MESSAGES,
   DRAWING_MESSAGES,
   FILE_MESSAGES,
   GENERATION_MESSAGES,
-  LOCAL_EDIT_MESSAGES,
   LOCAL_MEDIA_MESSAGES,
   MEDIA_MESSAGES,
   MODEL_MESSAGES,

@@ -1,10 +1,6 @@
 // What the rooms of the dubbing workspace hand one another: the node that is dubbed, the voices to choose from, and the takes.
 
-import type {
-  AudioDialogueDraft,
-  AudioDialogueLine,
-  TextSpan,
-} from '../../../config/contracts/media/dialogue-draft.ts';
+import type { AudioDialogueDraft, TextSpan } from '../../../config/contracts/media/dialogue-draft.ts';
 import type { ConnectedReference } from '../../voices/reference/voice-reference-text.ts';
 import type { VoiceCatalogView } from '../../voices/voice-catalog-view.ts';
 
