@@ -88,6 +88,7 @@ const TESTED_ELSEWHERE = [
   'canvasExecutionRun',
   'clipExport',
   'mediaInspect',
+  'mediaDeriveLastFrame',
   'approveBrowserImport',
   'rejectBrowserImport',
   'browserImportPending',

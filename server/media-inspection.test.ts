@@ -1,5 +1,7 @@
 // Looking at the media of a project over HTTP: what is seen is bound to the file, and the project stays as it is.
 import assert from 'node:assert/strict';
+import { existsSync, readdirSync } from 'node:fs';
+import { dirname } from 'node:path';
 import { after, before, test } from 'node:test';
 import { hashFile } from '../local-backend/files/file-identity.ts';
 import { startTestMediaServer, type TestMediaServer } from './test-media-server.ts';
@@ -37,4 +39,61 @@ test('Moments of a film are answered with their digests, and nothing is written'
   const refused = await server.ask(card, { ...request, times: [1, 2] });
   assert.equal(refused.error, 'MEDIA_INSPECTION_PARAMS_INVALID');
   assert.deepEqual(await open(), before);
+});
+
+test('The last frame of a film becomes a picture between it and the next one, once, and outlives another link’s failure', async () => {
+  const { projectId, server, media, open, imported } = host;
+  const film = await imported('video', media.film('first.mp4', { size: '322x180' }));
+  const { revision, document } = await open();
+  const node = (id: string) => ({
+    id,
+    type: 'video',
+    position: { x: 900, y: 0 },
+    size: { width: 320, height: 200 },
+    data: { status: 'idle' },
+  });
+  const link = (id: string, targetNodeId: string, targetPortId: string) => ({
+    ...{ id, sourceNodeId: film.source.sourceNodeId, sourcePortId: 'out_last_frame' },
+    ...{ targetNodeId, targetPortId, dataType: 'frame' },
+  });
+  const [second, third, loose] = ['second', 'third', 'loose'].map(node);
+  const edges = [link('a', 'second', 'in_first_frame'), link('b', 'third', 'in_prev_tail_frame')];
+  const linked = await server.ask('/api/canvas', {
+    projectId,
+    expectedRevision: revision,
+    document: {
+      ...document,
+      nodes: [...document.nodes, second, third, loose],
+      edges: [...document.edges, ...edges],
+    },
+    action: 'test.link',
+    summary: 'links',
+  });
+  assert.ok(linked.ok, linked.error);
+
+  const derive = (targetNodeId: string): Promise<Answer> =>
+    server.ask('/api/media/frame-asset', { ...film.source, targetNodeId });
+  const [made, refused] = await Promise.all([derive('second'), derive('loose')]);
+  assert.equal(refused.error, 'derived_frame_graph_edge_missing');
+  assert.deepEqual([made.ok, made.reused, made.kind], [true, false, 'image'], made.error);
+
+  const { document: after, revision: afterFirst } = await open();
+  const frame = after.nodes.find(({ id }: Answer) => id === made.nodeId);
+  assert.ok(existsSync(frame.data.artifactPath));
+  const edge = (id: string) => after.edges.find((each: Answer) => each.id === id);
+  assert.deepEqual([edge('a').sourceNodeId, edge('a').sourcePortId], [made.nodeId, 'out_image_slot']);
+  assert.ok(
+    after.edges.some(
+      ({ targetNodeId, targetPortId }: Answer) =>
+        targetNodeId === made.nodeId && targetPortId === 'in_source_frame',
+    ),
+  );
+
+  const again = await derive('second');
+  assert.deepEqual([again.reused, again.assetId, again.nodeId], [true, made.assetId, made.nodeId]);
+  assert.equal((await open()).revision, afterFirst);
+  const other = await derive('third');
+  assert.deepEqual([other.reused, other.nodeId], [true, made.nodeId], 'both go on from one picture');
+  const files = readdirSync(dirname(frame.data.artifactPath)).filter((name) => /frame[_-]/.test(name));
+  assert.equal(files.length, 1, files.join());
 });

@@ -112,6 +112,29 @@ export interface AssetPromotion extends ChangeOfAsset {
   size?: Size;
 }
 
+/** The last picture of a film, for the node that goes on from there. */
+export interface DerivedFrame extends ChangeOfAsset {
+  sourceAssetId: string;
+  sourceNodeId: string;
+  targetNodeId: string;
+  /** Of the film that the picture was taken from. */
+  sourceSha256: string;
+  artifactPath: string;
+  sha256: string;
+  size: number;
+  /** In seconds. */
+  atSec: number;
+}
+
+/** `artifactPath` is the file that the project keeps: one of its own, if it had these bytes before. */
+export type DerivedFrameAnswer =
+  | ((Partial<StoreWriteResult> & { ok: true; idempotent?: true }) & {
+      assetId: string;
+      nodeId: string;
+      artifactPath: string;
+    })
+  | RevisionConflict;
+
 export interface ManagedAssetUpdate extends ChangeOfAsset {
   patch: Partial<ProjectAsset>;
   action?: string;

@@ -15,8 +15,10 @@ function inspectionOf(media: TestMedia, options: Partial<MediaInspectionOptions>
   const place = (name: string) => `${media.folder}/${name}`;
   const kindOf = (name: string) =>
     /mp4$/.test(name) ? 'video' : /m(?:p3|4a)$/.test(name) ? 'audio' : 'image';
+  const neverAsked = () => Promise.reject(new Error('looking must not ask for this'));
   const service = createMediaInspectionService({
     repository: {
+      ...{ listAssets: neverAsked, openProject: neverAsked, registerDerivedFrameAsset: neverAsked },
       async getAsset(_project, id) {
         const name = id.replace('_', '.');
         return { assetId: id, kind: kindOf(name), artifactPath: name, sha256: hashFile(place(name)).sha256 };

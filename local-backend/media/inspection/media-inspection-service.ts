@@ -4,11 +4,12 @@ import { randomUUID } from 'node:crypto';
 import { rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { requirePayload } from '../../../config/contracts/identifiers.ts';
+import { projectIdFrom, requirePayload } from '../../../config/contracts/identifiers.ts';
 import { isFiniteNumber, type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
 import { normalizeNativeImageActionSettings } from '../../../config/contracts/media/image-action-settings.ts';
 import type { Size } from '../../../config/contracts/media/image-crop.ts';
 import type {
+  DerivedLastFrameResult,
   ForegroundReferenceReport,
   ForegroundState,
   InspectedAsset,
@@ -31,6 +32,7 @@ import { type AssetFiles, readStoredAsset } from '../transform/transform-source.
 import { withoutPaths } from '../transform/without-paths.ts';
 import { createPreviewSources, previewSourceSignature, renderColorPreview } from './color-preview.ts';
 import { type CheckedInspection, checkInspection, requireCardInspection } from './inspection-request.ts';
+import { createLastFrames, type FrameRepository } from './last-frame.ts';
 import { AUDIO_STATEMENT, pictureInstruction, TRANSFORM_SCOPE } from './reader-texts.ts';
 import { regionView } from './region-view.ts';
 import {
@@ -46,7 +48,8 @@ import {
   type VisualFramesOptions,
 } from './visual-frames.ts';
 
-export interface MediaInspectionOptions extends AssetFiles {
+export interface MediaInspectionOptions {
+  repository: FrameRepository;
   storage: Pick<ProjectFileStorage, 'resolveAsset' | 'roots'>;
   mediaProbe: MediaProbeService;
   /** Draws the masks of selections; without it none can be shown. */
@@ -95,6 +98,16 @@ export function createMediaInspectionService({
 }: MediaInspectionOptions) {
   const previewSources = createPreviewSources();
   const tools = { mediaProbe, ffmpegCandidates, execute };
+  const lastFrame = createLastFrames({ ...tools, repository, storage, digests });
+
+  /** Agents and phones read what went wrong: it names no folder of this machine. */
+  const inProject = async <Answer>(projectId: string, work: Promise<Answer>): Promise<Answer> => {
+    try {
+      return await work;
+    } catch (error) {
+      throw withoutPaths(error as Error, [storage.roots(projectId).project]);
+    }
+  };
 
   async function openMedia({
     projectId,
@@ -255,11 +268,13 @@ export function createMediaInspectionService({
       const { view, ...request } = requirePayload(given);
       if (view === CARD_VIEW) requireCardInspection(request);
       const checked = checkInspection(request);
-      const answer = await report(checked).catch((error: Error) => {
-        throw withoutPaths(error, [storage.roots(checked.projectId).project]);
-      });
+      const answer = await inProject(checked.projectId, report(checked));
       return view === CARD_VIEW ? { contentItems: (answer as MediaInspectionReport).contentItems } : answer;
     },
+
+    /** The picture with which a film goes on in another node. */
+    deriveLastFrame: async (request: unknown): Promise<DerivedLastFrameResult> =>
+      inProject(projectIdFrom(request), lastFrame(request)),
 
     /** Hands on the mask of a selection in place of showing it. */
     async withAnnotationMask(given: unknown, consumer: MaskConsumer): Promise<unknown> {

@@ -33,7 +33,9 @@ export function createEditingStudio(t: { after(work: () => void): void }) {
   const imageProcessor = createImageProcessingRuntime({ env });
   const runtimes = { imageProcessor, videoTracker: createVideoTrackingRuntime({ env }) };
   const mediaInspectionService = createMediaInspectionService({
-    ...{ repository: projectRepository, storage: fileStorage, mediaProbe, imageProcessor },
+    // The canvas that frames are taken for isn't there.
+    repository: projectRepository as never,
+    ...{ storage: fileStorage, mediaProbe, imageProcessor },
   });
   const shared = { projectRepository, fileStorage, mediaProbe, mediaInspectionService, runtimes };
 

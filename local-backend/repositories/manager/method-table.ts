@@ -14,6 +14,7 @@ import * as folders from '../assets/asset-folders.ts';
 import { promoteAsset } from '../assets/asset-promotion.ts';
 import * as assets from '../assets/asset-records.ts';
 import { readCanvasAssets, readModels } from '../assets/asset-views.ts';
+import { registerDerivedFrameAsset } from '../assets/derived-frames.ts';
 import { updateManagedAsset } from '../assets/managed-assets.ts';
 import { type CanvasCopyRequest, copyCanvasSnapshot } from '../canvases/canvas-copy.ts';
 import { type CanvasDirectoryWrite, canvasDirectoryWrite } from '../canvases/canvas-directory-writes.ts';
@@ -234,7 +235,7 @@ export function createProjectStoreManagerFacade({ access, listeners, hold }: Pro
     flush: onProject(flush),
 
     upsertAsset: writes('asset', assets.upsertAsset),
-    registerDerivedFrameAsset: notBuilt('registerDerivedFrameAsset'),
+    registerDerivedFrameAsset: writes('asset', registerDerivedFrameAsset),
     upsertGenerationTask: writes('generation', generations.upsertGenerationTask),
     assetCreate: writes('asset', assets.assetCreate),
     assetTransition: writes('asset', assets.assetTransition),
