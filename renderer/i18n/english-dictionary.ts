@@ -1,5 +1,6 @@
 import { CANVAS_ENGLISH } from './english/canvas.ts';
 import { CHECKS_ENGLISH } from './english/checks.ts';
+import { DIALOGUE_WORKSPACE_ENGLISH } from './english/dialogue-workspace.ts';
 import { DIALOGUES_ENGLISH } from './english/dialogues.ts';
 import { DRAWING_ENGLISH } from './english/drawing.ts';
 import { DRAWING_RULES_ENGLISH } from './english/drawing-rules.ts';
@@ -31,6 +32,7 @@ export const ENGLISH_DICTIONARY: ReadonlyMap<string, string> = new Map(
     SHELL_ENGLISH,
     SOUNDS_ENGLISH,
     DIALOGUES_ENGLISH,
+    DIALOGUE_WORKSPACE_ENGLISH,
     WORKSPACE_ENGLISH,
     CANVAS_ENGLISH,
     GENERATION_ENGLISH,

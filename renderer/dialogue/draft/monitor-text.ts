@@ -1,0 +1,74 @@
+// The prose of a script, with its lines at their places in it.
+import type {
+  AudioDialogueDraft,
+  AudioDialogueLine,
+  TextSpan,
+} from '../../../config/contracts/media/dialogue-draft.ts';
+
+export interface ProseSegment extends TextSpan {
+  readonly kind: 'prose';
+  readonly text: string;
+}
+
+export interface LineSegment {
+  readonly kind: 'line';
+  readonly line: AudioDialogueLine;
+}
+
+/** One whose words belong to the script. A sound of the project has words only when they were written with it. */
+export const isScriptLine = ({ audioAssetId, audioAssetHasScript }: AudioDialogueLine): boolean =>
+  audioAssetId === undefined || audioAssetHasScript === true;
+
+export function dialogueMonitorSegments({
+  lines,
+  monitorText = '',
+}: AudioDialogueDraft): (ProseSegment | LineSegment)[] {
+  const script = lines.filter(isScriptLine);
+  const placed = script
+    .filter(({ monitorOffset }) => monitorOffset !== undefined)
+    .sort((one, other) => one.monitorOffset! - other.monitorOffset!);
+  const segments: (ProseSegment | LineSegment)[] = [];
+  let cursor = 0;
+  const proseTo = (end: number) => {
+    if (end > cursor) {
+      segments.push({ kind: 'prose', start: cursor, end, text: monitorText.slice(cursor, end) });
+      cursor = end;
+    }
+  };
+  for (const line of placed) {
+    proseTo(Math.min(line.monitorOffset!, monitorText.length));
+    segments.push({ kind: 'line', line });
+  }
+  proseTo(monitorText.length);
+  for (const line of script) if (line.monitorOffset === undefined) segments.push({ kind: 'line', line });
+  return segments;
+}
+
+/** Its words go back to where they stood in the prose. */
+export function removeDialogueLine(draft: AudioDialogueDraft, lineId: string): AudioDialogueDraft {
+  const at = draft.lines.findIndex(({ id }) => id === lineId);
+  if (at < 0) return draft;
+  const removed = draft.lines[at]!;
+  const lines = draft.lines.toSpliced(at, 1);
+  if (removed.text === '' || !isScriptLine(removed)) return { ...draft, lines };
+  const { monitorText = '' } = draft;
+  const isPlaced = removed.monitorOffset !== undefined;
+  const point = Math.min(removed.monitorOffset ?? monitorText.length, monitorText.length);
+  const needsBreak = !isPlaced && monitorText !== '' && !/\s$/.test(monitorText);
+  const inserted = `${needsBreak ? '\n' : ''}${removed.text}`;
+  const text = monitorText.slice(0, point) + inserted + monitorText.slice(point);
+  return {
+    ...draft,
+    monitorText: text,
+    lines: lines.map((line, index) => {
+      if (!isScriptLine(line)) return line;
+      const { monitorOffset } = line;
+      const isLater = index >= at;
+      if (monitorOffset === undefined) {
+        return isPlaced ? line : { ...line, monitorOffset: isLater ? point + inserted.length : point };
+      }
+      const moves = monitorOffset > point || (monitorOffset === point && isLater);
+      return moves ? { ...line, monitorOffset: monitorOffset + inserted.length } : line;
+    }),
+  };
+}

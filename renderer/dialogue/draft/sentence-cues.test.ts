@@ -1,0 +1,39 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { newLine } from './script-edits.ts';
+import { remapDialogueCues, withSentenceCue } from './sentence-cues.ts';
+
+const line = newLine({
+  text: '你好。今天很冷！走吧？',
+  cues: { 0: '轻声', 1: '发抖', 2: '催促' },
+  cueRanges: { 1: { start: 2, end: 4 } },
+});
+
+test('a tone stays with its sentence while others change', () => {
+  const cases: [text: string, cues: object | undefined, ranges?: object][] = [
+    [line.text, line.cues, line.cueRanges],
+    ['你好。今天真的很冷！走吧？', { 0: '轻声', 1: '发抖', 2: '催促' }, { 1: { start: 4, end: 6 } }],
+    ['你好。今天！走吧？', { 0: '轻声', 1: '发抖', 2: '催促' }],
+    ['喂！你好。今天很冷！走吧？', { 1: '轻声', 2: '发抖', 3: '催促' }, { 2: { start: 2, end: 4 } }],
+    ['今天很冷！走吧？', { 0: '发抖', 1: '催促' }, { 0: { start: 2, end: 4 } }],
+    ['你好。今天很吧？', { 0: '轻声' }],
+    ['', undefined],
+  ];
+  for (const [text, cues, cueRanges] of cases) {
+    assert.deepEqual(remapDialogueCues(line, text), { cues, cueRanges }, text);
+  }
+  // Somebody types on where the sentence ends so far.
+  const open = newLine({ text: '你好', cues: { 0: '轻声' } });
+  for (const text of ['你好啊', '嗨你好', '你好。', '你好，走吧']) {
+    assert.deepEqual(remapDialogueCues(open, text).cues, { 0: '轻声' }, text);
+  }
+});
+
+test('the tone of the first sentence takes the place of that of the line', () => {
+  const toned = { ...line, direction: '平静' };
+  const { cues, direction } = withSentenceCue(toned, 0, undefined);
+  assert.deepEqual([cues, direction], [{ 1: '发抖', 2: '催促' }, '']);
+  assert.equal(withSentenceCue(toned, 1, '大笑').direction, '平静');
+  const last = withSentenceCue({ ...newLine({ text: '好' }), cues: { 0: '轻声' } }, 0, undefined);
+  assert.deepEqual([last.cues, last.cueRanges], [undefined, undefined]);
+});

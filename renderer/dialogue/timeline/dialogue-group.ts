@@ -1,0 +1,188 @@
+// A finished dialogue stands on the canvas as a group: its script, and a clip for each line. Any other group of texts and
+// sounds can become one: what stands further right comes later, what stands lower lies on another track.
+import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
+import { isFiniteNumber, isNonBlank, objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import {
+  AUDIO_DIALOGUE_LONGEST_MS,
+  type AudioDialogueDraft,
+  type AudioDialogueLine,
+  type AudioDialogueTrack,
+  validAudioDialogueDraft,
+} from '../../../config/contracts/media/dialogue-draft.ts';
+import { canonicalPluginStateJSON } from '../../../config/contracts/values/plugin-state-json.ts';
+import { sha256Hex } from '../../../config/contracts/values/sha256.ts';
+import type { DialogueClipTake } from '../draft/dialogue-take.ts';
+import { firstRole } from '../draft/script-edits.ts';
+import { guessedLength } from './timeline-layout.ts';
+
+export interface DialogueOfGroup {
+  readonly draft: AudioDialogueDraft;
+  readonly monitor: CanvasNode | undefined;
+  /** By line. */
+  readonly clips: ReadonlyMap<string, CanvasNode>;
+}
+
+/** What the workspace needs of the group that it edits. */
+export interface GroupDubbingContext extends DialogueOfGroup {
+  /** Changes with everything in the group that a dubbing could overwrite. */
+  readonly basis: string;
+  readonly savedClips: readonly DialogueClipTake[];
+}
+
+const SAME_ROW = 48;
+const SAME_COLUMN = 24;
+const MS_PER_PIXEL = 5;
+const SHORTEST_MS = 100;
+const TRACK_HEIGHT = 112;
+const OUT_OF_TIME = '画布编排超出多人配音支持的时间范围。';
+const OUT_OF_RANGE = '分组内容超出多人配音支持的剧本、素材或轨道范围。';
+
+export const isDialogueGroup = ({ type, data }: CanvasNode): boolean =>
+  type === 'group' && data.audioDialogueDraft !== undefined;
+
+export function buildGroupDubbingContext(
+  group: CanvasNode,
+  nodes: readonly CanvasNode[],
+): GroupDubbingContext {
+  const found = dialogueDraftFromGroup(group, nodes);
+  const savedClips = isDialogueGroup(group)
+    ? [...found.clips].flatMap(([lineId, node]) => {
+        const key = textOf(objectOf(node.data.audioDialogueTake).key);
+        const assetId = textOf(node.assetId) || textOf(node.data.assetId);
+        return key && assetId ? [{ lineId, assetId, key }] : [];
+      })
+    : [];
+  return { ...found, basis: dialogueGroupBasis(group, nodes), savedClips };
+}
+
+/** Moving the group or its clips changes nothing of the dialogue. */
+export function dialogueGroupBasis(group: CanvasNode, nodes: readonly CanvasNode[]): string {
+  const contentOf = ({ id, type, assetId, data, meta }: CanvasNode) => ({
+    ...{ id, type, assetId: assetId ?? data.assetId, title: data.title, text: data.text },
+    ...{ draft: data.audioDialogueDraft, take: data.audioDialogueTake },
+    isMonitor: meta?.audioDialogueMonitor,
+  });
+  const children = childrenOf(group, nodes).sort((one, other) => (one.id < other.id ? -1 : 1));
+  return sha256Hex(canonicalPluginStateJSON([group, ...children].map(contentOf))!);
+}
+
+const childrenOf = ({ id }: CanvasNode, nodes: readonly CanvasNode[]): CanvasNode[] =>
+  nodes.filter(({ parentId }) => parentId === id);
+
+export function dialogueDraftFromGroup(group: CanvasNode, nodes: readonly CanvasNode[]): DialogueOfGroup {
+  const children = childrenOf(group, nodes);
+  const found = isDialogueGroup(group) ? storedDialogue(group, children) : arrangedDialogue(children);
+  if (!validAudioDialogueDraft(found.draft)) throw new Error(OUT_OF_RANGE);
+  return found;
+}
+
+function storedDialogue({ data }: CanvasNode, children: readonly CanvasNode[]): DialogueOfGroup {
+  const draft = data.audioDialogueDraft;
+  if (!validAudioDialogueDraft(draft)) throw new Error(OUT_OF_RANGE);
+  const clips = new Map(
+    children.flatMap((node) => {
+      const lineId = textOf(objectOf(node.data.audioDialogueTake).lineId);
+      return node.type === 'audio' && lineId ? [[lineId, node] as const] : [];
+    }),
+  );
+  const lines = draft.lines
+    .filter(({ id, text, audioAssetId }) => clips.has(id) || (!isNonBlank(text) && !audioAssetId))
+    .map((line) => {
+      const { id, text, audioAssetId, audioAssetHasScript, scriptContinuation } = line;
+      const isScript =
+        audioAssetId !== undefined && !scriptContinuation && isNonBlank(text) && clips.get(id)?.id === id;
+      return isScript && !audioAssetHasScript ? { ...line, audioAssetHasScript: true as const } : line;
+    });
+  const monitor = children.find(({ meta }) => meta?.audioDialogueMonitor === true);
+  return { draft: { ...draft, lines }, monitor, clips };
+}
+
+interface Placed {
+  readonly node: CanvasNode;
+  readonly text: string;
+  readonly assetId: string;
+  readonly track: number;
+}
+
+function arrangedDialogue(children: readonly CanvasNode[]): DialogueOfGroup {
+  const used = children
+    .filter((node) => node.type === 'text' || (node.type === 'audio' && isOwnSound(node)))
+    .sort(
+      ({ id, position: { x, y } }, other) =>
+        y - other.position.y || x - other.position.x || (id < other.id ? -1 : 1),
+    );
+  const monitor = used.find(({ type }) => type === 'text');
+  const placed: Placed[] = [];
+  let track = 0;
+  let rowTop = Number.NEGATIVE_INFINITY;
+  for (const node of used) {
+    const text = textOf(node.data.text);
+    const assetId = node.type === 'audio' ? assetOf(node) : '';
+    if (node === monitor || !(isNonBlank(text) || assetId)) continue;
+    if (node.position.y > rowTop + SAME_ROW) {
+      track += 1;
+      rowTop = node.position.y;
+    }
+    placed.push({ node, text, assetId, track });
+  }
+  const tracks = Array.from(
+    { length: track },
+    (_, at): AudioDialogueTrack => ({
+      id: `track-${at + 1}`,
+      label: `配音轨 ${at + 1}`,
+      height: TRACK_HEIGHT,
+    }),
+  );
+  const monitorText = monitor && textOf(monitor.data.text);
+  return {
+    draft: {
+      ...{ modelId: '', roles: [firstRole()], lines: inTime(placed) },
+      ...(tracks.length > 0 && { tracks }),
+      ...(monitorText !== undefined && { monitorText }),
+    },
+    monitor,
+    clips: new Map(placed.flatMap(({ node }) => (node.type === 'audio' ? [[node.id, node]] : []))),
+  };
+}
+
+const assetOf = ({ assetId, data }: CanvasNode): string => textOf(assetId) || textOf(data.assetId);
+const isOwnSound = (node: CanvasNode): boolean => assetOf(node) !== '' || !textOf(node.data.audioUrl);
+
+/** Nodes that stand below one another begin together. */
+function inTime(placed: readonly Placed[]): AudioDialogueLine[] {
+  const freeFrom = new Map<number, number>();
+  const lines: AudioDialogueLine[] = [];
+  const waiting = placed.toSorted(
+    (one, other) => one.node.position.x - other.node.position.x || one.track - other.track,
+  );
+  let before: { x: number; startMs: number } | undefined;
+  while (waiting.length > 0) {
+    const { x } = waiting[0]!.node.position;
+    const later = waiting.findIndex(({ node }) => node.position.x > x + SAME_COLUMN);
+    const column = waiting.splice(0, later < 0 ? waiting.length : later);
+    const apart = before ? before.startMs + Math.max(1, Math.round((x - before.x) * MS_PER_PIXEL)) : 0;
+    const startMs = Math.max(apart, ...column.map(({ track }) => freeFrom.get(track) ?? 0));
+    if (startMs > AUDIO_DIALOGUE_LONGEST_MS) throw new Error(OUT_OF_TIME);
+    for (const each of column) {
+      const line = lineOfNode(each, startMs);
+      const end = startMs + line.provisionalMs!;
+      freeFrom.set(each.track, Math.max(end, freeFrom.get(each.track) ?? 0));
+      lines.push(line);
+    }
+    before = { x, startMs };
+  }
+  return lines;
+}
+
+function lineOfNode({ node, text, assetId, track }: Placed, startMs: number): AudioDialogueLine {
+  const said = isNonBlank(text) ? text : textOf(node.data.title) || '项目音频';
+  const { duration } = node.data;
+  const length = isFiniteNumber(duration) && duration > 0 ? duration * 1000 : guessedLength(said);
+  return {
+    ...{ id: node.id, roleId: '', text: said, direction: '', pauseMs: 0, startMs },
+    provisionalMs: Math.round(Math.min(AUDIO_DIALOGUE_LONGEST_MS, Math.max(SHORTEST_MS, length))),
+    trackId: `track-${track}`,
+    ...(assetId && { audioAssetId: assetId }),
+    ...(assetId && isNonBlank(text) && { audioAssetHasScript: true as const }),
+  };
+}
