@@ -177,4 +177,8 @@ export const IMAGE_TOOLS_ENGLISH: Readonly<Record<string, string>> = {
   '只有涂到的像素会改变；其余保持已有选区。':
     'Only what you paint over changes. The rest of the selection stays.',
   '留空时拆出画面中的主要元素。': 'Left empty, the main things in the picture are taken apart.',
+
+  换装: 'other clothes',
+  姿势调整: 'other pose',
+  '当前图片或模型已变化，请重新打开工具。': 'The picture or the model has changed. Open the tool again.',
 };
