@@ -81,6 +81,7 @@ test('without ComfyUI the node says so, and the settings take its folder', TIMEO
   await page.keyboard.down('Control');
   await page.keyboard.press(',');
   await page.keyboard.up('Control');
+  await (await page.waitForSelector(action('settings-comfyui')))!.click();
   await (await page.waitForSelector(action('settings-comfyui-root')))!.type(comfy.root);
   await shoot(page, 'settings');
   await page.keyboard.press('Enter');

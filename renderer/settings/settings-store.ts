@@ -1,12 +1,11 @@
-import { type ApplicationSettings, createApplicationSettings } from './application-settings.ts';
+import type { ApplicationSettings } from './application-settings.ts';
+import { storedSettings } from './stored-settings.ts';
 
 export interface SettingsStore<Chosen> {
   current(): Chosen;
   change(patch: Partial<ApplicationSettings>): void;
   subscribe(listener: () => void): () => void;
 }
-
-const stored = createApplicationSettings({ selection: () => undefined, migrate: async () => false });
 
 /** A part of what this installation has chosen, which every window follows. For as long as the page lives. */
 export function createSettingsStore<Chosen>(
@@ -16,7 +15,7 @@ export function createSettingsStore<Chosen>(
   const listeners = new Set<() => void>();
   const read = (): Chosen => {
     try {
-      return choose(stored.readApplicationSettings({}));
+      return choose(storedSettings.readApplicationSettings({}));
     } catch {
       // Without storage the usual ones hold.
       return choose({});
@@ -31,7 +30,7 @@ export function createSettingsStore<Chosen>(
   return Object.freeze<SettingsStore<Chosen>>({
     current: () => current,
     change(patch) {
-      stored.writeApplicationSettings({}, undefined, patch);
+      storedSettings.writeApplicationSettings({}, undefined, patch);
       adopt();
     },
     subscribe(listener) {

@@ -2,29 +2,25 @@ import { PanelLeft, PanelLeftClose, Plus, Search, Settings } from 'lucide-react'
 import { type CSSProperties, type KeyboardEvent, useEffect, useRef, useState } from 'react';
 import { useTranslate } from '../i18n/language.tsx';
 import type { AppearanceStore } from '../settings/appearance-store.ts';
-import { CloudServiceSettings } from '../settings/cloud-service-settings.tsx';
-import { ComfySettings } from '../settings/comfy-settings.tsx';
-import type { SavingSettingsStore } from '../settings/saving-settings.ts';
-import { SettingsDialog } from '../settings/settings-dialog.tsx';
 import { IconButton } from '../ui/controls/icon-button.tsx';
 import { focusQuietly, useFocusTrap, useRestoreFocus, useSurface } from '../ui/surfaces/focus.ts';
 import { usePresence } from '../ui/surfaces/presence.ts';
 import './app-shell.css';
-import { CanvasAppearanceSettings } from './appearance/canvas-appearance-settings.tsx';
 import { useCanvasAppearancePreferences } from './appearance/use-canvas-appearance.ts';
 import { BrandMark } from './brand-mark.tsx';
-import { BrowserExtensionSettings } from './browser-import/browser-extension-settings.tsx';
 import { WorkspaceBrowserImport } from './browser-import/workspace-browser-import.tsx';
 import { FeedbackDialog, useFeedbackRequest } from './feedback-dialog.tsx';
 import { clampSidebarWidth, SIDEBAR_MAX, SIDEBAR_MIN } from './layout/responsive-layout.ts';
 import { WORKSPACE_SAVE_REQUEST_EVENT } from './layout/shortcuts.ts';
 import { useShellShortcuts } from './layout/use-shell-shortcuts.ts';
 import { ProjectDetailPage, type ProjectDetailTarget } from './project-detail/project-detail-page.tsx';
-import { BackupSettings } from './projects/backup-settings.tsx';
 import { CANVAS_OPEN_EVENT } from './projects/canvas-directory.ts';
 import { ProjectFileInputs, projectFileEntries } from './projects/project-file-menu.tsx';
 import type { ProjectFiles } from './projects/project-files.ts';
 import { GlobalSearchDialog, useGlobalSearch } from './search/global-search-dialog.tsx';
+import { useCompletionNotices } from './settings/use-completion-notices.ts';
+import { useSettingsDialogRouter } from './settings/use-settings-dialog-router.ts';
+import { WorkspaceSettings } from './settings/workspace-settings.tsx';
 import { type Expansion, Sidebar } from './sidebar/sidebar.tsx';
 import type { SidebarOperations } from './sidebar/sidebar-operations.ts';
 import {
@@ -39,21 +35,18 @@ export interface AppShellProps {
   workspace: Workspace;
   operations: SidebarOperations;
   appearance: AppearanceStore;
-  saving: SavingSettingsStore;
   files: ProjectFiles;
 }
 
-/** Cards and menus that have no model to offer. */
-const OPEN_MODEL_SETTINGS_EVENT = 'quillion:open-generation-model-settings';
-
 /** The frame around the work: the sidebar in the form that the window has room for, and the stage. */
-export function AppShell({ workspace, operations, appearance, saving, files }: AppShellProps) {
+export function AppShell({ workspace, operations, appearance, files }: AppShellProps) {
   const navigation = useNavigationPreferences();
   const { responsiveLayout, sidebarCollapsed, setSidebarCollapsed } = navigation;
   const { mode } = responsiveLayout;
   const shape = mode === 'full' && sidebarCollapsed ? 'rail' : mode;
   const [isDrawerOpen, setDrawerOpen] = useState(false);
-  const [isSettingsOpen, setSettingsOpen] = useState(false);
+  const settingsDialog = useSettingsDialogRouter();
+  useCompletionNotices();
   const { feedbackRequest, setFeedbackRequest } = useFeedbackRequest();
   const canvasLook = useCanvasAppearancePreferences(false, ignoreLock);
   const [detail, setDetail] = useState<ProjectDetailTarget | null>(null);
@@ -69,13 +62,8 @@ export function AppShell({ workspace, operations, appearance, saving, files }: A
     };
   }, [workspace]);
   const [isSearchOpen, setSearchOpen] = useGlobalSearch();
-  const openSettings = () => setSettingsOpen(true);
+  const openSettings = () => settingsDialog.openSettings();
   const openSearch = () => setSearchOpen(true);
-  useEffect(() => {
-    const open = () => setSettingsOpen(true);
-    window.addEventListener(OPEN_MODEL_SETTINGS_EVENT, open);
-    return () => window.removeEventListener(OPEN_MODEL_SETTINGS_EVENT, open);
-  }, []);
   const backend = workspace.backend();
   useShellShortcuts({
     'save-project': () => requestSave(workspace),
@@ -171,13 +159,14 @@ export function AppShell({ workspace, operations, appearance, saving, files }: A
         open={isDrawerOpen && mode !== 'full'}
         onClose={() => setDrawerOpen(false)}
       />
-      <SettingsDialog open={isSettingsOpen} appearance={appearance} onClose={() => setSettingsOpen(false)}>
-        <BackupSettings settings={saving} />
-        <CanvasAppearanceSettings look={canvasLook} />
-        <ComfySettings />
-        <CloudServiceSettings />
-        <BrowserExtensionSettings />
-      </SettingsDialog>
+      <WorkspaceSettings
+        open={settingsDialog.isOpen}
+        opening={settingsDialog.opening}
+        onClose={settingsDialog.closeSettings}
+        workspace={workspace}
+        appearance={appearance}
+        canvasLook={canvasLook}
+      />
       <GlobalSearchDialog
         open={isSearchOpen}
         workspace={workspace}

@@ -1,0 +1,35 @@
+import { createContext, useContext, useEffect } from 'react';
+import { useStore } from 'zustand';
+import { useTranslate } from '../../i18n/language.tsx';
+import { feedbackRole } from '../feedback-role.ts';
+import type { FeedbackLine, SaveStep, SettingsController, SettingsDraft } from './settings-controller.ts';
+
+const Settings = createContext<SettingsController | null>(null);
+export const SettingsProvider = Settings.Provider;
+
+export function useSettings(): SettingsController {
+  const controller = useContext(Settings);
+  if (!controller) throw new Error('The settings are not open');
+  return controller;
+}
+
+export const useSettingsDraft = (): SettingsDraft => useStore(useSettings().state, ({ draft }) => draft);
+
+/** Joins in when the settings are saved. */
+export function useSaveStep(step: SaveStep): void {
+  const { onSave } = useSettings();
+  useEffect(() => onSave(step), [onSave, step]);
+}
+
+/** What a section says of its last action. */
+export function SettingsFeedback({ line }: { line: FeedbackLine }) {
+  const t = useTranslate();
+  const feedback = useStore(useSettings().state, (state) => state.feedback[line]);
+  if (!feedback?.text) return null;
+  const text = t(feedback.text, feedback.values);
+  return (
+    <p className="settings-feedback" role={feedbackRole(feedback.text)}>
+      {text}
+    </p>
+  );
+}

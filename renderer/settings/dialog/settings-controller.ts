@@ -1,0 +1,275 @@
+// The working copy of the settings while their dialog is open. Most changes take effect at once; what the host must be told
+// waits for "save". Whatever is done reports into the one line of its section.
+import { createStore, type StoreApi } from 'zustand/vanilla';
+import type { ConnectionSettings } from '../../../config/contracts/comfy/inference-connection.ts';
+import { type FailureValues, failureOf, messageOf } from '../../../config/contracts/failure.ts';
+import { objectOf, pick } from '../../../config/contracts/json-values.ts';
+import type { LocalBackend } from '../../backend/local-backend.ts';
+import { showToast } from '../../ui/notices/toasts.ts';
+import type { AppearancePreferences } from '../appearance.ts';
+import type { AppearanceStore } from '../appearance-store.ts';
+import type { ApplicationSettings } from '../application-settings.ts';
+import type { SettingsSectionId } from '../sections.ts';
+import type { SettingsStore } from '../settings-store.ts';
+
+export interface DesktopPreferenceDraft {
+  runOnStartup: boolean;
+  trayVisible: boolean;
+  preventSleep: boolean;
+  disableGpu: boolean;
+  proxyMode: 'auto' | 'direct' | 'system';
+}
+
+export interface SettingsDraft extends ApplicationSettings, AppearancePreferences, DesktopPreferenceDraft {}
+export type SettingsKey = keyof SettingsDraft;
+
+/** What a section says of its last action. A text may have places for values. */
+export interface Feedback {
+  text: string;
+  values?: FailureValues;
+}
+
+/** Where it is said: a section may have several lines. */
+export type FeedbackLine =
+  | 'general'
+  | 'connection'
+  | 'network'
+  | 'storage'
+  | 'assetCenter'
+  | 'agentModels'
+  | 'generationModels'
+  | 'modelFolders'
+  | 'memory';
+
+export interface SettingsState {
+  activeCategory: SettingsSectionId;
+  mediaKind: string;
+  draft: SettingsDraft;
+  feedback: Partial<Record<FeedbackLine, Feedback>>;
+}
+
+export interface SettingsCollaborators {
+  appearance: Pick<AppearanceStore, 'current' | 'change'>;
+  application: Pick<SettingsStore<ApplicationSettings>, 'current' | 'change'>;
+  backend(): LocalBackend | undefined;
+  onClose(): void;
+}
+
+export interface SettingsOpening {
+  category?: SettingsSectionId;
+  mediaKind?: string;
+}
+
+/** One more thing that "save" does. False keeps the dialog open. */
+export type SaveStep = () => Promise<boolean> | boolean;
+
+export interface SettingsController {
+  readonly state: StoreApi<SettingsState>;
+  backend(): LocalBackend | undefined;
+  set<Key extends SettingsKey>(key: Key, value: SettingsDraft[Key]): void;
+  /** Changes the working copy alone. */
+  patchDraft(patch: Partial<SettingsDraft>): void;
+  say(line: FeedbackLine, text: string, values?: FailureValues): void;
+  /** With what went wrong as `{reason}`. */
+  sayFailure(line: FeedbackLine, text: string, error: unknown): void;
+  show(category: SettingsSectionId): void;
+  /** Answers the way to take it back. */
+  onSave(step: SaveStep): () => void;
+  saveAll(): Promise<void>;
+  close(): void;
+  /** Later answers are for nobody. */
+  isOpen(): boolean;
+  dispose(): void;
+}
+
+const APPEARANCE_KEYS: readonly string[] = ['language', 'theme', 'accentTheme', 'motionPreference'];
+const DESKTOP_DEFAULTS: DesktopPreferenceDraft = {
+  runOnStartup: false,
+  trayVisible: false,
+  preventSleep: false,
+  disableGpu: false,
+  proxyMode: 'auto',
+};
+const DESKTOP_KEYS = Object.keys(DESKTOP_DEFAULTS) as (keyof DesktopPreferenceDraft)[];
+const CONNECTION_KEYS: readonly (keyof ConnectionSettings)[] = [
+  ...(['inferenceServiceMode', 'localComfyUrl', 'remoteComfyIp', 'remoteComfyPort'] as const),
+  ...(['remoteComfyHttps', 'remoteComfyTokenEnv'] as const),
+];
+const isOneOf = <Key extends string>(keys: readonly Key[], key: string): key is Key =>
+  (keys as readonly string[]).includes(key);
+
+export function createSettingsController(
+  { appearance, application, backend, onClose }: SettingsCollaborators,
+  { category = 'general', mediaKind = 'image' }: SettingsOpening = {},
+): SettingsController {
+  const state = createStore<SettingsState>(() => ({
+    activeCategory: category,
+    mediaKind,
+    draft: { ...DESKTOP_DEFAULTS, ...application.current(), ...appearance.current() },
+    feedback: {},
+  }));
+  const touchedPreferences = new Set<keyof DesktopPreferenceDraft>();
+  const steps = new Set<SaveStep>();
+  let hasTouched = false;
+  let isOpen = true;
+  let connectionWrites: Promise<unknown> = Promise.resolve();
+
+  const patchDraft = (patch: Partial<SettingsDraft>) =>
+    state.setState(({ draft }) => ({ draft: { ...draft, ...patch } }));
+  const say: SettingsController['say'] = (line, text, values) =>
+    state.setState(({ feedback }) => ({
+      feedback: { ...feedback, [line]: { text, ...(values && { values }) } },
+    }));
+  const sayFailure: SettingsController['sayFailure'] = (line, text, error) =>
+    say(line, text, { reason: failureOf(error) });
+
+  function set<Key extends SettingsKey>(key: Key, value: SettingsDraft[Key]): void {
+    patchDraft({ [key]: value } as Partial<SettingsDraft>);
+    hasTouched = true;
+    if (isOneOf(DESKTOP_KEYS, key)) {
+      touchedPreferences.add(key);
+      return;
+    }
+    if (isOneOf(CONNECTION_KEYS, key)) {
+      writeConnection();
+      return;
+    }
+    if (key === 'localModelDirectory') return;
+    try {
+      if (isOneOf(APPEARANCE_KEYS, key)) appearance.change({ [key]: value });
+      else application.change({ [key]: value });
+      say('general', '');
+    } catch (error) {
+      say('general', '设置保存失败，请重试：{reason}', { reason: messageOf(error) });
+      return;
+    }
+    if (key === 'comfyuiManagedRoot') void writeManagedRoot();
+  }
+
+  /** One after another, each with what holds by then: the last one wins. */
+  function writeConnection(): void {
+    const write = backend()?.comfyConnectionWrite;
+    if (!write) {
+      say('connection', '当前后端不支持推理服务设置，配置尚未生效。');
+      return;
+    }
+    say('connection', '正在保存推理服务…');
+    connectionWrites = connectionWrites.then(async () => {
+      try {
+        const stored = await write(pick(state.getState().draft, CONNECTION_KEYS));
+        application.change(pick(stored, CONNECTION_KEYS) as ApplicationSettings);
+        announceConnection(state.getState().draft);
+        say('connection', '推理服务设置已保存。');
+      } catch (error) {
+        sayFailure('connection', '推理服务保存失败：{reason}', error);
+      }
+    });
+  }
+
+  async function writeManagedRoot(): Promise<void> {
+    const { draft } = state.getState();
+    try {
+      await backend()?.comfyManagedRootWrite?.({ root: draft.comfyuiManagedRoot ?? '' });
+      announceConnection(draft);
+    } catch (error) {
+      sayFailure('connection', '运行目录保存失败：{reason}', error);
+    }
+  }
+
+  async function readConnection(): Promise<void> {
+    const { comfyConnectionRead, comfyManagedRootRead } = backend() ?? {};
+    try {
+      const [connection, managed] = await Promise.all([comfyConnectionRead?.(), comfyManagedRootRead?.()]);
+      if (!isOpen || hasTouched || !connection) return;
+      const root = objectOf(managed).root;
+      patchDraft({
+        ...(pick(connection, CONNECTION_KEYS) as Partial<SettingsDraft>),
+        ...(typeof root === 'string' && { comfyuiManagedRoot: root }),
+      });
+    } catch (error) {
+      if (isOpen) sayFailure('connection', '推理服务读取失败：{reason}', error);
+    }
+  }
+
+  async function readPreferences(): Promise<void> {
+    try {
+      const stored = objectOf(await backend()?.desktopPreferenceSettings?.());
+      if (!isOpen) return;
+      const untouched = DESKTOP_KEYS.filter(
+        (key) => !touchedPreferences.has(key) && stored[key] !== undefined,
+      );
+      patchDraft(pick(stored, untouched) as Partial<SettingsDraft>);
+    } catch (error) {
+      if (isOpen) sayFailure('general', '读取桌面偏好失败：{reason}', error);
+    }
+  }
+
+  async function savePreferences(): Promise<boolean> {
+    const { draft } = state.getState();
+    const save = backend()?.saveDesktopPreferenceSettings;
+    if (!save) {
+      const isUsual = DESKTOP_KEYS.every((key) => draft[key] === DESKTOP_DEFAULTS[key]);
+      if (!isUsual) {
+        say('general', '当前 Web 运行环境不能保存开机自启动、托盘、防休眠或 GPU 偏好。');
+      }
+      return isUsual;
+    }
+    if (touchedPreferences.size === 0) return true;
+    try {
+      const answer = objectOf(await save(pick(draft, [...touchedPreferences])));
+      const needsRestart = answer.restartRequired === true && touchedPreferences.has('disableGpu');
+      // The dialog closes, so its own line would be read by nobody.
+      if (needsRestart) showToast('桌面偏好已保存；GPU 加速设置将在重启后生效。');
+      touchedPreferences.clear();
+      return tellApplied(answer, draft);
+    } catch (error) {
+      sayFailure('general', '保存桌面偏好失败：{reason}', error);
+      return false;
+    }
+  }
+
+  /** A wish that the system doesn't grant must not look granted. */
+  function tellApplied(answer: Record<string, unknown>, draft: SettingsDraft): boolean {
+    const refused = [
+      draft.trayVisible && answer.trayApplied === false && '此系统没有可用的托盘，图标未显示。',
+      draft.preventSleep && answer.preventSleepApplied === false && '此系统不接受防休眠请求。',
+    ].find(Boolean);
+    if (!refused) return true;
+    say('general', refused);
+    return false;
+  }
+
+  void readConnection();
+  void readPreferences();
+
+  return Object.freeze<SettingsController>({
+    state,
+    backend,
+    set,
+    patchDraft,
+    say,
+    sayFailure,
+    show: (activeCategory) => state.setState({ activeCategory }),
+    onSave(step) {
+      steps.add(step);
+      return () => void steps.delete(step);
+    },
+    async saveAll() {
+      try {
+        for (const step of steps) if (!(await step())) return;
+        if (await savePreferences()) onClose();
+      } catch (error) {
+        say('general', '设置保存失败，请重试：{reason}', { reason: messageOf(error) });
+      }
+    },
+    close: onClose,
+    isOpen: () => isOpen,
+    dispose() {
+      isOpen = false;
+    },
+  });
+}
+
+function announceConnection(detail: SettingsDraft): void {
+  window.dispatchEvent(new CustomEvent('quillion:inference-configuration-changed', { detail }));
+}

@@ -1,0 +1,24 @@
+import { useEffect } from 'react';
+import { installCompletionAudioUnlock, onCompletionNotice } from '../../settings/completion-notices.ts';
+import { readApplicationSettings } from '../../settings/stored-settings.ts';
+import { readCompletionPreferences } from '../../ui/notices/task-completion.ts';
+import { showToast } from '../../ui/notices/toasts.ts';
+
+const LABELS: Readonly<Record<string, string>> = {
+  agent: 'Agent 任务已完成',
+  media: '媒体任务已完成',
+  test: '完成通知测试',
+};
+
+/** While the window is in front, the page itself tells of finished tasks. */
+export function useCompletionNotices(): void {
+  useEffect(() => {
+    const stops = [
+      onCompletionNotice(({ kind }) => void showToast(LABELS[kind] ?? '完成通知测试', { tone: 'success' })),
+      installCompletionAudioUnlock(() => readCompletionPreferences(readApplicationSettings()).sound),
+    ];
+    return () => {
+      for (const stop of stops) stop();
+    };
+  }, []);
+}

@@ -1,0 +1,42 @@
+// Any part of the page can ask for the settings at a given section.
+import { useEffect, useState } from 'react';
+import { objectOf } from '../../../config/contracts/json-values.ts';
+import type { SettingsOpening } from '../../settings/dialog/settings-controller.ts';
+
+const MEDIA_KINDS: readonly unknown[] = ['image', 'video', 'audio', '3d'];
+
+const OPENINGS: Readonly<Record<string, (detail: Record<string, unknown>) => SettingsOpening>> = {
+  'quillion:open-model-settings': () => ({ category: 'generationModels' }),
+  'quillion:open-host-app-settings': () => ({ category: 'hostApps' }),
+  'quillion:open-voice-library-settings': () => ({ category: 'assetCenter' }),
+  'quillion:open-generation-model-settings': ({ mediaKind }) => ({
+    category: 'generationModels',
+    ...(MEDIA_KINDS.includes(mediaKind) && { mediaKind: String(mediaKind) }),
+  }),
+  'quillion:open-software-update': () => ({ category: 'softwareUpdate' }),
+};
+
+export function useSettingsDialogRouter() {
+  const [isOpen, setOpen] = useState(false);
+  const [opening, setOpening] = useState<SettingsOpening>({});
+  useEffect(() => {
+    const open = (event: Event) => {
+      const { detail } = event as CustomEvent<unknown>;
+      setOpening(OPENINGS[event.type]!(objectOf(detail)));
+      setOpen(true);
+    };
+    for (const name of Object.keys(OPENINGS)) window.addEventListener(name, open);
+    return () => {
+      for (const name of Object.keys(OPENINGS)) window.removeEventListener(name, open);
+    };
+  }, []);
+  return {
+    isOpen,
+    opening,
+    openSettings(category: SettingsOpening['category'] = 'general') {
+      setOpening({ category });
+      setOpen(true);
+    },
+    closeSettings: () => setOpen(false),
+  };
+}

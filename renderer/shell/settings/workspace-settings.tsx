@@ -1,0 +1,99 @@
+import { useMemo } from 'react';
+import { useStore } from 'zustand';
+import { objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import type { Said } from '../../../config/contracts/messages/message-table.ts';
+import { getLocalBackend } from '../../backend/local-backend.ts';
+import { SAVE_FAILURE_EVENT, SAVE_RECEIPT_EVENT } from '../../model/saving/save-notices.ts';
+import type { AppearanceStore } from '../../settings/appearance-store.ts';
+import { CloudServiceSettings } from '../../settings/cloud-service-settings.tsx';
+import type { SettingsOpening } from '../../settings/dialog/settings-controller.ts';
+import { SettingsModal } from '../../settings/dialog/settings-modal.tsx';
+import { AssetSection } from '../../settings/sections/asset-section.tsx';
+import { ComfyUiSection } from '../../settings/sections/comfyui-section.tsx';
+import { GeneralSection } from '../../settings/sections/general-section.tsx';
+import { HostApplicationSettings } from '../../settings/sections/host-applications-section.tsx';
+import { NetworkSection } from '../../settings/sections/network-section.tsx';
+import { SaveSection } from '../../settings/sections/save-section.tsx';
+import { StorageSection } from '../../settings/sections/storage-section.tsx';
+import { UnsupportedSection } from '../../settings/sections/unsupported-section.tsx';
+import { createSettingsStore } from '../../settings/settings-store.ts';
+import { CanvasAppearanceSettings, type CanvasLook } from '../appearance/canvas-appearance-settings.tsx';
+import { BrowserExtensionSettings } from '../browser-import/browser-extension-settings.tsx';
+import { WORKSPACE_SAVE_REQUEST_EVENT } from '../layout/shortcuts.ts';
+import { HELD_SAVE_RECEIPT_EVENT } from '../stage/save-toast.ts';
+import type { Workspace } from '../workspace.ts';
+
+export interface WorkspaceSettingsProps {
+  open: boolean;
+  opening: SettingsOpening;
+  onClose(): void;
+  workspace: Workspace;
+  appearance: AppearanceStore;
+  canvasLook: CanvasLook;
+}
+
+/** The settings with everything in the workspace that has some. */
+export function WorkspaceSettings({
+  open,
+  opening,
+  onClose,
+  workspace,
+  appearance,
+  canvasLook,
+}: WorkspaceSettingsProps) {
+  const application = useMemo(() => createSettingsStore(window, (settings) => settings), []);
+  const { projectId } = useStore(workspace.open, ({ canvas }) => canvas);
+  return (
+    <SettingsModal
+      open={open}
+      {...opening}
+      onClose={onClose}
+      appearance={appearance}
+      application={application}
+      backend={getLocalBackend}
+      sections={{
+        general: (
+          <GeneralSection>
+            <CanvasAppearanceSettings look={canvasLook} />
+          </GeneralSection>
+        ),
+        save: (
+          <SaveSection projectId={projectId} requestBackup={requestBackup} onBackupNotice={onBackupNotice} />
+        ),
+        storage: <StorageSection />,
+        network: (
+          <>
+            <NetworkSection />
+            <BrowserExtensionSettings />
+          </>
+        ),
+        generationModels: <CloudServiceSettings />,
+        agentModels: <UnsupportedSection text="当前运行方式不支持语言模型设置。" />,
+        memory: <UnsupportedSection text="当前运行方式不支持记忆设置。" />,
+        assetCenter: <AssetSection />,
+        comfyui: <ComfyUiSection />,
+        hostApps: <HostApplicationSettings />,
+        softwareUpdate: <UnsupportedSection text="当前运行方式不支持软件更新。" />,
+      }}
+    />
+  );
+}
+
+/** Whoever keeps the backups takes the request by preventing it. */
+function requestBackup(projectId: string): boolean {
+  const detail = { projectId };
+  return !window.dispatchEvent(new CustomEvent(WORKSPACE_SAVE_REQUEST_EVENT, { cancelable: true, detail }));
+}
+
+const NOTICES = [SAVE_RECEIPT_EVENT, HELD_SAVE_RECEIPT_EVENT, SAVE_FAILURE_EVENT];
+
+function onBackupNotice(listener: (projectId: string, message: Said) => void): () => void {
+  const hear = (event: Event) => {
+    const { projectId, message } = objectOf((event as CustomEvent<unknown>).detail);
+    if (message) listener(textOf(projectId), message as Said);
+  };
+  for (const name of NOTICES) window.addEventListener(name, hear);
+  return () => {
+    for (const name of NOTICES) window.removeEventListener(name, hear);
+  };
+}
