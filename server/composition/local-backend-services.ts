@@ -119,10 +119,7 @@ export function createLocalBackendServices(
       }),
     recentProductUses: runRepository.recentProductUses,
     audioToolModels: (index) => readAudioToolModels(mediaRuntimes, index),
-    async imageOperations() {
-      const { describe, describeOwnTools } = mediaRuntimes.imageProcessor;
-      return [...(await describe()), ...describeOwnTools()];
-    },
+    imageOperations: () => mediaRuntimes.imageProcessor.describe(),
     ...{ projectsRoot, resourceRoot, eventBus, readConnection },
     inferenceActivity: localInferenceActivity,
     templates: { workflowCatalog: catalogs.workflowCatalogService, frozenPolicy: frozenComfyPolicy },

@@ -1,11 +1,14 @@
+import type { WebFileRequest } from '../../../config/contracts/local-backend-api.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
 
 /** The bytes of an asset, with their type. */
-export async function readProjectAssetBlob(request: { projectId: string; assetKey: string }): Promise<Blob> {
+export async function readProjectAssetBlob(
+  request: Pick<WebFileRequest, 'projectId' | 'assetKey' | 'maxBytes'>,
+): Promise<Blob> {
   const { projectId, assetKey } = request;
   if (!projectId) throw new Error('file_project_required');
   const backend = getLocalBackend();
-  if (backend?.projectReadWebFile) return backend.projectReadWebFile({ projectId, assetKey });
+  if (backend?.projectReadWebFile) return backend.projectReadWebFile(request);
   const answer = (await backend?.projectReadAssetBytes?.({ projectId, assetId: assetKey })) as
     | { base64: string; mimeType: string }
     | undefined;

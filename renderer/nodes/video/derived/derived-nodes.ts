@@ -9,7 +9,14 @@ import {
 } from '../../../../config/contracts/drawingAnimation.ts';
 import type { JsonObject } from '../../../../config/contracts/json-values.ts';
 import { randomUUID } from '../../../../config/contracts/values/random-uuid.ts';
-import { type DerivedNode, nodeBeside } from '../../media/derived-node.ts';
+import { placedBeside } from '../../../canvas-engine/edits/add-node.ts';
+import { newNodeGeometry } from '../../../canvas-engine/edits/node-factory.ts';
+import { wholeNodeLink } from '../../../canvas-engine/gestures/connect-nodes.ts';
+
+export interface DerivedNode {
+  node: CanvasNode;
+  edges: CanvasEdge[];
+}
 
 export interface NarrationSource {
   videoAssetId: string;
@@ -24,7 +31,7 @@ export const narrationNode = (
   drawingScene: DrawingScene,
 ): DerivedNode => {
   const { id: customNodeTypeId } = DRAWING_ANIMATION_PRESET;
-  return nodeBeside(document, film, 'file', {
+  return beside(document, film, 'file', {
     title: '字幕动效',
     customNodeTypeId,
     drawingScene,
@@ -37,7 +44,12 @@ export const effectShotNode = (
   document: CanvasDocument,
   film: CanvasNode,
   request: JsonObject,
-): DerivedNode => nodeBeside(document, film, 'video', request);
+): DerivedNode => beside(document, film, 'video', request);
+
+function beside(document: CanvasDocument, film: CanvasNode, type: string, data: JsonObject): DerivedNode {
+  const node = placedBeside(document, film.id, newNodeGeometry(type, undefined, data));
+  return { node, edges: [wholeNodeLink(document, film.id, node.id)] };
+}
 
 export type FrameRole = 'first-frame' | 'last-frame' | 'reference';
 

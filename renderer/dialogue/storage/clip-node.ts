@@ -1,0 +1,51 @@
+// One line of a dialogue as a node of the canvas: its words, and its sound once somebody has spoken it.
+import { currentProjectMediaAssetId } from '../../../config/canvas-model/kinds/media-references.ts';
+import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
+import type { JsonObject } from '../../../config/contracts/json-values.ts';
+import type {
+  AudioDialogueDraft,
+  AudioDialogueLine,
+} from '../../../config/contracts/media/dialogue-draft.ts';
+import { newNodeGeometry } from '../../canvas-engine/edits/node-factory.ts';
+import { isScriptLine } from '../draft/monitor-text.ts';
+
+export interface ClipSound {
+  readonly key: string;
+  readonly durationMs: number;
+  /** As the project has it. */
+  readonly asset: JsonObject & { readonly assetId: string };
+}
+
+const LONGEST_TITLE = 60;
+
+export function clipNode(
+  { roles }: AudioDialogueDraft,
+  line: AudioDialogueLine,
+  sound: ClipSound | undefined,
+  id: string,
+  before: CanvasNode | undefined,
+): CanvasNode {
+  const words = isScriptLine(line) ? { text: line.text } : {};
+  const audioDialogueTake = { lineId: line.id, key: sound?.key ?? '' };
+  if (before && sound && currentProjectMediaAssetId(before) === sound.asset.assetId) {
+    return { ...before, data: { ...before.data, ...words, audioDialogueTake } };
+  }
+  const role = roles.find((each) => each.id === line.roleId)?.name;
+  const title = [role, line.text.trim()].filter(Boolean).join('：').slice(0, LONGEST_TITLE);
+  const data = { title, ...words, audioDialogueTake, ...(sound && soundData(sound)) };
+  const node = newNodeGeometry('audio', before?.position, data, { id });
+  const { assetId } = sound?.asset ?? {};
+  return {
+    ...node,
+    ...(before?.positionsByMode && { positionsByMode: before.positionsByMode }),
+    ...(assetId && { assetId, isEmpty: false, meta: { webAssetKey: assetId, sourceAssetId: assetId } }),
+  };
+}
+
+function soundData({ durationMs, asset }: ClipSound): JsonObject {
+  const { assetId, artifactPath, url } = asset;
+  return {
+    ...{ assetId, assetSourceId: assetId, path: artifactPath, artifactPath, url, audioUrl: url },
+    ...{ available: true, status: 'ready', progress: 100, duration: durationMs / 1000 },
+  };
+}

@@ -1,0 +1,99 @@
+// Keeps the script of an open workspace. A window that closes waits for it, and nothing that another window wrote is overwritten.
+import type { AudioDialogueDraft } from '../../../config/contracts/media/dialogue-draft.ts';
+import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
+import { registerPersistenceParticipant, yieldToPage } from '../../persistence/persistence-registry.ts';
+import type { DialogueDraftSaver, DialogueSaverInput } from '../draft/dialogue-work.ts';
+import { isSameDraft, saveDialogueDraft } from './save-draft.ts';
+import { writeDialogueGroup } from './write-group.ts';
+
+export interface DraftSaver extends DialogueDraftSaver {
+  /** Has windows that close wait for it; answers what ends that. */
+  register(): () => void;
+  /** To be told whenever the page was drawn anew: only then the script holds what was changed. */
+  drawn(): void;
+}
+
+/** An edit is drawn within one or two of them. */
+const MOST_TURNS = 5;
+
+export function createDraftSaver(input: () => DialogueSaverInput): DraftSaver {
+  let base: AudioDialogueDraft | undefined = input().storedDraft;
+  let { groupBasis } = input();
+  let changes = 0;
+  let drawn = 0;
+  let saved = 0;
+  let running: { readonly done: Promise<void>; readonly stop: AbortController } | undefined;
+
+  const isDirty = () => changes !== saved || running !== undefined;
+
+  async function save(asGroup: boolean, signal: AbortSignal): Promise<void> {
+    for (let turn = 0; turn < MOST_TURNS && drawn !== changes; turn += 1) await yieldToPage();
+    const { target, draft, takes, onSaved } = input();
+    const upTo = changes;
+    if (asGroup) {
+      const current = draft.lines.flatMap((line) => {
+        const take = takes.current(line);
+        return take ? [[line.id, take] as const] : [];
+      });
+      const written = await writeDialogueGroup(target, {
+        ...{ draft, base, groupBasis, signal, operationId: randomUUID() },
+        ...{ takes: new Map(current), unavailable: takes.unavailable },
+      });
+      groupBasis = written.basis;
+      onSaved(written.document, written.groupId);
+    } else await saveDialogueDraft(target, base, draft, signal);
+    base = draft;
+    saved = upTo;
+  }
+
+  async function flush(isForced: boolean, signal?: AbortSignal): Promise<void> {
+    while (running) await running.done.catch(() => {});
+    if (!isDirty() && !isForced) return;
+    const { isDisabled, target } = input();
+    if (isDisabled || !target.projectId) throw new Error('当前项目无法保存多人配音。');
+    const stop = new AbortController();
+    const done = save(
+      isForced || target.isGroup,
+      AbortSignal.any([stop.signal, ...(signal ? [signal] : [])]),
+    );
+    running = { done, stop };
+    try {
+      await done;
+    } finally {
+      running = undefined;
+    }
+  }
+
+  return Object.freeze<DraftSaver>({
+    isDirty,
+    markChanged() {
+      changes += 1;
+    },
+    groupBasis: () => groupBasis,
+    flush: async (signal) => (input().target.isGroup ? undefined : flush(false, signal)),
+    finish: (signal) => flush(true, signal),
+
+    drawn() {
+      drawn = changes;
+      const { storedDraft, draft } = input();
+      // A script that somebody else has stored counts as known once it is on the screen.
+      if (!isDirty() && base !== storedDraft && isSameDraft(storedDraft, draft)) base = storedDraft;
+    },
+
+    register() {
+      const { projectId, nodeId } = input().target;
+      return registerPersistenceParticipant({
+        ...{ scope: { projectId, resource: `dialogue:${nodeId}` }, label: '多人配音草稿', dirty: isDirty },
+        blocker() {
+          const { isBusy, takes } = input();
+          const isAtWork = isBusy || (takes.isRestoring && isDirty());
+          return isAtWork ? '多人配音正在处理音频，请完成后再保存。' : undefined;
+        },
+        async flush() {
+          while (isDirty()) await flush(false);
+        },
+        cancel: () => running?.stop.abort(),
+      });
+    },
+  });
+}

@@ -1,0 +1,159 @@
+// A finished dialogue on the canvas: a group that holds its script, with a clip for each line. Lines that nobody has spoken yet
+// have an empty clip, since a line without one counts as deleted.
+import { childrenOf, nodesById } from '../../../config/canvas-model/document/document-index.ts';
+import { withoutNodes } from '../../../config/canvas-model/edits/loose-ends.ts';
+import {
+  canvasModeOf,
+  fitGroupsToChildren,
+  nodeBoxSize,
+  nodePosition,
+} from '../../../config/canvas-model/geometry/node-geometry.ts';
+import { findNearestFreePosition } from '../../../config/canvas-model/geometry/node-placement.ts';
+import { currentProjectMediaAssetId } from '../../../config/canvas-model/kinds/media-references.ts';
+import { GENERIC_SOURCE_PORT, GENERIC_TARGET_PORT } from '../../../config/canvas-model/links/node-ports.ts';
+import type { CanvasDocument, CanvasNode, Point, Size } from '../../../config/contracts/canvas-document.ts';
+import { isNonBlank, textOf } from '../../../config/contracts/json-values.ts';
+import type { AudioDialogueDraft } from '../../../config/contracts/media/dialogue-draft.ts';
+import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
+import { newNodeGeometry } from '../../canvas-engine/edits/node-factory.ts';
+import { type DialogueOfGroup, dialogueDraftFromGroup } from '../timeline/dialogue-group.ts';
+import { type ClipSound, clipNode } from './clip-node.ts';
+
+export interface FinishedDialogue {
+  readonly draft: AudioDialogueDraft;
+  /** By line; "kept" leaves the clip of the line as it is. */
+  readonly sounds: ReadonlyMap<string, ClipSound | 'kept'>;
+}
+
+const TITLE = '多人配音';
+const GAP = 24;
+const MOST_COLUMNS = 6;
+/** With room for a clip that has no sound yet. */
+const CELL: Size = { width: 350 + GAP, height: 240 + GAP };
+
+export function withDialogueGroup(
+  document: CanvasDocument,
+  nodeId: string,
+  dialogue: FinishedDialogue,
+): CanvasDocument {
+  const target = nodesById(document).get(nodeId)!;
+  const isGroup = target.type === 'group';
+  const earlier = isGroup ? dialogueDraftFromGroup(target, document.nodes) : undefined;
+  const grouped = isGroup ? document : withGroupInPlaceOf(document, target);
+  const known = nodesById(grouped);
+
+  const written = new Map(
+    membersOf(dialogue, earlier, known).map((node) => [node.id, { ...node, parentId: nodeId }]),
+  );
+  const added = [...written.values()].filter(({ id }) => !known.has(id));
+  const nodes = grouped.nodes.map((node) =>
+    node.id === nodeId
+      ? { ...node, data: { ...node.data, audioDialogueDraft: dialogue.draft } }
+      : (written.get(node.id) ?? node),
+  );
+  const dropped = [...(earlier?.clips.values() ?? [])].map(({ id }) => id).filter((id) => !written.has(id));
+  const placed = inRows(added, placeForMembers(grouped, nodeId, added.length));
+  return fitGroupsToChildren(withoutNodes({ ...grouped, nodes: [...nodes, ...placed] }, new Set(dropped)));
+}
+
+function membersOf(
+  { draft, sounds }: FinishedDialogue,
+  earlier: DialogueOfGroup | undefined,
+  known: ReadonlyMap<string, CanvasNode>,
+): CanvasNode[] {
+  const clips = draft.lines
+    .filter(({ text, audioAssetId }) => isNonBlank(text) || audioAssetId !== undefined)
+    .map((line) => {
+      const clip = earlier?.clips.get(line.id);
+      const sound = sounds.get(line.id);
+      if (clip && sound === 'kept') return clip;
+      const id = clip?.id ?? (known.has(line.id) ? randomUUID() : line.id);
+      return clipNode(draft, line, sound === 'kept' ? undefined : sound, id, clip);
+    });
+  return [...monitorOf(draft, earlier), ...clips];
+}
+
+/** What somebody wrote there on the canvas stays, unless the prose was changed in the dialogue. */
+function monitorOf(
+  { monitorText = '' }: AudioDialogueDraft,
+  earlier: DialogueOfGroup | undefined,
+): CanvasNode[] {
+  const monitor = earlier?.monitor;
+  if (!monitor && !isNonBlank(monitorText)) return [];
+  const node = monitor ?? newMonitor(monitorText);
+  const isChanged = monitorText !== (earlier?.draft.monitorText ?? '');
+  return [
+    {
+      ...node,
+      data: isChanged ? { ...node.data, text: monitorText } : node.data,
+      meta: { ...node.meta, audioDialogueMonitor: true },
+    },
+  ];
+}
+
+/** As large as a clip, however long the prose is. */
+const newMonitor = (text: string): CanvasNode => ({
+  ...newNodeGeometry('text', undefined, { title: '剧本', text }),
+  ...{ size: { width: CELL.width - GAP, height: CELL.height - GAP }, sizeMode: 'manual' },
+});
+
+/** The node becomes the group, so that its place and its links stay. A sound that it had goes on as a member. */
+function withGroupInPlaceOf(document: CanvasDocument, node: CanvasNode): CanvasDocument {
+  const { id, parentId, zIndex, data, position } = node;
+  const group: CanvasNode = {
+    ...newNodeGeometry('group', position, { title: textOf(data.title) || TITLE }, { id }),
+    ...(node.positionsByMode && { positionsByMode: node.positionsByMode }),
+    ...(parentId && { parentId }),
+    ...(zIndex !== undefined && { zIndex }),
+  };
+  const { audioDialogueDraft: _, ...ownData } = data;
+  const sound = currentProjectMediaAssetId(node) ? { ...node, id: randomUUID(), data: ownData } : undefined;
+  return {
+    ...document,
+    nodes: [
+      ...document.nodes.map((each) => (each === node ? group : each)),
+      ...(sound ? [{ ...sound, parentId: id }] : []),
+    ],
+    edges: document.edges.map((edge) => {
+      if (edge.sourceNodeId !== id && edge.targetNodeId !== id) return edge;
+      // Whoever used the sound goes on using that one.
+      const source = sound && edge.sourceNodeId === id ? { sourceNodeId: sound.id } : undefined;
+      const ports = { sourcePortId: GENERIC_SOURCE_PORT, targetPortId: GENERIC_TARGET_PORT };
+      return source ? { ...edge, ...source } : { ...edge, ...ports };
+    }),
+  };
+}
+
+const columnsFor = (count: number): number => Math.min(MOST_COLUMNS, Math.ceil(Math.sqrt(count)));
+
+/** Below what the group has already, else near its place where there is room for all. */
+function placeForMembers(document: CanvasDocument, groupId: string, count: number): Point {
+  const mode = canvasModeOf(document);
+  const boxes = childrenOf(document, groupId).map((node) => ({
+    ...nodePosition(node, mode),
+    ...nodeBoxSize(node, mode),
+  }));
+  if (boxes.length > 0) {
+    return {
+      x: Math.min(...boxes.map(({ x }) => x)),
+      y: Math.max(...boxes.map(({ y, height }) => y + height)) + GAP,
+    };
+  }
+  const group = nodesById(document).get(groupId)!;
+  const place = nodePosition(group, mode);
+  if (group.parentId) return place;
+  const columns = columnsFor(count);
+  const size = { width: columns * CELL.width, height: Math.ceil(count / columns) * CELL.height };
+  return findNearestFreePosition(withoutNodes(document, new Set([groupId])), place, size);
+}
+
+function inRows(nodes: readonly CanvasNode[], { x, y }: Point): CanvasNode[] {
+  const columns = columnsFor(nodes.length);
+  return nodes.map((node, index) => ({
+    ...node,
+    position: {
+      x: x + (index % columns) * CELL.width,
+      y: y + Math.floor(index / columns) * CELL.height,
+    },
+  }));
+}

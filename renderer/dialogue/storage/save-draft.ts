@@ -1,0 +1,61 @@
+import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
+import { thrown } from '../../../config/contracts/failure.ts';
+import { clone, equalJson } from '../../../config/contracts/json-values.ts';
+import {
+  type AudioDialogueDraft,
+  validAudioDialogueDraft,
+} from '../../../config/contracts/media/dialogue-draft.ts';
+import type { CanonicalPatchAnswer, ProjectSnapshot } from '../../../config/contracts/project-answers.ts';
+import { getLocalBackend } from '../../backend/local-backend.ts';
+import type { DialogueTarget } from '../draft/dialogue-take.ts';
+import { writeForDialogue } from './open-target.ts';
+
+type Saved = Extract<CanonicalPatchAnswer, { ok: true }> | ProjectSnapshot;
+
+/** What was never stored can hold members without a value. */
+export const isSameDraft = (stored: unknown, draft: AudioDialogueDraft | undefined): boolean =>
+  equalJson(stored, draft && clone(draft));
+
+/** Another window may have written another script meanwhile: it stays. */
+export function requireOwnDraft(
+  { canvasLocked }: CanvasDocument,
+  stored: unknown,
+  base: AudioDialogueDraft | undefined,
+): void {
+  if (canvasLocked || !isSameDraft(stored, base)) {
+    throw new Error('此音频节点的配音草稿已在别处修改，请核对后重新打开。');
+  }
+}
+
+/** Keeps the script in its audio node. `base` is what this workspace knows of the stored one: another stays as it is. */
+export async function saveDialogueDraft(
+  target: DialogueTarget,
+  base: AudioDialogueDraft | undefined,
+  draft: AudioDialogueDraft,
+  signal?: AbortSignal,
+): Promise<Saved> {
+  if (!getLocalBackend(target)?.projectCanonicalPatch || !validAudioDialogueDraft(draft)) {
+    throw new Error('当前项目无法保存多人配音草稿。');
+  }
+  const { projectId, canvasId, nodeId } = target;
+  const answer = await writeForDialogue(target, async (backend, { snapshot, node }) => {
+    signal?.throwIfAborted();
+    const { document, revision } = snapshot;
+    const stored = node.data.audioDialogueDraft;
+    if (isSameDraft(stored, draft)) return snapshot;
+    requireOwnDraft(document, stored, base);
+    return backend.projectCanonicalPatch!({
+      ...{ projectId, canvasId, expectedRevision: revision },
+      patch: [
+        {
+          ...{ op: 'replace', path: `/nodes/${document.nodes.indexOf(node)}/data` },
+          value: { ...node.data, audioDialogueDraft: draft },
+        },
+      ],
+      ...{ action: 'canvas.dialogue.draft', summary: '保存多人配音草稿', payload: { nodeId } },
+    });
+  });
+  if (!('ok' in answer) || answer.ok) return answer;
+  if (answer.error !== 'revision_conflict') throw thrown(answer);
+  throw new Error('画布在保存时发生变化，请重试。');
+}

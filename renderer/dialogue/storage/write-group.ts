@@ -1,0 +1,109 @@
+// Puts a finished dialogue on the canvas, in one step that can be undone.
+import { canvasPatch } from '../../../config/canvas-model/merge/canvas-patch.ts';
+import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
+import { thrown } from '../../../config/contracts/failure.ts';
+import { isFiniteNumber } from '../../../config/contracts/json-values.ts';
+import {
+  type AudioDialogueDraft,
+  type AudioDialogueLine,
+  validAudioDialogueDraft,
+} from '../../../config/contracts/media/dialogue-draft.ts';
+import type { DialogueTake, DialogueTarget } from '../draft/dialogue-take.ts';
+import { dialogueGroupBasis } from '../timeline/dialogue-group.ts';
+import type { ClipSound } from './clip-node.ts';
+import { withDialogueGroup } from './grouped-dialogue.ts';
+import { isSpokenAlike } from './line-takes.ts';
+import { writeForDialogue } from './open-target.ts';
+import { isSameDraft, requireOwnDraft } from './save-draft.ts';
+import { type ProjectAssets, persistDialogueTake, readProjectAssets } from './stored-takes.ts';
+
+export interface DialogueGroupWrite {
+  readonly draft: AudioDialogueDraft;
+  /** The stored script as this workspace knows it. */
+  readonly base: AudioDialogueDraft | undefined;
+  /** Of a dubbing group as this workspace knows it. */
+  readonly groupBasis: string | undefined;
+  readonly takes: ReadonlyMap<string, DialogueTake>;
+  /** Lines whose take can't be read at present. */
+  readonly unavailable: readonly string[];
+  readonly signal?: AbortSignal;
+  readonly operationId: string;
+}
+
+export interface WrittenDialogueGroup {
+  readonly document: CanvasDocument;
+  readonly groupId: string;
+  readonly basis: string;
+}
+
+export async function writeDialogueGroup(
+  target: DialogueTarget,
+  request: DialogueGroupWrite,
+): Promise<WrittenDialogueGroup> {
+  const { draft, base, groupBasis, signal, operationId } = request;
+  if (!validAudioDialogueDraft(draft)) throw new Error('当前项目无法保存多人配音。');
+  const { projectId, canvasId, nodeId } = target;
+  const sounds = await clipSounds(target, request);
+  const answer = await writeForDialogue(target, async (backend, { snapshot, node }) => {
+    signal?.throwIfAborted();
+    const { document, revision } = snapshot;
+    if (document.canvasLocked) throw new Error('请先解锁画布，再保存多人配音。');
+    if (target.isGroup) {
+      if (groupBasis !== dialogueGroupBasis(node, document.nodes)) {
+        throw new Error('画布分组已变化，请重新打开多人配音。');
+      }
+    } else if (!isSameDraft(node.data.audioDialogueDraft, draft)) {
+      requireOwnDraft(document, node.data.audioDialogueDraft, base);
+    }
+    const patch = canvasPatch(document, withDialogueGroup(document, nodeId, { draft, sounds }));
+    if (patch.length === 0) return { ...snapshot, ok: true as const };
+    return backend.projectCanonicalPatch!({
+      ...{ projectId, canvasId, expectedRevision: revision, patch },
+      ...{ action: 'canvas.dialogue.group', summary: '保存多人配音分组', payload: { nodeId, operationId } },
+    });
+  });
+  if (!answer.ok) {
+    throw answer.error === 'revision_conflict' ? new Error('画布在保存时发生变化，请重试。') : thrown(answer);
+  }
+  const { document } = answer;
+  const group = document.nodes.find(({ id }) => id === nodeId)!;
+  return { document, groupId: nodeId, basis: dialogueGroupBasis(group, document.nodes) };
+}
+
+/** A take that could not be stored when it was spoken, or was deleted since, is stored now. */
+async function clipSounds(
+  target: DialogueTarget,
+  { draft, base, takes, unavailable, signal }: DialogueGroupWrite,
+): Promise<Map<string, ClipSound | 'kept'>> {
+  let assets = await readProjectAssets(target);
+  const stored = new Map(takes);
+  for (const line of draft.lines) {
+    const take = takes.get(line.id);
+    if (!take || assets[take.sourceAssetId ?? '']) continue;
+    signal?.throwIfAborted();
+    stored.set(line.id, await persistDialogueTake(target, line, take));
+  }
+  if (draft.lines.some(({ id }) => stored.get(id) !== takes.get(id)))
+    assets = await readProjectAssets(target);
+  return new Map(
+    draft.lines.flatMap((line): [string, ClipSound | 'kept'][] => {
+      const sound = soundOf(line, stored.get(line.id), assets);
+      if (sound) return [[line.id, sound]];
+      const isSame = unavailable.includes(line.id) || (base && isSpokenAlike(base, draft, line));
+      return isSame ? [[line.id, 'kept']] : [];
+    }),
+  );
+}
+
+function soundOf(
+  { audioAssetId }: AudioDialogueLine,
+  take: DialogueTake | undefined,
+  assets: ProjectAssets,
+): ClipSound | undefined {
+  const assetId = take?.sourceAssetId ?? audioAssetId;
+  const asset = assetId === undefined ? undefined : assets[assetId];
+  if (!assetId || !asset) return undefined;
+  const { duration } = asset;
+  const durationMs = take?.durationMs ?? (isFiniteNumber(duration) ? duration * 1000 : 0);
+  return { key: take?.key ?? '', durationMs, asset: { ...asset, assetId } };
+}
