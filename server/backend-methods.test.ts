@@ -89,6 +89,7 @@ const TESTED_ELSEWHERE = [
   'clipExport',
   'mediaInspect',
   'mediaDeriveLastFrame',
+  'mediaAnalyzeVideo',
   'approveBrowserImport',
   'rejectBrowserImport',
   'browserImportPending',

@@ -9,6 +9,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { failure } from '../../config/contracts/failure.ts';
 import { isNonEmptyText } from '../../config/contracts/json-values.ts';
 import { realPathOf } from '../files/path-facts.ts';
+import { withProgramsOf } from '../processes/search-path.ts';
 import type { RuntimeReadiness, RuntimeSpec, StartedChild } from '../runtime/runtime-start.ts';
 import { inspectComfyPythonAccelerator } from './accelerator-probe.ts';
 import { COMFY_MANAGED_PORT, type ComfyAccess, type DetectAccelerator } from './comfy-access.ts';
@@ -124,20 +125,9 @@ function entryOf(managedRoot: string, prepared: PreparedRuntime | undefined): st
 }
 
 export function childEnvironment(inherited: NodeJS.ProcessEnv, managedRoot: string): NodeJS.ProcessEnv {
-  // Windows finds a variable in any letter case; a copy may hold the search path twice.
-  const isPath = (name: string) => name.toLowerCase() === 'path';
-  const pathName = Object.keys(inherited).find(isPath) ?? 'PATH';
-  const kept = Object.fromEntries(Object.entries(inherited).filter(([name]) => !isPath(name)));
-  const python = dirname(realpathSync(embeddedPython(managedRoot)));
-  const comparable = (folder: string) => folder.toLowerCase().replace(/[\\/]+$/, '');
-  const folders = Object.entries(inherited)
-    .filter(([name]) => isPath(name))
-    .flatMap(([, value]) => value?.split(delimiter) ?? [])
-    .filter((folder) => comparable(folder) !== comparable(python));
   return {
-    ...kept,
+    ...withProgramsOf(dirname(realpathSync(embeddedPython(managedRoot))), inherited),
     ...userName(inherited),
-    [pathName]: [python, ...folders].join(delimiter),
     PYTHONPATH: [comfyCore(managedRoot), inherited.PYTHONPATH].filter(Boolean).join(delimiter),
     PYTHONUTF8: '1',
     PYTHONIOENCODING: 'utf-8',

@@ -20,6 +20,8 @@ import { createProjectMediaStreamAuthority } from '../../local-backend/media/del
 import { createMediaInspectionService } from '../../local-backend/media/inspection/media-inspection-service.ts';
 import { createLocalEdits } from '../../local-backend/media/local-edits/local-edits.ts';
 import { createMediaProbeService } from '../../local-backend/media/probe/media-probe-service.ts';
+import { resolveForegroundReference } from '../../local-backend/media/processing/images/foreground-correction.ts';
+import { createVexloVideoAnalysisService } from '../../local-backend/media/public-video/video-analysis-service.ts';
 import {
   createMediaRuntimes,
   readAudioToolModels,
@@ -139,11 +141,12 @@ export function createLocalBackendServices(
     getModelProductConfiguration: async () =>
       models.productRegistryRepository?.current() ?? { status: 'missing' },
   });
-  const mediaInspectionService = createMediaInspectionService({
-    repository: projectRepository,
-    storage: projectFileStorage,
+  const looking = {
+    ...{ repository: projectRepository, storage: projectFileStorage, mediaProbe, digests },
     ffmpegCandidates: resolveMediaBinaryCandidates('ffmpeg', { projectRoot, resourcesRoot: resourceRoot }),
-    ...{ mediaProbe, digests, imageProcessor: mediaRuntimes.imageProcessor },
+  };
+  const mediaInspectionService = createMediaInspectionService({
+    ...{ ...looking, resolveForegroundReference, imageProcessor: mediaRuntimes.imageProcessor },
   });
   const fileService = createFileService(projectRepository, projectFileStorage, mediaProbe, voiceLibrary);
   const canvasService = createCanvasService(projectRepository, eventBus);
@@ -204,6 +207,9 @@ export function createLocalBackendServices(
       ...{ mediaProbe, voiceLibrary, runtimes: mediaRuntimes },
     }),
     mediaInspectionService,
+    vexloVideoAnalysis: createVexloVideoAnalysisService({
+      ...{ ...looking, layout: createApplicationResourceLayout(projectRoot, resourceRoot) },
+    }),
     clipExportService: createClipExportService({
       repository: projectRepository,
       storage: projectFileStorage,

@@ -83,4 +83,8 @@ export const MEDIA_MESSAGES: MessageTable = {
     '原视频已发生变化，请重新选择要修复的片段。',
     'The video has changed. Choose the part to mend again.',
   ],
+  VEXLO_VIDEO_RUNTIME_UNAVAILABLE: [
+    '分析视频需要视频分析组件（vexlo-video），请先安装。',
+    'Taking films apart needs “vexlo-video”. Install it first.',
+  ],
 };

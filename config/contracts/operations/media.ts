@@ -23,6 +23,7 @@ import type {
   MediaTransformStarted,
   OperationOfProject,
 } from '../media/media-transform.ts';
+import type { VexloVideoAnalysisReport, VexloVideoAnalysisRequest } from '../media/video-analysis.ts';
 import type {
   VoiceFileEntry,
   VoiceLibrarySnapshot,
@@ -48,6 +49,8 @@ export const MEDIA = {
   mediaAnalyzeVideo: operation({
     channel: 'media:vexlo-video',
     route: 'POST /api/media/vexlo-video',
+    input: (value): VexloVideoAnalysisRequest => value as VexloVideoAnalysisRequest,
+    answer: answers<VexloVideoAnalysisReport>(),
     service: 'vexloVideoAnalysis.analyze',
     timeout: 'none',
     refusesOtherVerbs: true,

@@ -17,6 +17,7 @@ import { isNonEmptyText, isObject, textOf } from '../../../config/contracts/json
 import type { ProjectSnapshot } from '../../../config/contracts/project-answers.ts';
 import { createBrowserImportStaging, removeAbandonedDownloads } from '../../files/browser-import-staging.ts';
 import { createMediaProbeService, type MediaProbeInfo } from '../../media/probe/media-probe-service.ts';
+import { resolvePublicVideoSource } from '../../media/public-video/public-video-source.ts';
 import { downloadRemoteMedia } from '../../network/remote-media-download.ts';
 import type { ProjectStoreManager } from '../../repositories/manager/manager.ts';
 import { fetchImportMedia, type ImportMediaTools } from './import-media.ts';
@@ -57,7 +58,7 @@ export function createBrowserImportAuthority(options: BrowserImportAuthorityOpti
   const tools: ImportMediaTools = {
     download: options.download ?? downloadRemoteMedia,
     mediaProbe: options.mediaProbe ?? createMediaProbeService({ resourcesRoot: resourceRoot }),
-    resolveVideo: options.resolveVideo ?? refuseVideoPages,
+    resolveVideo: options.resolveVideo ?? resolvePublicVideoSource,
     resourceRoot,
   };
   const pending = new Map<string, BrowserImportRequest>();
@@ -243,11 +244,6 @@ interface ImportTarget {
   projectId: string;
   canvasId?: string;
   expectedRevision: number;
-}
-
-/** Pages of video platforms need a program that is not part of this one yet. */
-async function refuseVideoPages(): Promise<never> {
-  throw failure('PUBLIC_VIDEO_PLATFORM_UNAVAILABLE');
 }
 
 function isApproval(given: object): given is BrowserImportApproval {

@@ -6,32 +6,20 @@ import type {
   BrowserImportRequest,
 } from '../../../config/contracts/browser-import.ts';
 import { failure } from '../../../config/contracts/failure.ts';
-import {
-  identifyVexloVideoLink,
-  type ReferenceVideoLink,
-} from '../../../config/contracts/media/vexlo-video-input.ts';
+import { identifyVexloVideoLink } from '../../../config/contracts/media/vexlo-video-input.ts';
 import { type MediaKind, validateDownloadedMedia } from '../../files/file-identity.ts';
 import type { MediaProbeInfo, MediaProbeService } from '../../media/probe/media-probe-service.ts';
+import { resolvePublicVideoRuntime } from '../../media/public-video/public-video-runtime.ts';
+import type { ResolvePublicVideoSource } from '../../media/public-video/public-video-source.ts';
 import { executeMediaTransform } from '../../media/tools/transcoder.ts';
 import type { downloadRemoteMedia, RemoteMedia } from '../../network/remote-media-download.ts';
 import { isHls, isPlaylistAddress, MAX_MANIFEST_BYTES, materializeHls } from './hls-playlist.ts';
 import { platformAccess } from './platform-access.ts';
 
-export interface ResolvedVideo {
-  videoUrl: string;
-  /** Where picture and sound come apart. */
-  audioUrl?: string;
-}
-
-export type ResolveVideo = (
-  link: ReferenceVideoLink,
-  options: { cwd: string; signal: AbortSignal; resourceRoot: string; complete: true },
-) => Promise<ResolvedVideo>;
-
 export interface ImportMediaTools {
   download: typeof downloadRemoteMedia;
   mediaProbe: Pick<MediaProbeService, 'inspect'>;
-  resolveVideo: ResolveVideo;
+  resolveVideo: ResolvePublicVideoSource;
   resourceRoot: string;
 }
 
@@ -65,9 +53,14 @@ export async function fetchImportMedia(
 
   const link = mediaUrl === request.sourceUrl ? identifyVexloVideoLink(mediaUrl) : undefined;
   const isPage = kind === 'video' && link?.kind === 'platform' && link.platform === 'youtube';
-  const { videoUrl: firstUrl, audioUrl }: ResolvedVideo = isPage
-    ? await resolveVideo(link, { cwd: folder, signal, resourceRoot, complete: true })
-    : { videoUrl: mediaUrl };
+  // Where picture and sound come apart, the sound has an address of its own.
+  const [firstUrl = mediaUrl, audioUrl] = isPage
+    ? await resolveVideo(link, resolvePublicVideoRuntime(resourceRoot), {
+        cwd: folder,
+        signal,
+        complete: true,
+      })
+    : [];
   const isPlaylist = isStreamable && isPlaylistAddress(firstUrl);
   let isMultiPart = audioUrl !== undefined || isPlaylist;
 

@@ -106,6 +106,7 @@ test('a cut-out is selected anew in the picture that it was cut from', async (t)
   assert.equal((foregroundContinuation as { source: JsonObject }).source.assetId, original.assetId);
   const reference = await resolveForegroundReference({
     ...{ asset: saved, state, projectId: PROJECT, repository: manager, storage },
+    dimensions: { width: 100, height: 50 },
   });
   assert.deepEqual([reference.assetId, reference.width], [original.assetId, 100]);
 

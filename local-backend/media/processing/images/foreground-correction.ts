@@ -20,11 +20,16 @@ import type {
   ForegroundSelection,
 } from '../../../../config/contracts/media/image-processing/foreground.ts';
 import { normalizeImageProcessingSettings } from '../../../../config/contracts/media/image-processing/recipe.ts';
+import type { ForegroundReferenceReport } from '../../../../config/contracts/media/media-inspection.ts';
 import type { ProjectAsset } from '../../../../config/contracts/project-asset.ts';
 import { hashInBlocks } from '../../../files/metered-copy.ts';
 import { smallTextOf } from '../../../files/path-facts.ts';
 import type { ProjectFileStorage } from '../../../files/project-file-storage.ts';
-import type { BoundFile, ForegroundMaskSource } from '../../runtimes/images/operation-adapter.ts';
+import type {
+  BoundFile,
+  ForegroundMaskSource,
+  PictureSize,
+} from '../../runtimes/images/operation-adapter.ts';
 
 export interface ProjectFiles {
   readonly projectId: string;
@@ -151,21 +156,20 @@ export async function foregroundCorrectionValidator(
 
 /** The picture that a saved selection was made on. Only looks. */
 export async function resolveForegroundReference(
-  input: Omit<CorrectionInput, 'actionId' | 'settings'> & { readonly state: ExactAsset },
-): Promise<JsonObject> {
+  input: StateInput & { readonly state: ExactAsset; readonly dimensions: PictureSize },
+): Promise<ForegroundReferenceReport['reference']> {
   const { asset, state, dimensions } = input;
   const { selectionState, executionSource } = await nativeStateSource(state, input);
   if (executionSource) {
     const { assetId, sha256, contentVersion } = executionSource;
-    const [width, height] = executionSource.dimensions;
+    const [width, height] = executionSource.dimensions as [number, number];
     return { assetId, sha256, contentVersion, width, height };
   }
-  await requireBytes([selectionState!, fileOf(asset, input)], 'OBJECT_MATTE_NATIVE_STATE_CHANGED');
-  const { assetId, sha256 } = asset;
-  return {
-    ...{ assetId, sha256, contentVersion: contentVersionOf(asset) },
-    ...{ width: dimensions?.width, height: dimensions?.height },
-  };
+  const file = fileOf(asset, input);
+  await requireBytes([selectionState!, file], 'OBJECT_MATTE_NATIVE_STATE_CHANGED');
+  const { width, height } = dimensions;
+  const { sha256, contentVersion } = file;
+  return { assetId: asset.assetId, sha256, contentVersion, width, height };
 }
 
 type StateInput = Omit<CorrectionInput, 'actionId' | 'settings'>;
