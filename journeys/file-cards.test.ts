@@ -4,6 +4,7 @@ import { mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { ElementHandle } from 'puppeteer-core';
 import type { CanvasNode } from '../config/contracts/canvas-document.ts';
 import type { ProjectSnapshot } from '../config/contracts/project-answers.ts';
@@ -11,6 +12,7 @@ import { createTestMedia } from '../local-backend/media/test-media.ts';
 import { testZip } from '../renderer/nodes/file/zip/test-zip.ts';
 import { browserCanvas } from './canvas-page.ts';
 import { removeFolder } from './remove-folder.ts';
+import { until } from './until.ts';
 
 const media = createTestMedia({ after });
 const folder = mkdtempSync(join(tmpdir(), 'fabrio-files-'));
@@ -97,6 +99,77 @@ test('a double click shows a file large, beside the canvas', async () => {
   await hasText('Fog over the quay', '[data-resource-preview] pre');
   await page.locator('.resource-preview-tab button + button').click();
   await page.waitForFunction(() => !document.querySelector('.resource-preview'));
+});
+
+const openDefault = async () =>
+  (await setup.request('/api/projects/default/canvases/default')) as ProjectSnapshot;
+async function contentOf(name: string) {
+  const { document, revision } = await openDefault();
+  const assetId = String(document.nodes.find(({ data }) => data.title === name)!.assetId);
+  const search = `projectId=default&assetId=${encodeURIComponent(assetId)}`;
+  const answer = (await setup.request(`/api/files/content?${search}`)) as { content?: string };
+  return { content: answer.content, assetId, revision };
+}
+
+test('a subtitle is written where it stands, on its own canvas, while others work there', async () => {
+  const cue = (number: number, text: string) =>
+    `${number}\n00:00:0${number},000 --> 00:00:0${number},900\n${text}\n`;
+  const subtitles = (text: string) => [cue(1, text), cue(2, '<i>海雾</i>')].join('\n');
+  await bring(file('gull.srt', subtitles('A gull lands')));
+  const moves = { count: 0, isOver: false };
+  const moving = (async () => {
+    while (!moves.isOver) {
+      moves.count += 1;
+      const request = { projectId: 'default', canvasId: 'default', nodeId: 'result' };
+      const { revision: expectedRevision } = await openDefault();
+      const patch = { position: { x: 40, y: 120 + moves.count } };
+      await setup.request('/api/canvas/update-node', { ...request, patch, expectedRevision });
+      await sleep(100);
+    }
+  })();
+  for (const text of [' late', ' again']) {
+    await page.locator('button.cue-text ::-p-text(A gull)').click();
+    await page.waitForSelector('textarea.cue-text:focus');
+    await page.keyboard.type(text);
+    await page.keyboard.press('Enter');
+  }
+  await until(
+    async () => (await contentOf('gull.srt')).content === subtitles('A gull lands late again'),
+    'it',
+  );
+  moves.isOver = true;
+  await moving;
+  assert.ok(moves.count > 1);
+
+  const foreign = Buffer.concat([Buffer.from(cue(1, 'x')), Buffer.of(0xba, 0xa3, 0xce, 0xed)]);
+  await bring(file('gbk.srt', foreign));
+  await hasText('文件不是 UTF-8 编码', '.file-editor [role="alert"]');
+});
+
+test('JSON that somebody else has changed is not written over, and the draft stays', async () => {
+  await bring(file('shots.json', '{"shots": 1}'));
+  const field = '.file-editor textarea[aria-label="shots.json"]';
+  const type = async (text: string) => {
+    await page.locator(field).click();
+    await page.waitForSelector(`${field}:not(:read-only):focus`);
+    await page.keyboard.type(text);
+  };
+  await type(' ');
+  await page.keyboard.press('Escape');
+  await until(async () => (await contentOf('shots.json')).content?.length === 13, 'the file');
+  await type('mine');
+  const { assetId, revision: expectedRevision } = await contentOf('shots.json');
+  const theirs = { projectId: 'default', canvasId: 'default', assetId, expectedRevision, content: '{}' };
+  assert.partialDeepStrictEqual(await setup.request('/api/files/content', theirs, 'PUT'), { ok: true });
+  await page.keyboard.press('Escape');
+  await hasText('文件已被其他操作修改，当前草稿仍保留。', '.file-editor [role="alert"]');
+  assert.equal((await contentOf('shots.json')).content, '{}');
+  await page.locator('.file-editor:has(textarea) [role="alert"] button::-p-text(重新读取)').click();
+  // What was typed is still there for the taking.
+  await hasText('这里有上次没来得及保存的文字', '.file-editor [role="status"]');
+  assert.equal(await page.$eval(field, (area) => (area as HTMLTextAreaElement).value), '{}');
+  await page.locator('.file-editor [role="status"] ::-p-text(恢复)').click();
+  await until(async () => (await contentOf('shots.json')).content?.includes('mine'), 'the draft');
 });
 
 test('a table comes out of a file, unless it has too many rows', async () => {

@@ -77,20 +77,31 @@ const REFERENCES: Readonly<Record<string, string>> = {
   apos: "'",
 };
 
-export function parseSRT(content: string): ParsedSubtitles {
+/** A part of a file between blank lines: a cue, what is wrong with it, or nothing to be shown. */
+export interface SubtitleBlock {
+  lines: readonly string[];
+  cue: TimedText | { fault: string; at: number } | null;
+}
+
+export function readSubtitleBlocks(content: string): SubtitleBlock[] {
   const text = withPlainLineEnds(content);
   const isWebVtt = text.trimStart().startsWith('WEBVTT');
+  const blocks = text.split(/\n{2,}/).filter((block) => block.trim() !== '');
+  return blocks.map((block) => {
+    const lines = block.trim().split('\n');
+    return { lines, cue: readBlock(lines, isWebVtt) };
+  });
+}
+
+export function parseSRT(content: string): ParsedSubtitles {
   const subtitles: SubtitleCue[] = [];
   const errors: SubtitleFault[] = [];
   let line = 1;
-  const blocks = text.split(/\n{2,}/).filter((block) => block.trim() !== '');
-  for (const [index, block] of blocks.entries()) {
-    const lines = block.trim().split('\n');
-    const read = readBlock(lines, isWebVtt);
-    if (read && 'fault' in read) {
-      errors.push({ line: line + read.at, message: read.fault, segment: index + 1 });
-    } else if (read) {
-      subtitles.push({ id: generateSubtitleId(), ...read, style: DEFAULT_SUBTITLE_STYLE });
+  for (const [index, { lines, cue }] of readSubtitleBlocks(content).entries()) {
+    if (cue && 'fault' in cue) {
+      errors.push({ line: line + cue.at, message: cue.fault, segment: index + 1 });
+    } else if (cue) {
+      subtitles.push({ id: generateSubtitleId(), ...cue, style: DEFAULT_SUBTITLE_STYLE });
     }
     line += lines.length + 1;
   }

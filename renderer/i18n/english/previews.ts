@@ -48,4 +48,34 @@ export const PREVIEWS_ENGLISH: Readonly<Record<string, string>> = {
   分镜: 'Storyboard',
   '此图只展示模型已有几何与贴图。': 'It shows only what the model has.',
   '当前素材不是可预览的 3D 模型': 'This is no 3D model that can be shown',
+
+  字幕文件: 'Subtitles',
+  'JSON 文件': 'JSON file',
+  字幕文字: 'Text of the subtitle',
+  时: 'h',
+  分: 'min',
+  毫秒: 'ms',
+  '字幕已被其他操作修改。你的更改仍保留，请重新打开并核对后保存。':
+    'Somebody else has changed these subtitles. Your change is kept: read them again, and check it before you save.',
+  '字幕尚未保存，请重试；原文件已保留。': 'Not saved yet. Try again; the file is as it was.',
+  '字幕保存接口暂时不可用。': 'Subtitles can’t be saved here at the moment.',
+  '字幕所属工程或编辑状态已改变，请重新打开。': 'These subtitles can’t be changed now. Open them again.',
+  '字幕所在画布已锁定或文件已变化，请重新打开。':
+    'The canvas is locked, or holds other subtitles now. Open them again.',
+  '画布已锁定，字幕更改尚未保存。': 'The canvas is locked: this change is not saved yet.',
+  '请输入有效的整数时间。': 'Enter a whole number',
+  '字幕时间不能超出关联视频的时长。': 'A subtitle can’t last longer than its film.',
+
+  '文件已被其他操作修改，当前草稿仍保留。可复制草稿后重新读取文件。':
+    'Somebody else has changed this file. Your draft is kept: copy it, then read the file again.',
+  '画布正在更新，当前草稿仍保留。请稍后再保存。':
+    'The canvas is being changed. Your draft is kept; save it in a moment.',
+  '文件大小超出编辑限制。': 'This file is too large to be edited.',
+  '当前工程中找不到这个 JSON 文件。': 'This JSON file is no longer in the project.',
+  '无法确认 JSON 已读取或保存，请重试。': 'It is not certain that the JSON was read or saved. Try again.',
+  '画布已锁定，JSON 更改尚未保存。': 'The canvas is locked: the JSON is not saved yet.',
+  '第 {line} 行起不是有效的 JSON': 'No valid JSON from line {line} on',
+  '还不是有效的 JSON': 'No valid JSON yet',
+  复制草稿: 'Copy draft',
+  重新读取: 'Read again',
 };

@@ -3,7 +3,7 @@ import { NeutralToneMapping, WebGLRenderer } from 'three';
 
 const MAX_PIXEL_RATIO = 2;
 /** The studio is bright; colours stay what they are. */
-const EXPOSURE = 0.6;
+const EXPOSURE = 0.8;
 
 export function createRenderer(maxPixelRatio = MAX_PIXEL_RATIO): WebGLRenderer {
   const renderer = new WebGLRenderer({ antialias: true, preserveDrawingBuffer: true });

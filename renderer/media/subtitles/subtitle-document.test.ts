@@ -19,6 +19,22 @@ test('a file is written back as it was read, in its own format', () => {
   }
 });
 
+test('changing one cue leaves what the editor doesn’t show of the others', () => {
+  const changed = (file: string, text: string, endTime = 2) => {
+    const document = parseSubtitleDocument(file);
+    const [first, ...others] = document.cues;
+    return serializeSubtitleDocument({ ...document, cues: [{ ...first!, text, endTime }, ...others] });
+  };
+  const other = '\n\n2\n00:00:03,000 --> 00:00:04,000 X1:40 Y1:20\n<i>Fog</i> &amp; rain\n';
+  assert.equal(
+    changed(`\uFEFF1\n00:00:01,000 --> 00:00:02,000\n<b>Dawn</b>${other}`, 'a <b>'),
+    `\uFEFF1\n00:00:01,000 --> 00:00:02,000\na &lt;b&gt;${other}`,
+  );
+  const page = (timing: string) =>
+    `WEBVTT - harbour\n\nSTYLE\n::cue { color: red }\n\nintro\n${timing} align:start\n<v Ann>Dawn</v>\n\nNOTE end\n`;
+  assert.equal(changed(page('00:01.000 --> 00:02.000'), 'Dawn', 5), page('00:00:01.000 --> 00:00:05.000'));
+});
+
 test('a cue has a time and a text without empty lines', () => {
   const check = (startTime: number, endTime: number, text = 'a') =>
     validateSubtitleCues([{ startTime, endTime, text }]);

@@ -1,9 +1,11 @@
-// A subtitle file as its editor and the player use it. It is written back in the format that it had.
+// A subtitle file as its editor and the player use it. It is written back in the format that it had, and whatever the
+// editor doesn't show (fonts, places on the screen, comments) stays with the cue that it belongs to.
 import { failure } from '../../../config/contracts/failure.ts';
 import {
-  exportSRT,
+  DEFAULT_SUBTITLE_STYLE,
   formatSRTTimestamp,
-  parseSRT,
+  generateSubtitleId,
+  readSubtitleBlocks,
   type SubtitleCue,
   subtitleMarkupToText,
   type TimedText,
@@ -12,52 +14,114 @@ import {
 export interface SubtitleDocument {
   format: 'srt' | 'vtt';
   cues: SubtitleCue[];
+  /** How the cues stand in the file, by their ids. */
+  written: ReadonlyMap<string, WrittenCue>;
+  /** What stands before the first cue and after the last one. */
+  head: string;
+  tail: readonly string[];
+}
+
+interface WrittenCue {
+  cue: TimedText;
+  /** Blocks that hold no cue, and the name of this one. */
+  comments: readonly string[];
+  name: string;
+  timing: string;
+  markup: string;
 }
 
 export type SubtitleTimePart = keyof typeof PART_MS;
 
 const PART_MS = { hours: 3_600_000, minutes: 60_000, seconds: 1000, milliseconds: 1 };
+export const SUBTITLE_TIME_PARTS = Object.keys(PART_MS) as readonly SubtitleTimePart[];
+const BYTE_ORDER_MARK = '\uFEFF';
+const WEBVTT = /^\uFEFF?\s*WEBVTT/;
 
 /** A file of which a part can't be read is refused: writing it back would lose that part. */
 export function parseSubtitleDocument(text: string): SubtitleDocument {
-  const { success, subtitles } = parseSRT(text);
-  if (!success || subtitles.length === 0) throw failure('subtitle_file_invalid');
-  return { format: /^\uFEFF?\s*WEBVTT/.test(text) ? 'vtt' : 'srt', cues: subtitles };
+  const format = WEBVTT.test(text) ? 'vtt' : 'srt';
+  const cues: SubtitleCue[] = [];
+  const written = new Map<string, WrittenCue>();
+  const head = text.startsWith(BYTE_ORDER_MARK) ? BYTE_ORDER_MARK : '';
+  let comments: string[] = [];
+  for (const { lines, cue } of readSubtitleBlocks(text)) {
+    if (cue && 'fault' in cue) throw failure('subtitle_file_invalid');
+    if (!cue) {
+      comments.push(lines.join('\n'));
+      continue;
+    }
+    const id = generateSubtitleId();
+    const at = lines.findIndex((line) => line.includes('-->'));
+    cues.push({ id, ...cue, style: DEFAULT_SUBTITLE_STYLE });
+    written.set(id, {
+      ...{ cue, comments, name: lines.slice(0, at).join('\n'), timing: lines[at]! },
+      markup: lines.slice(at + 1).join('\n'),
+    });
+    comments = [];
+  }
+  const [first] = cues;
+  if (!first) throw failure('subtitle_file_invalid');
+  // The first line of a WebVTT file must stay the first one, whichever cue does.
+  const above = format === 'vtt' ? written.get(first.id)!.comments : [];
+  if (above.length > 0) written.set(first.id, { ...written.get(first.id)!, comments: [] });
+  return {
+    format,
+    cues,
+    written,
+    head: head + above.map((block) => `${block}\n\n`).join(''),
+    tail: comments,
+  };
 }
 
-export function serializeSubtitleDocument({ format, cues }: SubtitleDocument): string {
+export function serializeSubtitleDocument({ format, cues, written, head, tail }: SubtitleDocument): string {
   validateSubtitleCues(cues);
-  if (format === 'vtt') return subtitleWebVtt(cues);
+  const blocks = cues
+    .toSorted((one, other) => one.startTime - other.startTime)
+    .flatMap((cue, index) => {
+      const before = written.get(cue.id);
+      const name = format === 'srt' ? String(index + 1) : before?.name;
+      const lines = [timingOf(format, cue, before), markupOf(format, cue, before)];
+      return [...(before?.comments ?? []), [...(name ? [name] : []), ...lines].join('\n')];
+    });
+  return `${head}${[...blocks, ...tail].join('\n\n')}\n`;
+}
+
+function timingOf(format: string, cue: TimedText, before: WrittenCue | undefined): string {
+  const isSame = before?.cue.startTime === cue.startTime && before.cue.endTime === cue.endTime;
+  if (before && isSame) return before.timing;
+  const time = format === 'vtt' ? webVttTime : formatSRTTimestamp;
+  // Where on the screen the cue stands.
+  const place = /-->\s*\S+(\s.*)?$/.exec(before?.timing ?? '')?.[1] ?? '';
+  return `${time(cue.startTime)} --> ${time(cue.endTime)}${place}`;
+}
+
+function markupOf(format: string, { text }: TimedText, before: WrittenCue | undefined): string {
+  if (before?.cue.text === text) return before.markup;
   // Most players show a reference as it stands, so only text that would be taken for markup has any.
-  const written = cues.map((cue) =>
-    subtitleMarkupToText(cue.text) === cue.text ? cue : { ...cue, text: withReferences(cue.text) },
-  );
-  return `${exportSRT(written)}\n`;
+  return format === 'srt' && subtitleMarkupToText(text) === text ? text : withReferences(text);
 }
 
 export function subtitleWebVtt(cues: readonly TimedText[]): string {
-  const time = (seconds: number) => formatSRTTimestamp(seconds).replace(',', '.');
   const blocks = cues
     .toSorted((one, other) => one.startTime - other.startTime)
     .map(
-      ({ text, startTime, endTime }) => `${time(startTime)} --> ${time(endTime)}\n${withReferences(text)}`,
+      ({ text, startTime, endTime }) =>
+        `${webVttTime(startTime)} --> ${webVttTime(endTime)}\n${withReferences(text)}`,
     );
   return `${['WEBVTT', ...blocks].join('\n\n')}\n`;
 }
 
 /** What is too much for a part goes over into the next larger one. */
 export function setSubtitleTimePart(seconds: number, part: SubtitleTimePart, value: number): number {
-  const total = Math.round(seconds * 1000);
-  const { hours, minutes, ...small } = PART_MS;
-  const parts = {
-    hours: Math.floor(total / hours),
-    minutes: Math.floor(total / minutes) % 60,
-    seconds: Math.floor(total / small.seconds) % 60,
-    milliseconds: total % 1000,
-    [part]: Math.max(0, Math.trunc(value)),
-  };
-  const names = Object.keys(PART_MS) as SubtitleTimePart[];
-  return names.reduce((sum, name) => sum + parts[name] * PART_MS[name], 0) / 1000;
+  const partOf = (name: SubtitleTimePart) =>
+    name === part ? Math.max(0, Math.trunc(value)) : subtitleTimePart(seconds, name);
+  return SUBTITLE_TIME_PARTS.reduce((sum, name) => sum + partOf(name) * PART_MS[name], 0) / 1000;
+}
+
+export function subtitleTimePart(seconds: number, part: SubtitleTimePart): number {
+  const whole = Math.floor(Math.round(seconds * 1000) / PART_MS[part]);
+  if (part === 'hours') return whole;
+  return whole % (part === 'milliseconds' ? 1000 : 60);
 }
 
 export function validateSubtitleCues(cues: readonly TimedText[]): void {
@@ -72,3 +136,5 @@ export function validateSubtitleCues(cues: readonly TimedText[]): void {
 
 const withReferences = (text: string): string =>
   text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;');
+
+const webVttTime = (seconds: number): string => formatSRTTimestamp(seconds).replace(',', '.');

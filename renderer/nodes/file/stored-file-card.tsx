@@ -20,6 +20,7 @@ import { showAlert } from '../../ui/notices/alerts.ts';
 import { renderNodeFrame } from '../frame/node-frame.tsx';
 import { useAutoNodeSize } from '../frame/use-auto-node-size.ts';
 import { CardActionBar } from '../toolbar/card-action-bar.tsx';
+import { FileEditor, isEditableFile } from './editors/file-editor.tsx';
 import { EmptyFile } from './empty-file.tsx';
 import { type FileDisplayKind, fileNodeDisplayKind } from './file-display-kind.ts';
 import { FilePreview } from './file-preview.tsx';
@@ -34,7 +35,7 @@ const ICONS: Partial<Record<FileDisplayKind, LucideIcon>> = {
 
 /** A file of the project: what it holds as far as that can be shown, and the way to take it out. */
 export function StoredFileCard(props: NodeCardProps) {
-  const { node } = props;
+  const { node, isSelected, compactPreview } = props;
   const t = useTranslate();
   const { editing, edits, locked } = useCanvasCards();
   const engine = useCanvasSurface()?.engine;
@@ -55,15 +56,31 @@ export function StoredFileCard(props: NodeCardProps) {
       setReading(false);
     }
   };
+  const isEditable = assetId !== '' && isEditableFile(fileName);
+  // From afar nothing of a text can be read; an editor that is open already stays.
+  const [isOpened, setOpened] = useState(false);
+  if (isEditable && !compactPreview && !isOpened) setOpened(true);
+  const preview = <FilePreview node={node} kind={kind} name={title} />;
   const body = (
     <div className="file-card" data-file-kind={kind}>
-      {assetId ? <FilePreview node={node} kind={kind} name={title} /> : <EmptyFile node={node} />}
+      {!assetId && <EmptyFile node={node} />}
+      {assetId && !(isEditable && isOpened) && preview}
+      {isEditable && isOpened && (
+        <FileEditor
+          key={assetId}
+          node={node}
+          name={title}
+          fileName={fileName}
+          canEdit={isSelected && !locked}
+          fallback={preview}
+        />
+      )}
     </div>
   );
   return renderNodeFrame(props, title, ICONS[kind] ?? File, body, 'file', {
     actionId: PREFIX,
     onDoubleClick: () => {
-      if (!assetId || kind === 'zip') return;
+      if (!assetId || kind === 'zip' || isEditable) return;
       const href = resourceAssetHref(assetId, editing.projectId, fileName);
       requestResourcePreview({ href, label: title, sourceNodeId: node.id });
     },

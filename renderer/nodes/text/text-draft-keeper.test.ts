@@ -30,7 +30,10 @@ test('a draft that waits for an answer outlives what is typed and saved meanwhil
     }),
   }));
   const said: boolean[] = [];
-  const keeper = createTextDraftKeeper(editor, drafts, 'n', (isDirty) => said.push(isDirty));
+  const keeper = createTextDraftKeeper({
+    ...{ text: editor, save: editor.saveTextNode, drafts, key: 'n' },
+    onDirtyChange: (isDirty) => said.push(isDirty),
+  });
   await keeper.recover();
   // What was saved after all is no longer missing.
   assert.deepEqual([keeper.offers.getState(), kept.get('n')], [[earlier], [earlier]]);

@@ -1,7 +1,24 @@
-// Keeps the draft of one text card while it is typed, and brings it back after a sudden end.
+// Keeps the draft of one card while it is typed, and brings it back after a sudden end.
 import { createStore, type StoreApi } from 'zustand/vanilla';
 import type { TextDraft, TextDrafts } from './text-drafts.ts';
-import type { TextNodeEditor } from './text-node-editor.ts';
+
+/** A text that is written on a card. */
+export interface WrittenText {
+  readonly state: Pick<
+    StoreApi<{ draft: string; savedText: string; isDirty: boolean; message: unknown }>,
+    'getState' | 'subscribe'
+  >;
+  write(draft: string): void;
+}
+
+export interface TextDraftKeeperOptions {
+  text: WrittenText;
+  /** False when it was not stored. */
+  save(): Promise<boolean>;
+  drafts: TextDrafts;
+  key: string;
+  onDirtyChange(isDirty: boolean): void;
+}
 
 export interface TextDraftKeeper {
   /** Drafts whose text was changed elsewhere since: they take no text's place unasked. */
@@ -11,18 +28,16 @@ export interface TextDraftKeeper {
   /** Puts the first offer into the card; the text before it stays a version. */
   restoreOffer(): Promise<void>;
   discardOffer(): void;
+  /** What the card holds becomes an offer, since another text is about to take its place. */
+  putAside(): void;
   /** The card is gone. What it could not save is free for the next one. */
   leave(): void;
 }
 
 const WRITE_EVERY_MS = 500;
 
-export function createTextDraftKeeper(
-  editor: TextNodeEditor,
-  drafts: TextDrafts,
-  key: string,
-  onDirtyChange: (isDirty: boolean) => void,
-): TextDraftKeeper {
+export function createTextDraftKeeper(options: TextDraftKeeperOptions): TextDraftKeeper {
+  const { text: editor, save, drafts, key, onDirtyChange } = options;
   const offers = createStore<readonly TextDraft[]>(() => []);
   let timer: ReturnType<typeof setTimeout> | undefined;
   let release: (() => void) | null = null;
@@ -80,7 +95,7 @@ export function createTextDraftKeeper(
           );
           if (continued) {
             editor.write(continued.text);
-            void editor.saveTextNode();
+            void save();
           } else keep();
         },
         signal,
@@ -88,12 +103,16 @@ export function createTextDraftKeeper(
     },
     async restoreOffer() {
       const [offer] = offers.getState();
-      if (!offer || (editor.state.getState().isDirty && !(await editor.saveTextNode()))) return;
+      if (!offer || (editor.state.getState().isDirty && !(await save()))) return;
       editor.write(offer.text);
       dropOffer();
-      await editor.saveTextNode();
+      await save();
     },
     discardOffer: dropOffer,
+    putAside() {
+      const { draft, savedText } = editor.state.getState();
+      offers.setState([{ text: draft, base: savedText }, ...offers.getState()], true);
+    },
     leave() {
       hasLeft = true;
       if (timer !== undefined) keep();

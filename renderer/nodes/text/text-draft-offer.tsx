@@ -2,33 +2,46 @@ import { useEffect, useState } from 'react';
 import { useStore } from 'zustand';
 import { useTranslate } from '../../i18n/language.tsx';
 import { announceUnsavedDraft } from '../../persistence/unsaved-drafts.ts';
-import { createTextDraftKeeper } from './text-draft-keeper.ts';
+import { createTextDraftKeeper, type TextDraftKeeper, type WrittenText } from './text-draft-keeper.ts';
 import { textDraftsOf } from './text-drafts.ts';
-import type { TextNodeEditor } from './text-node-editor.ts';
 
-export interface TextDraftOfferProps {
-  editor: TextNodeEditor;
+export interface KeptText {
+  text: WrittenText;
+  save(): Promise<boolean>;
   projectId: string;
   documentId: string;
-  readOnly: boolean;
+  /** Nothing comes back as long as nothing could be done with it. */
+  canRecover: boolean;
 }
 
-/** Keeps what is typed in the card, and offers what an earlier page left where the text has changed since. */
-export function TextDraftOffer({ editor, projectId, documentId, readOnly }: TextDraftOfferProps) {
-  const t = useTranslate();
+/** Keeps what is typed in the card, and brings back what an earlier page left. */
+export function useTextDraftKeeper({
+  text,
+  save,
+  projectId,
+  documentId,
+  canRecover,
+}: KeptText): TextDraftKeeper {
   const [keeper] = useState(() =>
-    createTextDraftKeeper(editor, textDraftsOf(window), `${projectId}/${documentId}`, (isUnsaved) =>
-      announceUnsavedDraft({ projectId, documentId, isUnsaved }),
-    ),
+    createTextDraftKeeper({
+      ...{ text, save, drafts: textDraftsOf(window), key: `${projectId}/${documentId}` },
+      onDirtyChange: (isUnsaved) => announceUnsavedDraft({ projectId, documentId, isUnsaved }),
+    }),
   );
-  const [offer] = useStore(keeper.offers);
   useEffect(() => {
-    if (readOnly) return;
+    if (!canRecover) return;
     const mounted = new AbortController();
     void keeper.recover(mounted.signal);
     return () => mounted.abort();
-  }, [keeper, readOnly]);
+  }, [keeper, canRecover]);
   useEffect(() => keeper.leave, [keeper]);
+  return keeper;
+}
+
+/** Offers what was typed before the text changed elsewhere. */
+export function TextDraftOffer({ keeper, readOnly }: { keeper: TextDraftKeeper; readOnly: boolean }) {
+  const t = useTranslate();
+  const [offer] = useStore(keeper.offers);
   if (!offer || readOnly) return null;
   return (
     <div className="text-card-message" data-tone="notice" role="status">

@@ -34,7 +34,7 @@ import { NodeToolbarTools } from '../toolbar/node-toolbar-tools.tsx';
 import type { NodeToolbarTool } from '../toolbar/node-tools.ts';
 import { DraftArea } from './draft-area.tsx';
 import { TextDocumentDialog } from './text-document-dialog.tsx';
-import { TextDraftOffer } from './text-draft-offer.tsx';
+import { TextDraftOffer, useTextDraftKeeper } from './text-draft-offer.tsx';
 import { TextGenerationPanel } from './text-generation-panel.tsx';
 import { getTextNodeDocuments } from './text-node-documents.ts';
 import {
@@ -67,6 +67,10 @@ export function TextNodeCard(props: NodeCardProps) {
   };
   const [editor] = useState(() => textNodeEditor(newest));
   const { draft, isBusy, isDirty, message } = useStore(editor.state);
+  const keeper = useTextDraftKeeper({
+    ...{ text: editor, save: editor.saveTextNode, projectId, documentId: textDocumentId(node) },
+    canRecover: !locked,
+  });
   const [isEditing, setEditing] = useNodeEditing(node.id);
   const [activeTool, setActiveTool] = useState<string | null>(null);
   const onAddToChat = useAddToChat(node.id);
@@ -158,12 +162,7 @@ export function TextNodeCard(props: NodeCardProps) {
           )}
         </div>
       )}
-      <TextDraftOffer
-        editor={editor}
-        projectId={projectId}
-        documentId={textDocumentId(node)}
-        readOnly={locked}
-      />
+      <TextDraftOffer keeper={keeper} readOnly={locked} />
       <TextDocumentDialog editor={editor} title={title} readOnly={locked} />
     </>
   );

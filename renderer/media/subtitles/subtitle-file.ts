@@ -1,0 +1,128 @@
+// The cues of a subtitle file while they are edited. Each change of one is written at once.
+import { createStore } from 'zustand/vanilla';
+import { thrown } from '../../../config/contracts/failure.ts';
+import type { SubtitleCue } from '../../../config/contracts/media/subtitle-codec.ts';
+import type { Said } from '../../../config/contracts/messages/message-table.ts';
+import { fileFailure, type TextFile } from '../text-files/text-file.ts';
+import {
+  parseSubtitleDocument,
+  type SubtitleDocument,
+  type SubtitleTimePart,
+  serializeSubtitleDocument,
+  setSubtitleTimePart,
+} from './subtitle-document.ts';
+
+export type CueField = 'text' | 'startTime' | 'endTime';
+
+export interface CueEdit {
+  cueId: string;
+  field: CueField;
+  /** Of a time. */
+  part?: SubtitleTimePart;
+  value: string;
+}
+
+export interface SubtitleFileState {
+  document: SubtitleDocument | null;
+  edit: CueEdit | null;
+  /** Why the cues can't be shown, or the edit can't end. */
+  fault: Said | null;
+}
+
+export interface SubtitleFileHost {
+  file: TextFile;
+  isReadOnly(): boolean;
+  /** Of the film that the subtitles belong to, in seconds. */
+  duration(): unknown;
+}
+
+export type SubtitleFile = ReturnType<typeof createSubtitleFile>;
+
+const WHOLE_NUMBER = /^-?\d+$/;
+const TOLERANCE = 0.001;
+const CHANGED_ELSEWHERE = '字幕已被其他操作修改。你的更改仍保留，请重新打开并核对后保存。';
+const FAILURES = [
+  [/file_content_changed|revision_conflict|canvas_basis_changed|SOURCE_CHANGED/, CHANGED_ELSEWHERE],
+] as const;
+
+export const subtitleFailure = (error: unknown): Said =>
+  fileFailure(error, FAILURES, '字幕尚未保存，请重试；原文件已保留。');
+
+export function createSubtitleFile({ file, isReadOnly, duration }: SubtitleFileHost) {
+  const state = createStore<SubtitleFileState>(() => ({ document: null, edit: null, fault: null }));
+
+  /** The file was read, or a draft of it came back. */
+  function show(text: string): void {
+    const { document } = state.getState();
+    if (document && serializeSubtitleDocument(document) === text) return;
+    try {
+      state.setState({ document: parseSubtitleDocument(text), edit: null, fault: null });
+    } catch (error) {
+      state.setState({ document: null, edit: null, fault: subtitleFailure(error) });
+    }
+  }
+  file.state.subscribe(({ isRead, draft }, before) => {
+    if (isRead && (draft !== before.draft || !before.isRead)) show(draft);
+  });
+
+  /** Throws where the change can't stand. */
+  function changed(document: SubtitleDocument, { cueId, field, part, value }: CueEdit) {
+    const change = (cue: SubtitleCue): SubtitleCue => {
+      if (field === 'text') return { ...cue, text: value.replaceAll(/\r\n?/g, '\n') };
+      const number = value.trim();
+      if (!WHOLE_NUMBER.test(number)) throw new Error('请输入有效的整数时间。');
+      return { ...cue, [field]: setSubtitleTimePart(cue[field], part ?? 'seconds', Number(number)) };
+    };
+    const cues = document.cues.map((cue) => (cue.id === cueId ? change(cue) : cue));
+    const next = { ...document, cues };
+    const text = serializeSubtitleDocument(next);
+    const length = duration();
+    const isLimited = typeof length === 'number' && Number.isFinite(length) && length > 0;
+    if (isLimited && cues.some(({ endTime }) => endTime > length + TOLERANCE)) {
+      throw new Error('字幕时间不能超出关联视频的时长。');
+    }
+    return { next, text };
+  }
+
+  /** Whether the field may close. */
+  function commit(): boolean {
+    const { document, edit } = state.getState();
+    if (!edit || !document) return true;
+    if (isReadOnly()) {
+      state.setState({ fault: '画布已锁定，字幕更改尚未保存。' });
+      return false;
+    }
+    try {
+      const { next, text } = changed(document, edit);
+      const isChanged = text !== serializeSubtitleDocument(document);
+      state.setState({ edit: null, fault: null, ...(isChanged && { document: next }) });
+      if (isChanged) {
+        file.write(text);
+        void file.save();
+      }
+      return true;
+    } catch (error) {
+      state.setState({ fault: subtitleFailure(error) });
+      return false;
+    }
+  }
+
+  return Object.freeze({
+    state,
+    commit,
+    /** Tries again what could not be written. */
+    async settle(): Promise<void> {
+      if (!commit()) throw thrown(state.getState().fault);
+      await file.settle();
+    },
+    isUnsettled: () => state.getState().edit !== null || file.isUnsettled(),
+    begin(edit: CueEdit): void {
+      if (!isReadOnly() && commit()) state.setState({ edit });
+    },
+    type(value: string): void {
+      const { edit } = state.getState();
+      if (edit) state.setState({ edit: { ...edit, value } });
+    },
+    cancel: () => state.setState({ edit: null, fault: null }),
+  });
+}

@@ -1,0 +1,120 @@
+// A text file of the project while somebody edits it. What was typed stays until the file holds it, whatever goes wrong, and
+// only what was read is ever written over.
+import { createStore } from 'zustand/vanilla';
+import type { FileContent } from '../../../config/contracts/asset-operations.ts';
+import { callerText, failureOf, thrown } from '../../../config/contracts/failure.ts';
+import { hasMessage } from '../../../config/contracts/messages/message-for.ts';
+import type { Said } from '../../../config/contracts/messages/message-table.ts';
+
+export interface TextFileState {
+  /** Nothing can be typed before the file is read. */
+  isRead: boolean;
+  draft: string;
+  savedText: string;
+  isDirty: boolean;
+  isSaving: boolean;
+  /** What went wrong last. */
+  message: Said | null;
+}
+
+export interface TextFileHost {
+  read(): Promise<Pick<FileContent, 'content' | 'sha256'>>;
+  /** Makes one write of the store; `expectedSha256` is of the content that it takes the place of. */
+  write(content: string, expectedSha256: string): Promise<unknown>;
+  isReadOnly(): boolean;
+  failureText(error: unknown): Said;
+}
+
+export type TextFile = ReturnType<typeof createTextFile>;
+
+export function createTextFile({ read, write, isReadOnly, failureText }: TextFileHost) {
+  const state = createStore<TextFileState>(() => ({
+    ...{ isRead: false, draft: '', savedText: '', isDirty: false, isSaving: false, message: null },
+  }));
+  /** As it was last read. */
+  let known = { content: '', sha256: '' };
+  let pending = 0;
+  let queue: Promise<unknown> = Promise.resolve();
+
+  /** Whatever was typed gives way: `before` is the last moment to put it aside. */
+  async function open(before?: () => void): Promise<void> {
+    try {
+      const { content, sha256 } = await read();
+      if (state.getState().isDirty) before?.();
+      known = { content, sha256 };
+      state.setState({ isRead: true, draft: content, savedText: content, isDirty: false, message: null });
+    } catch (error) {
+      state.setState({ message: failureText(error) });
+    }
+  }
+
+  async function store(text: string): Promise<boolean> {
+    try {
+      // An earlier write may have stored it already.
+      if (text !== known.content) {
+        await write(text, known.sha256);
+        const { content, sha256 } = await read();
+        if (content !== text) throw new Error('file_content_changed');
+        known = { content, sha256 };
+      }
+      state.setState(({ draft }) => ({ savedText: text, isDirty: draft !== text, message: null }));
+      return true;
+    } catch (error) {
+      state.setState({ message: failureText(error) });
+      return false;
+    } finally {
+      pending -= 1;
+      state.setState({ isSaving: pending > 0 });
+    }
+  }
+
+  /** One write after the other, each on what the one before has left. */
+  function save(): Promise<boolean> {
+    const { draft } = state.getState();
+    pending += 1;
+    state.setState({ isSaving: true });
+    const saved = queue.then(() => store(draft));
+    queue = saved;
+    return saved;
+  }
+
+  return Object.freeze({
+    state,
+    open,
+    save,
+    write: (draft: string) => state.setState(({ savedText }) => ({ draft, isDirty: draft !== savedText })),
+    /** Tries again what could not be written. */
+    async settle(): Promise<void> {
+      await queue;
+      if (state.getState().isDirty && !isReadOnly() && !(await save()))
+        throw thrown(state.getState().message);
+    },
+    isUnsettled: () => pending > 0 || state.getState().isDirty,
+    /** Somebody else may have written the file, or a step was taken back. */
+    async follow(): Promise<void> {
+      const isFree = () => pending === 0 && !state.getState().isDirty;
+      if (!isFree()) return;
+      const now = await read().catch(() => null);
+      if (now && now.sha256 !== known.sha256 && isFree()) await open();
+    },
+  });
+}
+
+const CHINESE = /[\u4e00-\u9fff]/;
+/** Nobody knows whether the file was written. */
+const BROKEN_OFF = 'ECONNRESET';
+
+/** What the editor of a file says of a failure: the first row whose words it has, else its own sentence. */
+export function fileFailure(
+  error: unknown,
+  rows: readonly (readonly [words: RegExp, text: string])[],
+  otherwise: string,
+): Said {
+  const failed = failureOf(error);
+  const words = `${failed.code} ${callerText(failed)}`;
+  const [, row] = rows.find(([pattern]) => pattern.test(words)) ?? [];
+  if (row) return row;
+  if (hasMessage(failed)) return failed.code === BROKEN_OFF ? otherwise : failed;
+  const text = callerText(failed);
+  return CHINESE.test(text) ? text : otherwise;
+}
