@@ -10,6 +10,7 @@ import {
   shippedProviderFile,
 } from '../../local-backend/agents/settings/agent-provider-settings.ts';
 import { configuredManagedRoot } from '../../local-backend/comfy/comfy-settings-files.ts';
+import { discoverManagedRootCandidates } from '../../local-backend/comfy/settings/launch-settings.ts';
 import { createFileDigests } from '../../local-backend/files/file-digests.ts';
 import { createProjectFileStorage } from '../../local-backend/files/project-file-storage.ts';
 import { openInferenceJournal } from '../../local-backend/inference/inference-journal.ts';
@@ -135,11 +136,16 @@ export function createLocalBackendServices(
   });
   const comfy = createComfyServices(projectRoot, projectsRoot, { readConnection, ...comfyKnowledge });
   const { runtimeService } = comfy;
+  const hostApplicationService = createHostApplicationRegistry({
+    userDataPath: join(projectsRoot, '.quillion'),
+  });
   const mediaRuntimes = createMediaRuntimes(createApplicationResourceLayout(projectRoot, resourceRoot), {
     getManagedRoot: () => configuredManagedRoot(projectsRoot),
     getModelIndex: () => models.readModelFiles(),
     getModelProductConfiguration: async () =>
       models.productRegistryRepository?.current() ?? { status: 'missing' },
+    hostApplications: hostApplicationService,
+    getManagedRootCandidates: () => discoverManagedRootCandidates(projectsRoot, projectRoot),
   });
   const looking = {
     ...{ repository: projectRepository, storage: projectFileStorage, mediaProbe, digests },
@@ -228,7 +234,7 @@ export function createLocalBackendServices(
     agentProviderSettingsService,
     applicationMemoryService: createProjectApplicationMemoryService(projectsRoot),
     goalService: createGoalService(projectsRoot),
-    hostApplicationService: createHostApplicationRegistry({ userDataPath: join(projectsRoot, '.quillion') }),
+    hostApplicationService,
     canvasService,
     comfyConnectionService,
     connectionStore,

@@ -1,4 +1,5 @@
-// A ComfyUI folder and a registry of products with the models that take pictures apart, and a program in their place.
+// A ComfyUI folder and a registry of products with the models that cut pictures out and take them apart, and small programs in
+// their place.
 import { cpSync, mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -16,7 +17,9 @@ export function installElementLayers() {
   const python = join(root, 'python_embeded');
   for (const folder of [worker, python]) mkdirSync(folder, { recursive: true });
   symlinkSync('/usr/bin/python3', join(python, 'python.exe'));
-  cpSync(join(import.meta.dirname, 'element_layers.py'), join(worker, 'element_layers.py'));
+  for (const program of ['element_layers.py', 'object_matte.py', 'see_through.py']) {
+    cpSync(join(import.meta.dirname, program), join(worker, program));
+  }
   const products = Object.entries(MODELS).map(([id, adapterId]) => {
     const folder = join(root, 'ComfyUI', 'models', id);
     mkdirSync(folder, { recursive: true });

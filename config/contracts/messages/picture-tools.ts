@@ -13,6 +13,15 @@ const LAYERS_UNREADABLE = [
   'What came back are no layers. The picture is unchanged: try again.',
 ] as const;
 
+const SELECTION_FAILED = [
+  '抠图模型没有返回有效的选区，原图未改变。',
+  'The models that cut objects out returned no selection. The picture is unchanged.',
+] as const;
+const PHOTOSHOP_FAILED = [
+  'Photoshop 没有返回主体，原图未改变。请确认所选版本可以打开，再试一次。',
+  'Photoshop returned no subject. The picture is unchanged. Check that the chosen version opens, and try again.',
+] as const;
+
 /** Cutting out, mending and composing pictures on this machine. */
 export const PICTURE_TOOL_MESSAGES: MessageTable = {
   image_tool_python_required: [
@@ -81,4 +90,33 @@ export const PICTURE_TOOL_MESSAGES: MessageTable = {
   object_matte_edge_certificate_bytes_changed: SELECTION_CHANGED,
   object_matte_edge_certificate_invalid: SELECTION_CHANGED,
   object_matte_edge_certificate_required: SELECTION_CHANGED,
+  object_matte_output_invalid: SELECTION_FAILED,
+  object_matte_native_state_invalid: SELECTION_FAILED,
+  object_matte_native_state_identity_invalid: SELECTION_CHANGED,
+  object_matte_native_state_shape_invalid: SELECTION_FAILED,
+  object_matte_native_state_values_invalid: SELECTION_FAILED,
+  image_foreground_selection_incomplete: [
+    '提示没有把主体与背景分开，未产出新图片。请调整提示点或选框。',
+    'The hints did not part the subject from its background, so there is no new picture. Change the points or the box.',
+  ],
+  photoshop_mask_runtime_unavailable: PHOTOSHOP_FAILED,
+  photoshop_mask_receipt_invalid: PHOTOSHOP_FAILED,
+  photoshop_mask_output_missing: PHOTOSHOP_FAILED,
+  photoshop_device_processing_required: [
+    '请在 Photoshop 的“图像处理”首选项中，将“选择主体”设为“设备”。',
+    'Set “Select Subject” to “Device” in Photoshop’s preferences for image processing.',
+  ],
+  see_through_whole_image_required: [
+    '角色分层会拆分整张图。要拆分指定元素，请选择逐元素图层。',
+    'This takes a whole character apart. To split off single things, choose the layers of elements.',
+  ],
+  see_through_character_not_found: [
+    '没有找到角色的头部。请使用单个动漫角色的图片。',
+    'No character was found. This needs the picture of a single anime character.',
+  ],
+  see_through_execution_failed: [
+    '角色分层失败，原图未改变。',
+    'The character could not be taken apart. The picture is unchanged.',
+  ],
+  see_through_output_invalid: LAYERS_UNREADABLE,
 };

@@ -1,13 +1,14 @@
 // Where the runtime that takes a whole character picture apart into layers is installed, and whether it is whole. It is looked
 // at before every use, so that a half-finished or damaged one never runs.
 import { lstatSync, readFileSync } from 'node:fs';
-import { isAbsolute, join, resolve } from 'node:path';
+import { isAbsolute, join } from 'node:path';
 import { failure } from '../../../config/contracts/failure.ts';
 import { listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import { comfyCore, embeddedPython } from '../../comfy/comfy-folders.ts';
 import { isFile } from '../../files/path-facts.ts';
 import type { LayerRecipe, PinnedPart } from '../../models/installs/reviewed-recipes.ts';
 import { packageFolder } from '../../models/sources/source-names.ts';
+import { findWorker, type WorkerFolders } from '../runtimes/worker-folders.ts';
 
 export interface SeeThroughRuntime {
   readonly source: string;
@@ -19,8 +20,7 @@ export interface SeeThroughRuntime {
   readonly models: readonly string[];
 }
 
-const APPLICATION = resolve(import.meta.dirname, '../../..');
-const WORKER = join('workers', 'image-processing', 'see_through.py');
+const WORKER = 'image-processing/see_through.py';
 
 export const modelDirectory = (
   root: string,
@@ -34,20 +34,19 @@ export const receiptFile = (folder: string): string => join(folder, 'installatio
 export const sourceDirectory = (folder: string): string => join(folder, 'source');
 export const packagesDirectory = (folder: string): string => join(folder, 'site-packages');
 
-export const seeThroughWorker = (resourceRoot: string): string | undefined =>
-  [resourceRoot, APPLICATION].map((root) => join(root, WORKER)).find(isFile);
+export const seeThroughWorker = (folders: WorkerFolders): string | undefined => findWorker(WORKER, folders);
 
 /** Fails unless everything that the recipe names is there. Sizes are compared; nothing is hashed. */
 export function resolveInstalled(
   managedRoot: string | undefined,
   recipe: LayerRecipe | undefined,
-  resourceRoot: string,
+  folders: WorkerFolders,
 ): SeeThroughRuntime {
   if (!managedRoot || !recipe) throw failure('SEE_THROUGH_RUNTIME_REQUIRED');
   const folder = runtimeDirectory(managedRoot);
   const receipt = objectOf(JSON.parse(readFileSync(receiptFile(folder), 'utf8')));
   const python = embeddedPython(managedRoot);
-  const entry = seeThroughWorker(resourceRoot);
+  const entry = seeThroughWorker(folders);
   const source = sourceDirectory(folder);
   const models = listOf(receipt.paths).map(textOf);
   const isWhole =

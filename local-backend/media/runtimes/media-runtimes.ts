@@ -1,14 +1,17 @@
 // The models of this machine that change pictures, sounds and videos. Putting them together starts nothing and reads no
 // model. To add one: its file beside this one, a member here, and whoever needs it takes it from the run of an action.
 import type { ApplicationResourceLayout } from '../../runtime/application-resources.ts';
+import { createSeeThroughLayerRuntime, type SeeThroughOptions } from '../layers/see-through.ts';
 import { createDrawingAnimationRuntime, type DrawingRenderer } from './films/drawing-animation.ts';
 import { createVideoTrackingRuntime, type VideoTracker } from './films/video-tracking.ts';
 import { createImageElementLayersRuntime } from './images/element-layers.ts';
 import { createImageProcessingRuntime, type ImageProcessor } from './images/image-processing.ts';
+import { createObjectAlphaMatteRuntime } from './images/object-matte.ts';
 import {
   createImageOperationBackends,
   type ImageOperationBackendOptions,
 } from './images/operation-backends.ts';
+import { createPhotoshopMaskRuntime, type PhotoshopMaskOptions } from './images/photoshop-mask.ts';
 import { type AudioTranscriber, createBundledAudioTranscriber } from './speech/bundled-transcriber.ts';
 import type { GetModelIndex, ModelFileIndex } from './speech/custom-models.ts';
 import { type AudioStemSeparator, createAudioStemSeparationRuntime } from './stems/stem-separation.ts';
@@ -33,7 +36,9 @@ export interface MediaRuntimes {
 }
 
 export interface MediaRuntimeOptions
-  extends Pick<ImageOperationBackendOptions, 'getModelProductConfiguration'> {
+  extends Pick<ImageOperationBackendOptions, 'getModelProductConfiguration'>,
+    Pick<PhotoshopMaskOptions, 'hostApplications'>,
+    Pick<SeeThroughOptions, 'getManagedRootCandidates'> {
   getManagedRoot(): string | undefined;
   getModelIndex: GetModelIndex;
 }
@@ -43,15 +48,21 @@ export function createMediaRuntimes(
     ApplicationResourceLayout,
     'resourceRoot' | 'workerRoot' | 'modelRoot' | 'configRoot' | 'pythonRoot'
   >,
-  { getManagedRoot, getModelIndex, getModelProductConfiguration }: MediaRuntimeOptions,
+  { getModelIndex, hostApplications, getManagedRootCandidates, ...given }: MediaRuntimeOptions,
 ) {
   const { resourceRoot, workerRoot, modelRoot, configRoot, pythonRoot } = layout;
+  const { getManagedRoot } = given;
   const folders = { resourceRoot, workerRoot, modelRoot, getManagedRoot };
   const subtitleTranscriber = createVideoSubtitleRuntime({ ...folders, configRoot });
-  const models = { ...folders, ...(getModelProductConfiguration && { getModelProductConfiguration }) };
+  const models = { ...folders, ...given };
   const operationBackends = createImageOperationBackends({
     ...{ ...models, getModelIndex },
-    adapters: [['image-element-layers', createImageElementLayersRuntime(models)]],
+    adapters: [
+      ['photoshop-com-mask', createPhotoshopMaskRuntime({ ...folders, hostApplications })],
+      ['object-alpha-matte', createObjectAlphaMatteRuntime(models)],
+      ['image-element-layers', createImageElementLayersRuntime(models)],
+      ['see-through', createSeeThroughLayerRuntime({ ...folders, configRoot, getManagedRootCandidates })],
+    ],
   });
   return Object.freeze({
     subtitleTranscriber,

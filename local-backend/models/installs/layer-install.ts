@@ -52,7 +52,7 @@ export async function installReviewedLayerModel(
   requireMachine(recipe.runtime);
   if (!managedRoot || !isAbsolute(managedRoot)) throw failure('SEE_THROUGH_MANAGED_ROOT_REQUIRED');
   const python = embeddedPython(managedRoot);
-  const worker = seeThroughWorker(resourceRoot);
+  const worker = seeThroughWorker({ resourceRoot });
   const requirements = pinnedRequirements(configRoot, recipe);
   if (!isFile(python) || !worker || !requirements) throw failure('SEE_THROUGH_RUNTIME_REQUIRED');
   const folder = runtimeDirectory(await realpath(managedRoot));
@@ -64,7 +64,7 @@ export async function installReviewedLayerModel(
   const release = await createProjectFileLock(folder).acquire([recipe.id]);
   try {
     try {
-      return answer('already-present', resolveInstalled(managedRoot, recipe, resourceRoot).models[0]);
+      return answer('already-present', resolveInstalled(managedRoot, recipe, { resourceRoot }).models[0]);
     } catch {
       // It is completed or mended below.
     }
