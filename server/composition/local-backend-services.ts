@@ -122,7 +122,10 @@ export function createLocalBackendServices(
       }),
     recentProductUses: runRepository.recentProductUses,
     audioToolModels: (index) => readAudioToolModels(mediaRuntimes, index),
-    imageOperations: () => mediaRuntimes.imageProcessor.describe(),
+    async imageOperations() {
+      const { describe, describeOwnTools } = mediaRuntimes.imageProcessor;
+      return [...(await describe()), ...describeOwnTools()];
+    },
     ...{ projectsRoot, resourceRoot, eventBus, readConnection },
     inferenceActivity: localInferenceActivity,
     templates: { workflowCatalog: catalogs.workflowCatalogService, frozenPolicy: frozenComfyPolicy },

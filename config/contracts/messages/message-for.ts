@@ -14,6 +14,7 @@ import { DIALOGUE_MESSAGES } from './dialogues.ts';
 import { DRAWING_MESSAGES } from './drawings.ts';
 import { FILE_MESSAGES } from './files.ts';
 import { GENERATION_MESSAGES } from './generation.ts';
+import { LOCAL_EDIT_MESSAGES } from './local-edits.ts';
 import { LOCAL_MEDIA_MESSAGES } from './local-media.ts';
 import { MEDIA_MESSAGES } from './media.ts';
 import type { Language, MessageTable, Sentence } from './message-table.ts';
@@ -43,6 +44,7 @@ export const MESSAGE_TABLES: readonly MessageTable[] = [
   DRAWING_MESSAGES,
   FILE_MESSAGES,
   GENERATION_MESSAGES,
+  LOCAL_EDIT_MESSAGES,
   LOCAL_MEDIA_MESSAGES,
   MEDIA_MESSAGES,
   MODEL_MESSAGES,

@@ -2,12 +2,14 @@
  * Puts what a model made of a marked region back into the picture, or the picture back into what a model made around it.
  * The model is never asked again: where its answer no longer fits, it is kept as it is.
  */
+
 import { createReadStream } from 'node:fs';
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { ComfyRunReceipt } from '../../../config/contracts/comfy/comfy-run.ts';
 import { IMAGE_REGION_EDITS } from '../../../config/contracts/comfy/compiler/image-region-mask.ts';
+import { failure } from '../../../config/contracts/failure.ts';
 import {
   isObject,
   type JsonObject,
@@ -39,8 +41,6 @@ type Frame = Pick<ImageProcessingRequest, 'workDimensions' | 'referenceFrame'>;
 
 const SCHEMA = 'fabrio.image-local-edit.v1';
 const RESULT = 'result.png';
-const SELECTION_CHANGED = '局部修补选区已改变；模型结果已保留，不会再次生成。';
-const GEOMETRY_CHANGED = '扩图画布几何已变化；模型结果保留，不会再次生成。';
 const MASKED_INPUTS: readonly unknown[] = [
   'source-image-with-alpha-region-mask',
   'source-image-with-alpha-outer-mask',
@@ -58,12 +58,12 @@ export async function settleImageAnnotation({
   const isOutpaint = run.mediaActionId === 'image.outpaint';
   const operation = isOutpaint ? 'outpaint-composite' : 'annotation-composite';
   const actionId = `image.${operation}`;
-  if (!imageProcessor) throw new Error('图片局部编辑合成服务不可用；模型结果保留，可重试保存。');
+  if (!imageProcessor) throw failure('picture_edit_processor_missing');
   const { reference, sourceNodeIds } = frozenReference(run, isOutpaint);
   const { assetId, sha256, preparation } = reference;
   const settings = normalizeImageProcessingSettings(actionId, preparation.recipe);
   const source = await freezeSource({ repository, storage: fileStorage }, projectId, assetId);
-  if (source?.sha256 !== sha256) throw new Error('图片局部编辑原图已变化；模型结果保留。');
+  if (source?.sha256 !== sha256) throw failure('picture_edit_source_changed');
 
   const frame = isOutpaint ? outpaintFrame(preparation) : regionFrame(run);
   const folder = await mkdtemp(join(tmpdir(), 'fabrio-annotation-composite-'));
@@ -81,7 +81,7 @@ export async function settleImageAnnotation({
       answer.recipe.operation === operation &&
       preserved === true &&
       provenance.editedSha256 === staged.sha256;
-    if (!isExpected) throw new Error('图片局部编辑未返回有效的选区合成结果。');
+    if (!isExpected) throw failure('picture_edit_result_invalid');
     requireFrozenPlace(isOutpaint, frame, provenance, preparation);
     const media = sizeOf(output, provenance, isOutpaint ? objectOf(preparation.geometry) : undefined);
     const file = join(folder, RESULT);
@@ -91,7 +91,7 @@ export async function settleImageAnnotation({
       validateSnapshot: async (snapshot) => {
         const isShown =
           sourceNodeIds.length > 0 && sourceNodeIds.every((id) => showsSource(snapshot, id, assetId));
-        if (!isShown) throw new Error('IMAGE_LOCAL_EDIT_CURRENT_SOURCE_CHANGED');
+        if (!isShown) throw failure('IMAGE_LOCAL_EDIT_CURRENT_SOURCE_CHANGED');
         await requireContent(source);
       },
       provenance: {
@@ -106,7 +106,7 @@ export async function settleImageAnnotation({
 }
 
 async function requireContent(source: FrozenSource): Promise<void> {
-  if (!(await source.isUnchanged())) throw new Error('IMAGE_LOCAL_EDIT_SOURCE_CONTENT_CHANGED');
+  if (!(await source.isUnchanged())) throw failure('IMAGE_LOCAL_EDIT_SOURCE_CONTENT_CHANGED');
 }
 
 /** The picture may fill several inputs, each time prepared in the same way. */
@@ -121,7 +121,7 @@ function frozenReference(run: ComfyRunReceipt, isOutpaint: boolean) {
   const texts = references.map(({ assetId, sha256, preparation }) => json([assetId, sha256, preparation]));
   const [first] = references;
   if (!first || texts.some((text) => text !== texts[0])) {
-    throw new Error('图片局部编辑的原图与选区记录无效。');
+    throw failure('picture_edit_record_invalid');
   }
   const nodeIds = references.map(({ sourceNodeId }) => textOf(sourceNodeId) || textOf(run.sourceNodeId));
   return {
@@ -147,7 +147,7 @@ function regionFrame({ productExecutionSnapshot }: ComfyRunReceipt): Frame {
 function requireFrozenPlace(isOutpaint: boolean, frame: Frame, told: JsonObject, frozen: JsonObject): void {
   const isSame = (...names: string[]) => names.every((name) => json(told[name]) === json(frozen[name]));
   if (isOutpaint) {
-    if (!isSame('geometry')) throw new Error(GEOMETRY_CHANGED);
+    if (!isSame('geometry')) throw failure('extended_canvas_changed');
     if (!isSame('referenceFrame', 'modelCanvasMapping')) {
       throw new Error('IMAGE_OUTPAINT_MODEL_CANVAS_MAPPING_CHANGED');
     }
@@ -156,7 +156,7 @@ function requireFrozenPlace(isOutpaint: boolean, frame: Frame, told: JsonObject,
   const isMapped =
     told.referenceFrame === frame.referenceFrame && json(told.workDimensions) === json(frame.workDimensions);
   if (frame.referenceFrame && !isMapped) throw new Error('IMAGE_ANNOTATION_MODEL_MAPPING_CHANGED');
-  if (frozen.selectionMaskSha256 && !isSame('selectionMaskSha256')) throw new Error(SELECTION_CHANGED);
+  if (frozen.selectionMaskSha256 && !isSame('selectionMaskSha256')) throw failure('region_selection_changed');
 }
 
 function sizeOf(

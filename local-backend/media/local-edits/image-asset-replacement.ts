@@ -1,11 +1,13 @@
 // Puts another picture of the project into one cell of a picture grid. No model takes part, and nothing is scaled.
+
 import { mkdir, writeFile } from 'node:fs/promises';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
+import { failure } from '../../../config/contracts/failure.ts';
 import { isDigest, type JsonObject, listOf } from '../../../config/contracts/json-values.ts';
 import { normalizeImageGridReplacementSettings } from '../../../config/contracts/media/image-grid-split.ts';
 import type { ProjectSnapshot } from '../../../config/contracts/project-answers.ts';
 import type { ImageProcessingResult } from '../runtimes/images/processing-request.ts';
-import type { MediaTransformPlan } from '../transform/media-action.ts';
+import type { ActionRun, MediaTransformPlan } from '../transform/media-action.ts';
 import type { AssetFiles } from '../transform/transform-source.ts';
 import { type FrozenSource, freezeSource, showsSource } from './frozen-source.ts';
 import type { PictureComposer } from './local-edit.ts';
@@ -48,17 +50,17 @@ export async function imageAssetReplacementPlans({
   settings: given,
 }: ImageAssetReplacement): Promise<ImageAssetReplacementPlans> {
   const settings = normalizeImageGridReplacementSettings(given);
-  if (!processor) throw new Error('图片替换需要已配置的本地图片处理环境。');
+  if (!processor) throw failure('cell_replacement_processor_missing');
   const files = { repository, storage };
   const base = await readPicture(files, projectId, sourceAssetId);
   const replacement = await readPicture(files, projectId, settings.replacementAssetId);
   const validateSnapshot = async (snapshot: ProjectSnapshot) => {
     if (!showsSource(snapshot, sourceNodeId, base.assetId)) {
-      throw new Error('图片原节点已变化，原素材和替换图片已保留。');
+      throw failure('cell_source_changed');
     }
     for (const picture of [base, replacement]) {
       const isSame = (await picture.isUnchanged()) && (await picture.hash()).sha256 === picture.sha256;
-      if (!isSame) throw new Error('图片素材已变化，请重新选择后应用；现有素材不会被修改。');
+      if (!isSame) throw failure('cell_pictures_changed');
     }
   };
   await validateSnapshot(await repository.openProject(projectId, { ...(canvasId && { canvasId }) }));
@@ -100,12 +102,23 @@ export async function imageAssetReplacementPlans({
   };
 }
 
+/** As an action on a picture of the project. */
+export const planCellReplacement = (run: ActionRun): Promise<ImageAssetReplacementPlans> => {
+  const { projectId, repository, storage, sourceNodeId } = run.project;
+  return imageAssetReplacementPlans({
+    ...{ projectId, repository, storage, sourceNodeId, sourceAssetId: run.source.asset.assetId },
+    ...{ settings: run.settings, processor: run.runtimes.imageProcessor },
+    workDir: dirname(run.place('job.json')),
+    ...(run.signal && { signal: run.signal }),
+  });
+};
+
 type Picture = FrozenSource & { readonly sha256: string };
 
 async function readPicture(files: AssetFiles, projectId: string, assetId: string): Promise<Picture> {
   const found = await freezeSource(files, projectId, assetId);
   if (found?.kind !== 'image' || !isDigest(found.sha256)) {
-    throw new Error('请选择当前工程中可读取的图片素材。');
+    throw failure('cell_picture_unreadable');
   }
   return found as Picture;
 }
@@ -137,7 +150,7 @@ function composedSize(
     provenance.featherInsidePixels === 0 &&
     provenance.editedSha256 === editedSha256;
   if (!isExpected || !isSide(width) || !isSide(height) || width !== sourceWidth || height !== sourceHeight) {
-    throw new Error('替换图片未返回有效的原尺寸合成结果，原素材已保留。');
+    throw failure('cell_result_invalid');
   }
   return { width, height };
 }

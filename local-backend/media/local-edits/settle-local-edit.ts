@@ -4,6 +4,7 @@
  */
 
 import { IMAGE_REGION_EDITS } from '../../../config/contracts/comfy/compiler/image-region-mask.ts';
+import { failure } from '../../../config/contracts/failure.ts';
 import { isObject, objectOf } from '../../../config/contracts/json-values.ts';
 import type { OutputEdit } from '../../services/comfy-runs/output-promotion.ts';
 import type { LocalEditRequest, LocalEditSettlement } from './local-edit.ts';
@@ -19,13 +20,13 @@ export async function settleLocalEdit(
 ): Promise<OutputEdit> {
   const { productExecutionSnapshot, mediaActionId } = request.run;
   if (isObject(objectOf(productExecutionSnapshot).videoRegionMask)) {
-    if (!settleVideoAnnotation) throw new Error('视频局部合成处理环境不可用；模型结果已保留。');
+    if (!settleVideoAnnotation) throw failure('film_repair_processor_missing');
     const { provenance, ...settled } = await settleVideoAnnotation(request);
     return { ...settled, ...(provenance && { mimeType: 'video/mp4', videoLocalEdit: provenance }) };
   }
   if (!IMAGE_REGION_EDITS.includes(mediaActionId)) return { staged: request.staged };
   if (!settleImageAnnotation) {
-    throw new Error('图片局部编辑合成服务不可用；模型结果保留，可重试保存。');
+    throw failure('picture_edit_processor_missing');
   }
   const { provenance, ...settled } = await settleImageAnnotation(request);
   return { ...settled, ...(provenance && { mimeType: 'image/png', imageLocalEdit: provenance }) };

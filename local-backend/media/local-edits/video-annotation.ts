@@ -2,12 +2,14 @@
  * Puts the region of a film that a model has repaired back into the whole film. Before that it is made sure that film, region
  * and interval are those that the run was made from; where they are not, the model's output is kept as it is.
  */
+
 import { createReadStream } from 'node:fs';
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { ComfyRunReceipt } from '../../../config/contracts/comfy/comfy-run.ts';
 import { TOLERANCE, type VideoRegionMask } from '../../../config/contracts/comfy/compiler/video-region.ts';
+import { failure } from '../../../config/contracts/failure.ts';
 import {
   isFiniteNumber,
   isObject,
@@ -65,13 +67,13 @@ export async function settleVideoAnnotation(
   const declared = objectOf(run.productExecutionSnapshot).videoRegionMask;
   if (!isObject(declared)) return { staged };
   const region = declared as VideoRegionMask;
-  if (!videoProcessor) throw new Error('视频局部合成处理环境不可用；模型结果已保留。');
+  if (!videoProcessor) throw failure('film_repair_processor_missing');
   if (run.mediaActionId !== 'video.erase-subtitle') throw new Error('VIDEO_REPAIR_ACTION_MISMATCH');
   const reference = frozenReference(run, region);
   if (!reference || !inspector) throw new Error('VIDEO_REPAIR_FROZEN_MASK_INVALID');
   const { assetId, sha256, sourceNodeId, mask } = reference;
   const source = await freezeSource({ repository, storage: fileStorage }, projectId, assetId);
-  if (source?.sha256 !== sha256) throw new Error('VIDEO_REPAIR_SOURCE_CHANGED');
+  if (source?.sha256 !== sha256) throw failure('VIDEO_REPAIR_SOURCE_CHANGED');
 
   const film = await mediaProbe.probe(source.file);
   const edited = await mediaProbe.probe(staged.absolutePath);
@@ -97,7 +99,7 @@ export async function settleVideoAnnotation(
             showsSource(snapshot, sourceNodeId, assetId) &&
             (await source.isUnchanged()) &&
             (await source.hash()).sha256 === sha256;
-          if (!isSame) throw new Error('VIDEO_REPAIR_CURRENT_SOURCE_CHANGED');
+          if (!isSame) throw failure('VIDEO_REPAIR_CURRENT_SOURCE_CHANGED');
         },
         provenance: {
           ...{ schema: SCHEMA, sourceAssetId: assetId, sourceSha256: sha256 },
@@ -137,7 +139,7 @@ function frozenReference(run: ComfyRunReceipt, region: VideoRegionMask): Referen
 /** The same selection on the same film gives the same mask, to the pixel. */
 function requireSameMask({ provenance }: AnnotationMaskHandoff, { selectionMaskSha256 }: FrozenMask): void {
   if (selectionMaskSha256 && provenance.selectionMaskSha256 !== selectionMaskSha256) {
-    throw new Error('局部修补选区已改变；模型结果已保留，不会再次生成。');
+    throw failure('region_selection_changed');
   }
 }
 
@@ -174,7 +176,7 @@ function requireCover(
     isFiniteNumber(film.duration) &&
     start + duration <= film.duration + TOLERANCE &&
     edited.duration + 1 / fps >= duration;
-  if (!isCovered) throw new Error('VIDEO_REPAIR_OUTPUT_GEOMETRY_INVALID');
+  if (!isCovered) throw failure('VIDEO_REPAIR_OUTPUT_GEOMETRY_INVALID');
 }
 
 interface Composition {

@@ -1,9 +1,11 @@
 // The way of repairing a film in which a model sees nothing but the selected rectangle: it is cut out before the run and put
 // back into the whole film afterwards.
+
 import { mkdtemp, readFile, rm, stat } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { VideoRegionMask } from '../../../config/contracts/comfy/compiler/video-region.ts';
+import { failure } from '../../../config/contracts/failure.ts';
 import { isFiniteNumber, type JsonObject, listOf } from '../../../config/contracts/json-values.ts';
 import { sha256 } from '../../files/catalog-files.ts';
 import type { ProjectFileStorage } from '../../files/project-file-storage.ts';
@@ -24,7 +26,7 @@ const SMALLEST_SIDE = 2;
 /** On even pixels, where colour is sampled, and never beyond the selection. */
 export function cropRectangle(recipe: JsonObject, [width, height]: readonly unknown[]): PixelRectangle {
   const { annotationSelectionMode = 'rectangle', maskStrokes } = recipe;
-  if (annotationSelectionMode !== 'rectangle' || maskStrokes) throw new Error('裁切回贴需要矩形选区。');
+  if (annotationSelectionMode !== 'rectangle' || maskStrokes) throw failure('film_crop_needs_rectangle');
   const sides = [recipe.cropX, recipe.cropY, recipe.cropWidth, recipe.cropHeight];
   const isSide = (side: unknown): side is number => Number.isSafeInteger(side) && Number(side) > 0;
   if (!isSide(width) || !isSide(height) || !sides.every(isFiniteNumber)) {
@@ -37,7 +39,7 @@ export function cropRectangle(recipe: JsonObject, [width, height]: readonly unkn
   const [right, bottom] = [to(cropX + cropWidth, width), to(cropY + cropHeight, height)];
   const isInside = left >= 0 && top >= 0 && right <= width && bottom <= height;
   if (!isInside || right - left < SMALLEST_SIDE || bottom - top < SMALLEST_SIDE) {
-    throw new Error('裁切选区过小或越界。');
+    throw failure('film_crop_too_small');
   }
   return { x: left, y: top, width: right - left, height: bottom - top };
 }
@@ -74,7 +76,7 @@ export async function stageCrop({
       ...['-c:v', 'libx264', '-crf', '12', '-pix_fmt', 'yuv420p', '-c:a', 'aac', '-shortest', '-y', file],
     ]);
     const { size } = await stat(file);
-    if (size < 1 || size > fileStorage.MAX_UPLOAD_BYTES) throw new Error('VIDEO_CROP_UPLOAD_SIZE_INVALID');
+    if (size < 1 || size > fileStorage.MAX_UPLOAD_BYTES) throw failure('VIDEO_CROP_UPLOAD_SIZE_INVALID');
     const bytes = await readFile(file);
     return {
       ...{ bytes, extension: '.mp4', identity: { sha256: sha256(bytes), size } },

@@ -2,10 +2,12 @@
 import { type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
 import { audioTranscriptionSettings } from '../../../config/contracts/media/audio-transcription.ts';
 import { normalizeNativeImageActionSettings } from '../../../config/contracts/media/image-action-settings.ts';
+import { normalizeImageGridReplacementSettings } from '../../../config/contracts/media/image-grid-split.ts';
 import { IMAGE_PROCESSING } from '../../../config/contracts/media/image-processing/table.ts';
 import { normalizeNativeVideoActionSettings } from '../../../config/contracts/media/video-action-settings.ts';
 import { normalizeVideoTrackingSettings } from '../../../config/contracts/media/video-tracking-recipe.ts';
 import { audioVoiceAdjustment } from '../../../config/contracts/media/voice-adjustment.ts';
+import { planCellReplacement } from '../local-edits/image-asset-replacement.ts';
 import { DRAWING_EXPORT } from '../processing/drawing/drawing-animation.ts';
 import { imageToolSettings, planImageTool } from '../processing/images/image-action.ts';
 import { repairPanorama } from '../processing/images/panorama-repair.ts';
@@ -58,6 +60,14 @@ export const MEDIA_ACTIONS: ReadonlyMap<string, MediaAction> = new Map<string, M
   imageAction('image.watermark', planImageWatermark),
   imageAction('image.color-adjust', planImageColors),
   imageAction('image.grid-split', planImageGridSplit, PICTURES_TOGETHER),
+  [
+    'image.annotate',
+    {
+      ...{ source: 'image', saves: PICTURES_TOGETHER, inference: () => PICTURE_WORK },
+      settings: (given) => ({ ...normalizeImageGridReplacementSettings(given) }),
+      plan: planCellReplacement,
+    },
+  ],
   ...IMAGE_TOOLS.map(imageTool),
   [
     PANORAMA_REPAIR,

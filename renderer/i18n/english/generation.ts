@@ -119,6 +119,8 @@ export const GENERATION_ENGLISH: Readonly<Record<string, string>> = {
   '描述镜头里发生的事…': 'Describe what happens in the shot…',
   '写下要说的话，或描述你想要的声音…': 'Write what is said, or describe the sound…',
   复制提示词: 'Copy prompt',
+  展开输入框: 'Larger prompt',
+  收起输入框: 'Smaller prompt',
   调整提示词字号: 'Text size',
   '{count} 字': '{count} chars',
   比例: 'Aspect ratio',

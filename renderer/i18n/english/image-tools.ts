@@ -159,4 +159,26 @@ export const IMAGE_TOOLS_ENGLISH: Readonly<Record<string, string>> = {
   顶部和底部: 'Top and bottom',
   顶部: 'Top',
   底部: 'Bottom',
+
+  已有主体区域预览: 'The subject as it is selected now',
+  主体与背景: 'Subject and background',
+  逐个元素: 'One by one',
+  干净边缘: 'Clean edge',
+  保留发丝: 'Keep hair',
+  保留阴影: 'Keep shadow',
+  画笔修改: 'By brush',
+  重新识别: 'Find again',
+  保留主体: 'Subject',
+  剔除背景: 'Background',
+  自动识别: 'Found automatically',
+  '已有主体选区 {number}': 'Earlier selection {number}',
+  '在图片上标出属于主体和背景的位置，边界由模型重新识别。':
+    'Mark places of the subject and of the background. The model finds the edge again.',
+  '只有涂到的像素会改变；其余保持已有选区。':
+    'Only what you paint over changes. The rest of the selection stays.',
+  '留空时拆出画面中的主要元素。': 'Left empty, the main things in the picture are taken apart.',
+
+  换装: 'other clothes',
+  姿势调整: 'other pose',
+  '当前图片或模型已变化，请重新打开工具。': 'The picture or the model has changed. Open the tool again.',
 };

@@ -9,6 +9,7 @@ export const MEDIA_ACTIONS_ENGLISH: Readonly<Record<string, string>> = {
   扩图: 'Extend',
   高清放大: 'Enlarge',
   全景: 'Panorama',
+  全景修补: 'Repair panorama',
   多角度: 'Another angle',
   打光: 'Relight',
   重绘: 'Redraw',

@@ -23,6 +23,7 @@ const LABELS: Readonly<Record<string, string>> = {
   'image.outpaint': '扩图',
   'image.enhance': '高清放大',
   'image.panorama': '全景',
+  'image.panorama-repair': '全景修补',
   'image.multi-angle': '多角度',
   'image.relight': '打光',
   'image.redraw': '重绘',

@@ -16,6 +16,7 @@ import { Popover } from '../../ui/surfaces/popover.tsx';
 import type { PopoverSide } from '../../ui/surfaces/popover-placement.ts';
 import { ComposerCounterTools } from './composer-counter-tools.tsx';
 import { ComposerPromptInput } from './composer-prompt-input.tsx';
+import { MediaInputExpandButton } from './media-input-expand-button.tsx';
 import { SEND_SHORTCUT } from './send-shortcut.ts';
 import './composer.css';
 
@@ -61,6 +62,7 @@ export function MediaComposer(props: MediaComposerProps) {
   const { kind, prompt, promptLabel, connectedInputs, settings, disabled = false, busy = false } = props;
   const t = useTranslate();
   const [font, setFont] = useState(0);
+  const [isExpanded, setExpanded] = useState(false);
   const { copied, copy } = useCopyFeedback();
   const prefix = `canvas.${kind}-node`;
   const sendLabel = t(props.sendLabel ?? '生成');
@@ -87,6 +89,7 @@ export function MediaComposer(props: MediaComposerProps) {
             readOnly={disabled}
             fontScale={FONT_SCALES[font]}
             data-action-ui-id={`${prefix}.prompt`}
+            data-expanded={isExpanded || undefined}
             onChange={({ target }) => props.onPromptChange(target.value)}
             onBlur={props.onPromptBlur}
             onGenerate={cannotSend ? undefined : props.onSend}
@@ -108,9 +111,14 @@ export function MediaComposer(props: MediaComposerProps) {
                   prefix={prefix}
                   copied={copied}
                   count={[...prompt].length}
-                  expand={false}
+                  expand={isExpanded}
                   onCopy={() => void copy(prompt)}
                   onAdjustFont={() => setFont((font + 1) % FONT_SCALES.length)}
+                />
+                <MediaInputExpandButton
+                  expanded={isExpanded}
+                  actionId={`${prefix}.composer-expand`}
+                  onClick={() => setExpanded(!isExpanded)}
                 />
               </span>
             )}

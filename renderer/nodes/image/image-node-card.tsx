@@ -23,6 +23,7 @@ import { ImageNodeToolbar } from './panel/image-node-toolbar.tsx';
 import { ImageLightbox } from './results/image-lightbox.tsx';
 import { ImageSlotCard } from './results/image-slot-card.tsx';
 import { imageNodeStatus } from './results/image-status.ts';
+import { useNaturalSizeMemory } from './results/use-natural-size-memory.ts';
 import { useImageToolRun } from './run/use-image-tool-run.ts';
 import '../media/media-card.css';
 
@@ -35,7 +36,10 @@ export function ImageNodeCard(props: NodeCardProps) {
   const { projectId, canvasId } = editing;
   const { update } = useNodeEdits(node.id);
   const picture = useProjectAssetObjectUrl(projectId, node);
-  const measured = useMeasuredMedia(node);
+  const { image, remember } = useNaturalSizeMemory({
+    ...{ source: picture.url, locked, reading: picture.state === 'loading' },
+    measured: useMeasuredMedia(node),
+  });
   const { isUnplayable, onError } = useUnplayable(picture.url);
   const runner = useImageToolRun();
   const [isEnlarged, setEnlarged] = useState(false);
@@ -70,13 +74,12 @@ export function ImageNodeCard(props: NodeCardProps) {
           <UnplayableMedia kind="image" />
         ) : picture.url ? (
           <img
+            ref={image}
             src={picture.url}
             alt={title}
             draggable={false}
             onError={onError}
-            onLoad={({ currentTarget: { naturalWidth, naturalHeight } }) =>
-              measured(naturalWidth, naturalHeight)
-            }
+            onLoad={remember}
           />
         ) : (
           picture.state === 'none' && <EmptyMedia node={node} kind="image" />

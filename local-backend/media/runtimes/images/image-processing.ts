@@ -30,6 +30,7 @@ import { type ForegroundResources, resolveImageForegroundResources } from './for
 import { composedFields, isPictureSize } from './model-canvas.ts';
 import type { PictureSize } from './operation-adapter.ts';
 import type { ChosenBackend, ImageOperationBackends } from './operation-backends.ts';
+import { ownPictureTools } from './own-tools.ts';
 import { type ExecuteWorker, executeWorker, type PictureProgram, pictureProgram } from './picture-program.ts';
 import { readProcessingReport } from './processing-report.ts';
 import { type ImageProcessingRequest, type ImageProcessingResult, TOOLS } from './processing-request.ts';
@@ -59,6 +60,12 @@ export function createImageProcessingRuntime(options: ImageProcessingOptions = {
   const { operationBackends, env = process.env, execute = executeWorker } = options;
   const managedRoot = () => managedRootOf(options) ?? '';
 
+  function programOf(managedPython: string | undefined) {
+    const python = env.FABRIO_IMAGE_PYTHON || managedPython;
+    const worker = findWorker('image-processing/process.py', options);
+    return python && worker ? { python, worker } : undefined;
+  }
+
   async function process_(request: ImageProcessingRequest): Promise<ImageProcessingResult> {
     const { actionId, settings = {}, signal, workDir, maskSource } = request;
     stopIfCancelled(signal);
@@ -71,10 +78,9 @@ export function createImageProcessingRuntime(options: ImageProcessingOptions = {
     const root = managedRoot();
     const modelId = operationBackends ? undefined : (recipe.foregroundModelId as string | undefined);
     const usual = resolveImageForegroundResources(root, modelId, undefined, [], options);
-    const python = env.FABRIO_IMAGE_PYTHON || usual.python;
-    const worker = findWorker('image-processing/process.py', options);
-    if (!python || !worker) throw failure('image_tool_python_required', { text: NO_PYTHON });
-    const program = pictureProgram({ python, worker }, execute, { env, ...(signal && { signal }) });
+    const found = programOf(usual.python);
+    if (!found) throw failure('image_tool_python_required', { text: NO_PYTHON });
+    const program = pictureProgram(found, execute, { env, ...(signal && { signal }) });
 
     const looked = await lookAt(request, recipe, cell, program, root);
     const { dimensions, normalized, backend } = looked;
@@ -195,6 +201,11 @@ export function createImageProcessingRuntime(options: ImageProcessingOptions = {
 
   return Object.freeze({
     describe: async () => (await operationBackends?.describe(managedRoot())) ?? [],
+    describeOwnTools() {
+      const root = managedRoot();
+      const { python } = resolveImageForegroundResources(root, undefined, undefined, [], options);
+      return ownPictureTools(programOf(python) !== undefined, root, options);
+    },
     process: process_,
   });
 }

@@ -35,7 +35,7 @@ const ACTION_IDS: Readonly<Record<string, string>> = {
   redraw: 'canvas.image-tool.redraw.submit',
 };
 
-const findsSubject = (tool: string): boolean => tool === 'remove-bg' || tool === 'layers';
+export const findsSubject = (tool: string): boolean => tool === 'remove-bg' || tool === 'layers';
 
 export function applyLabel(state: ToolState): string {
   const { tool, settings, replacesCell, canRefineEdge, isEditingOnImage } = state;

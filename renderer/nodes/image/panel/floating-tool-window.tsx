@@ -3,34 +3,49 @@ import {
   type KeyboardEvent,
   type ReactNode,
   type SyntheticEvent,
+  useLayoutEffect,
   useRef,
   useState,
 } from 'react';
 import { createPortal } from 'react-dom';
-import { type PanelPosition, useFloatingPanelDrag } from '../../../ui/surfaces/floating-panel.ts';
+import {
+  clampFloatingPanelPosition,
+  type PanelPosition,
+  useFloatingPanelDrag,
+} from '../../../ui/surfaces/floating-panel.ts';
 import { useInitialFocus, useRestoreFocus, useSurface } from '../../../ui/surfaces/focus.ts';
 import { surfaceRoot } from '../../../ui/surfaces/surface-root.ts';
 
 export interface FloatingToolWindowProps {
   actionId: string;
+  /** The node beside which it opens, in place of the middle of the window. */
+  beside?: string;
   onClose: () => void;
   /** Of the canvas, which the keys of this window don't reach. */
   onHistory: (step: 'undo' | 'redo') => void;
   children: ReactNode;
 }
 
+const GAP = 16;
 const TYPED = 'input:not([type="range"]), textarea, [contenteditable="true"]';
 
 const keep = (event: SyntheticEvent) => event.stopPropagation();
 
 /** Stands over the canvas, which stays in use. It is moved by what is marked as its handle. */
-export function FloatingToolWindow({ actionId, onClose, onHistory, children }: FloatingToolWindowProps) {
-  const window = useRef<HTMLDivElement>(null);
+export function FloatingToolWindow(props: FloatingToolWindowProps) {
+  const { actionId, beside, onClose, onHistory, children } = props;
+  const panel = useRef<HTMLDivElement>(null);
   const [moved, setMoved] = useState<PanelPosition | null>(null);
-  const { begin } = useFloatingPanelDrag(window, (left, top) => setMoved({ left, top }));
-  useRestoreFocus(true, window);
-  useInitialFocus(true, window, '[data-initial-focus]');
+  const { begin } = useFloatingPanelDrag(panel, (left, top) => setMoved({ left, top }));
+  useRestoreFocus(true, panel);
+  useInitialFocus(true, panel, '[data-initial-focus]');
   useSurface(true, { onEscape: onClose });
+  useLayoutEffect(() => {
+    const card = beside && document.querySelector(`[data-node-id="${CSS.escape(beside)}"]`);
+    if (!card || !panel.current) return;
+    const { right, top } = card.getBoundingClientRect();
+    setMoved(clampFloatingPanelPosition(panel.current, right + GAP, top));
+  }, [beside]);
   const onKeyDown = (event: KeyboardEvent) => {
     const key = event.key.toLowerCase();
     const isHistory = (event.ctrlKey || event.metaKey) && (key === 'z' || key === 'y');
@@ -41,7 +56,7 @@ export function FloatingToolWindow({ actionId, onClose, onHistory, children }: F
   const middle: CSSProperties = { top: '50%', left: '50%', translate: '-50% -50%' };
   return createPortal(
     <div
-      ref={window}
+      ref={panel}
       className="image-tool-window"
       role="dialog"
       tabIndex={-1}

@@ -26,6 +26,8 @@ export interface ImageToolPanelProps extends ToolState {
   readOnlyReason?: string;
   /** What went wrong with the last run. */
   problem?: Failure | string;
+  /** What is still missing before it can run. */
+  hint?: Failure;
   /** The picture may be redrawn whole, or where it is marked. */
   hasRedrawLayout: boolean;
   /** Takes the left side. */
@@ -57,7 +59,7 @@ export function ImageToolPanel(props: ImageToolPanelProps) {
     ? '预览尚未就绪，执行入口暂不可用；原素材与设置会保留。'
     : readOnly
       ? (props.readOnlyReason ?? '当前画布暂不可编辑；原素材与设置会保留。')
-      : '';
+      : (props.hint ?? '');
   return (
     <section
       className="image-tool-panel"

@@ -1,7 +1,12 @@
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useMemo, useRef, useState } from 'react';
 import { currentProjectMediaAssetId } from '../../../../config/canvas-model/kinds/media-references.ts';
 import { mediaPixelSize } from '../../../../config/canvas-model/kinds/media-size.ts';
 import { type JsonObject, textOf } from '../../../../config/contracts/json-values.ts';
+import {
+  type ForegroundEditorSettings,
+  foregroundExecutionView,
+} from '../../../../config/contracts/media/image-processing/foreground-editing.ts';
+import { useProjectAssetCatalog } from '../../../canvas-view/assets/use-project-read-models.ts';
 import { useCanvasCards, useNodeEdits } from '../../../canvas-view/cards/canvas-cards.ts';
 import type { ProjectedNode } from '../../../canvas-view/cards/node-kind-view.ts';
 import { useAnnotationSelectionPreview } from '../../../media/use-inspection-preview.ts';
@@ -9,10 +14,14 @@ import { ColorAdjustPanel } from '../../media/color/color-adjust-panel.tsx';
 import type { NodeToolbarTool } from '../../toolbar/node-tools.ts';
 import { useToolSettings } from '../../toolbar/use-tool-settings.ts';
 import { replacesCell } from '../fields/cell-replacement.ts';
+import { ExistingSubjectAreaOverlay } from '../foreground/existing-subject-area-overlay.tsx';
+import { markedAsStrokes, takesForegroundMarks, withMarks } from '../foreground/foreground-marks.ts';
+import { type ForegroundSource, isForegroundVerified } from '../foreground/foreground-source.ts';
 import type { ImageToolRunner } from '../run/use-image-tool-run.ts';
+import { findsSubject } from './apply-tool.ts';
 import { FloatingToolWindow } from './floating-tool-window.tsx';
 import { ImageToolPanel } from './image-tool-panel.tsx';
-import type { OfferedTools } from './offered-tools.ts';
+import type { OfferedTool, OfferedTools } from './offered-tools.ts';
 import { toolSettingsProblem } from './settings-problem.ts';
 import { ToolOptions } from './tool-options.tsx';
 import { ToolPreview } from './tool-preview.tsx';
@@ -38,18 +47,20 @@ export function ImageToolWorkspace(props: ImageToolWorkspaceProps) {
   const { projectId } = editing;
   const { update } = useNodeEdits(node.id);
   const draft = useToolSettings(node);
-  const settings = draft.value;
+  const product = offered.get(tool.id) ?? {};
+  const settings = settingsFor(tool.id, draft.value, product);
+  const source = useForegroundSource(projectId, currentProjectMediaAssetId(node));
   const [isReplacementValid, setReplacementValid] = useState(false);
   const assetId = currentProjectMediaAssetId(node);
   const size = mediaPixelSize(node);
-  const product = offered.get(tool.id) ?? {};
   const replaces = replacesCell(tool.id, settings);
   const selectsColor = tool.id === 'annotate' && settings.annotationSelectionMode === 'color-range';
   const selection = useAnnotationSelectionPreview({
     ...{ projectId, assetId, settings },
     isEnabled: selectsColor && !replaces && settings.annotationColorSeed !== undefined,
   });
-  const problem = toolSettingsProblem(tool.id, settings);
+  const shown = findsSubject(tool.id) ? executableSettings(settings, source) : settings;
+  const problem = toolSettingsProblem(tool.id, shown);
   const isApplicable = problem === undefined && (!replaces || isReplacementValid);
 
   const isGesture = useRef(false);
@@ -63,7 +74,8 @@ export function ImageToolWorkspace(props: ImageToolWorkspaceProps) {
   useEffect(() => () => void (isGesture.current && edits.end()), [edits]);
 
   const change = (next: string | undefined, changed: JsonObject) => {
-    draft.write(changed);
+    // What only holds for this picture is not kept.
+    if (changed !== shown) draft.write(changed);
     if (next === tool.id) return;
     draft.commit();
     runner.clear();
@@ -74,7 +86,7 @@ export function ImageToolWorkspace(props: ImageToolWorkspaceProps) {
     const newest = editing.getDocument().nodes.find((each) => each.id === node.id) ?? node;
     await runner.run(newest, `image.${id}`, id, applied);
   };
-  const close = () => change(undefined, settings);
+  const close = () => change(undefined, shown);
   const step = (direction: 'undo' | 'redo') => {
     draft.commit();
     void editing[direction]();
@@ -95,19 +107,19 @@ export function ImageToolWorkspace(props: ImageToolWorkspaceProps) {
       />
     );
   }
-  const isEditingOnImage = ON_IMAGE.includes(tool.id) && !replaces;
+  const isMarked = takesForegroundMarks(tool.id, settings);
+  const isEditingOnImage = isMarked || (ON_IMAGE.includes(tool.id) && !replaces);
   const disabled = locked || runner.isRunning;
-  const selectionState = { ...selection };
   return (
     <FloatingToolWindow actionId={`canvas.image-tool.${tool.id}.panel`} onClose={close} onHistory={step}>
       <ImageToolPanel
         tool={tool.id}
         label={tool.label}
-        settings={settings}
+        settings={shown}
         sourceAssetId={assetId}
         previewUrl={pictureUrl}
         size={size}
-        selection={selectionState}
+        selection={selection}
         isBusy={runner.isRunning || locked}
         readOnly={locked}
         isPreviewReady={pictureUrl !== ''}
@@ -116,10 +128,11 @@ export function ImageToolWorkspace(props: ImageToolWorkspaceProps) {
         replacesCell={replaces}
         hasOwnOutputSize={tool.id === 'storyboard-grid' && product.capabilities === undefined}
         isRepairReady={pictureUrl !== ''}
-        isBindingVerified
-        canRefineEdge={false}
+        isBindingVerified={isForegroundVerified(shown, source)}
+        canRefineEdge={settings.foregroundEdgeRefinement !== undefined}
         hasRedrawLayout={REDRAWING.includes(tool.id) && REDRAWING.every((each) => offered.has(each))}
         problem={runner.message}
+        hint={replaces ? undefined : problem}
         onChange={change}
         onApply={(id, applied) => void apply(id, applied)}
         onGesture={onGesture}
@@ -130,21 +143,23 @@ export function ImageToolWorkspace(props: ImageToolWorkspaceProps) {
               tool={tool.id}
               url={pictureUrl}
               size={size}
-              settings={settings}
+              settings={isMarked ? markedAsStrokes(settings) : settings}
               selectionUrl={selection.url}
               isEditing={isEditingOnImage}
               disabled={disabled}
-              onChange={draft.write}
+              onChange={(next) => draft.write(isMarked ? withMarks(settings, next, source.picture) : next)}
               onGesture={onGesture}
-            />
+            >
+              {isMarked && <SubjectArea {...{ projectId, settings }} sourceUrl={pictureUrl} />}
+            </ToolPreview>
           )
         }
         options={
           <ToolOptions
             tool={tool.id}
             product={product}
-            {...{ projectId, assetId, size, settings, disabled }}
-            selection={selectionState}
+            {...{ projectId, assetId, size, settings, source, disabled }}
+            selection={selection}
             onChange={draft.write}
             onReplacementValidity={setReplacementValid}
           />
@@ -152,4 +167,42 @@ export function ImageToolWorkspace(props: ImageToolWorkspaceProps) {
       />
     </FloatingToolWindow>
   );
+}
+
+/** A cell is all that can be replaced where no model repairs regions. */
+function settingsFor(
+  tool: string,
+  settings: ForegroundEditorSettings,
+  { capabilities, backends }: OfferedTool,
+): ForegroundEditorSettings {
+  if (tool !== 'annotate' || (capabilities && backends)) return settings;
+  return { ...settings, annotationMode: capabilities ? undefined : 'replace-asset' };
+}
+
+function executableSettings(settings: ForegroundEditorSettings, { picture, assets }: ForegroundSource) {
+  const state = settings.foregroundSelection?.state;
+  const stateAsset = state && assets.find(({ assetId }) => assetId === state.assetId);
+  return foregroundExecutionView(settings, { source: picture, stateAsset });
+}
+
+function useForegroundSource(projectId: string, assetId: string): ForegroundSource {
+  const { entries } = useProjectAssetCatalog(projectId);
+  return useMemo(
+    () => ({ picture: entries.find((entry) => entry.assetId === assetId), assets: entries }),
+    [entries, assetId],
+  );
+}
+
+function SubjectArea({
+  projectId,
+  settings: { foregroundCorrections: binding },
+  sourceUrl,
+}: {
+  projectId: string;
+  settings: ForegroundEditorSettings;
+  sourceUrl: string;
+}) {
+  if (!binding) return null;
+  const { baseMaskAssetId, maskKind } = binding;
+  return <ExistingSubjectAreaOverlay {...{ projectId, maskKind, sourceUrl }} maskAssetId={baseMaskAssetId} />;
 }

@@ -1,5 +1,5 @@
 // Which tools a picture is offered: those that this machine or the node's model can do.
-import type { JsonObject } from '../../../../config/contracts/json-values.ts';
+import { type JsonObject, listOf, objectOf } from '../../../../config/contracts/json-values.ts';
 import type { MediaRoute } from '../../../../config/contracts/models/media-routes.ts';
 import type { LocalBackend } from '../../../backend/local-backend.ts';
 import {
@@ -10,13 +10,29 @@ import { routeConsumesImageReferences } from '../../../media-actions/inputs/imag
 import { routeCanEdit } from '../../../media-actions/workflows/media-product-bundles.ts';
 import { storyboardRouteSettings } from '../../../model-routes/capabilities/storyboard-route.ts';
 
-/** By the tool's id: the model that does it; nothing where none is needed. */
-export type OfferedTools = ReadonlyMap<string, ActionProduct>;
+/** One of the programs and models of this machine that work on pictures. */
+export interface ImageBackend {
+  readonly id: string;
+  readonly label: string;
+  readonly actions: readonly string[];
+  readonly refinesExistingMask?: boolean;
+}
+
+/** The model that does a tool, where one is needed. */
+export interface OfferedTool extends ActionProduct {
+  /** Of this machine. */
+  readonly backends?: readonly ImageBackend[];
+}
+
+/** By the tool's id. */
+export type OfferedTools = ReadonlyMap<string, OfferedTool>;
 
 /** These need no model. */
 const OWN_TOOLS = [
   ...['crop', 'rotate', 'flip', 'color-adjust', 'watermark', 'grid-split', 'convert-format'],
 ];
+/** Programs and models of this machine do these, where they are installed. */
+const INSTALLED_TOOLS = ['erase', 'annotate', 'remove-bg', 'layers', 'panorama-repair'];
 /** A model has to declare what it does with the selection, the borders or the projection. */
 const DECLARED_TOOLS = ['annotate', 'outpaint', 'panorama'];
 /** Any model can do these that takes a picture and words. */
@@ -30,13 +46,21 @@ export async function offeredImageTools(
   route: MediaRoute | undefined,
   data: JsonObject,
 ): Promise<OfferedTools> {
-  const offered = new Map(TOOLS_AT_ONCE);
+  const offered = new Map<string, OfferedTool>(TOOLS_AT_ONCE);
+  const { imageOperations } = (await backend?.modelCatalog?.('image')) ?? {};
+  const installed = listOf(imageOperations)
+    .map(objectOf)
+    .filter(({ available }) => available === true) as unknown as ImageBackend[];
+  for (const tool of INSTALLED_TOOLS) {
+    const backends = installed.filter(({ actions }) => actions.includes(`image.${tool}`));
+    if (backends.length > 0) offered.set(tool, { backends });
+  }
   const catalog = backend?.modelCatalog?.();
   const once = catalog && { modelCatalog: () => catalog };
   for (const tool of [...DECLARED_TOOLS, ...DRAWN_TOOLS, ...SIZED_TOOLS]) {
     const actionId = `image.${tool}`;
     const product = await resolveRegisteredActionProduct(once, 'image', actionId, route, data);
-    if (product?.selection) offered.set(tool, product);
+    if (product?.selection) offered.set(tool, { ...offered.get(tool), ...product });
     else if (route && isDoneByRoute(tool, actionId, route)) offered.set(tool, { route });
   }
   return offered;

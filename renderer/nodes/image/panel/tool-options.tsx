@@ -3,7 +3,6 @@ import type { Size } from '../../../../config/contracts/canvas-document.ts';
 import { isFiniteNumber, type JsonObject } from '../../../../config/contracts/json-values.ts';
 import { IMAGE_PROCESSING } from '../../../../config/contracts/media/image-processing/table.ts';
 import type { MediaInspectionPreview } from '../../../media/use-inspection-preview.ts';
-import type { ActionProduct } from '../../../media-actions/edits/action-product.ts';
 import { redrawWorkflowPixels } from '../../../media-actions/edits/redraw-pixels.ts';
 import { storyboardGridLayout } from '../../../media-actions/storyboard/storyboard-grid.ts';
 import { CanvasParameterSlider } from '../../../ui/controls/parameter-slider.tsx';
@@ -28,6 +27,9 @@ import { StoryboardLayoutControls } from '../fields/storyboard-layout-controls.t
 import { StoryboardShotFields } from '../fields/storyboard-shot-fields.tsx';
 import { StoryboardSourceFields } from '../fields/storyboard-source-fields.tsx';
 import { FlipFields, FormatFields, RotateFields } from '../fields/transform-fields.tsx';
+import type { ForegroundSource } from '../foreground/foreground-source.ts';
+import { ImageForegroundPanel } from '../foreground/image-foreground-panel.tsx';
+import type { OfferedTool } from './offered-tools.ts';
 
 export interface ToolOptionsProps {
   tool: string;
@@ -36,8 +38,9 @@ export interface ToolOptionsProps {
   assetId: string;
   size?: Size;
   settings: JsonObject;
-  /** The model that does it. */
-  product: ActionProduct;
+  /** Who does it. */
+  product: OfferedTool;
+  source: ForegroundSource;
   selection: MediaInspectionPreview;
   disabled: boolean;
   onChange: (settings: JsonObject) => void;
@@ -78,6 +81,15 @@ export function ToolOptions(props: ToolOptionsProps): ReactNode {
       return <WatermarkSettingsEditor kind="image" {...{ settings, disabled, onChange }} />;
     case 'erase':
       return <EraseOptions {...fields} />;
+    case 'remove-bg':
+    case 'layers':
+      return (
+        <ImageForegroundPanel
+          {...{ tool, settings, disabled, onChange }}
+          source={props.source}
+          backends={product.backends ?? []}
+        />
+      );
     case 'annotate':
       return <AnnotateOptions {...props} />;
     case 'outpaint':
@@ -174,17 +186,18 @@ function AnnotateOptions(props: ToolOptionsProps) {
   const { tool, projectId, size, settings, product, selection, disabled, onChange } = props;
   const patch = (changed: JsonObject) => onChange({ ...settings, ...changed });
   const replaces = replacesCell(tool, settings);
-  const canEdit = product.capabilities !== undefined;
   return (
     <>
-      <SegmentedChoice
-        label="编辑方式"
-        value={replaces ? 'replace-asset' : 'edit'}
-        items={ANNOTATION_MODES.map((mode) => ({ ...mode, disabled: mode.value === 'edit' && !canEdit }))}
-        disabled={disabled}
-        actionId="canvas.image-tool.annotate.mode"
-        onChange={(mode) => patch({ annotationMode: mode === 'edit' ? undefined : mode })}
-      />
+      {product.capabilities && product.backends && (
+        <SegmentedChoice
+          label="编辑方式"
+          value={replaces ? 'replace-asset' : 'edit'}
+          items={ANNOTATION_MODES}
+          disabled={disabled}
+          actionId="canvas.image-tool.annotate.mode"
+          onChange={(mode) => patch({ annotationMode: mode === 'edit' ? undefined : mode })}
+        />
+      )}
       {replaces ? (
         <GridCellReplacementFields
           {...{ projectId, settings, size, disabled }}

@@ -1,10 +1,12 @@
-import { type CSSProperties, useState } from 'react';
+import { type CSSProperties, type ReactNode, useState } from 'react';
 import type { Size } from '../../../../config/contracts/canvas-document.ts';
 import type { JsonObject } from '../../../../config/contracts/json-values.ts';
 import { imageGridSplitPolicy } from '../../../../config/contracts/media/image-grid-split.ts';
+import { replacesCell } from '../fields/cell-replacement.ts';
 import { splitGridOf } from '../fields/grid-split-fields.tsx';
 import { sliceGrid } from '../fields/slice-regions.ts';
 import { flipAxisOf, rotationOf } from '../fields/transform-fields.tsx';
+import { CellChoice } from '../handles/cell-choice.tsx';
 import { outpaintGeometry } from '../handles/handle-drag.ts';
 import { ImageToolHandles } from '../handles/image-tool-handles.tsx';
 import type { ExtendedCanvas } from '../handles/preview-view.ts';
@@ -21,6 +23,8 @@ export interface ToolPreviewProps {
   disabled: boolean;
   onChange: (settings: JsonObject) => void;
   onGesture: (isUnderWay: boolean) => void;
+  /** Below what the tool draws. */
+  children?: ReactNode;
 }
 
 /** The picture as the tool will leave it, with what the tool draws on it. */
@@ -35,11 +39,12 @@ export function ToolPreview(props: ToolPreviewProps) {
   return (
     <ZoomableImagePreview
       url={url}
-      isEditing={isEditing}
+      isEditing={isEditing || tool === 'grid-split' || replacesCell(tool, settings)}
       isHeld={isHeld && tool === 'outpaint'}
       extension={shape?.canvas}
       pictureStyle={shape?.style}
     >
+      {props.children}
       {tool === 'grid-split' ? (
         <SliceLines
           regions={splitRegions(settings)}
@@ -47,6 +52,8 @@ export function ToolPreview(props: ToolPreviewProps) {
           onChange={(sliceRegions) => onChange({ ...settings, sliceRegions })}
           onGesture={onGesture}
         />
+      ) : replacesCell(tool, settings) ? (
+        <CellChoice {...{ settings, disabled, onChange }} />
       ) : (
         isEditing && (
           <ImageToolHandles {...{ tool, selectionUrl, settings, size, disabled, onChange, onGesture }} />

@@ -9,14 +9,7 @@ import {
 } from '../../../../config/contracts/drawingAnimation.ts';
 import type { JsonObject } from '../../../../config/contracts/json-values.ts';
 import { randomUUID } from '../../../../config/contracts/values/random-uuid.ts';
-import { placedBeside } from '../../../canvas-engine/edits/add-node.ts';
-import { newNodeGeometry } from '../../../canvas-engine/edits/node-factory.ts';
-import { wholeNodeLink } from '../../../canvas-engine/gestures/connect-nodes.ts';
-
-export interface DerivedNode {
-  node: CanvasNode;
-  edges: CanvasEdge[];
-}
+import { type DerivedNode, nodeBeside } from '../../media/derived-node.ts';
 
 export interface NarrationSource {
   videoAssetId: string;
@@ -31,7 +24,7 @@ export const narrationNode = (
   drawingScene: DrawingScene,
 ): DerivedNode => {
   const { id: customNodeTypeId } = DRAWING_ANIMATION_PRESET;
-  return beside(document, film, 'file', {
+  return nodeBeside(document, film, 'file', {
     title: '字幕动效',
     customNodeTypeId,
     drawingScene,
@@ -44,12 +37,7 @@ export const effectShotNode = (
   document: CanvasDocument,
   film: CanvasNode,
   request: JsonObject,
-): DerivedNode => beside(document, film, 'video', request);
-
-function beside(document: CanvasDocument, film: CanvasNode, type: string, data: JsonObject): DerivedNode {
-  const node = placedBeside(document, film.id, newNodeGeometry(type, undefined, data));
-  return { node, edges: [wholeNodeLink(document, film.id, node.id)] };
-}
+): DerivedNode => nodeBeside(document, film, 'video', request);
 
 export type FrameRole = 'first-frame' | 'last-frame' | 'reference';
 

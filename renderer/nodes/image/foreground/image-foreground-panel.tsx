@@ -1,0 +1,223 @@
+import { isFiniteNumber, type JsonObject, textOf } from '../../../../config/contracts/json-values.ts';
+import {
+  type ForegroundEditorSettings,
+  transitionImageForegroundEditing,
+} from '../../../../config/contracts/media/image-processing/foreground-editing.ts';
+import { useTranslate } from '../../../i18n/language.tsx';
+import { CanvasParameterSlider } from '../../../ui/controls/parameter-slider.tsx';
+import { SegmentedChoice } from '../../../ui/controls/segmented-choice.tsx';
+import { SettingsCheckbox } from '../../../ui/controls/switch.tsx';
+import { BrushFields } from '../fields/brush-fields.tsx';
+import { PromptField } from '../fields/model-edit-fields.tsx';
+import { ToolSelect } from '../fields/tool-select.tsx';
+import type { ImageBackend } from '../panel/offered-tools.ts';
+import {
+  chooseForegroundMaskSource,
+  type ForegroundSource,
+  foregroundEvidenceAsset,
+  foregroundMasks,
+} from './foreground-source.ts';
+
+export interface ImageForegroundPanelProps {
+  tool: 'remove-bg' | 'layers';
+  settings: ForegroundEditorSettings;
+  source: ForegroundSource;
+  /** That can do this tool now. */
+  backends: readonly ImageBackend[];
+  disabled: boolean;
+  onChange: (settings: JsonObject) => void;
+}
+
+const LAYER_MODES = [
+  { value: 'foreground-background', label: '主体与背景' },
+  { value: 'elements', label: '逐个元素' },
+];
+const EDGES = [
+  { value: 'clean', label: '干净边缘' },
+  { value: 'hair', label: '保留发丝' },
+  { value: 'keep-shadow', label: '保留阴影' },
+];
+const WAYS = [
+  { value: 'brush', label: '画笔修改' },
+  { value: 'refine', label: '重新识别' },
+];
+const MARKS = [
+  { value: 'keep', label: '保留主体' },
+  { value: 'erase', label: '剔除背景' },
+] as const;
+const WIDEST_EDGE = 64;
+const USUAL_EDGE = 8;
+
+/** How the subject of a picture is found, and what is wrong with it. */
+export function ImageForegroundPanel(props: ImageForegroundPanelProps) {
+  const { tool, settings, source, backends, disabled, onChange } = props;
+  const t = useTranslate();
+  const patch = (changed: JsonObject) => onChange({ ...settings, ...changed });
+  const splitsElements = tool === 'layers' && settings.layerMode === 'elements';
+  const masks = foregroundMasks(source);
+  const binding = settings.foregroundCorrections;
+  const canRefine = backends.some(({ refinesExistingMask }) => refinesExistingMask);
+  const isMarking = binding !== undefined || settings.foregroundSelection !== undefined;
+  return (
+    <>
+      {tool === 'layers' && (
+        <SegmentedChoice
+          label="拆分方式"
+          value={splitsElements ? 'elements' : 'foreground-background'}
+          items={LAYER_MODES}
+          disabled={disabled}
+          onChange={(layerMode) => patch({ layerMode })}
+        />
+      )}
+      {splitsElements ? (
+        <ElementFields {...{ settings, disabled }} onChange={patch} />
+      ) : (
+        <div className="image-tool-group">
+          <ToolSelect
+            label="主体"
+            value={binding?.baseMaskAssetId ?? ''}
+            options={[
+              { value: '', label: '自动识别' },
+              ...masks.map((mask, index) => ({
+                value: mask.assetId,
+                label: t('已有主体选区 {number}', { number: masks.length - index }),
+              })),
+            ]}
+            disabled={disabled}
+            actionId="canvas.image-tool.foreground.mask"
+            onChange={(maskId) => onChange(chooseForegroundMaskSource(settings, source, maskId))}
+          />
+          {binding && canRefine && (
+            <SegmentedChoice
+              label="调整方式"
+              value={settings.foregroundRefine === true ? 'refine' : 'brush'}
+              items={WAYS}
+              disabled={disabled}
+              onChange={(way) =>
+                onChange(
+                  transitionImageForegroundEditing(
+                    settings,
+                    { kind: 'mode', refine: way === 'refine' },
+                    { source: source.picture },
+                  ),
+                )
+              }
+            />
+          )}
+          {isMarking && (
+            <>
+              <BrushFields
+                label="主体画笔"
+                modes={MARKS}
+                settings={{ ...settings, eraseMode: settings.foregroundCorrectionMode }}
+                disabled={disabled}
+                onChange={({ eraseMode, ...brush }) =>
+                  patch({ ...brush, ...(eraseMode !== undefined && { foregroundCorrectionMode: eraseMode }) })
+                }
+                onClear={() =>
+                  onChange(
+                    transitionImageForegroundEditing(
+                      settings,
+                      { kind: 'brush', strokes: [] },
+                      { source: source.picture },
+                    ),
+                  )
+                }
+              />
+              <p role="status">
+                {t(
+                  settings.foregroundRefine === true
+                    ? '在图片上标出属于主体和背景的位置，边界由模型重新识别。'
+                    : '只有涂到的像素会改变；其余保持已有选区。',
+                )}
+              </p>
+            </>
+          )}
+          <EdgeRefinement {...{ settings, source, disabled, onChange }} />
+          {tool === 'remove-bg' && (
+            <SegmentedChoice
+              label="边缘"
+              value={textOf(settings.removeBgEdge) || 'clean'}
+              items={EDGES}
+              disabled={disabled}
+              onChange={(removeBgEdge) => patch({ removeBgEdge })}
+            />
+          )}
+        </div>
+      )}
+      {backends.length > 1 && (
+        <ToolSelect
+          label="处理方式"
+          value={textOf(settings.imageOperationBackendId) || 'auto'}
+          options={[
+            { value: 'auto', label: '自动选择' },
+            ...backends.map(({ id, label }) => ({ value: id, label })),
+          ]}
+          disabled={disabled}
+          onChange={(imageOperationBackendId) =>
+            patch({ imageOperationBackendId, foregroundModelId: undefined })
+          }
+        />
+      )}
+    </>
+  );
+}
+
+type Fields = { settings: JsonObject; disabled: boolean; onChange: (patch: JsonObject) => void };
+
+function ElementFields({ settings, disabled, onChange }: Fields) {
+  const t = useTranslate();
+  return (
+    <div className="image-tool-group">
+      <PromptField {...{ settings, disabled, onChange }} label="指定元素" />
+      <p role="status">{t('留空时拆出画面中的主要元素。')}</p>
+      {textOf(settings.prompt).trim() !== '' && (
+        <SettingsCheckbox
+          label="保留剩余背景"
+          checked={settings.includeElementBackground === true}
+          disabled={disabled}
+          onChange={(includeElementBackground) => onChange({ includeElementBackground })}
+        />
+      )}
+    </div>
+  );
+}
+
+/** Only the edge of a saved selection is worked on again. */
+function EdgeRefinement(
+  props: Pick<ImageForegroundPanelProps, 'settings' | 'source' | 'disabled' | 'onChange'>,
+) {
+  const { settings, source, disabled, onChange } = props;
+  const instance = foregroundEvidenceAsset(source, 'instance-mask');
+  const executionInput = foregroundEvidenceAsset(source, 'mask-execution-input');
+  const hasState = settings.foregroundRefine === true && settings.foregroundSelection?.state !== undefined;
+  if (!instance || !executionInput || !hasState || settings.foregroundCorrections) return null;
+  const refinement = settings.foregroundEdgeRefinement as { edgePixels?: unknown } | undefined;
+  const set = (edgePixels: number | undefined) => {
+    const { foregroundEdgeRefinement: _, ...others } = settings;
+    const next = { version: 1, instance, executionInput, edgePixels };
+    onChange(edgePixels === undefined ? others : { ...others, foregroundEdgeRefinement: next });
+  };
+  return (
+    <>
+      <SettingsCheckbox
+        label="只细化当前边缘"
+        checked={refinement !== undefined}
+        disabled={disabled}
+        onChange={(isOn) => set(isOn ? USUAL_EDGE : undefined)}
+      />
+      {refinement && (
+        <CanvasParameterSlider
+          inline
+          label="边缘宽度"
+          min={1}
+          max={WIDEST_EDGE}
+          value={isFiniteNumber(refinement.edgePixels) ? refinement.edgePixels : USUAL_EDGE}
+          formatValue={(pixels) => `${pixels}px`}
+          disabled={disabled}
+          onChange={set}
+        />
+      )}
+    </>
+  );
+}

@@ -1,0 +1,45 @@
+// Makes a new picture of the person in a picture, in another pose or in other clothes.
+import type { CanvasNode } from '../../../../config/contracts/canvas-document.ts';
+import { type JsonObject, textOf } from '../../../../config/contracts/json-values.ts';
+import type { MediaRoute } from '../../../../config/contracts/models/media-routes.ts';
+import type { CanvasCards } from '../../../canvas-view/cards/canvas-cards.ts';
+import { nodeBeside } from '../../media/derived-node.ts';
+import type { ImageReferenceDraft } from './image-reference-draft.ts';
+
+export interface ReferenceImageRequest {
+  node: CanvasNode;
+  draft: ImageReferenceDraft;
+  /** The picture on which the tool was opened. */
+  original: string;
+  route: MediaRoute | undefined;
+  onGenerateReferenceImage: ((request: JsonObject) => Promise<unknown>) | undefined;
+}
+
+/** Ends when the picture is there. */
+export async function generateReferenceImage(request: ReferenceImageRequest): Promise<void> {
+  const { node, draft, original, route, onGenerateReferenceImage } = request;
+  if (!route || !onGenerateReferenceImage || !original || draft.original !== original) {
+    throw new Error('当前图片或模型已变化，请重新打开工具。');
+  }
+  const { title, aspectRatio } = node.data;
+  const change = draft.clothing ? '换装' : '姿势调整';
+  await onGenerateReferenceImage({
+    title: `${textOf(title) || '图像'} · ${change}`,
+    imageReferenceDraft: draft,
+    mediaRoute: route,
+    ...{ operation: 'generate', aspectRatio, prompt: '' },
+  });
+}
+
+/** Gives the new picture a node beside the one that it is made from; absent where nothing can be generated. */
+export function referenceImageGeneration(
+  { editing, edits, locked, host }: CanvasCards,
+  source: CanvasNode,
+): ReferenceImageRequest['onGenerateReferenceImage'] {
+  const { onGenerateMedia } = host;
+  if (locked || !onGenerateMedia) return undefined;
+  return async (request) => {
+    const { node, edges } = nodeBeside(editing.getDocument(), source, 'image', request);
+    if (edits.addNodes([node], edges)) await onGenerateMedia(node.id, node, editing.getDocument());
+  };
+}
