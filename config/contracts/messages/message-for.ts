@@ -23,6 +23,7 @@ import { PICTURE_TOOL_MESSAGES } from './picture-tools.ts';
 import { PROJECT_FILE_MESSAGES } from './project-files.ts';
 import { PROJECT_MESSAGES } from './projects.ts';
 import { PROVIDER_MESSAGES } from './providers.ts';
+import { SETTINGS_MESSAGES } from './settings.ts';
 import { SYSTEM_MESSAGES } from './system.ts';
 import { TEXT_MESSAGES } from './texts.ts';
 import { VOICE_MESSAGES } from './voices.ts';
@@ -52,6 +53,7 @@ export const MESSAGE_TABLES: readonly MessageTable[] = [
   PROJECT_FILE_MESSAGES,
   PROJECT_MESSAGES,
   PROVIDER_MESSAGES,
+  SETTINGS_MESSAGES,
   SYSTEM_MESSAGES,
   TEXT_MESSAGES,
   VOICE_MESSAGES,

@@ -1,4 +1,5 @@
 // Who answers the agent: one provider as its file states it, checked member by member.
+import type { ProviderKind } from '../../../config/contracts/agents/agent-providers.ts';
 import {
   isReasoningEffort,
   isReasoningEffortList,
@@ -12,7 +13,6 @@ import {
   type JsonObject,
 } from '../../../config/contracts/json-values.ts';
 
-export type ProviderKind = 'cli' | 'cloud-api' | 'local-http';
 export type ProviderTier = 'cli' | 'api' | 'local';
 
 export interface ProviderCredential {

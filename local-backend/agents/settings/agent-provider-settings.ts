@@ -1,6 +1,7 @@
 // The user's language models: endpoints with their keys, tools of this machine, and which of them answers the agent.
 import { existsSync } from 'node:fs';
 import { join, resolve } from 'node:path';
+import type { AgentProviderPublic } from '../../../config/contracts/agents/agent-providers.ts';
 import {
   isReasoningEffort,
   requireReasoningEfforts,
@@ -49,7 +50,7 @@ import {
 } from './override-file.ts';
 import { type ProviderDraft, requireDraft } from './provider-draft.ts';
 import { createProviderKeys, providerVariable, type SecureStorage } from './provider-keys.ts';
-import { type AgentProviderSettingsEntry, cliEntry, httpEntry, isShown } from './provider-state.ts';
+import { cliEntry, httpEntry, isShown } from './provider-state.ts';
 
 export interface AgentProviderSettingsOptions {
   /** Of the application, or of the server. */
@@ -63,14 +64,14 @@ export interface AgentProviderSettingsOptions {
 }
 
 export interface AgentProviderSettingsState {
-  providers: AgentProviderSettingsEntry[];
+  providers: AgentProviderPublic[];
   defaultProvider: string;
   tierLabels: Record<string, string>;
   fallbackReasoningEfforts: string[];
   /** Where the keys come from. */
   storage: 'system-keyring' | 'environment';
   restartRequired: boolean;
-  provider: AgentProviderSettingsEntry | null;
+  provider: AgentProviderPublic | null;
   credentialConfigured: boolean;
 }
 

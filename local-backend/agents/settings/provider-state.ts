@@ -1,6 +1,6 @@
 // What the settings show of the providers: everything but their keys.
+import type { AgentProviderPublic, ProviderKind } from '../../../config/contracts/agents/agent-providers.ts';
 import {
-  type AgentModelSettings,
   DEFAULT_CONTEXT_LENGTH,
   DEFAULT_MAX_OUTPUT_TOKENS,
   modelSettingsFor,
@@ -9,31 +9,6 @@ import {
 } from '../../../config/contracts/agents/model-settings.ts';
 import { isText, type JsonObject, listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import type { CliDiscoveryResult } from '../providers/cli-discovery.ts';
-import type { ProviderKind } from '../providers/provider-definition.ts';
-
-export interface AgentProviderSettingsEntry extends Partial<AgentModelSettings> {
-  id: string;
-  label: string;
-  kind: ProviderKind;
-  tier: string;
-  model: string;
-  models: string[];
-  enabledModels: string[];
-  enabled: boolean;
-  credentialConfigured: boolean;
-  /** Shipped, so that removing it only hides it. */
-  builtIn: boolean;
-  reasoningEfforts: string[];
-  reasoningEffort: string;
-  baseUrl?: string;
-  modelSettings?: Record<string, AgentModelSettings>;
-  driver?: string;
-  available?: boolean;
-  modelLabels?: Record<string, string>;
-  modelMetadata?: Record<string, JsonObject>;
-  discovery?: CliDiscoveryResult['discovery'] | { source: 'cli'; status: 'not-checked' };
-  [member: string]: unknown;
-}
 
 export interface StateContext {
   fallback: readonly string[];
@@ -46,7 +21,7 @@ export const isShown = ({ kind, driver }: JsonObject): boolean =>
 export function httpEntry(
   item: JsonObject,
   { fallback, isBuiltIn, hasKey }: StateContext & { hasKey: boolean },
-): AgentProviderSettingsEntry {
+): AgentProviderPublic {
   const model = textOf(item.model);
   const listed = uniqueTexts(item.models);
   const models = listed.length ? listed : model ? [model] : [];
@@ -78,7 +53,7 @@ export function cliEntry(
     discovered,
     configuredOnly,
   }: StateContext & { discovered: CliDiscoveryResult | undefined; configuredOnly: boolean },
-): AgentProviderSettingsEntry {
+): AgentProviderPublic {
   const storedModel = textOf(item.model);
   const own = configuredOnly ? uniqueTexts([...listOf(item.models), storedModel]) : [];
   const models = discovered?.models ?? own;

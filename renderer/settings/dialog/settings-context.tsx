@@ -13,6 +13,17 @@ export function useSettings(): SettingsController {
   return controller;
 }
 
+const services = new WeakMap<SettingsController, Map<unknown, unknown>>();
+
+/** What a section works with, as long as the settings are open: whoever looks at another page finds it as it was. */
+export function useSettingsService<Service>(create: (settings: SettingsController) => Service): Service {
+  const settings = useSettings();
+  const own = services.get(settings) ?? new Map<unknown, unknown>();
+  services.set(settings, own);
+  if (!own.has(create)) own.set(create, create(settings));
+  return own.get(create) as Service;
+}
+
 export const useSettingsDraft = (): SettingsDraft => useStore(useSettings().state, ({ draft }) => draft);
 
 /** Joins in when the settings are saved. */
@@ -32,4 +43,14 @@ export function SettingsFeedback({ line }: { line: FeedbackLine }) {
       {text}
     </p>
   );
+}
+
+/** Puts the title of a form above it, with a way back. */
+export function useSettingsForm(title: string | undefined, backLabel: string, onBack: () => void): void {
+  const { setForm } = useSettings();
+  useEffect(() => {
+    if (!title) return;
+    setForm({ title, backLabel, onBack });
+    return () => setForm(null);
+  }, [setForm, title, backLabel, onBack]);
 }

@@ -41,17 +41,33 @@ export type FeedbackLine =
   | 'modelFolders'
   | 'memory';
 
+/** A form that a section shows in place of its usual body. */
+export interface SettingsForm {
+  title: string;
+  backLabel: string;
+  onBack(): void;
+}
+
 export interface SettingsState {
   activeCategory: SettingsSectionId;
   mediaKind: string;
   draft: SettingsDraft;
   feedback: Partial<Record<FeedbackLine, Feedback>>;
+  form: SettingsForm | null;
+}
+
+/** What the agent remembers of the open project. */
+export interface ProjectMemory {
+  projectId: string;
+  read(): unknown;
+  write(entries: readonly object[]): Promise<void>;
 }
 
 export interface SettingsCollaborators {
   appearance: Pick<AppearanceStore, 'current' | 'change'>;
   application: Pick<SettingsStore<ApplicationSettings>, 'current' | 'change'>;
   backend(): LocalBackend | undefined;
+  projectMemory?: ProjectMemory;
   onClose(): void;
 }
 
@@ -65,6 +81,7 @@ export type SaveStep = () => Promise<boolean> | boolean;
 
 export interface SettingsController {
   readonly state: StoreApi<SettingsState>;
+  readonly projectMemory: ProjectMemory | undefined;
   backend(): LocalBackend | undefined;
   set<Key extends SettingsKey>(key: Key, value: SettingsDraft[Key]): void;
   /** Changes the working copy alone. */
@@ -73,6 +90,7 @@ export interface SettingsController {
   /** With what went wrong as `{reason}`. */
   sayFailure(line: FeedbackLine, text: string, error: unknown): void;
   show(category: SettingsSectionId): void;
+  setForm(form: SettingsForm | null): void;
   /** Answers the way to take it back. */
   onSave(step: SaveStep): () => void;
   saveAll(): Promise<void>;
@@ -99,7 +117,7 @@ const isOneOf = <Key extends string>(keys: readonly Key[], key: string): key is 
   (keys as readonly string[]).includes(key);
 
 export function createSettingsController(
-  { appearance, application, backend, onClose }: SettingsCollaborators,
+  { appearance, application, backend, projectMemory, onClose }: SettingsCollaborators,
   { category = 'general', mediaKind = 'image' }: SettingsOpening = {},
 ): SettingsController {
   const state = createStore<SettingsState>(() => ({
@@ -107,6 +125,7 @@ export function createSettingsController(
     mediaKind,
     draft: { ...DESKTOP_DEFAULTS, ...application.current(), ...appearance.current() },
     feedback: {},
+    form: null,
   }));
   const touchedPreferences = new Set<keyof DesktopPreferenceDraft>();
   const steps = new Set<SaveStep>();
@@ -244,12 +263,14 @@ export function createSettingsController(
 
   return Object.freeze<SettingsController>({
     state,
+    projectMemory,
     backend,
     set,
     patchDraft,
     say,
     sayFailure,
     show: (activeCategory) => state.setState({ activeCategory }),
+    setForm: (form) => state.setState({ form }),
     onSave(step) {
       steps.add(step);
       return () => void steps.delete(step);

@@ -21,8 +21,6 @@ export interface SettingsModalProps extends SettingsCollaborators, SettingsOpeni
   open: boolean;
   /** The body of each section. */
   sections: Readonly<Record<SettingsSectionId, ReactNode>>;
-  /** A section that shows a form of its own in place of its usual body. */
-  form?: { title: string; backLabel: string; onBack(): void } | null;
 }
 
 /** Every setting of the application, a page for each subject. */
@@ -37,7 +35,7 @@ type OpenSettingsProps = Omit<SettingsModalProps, 'open'> & {
   phase: ReturnType<typeof usePresence>['phase'];
 };
 
-function OpenSettings({ isShown, phase, sections, form, ...own }: OpenSettingsProps) {
+function OpenSettings({ isShown, phase, sections, ...own }: OpenSettingsProps) {
   const t = useTranslate();
   const id = useId();
   const panel = useRef<HTMLDivElement>(null);
@@ -47,6 +45,7 @@ function OpenSettings({ isShown, phase, sections, form, ...own }: OpenSettingsPr
   useFocusTrap(isShown, panel);
   useSurface(isShown, { onEscape: own.onClose });
   const active = useStore(controller.state, ({ activeCategory }) => activeCategory);
+  const form = useStore(controller.state, (state) => state.form);
   const title = SETTINGS_SECTIONS.find((section) => section.id === active)?.label ?? '常规';
   return (
     <SettingsProvider value={controller}>

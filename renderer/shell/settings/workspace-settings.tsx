@@ -3,11 +3,14 @@ import { useStore } from 'zustand';
 import { objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import type { Said } from '../../../config/contracts/messages/message-table.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
+import type { CanvasStore } from '../../model/canvas-store.ts';
 import { SAVE_FAILURE_EVENT, SAVE_RECEIPT_EVENT } from '../../model/saving/save-notices.ts';
 import type { AppearanceStore } from '../../settings/appearance-store.ts';
 import { CloudServiceSettings } from '../../settings/cloud-service-settings.tsx';
-import type { SettingsOpening } from '../../settings/dialog/settings-controller.ts';
+import type { ProjectMemory, SettingsOpening } from '../../settings/dialog/settings-controller.ts';
 import { SettingsModal } from '../../settings/dialog/settings-modal.tsx';
+import { LanguageModelsSection } from '../../settings/language-models/language-models-section.tsx';
+import { MemorySection } from '../../settings/memory/memory-section.tsx';
 import { AssetSection } from '../../settings/sections/asset-section.tsx';
 import { ComfyUiSection } from '../../settings/sections/comfyui-section.tsx';
 import { GeneralSection } from '../../settings/sections/general-section.tsx';
@@ -42,7 +45,8 @@ export function WorkspaceSettings({
   canvasLook,
 }: WorkspaceSettingsProps) {
   const application = useMemo(() => createSettingsStore(window, (settings) => settings), []);
-  const { projectId } = useStore(workspace.open, ({ canvas }) => canvas);
+  const canvas = useStore(workspace.open, (open) => open.canvas);
+  const { projectId } = canvas;
   return (
     <SettingsModal
       open={open}
@@ -51,6 +55,7 @@ export function WorkspaceSettings({
       appearance={appearance}
       application={application}
       backend={getLocalBackend}
+      projectMemory={memoryOf(canvas)}
       sections={{
         general: (
           <GeneralSection>
@@ -68,8 +73,8 @@ export function WorkspaceSettings({
           </>
         ),
         generationModels: <CloudServiceSettings />,
-        agentModels: <UnsupportedSection text="当前运行方式不支持语言模型设置。" />,
-        memory: <UnsupportedSection text="当前运行方式不支持记忆设置。" />,
+        agentModels: <LanguageModelsSection />,
+        memory: <MemorySection />,
         assetCenter: <AssetSection />,
         comfyui: <ComfyUiSection />,
         hostApps: <HostApplicationSettings />,
@@ -78,6 +83,17 @@ export function WorkspaceSettings({
     />
   );
 }
+
+const memoryOf = (canvas: CanvasStore): ProjectMemory => ({
+  projectId: canvas.projectId,
+  read: () => canvas.getState().document.settings?.memoryEntries,
+  async write(memoryEntries) {
+    const { document } = canvas.getState();
+    const next = { ...document, settings: { ...document.settings, memoryEntries } };
+    const intent = { action: 'settings.memory', summary: '保存项目记忆' };
+    if (!(await canvas.commitCanonicalDocument(next, intent))) throw new Error('agent_memory_unavailable');
+  },
+});
 
 /** Whoever keeps the backups takes the request by preventing it. */
 function requestBackup(projectId: string): boolean {

@@ -1,0 +1,204 @@
+// One language model service while it is added or changed. Each of its models keeps settings of its own.
+import type { AgentProviderPublic } from '../../../config/contracts/agents/agent-providers.ts';
+import {
+  type AgentModelSettings,
+  DEFAULT_CONTEXT_LENGTH,
+  DEFAULT_MAX_OUTPUT_TOKENS,
+  DEFAULT_REASONING_EFFORTS,
+} from '../../../config/contracts/agents/model-settings.ts';
+import { failure } from '../../../config/contracts/failure.ts';
+import {
+  isObject,
+  type JsonObject,
+  listOf,
+  objectOf,
+  parsedJson,
+} from '../../../config/contracts/json-values.ts';
+
+/** An emptied number field has no value. */
+export type ModelForm = Omit<AgentModelSettings, 'contextLength' | 'maxOutputTokens'> & {
+  contextLength?: number;
+  maxOutputTokens?: number;
+};
+
+export interface ProviderEditor {
+  /** None for a new one. */
+  editingProviderId?: string;
+  editingProviderKind: 'cloud-api' | 'local-http';
+  credentialConfigured: boolean;
+  /** As typed since the editor opened; a stored one is never read. */
+  cloudApiKey: string;
+  cloudModelDisplayName: string;
+  cloudBaseUrl: string;
+  cloudLlmModel: string;
+  /** Of the current model. */
+  settings: ModelForm;
+  /** Of the models that were current before. */
+  modelSettings: Record<string, ModelForm>;
+  providerModels: string[];
+  providerEnabledModels: string[];
+  /** What the last test has found out about them. */
+  providerModelMetadata: Record<string, JsonObject>;
+  fallbackReasoningEfforts: readonly string[];
+  /** The whole provider as text, in place of the form. */
+  json?: string;
+}
+
+const MODEL_KEYS = [
+  ...['contextLength', 'maxOutputTokens', 'reasoningEfforts', 'reasoningEffort', 'reasoningEffortsSource'],
+  ...['thinkingEnabled', 'imageInputEnabled'],
+] as const;
+const PAYLOAD_KEYS: readonly string[] = [
+  ...['id', 'kind', 'label', 'baseUrl', 'apiKey', 'model', 'models', 'enabledModels', ...MODEL_KEYS],
+  ...['modelSettings', 'makeDefault', 'clearCredential'],
+];
+
+export function newProvider(
+  editingProviderKind: ProviderEditor['editingProviderKind'],
+  fallbackReasoningEfforts: readonly string[],
+): ProviderEditor {
+  return {
+    editingProviderKind,
+    credentialConfigured: false,
+    cloudApiKey: '',
+    cloudModelDisplayName: '',
+    cloudBaseUrl: '',
+    cloudLlmModel: '',
+    settings: modelForm({}, {}, fallbackReasoningEfforts),
+    modelSettings: {},
+    providerModels: [],
+    providerEnabledModels: [],
+    providerModelMetadata: {},
+    fallbackReasoningEfforts,
+  };
+}
+
+export function editorFor(
+  provider: AgentProviderPublic,
+  fallbackReasoningEfforts: readonly string[],
+): ProviderEditor {
+  const { id, kind, label, baseUrl = '', model, credentialConfigured, modelSettings = {} } = provider;
+  const single = model ? [model] : [];
+  return {
+    ...newProvider(kind === 'local-http' ? kind : 'cloud-api', fallbackReasoningEfforts),
+    editingProviderId: id,
+    credentialConfigured,
+    cloudModelDisplayName: label,
+    cloudBaseUrl: baseUrl,
+    cloudLlmModel: model,
+    settings: modelForm(objectOf(modelSettings[model] ?? provider), {}, fallbackReasoningEfforts),
+    modelSettings,
+    providerModels: provider.models.length > 0 ? provider.models : single,
+    providerEnabledModels: provider.enabledModels ?? single,
+  };
+}
+
+/** What is stored comes first, then what the service has reported, then the usual. */
+function modelForm(stored: JsonObject, reported: JsonObject, fallback: readonly string[]): ModelForm {
+  const listed = listOf(reported.reasoningEfforts) as string[];
+  const known = listOf(stored.reasoningEfforts) as string[];
+  const usual = fallback.length > 0 ? fallback : DEFAULT_REASONING_EFFORTS;
+  const reasoningEfforts = [known, listed, usual].find((efforts) => efforts.length > 0)!;
+  const context = Number(reported.contextLength) || DEFAULT_CONTEXT_LENGTH;
+  const own = stored as Partial<ModelForm>;
+  return {
+    contextLength: own.contextLength ?? context,
+    maxOutputTokens:
+      own.maxOutputTokens ??
+      (Number(reported.maxOutputTokens) || Math.min(DEFAULT_MAX_OUTPUT_TOKENS, context)),
+    reasoningEfforts: [...reasoningEfforts],
+    reasoningEffort: own.reasoningEffort ?? reasoningEfforts[0] ?? 'medium',
+    reasoningEffortsSource: own.reasoningEffortsSource ?? (listed.length > 0 ? 'server' : 'fallback'),
+    thinkingEnabled: own.thinkingEnabled ?? true,
+    imageInputEnabled: own.imageInputEnabled ?? true,
+  };
+}
+
+/** Makes a model the current one; the one before it keeps what was set for it. */
+export function selectProviderModel(editor: ProviderEditor, wished: string): ProviderEditor {
+  const model = wished.trim();
+  const { cloudLlmModel: previous, settings, providerModelMetadata } = editor;
+  if (model === previous) return editor;
+  const modelSettings = previous ? { ...editor.modelSettings, [previous]: settings } : editor.modelSettings;
+  const stored = Object.hasOwn(modelSettings, model) ? modelSettings[model] : {};
+  const isNew = model !== '' && !editor.providerModels.includes(model);
+  return {
+    ...editor,
+    cloudLlmModel: model,
+    settings: modelForm(
+      objectOf(stored),
+      objectOf(providerModelMetadata[model]),
+      editor.fallbackReasoningEfforts,
+    ),
+    modelSettings,
+    ...(isNew && {
+      providerModels: [...editor.providerModels, model],
+      providerEnabledModels: [...editor.providerEnabledModels, model],
+    }),
+  };
+}
+
+export const toggled = (list: readonly string[], member: string): string[] =>
+  list.includes(member) ? list.filter((each) => each !== member) : [...list, member];
+
+/** What the connection test has answered. */
+export interface FoundModels {
+  models: string[];
+  modelMetadata: Record<string, JsonObject>;
+  reasoningEfforts: string[];
+  reasoningEffortsSource: AgentModelSettings['reasoningEffortsSource'];
+}
+
+export function withFoundModels(editor: ProviderEditor, found: FoundModels): ProviderEditor {
+  const { cloudLlmModel: model, providerEnabledModels, settings } = editor;
+  const stillListed = providerEnabledModels.filter((each) => found.models.includes(each));
+  const current = found.models.includes(model) ? [model] : [];
+  const { contextLength, maxOutputTokens } = objectOf(found.modelMetadata[model]) as Partial<ModelForm>;
+  const { reasoningEfforts, reasoningEffortsSource } = found;
+  const isOffered = reasoningEfforts.includes(settings.reasoningEffort);
+  return {
+    ...editor,
+    providerModels: found.models,
+    providerEnabledModels: stillListed.length > 0 ? stillListed : current,
+    providerModelMetadata: found.modelMetadata,
+    settings: {
+      ...settings,
+      ...(contextLength && { contextLength }),
+      ...(maxOutputTokens && { maxOutputTokens }),
+      ...{ reasoningEfforts, reasoningEffortsSource },
+      reasoningEffort: isOffered ? settings.reasoningEffort : (reasoningEfforts[0] ?? 'medium'),
+    },
+  };
+}
+
+/** The provider as it is saved. The typed key only goes along where it is asked for. */
+export function cloudProviderSavePayload(editor: ProviderEditor): JsonObject {
+  const { cloudLlmModel: model, settings } = editor;
+  return {
+    ...(editor.editingProviderId && { id: editor.editingProviderId }),
+    kind: editor.editingProviderKind,
+    label: editor.cloudModelDisplayName,
+    baseUrl: editor.cloudBaseUrl,
+    ...(editor.cloudApiKey && { apiKey: editor.cloudApiKey }),
+    model,
+    models: editor.providerModels,
+    enabledModels: editor.providerEnabledModels,
+    ...settings,
+    modelSettings: { ...editor.modelSettings, ...(model && { [model]: settings }) },
+  };
+}
+
+/** A key is never put on the screen: the text begins without one. */
+export function providerJson(editor: ProviderEditor): string {
+  return JSON.stringify(cloudProviderSavePayload({ ...editor, cloudApiKey: '' }), null, 2);
+}
+
+export function readProviderJson(text: string): JsonObject {
+  const parsed = parsedJson(text);
+  if (parsed === undefined) throw failure('provider_json_malformed');
+  if (!isObject(parsed)) throw failure('provider_json_no_object');
+  if (Object.keys(parsed).some((key) => !PAYLOAD_KEYS.includes(key))) {
+    throw failure('provider_json_unknown_field');
+  }
+  return parsed;
+}

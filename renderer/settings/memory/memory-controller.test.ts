@@ -1,0 +1,120 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
+import { createSettingsController } from '../dialog/settings-controller.ts';
+import { createUserMemoryController } from './memory-controller.ts';
+import { compactMemory, createMemoryEntryDraft, type MemoryEntry } from './memory-entry.ts';
+import { createMemorySnapshot, keepMemorySnapshots } from './memory-snapshots.ts';
+
+const entry = (id: string, scope: MemoryEntry['scope'], more: Partial<MemoryEntry> = {}): MemoryEntry => ({
+  ...createMemoryEntryDraft(1),
+  ...{ id, scope, name: id, description: 'd', ...more },
+});
+
+/** The user's entries as the server keeps them, and those of two projects. */
+function setUp() {
+  keepMemorySnapshots([]);
+  const server = { revision: 1, entries: [entry('likes', 'user')] };
+  const projects: Record<string, MemoryEntry[]> = { film: [entry('hero', 'project')], other: [] };
+  const backend = {
+    agentUserMemoryGet: async () => structuredClone(server),
+    agentUserMemorySave: async (request: { expectedRevision: number; entries: MemoryEntry[] }) => {
+      if (request.expectedRevision !== server.revision) {
+        return { ok: false, error: 'revision_conflict', current: structuredClone(server) };
+      }
+      Object.assign(server, { revision: server.revision + 1, entries: request.entries });
+      return { ok: true, ...structuredClone(server) };
+    },
+  };
+  const open = (projectId = 'film') => {
+    let isClosed = false;
+    const settings = createSettingsController({
+      appearance: { current: () => ({}) as never, change() {} },
+      application: { current: () => ({}), change() {} },
+      backend: () => backend as unknown as LocalBackend,
+      projectMemory: {
+        projectId,
+        read: () => projects[projectId],
+        async write(entries) {
+          projects[projectId] = entries as MemoryEntry[];
+        },
+      },
+      onClose: () => {
+        isClosed = true;
+      },
+    });
+    const memory = createUserMemoryController(settings);
+    const said = () => settings.state.getState().feedback.memory?.text;
+    return { settings, memory, said, isClosed: () => isClosed };
+  };
+  const ids = (list: readonly MemoryEntry[]) => list.map(({ id }) => id);
+  return { server, projects, open, ids };
+}
+
+test('a snapshot from before the user’s entries were read does not erase them', async () => {
+  const { server, open, ids } = setUp();
+  const first = open();
+  first.memory.snapshotMemory();
+  const { settings, memory, isClosed } = open();
+  await memory.loadOnce();
+  memory.restoreMemorySnapshot(memory.state.getState().memorySnapshots[0]!.id);
+  await settings.saveAll();
+  assert.ok(isClosed());
+  assert.deepEqual(ids(server.entries), ['likes']);
+});
+
+test('a snapshot brings back the user’s entries in another project, whose own ones stay', async () => {
+  const { server, projects, open, ids } = setUp();
+  const film = open();
+  await film.memory.loadOnce();
+  film.memory.snapshotMemory();
+  server.entries = [];
+  server.revision = 7;
+  projects.other = [entry('villain', 'project')];
+  const { settings, memory } = open('other');
+  await memory.loadOnce();
+  memory.restoreMemorySnapshot(memory.state.getState().memorySnapshots[0]!.id);
+  assert.deepEqual(server.entries, [], 'nothing is stored before the settings are saved');
+  await settings.saveAll();
+  assert.deepEqual([ids(server.entries), ids(projects.other!)], [['likes'], ['villain']]);
+});
+
+test('what an agent learns while an entry is edited stays', async () => {
+  const { server, open, ids } = setUp();
+  const { memory, said } = open();
+  memory.set({ editingMemory: entry('late', 'user') });
+  await memory.saveMemory();
+  assert.equal(said(), '用户记忆正在读取，请稍后保存。');
+  await memory.loadOnce();
+  server.entries = [entry('likes', 'user', { body: 'tea' }), entry('learned', 'user')];
+  server.revision = 2;
+  await memory.saveMemory();
+  assert.deepEqual(ids(server.entries).toSorted(), ['late', 'learned', 'likes']);
+  assert.equal(server.entries.find(({ id }) => id === 'likes')?.body, 'tea');
+});
+
+test('twenty snapshots are kept, and tidying up loses no line', () => {
+  setUp();
+  const content = { entries: [], projectId: 'film', holdsUserEntries: true };
+  let kept = createMemorySnapshot(content, 0);
+  for (let time = 1; time <= 20; time += 1) kept = createMemorySnapshot(content, time);
+  assert.deepEqual([kept.length, kept[0]?.createdAt], [20, 1]);
+
+  const long = { name: 'Long', body: 'x'.repeat(7000) };
+  const tidy = compactMemory([
+    entry('a', 'user', { name: 'Tea', body: 'green\nhot', updatedAt: 1 }),
+    entry('b', 'user', { name: 'tea ', body: 'hot\nno sugar', updatedAt: 2 }),
+    entry('c', 'project', { name: 'Tea', body: 'black' }),
+    entry('d', 'user', long),
+    entry('e', 'user', { ...long, body: 'y'.repeat(7000) }),
+  ]);
+  assert.deepEqual(
+    tidy.map(({ id, body }) => [id, body.length < 99 ? body : '…']),
+    [
+      ['b', 'green\nhot\nno sugar'],
+      ['c', 'black'],
+      ['d', '…'],
+      ['e', '…'],
+    ],
+  );
+});

@@ -1,0 +1,179 @@
+// The memory while the settings are open. An entry that is saved by itself is stored at once; a snapshot or a compaction
+// only with the whole dialog.
+import { createStore, type StoreApi } from 'zustand/vanilla';
+import type { SettingsController } from '../dialog/settings-controller.ts';
+import {
+  compactMemory,
+  type MemoryEntry,
+  type MemoryFilter,
+  memoryEntriesIn,
+  ofScope,
+} from './memory-entry.ts';
+import {
+  createMemorySnapshot,
+  keepMemorySnapshots,
+  type MemorySnapshot,
+  readMemorySnapshots,
+  restoredMemory,
+} from './memory-snapshots.ts';
+import { createUserMemory } from './user-memory.ts';
+
+export interface MemoryState extends MemoryFilter {
+  memoryEntries: readonly MemoryEntry[];
+  memorySnapshots: readonly MemorySnapshot[];
+  memoryCompactionPreview: readonly MemoryEntry[] | null;
+  /** The entry in the editor. */
+  editingMemory: MemoryEntry | null;
+  userMemoryDraftLoaded: boolean;
+}
+
+export type UserMemoryController = ReturnType<typeof createUserMemoryController>;
+
+export function createUserMemoryController(settings: SettingsController) {
+  const project = settings.projectMemory;
+  const userMemory = createUserMemory(settings.backend);
+  const state: StoreApi<MemoryState> = createStore(() => ({
+    memoryQuery: '',
+    memoryScopeFilter: 'all',
+    memoryKindFilter: 'all',
+    memoryEntries: memoryEntriesIn(project?.read()),
+    memorySnapshots: readMemorySnapshots(),
+    memoryCompactionPreview: null,
+    editingMemory: null,
+    userMemoryDraftLoaded: false,
+  }));
+  const { getState, setState } = state;
+  const say = (text: string, values?: Parameters<typeof settings.say>[2]) =>
+    settings.say('memory', text, values);
+  /** Nothing was restored or compacted since it was stored. */
+  let stored = getState().memoryEntries;
+
+  async function load(): Promise<boolean> {
+    const entries = await userMemory.load();
+    if (!entries) return false;
+    setState(({ memoryEntries }) => {
+      const merged = [...ofScope(memoryEntries, 'project'), ...entries];
+      stored = merged;
+      return { memoryEntries: merged, userMemoryDraftLoaded: true };
+    });
+    return true;
+  }
+
+  async function loadOnce(): Promise<void> {
+    try {
+      if (!getState().userMemoryDraftLoaded) await load();
+    } catch (error) {
+      settings.sayFailure('memory', '读取记忆失败：{reason}', error);
+    }
+  }
+
+  async function write(entries: readonly MemoryEntry[]): Promise<void> {
+    const { userMemoryDraftLoaded } = getState();
+    const own = ofScope(entries, 'project');
+    const isChanged = own.some((entry, index) => entry !== ofScope(stored, 'project')[index]);
+    if (isChanged || own.length !== ofScope(stored, 'project').length) {
+      if (!project) throw new Error('agent_memory_unavailable');
+      await project.write(own);
+    }
+    const users = userMemoryDraftLoaded ? await userMemory.write(ofScope(entries, 'user')) : [];
+    stored = [...own, ...users];
+    setState({ memoryEntries: stored });
+  }
+
+  const replaceAndStore = async (entries: readonly MemoryEntry[], told: string) => {
+    try {
+      await write(entries);
+      say(told);
+      return true;
+    } catch (error) {
+      settings.sayFailure('memory', '保存记忆失败：{reason}', error);
+      return false;
+    }
+  };
+
+  settings.onSave(async () => {
+    const { memoryEntries } = getState();
+    if (memoryEntries === stored) return true;
+    const isStored = await replaceAndStore(memoryEntries, '');
+    if (!isStored) settings.show('memory');
+    return isStored;
+  });
+
+  return Object.freeze({
+    state,
+    loadOnce,
+    set: (patch: Partial<MemoryState>) => setState(patch),
+    async saveMemory(): Promise<void> {
+      const { editingMemory: edited, memoryEntries, userMemoryDraftLoaded } = getState();
+      if (!edited?.name.trim() || !edited.description.trim()) return;
+      if (edited.scope === 'user' && !userMemoryDraftLoaded) return say('用户记忆正在读取，请稍后保存。');
+      const entry = {
+        ...edited,
+        name: edited.name.trim(),
+        description: edited.description.trim(),
+        body: edited.body.trim(),
+        updatedAt: Date.now(),
+      };
+      const others = memoryEntries.filter(({ id }) => id !== entry.id);
+      if (await replaceAndStore([...others, entry], '记忆已保存。')) setState({ editingMemory: null });
+    },
+    async removeMemory(removed: string): Promise<void> {
+      await replaceAndStore(
+        getState().memoryEntries.filter(({ id }) => id !== removed),
+        '记忆已删除。',
+      );
+    },
+    async refreshMemory(): Promise<void> {
+      try {
+        setState({ memoryEntries: memoryEntriesIn(project?.read()) });
+        stored = getState().memoryEntries;
+        await load();
+        say('记忆列表已从项目与用户存储重新加载。');
+      } catch (error) {
+        settings.sayFailure('memory', '读取记忆失败：{reason}', error);
+      }
+    },
+    snapshotMemory(): void {
+      const { memoryEntries, userMemoryDraftLoaded } = getState();
+      const memorySnapshots = createMemorySnapshot({
+        entries: [...memoryEntries],
+        projectId: project?.projectId ?? '',
+        holdsUserEntries: userMemoryDraftLoaded,
+      });
+      setState({ memorySnapshots });
+      say('已创建记忆快照，共 {count} 条。', { count: memoryEntries.length });
+    },
+    restoreMemorySnapshot(id: string): void {
+      const { memoryEntries, memorySnapshots } = getState();
+      const snapshot = memorySnapshots.find((each) => each.id === id);
+      if (!snapshot) {
+        say('恢复失败：快照不存在。');
+        return;
+      }
+      const restored = restoredMemory(memoryEntries, snapshot, project?.projectId ?? '');
+      setState({ memoryEntries: restored });
+      say('已载入快照预览，共 {count} 条；点击保存设置后持久化。', { count: restored.length });
+    },
+    removeMemorySnapshot(id: string): void {
+      setState(({ memorySnapshots }) => ({
+        memorySnapshots: keepMemorySnapshots(memorySnapshots.filter((each) => each.id !== id)),
+      }));
+      say('已删除所选记忆快照。');
+    },
+    previewMemoryCompaction(): void {
+      const { memoryEntries } = getState();
+      const compacted = compactMemory(memoryEntries);
+      setState({ memoryCompactionPreview: compacted });
+      say('压缩预览已生成：{before} 条 → {after} 条；尚未写入。', {
+        before: memoryEntries.length,
+        after: compacted.length,
+      });
+    },
+    applyMemoryCompaction(): void {
+      const { memoryCompactionPreview } = getState();
+      if (!memoryCompactionPreview) return;
+      setState({ memoryEntries: memoryCompactionPreview, memoryCompactionPreview: null });
+      say('压缩预览已载入；点击保存设置后持久化。');
+    },
+  });
+}

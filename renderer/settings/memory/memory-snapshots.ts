@@ -1,0 +1,77 @@
+// Earlier states of the memory, kept by this browser.
+import { listOf, objectOf, parsedJson } from '../../../config/contracts/json-values.ts';
+import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
+import { type MemoryEntry, memoryEntriesIn, ofScope } from './memory-entry.ts';
+
+export interface MemorySnapshot {
+  id: string;
+  createdAt: number;
+  entries: MemoryEntry[];
+  /** Whose project entries it holds. */
+  projectId: string;
+  /** Whether the user's entries were there; without them it says nothing about them. */
+  holdsUserEntries: boolean;
+}
+
+const STORAGE_KEY = 'fabrio:memory-snapshots:v1';
+const MOST = 20;
+
+let cached: MemorySnapshot[] = [];
+
+export function readMemorySnapshots(): MemorySnapshot[] {
+  try {
+    const stored = parsedJson(localStorage.getItem(STORAGE_KEY) ?? '');
+    if (stored !== undefined) cached = listOf(stored).map(objectOf).map(snapshotIn);
+  } catch {
+    // Without storage they last as long as the page.
+  }
+  return cached;
+}
+
+const snapshotIn = (stored: Record<string, unknown>): MemorySnapshot => ({
+  id: String(stored.id),
+  createdAt: Number(stored.createdAt),
+  entries: memoryEntriesIn(stored.entries),
+  projectId: String(stored.projectId ?? ''),
+  holdsUserEntries: stored.holdsUserEntries === true,
+});
+
+export function createMemorySnapshot(
+  content: Pick<MemorySnapshot, 'entries' | 'projectId' | 'holdsUserEntries'>,
+  now = Date.now(),
+): MemorySnapshot[] {
+  const snapshot = { ...structuredClone(content), id: snapshotId(now), createdAt: now };
+  return keepMemorySnapshots([...readMemorySnapshots(), snapshot].slice(-MOST));
+}
+
+export function keepMemorySnapshots(snapshots: MemorySnapshot[]): MemorySnapshot[] {
+  cached = snapshots;
+  try {
+    localStorage.setItem(STORAGE_KEY, JSON.stringify(snapshots));
+  } catch {
+    // As above.
+  }
+  return snapshots;
+}
+
+function snapshotId(now: number): string {
+  try {
+    return randomUUID();
+  } catch {
+    return `memory-snapshot-${now}`;
+  }
+}
+
+/** Replaces only what the snapshot knows of: another project's entries and unread ones stay. */
+export function restoredMemory(
+  entries: readonly MemoryEntry[],
+  snapshot: MemorySnapshot,
+  projectId: string,
+): MemoryEntry[] {
+  const choose = (scope: MemoryEntry['scope'], isHeld: boolean) =>
+    ofScope(isHeld ? structuredClone(snapshot.entries) : entries, scope);
+  return [
+    ...choose('project', snapshot.projectId === projectId),
+    ...choose('user', snapshot.holdsUserEntries),
+  ];
+}
