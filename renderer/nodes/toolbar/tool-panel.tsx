@@ -59,7 +59,8 @@ export function ToolPanel(props: ToolPanelProps) {
       data-canvas-control=""
       data-node-tool-panel-owner={owner}
       data-action-ui-id={actionId}
-      style={moved ? { ...surface.style, ...moved, bottom: undefined } : surface.style}
+      // The width holds before there is a place, which depends on it.
+      style={{ width, ...surface.style, ...(moved && { ...moved, bottom: undefined }) }}
     >
       <header data-floating-panel-drag-handle="" onPointerDown={begin}>
         <h2>{t(title)}</h2>

@@ -1,0 +1,129 @@
+// Only a part of a picture or film is changed by a model: with the pointer, on a ComfyUI that paints everything red.
+import assert from 'node:assert/strict';
+import { join } from 'node:path';
+import { after, test } from 'node:test';
+import type { ElementHandle } from 'puppeteer-core';
+import type { CanvasNode } from '../config/contracts/canvas-document.ts';
+import type { ProjectSnapshot } from '../config/contracts/project-answers.ts';
+import { pixelsOf } from '../local-backend/media/recipes/test-recipe.ts';
+import { createTestMedia } from '../local-backend/media/test-media.ts';
+import { enterSmallInternet } from '../local-backend/network/test-public-network.ts';
+import { installProduct, placeWeight } from '../server/test-product-installation.ts';
+import { addRegionProducts, REGION_WEIGHTS } from '../server/test-region-products.ts';
+import { copyComfyFolder } from '../stand-ins/comfy/comfy-folder.ts';
+import { browserCanvas } from './canvas-page.ts';
+import { until } from './until.ts';
+
+if (enterSmallInternet({ addresses: [], hosts: [['comfy.test', '127.0.0.1']] })) {
+  const comfy = copyComfyFolder();
+  const product = installProduct({ change: addRegionProducts });
+  const models = join(comfy.root, 'ComfyUI', 'models');
+  product.placeWeights(join(models, 'checkpoints'));
+  for (const name of REGION_WEIGHTS) placeWeight(join(models, 'checkpoints', `${name}.safetensors`));
+  after(comfy.remove);
+  after(product.remove);
+  const PYTHON = '/usr/bin/python3';
+  Object.assign(process.env, {
+    ...{ QUILLION_COMFY_ROOT: comfy.root, QUILLION_RESOURCE_ROOT: product.root },
+    ...{ FABRIO_IMAGE_PYTHON: PYTHON, FABRIO_VIDEO_TRACKING_PYTHON: PYTHON },
+  });
+  const media = createTestMedia({ after });
+  const { setup, page } = await browserCanvas({ after });
+  await setup.request('/api/models/config', { roots: [models] }, 'PUT');
+
+  const action = (id: string) => `[data-action-ui-id="${id}"]`;
+  const press = (id: string) => page.locator(action(id)).click();
+  const stored = async () => (await setup.request('/api/projects/default')) as ProjectSnapshot;
+  const nodes = async (kind: string) => (await stored()).document.nodes.filter(({ type }) => type === kind);
+  const shot = async (name: string) => {
+    if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/${name}.png` });
+  };
+
+  async function bring(kind: string, file: string): Promise<CanvasNode> {
+    const known = new Set((await nodes(kind)).map(({ id }) => id));
+    await press('canvas.assets');
+    const input = await page.waitForSelector(`${action('canvas.assets-panel')} input[type="file"]`);
+    await (input as ElementHandle<HTMLInputElement>).uploadFile(file);
+    await press('canvas.assets');
+    await page.locator('.ui-toast button').click();
+    const found = await until(async () => (await nodes(kind)).find(({ id }) => !known.has(id)), file);
+    return found as CanvasNode;
+  }
+
+  const assetPath = ({ data }: CanvasNode) => String(data.path);
+
+  async function openTool(kind: string, { id }: CanvasNode, tool: string): Promise<void> {
+    await page.keyboard.press('f');
+    await page.locator(`[data-node-id="${id}"] .node-card-header`).click();
+    const button = await page.$(action(`canvas.${kind}-node.tool-${tool}`));
+    if (!button) await press(`canvas.${kind}-node.more`);
+    await press(`canvas.${kind}-node.tool-${tool}`);
+  }
+  async function resultBeside(source: CanvasNode): Promise<CanvasNode> {
+    const known = new Set((await nodes(source.type)).map(({ id }) => id));
+    const isNew = ({ id, data }: CanvasNode) => !known.has(id) && data.assetId !== undefined;
+    return (await until(async () => (await nodes(source.type)).find(isNew), 'the result')) as CanvasNode;
+  }
+  const choose = async (label: string, option: string) => {
+    await page.locator(`::-p-aria([name="${label}"])`).click();
+    await page.locator(`::-p-aria([role="option"][name="${option}"])`).click();
+  };
+
+  test('a marked part of a picture is painted anew; extended, the picture stands inside', async () => {
+    const file = media.make('photo.png', '-f', 'lavfi', '-i', 'testsrc2=s=800x600', '-frames:v', '1');
+    const photo = await bring('image', file);
+    const before = pixelsOf(assetPath(photo));
+    await openTool('image', photo, 'annotate');
+    const corner = (await (await page.waitForSelector('[data-handle="nw"]'))!.boundingBox())!;
+    await page.mouse.move(corner.x + 5, corner.y + 5);
+    await page.mouse.down();
+    await page.mouse.move(corner.x + 205, corner.y + 155, { steps: 8 });
+    await page.mouse.up();
+    await (await page.waitForSelector(action('canvas.image-tool.prompt')))!.type('a red wall');
+    await press('canvas.enhance-image.submit');
+    const marked = pixelsOf(assetPath(await resultBeside(photo)));
+    const changed: [x: number, y: number][] = [];
+    for (let y = 0; y < before.height; y += 1) {
+      for (let x = 0; x < before.width; x += 1) {
+        if (String(marked.at(x, y)) !== String(before.at(x, y))) changed.push([x, y]);
+      }
+    }
+    const [mark] = (await nodes('image')).filter(({ id }) => id === photo.id);
+    const { cropX, cropY, cropWidth, cropHeight } = mark!.data.editorSettings as Record<string, number>;
+    const inside = ([x, y]: [x: number, y: number]) =>
+      x + 1 > cropX! * 8 &&
+      x < (cropX! + cropWidth!) * 8 &&
+      y + 1 > cropY! * 6 &&
+      y < (cropY! + cropHeight!) * 6;
+    assert.ok(cropX! > 35 && changed.length > 50_000, `${cropX} ${changed.length}`);
+    assert.ok(changed.every(inside));
+
+    await page.waitForSelector('.image-tool-panel', { hidden: true });
+    await openTool('image', photo, 'outpaint');
+    await choose('画幅', '16:9');
+    await shot('extend');
+    await press('canvas.enhance-image.submit');
+    const { width, height, at } = pixelsOf(assetPath(await resultBeside(photo)));
+    assert.equal(width / height, 16 / 9);
+    const [left, top] = [(width - before.width) / 2, (height - before.height) / 2];
+    for (const [x, y] of [...changed, [0, 0], [799, 599]] as const) {
+      if (String(at(x + left, y + top)) !== String(before.at(x, y))) assert.fail(`${x} ${y}`);
+    }
+    await page.waitForSelector('.image-tool-panel', { hidden: true });
+  });
+
+  test('a marked part of a film is repaired after words', async () => {
+    const film = await bring(
+      'video',
+      media.make('film.mp4', '-f', 'lavfi', '-i', 'testsrc2=s=640x360:r=24:d=1', '-pix_fmt', 'yuv420p'),
+    );
+    await openTool('video', film, 'region-repair');
+    await page.locator('::-p-text(按描述修补)').click();
+    await page.locator('::-p-aria([name="区域编辑要求"])').fill('a wall');
+    await shot('film');
+    await press('canvas.video-tool.erase-subtitle.apply');
+    const [before, after] = [film, await resultBeside(film)].map((node) => pixelsOf(assetPath(node), 0.5));
+    assert.deepEqual(after!.at(320, 20), before!.at(320, 20));
+    assert.ok(after!.at(320, 290)[0]! > 240, 'the marked part is red');
+  });
+}
