@@ -80,6 +80,23 @@ test('the subject of a transparent picture comes as a node, with the mask that i
   assert.equal(refused.error, 'FOREGROUND_CORRECTION_MASK_KIND_CHANGED');
 });
 
+test('one cell of a grid takes another picture of the project, pixel for pixel', async () => {
+  const { source, path } = await host.imported('image', drawn('grid.png', '200x100', 'geq=r=X:g=Y:b=9'));
+  const { assetId: replacementAssetId } = await host.imported(
+    'image',
+    drawn('cell.png', '100x100', 'negate'),
+  );
+  const cell = { replacementColumns: 2, replacementRows: 1, replacementRow: 1, replacementColumn: 2 };
+  const settings = { annotationMode: 'replace-asset', replacementAssetId, ...cell };
+  const done = await transform(source, 'image.annotate', settings);
+  assert.ok(done.ok, JSON.stringify(done));
+  const [before, after] = [pixelsOf(path), pixelsOf(done.outputPath)];
+  for (const x of [0, 42, 99]) assert.deepEqual(after.at(x, 7), before.at(x, 7));
+  for (const x of [100, 199]) assert.deepEqual(after.at(x, 7), [255, 255, 255, 255]);
+  const narrow = await transform(source, 'image.annotate', { ...settings, replacementColumns: 4 });
+  assert.equal(narrow.ok, false, 'nothing is scaled');
+});
+
 test('a program that is not installed is refused, and no other takes its place', async () => {
   const opaque = drawn('opaque.png', '64x64', 'null');
   const { source } = await host.imported('image', opaque);
