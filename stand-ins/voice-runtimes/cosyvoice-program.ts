@@ -93,7 +93,8 @@ async function speak(body: Record<string, string>): Promise<Buffer> {
   if (body.text?.startsWith('slowly')) await sleep(600_000);
   const folder = mkdtempSync(join(tmpdir(), 'fabrio-said-'));
   const file = join(folder, 'said.wav');
-  const sound = body.source_audio ? ['-i', body.source_audio] : ['-f', 'lavfi', '-i', 'sine=330:d=0.5'];
+  const words = `aevalsrc=0.5*sin(2*PI*t*(300+60*sin(5*t)))*abs(sin(9*t)):d=${0.5 + (body.text?.length ?? 0) / 20}`;
+  const sound = body.source_audio ? ['-i', body.source_audio] : ['-f', 'lavfi', '-i', words];
   execFileSync('ffmpeg', ['-v', 'error', ...sound, file]);
   const bytes = readFileSync(file);
   rmSync(folder, { recursive: true });

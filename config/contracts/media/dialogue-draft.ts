@@ -115,7 +115,7 @@ export const AUDIO_DIALOGUE_DEFAULT_TRACK = 'track-a';
 
 export const DIALOGUE_ID = /^[a-zA-Z0-9_-]{1,80}$/;
 const COLOR = /^#[0-9a-f]{6}$/i;
-const AVATAR = /^asset:[a-zA-Z0-9_-]{1,180}$/;
+export const DIALOGUE_AVATAR_ID = /^asset:[a-zA-Z0-9_-]{1,180}$/;
 const SOUND = /^asset:[\w.:-]{1,240}$/;
 const REFERENCE = /^(?:connected|library:.{1,248})$/;
 const MAX_CUE = 300;
@@ -146,7 +146,7 @@ const holds = (record: JsonObject, rules: Readonly<Record<string, Test>>): boole
 
 const ROLE = {
   ...{ id: matches(DIALOGUE_ID), name: textUpTo(32), voiceId: textUpTo(256) },
-  ...{ color: optional(matches(COLOR)), avatarAssetId: optional(matches(AVATAR)) },
+  ...{ color: optional(matches(COLOR)), avatarAssetId: optional(matches(DIALOGUE_AVATAR_ID)) },
 };
 const TRACK = {
   ...{ id: matches(DIALOGUE_ID), label: textUpTo(32), height: within(36, 420) },

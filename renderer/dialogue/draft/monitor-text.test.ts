@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { AudioDialogueDraft } from '../../../config/contracts/media/dialogue-draft.ts';
-import { dialogueMonitorSegments, removeDialogueLine } from './monitor-text.ts';
+import { dialogueMonitorSegments, linesFromProse, removeDialogueLine, withProse } from './monitor-text.ts';
 import { newDialogueDraft, newLine } from './script-edits.ts';
 
 const draft = (
@@ -41,4 +41,30 @@ test('the words of a removed line go back to where they stood', () => {
   for (const [of, removed, expected] of cases) {
     assert.deepEqual(shown(removeDialogueLine(of, removed)), expected, removed);
   }
+});
+
+test('prose is edited between its lines, and becomes lines where it stands', () => {
+  const script = draft('0123456789', ['a', 3], ['b', 7], ['c']);
+  assert.deepEqual(shown(withProse(script, { start: 3, end: 7 }, 'x')), [
+    '012',
+    '<a>',
+    'x',
+    '<b>',
+    '789',
+    '<c>',
+  ]);
+  assert.deepEqual(shown(withProse(script, { start: 0, end: 3 }, '')), ['<a>', '3456', '<b>', '789', '<c>']);
+  const made = linesFromProse(script, { start: 4, end: 6 });
+  assert.deepEqual(shown(made), ['012', '<a>', '3', '<45>', '6', '<b>', '789', '<c>']);
+  assert.deepEqual(
+    made.lines.map(({ text }) => text),
+    ['a', '45', 'b', 'c'],
+  );
+  const spoken = linesFromProse(draft('夜。\n甲：走。\n乙：好。', ['a', 1]), { start: 1, end: 13 });
+  assert.deepEqual(shown(spoken), ['夜', '<a>', '<。>', '<走。>', '<好。>']);
+  assert.deepEqual(
+    spoken.roles.map(({ name }) => name),
+    ['甲', '乙'],
+  );
+  assert.equal(linesFromProse(draft(' \n '), { start: 0, end: 3 }).lines.length, 0);
 });

@@ -4,6 +4,7 @@ import type {
   AudioDialogueLine,
   TextSpan,
 } from '../../../config/contracts/media/dialogue-draft.ts';
+import { importScript, requireRoom } from './script-import.ts';
 
 export interface ProseSegment extends TextSpan {
   readonly kind: 'prose';
@@ -71,4 +72,36 @@ export function removeDialogueLine(draft: AudioDialogueDraft, lineId: string): A
       return moves ? { ...line, monitorOffset: monitorOffset + inserted.length } : line;
     }),
   };
+}
+
+/** Writes other words in place of a stretch of prose. What stands behind it moves along. */
+export function withProse(
+  draft: AudioDialogueDraft,
+  { start, end }: TextSpan,
+  text: string,
+): AudioDialogueDraft {
+  const { monitorText = '', lines } = draft;
+  const by = text.length - (end - start);
+  return {
+    ...draft,
+    monitorText: monitorText.slice(0, start) + text + monitorText.slice(end),
+    lines: lines.map((line) =>
+      line.monitorOffset !== undefined && line.monitorOffset >= end && line.monitorOffset > start
+        ? { ...line, monitorOffset: line.monitorOffset + by }
+        : line,
+    ),
+  };
+}
+
+/** Makes lines of a stretch of prose, where it stands. */
+export function linesFromProse(draft: AudioDialogueDraft, range: TextSpan): AudioDialogueDraft {
+  const { monitorText = '', lines } = draft;
+  const written = importScript(draft, monitorText.slice(range.start, range.end), []);
+  if (written.lines.length === 0) return draft;
+  const isBefore = ({ monitorOffset = Number.POSITIVE_INFINITY }: AudioDialogueLine) =>
+    monitorOffset <= range.start;
+  const at = lines.findLastIndex((line) => isScriptLine(line) && isBefore(line)) + 1;
+  const made = written.lines.map((line) => ({ ...line, monitorOffset: range.start }));
+  const cut = withProse(draft, range, '');
+  return requireRoom({ ...cut, roles: written.roles, lines: cut.lines.toSpliced(at, 0, ...made) });
 }

@@ -4,7 +4,7 @@ import { zipSync } from 'fflate';
 import { validAudioDialogueDraft } from '../../../config/contracts/media/dialogue-draft.ts';
 import { newDialogueDraft, newLine } from './script-edits.ts';
 import { readDialogueScriptFile } from './script-file.ts';
-import { importDialogueScriptText } from './script-import.ts';
+import { importDialogueScriptText, importScript } from './script-import.ts';
 
 const NONE: ReadonlySet<string> = new Set();
 const imported = (script: string) => importDialogueScriptText(newDialogueDraft(), script, NONE);
@@ -41,6 +41,14 @@ test('a script that doesn’t fit changes nothing, and blank lines make room for
   assert.equal(imported(speakers(15)).roles.length, 16);
   assert.throws(() => imported(speakers(16)), /角色或台词数量超出范围/);
   assert.throws(() => imported('话\n'.repeat(81)), /角色或台词数量超出范围/);
+});
+
+test('the first script brings its own roles', () => {
+  const rolesOf = (script: string) => importScript(newDialogueDraft(), script).roles.map(({ name }) => name);
+  assert.deepEqual(rolesOf('甲：好。\n乙：走。'), ['甲', '乙']);
+  assert.deepEqual(rolesOf('只是一句话。'), ['角色一']);
+  const cast = { ...newDialogueDraft(), roles: [{ id: 'role-1', name: '角色一', voiceId: 'default' }] };
+  assert.equal(importScript(cast, '甲：好。').roles.length, 2);
 });
 
 const word = (members: Record<string, Uint8Array>) => new File([zipSync(members)], '剧本.DOCX');

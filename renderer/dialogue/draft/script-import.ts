@@ -1,11 +1,12 @@
 // Makes roles and lines of a written script. Whoever stands before a colon speaks.
+import { equalJson } from '../../../config/contracts/json-values.ts';
 import {
   AUDIO_DIALOGUE_MAX_LINES,
   AUDIO_DIALOGUE_MAX_ROLES,
   type AudioDialogueDraft,
   type AudioDialogueLine,
 } from '../../../config/contracts/media/dialogue-draft.ts';
-import { newLine, newRole } from './script-edits.ts';
+import { firstRole, newLine, newRole } from './script-edits.ts';
 
 const SPEAKER = /^([^:：]{1,32})[:：]\s*(\S.*)$/s;
 
@@ -36,8 +37,30 @@ export function importDialogueScriptText(
     }
     lines.push(newLine({ roleId: role?.id ?? '', text: (speech ?? text).trim() }));
   }
+  return requireRoom({ ...draft, roles, lines });
+}
+
+/** The role that a new dialogue begins with makes room for those of its first script. */
+export function importScript(
+  draft: AudioDialogueDraft,
+  script: string,
+  lines: readonly AudioDialogueLine[] = draft.lines,
+): AudioDialogueDraft {
+  const roles = hasOwnRoles(draft) ? draft.roles : [];
+  const imported = importDialogueScriptText({ ...draft, roles, lines }, script, new Set());
+  return imported.roles.length > 0 ? imported : { ...imported, roles: draft.roles };
+}
+
+function hasOwnRoles({ roles: [first, ...others], lines }: AudioDialogueDraft): boolean {
+  return (
+    others.length > 0 || !equalJson(first, firstRole()) || lines.some(({ roleId }) => roleId === first?.id)
+  );
+}
+
+export function requireRoom(draft: AudioDialogueDraft): AudioDialogueDraft {
+  const { roles, lines } = draft;
   if (roles.length > AUDIO_DIALOGUE_MAX_ROLES || lines.length > AUDIO_DIALOGUE_MAX_LINES) {
     throw new Error('角色或台词数量超出范围。');
   }
-  return { ...draft, roles, lines };
+  return draft;
 }

@@ -4,7 +4,7 @@ import type { CloudMediaKind } from '../../../config/contracts/cloud-media/provi
 import { isFiniteNumber, objectOf } from '../../../config/contracts/json-values.ts';
 
 export type GenerationStage =
-  'agent-dispatch' | 'preparation' | 'prompt-writing' | 'inference' | 'canvas-write';
+  'agent-dispatch' | 'preparation' | 'prompt-writing' | 'inference' | `inference-${number}` | 'canvas-write';
 /** With the last two the record stays open: what comes of it is followed elsewhere, or must be looked at. */
 export type GenerationProgressStatus =
   | 'running'

@@ -280,7 +280,7 @@ function SpeechComposer({
 }
 
 /** Why nothing can be spoken yet, and what can be done about it from here. */
-function VoiceProblem(props: { problem: Said; voices: VoiceCatalogState; disabled: boolean }) {
+export function VoiceProblem(props: { problem: Said; voices: VoiceCatalogState; disabled: boolean }) {
   const { problem, voices, disabled } = props;
   const { catalog, canStartRuntime, retryAdaptation, startRuntime, refresh } = voices;
   const t = useTranslate();

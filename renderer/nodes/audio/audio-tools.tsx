@@ -10,6 +10,7 @@ import type { VoiceOption } from '../../voices/voice-options.ts';
 import { useNodeModels } from '../composer/use-node-models.ts';
 import { MediaActionBar } from '../media/media-action-bar.tsx';
 import { type AudioCreation, AudioToolbar } from './audio-toolbar.tsx';
+import { dialogueOwnerOf, openAudioDialogue } from './open-audio-dialogue.ts';
 import { addSoundBeside } from './sound-nodes.ts';
 import type { AudioSubmit } from './use-audio-submit.ts';
 import { VoiceAdjustmentPanel } from './voice-adjustment-tool.tsx';
@@ -38,6 +39,10 @@ export function AudioTools(props: AudioToolsProps) {
     if (kind === 'sound-effect') onCreateEffect();
     else addSoundBeside(edits, editing.getDocument(), nodesById(editing.getDocument()).get(node.id), kind);
   };
+  const editDialogue = () => {
+    const owner = dialogueOwnerOf(editing.getDocument(), node.id);
+    openAudioDialogue({ projectId, canvasId, nodeId: owner?.id ?? node.id });
+  };
   return (
     <>
       <AudioToolbar
@@ -46,6 +51,7 @@ export function AudioTools(props: AudioToolsProps) {
         materialAvailable={hasMaterial}
         voiceLibrary={hasMaterial && <VoiceChange node={node} disabled={locked} submission={submission} />}
         onCreate={create}
+        onEditDialogue={editDialogue}
         onClip={onClip}
         onSettings={() => setAdjusting(true)}
         onTranscribe={(options) => act('audio.transcribe', options)}

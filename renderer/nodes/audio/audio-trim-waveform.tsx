@@ -70,13 +70,14 @@ export function AudioTrimWaveform(props: AudioTrimWaveformProps) {
 const isHeld = ({ currentTarget, pointerId }: PointerEvent<HTMLElement>): boolean =>
   currentTarget.hasPointerCapture(pointerId);
 
-interface GainButtonProps {
+export interface GainButtonProps {
   gain: number;
   disabled: boolean;
   onGain: (gain: number) => void;
 }
 
-function GainButton({ gain, disabled, onGain }: GainButtonProps) {
+/** How loud a sound is: dragged up and down, or moved by the arrow keys. */
+export function GainButton({ gain, disabled, onGain }: GainButtonProps) {
   const t = useTranslate();
   const drag = useRef({ y: 0, gain });
   const tell = (next: number) => onGain(Math.min(MOST_GAIN, Math.max(LEAST_GAIN, Math.round(next))));

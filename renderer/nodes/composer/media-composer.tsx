@@ -1,3 +1,4 @@
+import type { LucideIcon } from 'lucide-react';
 import { ArrowUp, ChevronDown } from 'lucide-react';
 import { type ReactNode, type Ref, useRef, useState } from 'react';
 import {
@@ -32,6 +33,9 @@ export interface MediaComposerProps {
   prompt: string;
   promptPlaceholder?: string;
   promptLabel: string;
+  /** In place of the plain field, with the most that it takes. */
+  promptField?: ReactNode;
+  promptLimit?: number;
   connectedInputs?: ConnectedNodeInputs;
   /** Says what a connected medium is used for. */
   referenceControl?: (reference: ConnectedReference) => ReactNode;
@@ -48,6 +52,11 @@ export interface MediaComposerProps {
   /** A generation is under way. */
   busy?: boolean;
   sendLabel?: string;
+  /** Spoken, where several composers stand below one another. */
+  sendName?: string;
+  sendIcon?: LucideIcon;
+  /** Names the composer. */
+  label?: string;
   onModelChange: (modelId: string) => void;
   onPromptChange: (text: string) => void;
   onPromptBlur?: () => void;
@@ -72,7 +81,7 @@ export function MediaComposer(props: MediaComposerProps) {
     <div
       className="media-composer"
       role="group"
-      aria-label={t('生成设置')}
+      aria-label={t(props.label ?? '生成设置')}
       data-action-ui-id={`${prefix}.composer`}
     >
       <DockedComposerLayout
@@ -82,18 +91,20 @@ export function MediaComposer(props: MediaComposerProps) {
           )
         }
         input={
-          <ComposerPromptInput
-            aria-label={t(promptLabel)}
-            placeholder={props.promptPlaceholder}
-            value={prompt}
-            readOnly={disabled}
-            fontScale={FONT_SCALES[font]}
-            data-action-ui-id={`${prefix}.prompt`}
-            data-expanded={isExpanded || undefined}
-            onChange={({ target }) => props.onPromptChange(target.value)}
-            onBlur={props.onPromptBlur}
-            onGenerate={cannotSend ? undefined : props.onSend}
-          />
+          props.promptField ?? (
+            <ComposerPromptInput
+              aria-label={t(promptLabel)}
+              placeholder={props.promptPlaceholder}
+              value={prompt}
+              readOnly={disabled}
+              fontScale={FONT_SCALES[font]}
+              data-action-ui-id={`${prefix}.prompt`}
+              data-expanded={isExpanded || undefined}
+              onChange={({ target }) => props.onPromptChange(target.value)}
+              onBlur={props.onPromptBlur}
+              onGenerate={cannotSend ? undefined : props.onSend}
+            />
+          )
         }
         controls={
           <>
@@ -107,25 +118,32 @@ export function MediaComposer(props: MediaComposerProps) {
             <span className="composer-space" />
             {prompt !== '' && (
               <span className="composer-counter">
-                <ComposerCounterTools
-                  prefix={prefix}
-                  copied={copied}
-                  count={[...prompt].length}
-                  expand={isExpanded}
-                  onCopy={() => void copy(prompt)}
-                  onAdjustFont={() => setFont((font + 1) % FONT_SCALES.length)}
-                />
-                <MediaInputExpandButton
-                  expanded={isExpanded}
-                  actionId={`${prefix}.composer-expand`}
-                  onClick={() => setExpanded(!isExpanded)}
-                />
+                {props.promptField ? (
+                  <span className="composer-count">{`${prompt.length} / ${props.promptLimit}`}</span>
+                ) : (
+                  <>
+                    <ComposerCounterTools
+                      prefix={prefix}
+                      copied={copied}
+                      count={[...prompt].length}
+                      expand={isExpanded}
+                      onCopy={() => void copy(prompt)}
+                      onAdjustFont={() => setFont((font + 1) % FONT_SCALES.length)}
+                    />
+                    <MediaInputExpandButton
+                      expanded={isExpanded}
+                      actionId={`${prefix}.composer-expand`}
+                      onClick={() => setExpanded(!isExpanded)}
+                    />
+                  </>
+                )}
               </span>
             )}
             <Button
               look="primary"
               size="s"
-              icon={ArrowUp}
+              icon={props.sendIcon ?? ArrowUp}
+              aria-label={props.sendName}
               busy={busy}
               disabled={cannotSend}
               data-hover-label={`${sendLabel} ${SEND_SHORTCUT}`}

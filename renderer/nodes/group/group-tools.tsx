@@ -1,4 +1,4 @@
-import { Download, FoldVertical, Palette, Play, UnfoldVertical, Ungroup } from 'lucide-react';
+import { Download, FoldVertical, Palette, Play, UnfoldVertical, Ungroup, Users } from 'lucide-react';
 import { useCallback, useState, useSyncExternalStore } from 'react';
 import { GROUP_COLOURS, groupColourValue } from '../../../config/canvas-model/groups/group-colours.ts';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
@@ -14,6 +14,7 @@ import { Icon } from '../../ui/controls/icon.tsx';
 import { IconButton } from '../../ui/controls/icon-button.tsx';
 import { showAlert } from '../../ui/notices/alerts.ts';
 import { MenuButton, type MenuEntry } from '../../ui/surfaces/menu.tsx';
+import { openAudioDialogue } from '../audio/open-audio-dialogue.ts';
 import { NodeActionBar } from '../toolbar/node-action-bar.tsx';
 import { downloadGroupFiles, groupFiles } from './group-files.ts';
 import { groupRunOf, runCanvasGroup, runnableNodes, subscribeGroupRuns } from './group-runs.ts';
@@ -97,6 +98,15 @@ export function GroupTools({ node }: { node: CanvasNode }) {
           onClick={generate}
         />
       )}
+      <IconButton
+        icon={Users}
+        label="多人配音"
+        actionId="canvas.group-node.dialogue"
+        disabled={locked}
+        onClick={() =>
+          openAudioDialogue({ projectId: editing.projectId, canvasId: editing.canvasId, nodeId: node.id })
+        }
+      />
       <MenuButton label="分组颜色" icon={Palette} iconOnly size="s" entries={colours} disabled={locked} />
       <IconButton
         icon={Ungroup}

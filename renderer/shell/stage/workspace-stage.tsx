@@ -36,6 +36,7 @@ import { CanvasSaveToast } from './canvas-save-toast.tsx';
 import { useCurrentSurfaceDelivery } from './current-surface-delivery.ts';
 import { ResourcePreviewTabs, useResourcePreviewTabs } from './resource-preview-tabs.tsx';
 import { createSharedClipboard } from './shared-clipboard.ts';
+import { StageDialogue } from './stage-dialogue.tsx';
 import { StageHeader } from './stage-header.tsx';
 import { StagePreview } from './stage-preview.tsx';
 import { useViewportNavigation } from './viewport-navigation.ts';
@@ -159,6 +160,7 @@ export function WorkspaceStage(props: WorkspaceStageProps) {
       {comfyNodes.dialog}
       <CustomNodeTypesDialog open={isManagingTypes} onClose={() => setManagingTypes(false)} />
       <CanvasSaveToast projectId={projectId} canvasId={canvasId} />
+      <StageDialogue key={projectId} canvas={canvas} />
       <DrawingAnimationEditorHost>
         <SaveTrouble status={status} saveFailure={saveFailure} nodeCount={nodeCount} />
         <CanvasSaveToast projectId={projectId} canvasId={canvasId} />

@@ -1,0 +1,114 @@
+// Speaks lines and repairs them. Whatever was spoken can be heard at once and is kept at once, also when the run was stopped.
+import type { AudioDialogueDraft } from '../../../config/contracts/media/dialogue-draft.ts';
+import type { Translate } from '../../i18n/translate.ts';
+import {
+  advanceMediaGenerationProgress,
+  beginMediaGenerationProgress,
+  finishMediaGenerationProgress,
+} from '../../media-generation/progress/generation-progress.ts';
+import { flushPersistenceScope, registerExitGuard } from '../../persistence/persistence-registry.ts';
+import type { ConnectedReference } from '../../voices/reference/voice-reference-text.ts';
+import type { DialogueRepair, DialogueTake, DialogueTarget } from '../draft/dialogue-take.ts';
+import type { DialogueDraftSaver, DialogueTakes } from '../draft/dialogue-work.ts';
+import { changedLine } from '../draft/script-edits.ts';
+import { repairDialogueTake } from '../speech/repair-take.ts';
+import { synthesizeDialogueLines } from '../speech/synthesize-lines.ts';
+import { openDialogueTarget } from '../storage/open-target.ts';
+import { persistDialogueTake } from '../storage/stored-takes.ts';
+
+export interface SpeakingWorkspace {
+  readonly target: DialogueTarget;
+  readonly modelLabel: string;
+  readonly connectedReference: ConnectedReference | undefined;
+  /** Always the one on the screen. */
+  draft(): AudioDialogueDraft;
+  readonly saver: Pick<DialogueDraftSaver, 'flush' | 'markChanged'>;
+  readonly takes: Pick<DialogueTakes, 'put'>;
+  /** A line has another sound. */
+  onTake(): void;
+  tell(status: string): void;
+  readonly t: Translate;
+}
+
+/** `session` keeps the model loaded between single lines. */
+export async function speakLines(
+  workspace: SpeakingWorkspace,
+  lineIds: readonly string[],
+  signal: AbortSignal,
+  session: string | undefined,
+): Promise<void> {
+  const { target, modelLabel, connectedReference, saver, takes, tell, t } = workspace;
+  const { projectId, nodeId } = target;
+  await flushPersistenceScope({ projectId, resource: 'canvas' });
+  await openDialogueTarget(target);
+  signal.throwIfAborted();
+  await saver.flush(signal);
+
+  const draft = workspace.draft();
+  const release = registerExitGuard('多人配音正在将生成音频写入项目。');
+  const record = beginMediaGenerationProgress({
+    ...{ projectId, nodeId, kind: 'audio', modelLabel: `${t('多人配音')} · ${modelLabel}` },
+  });
+  tell(t('检查参考音色并准备模型…'));
+  advanceMediaGenerationProgress(record, 'preparation', t('检查参考音色并自动准备模型'));
+  let spoken = 0;
+  try {
+    await synthesizeDialogueLines({
+      ...{ scope: target, draft, connectedReference, lineIds, signal, persistReturnedTakes: true },
+      ...(session && { singleLineSessionId: session }),
+      async onTake(lineId, take) {
+        const line = workspace.draft().lines.find(({ id }) => id === lineId);
+        if (!line) throw new Error('配音台词不存在。');
+        // What fails to be stored can be heard all the same, and is stored when the workspace closes.
+        takes.put(lineId, take);
+        saver.markChanged();
+        workspace.onTake();
+        takes.put(lineId, await persistDialogueTake(target, line, take));
+        spoken += 1;
+        const told = t('已生成 {done}/{total} 句', { done: spoken, total: lineIds.length });
+        if (!signal.aborted) tell(told);
+        advanceMediaGenerationProgress(record, `inference-${spoken}`, told);
+      },
+    });
+    finishMediaGenerationProgress(record, signal.aborted ? 'cancelled' : 'succeeded');
+  } catch (error) {
+    finishMediaGenerationProgress(record, signal.aborted ? 'cancelled' : 'failed');
+    throw error;
+  } finally {
+    release();
+  }
+}
+
+/** As an ordinary line that says the words of the repair. */
+export const repairDraft = (
+  draft: AudioDialogueDraft,
+  lineId: string,
+  { text }: DialogueRepair,
+): AudioDialogueDraft =>
+  changedLine(draft, lineId, (line) => {
+    const { audioAssetId, audioAssetHasScript, scriptContinuation, cues, cueRanges, ...spoken } = line;
+    return { ...spoken, text };
+  });
+
+/** Answers the take as it is stored. */
+export async function repairLine(
+  workspace: SpeakingWorkspace,
+  lineId: string,
+  take: DialogueTake,
+  selection: DialogueRepair,
+  signal: AbortSignal,
+): Promise<DialogueTake> {
+  const { target, connectedReference } = workspace;
+  const draft = workspace.draft();
+  const line = draft.lines.find(({ id }) => id === lineId)!;
+  const release = registerExitGuard('多人配音正在将生成音频写入项目。');
+  try {
+    const repaired = await repairDialogueTake({
+      ...{ scope: target, draft: repairDraft(draft, lineId, selection), connectedReference },
+      ...{ lineId, take, selection, signal },
+    });
+    return await persistDialogueTake(target, line, repaired);
+  } finally {
+    release();
+  }
+}

@@ -1,0 +1,30 @@
+// Whoever wants a dialogue edited says so on the window; its workspace is loaded with the first one.
+import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
+import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
+
+const OPEN_EVENT = 'canvas:open-audio-dialogue';
+
+export interface AudioDialogueRequest {
+  readonly projectId: string;
+  readonly canvasId: string;
+  /** An audio node, or a group. */
+  readonly nodeId: string;
+}
+
+export function openAudioDialogue(request: AudioDialogueRequest): void {
+  window.dispatchEvent(new CustomEvent(OPEN_EVENT, { detail: request }));
+}
+
+export function onAudioDialogueRequest(take: (request: AudioDialogueRequest) => void): () => void {
+  const listener = (event: Event) => take((event as CustomEvent<AudioDialogueRequest>).detail);
+  window.addEventListener(OPEN_EVENT, listener);
+  return () => window.removeEventListener(OPEN_EVENT, listener);
+}
+
+/** A clip of a finished dialogue belongs to the group that holds its script. */
+export function dialogueOwnerOf(document: CanvasDocument, nodeId: string): CanvasNode | undefined {
+  const nodes = nodesById(document);
+  const node = nodes.get(nodeId);
+  const group = node?.data.audioDialogueTake === undefined ? undefined : nodes.get(node.parentId ?? '');
+  return group?.data.audioDialogueDraft === undefined ? undefined : group;
+}
