@@ -1,5 +1,5 @@
+import { readApplicationSettings, writeApplicationSettings } from '../model-routes/application-settings.ts';
 import type { ApplicationSettings } from './application-settings.ts';
-import { storedSettings } from './stored-settings.ts';
 
 export interface SettingsStore<Chosen> {
   current(): Chosen;
@@ -15,7 +15,7 @@ export function createSettingsStore<Chosen>(
   const listeners = new Set<() => void>();
   const read = (): Chosen => {
     try {
-      return choose(storedSettings.readApplicationSettings({}));
+      return choose(readApplicationSettings({}));
     } catch {
       // Without storage the usual ones hold.
       return choose({});
@@ -30,7 +30,7 @@ export function createSettingsStore<Chosen>(
   return Object.freeze<SettingsStore<Chosen>>({
     current: () => current,
     change(patch) {
-      storedSettings.writeApplicationSettings({}, undefined, patch);
+      writeApplicationSettings({}, undefined, patch);
       adopt();
     },
     subscribe(listener) {

@@ -48,10 +48,17 @@ export const SETTINGS_MESSAGES: MessageTable = {
     'The tool doesn’t offer this model now. Refresh the models first.',
   ],
   CLI_RUNTIME_UNAVAILABLE: ['此电脑上没有找到该工具。', 'This tool was not found on this computer.'],
-  CLI_AUTHENTICATION_REQUIRED: ['请先在该工具中登录。', 'Sign in to the tool first.'],
   CLI_MODEL_LIST_UNAVAILABLE: ['该工具没有给出模型列表。', 'The tool doesn’t say which models it has.'],
   CLI_DISCOVERY_FAILED: ['未能读取该工具的模型。', 'The models of this tool could not be read.'],
   CLI_DISCOVERY_TIMEOUT: ['该工具没有及时回应。', 'The tool didn’t answer in time.'],
+  cloud_workflow_id_imprecise: [
+    '工作流 ID 必须使用字符串，请填写平台的完整 ID。',
+    'The file has lost digits of the workflow’s id. Put the id into quotation marks.',
+  ],
+  CLOUD_WORKFLOW_CONFIGURATION_INVALID: [
+    '此文件不是该平台的工作流 API 配置，或不适用于所选媒体类型。',
+    'This is no API file of the service, or not for this kind of media.',
+  ],
   agent_memory_unavailable: [
     '记忆服务不可用，修改仍保留在此。',
     'The memory can’t be reached. Your changes stay here.',

@@ -1,6 +1,6 @@
-import { useEffect, useRef, useSyncExternalStore } from 'react';
+import { useEffect, useMemo, useRef, useSyncExternalStore } from 'react';
 import type { CanvasNode, CanvasSettings } from '../../../config/contracts/canvas-document.ts';
-import type { MediaRouteMap } from '../../../config/contracts/models/media-routes.ts';
+import type { MediaRouteMap, MediaRouteSettings } from '../../../config/contracts/models/media-routes.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
 import { MODEL_CATALOG_CHANGED_EVENT } from '../../settings/model-catalog-event.ts';
 import { mediaModelRoutesStoreFor } from '../media-routes.ts';
@@ -45,11 +45,20 @@ export function useNativeImageCatalog(enabled: boolean): void {
   }, [enabled, store]);
 }
 
-/** The models used last, by kind of media. */
-export function useLastUsedMediaRoutes(): MediaRouteMap {
+function useMediaRoutes<Part>(read: (routes: MediaRouteSettings | undefined) => Part): Part {
   const backend = getLocalBackend();
   const store = backend && mediaModelRoutesStoreFor(backend);
-  return useSyncExternalStore(store?.subscribe ?? NOT_SUBSCRIBED, () => store?.read()?.lastUsed ?? NO_ROUTES);
+  return useSyncExternalStore(store?.subscribe ?? NOT_SUBSCRIBED, () => read(store?.read()));
+}
+
+/** The models used last, by kind of media. */
+export const useLastUsedMediaRoutes = (): MediaRouteMap =>
+  useMediaRoutes((routes) => routes?.lastUsed ?? NO_ROUTES);
+
+/** A canvas's settings with the models that were chosen for all of them. */
+export function useRoutedSettings(settings: CanvasSettings): CanvasSettings {
+  const mediaRoutes = useMediaRoutes((routes) => routes?.selection);
+  return useMemo(() => (mediaRoutes ? { ...settings, mediaRoutes } : settings), [settings, mediaRoutes]);
 }
 
 interface PreparedCanvas {

@@ -4,6 +4,7 @@ import type { CloudMediaKind } from '../../../config/contracts/cloud-media/provi
 import { useCanvasCards } from '../../canvas-view/cards/canvas-cards.ts';
 import type { ProjectedNode } from '../../canvas-view/cards/node-kind-view.ts';
 import { useFromCanvas } from '../../canvas-view/cards/use-canvas-document.ts';
+import { useRoutedSettings } from '../../model-routes/catalog/use-model-catalog.ts';
 import type { GenerationModelOption } from '../../model-routes/generation-model-option.ts';
 import { type ModelOptionSummary, summarizeNodeModelOptions } from '../../model-routes/node-model-options.ts';
 import { useGenerationModelOptions } from '../../model-routes/use-generation-model-options.ts';
@@ -17,9 +18,11 @@ export interface NodeModels extends ModelOptionSummary {
 /** The menu of models of one node. */
 export function useNodeModels(node: ProjectedNode, kind: CloudMediaKind): NodeModels {
   const { editing } = useCanvasCards();
-  const settings = useFromCanvas(
-    editing,
-    useCallback((document: CanvasDocument) => document.settings ?? NO_SETTINGS, []),
+  const settings = useRoutedSettings(
+    useFromCanvas(
+      editing,
+      useCallback((document: CanvasDocument) => document.settings ?? NO_SETTINGS, []),
+    ),
   );
   const { generationModelOptions, mediaModelCatalogPending, version } = useGenerationModelOptions(settings);
   const { type, data } = node;

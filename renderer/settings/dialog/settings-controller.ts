@@ -9,6 +9,7 @@ import { showToast } from '../../ui/notices/toasts.ts';
 import type { AppearancePreferences } from '../appearance.ts';
 import type { AppearanceStore } from '../appearance-store.ts';
 import type { ApplicationSettings } from '../application-settings.ts';
+import { deriveLegacyMediaRoutes, validateMediaRoutes } from '../generation-models/media-route-rules.ts';
 import type { SettingsSectionId } from '../sections.ts';
 import type { SettingsStore } from '../settings-store.ts';
 
@@ -123,7 +124,11 @@ export function createSettingsController(
   const state = createStore<SettingsState>(() => ({
     activeCategory: category,
     mediaKind,
-    draft: { ...DESKTOP_DEFAULTS, ...application.current(), ...appearance.current() },
+    draft: deriveLegacyMediaRoutes({
+      ...DESKTOP_DEFAULTS,
+      ...application.current(),
+      ...appearance.current(),
+    }),
     feedback: {},
     form: null,
   }));
@@ -276,6 +281,12 @@ export function createSettingsController(
       return () => void steps.delete(step);
     },
     async saveAll() {
+      const problems = validateMediaRoutes(state.getState().draft);
+      if (problems.length > 0) {
+        state.setState({ activeCategory: 'generationModels' });
+        say('generationModels', '无法保存：{problems}', { problems: problems.join('、') });
+        return;
+      }
       try {
         for (const step of steps) if (!(await step())) return;
         if (await savePreferences()) onClose();

@@ -1,6 +1,6 @@
 import { useEffect } from 'react';
+import { readApplicationSettings } from '../../model-routes/application-settings.ts';
 import { installCompletionAudioUnlock, onCompletionNotice } from '../../settings/completion-notices.ts';
-import { readApplicationSettings } from '../../settings/stored-settings.ts';
 import { readCompletionPreferences } from '../../ui/notices/task-completion.ts';
 import { showToast } from '../../ui/notices/toasts.ts';
 
@@ -15,7 +15,7 @@ export function useCompletionNotices(): void {
   useEffect(() => {
     const stops = [
       onCompletionNotice(({ kind }) => void showToast(LABELS[kind] ?? '完成通知测试', { tone: 'success' })),
-      installCompletionAudioUnlock(() => readCompletionPreferences(readApplicationSettings()).sound),
+      installCompletionAudioUnlock(() => readCompletionPreferences(readApplicationSettings({})).sound),
     ];
     return () => {
       for (const stop of stops) stop();

@@ -6,9 +6,9 @@ import { getLocalBackend } from '../../backend/local-backend.ts';
 import type { CanvasStore } from '../../model/canvas-store.ts';
 import { SAVE_FAILURE_EVENT, SAVE_RECEIPT_EVENT } from '../../model/saving/save-notices.ts';
 import type { AppearanceStore } from '../../settings/appearance-store.ts';
-import { CloudServiceSettings } from '../../settings/cloud-service-settings.tsx';
 import type { ProjectMemory, SettingsOpening } from '../../settings/dialog/settings-controller.ts';
 import { SettingsModal } from '../../settings/dialog/settings-modal.tsx';
+import { GenerationModelsSection } from '../../settings/generation-models/generation-models-section.tsx';
 import { LanguageModelsSection } from '../../settings/language-models/language-models-section.tsx';
 import { MemorySection } from '../../settings/memory/memory-section.tsx';
 import { AssetSection } from '../../settings/sections/asset-section.tsx';
@@ -72,7 +72,7 @@ export function WorkspaceSettings({
             <BrowserExtensionSettings />
           </>
         ),
-        generationModels: <CloudServiceSettings />,
+        generationModels: <GenerationModelsSection />,
         agentModels: <LanguageModelsSection />,
         memory: <MemorySection />,
         assetCenter: <AssetSection />,

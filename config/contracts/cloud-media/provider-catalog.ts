@@ -1,0 +1,69 @@
+// Everybody who can make media: where they are, what they ask for, and which of their models makes what.
+import access from '../../media-provider-access.json' with { type: 'json' };
+import { mediaProviderName, OTHER_PROVIDER_MODELS } from './provider-names.ts';
+import { type CloudMediaKind, mediaProviderProtocols } from './provider-protocol.ts';
+
+export interface CatalogModel {
+  readonly id: string;
+  readonly kinds: readonly CloudMediaKind[];
+  /** "workflow-required": it runs a workflow that the user has at the service. */
+  readonly status?: 'blocked' | 'workflow-required';
+}
+
+export interface MediaProvider {
+  readonly id: string;
+  readonly label: string;
+  readonly source: 'local' | 'cloud';
+  readonly defaultBaseUrl: string;
+  /** Parts of the credential, for services that ask for more than one key. */
+  readonly credentialFields: readonly string[];
+  readonly models: readonly CatalogModel[];
+}
+
+const WORKFLOW_KINDS: Readonly<Record<string, readonly [string, readonly CloudMediaKind[]][]>> = {
+  runninghub: [
+    ['workflow-api', ['image', 'video', 'audio', '3d']],
+    ['app-api', ['image', 'video', 'audio', '3d']],
+  ],
+  liblib: [['workflow-api', ['image', 'video']]],
+};
+
+/** Models that are found on this machine are no part of it. */
+const LOCAL: MediaProvider = {
+  ...{ id: 'codex-cli-image', label: 'Codex CLI', source: 'local', defaultBaseUrl: '' },
+  ...{ credentialFields: [], models: [] },
+};
+
+export const mediaProviderCatalog: readonly MediaProvider[] = [LOCAL, ...cloudProviders()];
+
+export const mediaProviderIn = (id: string): MediaProvider | undefined =>
+  mediaProviderCatalog.find((provider) => provider.id === id);
+
+export const producing = ({ models }: MediaProvider, kind: string): readonly CatalogModel[] =>
+  models.filter(({ kinds }) => kinds.some((each) => each === kind));
+
+function cloudProviders(): MediaProvider[] {
+  const models = new Map<string, Map<string, CatalogModel>>();
+  const add = (provider: string, id: string, kinds: readonly CloudMediaKind[], more: object = {}) => {
+    const own = models.get(provider) ?? new Map<string, CatalogModel>();
+    models.set(provider, own.set(id, { id, kinds: [...(own.get(id)?.kinds ?? []), ...kinds], ...more }));
+  };
+  for (const { id, kind, models: named } of [...mediaProviderProtocols, ...OTHER_PROVIDER_MODELS]) {
+    for (const model of named) add(id, model, [kind]);
+  }
+  for (const [provider, offers] of Object.entries(WORKFLOW_KINDS)) {
+    for (const [model, kinds] of offers) add(provider, model, kinds, { status: 'workflow-required' });
+  }
+  return [...models].map(([id, own]) => {
+    const { baseUrl, credentialFields } = accessOf(id);
+    return {
+      ...{ id, label: mediaProviderName(id), source: 'cloud' as const },
+      ...{ defaultBaseUrl: baseUrl, credentialFields, models: [...own.values()] },
+    };
+  });
+}
+
+function accessOf(id: string): { baseUrl: string; credentialFields: readonly string[] } {
+  const known: Record<string, { baseUrl: string; credentialFields?: string[] }> = access.providers;
+  return { baseUrl: '', credentialFields: [], ...known[id] };
+}

@@ -1,0 +1,127 @@
+// Which model makes each kind of media, while the settings are open.
+import { createStore, type StoreApi } from 'zustand/vanilla';
+import type { CloudMediaKind } from '../../../config/contracts/cloud-media/provider-protocol.ts';
+import type {
+  MediaProviderCredentialSave,
+  MediaProviderPublicState,
+} from '../../../config/contracts/cloud-media/provider-requests.ts';
+import type { MediaRoute, MediaRouteMap } from '../../../config/contracts/models/media-routes.ts';
+import type { GenerationModelOption } from '../../model-routes/generation-model-option.ts';
+import { rememberLastUsedMediaRoute, writeMediaRouteSelection } from '../../model-routes/media-routes.ts';
+import type { SettingsController, SettingsDraft } from '../dialog/settings-controller.ts';
+import { MODEL_CATALOG_CHANGED_EVENT } from '../model-catalog-event.ts';
+import { firstRoute } from './media-route-rules.ts';
+
+export interface GenerationModelsState
+  extends Pick<MediaProviderPublicState, 'configuredProviderIds' | 'providerBaseUrls'> {
+  kind: CloudMediaKind;
+  /** Being chosen in the form; undefined while the form is closed, null when nothing fits. */
+  pendingRoute: MediaRoute | null | undefined;
+}
+
+export type LocalService = NonNullable<SettingsDraft['inferenceServiceMode']> | 'codex-cli-image';
+export type GenerationModels = ReturnType<typeof createGenerationModels>;
+
+export function createGenerationModels(settings: SettingsController) {
+  const store: StoreApi<GenerationModelsState> = createStore(() => ({
+    kind: settings.state.getState().mediaKind as CloudMediaKind,
+    pendingRoute: undefined,
+    configuredProviderIds: [],
+    providerBaseUrls: {},
+  }));
+  const { getState, setState } = store;
+  const say = (text: string) => settings.say('generationModels', text);
+  const routes = (): MediaRouteMap => settings.state.getState().draft.mediaRoutes ?? {};
+
+  /** Without a route the kind has no choice of its own. */
+  async function writeRoute(kind: CloudMediaKind, route: MediaRoute | undefined): Promise<boolean> {
+    const { [kind]: _former, ...others } = routes();
+    const mediaRoutes = route ? { ...others, [kind]: route } : others;
+    try {
+      if (!(await writeMediaRouteSelection(mediaRoutes, false))) {
+        say('当前后端不能保存模型选择。');
+        return false;
+      }
+      // New nodes begin with it.
+      if (route) await rememberLastUsedMediaRoute(kind, route);
+      settings.patchDraft({ mediaRoutes });
+      say('');
+      return true;
+    } catch (error) {
+      settings.sayFailure('generationModels', '保存失败：{reason}', error);
+      return false;
+    }
+  }
+
+  const setPending = (pendingRoute: MediaRoute | null | undefined) => setState({ pendingRoute });
+
+  return Object.freeze({
+    store,
+    async load(): Promise<void> {
+      try {
+        const known = await settings.backend()?.mediaProviderSettings?.();
+        if (known && settings.isOpen()) setState(known);
+      } catch (error) {
+        settings.sayFailure('generationModels', '读取媒体凭据状态失败：{reason}', error);
+      }
+    },
+    selectKind: (kind: CloudMediaKind) => setState({ kind, pendingRoute: undefined }),
+    openForm(options: readonly GenerationModelOption[]): void {
+      const { kind } = getState();
+      say('');
+      setPending(
+        routes()[kind] ?? firstRoute('local', kind, options) ?? firstRoute('cloud', kind, options) ?? null,
+      );
+    },
+    closeForm: () => setPending(undefined),
+    setPending,
+    chooseSource: (source: MediaRoute['source'], options: readonly GenerationModelOption[]) =>
+      setPending(firstRoute(source, getState().kind, options) ?? null),
+    chooseProvider(
+      source: MediaRoute['source'],
+      providerId: string,
+      options: readonly GenerationModelOption[],
+    ): void {
+      const route = firstRoute(source, getState().kind, options, providerId);
+      if (route) setPending(route);
+    },
+    async confirm(): Promise<void> {
+      const { kind, pendingRoute } = getState();
+      if (pendingRoute && (await writeRoute(kind, pendingRoute))) setPending(undefined);
+    },
+    /** Takes effect at once, with the program that computes. */
+    async chooseLocalService(
+      service: LocalService,
+      options: readonly GenerationModelOption[],
+    ): Promise<void> {
+      const { kind } = getState();
+      if (service === 'codex-cli-image') {
+        const route = firstRoute('local', 'image', options, service);
+        if (!route) return say('Codex CLI 尚未发现可用的原生图片工具，请登录后刷新。');
+        setPending(route);
+        return;
+      }
+      const providerId = service === 'local-adapter' ? service : 'comfyui';
+      const route = firstRoute('local', kind, options, providerId);
+      if (kind !== 'audio' || service !== 'local-adapter') settings.set('inferenceServiceMode', service);
+      await writeRoute(kind, route);
+    },
+    async saveCredential(credential: MediaProviderCredentialSave): Promise<boolean> {
+      const save = settings.backend()?.saveMediaProviderCredential;
+      if (!save) {
+        say('当前运行时没有桌面安全存储，未写入凭据。');
+        return false;
+      }
+      say('正在写入系统安全存储…');
+      try {
+        setState(await save(credential));
+        window.dispatchEvent(new Event(MODEL_CATALOG_CHANGED_EVENT));
+        say(credential.clearCredential ? '密钥已移除。' : '凭据已加密保存；项目文件不包含密钥。');
+        return true;
+      } catch (error) {
+        settings.sayFailure('generationModels', '保存失败：{reason}', error);
+        return false;
+      }
+    },
+  });
+}
