@@ -8,4 +8,6 @@ export interface Messaging {
   readonly values: Readonly<Record<string, unknown>>;
   /** Empty for a file that has no path. */
   filePath(file: File): Promise<string>;
+  /** The file that an answer of the host names by this id; it can be taken once. */
+  takeLentFile(id: number): File | undefined;
 }

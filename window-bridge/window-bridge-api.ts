@@ -6,6 +6,7 @@ import { nothing } from '../config/contracts/operations/inputs.ts';
 import { DESKTOP_AUTHORITY_DESCRIPTOR } from '../config/contracts/project-authority.ts';
 import { withWholeMedia } from './long-media.ts';
 import type { Messaging } from './messaging.ts';
+import { readPickedMedia } from './picked-media.ts';
 import { createProjectDocuments, type ProjectDocuments } from './project-documents.ts';
 import { readWebFile } from './read-web-file.ts';
 
@@ -45,6 +46,7 @@ export function createWindowBridgeApi(messaging: Messaging) {
       projectId
         ? invoke(CHANNELS.projectMediaReadability, { inputs, projectId })
         : invoke(CHANNELS.mediaReadability, inputs),
+    readMediaBytes: (path: string) => readPickedMedia(messaging, path),
     submitMediaGeneration: async (request: unknown) =>
       withWholeMedia(messaging, await invoke(CHANNELS.submitMediaGeneration, request)),
     queryMediaGeneration: async (query: unknown) =>

@@ -22,6 +22,7 @@ function openHost(answers: Record<string, (payload: never) => unknown> = {}) {
       return () => those.delete(listener);
     },
     values: {},
+    takeLentFile: () => undefined,
     filePath: async (file) => (file.name === 'picked' ? '/picked' : ''),
   };
   const emit = (channel: string, payload: unknown) => {

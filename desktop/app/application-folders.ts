@@ -21,9 +21,11 @@ export function resolveDesktopProjectRoot(args: readonly string[], documents: st
   return join(explicitUserDataDirectory(args) ?? resolve(documents), NAMESPACE, 'projects');
 }
 
-export function assetCenterRoot(documents: string): string {
-  return join(resolve(documents), NAMESPACE, 'asset-center');
-}
+/** Where people find what the application has made for them. */
+export const applicationDocuments = (documents: string): string => join(resolve(documents), NAMESPACE);
+
+export const assetCenterRoot = (documents: string): string =>
+  join(applicationDocuments(documents), 'asset-center');
 
 function usualUserData(env: NodeJS.ProcessEnv = process.env): string {
   const config =

@@ -11,6 +11,7 @@ import type { ConnectorCredentialSettings } from '../configuration/connector-cre
 import { createDesktopConfigurationResources } from '../configuration/desktop-resources.ts';
 import { registerDesktopConfigurationAgentIpc } from '../configuration/resource-ipc.ts';
 import { createDesktopPreferenceToolBridge } from '../configuration/tool-server.ts';
+import { registerDesktopMediaIpc } from '../media/media-ipc.ts';
 import {
   createMediaProviderSettings,
   type MediaProviderSettings,
@@ -21,6 +22,7 @@ import { registerProjectAuthorityIpc } from '../projects/project-authority-ipc.t
 import type { DesktopRuntime } from '../runtime/desktop-runtime.ts';
 import { registerStorageIpc } from '../storage/storage-ipc.ts';
 import { registerDesktopProviderIpc } from './agent-provider-ipc.ts';
+import { applicationDocuments } from './application-folders.ts';
 import type { DesktopApplicationServices } from './application-services.ts';
 import type { BrowserImportProtocolLifecycle } from './browser-import/protocol-lifecycle.ts';
 import type { DesktopShellLifecycle } from './desktop-shell.ts';
@@ -73,6 +75,10 @@ export function registerDesktopApplicationIpc(collaborators: ApplicationIpcColla
     projectStore: services.projectStore,
     projectsRoot: services.projectsRoot,
     shell: runtime.shell,
+  });
+  registerDesktopMediaIpc({
+    ...collaborators,
+    documents: applicationDocuments(runtime.app.path('documents')),
   });
   registerMediaStreamsIpc(collaborators);
   registerWebPageIpc({ ...collaborators, broadcast: runtime.windows.broadcast });

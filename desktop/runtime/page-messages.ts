@@ -37,6 +37,8 @@ export interface PageMessages {
   install(): Promise<void>;
   /** To the listeners of a channel. Lost without a page that the host loaded. */
   send(channel: string, payload: EncodedPayload): void;
+  /** Answers the id under which the page takes the file. */
+  lendFile(path: string): Promise<number>;
   touched(): Promise<boolean>;
   shade(on: boolean): Promise<void>;
   /** The document is gone with its process. */
@@ -68,6 +70,7 @@ export function createPageMessages(
   const receiver = `page_${crypto.randomUUID().replaceAll('-', '')}`;
   let top: TopDocument | null = null;
   let script: string | undefined;
+  let lastLent = 0;
 
   /** The top frame, while it shows what the host loaded. */
   const trusted = () => (top && top.origin === originOf(host.address()) ? top.context : null);
@@ -154,6 +157,14 @@ export function createPageMessages(
     send(channel, payload) {
       const context = trusted();
       if (top && context !== null) deliver(context, 'event', channel, payload(top));
+    },
+    async lendFile(path) {
+      const context = trusted();
+      if (context === null) throw new Error('The page is gone');
+      const id = ++lastLent;
+      const { result } = await call(context, 'shelf', id);
+      await session.send('DOM.setFileInputFiles', { files: [path], objectId: result.objectId });
+      return id;
     },
     async touched() {
       const context = trusted();

@@ -12,6 +12,8 @@ export interface PageBridge {
   values: Readonly<Record<string, unknown>>;
   /** The path of a file that the user picked or dropped; empty for one made in the page. */
   filePath(file: File): Promise<string>;
+  /** The file that the host has lent to this page under the id; it can be taken once. */
+  takeLentFile(id: number): File | undefined;
 }
 
 export interface PageState {
@@ -43,6 +45,8 @@ export interface PageReceiver {
   part(text: string): void;
   deliver(kind: 'answer' | 'error' | 'event', key: number | string, text: string): void;
   file(id: number): File | undefined;
+  /** An element into which the browser puts a file of this machine, for the page to take. */
+  shelf(id: number): HTMLInputElement;
   /** Whether the user's own hand touched the page just now; a page can't pretend it. */
   touched(): boolean;
   /** While a dialog of the host is open, the page rests behind a shade. */
@@ -76,6 +80,7 @@ function runInPage(
 
   const answers = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>();
   const files = new Map<number, File>();
+  const lent = new Map<number, HTMLInputElement>();
   const listeners = new Map<string, Set<(payload: unknown) => void>>();
   const now = performance.now.bind(performance);
   let lastId = 0;
@@ -134,6 +139,12 @@ function runInPage(
       const file = files.get(id);
       files.delete(id);
       return file;
+    },
+    shelf(id) {
+      const element = document.createElement('input');
+      element.type = 'file';
+      lent.set(id, element);
+      return element;
     },
     touched: () => now() - lastTouch < 5000,
     shade(on) {
@@ -252,6 +263,11 @@ function runInPage(
           files.set(id, file);
           return ['file', id];
         }) as Promise<string>,
+      takeLentFile(id: number) {
+        const file = lent.get(id)?.files?.[0];
+        lent.delete(id);
+        return file;
+      },
     }),
   );
 }

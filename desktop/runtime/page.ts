@@ -45,6 +45,11 @@ export interface Page extends Events<PageEvents> {
   endStuckScript(): Promise<void>;
   /** To the listeners of the page's bridge; lost when it has none yet. */
   send(channel: string, payload: Payload): void;
+  /**
+   * Gives the page a file of this machine to read, however large, without a copy of it passing through the host. Answers the
+   * id under which the bridge script takes it.
+   */
+  lendFile(path: string): Promise<number>;
   /** Runs an expression in the page and answers its value as JSON can hold it. */
   evaluate(expression: string): Promise<unknown>;
   /** Whether the user's own hand touched the page in the last seconds. */
@@ -245,6 +250,7 @@ export function createPage(
     send: (channel, payload) => messages.send(channel, encodedPayload(payload)),
     sendEncoded: messages.send,
     evaluate: quiet(evaluate),
+    lendFile: quiet(messages.lendFile),
     touched: quiet(messages.touched),
     capture: quiet(async () => {
       const png = Buffer.from(host.hidden() ? await nextFrame() : await screenshot(), 'base64');

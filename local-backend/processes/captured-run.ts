@@ -4,8 +4,8 @@ import { type ChildExit, type RunningChild, startChild } from './child-process.t
 
 export interface CaptureOptions {
   signal?: AbortSignal;
-  /** In milliseconds. */
-  timeout: number;
+  /** In milliseconds; without it the program may run for as long as it likes. */
+  timeout?: number;
   /** For each of the two streams. */
   maxBytes: number;
   /** Keeps the end of what is longer, in place of ending the program. */
@@ -63,7 +63,7 @@ export async function runCaptured(
     void child.stop();
   };
   const onAbort = () => end('signal');
-  const timer = setTimeout(() => end('timeout'), timeout);
+  const timer = timeout === undefined ? undefined : setTimeout(() => end('timeout'), timeout);
   signal?.addEventListener('abort', onAbort, { once: true });
   // The last lines, which say what went wrong, may arrive after the exit.
   const closed = new Promise((resolve) => child.process.once('close', resolve));

@@ -11,6 +11,7 @@ import { CLIP_EXPORT_MESSAGES } from './clip-export.ts';
 import { COMFY_MESSAGES } from './comfy.ts';
 import { COMFY_RUN_MESSAGES } from './comfy-runs.ts';
 import { DIALOGUE_MESSAGES } from './dialogues.ts';
+import { DESKTOP_MEDIA_MESSAGES } from './desktop-media.ts';
 import { DRAWING_MESSAGES } from './drawings.ts';
 import { FILE_MESSAGES } from './files.ts';
 import { GENERATION_MESSAGES } from './generation.ts';
@@ -42,6 +43,7 @@ export const MESSAGE_TABLES: readonly MessageTable[] = [
   COMFY_MESSAGES,
   COMFY_RUN_MESSAGES,
   DIALOGUE_MESSAGES,
+  DESKTOP_MEDIA_MESSAGES,
   DRAWING_MESSAGES,
   FILE_MESSAGES,
   GENERATION_MESSAGES,

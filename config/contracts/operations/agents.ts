@@ -91,7 +91,11 @@ export const AGENT_SETTINGS = {
   }),
   updateAgentWorkspaceAuthorization: operation({ channel: 'agent-bridge:workspace-authorization' }),
   replyAgentWorkspacePermission: operation({ channel: 'agent-bridge:workspace-permission-reply' }),
-  selectAgentAttachmentFiles: operation({ channel: 'agent:select-attachment-files', input: nothing }),
+  selectAgentAttachmentFiles: operation({
+    channel: 'agent:select-attachment-files',
+    input: nothing,
+    answer: answers<string[]>(),
+  }),
 
   agentProviderSettings: operation({
     channel: 'agent-provider-settings:get',

@@ -1,4 +1,5 @@
 // Images, sound and video: looked into, changed, generated and exported.
+import type { CanvasWriteAnswer } from '../asset-operations.ts';
 import type {
   MediaProviderPublicState,
   MediaProviderQueryResult,
@@ -10,6 +11,17 @@ import { objectOf } from '../json-values.ts';
 import type { AudioVoiceCatalog, AudioVoiceQuery } from '../media/audio-voice-catalog.ts';
 import type { ClipExportRequest, ClipExportResult, ClipRenderedReceipt } from '../media/clip-export.ts';
 import type { CodexImageReceipt, CodexImageRecovery, CodexImageRequest } from '../media/codex-image.ts';
+import type {
+  CapturedFrame,
+  DesktopProbeResult,
+  MasterRenderResult,
+  MediaBytes,
+  SilenceAnalysis,
+  SilenceRequest,
+  TimelineRenderRequest,
+  TimelineRenderResult,
+  WaveformRequest,
+} from '../media/desktop-media.ts';
 import type {
   DerivedLastFrameRequest,
   DerivedLastFrameResult,
@@ -219,14 +231,46 @@ export const MEDIA = {
     timeout: 'long-media',
   }),
   openAvatarWorkbench: operation({ channel: 'avatar-workbench:open' }),
-  probeMedia: operation({ channel: 'media:probe' }),
-  readMediaBytes: operation({ channel: 'media:read-bytes' }),
-  selectMediaFiles: operation({ channel: 'media:select-files', input: nothing }),
-  analyzeSilences: operation({ channel: 'media:analyze-silences' }),
-  renderWaveform: operation({ channel: 'media:render-waveform' }),
-  captureFrame: operation({ channel: 'media:capture-frame' }),
-  renderMaster: operation({ channel: 'media:render-master' }),
-  renderTimeline: operation({ channel: 'media:render-timeline' }),
+  probeMedia: operation({
+    channel: 'media:probe',
+    input: String,
+    answer: answers<DesktopProbeResult>(),
+  }),
+  readMediaBytes: operation({
+    channel: 'media:read-bytes',
+    input: String,
+    answer: answers<MediaBytes>(),
+  }),
+  selectMediaFiles: operation({
+    channel: 'media:select-files',
+    input: nothing,
+    answer: answers<string[]>(),
+  }),
+  analyzeSilences: operation({
+    channel: 'media:analyze-silences',
+    input: record<SilenceRequest>(),
+    answer: answers<SilenceAnalysis>(),
+  }),
+  renderWaveform: operation({
+    channel: 'media:render-waveform',
+    input: record<WaveformRequest>(),
+    answer: answers<CanvasWriteAnswer>(),
+  }),
+  captureFrame: operation({
+    channel: 'media:capture-frame',
+    input: record<{ input: string; atSec?: number }>(),
+    answer: answers<CapturedFrame>(),
+  }),
+  renderMaster: operation({
+    channel: 'media:render-master',
+    input: record<{ inputs: readonly string[]; format?: string }>(),
+    answer: answers<MasterRenderResult>(),
+  }),
+  renderTimeline: operation({
+    channel: 'media:render-timeline',
+    input: record<TimelineRenderRequest>(),
+    answer: answers<TimelineRenderResult>(),
+  }),
   renderMotionScript: operation({ channel: 'media:render-motion-script' }),
 };
 

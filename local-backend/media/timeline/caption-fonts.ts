@@ -28,6 +28,7 @@ export interface CaptionFont {
 
 export type CaptionFonts = ReturnType<typeof createCaptionFonts>;
 
+const DEFAULT_FACE = 'native/G1-sc.ttf';
 const APPLICATION_ROOT = resolve(import.meta.dirname, '../../..');
 
 export function createCaptionFonts(resourceRoot?: string) {
@@ -54,6 +55,12 @@ export function createCaptionFonts(resourceRoot?: string) {
       const folder = folderWith('native/G5-sc.ttf');
       if (folder === undefined) throw new Error('clip_caption_native_fonts_missing');
       return join(folder, 'native');
+    },
+
+    /** A face with all common letters, Chinese and Latin; nothing where the application came without its fonts. */
+    defaultCaptionFontFile(): string | undefined {
+      const folder = folderWith(DEFAULT_FACE);
+      return folder && join(folder, DEFAULT_FACE);
     },
 
     /** `emSize` is what timelines store; a subtitle script measures from the top of a face to its bottom. */

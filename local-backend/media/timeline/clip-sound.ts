@@ -38,14 +38,16 @@ export function buildAudioFilters(bindings: readonly SoundBinding[], duration: n
   return [...chains, `${inputs}${mixed},apad=whole_dur=${plain(duration)}[aout]`];
 }
 
-/** One filter only doubles or halves. */
-export function atempoFilters(given: number): string[] {
-  const steps: number[] = [];
-  let speed = speedOf(given);
-  for (; speed > 2; speed /= 2) steps.push(2);
-  for (; speed < 0.5; speed /= 0.5) steps.push(0.5);
-  if (Math.abs(speed - 1) > 0.0001) steps.push(speed);
-  return steps.map((step) => `atempo=${plain(step)}`);
+export const atempoFilters = (speed: number): string[] =>
+  tempoSteps(speedOf(speed))
+    .filter((step) => Math.abs(step - 1) > 0.0001)
+    .map((step) => `atempo=${plain(step)}`);
+
+/** One filter only doubles or halves, so a speed takes several. The last step is what is left, which may be 1. */
+export function tempoSteps(speed: number): number[] {
+  if (speed > 2) return [2, ...tempoSteps(speed / 2)];
+  if (speed < 0.5) return [0.5, ...tempoSteps(speed / 0.5)];
+  return [speed];
 }
 
 const speedOf = (value: unknown): number => numberWithin(finite(value, 1), SPEED.slowest, SPEED.fastest);

@@ -39,7 +39,7 @@ export interface PictureSettings {
 }
 
 /** With more inputs, each decoder gets one thread, and what is named gets short: memory and command lines have an end. */
-const MOST_USUAL_INPUTS = 16;
+export const MOST_USUAL_INPUTS = 16;
 export const BOUNDED_DECODER = ['-threads', '1'];
 /** Hundreds of filters would wait for each other's threads most of the time. */
 export const BOUNDED_FILTERS = ['-filter_complex_threads', '1'];

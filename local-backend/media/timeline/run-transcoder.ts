@@ -38,12 +38,7 @@ export async function runFirstAble(
   for (const program of programs) {
     signal?.throwIfAborted();
     try {
-      await executeOne(program, args, options).catch((error: Error) => {
-        const isUnknown = args.includes(GRAPH_FILE[0]) && error.message.includes(GRAPH_FILE[0].slice(1));
-        if (!isUnknown) throw error;
-        const renamed = args.map((argument) => (argument === GRAPH_FILE[0] ? GRAPH_FILE[1] : argument));
-        return executeOne(program, renamed, options);
-      });
+      await withKnownOptions(args, (known) => executeOne(program, known, options));
       return;
     } catch (error) {
       signal?.throwIfAborted();
@@ -53,6 +48,18 @@ export async function runFirstAble(
   }
   signal?.throwIfAborted();
   if (failure) throw failure;
+}
+
+/** Names a file with filters in the way that the program knows. */
+export async function withKnownOptions(
+  args: readonly string[],
+  runWith: (args: readonly string[]) => Promise<unknown>,
+): Promise<void> {
+  await runWith(args).catch((error: Error) => {
+    const isUnknown = args.includes(GRAPH_FILE[0]) && error.message.includes(GRAPH_FILE[0].slice(1));
+    if (!isUnknown) throw error;
+    return runWith(args.map((argument) => (argument === GRAPH_FILE[0] ? GRAPH_FILE[1] : argument)));
+  });
 }
 
 /**

@@ -1,0 +1,129 @@
+// The channels for media of this machine. What the server does for pages is passed on by `app/forwarded-ipc.ts`.
+import { stat } from 'node:fs/promises';
+import { join } from 'node:path';
+import { requireProjectId } from '../../config/contracts/identifiers.ts';
+import { CHANNELS } from '../../config/contracts/ipc-channels.ts';
+import { listOf, objectOf } from '../../config/contracts/json-values.ts';
+import { MEDIA_ROUTES } from '../../config/contracts/operations/media.ts';
+import { requestFor } from '../../config/contracts/operations/routes.ts';
+import { createCaptionFonts } from '../../local-backend/media/timeline/caption-fonts.ts';
+import type { WorkerProjectStoreManager } from '../../local-backend/repositories/manager/worker-manager.ts';
+import type { ApplicationResourceLayout } from '../../local-backend/runtime/application-resources.ts';
+import type { AgentBridgeRequestAuthority } from '../app/server-process/server-requests.ts';
+import type { DesktopRuntime, IpcRegistry, Sender } from '../runtime/desktop-runtime.ts';
+import { createMediaAnalysis } from './media-analysis.ts';
+import { createMediaTools } from './media-tools.ts';
+import { createDesktopMediaTransformAuthority } from './media-transform-authority.ts';
+import { createPickedFiles } from './picked-files.ts';
+import { inspectMediaReadabilityBatch, inspectProjectAssetReadabilityBatch } from './readability.ts';
+import { renderMaster } from './render-master.ts';
+import { renderTimeline } from './timeline/render-timeline.ts';
+
+export interface DesktopMediaIpcCollaborators {
+  /** The persistence-aware one: no new render begins while the application quits. */
+  ipc: Pick<IpcRegistry, 'handle'>;
+  runtime: Pick<DesktopRuntime, 'app' | 'dialogs'>;
+  requests: Pick<AgentBridgeRequestAuthority, 'invoke'>;
+  services: {
+    readonly projectStore: WorkerProjectStoreManager;
+    readonly projectsRoot: string;
+    readonly resourceLayout: ApplicationResourceLayout;
+  };
+  /** Holds what films and pictures of the user's are left in. */
+  documents: string;
+}
+
+const FILMS = ['mp4', 'mov', 'mkv', 'webm'];
+const MEDIA_FILTER = {
+  name: 'Media',
+  extensions: [...FILMS, 'avi', 'mp3', 'wav', 'm4a', 'aac', 'flac', 'png', 'jpg', 'jpeg', 'webp'],
+};
+const ATTACHMENT_FILTER = {
+  name: 'Agent attachments',
+  extensions: [
+    ...[...FILMS, 'mp3', 'wav', 'm4a', 'ogg', 'png', 'jpg', 'jpeg', 'webp', 'gif'],
+    ...['txt', 'md', 'json', 'csv', 'srt', 'vtt', 'pdf'],
+  ],
+};
+const MOST_ATTACHMENTS = 30;
+const MAX_ATTACHMENT_BYTES = 64 * 1024 ** 2;
+
+export function registerDesktopMediaIpc(collaborators: DesktopMediaIpcCollaborators): void {
+  const { ipc, runtime, requests, services, documents } = collaborators;
+  const { projectStore, projectsRoot, resourceLayout } = services;
+  const { resourceRoot } = resourceLayout;
+  const closing = new AbortController();
+  const tools = createMediaTools({
+    ...{ isPackaged: runtime.app.isPackaged, resourceRoot },
+    signal: closing.signal,
+  });
+  const analysis = createMediaAnalysis(tools, join(documents, 'snapshots'));
+  const { probeMedia } = analysis;
+  const rendering = { tools, probeMedia, exportFolder: join(documents, 'exports') };
+  const fonts = createCaptionFonts(resourceRoot);
+  const picked = createPickedFiles();
+  const transforms = createDesktopMediaTransformAuthority({
+    ...{ projectStore, projectRoot: projectsRoot, resourceLayout },
+    getModelIndex: async () =>
+      listOf(objectOf(await requests.invoke('/api/models?indexOnly=1')).models) as object[],
+  });
+  runtime.app.on('final-quit', () => {
+    closing.abort();
+    void transforms.dispose();
+  });
+
+  ipc.handle(CHANNELS.mediaTransform, (_sender, payload) => transforms.transform(payload));
+  ipc.handle(CHANNELS.mediaTransformStart, (_sender, payload) => transforms.start(payload));
+  ipc.handle(CHANNELS.mediaTransformStatus, (_sender, payload) => transforms.status(payload));
+  ipc.handle(CHANNELS.mediaTransformCancel, (_sender, payload) => transforms.cancel(payload));
+
+  ipc.handle(CHANNELS.probeMedia, (_sender, input) => probeMedia(input));
+  ipc.handle(CHANNELS.analyzeSilences, (_sender, payload) => analysis.analyzeSilences(payload));
+  ipc.handle(CHANNELS.captureFrame, (_sender, payload) => analysis.captureMediaFrame(payload));
+  ipc.handle(CHANNELS.renderWaveform, async (_sender, payload) => {
+    const { dataUrl } = await analysis.renderWaveform(payload);
+    const { projectId, assetId, expectedRevision, sourceNodeId, sourceMediaId, label } = objectOf(payload);
+    const metadata = { sourceNodeId, sourceMediaId, label };
+    const artifact = { projectId, assetId, dataUrl, metadata, expectedRevision };
+    const { path, method, body } = requestFor(MEDIA_ROUTES.waveformWrite, artifact);
+    return requests.invoke(path, method, body);
+  });
+  ipc.handle(CHANNELS.renderMaster, (_sender, payload) => renderMaster(rendering, objectOf(payload).inputs));
+  ipc.handle(CHANNELS.renderTimeline, (_sender, payload) =>
+    renderTimeline({ ...rendering, fonts }, objectOf(payload)),
+  );
+
+  ipc.handle(CHANNELS.mediaReadability, (_sender, inputs) => inspectMediaReadabilityBatch(inputs));
+  ipc.handle(CHANNELS.projectMediaReadability, (_sender, payload) => {
+    const { inputs, projectId } = objectOf(payload);
+    return inspectProjectAssetReadabilityBatch(inputs, requireProjectId(projectId), projectStore.getAsset);
+  });
+
+  ipc.handle(CHANNELS.readMediaBytes, ({ page }, path) => picked.read(page, path));
+
+  async function pickFiles(
+    { page, window }: Sender,
+    title: string,
+    filter: typeof MEDIA_FILTER,
+    check?: (paths: readonly string[]) => Promise<void>,
+  ): Promise<string[]> {
+    const remember = picked.rememberSelectedMedia(page);
+    const paths = await runtime.dialogs.openFiles(window, { title, multiple: true, filters: [filter] });
+    await check?.(paths);
+    await remember(paths);
+    return paths;
+  }
+  ipc.handle(CHANNELS.selectMediaFiles, (sender) => pickFiles(sender, '选择媒体文件', MEDIA_FILTER));
+  ipc.handle(CHANNELS.selectAgentAttachmentFiles, (sender) =>
+    pickFiles(sender, '选择附件', ATTACHMENT_FILTER, checkAttachments),
+  );
+}
+
+async function checkAttachments(paths: readonly string[]): Promise<void> {
+  if (paths.length > MOST_ATTACHMENTS) throw new Error('REFERENCE_LIMIT_EXCEEDED');
+  for (const path of paths) {
+    const status = await stat(path);
+    const isUsable = status.isFile() && status.size > 0 && status.size <= MAX_ATTACHMENT_BYTES;
+    if (!isUsable) throw new Error('AGENT_ATTACHMENT_SIZE_INVALID');
+  }
+}
