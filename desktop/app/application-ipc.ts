@@ -6,11 +6,14 @@ import { CHANNELS } from '../../config/contracts/ipc-channels.ts';
 import { unavailableCode } from '../../config/contracts/unavailable-service.ts';
 import { createProjectApplicationMemoryService } from '../../local-backend/agents/memory/application-memory.ts';
 import type { AgentProviderSettings } from '../../local-backend/agents/settings/agent-provider-settings.ts';
+import { createModelAdapterRegistry } from '../../local-backend/models/adapters/adapter-registry.ts';
+import { createAdapterResources } from '../../local-backend/models/adapters/adapter-resources.ts';
 import { createHostApplicationRegistry } from '../../local-backend/services/host/host-application-registry.ts';
 import type { ConnectorCredentialSettings } from '../configuration/connector-credentials.ts';
 import { createDesktopConfigurationResources } from '../configuration/desktop-resources.ts';
 import { registerDesktopConfigurationAgentIpc } from '../configuration/resource-ipc.ts';
 import { createDesktopPreferenceToolBridge } from '../configuration/tool-server.ts';
+import { registerAvatarWorkbenchIpc } from '../media/avatar/avatar-workbench.ts';
 import { registerDesktopMediaIpc } from '../media/media-ipc.ts';
 import {
   createMediaProviderSettings,
@@ -76,6 +79,11 @@ export function registerDesktopApplicationIpc(collaborators: ApplicationIpcColla
     projectsRoot: services.projectsRoot,
     shell: runtime.shell,
   });
+  registerAvatarWorkbenchIpc({
+    ...{ ipc, runtime, projectStore: services.projectStore, projectsRoot: services.projectsRoot },
+    toolFolder:
+      env.FABRIO_AVATAR_TOOL || join(services.resourceLayout.resourceRoot, 'creative-tools/pellumar-studio'),
+  });
   registerDesktopMediaIpc({
     ...collaborators,
     documents: applicationDocuments(runtime.app.path('documents')),
@@ -106,6 +114,12 @@ export function registerDesktopApplicationIpc(collaborators: ApplicationIpcColla
     hostApplicationService: createHostApplicationRegistry({
       userDataPath: join(services.projectsRoot, '.quillion'),
     }),
+    modelPackages: () =>
+      createModelAdapterRegistry(
+        services.projectsRoot,
+        createAdapterResources(services.resourceLayout),
+        () => undefined,
+      ).adapters().accepted,
   });
   registerDesktopGoalIpc(ipc, runtime.app, services.projectsRoot);
   registerDesktopRuntimeIpc(collaborators);

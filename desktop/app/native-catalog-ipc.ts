@@ -1,9 +1,12 @@
 // What only the desktop can answer for the catalogues: the system's dialogs, and the applications of this machine.
 
 import { CHANNELS } from '../../config/contracts/ipc-channels.ts';
+import { isNonBlank } from '../../config/contracts/json-values.ts';
 import { callService } from '../../config/contracts/operations/carry-out.ts';
 import { CONNECTORS } from '../../config/contracts/operations/connectors.ts';
 import { describeVoiceFiles, VOICE_EXTENSIONS } from '../../local-backend/media/voices/voice-files.ts';
+import type { PackageDeclaration } from '../../local-backend/models/catalogue/diffusers-package-probe.ts';
+import { scanModels } from '../../local-backend/models/catalogue/scan-models.ts';
 import type { HostApplicationRegistry } from '../../local-backend/services/host/host-application-registry.ts';
 import type { DesktopRuntime, IpcRegistry } from '../runtime/desktop-runtime.ts';
 
@@ -11,6 +14,8 @@ export interface NativeCatalogIpcCollaborators {
   ipc: Pick<IpcRegistry, 'handle'>;
   runtime: Pick<DesktopRuntime, 'dialogs'>;
   hostApplicationService: HostApplicationRegistry;
+  /** The folders of weights that an adapter knows as one model. */
+  modelPackages(): readonly PackageDeclaration[];
 }
 
 const APPLICATION_FILES = process.platform === 'win32' ? ['exe'] : ['app', 'bin'];
@@ -21,6 +26,7 @@ export function registerNativeCatalogIpc({
   ipc,
   runtime: { dialogs },
   hostApplicationService,
+  modelPackages,
 }: NativeCatalogIpcCollaborators): void {
   const { hostApplications, saveHostApplicationPath } = CONNECTORS;
   for (const operation of [hostApplications, saveHostApplicationPath]) {
@@ -35,6 +41,9 @@ export function registerNativeCatalogIpc({
   });
   ipc.handle(CHANNELS.selectModelDirectory, ({ window }) =>
     dialogs.openFolder(window, { title: '选择模型文件夹' }),
+  );
+  ipc.handle(CHANNELS.scanModelDirectory, (_sender, folder) =>
+    isNonBlank(folder) ? scanModels(folder, modelPackages()) : [],
   );
   ipc.handle(CHANNELS.selectModelFiles, ({ window }) => {
     const filters = [{ name: 'LoRA model files', extensions: MODEL_FILES }];

@@ -4,7 +4,10 @@ import { join } from 'node:path';
 import { requireProjectId } from '../../config/contracts/identifiers.ts';
 import { CHANNELS } from '../../config/contracts/ipc-channels.ts';
 import { listOf, objectOf } from '../../config/contracts/json-values.ts';
+import type { ModelProductRegistrySnapshot } from '../../config/contracts/models/registry/registry-snapshot.ts';
 import { MEDIA_ROUTES } from '../../config/contracts/operations/media.ts';
+import { modelCatalogPath } from '../../config/contracts/operations/model-catalog-path.ts';
+import { MODELS } from '../../config/contracts/operations/models.ts';
 import { requestFor } from '../../config/contracts/operations/routes.ts';
 import { createCaptionFonts } from '../../local-backend/media/timeline/caption-fonts.ts';
 import type { WorkerProjectStoreManager } from '../../local-backend/repositories/manager/worker-manager.ts';
@@ -64,8 +67,14 @@ export function registerDesktopMediaIpc(collaborators: DesktopMediaIpcCollaborat
   const picked = createPickedFiles();
   const transforms = createDesktopMediaTransformAuthority({
     ...{ projectStore, projectRoot: projectsRoot, resourceLayout },
-    getModelIndex: async () =>
-      listOf(objectOf(await requests.invoke('/api/models?indexOnly=1')).models) as object[],
+    getModelIndex: async () => {
+      const catalog = await requests.invoke(modelCatalogPath(undefined, { indexOnly: true }));
+      return listOf(objectOf(catalog).models) as object[];
+    },
+    getModelProductConfiguration: async () => {
+      const { path } = requestFor(MODELS.modelProductConfiguration);
+      return (await requests.invoke(path)) as ModelProductRegistrySnapshot;
+    },
   });
   runtime.app.on('final-quit', () => {
     closing.abort();

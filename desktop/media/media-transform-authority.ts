@@ -4,8 +4,10 @@ import { join } from 'node:path';
 import { configuredManagedRoot } from '../../local-backend/comfy/comfy-settings-files.ts';
 import { createProjectFileStorage } from '../../local-backend/files/project-file-storage.ts';
 import { createMediaProbeService } from '../../local-backend/media/probe/media-probe-service.ts';
-import { createMediaRuntimes } from '../../local-backend/media/runtimes/media-runtimes.ts';
-import type { GetModelIndex } from '../../local-backend/media/runtimes/speech/custom-models.ts';
+import {
+  createMediaRuntimes,
+  type MediaRuntimeOptions,
+} from '../../local-backend/media/runtimes/media-runtimes.ts';
 import {
   binaryFileName,
   resolveMediaBinaryCandidates,
@@ -18,12 +20,12 @@ import {
 import { createVoiceLibraryRepository } from '../../local-backend/repositories/voices/voice-library-repository.ts';
 import type { ApplicationResourceLayout } from '../../local-backend/runtime/application-resources.ts';
 
-export interface MediaTransformAuthorityOptions {
+export interface MediaTransformAuthorityOptions
+  extends Pick<MediaRuntimeOptions, 'getModelIndex' | 'getModelProductConfiguration'> {
   projectStore: TransformRepository;
   /** The folder that directly holds the project folders. */
   projectRoot: string;
   resourceLayout: ApplicationResourceLayout;
-  getModelIndex: GetModelIndex;
   env?: NodeJS.ProcessEnv;
 }
 
@@ -31,8 +33,8 @@ export function createDesktopMediaTransformAuthority({
   projectStore,
   projectRoot,
   resourceLayout,
-  getModelIndex,
   env = process.env,
+  ...models
 }: MediaTransformAuthorityOptions): MediaTransformService {
   if (!projectStore || !projectRoot || !resourceLayout) {
     throw new Error('DESKTOP_MEDIA_TRANSFORM_AUTHORITY_REQUIRED');
@@ -52,8 +54,8 @@ export function createDesktopMediaTransformAuthority({
     storage: createProjectFileStorage(undefined, { projectsRoot: projectRoot }),
     mediaProbe: createMediaProbeService({ candidates: resolveMediaBinaryCandidates('ffprobe', tools) }),
     runtimes: createMediaRuntimes(resourceLayout, {
+      ...models,
       getManagedRoot: () => configuredManagedRoot(projectRoot),
-      getModelIndex,
     }),
     voiceLibrary: createVoiceLibraryRepository(projectRoot),
     ffmpegCandidates: resolveMediaBinaryCandidates('ffmpeg', tools),

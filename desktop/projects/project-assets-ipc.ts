@@ -5,7 +5,6 @@ import type { Stats } from 'node:fs';
 import { mkdir, open, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { basename, extname, join } from 'node:path';
 import type { AssetImportBatch } from '../../config/contracts/asset-operations.ts';
-import { renamed, thrown } from '../../config/contracts/failure.ts';
 import { requirePayload, requireProjectId } from '../../config/contracts/identifiers.ts';
 import { CHANNELS } from '../../config/contracts/ipc-channels.ts';
 import { isCount, objectOf, textOf } from '../../config/contracts/json-values.ts';
@@ -15,6 +14,7 @@ import { UNKNOWN_TYPE } from '../../local-backend/media/delivery/mime-for.ts';
 import { createMediaProbeService } from '../../local-backend/media/probe/media-probe-service.ts';
 import type { WorkerProjectStoreManager } from '../../local-backend/repositories/manager/worker-manager.ts';
 import type { DesktopRuntime, IpcRegistry } from '../runtime/desktop-runtime.ts';
+import { resolveProjectAssetForReveal } from './asset-place.ts';
 import { MAX_GIVEN_BYTES, relinkFromPath } from './relink-from-path.ts';
 
 export interface ProjectAssetsIpcCollaborators {
@@ -30,11 +30,6 @@ const CHUNK_BYTES = MIB;
 const WHOLE_FILE_BYTES = 20 * MIB;
 const BASE64 = /^[A-Za-z0-9+/]*={0,2}$/;
 
-const OUTSIDE: Readonly<Record<string, string>> = {
-  file_path_outside_project: 'PROJECT_ASSET_PATH_OUTSIDE_PROJECT',
-  file_reparse_point_denied: 'PROJECT_ASSET_PATH_OUTSIDE_PROJECT',
-  asset_file_unavailable: 'PROJECT_ASSET_NOT_AVAILABLE',
-};
 export function registerProjectAssetsIpc(collaborators: ProjectAssetsIpcCollaborators): void {
   const { ipc, projectStore, projectsRoot, shell } = collaborators;
   const storage = createProjectFileStorage(undefined, { projectsRoot });
@@ -97,22 +92,10 @@ export function registerProjectAssetsIpc(collaborators: ProjectAssetsIpcCollabor
   });
 
   ipc.handle(CHANNELS.projectRevealAsset, async (_sender, payload) => {
-    const { projectId: named, assetId: given } = requirePayload(payload);
-    const projectId = requireProjectId(named);
-    const assetId = String(given ?? '');
-    if (!assetId) throw new Error('PROJECT_ASSET_ID_REQUIRED');
-    const asset = await projectStore.getAsset(projectId, assetId);
-    if (!asset || asset.tombstoned || asset.available === false || typeof asset.artifactPath !== 'string') {
-      throw new Error('PROJECT_ASSET_NOT_AVAILABLE');
-    }
-    let path: string;
-    try {
-      path = storage.resolveAsset(projectId, asset.artifactPath);
-    } catch (error) {
-      throw thrown(renamed(error, OUTSIDE));
-    }
-    await shell.revealFile(path);
-    return { opened: true, assetId };
+    const { projectId, assetId } = requirePayload(payload);
+    const found = await resolveProjectAssetForReveal({ projectStore, storage }, projectId, assetId);
+    await shell.revealFile(found.path);
+    return { opened: true, assetId: found.asset.assetId };
   });
 
   ipc.handle(CHANNELS.projectImportAssetsBytes, async (_sender, payload) => {

@@ -38,6 +38,7 @@ import {
 import type { Off } from './events.ts';
 import { installedBrowser } from './installed-browser.mjs';
 import { createIpcRegistry, type IpcRegistry } from './ipc.ts';
+import { createIsolatedWindows, type IsolatedWindows } from './isolated-windows.ts';
 import { createPower, type Power } from './system/power.ts';
 import { createSecretStorage, type SecretStorage } from './system/secrets.ts';
 import { createShell, type Shell } from './system/shell.ts';
@@ -68,6 +69,7 @@ export interface DesktopRuntime {
   app: DesktopApp;
   ipc: IpcRegistry;
   windows: Windows;
+  isolatedWindows: IsolatedWindows;
   dialogs: Dialogs;
   shell: Shell;
   theme: { current(): SystemTheme; onChange(listener: (theme: SystemTheme) => void): Off };
@@ -95,14 +97,18 @@ export function createDesktopRuntime(options: RuntimeOptions): DesktopRuntime {
   const ipc = createIpcRegistry();
   const waiting: WaitingWindows = new Map();
   let gpu = true;
-  const windows = createWindows(() => {
+  async function startWith(profile: string, remoteDebuggingPort?: string) {
     const executable = options.browser ?? installedBrowser();
     if (!executable) throw new Error('No Chromium, Chrome or Edge was found');
-    const profile = join(options.userData, 'chromium');
-    const { name, remoteDebuggingPort } = options;
-    return startBrowser({ executable, profile, name, gpu, remoteDebuggingPort });
-  }, ipc);
-  const app = createApp(options, windows, () => {
+    return startBrowser({ executable, profile, name: options.name, gpu, remoteDebuggingPort });
+  }
+  const windows = createWindows(
+    () => startWith(join(options.userData, 'chromium'), options.remoteDebuggingPort),
+    ipc,
+  );
+  const isolatedWindows = createIsolatedWindows(join(options.userData, 'isolated-windows'), startWith);
+  const stop = async () => void (await Promise.all([windows.stop(), isolatedWindows.stop()]));
+  const app = createApp(options, { ...windows, stop }, () => {
     gpu = false;
   });
   const ask = <Result>(owner: AppWindow | null, request: DialogRequest<Result>) =>
@@ -112,6 +118,7 @@ export function createDesktopRuntime(options: RuntimeOptions): DesktopRuntime {
     app,
     ipc,
     windows,
+    isolatedWindows,
     dialogs: Object.freeze({
       message: (owner: AppWindow | null, message: MessageOptions) => ask(owner, messageRequest(message)),
       notice: (notice: NoticeOptions, until: Promise<unknown>) => ask(null, noticeRequest(notice, until)),
@@ -131,7 +138,7 @@ export function createDesktopRuntime(options: RuntimeOptions): DesktopRuntime {
     tray: createTray(options.name),
     power: createPower(options.name),
     secrets: createSecretStorage(options.name),
-    stop: windows.stop,
+    stop,
   } satisfies DesktopRuntime);
 }
 

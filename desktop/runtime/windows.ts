@@ -65,6 +65,7 @@ interface Shown {
   end(died: boolean): void;
 }
 
+/** An application's own pages need not ask for what a web site would. */
 const PERMISSIONS: Protocol.Browser.PermissionType[] = [
   'audioCapture',
   'clipboardReadWrite',
@@ -75,7 +76,12 @@ const PERMISSIONS: Protocol.Browser.PermissionType[] = [
 const NO_MINIMUM = { width: 0, height: 0 };
 const USUAL_SCREEN: Rect = { x: 0, y: 0, width: 1920, height: 1080 };
 
-export function createWindows(start: () => Promise<Browser>, ipc: IpcCalls): WindowsHost {
+/** What isn't among the permissions is denied without a question. */
+export function createWindows(
+  start: () => Promise<Browser>,
+  ipc: IpcCalls,
+  permissions = PERMISSIONS,
+): WindowsHost {
   const events = createEvents<WindowsEvents>();
   const shown = new Map<string, Shown>();
   let browser: Promise<Browser> | null = null;
@@ -99,8 +105,7 @@ export function createWindows(start: () => Promise<Browser>, ipc: IpcCalls): Win
         shown.get(targetId)?.crash({ reason: status, exitCode: errorCode }),
       );
       started.exited.then(ended);
-      // An application's own pages need not ask for what a web site would.
-      started.pipe.send('Browser.grantPermissions', { origin: 'file:///', permissions: PERMISSIONS });
+      started.pipe.send('Browser.grantPermissions', { origin: 'file:///', permissions });
       return started;
     } catch (error) {
       browser = null;

@@ -5,8 +5,24 @@ const FILE: Sentence = [
   'Only media files of this machine can be used. Choose another one.',
 ];
 
-/** Films and sounds of this machine, outside of any project. */
+const LOCKED: Sentence = ['请先解锁画布。', 'Unlock the canvas first.'];
+
+/** Media of this machine, and the tool that makes avatars of pictures. */
 export const DESKTOP_MEDIA_MESSAGES: MessageTable = {
+  avatar_archive_invalid: ['虚拟形象文件无效。', 'This is no avatar.'],
+  avatar_canvas_locked: LOCKED,
+  avatar_canvas_locked_meanwhile: LOCKED,
+  avatar_folder_redirected: [
+    '项目文件夹中的“.creative-tools”指向别处，请将其移除。',
+    'The folder “.creative-tools” of the project leads elsewhere. Remove it.',
+  ],
+  avatar_source_changed: [
+    '图片已更换，请重新打开 Pellumar Studio。',
+    'The picture has changed. Open Pellumar Studio again.',
+  ],
+  avatar_source_no_image: ['请选择图片。', 'Choose a picture.'],
+  avatar_source_required: ['请选择有图片的节点。', 'Choose a node with a picture.'],
+  avatar_source_too_large: ['图片超过 128 MB。', 'The picture is larger than 128 MB.'],
   local_media_path_empty: FILE,
   local_media_file_invalid: FILE,
   local_media_frame_missing: [

@@ -230,7 +230,11 @@ export const MEDIA = {
     service: 'clipExportService.export',
     timeout: 'long-media',
   }),
-  openAvatarWorkbench: operation({ channel: 'avatar-workbench:open' }),
+  openAvatarWorkbench: operation({
+    channel: 'avatar-workbench:open',
+    input: record<{ projectId: string; canvasId: string; nodeId: string; assetId: string }>(),
+    answer: answers<{ opened: true }>(),
+  }),
   probeMedia: operation({
     channel: 'media:probe',
     input: String,

@@ -6,6 +6,7 @@ import type {
   ModelAdapterReceipt,
   ModelAdapterRequest,
 } from '../models/adapter-requests.ts';
+import type { ModelCatalogEntry } from '../models/catalog-entry.ts';
 import type {
   ModelCatalogChange,
   ModelCatalogView,
@@ -165,7 +166,11 @@ export const MODELS = {
     timeout: 'long-media',
   }),
 
-  scanModelDirectory: operation({ channel: 'model:scan-directory' }),
+  scanModelDirectory: operation({
+    channel: 'model:scan-directory',
+    input: String,
+    answer: answers<ModelCatalogEntry[]>(),
+  }),
   selectModelDirectory: operation({ channel: 'model:select-directory', input: nothing }),
   selectModelFiles: operation({ channel: 'model:select-files', input: nothing }),
 };

@@ -75,10 +75,10 @@ async function encodeClip(
     `fps=${FRAMES_PER_SECOND}`,
     'format=yuv420p',
   ];
-  const heard = [
+  const heard = sound && [
     ...audioTempoFilters(clip.speed, clip.reverse),
     // One voice in the middle is as loud on both sides as it was alone.
-    sound?.channels === 1 ? 'pan=stereo|c0=c0|c1=c0' : 'aformat=channel_layouts=stereo',
+    sound.channels === 1 ? 'pan=stereo|c0=c0|c1=c0' : 'aformat=channel_layouts=stereo',
     // Silence until the picture ends, or the sound of all later clips would come too early.
     'apad',
   ];
@@ -86,7 +86,7 @@ async function encodeClip(
     ...inputOf(clip),
     ...(sound ? [] : ['-f', 'lavfi', '-i', 'anullsrc=r=48000:cl=stereo']),
     ...['-map', '0:v:0', '-map', sound ? '0:a:0' : '1:a:0'],
-    ...['-vf', picture.join(','), '-af', heard.join(',')],
+    ...['-vf', picture.join(','), ...(heard ? ['-af', heard.join(',')] : [])],
     ...[...H264, ...AAC, '-ar', '48000', '-shortest', file],
   ]);
   const [film] = await streamsOf(file, 'v:0', tools);

@@ -1,4 +1,5 @@
 // What an action is applied to: an asset that is there, its file, and the node that shows it.
+import { mediaKindOf } from '../../../config/canvas-model/kinds/kinds.ts';
 import { currentProjectMediaAssetId } from '../../../config/canvas-model/kinds/media-references.ts';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { objectOf } from '../../../config/contracts/json-values.ts';
@@ -64,4 +65,10 @@ export function showsAsset(sourceNodeId: string, assetId: string, kind: MediaKin
     if (kind === 'image') return currentProjectMediaAssetId(node) === assetId;
     return objectOf(node.data).assetId === assetId || node.assetId === assetId;
   };
+}
+
+/** The node is a picture and shows this one. */
+export function showsPicture(sourceNodeId: string, assetId: string) {
+  const isShown = showsAsset(sourceNodeId, assetId, 'image');
+  return (node: CanvasNode): boolean => mediaKindOf(node.type) === 'image' && isShown(node);
 }

@@ -1,0 +1,59 @@
+import assert from 'node:assert/strict';
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { pathToFileURL } from 'node:url';
+import { readSilences } from './media-analysis.ts';
+import { createTestRendering } from './timeline/test-rendering.ts';
+
+test('what ffmpeg reports as silence is told in seconds of the file', () => {
+  const report = (start: string, end: string) =>
+    `[silencedetect] silence_start: ${start}\r\nsize=N/A\n[silencedetect] silence_end: ${end} | silence_duration: 1\n`;
+  assert.deepEqual(readSilences(report('1', '2.5'), 10, 0.25), [
+    { fromSec: 11.25, toSec: 12.25, durationSec: 1 },
+  ]);
+  assert.deepEqual(readSilences(report('1', '1.5'), 0, 0.25), [], 'nothing is left of a short one');
+  assert.deepEqual(readSilences(report('-0.01', '2'), 0, 0.1), []);
+});
+
+test('pictures that are taken at the same moment are all there', async (t) => {
+  const { media, analysis } = createTestRendering(t);
+  const film = media.film('a.mp4', { seconds: 1 });
+  const frames = await Promise.all(
+    [0, 0.3, 0.6, 0.9].map((atSec) => analysis.captureMediaFrame({ input: pathToFileURL(film).href, atSec })),
+  );
+  assert.equal(new Set(frames.map(({ outputPath }) => readFileSync(outputPath, 'hex'))).size, 4);
+  await assert.rejects(analysis.captureMediaFrame({ input: film, atSec: 5 }), /合成帧|decode|Output|frame/);
+
+  const sounds = ['sine=d=1', 'anullsrc=d=1'].map((source, index) =>
+    media.make(`${index}.wav`, '-f', 'lavfi', '-i', source),
+  );
+  const drawn = await Promise.all(sounds.map((input) => analysis.renderWaveform({ input, width: 100 })));
+  assert.deepEqual(
+    drawn.map(({ width, height }) => [width, height]),
+    [
+      [160, 160],
+      [160, 160],
+    ],
+  );
+  assert.notEqual(drawn[0]!.dataUrl, drawn[1]!.dataUrl);
+
+  const { ranges } = await analysis.analyzeSilences({
+    videoUrl: media.make(
+      'gap.wav',
+      '-f',
+      'lavfi',
+      '-i',
+      'sine=d=3',
+      '-af',
+      "volume=0:enable='between(t,1,2)'",
+    ),
+    cropStart: 0.5,
+  });
+  assert.deepEqual(
+    ranges.map(({ fromSec, toSec }) => [fromSec.toFixed(1), toSec.toFixed(1)]),
+    [['1.1', '1.9']],
+  );
+  const other = join(media.folder, 'list.m3u8');
+  await assert.rejects(analysis.probeMedia(other), { code: 'local_media_file_invalid' });
+});

@@ -1,0 +1,145 @@
+// Films and sounds of this machine, outside of any project: joined, drawn, chosen by the user and read back.
+import assert from 'node:assert/strict';
+import {
+  copyFileSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  truncateSync,
+} from 'node:fs';
+import { dirname, join } from 'node:path';
+import { after, test } from 'node:test';
+import type { ElementHandle } from 'puppeteer-core';
+import type { LocalBackend } from '../config/contracts/local-backend-api.ts';
+import { createTestMedia } from '../local-backend/media/test-media.ts';
+import { applicationCanvas } from './canvas-page.ts';
+import { until } from './until.ts';
+
+const media = createTestMedia({ after });
+process.env.FABRIO_AVATAR_TOOL = join(import.meta.dirname, '../stand-ins/avatar-tool');
+const { setup, page } = await applicationCanvas({ after });
+
+const LARGE = 450 * 1024 ** 2;
+
+type AnyBackend = Record<string, (payload: unknown) => unknown>;
+type Calls = Pick<
+  LocalBackend,
+  | 'renderTimeline'
+  | 'captureFrame'
+  | 'selectMediaFiles'
+  | 'newWorkspaceWindow'
+  | 'projectOpen'
+  | 'projectReadAssetBytes'
+>;
+
+/** Calls the backend of the page. */
+const ask = <Method extends keyof Calls>(
+  method: Method,
+  payload?: Parameters<NonNullable<Calls[Method]>>[0],
+) =>
+  page.evaluate(
+    (name, given) => (window as unknown as { localBackend: AnyBackend }).localBackend[name]!(given),
+    method,
+    payload,
+  ) as ReturnType<NonNullable<Calls[Method]>>;
+
+/** A film would not come through the door by which the test looks into the page. */
+const readBack = (path: string, reader = page) =>
+  reader.evaluate(async (file) => {
+    const { localBackend } = window as unknown as { localBackend: LocalBackend };
+    const { bytes, size } = await localBackend.readMediaBytes!(file);
+    return [size, bytes.length, String.fromCharCode(...bytes.subarray(4, 8)), bytes.at(-1)];
+  }, path);
+
+const isRefused = (path: string, reader = page) =>
+  assert.rejects(readBack(path, reader), /WAVEFORM_MEDIA_NOT_SELECTED/);
+
+test('a timeline becomes a film among the user’s documents, and one that fails leaves nothing', async () => {
+  const film = media.film('a.mp4', { seconds: 0.3 });
+  const clip = { videoUrl: film, duration: 0.2 };
+  const made = await ask('renderTimeline', {
+    clips: [clip],
+    captions: [{ text: `%{pts} it's 中文`, startTime: 0, duration: 1 }],
+  });
+  const exports = dirname(made.outputPath);
+  assert.ok(exports.endsWith(join('Fabrio', 'exports')));
+  assert.ok(Number(made.probe.format?.duration) > 0.15);
+  const overlays = Array(21).fill(clip);
+  await assert.rejects(ask('renderTimeline', { clips: [clip], overlays }), /最多支持 20 条视频覆盖轨/);
+  assert.equal(readdirSync(exports).length, 1);
+});
+
+test('twenty pictures that are asked for at once are twenty right pictures', async () => {
+  const film = media.film('b.mp4', { seconds: 2 });
+  const moments = Array.from({ length: 20 }, (_, index) => index * 0.08);
+  const taken = await Promise.all(moments.map((atSec) => ask('captureFrame', { input: film, atSec })));
+  assert.equal(new Set(taken.map(({ outputPath }) => readFileSync(outputPath, 'hex'))).size, 20);
+  assert.deepEqual(
+    taken.map(({ atSec }) => atSec),
+    moments,
+  );
+});
+
+test('the avatar tool gets one picture, hands back one avatar, and reaches nothing else', async () => {
+  const action = (id: string) => `[data-action-ui-id="${id}"]`;
+  const picture = media.make('face.png', '-f', 'lavfi', '-i', 'testsrc=s=320x200', '-frames:v', '1');
+  await page.locator(action('canvas.assets')).click();
+  const input = await page.waitForSelector(`${action('canvas.assets-panel')} input[type="file"]`);
+  await (input as ElementHandle<HTMLInputElement>).uploadFile(picture);
+  await page.locator(action('canvas.assets')).click();
+  await page.locator('.ui-toast button').click();
+  await page.locator('.native-canvas [data-node-id] img').click();
+  await page.locator(action('canvas.image-node.more')).click();
+  await page.locator(action('canvas.external-tool.pellumar-studio')).click();
+  await setup.answer('Pellumar Studio', 'Return');
+  await setup.inFront('已完成');
+
+  const { document } = await ask('projectOpen', { projectId: 'default' });
+  const [image, ...others] = document.nodes;
+  assert.deepEqual(
+    others.map(({ type }) => type),
+    ['file'],
+  );
+  const [avatar] = others;
+  assert.equal(avatar!.position.x, image!.position.x + image!.size.width + 70);
+  const { assetId } = avatar!.data;
+  const archive = await ask('projectReadAssetBytes', { projectId: 'default', assetId });
+  const { base64 } = archive as { base64: string };
+  assert.deepEqual(JSON.parse(Buffer.from(base64, 'base64').toString('utf8', 22)), {
+    ...{ camera: 'denied', opened: false, host: 'undefined', width: 320, told: 'no avatar' },
+  });
+  await setup.press('alt+F4');
+});
+
+test('a page reads the film that its user has picked, whole, and no other file', async () => {
+  const documents = join(setup.folder, 'Documents');
+  mkdirSync(documents, { recursive: true });
+  const film = join(documents, 'ocean.mp4');
+  copyFileSync(media.film('c.mp4'), film);
+  truncateSync(film, LARGE);
+  await isRefused(film);
+
+  const picking = ask('selectMediaFiles');
+  await setup.answer('选择媒体文件', 'o', 'Return');
+  assert.deepEqual(await picking, [film]);
+  assert.deepEqual(await readBack(film), [LARGE, LARGE, 'ftyp', 0]);
+
+  const moved = join(documents, 'river.mp4');
+  renameSync(film, moved);
+  symlinkSync(moved, film);
+  await isRefused(film);
+  rmSync(film);
+  renameSync(moved, film);
+  assert.deepEqual(await readBack(film), [LARGE, LARGE, 'ftyp', 0]);
+
+  await ask('newWorkspaceWindow');
+  const other = await until(async () => {
+    const pages = await page.browser().pages();
+    return pages.find((each) => each !== page && each.url() === page.url());
+  }, 'another window');
+  await other!.waitForSelector('.canvas-view');
+  await isRefused(film, other);
+});
