@@ -31,6 +31,7 @@ export const CALLER_TEXTS: Readonly<Record<string, string>> = {
   avatar_source_no_image: '当前素材需要是图片。',
   avatar_source_required: '请选择有图片素材的节点。',
   avatar_source_too_large: '图片文件超过 128 MB。',
+  avatar_tool_missing: '{reason}',
   bridge_host_invalid: '本地 Agent bridge Host 无效',
   bridge_origin_refused: 'Origin 不在本地 Web 客户端白名单中',
   bridge_token_invalid: '本地 Agent bridge 会话令牌无效',

@@ -23,6 +23,7 @@ export const DESKTOP_MEDIA_MESSAGES: MessageTable = {
   avatar_source_no_image: ['请选择图片。', 'Choose a picture.'],
   avatar_source_required: ['请选择有图片的节点。', 'Choose a node with a picture.'],
   avatar_source_too_large: ['图片超过 128 MB。', 'The picture is larger than 128 MB.'],
+  avatar_tool_missing: ['尚未安装 Pellumar Studio。', 'Pellumar Studio is not installed.'],
   local_media_path_empty: FILE,
   local_media_file_invalid: FILE,
   local_media_frame_missing: [

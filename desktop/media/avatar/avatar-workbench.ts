@@ -128,7 +128,9 @@ export function registerAvatarWorkbenchIpc(collaborators: AvatarWorkbenchCollabo
 
   async function openWindow(session: AvatarWorkbenchSession, owner: AppWindow): Promise<void> {
     const page = join(toolFolder, 'index.html');
-    await access(page);
+    await access(page).catch((cause: Error) => {
+      throw failure('avatar_tool_missing', { reason: cause.message }, { cause });
+    });
     const window = await runtime.isolatedWindows.create({
       place: () => SIZE,
       show: false,

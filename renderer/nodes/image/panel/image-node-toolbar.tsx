@@ -1,4 +1,5 @@
 import type { RefObject } from 'react';
+import { currentProjectMediaAssetId } from '../../../../config/canvas-model/kinds/media-references.ts';
 import { useCanvasCards, useNodeEdits } from '../../../canvas-view/cards/canvas-cards.ts';
 import type { ProjectedNode } from '../../../canvas-view/cards/node-kind-view.ts';
 import { mediaEditorToolPatch } from '../../../media-actions/registry/media-action-patches.ts';
@@ -17,10 +18,12 @@ export interface ImageNodeToolbarProps {
 
 /** The tools of a picture, and the one that is open. */
 export function ImageNodeToolbar({ node, pictureUrl, runner, toolbarRef }: ImageNodeToolbarProps) {
-  const { locked } = useCanvasCards();
+  const { locked, editing } = useCanvasCards();
+  const { projectId, canvasId } = editing;
   const { update } = useNodeEdits(node.id);
   const offered = useOfferedTools(node);
   const open = imageTool(node.data.editorTool);
+  const assetId = currentProjectMediaAssetId(node);
   return (
     <>
       <MediaToolbarTools
@@ -30,6 +33,11 @@ export function ImageNodeToolbar({ node, pictureUrl, runner, toolbarRef }: Image
         toolbarRef={toolbarRef}
         disabled={locked}
         activeTool={open?.id ?? null}
+        externalTools={{
+          kind: 'image',
+          source: assetId ? { assetId } : undefined,
+          target: { projectId, canvasId, nodeId: node.id },
+        }}
         onPick={(tool) => {
           runner.clear();
           update(mediaEditorToolPatch('image', node.data, tool));
