@@ -1,5 +1,5 @@
-// Changing a picture against the bare ffmpeg call, from request to node; and sending a large file: the second time against
-// the first, and how long others wait meanwhile.
+// Changing a picture and looking at a film against the bare ffmpeg calls, from request to answer; and sending a large file: the
+// second time against the first, and how long others wait meanwhile.
 import { execFileSync } from 'node:child_process';
 import { closeSync, mkdtempSync, openSync, rmSync, truncateSync } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -16,6 +16,7 @@ const server = await startTestServer();
 try {
   await server.ask('/api/projects', { projectId, initialDocument: { nodes: [], edges: [] } });
   await compareCrops();
+  await compareLooks();
   await compareDeliveries();
 } finally {
   await server.stop();
@@ -54,6 +55,48 @@ async function compareCrops(): Promise<void> {
   console.log(
     `crop of 12 megapixels: ffmpeg ${floor.toFixed(0)} ms, from request to node ${ours.toFixed(0)} ms; ` +
       `${(ours / floor).toFixed(2)} × (at most 1.5)`,
+  );
+}
+
+async function compareLooks(): Promise<void> {
+  const film = join(root, 'film.mp4');
+  const ffmpeg = (...args: string[]) => execFileSync('ffmpeg', ['-v', 'error', '-y', ...args]);
+  ffmpeg('-f', 'lavfi', '-i', 'testsrc2=s=1920x1080:r=25:d=20', '-g', '50', film);
+  const { assetId } = await imported('video', film);
+  const look = async (more: object) => {
+    const answer = await server.ask('/api/media/inspect', { projectId, assetId, ...more });
+    if (!answer.ok) throw new Error(answer.error);
+  };
+  const grab = (time: number) =>
+    ffmpeg('-ss', String(time), '-i', film, '-vf', 'scale=1024:-1', '-frames:v', '1', join(root, 'grab.jpg'));
+  const rounds = {
+    bare: [] as number[],
+    looks: [] as number[],
+    first: [] as number[],
+    second: [] as number[],
+  };
+  for (let round = 0; round < ROUNDS; round += 1) {
+    const times = [round + 1.3, round + 8.3, round + 15.3];
+    rounds.bare.push(await timed(() => times.forEach(grab)));
+    rounds.looks.push(await timed(() => look({ times })));
+    const graded = (brightness: number) =>
+      timed(() => look({ times: [times[0]], maxDim: 512, colorSettings: { brightness } }));
+    rounds.first.push(await graded(10));
+    rounds.second.push(await graded(20));
+  }
+  const [bare, looks, first, second] = Object.values(rounds).map((each) => Math.min(...each)) as [
+    number,
+    number,
+    number,
+    number,
+  ];
+  console.log(
+    `three moments of a film: ffmpeg ${bare.toFixed(0)} ms, seen after ${looks.toFixed(0)} ms; ` +
+      `${(looks / bare).toFixed(2)} × (at most 1.3)`,
+  );
+  console.log(
+    `colours of one moment: first ${first.toFixed(0)} ms, then ${second.toFixed(0)} ms; ` +
+      `${(second / first).toFixed(2)} of the first (at most 0.5)`,
   );
 }
 

@@ -17,13 +17,14 @@ import { ONE_JPEG, type RenderPicture, type RunDecoder } from './visual-frames.t
 /** Of one film; it counts as long as the signature does. */
 export interface PreviewSource {
   readonly signature: string;
-  frame?: { atSec: number; png: Buffer };
+  frame?: { atSec: number; png: Buffer } | undefined;
+  /** In seconds, of a film. */
+  duration?: number | undefined;
 }
 
 export interface PreviewSources {
   /** The one of this signature, which is then the last to be forgotten. */
   use(key: string, signature: string): PreviewSource;
-  forget(key: string): void;
 }
 
 export interface ColorPreviewOptions {
@@ -50,7 +51,6 @@ export function createPreviewSources(): PreviewSources {
       if (sources.size > MOST_SOURCES) sources.delete(sources.keys().next().value!);
       return source;
     },
-    forget: (key: string) => void sources.delete(key),
   });
 }
 

@@ -30,7 +30,12 @@ import { resolveMediaBinaryCandidates } from '../tools/media-binaries.ts';
 import { runWithCandidates } from '../tools/transcoder.ts';
 import { type AssetFiles, readStoredAsset } from '../transform/transform-source.ts';
 import { withoutPaths } from '../transform/without-paths.ts';
-import { createPreviewSources, previewSourceSignature, renderColorPreview } from './color-preview.ts';
+import {
+  createPreviewSources,
+  type PreviewSource,
+  previewSourceSignature,
+  renderColorPreview,
+} from './color-preview.ts';
 import { type CheckedInspection, checkInspection, requireCardInspection } from './inspection-request.ts';
 import { createLastFrames, type FrameRepository } from './last-frame.ts';
 import { AUDIO_STATEMENT, pictureInstruction, TRANSFORM_SCOPE } from './reader-texts.ts';
@@ -143,17 +148,17 @@ export function createMediaInspectionService({
 
   /** How the moments are graded, where other colours are asked for. */
   async function gradedIn(
-    { projectId, assetId, colorSettings }: CheckedInspection,
+    { projectId, colorSettings }: CheckedInspection,
     { asset, file }: OpenMedia,
+    previewCache: PreviewSource | undefined,
   ): Promise<VisualFramesOptions['graded']> {
-    if (!colorSettings) return undefined;
+    if (!colorSettings || !previewCache) return undefined;
     const kind = asset.kind as 'image' | 'video';
     const actionId = `${kind}.color-adjust`;
     const normalize =
       kind === 'image' ? normalizeNativeImageActionSettings : normalizeNativeVideoActionSettings;
     const settings = normalize(actionId, colorSettings);
     const effectiveColorSettings = await withColorTable(projectId, { asset, file }, settings);
-    const previewCache = previewSources.use(`${projectId}:${assetId}`, previewSourceSignature(file, asset));
     return {
       colorRecipe: { actionId, settingsSha256: sha256(JSON.stringify(settings)) },
       render: renderColorPreview({ file, kind, effectiveColorSettings, previewCache, mediaProbe, execute }),
@@ -215,15 +220,19 @@ export function createMediaInspectionService({
   ): Promise<Partial<MediaInspectionReport>> {
     const { file, source, asset, requireUnchanged } = media;
     const kind = source.kind as 'image' | 'video';
-    const { maxDim, region } = request;
-    const graded = await gradedIn(request, media);
+    const { maxDim, region, projectId, assetId } = request;
+    const preview = request.colorSettings
+      ? previewSources.use(`${projectId}:${assetId}`, previewSourceSignature(file, asset))
+      : undefined;
+    const graded = await gradedIn(request, media, preview);
     const size = kind === 'image' ? await measured(media) : undefined;
     const view = region && size && regionView(region, size, maxDim);
     const { nativeTransform } = objectOf(asset.provenance);
     if (objectOf(nativeTransform).schema === TRANSFORM_SCHEMA) {
       Object.assign(source, { nativeTransform, transformProvenanceScope: TRANSFORM_SCOPE });
     }
-    const duration = kind === 'video' ? await durationOf(file) : undefined;
+    const duration = kind === 'video' ? (preview?.duration ?? (await durationOf(file))) : undefined;
+    if (preview) preview.duration = duration;
     const times = momentsIn(request, duration);
     const shown = await inspectVisualFrames({
       ...{ ...tools, file, kind, duration, times, maxDim, graded },
