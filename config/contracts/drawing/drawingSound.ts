@@ -63,12 +63,30 @@ function addCue(track: Float32Array, { kind, time, gain }: DrawingCue): void {
   }
 }
 
+interface WaveForm {
+  readonly sampleRate?: number;
+  readonly channels?: number;
+}
+
 /** A WAV file of 16-bit samples. Those of several channels come interleaved. */
 export function drawingSoundWave(
   samples: Float32Array | readonly number[],
-  { sampleRate = DRAWING_SOUND_RATE, channels = 1 } = {},
+  form: WaveForm = {},
 ): Uint8Array<ArrayBuffer> {
-  const dataBytes = samples.length * 2;
+  const wave = silentWave(samples.length, form);
+  const view = new DataView(wave.buffer);
+  for (let index = 0; index < samples.length; index += 1) {
+    view.setInt16(WAV_HEADER_BYTES + index * 2, Math.round(samples[index]! * 32767), true);
+  }
+  return wave;
+}
+
+/** The same file before its samples are written. */
+export function silentWave(
+  count: number,
+  { sampleRate = DRAWING_SOUND_RATE, channels = 1 }: WaveForm = {},
+): Uint8Array<ArrayBuffer> {
+  const dataBytes = count * 2;
   const bytes = new Uint8Array(WAV_HEADER_BYTES + dataBytes);
   const view = new DataView(bytes.buffer);
   const writeName = (at: number, name: string) => bytes.set(new TextEncoder().encode(name), at);
@@ -85,8 +103,5 @@ export function drawingSoundWave(
   view.setUint16(34, 16, true);
   writeName(36, 'data');
   view.setUint32(40, dataBytes, true);
-  for (let index = 0; index < samples.length; index += 1) {
-    view.setInt16(WAV_HEADER_BYTES + index * 2, Math.round(samples[index]! * 32767), true);
-  }
   return bytes;
 }

@@ -1,5 +1,5 @@
 // Makes one sound of the takes of a dialogue. Lines that lie over each other are all heard, and their sum is never cut off.
-import { drawingSoundWave } from '../../../config/contracts/drawing/drawingSound.ts';
+import { silentWave } from '../../../config/contracts/drawing/drawingSound.ts';
 import {
   AUDIO_DIALOGUE_MAX_WAV_BYTES,
   AUDIO_DIALOGUE_SAMPLE_RATE,
@@ -37,8 +37,14 @@ interface Part {
   readonly fadeOut: number;
 }
 
+type Rest = () => Promise<void> | undefined;
+
 const FRAMES_PER_MS = AUDIO_DIALOGUE_SAMPLE_RATE / 1000;
 const LOUDEST_SUM = 0.98;
+const FULL_SCALE = 32_767;
+/** Short enough to stay near the processor. */
+const STRETCH_FRAMES = 32_768;
+const PIECE_BYTES = 4 * 1024 ** 2;
 /** So long the page may stand still at a time. */
 const SLICE_MS = 12;
 
@@ -60,24 +66,18 @@ export async function mixDialogue(items: readonly DialogueMixItem[]): Promise<Di
   }
   if (end === 0) throw new Error('没有可合成的配音。');
 
-  const rest = createRest();
-  const buffer = new Float32Array(end);
-  const isUntouched = ({ sound, gain, fadeIn, fadeOut }: Part) =>
-    !mayOverlap && sound.isStored && gain === 1 && fadeIn === 0 && fadeOut === 0;
-  for (const part of parts) {
-    if (!isUntouched(part)) addPart(buffer, part);
-    await rest();
-  }
-  fitIn(buffer, mayOverlap);
-  await rest();
-  const bytes = drawingSoundWave(buffer, { sampleRate: AUDIO_DIALOGUE_SAMPLE_RATE });
+  const bytes = silentWave(end, { sampleRate: AUDIO_DIALOGUE_SAMPLE_RATE });
   const samples = new Int16Array(bytes.buffer, WAVE_HEADER_BYTES);
-  for (const part of parts.filter(isUntouched)) {
-    const { sound, from, frames, start } = part;
-    samples.set(sound.pcm!.subarray(from, from + frames), start);
+  const rest = createRest();
+  const peak = await writeSum(samples, parts, 1, rest);
+  // Then all of it becomes softer, not only the loud places.
+  if (mayOverlap && peak > 1) await writeSum(samples, parts, LOUDEST_SUM / peak, rest);
+  for (const { sound, from, frames, start, gain, fadeIn, fadeOut } of mayOverlap ? [] : parts) {
+    const isUntouched = sound.isStored && gain === 1 && fadeIn === 0 && fadeOut === 0;
+    if (isUntouched) samples.set(sound.pcm!.subarray(from, from + frames), start);
   }
   const receipt = validateAudioDialogueMix({ takes }, bytes, mayOverlap);
-  return { blob: new Blob([bytes], { type: 'audio/wav' }), receipt };
+  return { blob: await inPieces(bytes, rest), receipt };
 }
 
 const inFrames = (ms = 0): number => Math.round(ms * FRAMES_PER_MS);
@@ -94,37 +94,82 @@ function partOf(line: DialogueMixItem['line'], sound: TakeSound, end: number): P
   };
 }
 
-/** Most of a take is as loud as the rest of it: only its ends need a factor for each sample. */
-function addPart(buffer: Float32Array, part: Part): void {
-  const { frames, gain, fadeIn, fadeOut } = part;
-  const full = { from: fadeIn, to: Math.max(fadeIn, frames - fadeOut) };
-  const envelope = (at: number) =>
-    gain *
-    Math.min(1, fadeIn > 0 ? at / fadeIn : 1, fadeOut > 0 ? Math.max(0, (frames - at - 1) / fadeOut) : 1);
-  addFading(buffer, part, 0, full.from, envelope);
-  addEven(buffer, part, full.from, full.to);
-  addFading(buffer, part, full.to, frames, envelope);
+/** Adds up all parts, a short stretch at a time, and answers how loud the sum would be at its loudest. */
+async function writeSum(
+  samples: Int16Array,
+  parts: readonly Part[],
+  factor: number,
+  rest: Rest,
+): Promise<number> {
+  const stretch = new Float32Array(STRETCH_FRAMES);
+  let peak = 0;
+  for (let from = 0; from < samples.length; from += STRETCH_FRAMES) {
+    const to = Math.min(samples.length, from + STRETCH_FRAMES);
+    stretch.fill(0);
+    for (const part of parts) addPart(stretch, part, from, to);
+    peak = Math.max(peak, writeStretch(samples.subarray(from, to), stretch, factor));
+    await rest();
+  }
+  return peak;
 }
 
-function addEven(buffer: Float32Array, { sound, from, start, gain }: Part, first: number, end: number): void {
-  const place = start + first;
-  const count = end - first;
-  if (sound.pcm) {
+/** Answers the largest of its sums. Hardly any stretch is too loud, so that the usual one is written without a further look. */
+function writeStretch(samples: Int16Array, stretch: Float32Array, factor: number): number {
+  const { length } = samples;
+  const scale = factor * FULL_SCALE;
+  let [highest, lowest] = [0, 0];
+  for (let at = 0; at < length; at += 1) {
+    const sum = stretch[at]!;
+    if (sum > highest) highest = sum;
+    else if (sum < lowest) lowest = sum;
+    samples[at] = Math.floor(sum * scale + 0.5);
+  }
+  const peak = Math.max(highest, -lowest);
+  if (peak * factor <= 1) return peak;
+  for (let at = 0; at < length; at += 1) {
+    samples[at] = Math.round(Math.min(1, Math.max(-1, stretch[at]! * factor)) * FULL_SCALE);
+  }
+  return peak;
+}
+
+/** Most of a take is as loud as the rest of it: only its ends need a factor for each sample. */
+function addPart(stretch: Float32Array, part: Part, from: number, to: number): void {
+  const { start, frames, fadeIn, fadeOut, gain } = part;
+  const [first, end] = [Math.max(0, from - start), Math.min(frames, to - start)];
+  if (first >= end) return;
+  const place = start - from;
+  const [risen, falling] = [Math.max(first, Math.min(end, fadeIn)), Math.max(fadeIn, frames - fadeOut)];
+  const even = Math.max(risen, Math.min(end, falling));
+  const envelope = (at: number) =>
+    gain * Math.min(1, fadeIn > 0 ? at / fadeIn : 1, fadeOut > 0 ? (frames - at - 1) / fadeOut : 1);
+  addFading(stretch, part, place, first, risen, envelope);
+  addEven(stretch, part, place, risen, even);
+  addFading(stretch, part, place, even, end, envelope);
+}
+
+function addEven(
+  stretch: Float32Array,
+  { sound, from, gain }: Part,
+  place: number,
+  first: number,
+  end: number,
+): void {
+  const { pcm, channels } = sound;
+  if (pcm) {
     const factor = gain / 32_768;
-    const samples = sound.pcm.subarray(from + first, from + end);
-    const target = buffer.subarray(place, place + count);
-    for (let at = 0; at < count; at += 1) target[at]! += samples[at]! * factor;
+    for (let at = first; at < end; at += 1) stretch[place + at]! += pcm[from + at]! * factor;
     return;
   }
-  const factor = gain / sound.channels.length;
-  for (const channel of sound.channels) {
-    for (let at = 0; at < count; at += 1) buffer[place + at]! += channel[from + first + at]! * factor;
+  const factor = gain / channels.length;
+  for (const channel of channels) {
+    for (let at = first; at < end; at += 1) stretch[place + at]! += channel[from + at]! * factor;
   }
 }
 
 function addFading(
-  buffer: Float32Array,
-  { sound, from, start }: Part,
+  stretch: Float32Array,
+  { sound, from }: Part,
+  place: number,
   first: number,
   end: number,
   envelope: (at: number) => number,
@@ -134,31 +179,33 @@ function addFading(
     let sample = 0;
     if (pcm) sample = pcm[from + at]! / 32_768;
     else for (const channel of channels) sample += channel[from + at]! / channels.length;
-    buffer[start + at]! += sample * envelope(at);
+    stretch[place + at]! += sample * envelope(at);
   }
 }
 
-/** Overlapping lines may add up to more than a file can hold: then all of it becomes softer, not only the loud places. */
-function fitIn(buffer: Float32Array, mayOverlap: boolean): void {
-  let peak = 1;
-  for (let at = 0; at < buffer.length; at += 1) peak = Math.max(peak, Math.abs(buffer[at]!));
-  if (peak === 1) return;
-  const factor = mayOverlap ? LOUDEST_SUM / peak : 1;
-  for (let at = 0; at < buffer.length; at += 1) {
-    buffer[at] = Math.min(1, Math.max(-1, buffer[at]! * factor));
+/** Handing over a long sound at once would take as long as mixing it. */
+async function inPieces(bytes: Uint8Array<ArrayBuffer>, rest: Rest): Promise<Blob> {
+  const pieces: Blob[] = [];
+  for (let from = 0; from < bytes.length; from += PIECE_BYTES) {
+    pieces.push(new Blob([bytes.subarray(from, from + PIECE_BYTES)]));
+    await rest();
   }
+  return new Blob(pieces, { type: 'audio/wav' });
 }
 
-/** Lets the page go on once the work has taken long enough. */
-function createRest(): () => Promise<void> | undefined {
+/** Lets the page go on once the work has taken long enough. A timer would rest for longer than is needed. */
+function createRest(): Rest {
   let since = performance.now();
   return () => {
     if (performance.now() - since < SLICE_MS) return undefined;
     return new Promise((resolve) => {
-      setTimeout(() => {
+      const { port1, port2 } = new MessageChannel();
+      port1.onmessage = () => {
+        port1.close();
         since = performance.now();
         resolve();
-      });
+      };
+      port2.postMessage(undefined);
     });
   };
 }
