@@ -60,6 +60,7 @@ const USUAL_MODEL_PRIORITY = 10;
 
 export function createImageOperationBackends(options: ImageOperationBackendOptions) {
   const adapters = new Map(options.adapters);
+  const { env = process.env } = options;
 
   async function productConfiguration(): Promise<ModelProductConfiguration | undefined> {
     try {
@@ -91,7 +92,7 @@ export function createImageOperationBackends(options: ImageOperationBackendOptio
     const { operationBackends = [], foreground } = IMAGE_PROCESSING;
     return Promise.all([
       ...operationBackends.map((declared) => application(declared, managedRoot)),
-      ...foreground.models.map(async (model) => modelBackend(model, await resourcesOf(model))),
+      ...foreground.models.map(async (model) => modelBackend(model, await resourcesOf(model), env)),
     ]);
   }
 
@@ -143,21 +144,23 @@ function requestOf(actionId: string, settings: JsonObject, isChosen: boolean) {
 function modelBackend(
   { id, label, notice, productId, domains = [], priority = USUAL_MODEL_PRIORITY }: ForegroundModelDeclaration,
   foreground: ForegroundResources | undefined,
+  env: NodeJS.ProcessEnv,
 ): ListedBackend {
   return {
     declaration: {
       ...{ id: `foreground:${id}`, label, ...(notice && { notice }), adapterId: 'onnx-foreground' },
       ...{ modelId: id, ...(productId && { productId }), actions: ['image.remove-bg', 'image.layers'] },
       ...{ output: 'source-mask', preservesSourceRgb: true, domains, priority },
-      available: isUsable(foreground),
+      available: isUsable(foreground, env),
       runtimeVerified: false,
     },
     ...(foreground && { foreground }),
   };
 }
 
-function isUsable(foreground: ForegroundResources | undefined): boolean {
-  if (!foreground?.python || !isFile(foreground.model)) return false;
+function isUsable(foreground: ForegroundResources | undefined, env: NodeJS.ProcessEnv): boolean {
+  const python = env.FABRIO_IMAGE_PYTHON || foreground?.python;
+  if (!python || !foreground || !isFile(foreground.model)) return false;
   const { bytes } = foreground.profile;
   return bytes === undefined || statSync(foreground.model).size === bytes;
 }
