@@ -29,8 +29,8 @@ export interface ImageForegroundPanelProps {
 }
 
 const LAYER_MODES = [
-  { value: 'foreground-background', label: '主体与背景' },
-  { value: 'elements', label: '逐个元素' },
+  { value: 'foreground-background', label: '主体与背景', output: 'source-mask' },
+  { value: 'elements', label: '逐个元素', output: 'source-layers' },
 ];
 const EDGES = [
   { value: 'clean', label: '干净边缘' },
@@ -50,10 +50,12 @@ const USUAL_EDGE = 8;
 
 /** How the subject of a picture is found, and what is wrong with it. */
 export function ImageForegroundPanel(props: ImageForegroundPanelProps) {
-  const { tool, settings, source, backends, disabled, onChange } = props;
+  const { tool, settings, source, disabled, onChange } = props;
   const t = useTranslate();
   const patch = (changed: JsonObject) => onChange({ ...settings, ...changed });
   const splitsElements = tool === 'layers' && settings.layerMode === 'elements';
+  const doing = (output: string) => props.backends.filter((backend) => backend.output === output);
+  const backends = doing(splitsElements ? 'source-layers' : 'source-mask');
   const masks = foregroundMasks(source);
   const binding = settings.foregroundCorrections;
   const canRefine = backends.some(({ refinesExistingMask }) => refinesExistingMask);
@@ -64,9 +66,12 @@ export function ImageForegroundPanel(props: ImageForegroundPanelProps) {
         <SegmentedChoice
           label="拆分方式"
           value={splitsElements ? 'elements' : 'foreground-background'}
-          items={LAYER_MODES}
+          items={LAYER_MODES.map(({ output, ...mode }) => ({
+            ...mode,
+            disabled: doing(output).length === 0,
+          }))}
           disabled={disabled}
-          onChange={(layerMode) => patch({ layerMode })}
+          onChange={(layerMode) => patch({ layerMode, imageOperationBackendId: undefined })}
         />
       )}
       {splitsElements ? (

@@ -1,6 +1,7 @@
 import { useEffect, useMemo, useRef, useState } from 'react';
 import { currentProjectMediaAssetId } from '../../../../config/canvas-model/kinds/media-references.ts';
 import { mediaPixelSize } from '../../../../config/canvas-model/kinds/media-size.ts';
+import { failure } from '../../../../config/contracts/failure.ts';
 import { type JsonObject, textOf } from '../../../../config/contracts/json-values.ts';
 import {
   type ForegroundEditorSettings,
@@ -107,7 +108,10 @@ export function ImageToolWorkspace(props: ImageToolWorkspaceProps) {
       />
     );
   }
+  const isRepairReady = size !== undefined && size.width === 2 * size.height;
   const isMarked = takesForegroundMarks(tool.id, settings);
+  const needsPanorama = tool.id === 'panorama-repair' && !isRepairReady;
+  const hint = needsPanorama ? failure('panorama_shape_required') : replaces ? undefined : problem;
   const isEditingOnImage = isMarked || (ON_IMAGE.includes(tool.id) && !replaces);
   const disabled = locked || runner.isRunning;
   return (
@@ -127,12 +131,12 @@ export function ImageToolWorkspace(props: ImageToolWorkspaceProps) {
         isEditingOnImage={isEditingOnImage}
         replacesCell={replaces}
         hasOwnOutputSize={tool.id === 'storyboard-grid' && product.capabilities === undefined}
-        isRepairReady={pictureUrl !== ''}
+        isRepairReady={isRepairReady}
         isBindingVerified={isForegroundVerified(shown, source)}
         canRefineEdge={settings.foregroundEdgeRefinement !== undefined}
         hasRedrawLayout={REDRAWING.includes(tool.id) && REDRAWING.every((each) => offered.has(each))}
         problem={runner.message}
-        hint={replaces ? undefined : problem}
+        hint={hint}
         onChange={change}
         onApply={(id, applied) => void apply(id, applied)}
         onGesture={onGesture}

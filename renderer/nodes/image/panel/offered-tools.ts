@@ -15,6 +15,8 @@ export interface ImageBackend {
   readonly id: string;
   readonly label: string;
   readonly actions: readonly string[];
+  /** One mask, or a layer for each thing in the picture. */
+  readonly output?: 'source-mask' | 'source-layers';
   readonly refinesExistingMask?: boolean;
 }
 
