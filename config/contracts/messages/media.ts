@@ -1,4 +1,13 @@
-import type { MessageTable } from './message-table.ts';
+import type { MessageTable, Sentence } from './message-table.ts';
+
+const FRAME_FAILED: Sentence = [
+  '无法读取上一段视频的尾帧，请检查视频是否完整。',
+  'The last frame of the film before could not be read. Check that the film is whole.',
+];
+const FRAME_CHANGED: Sentence = [
+  '上一段视频或它的连线已发生变化，请重试。',
+  'The film before, or its link, has changed. Try again.',
+];
 
 /** Making and changing media. */
 export const MEDIA_MESSAGES: MessageTable = {
@@ -87,4 +96,14 @@ export const MEDIA_MESSAGES: MessageTable = {
     '分析视频需要视频分析组件（vexlo-video），请先安装。',
     'Taking films apart needs “vexlo-video”. Install it first.',
   ],
+  MEDIA_FRAME_SOURCE_UNAVAILABLE: FRAME_FAILED,
+  MEDIA_FRAME_DURATION_INVALID: FRAME_FAILED,
+  MEDIA_FRAME_DECODE_FAILED: FRAME_FAILED,
+  MEDIA_FRAME_SOURCE_IDENTITY_MISMATCH: FRAME_CHANGED,
+  MEDIA_FRAME_SOURCE_CHANGED: FRAME_CHANGED,
+  MEDIA_FRAME_REVISION_CONFLICT: FRAME_CHANGED,
+  derived_frame_source_changed: FRAME_CHANGED,
+  derived_frame_graph_source_invalid: FRAME_CHANGED,
+  derived_frame_graph_edge_missing: FRAME_CHANGED,
+  derived_frame_graph_inconsistent: FRAME_CHANGED,
 };

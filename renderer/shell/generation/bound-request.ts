@@ -6,6 +6,7 @@ import { bindConnectedMediaInputs } from '../../media-actions/inputs/bind-connec
 import type { MediaGenerationRequest } from '../../media-generation/generation-request.ts';
 import { generationInputSlots } from '../../media-generation/routes/input-slots.ts';
 import { isNativeEdit } from '../../media-generation/routes/native-action.ts';
+import { withLastFrames } from './last-frames.ts';
 
 export async function bindRequestInputs(
   document: CanvasDocument,
@@ -14,7 +15,8 @@ export async function bindRequestInputs(
   const { projectId, canvasId, node, kind, operation, route } = request;
   const backend = getLocalBackend({ projectId, canvasId });
   if (!route || !backend || isNativeEdit(request)) return request;
-  const inputs = collectConnectedMediaInputs(document, node.id);
+  const connected = await withLastFrames(document, node.id, projectId, backend);
+  const inputs = collectConnectedMediaInputs(connected, node.id);
   const { references } = inputs;
   const slots = references.length > 0 ? await generationInputSlots(backend, request, references) : [];
   const [ofAdapter, ofWorkflow] = route.providerId === 'local-adapter' ? [slots, []] : [[], slots];
