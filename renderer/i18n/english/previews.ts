@@ -49,6 +49,14 @@ export const PREVIEWS_ENGLISH: Readonly<Record<string, string>> = {
   '此图只展示模型已有几何与贴图。': 'It shows only what the model has.',
   '当前素材不是可预览的 3D 模型': 'This is no 3D model that can be shown',
 
+  '正在打开全景…': 'Opening the panorama…',
+  '拖拽环视 · 滚轮缩放 · Esc 退出': 'Drag to look around · scroll to zoom · Esc to leave',
+  '全景预览无法打开，请退出后重试': 'This panorama can’t be shown. Leave it and try again.',
+  '{name} 360° 预览，可拖拽环视': '{name}, seen from its middle. Drag to look around.',
+  环视全景: 'Look around',
+  查看图层: 'Layers',
+  '导出 {count} 个图层': 'Export {count} layers',
+
   字幕文件: 'Subtitles',
   'JSON 文件': 'JSON file',
   字幕文字: 'Text of the subtitle',

@@ -21,8 +21,10 @@ import { useToolSourceChooser } from '../toolbar/use-tool-source-chooser.ts';
 import { EmptyImageNodeTools } from './panel/empty-image-node-tools.tsx';
 import { ImageNodeToolbar } from './panel/image-node-toolbar.tsx';
 import { ImageLightbox } from './results/image-lightbox.tsx';
+import { ImageResultTools, isPanorama } from './results/image-result-tools.tsx';
 import { ImageSlotCard } from './results/image-slot-card.tsx';
 import { imageNodeStatus } from './results/image-status.ts';
+import { PanoramaPicture } from './results/panorama-picture.tsx';
 import { useNaturalSizeMemory } from './results/use-natural-size-memory.ts';
 import { useImageToolRun } from './run/use-image-tool-run.ts';
 import '../media/media-card.css';
@@ -43,6 +45,7 @@ export function ImageNodeCard(props: NodeCardProps) {
   const { isUnplayable, onError } = useUnplayable(picture.url);
   const runner = useImageToolRun();
   const [isEnlarged, setEnlarged] = useState(false);
+  const [isLookingAround, setLookingAround] = useState(false);
   const slots = listOf(data.slots).map((slot) => objectOf(slot) as MediaSlot);
   const primary = isFiniteNumber(data.currentSlotIndex) ? data.currentSlotIndex : undefined;
   const change = (patch: Record<string, unknown> | null) => patch && update(patch);
@@ -72,6 +75,11 @@ export function ImageNodeCard(props: NodeCardProps) {
       <div className="media-card-stage">
         {isUnplayable ? (
           <UnplayableMedia kind="image" />
+        ) : picture.url && isLookingAround && isPanorama(node) ? (
+          <PanoramaPicture
+            {...{ source: picture.url, label: title, imageRef: image, onImageLoad: remember }}
+            onClose={() => setLookingAround(false)}
+          />
         ) : picture.url ? (
           <img
             ref={image}
@@ -122,6 +130,7 @@ export function ImageNodeCard(props: NodeCardProps) {
       picture.url ? (
         <>
           <ImageNodeToolbar {...{ node, runner }} pictureUrl={picture.url} toolbarRef={toolbar} />
+          <ImageResultTools {...{ node, isLookingAround }} onLookAround={setLookingAround} />
           <MediaActionBar node={node} kind="image" hasMaterial onFullscreen={() => setEnlarged(true)} />
         </>
       ) : (

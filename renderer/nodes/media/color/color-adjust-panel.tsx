@@ -68,7 +68,7 @@ export function ColorAdjustPanel(props: ColorAdjustPanelProps) {
       actionUiId={`${action}.panel`}
       onOutside={onClose}
     >
-      <header className="color-adjust-header">
+      <header>
         <h2>
           {t('调色')}
           {mediaName && ` — ${mediaName}`}
@@ -132,7 +132,7 @@ export function ColorAdjustPanel(props: ColorAdjustPanelProps) {
           ))}
         </div>
       </div>
-      <footer className="color-adjust-footer">
+      <footer>
         <Button
           look="quiet"
           disabled={isOff}
