@@ -410,4 +410,21 @@ export const SETTINGS_ENGLISH: Readonly<Record<string, string>> = {
   云端: 'Cloud',
   本地: 'This computer',
   更改: 'Change',
+
+  保存运行环境: 'Check and save',
+  移除运行环境: 'Remove',
+  '运行环境已检查并保存。': 'Checked and saved.',
+  '运行环境已移除。': 'Removed.',
+  'Python 解释器': 'Python program',
+  模型目录: 'Model folder',
+  设备: 'Device',
+  精度: 'Precision',
+  运行环境目录: 'Installation',
+
+  '已登记 {count} 个音色。': '{count} voices found.',
+  已添加的音色目录: 'Folder with voices',
+  添加音色目录: 'Add folder',
+  音色库: 'Voices',
+
+  刷新: 'Refresh',
 };

@@ -28,6 +28,7 @@ import { createGenerationModels, type GenerationModels, type LocalService } from
 import { cloudProvidersFor, localOffers } from './media-route-rules.ts';
 import { ModelFoldersSection } from './model-folders-section.tsx';
 import { ProviderCredential } from './provider-credential.tsx';
+import { VoiceRuntimesSection } from './voice-runtimes-section.tsx';
 
 const KINDS: readonly { value: CloudMediaKind; label: string }[] = [
   { value: 'image', label: '图片' },
@@ -101,6 +102,7 @@ export function GenerationModelsSection() {
         </SettingsRow>
       </SettingsGroup>
       <ModelFoldersSection kind={kind} />
+      {kind === 'audio' && <VoiceRuntimesSection />}
     </div>
   );
 }

@@ -154,7 +154,9 @@ function ToolRow({ models, provider }: ProviderProps) {
   const isIdle = useStore(models.state, ({ providerActionState }) => providerActionState === 'idle');
   const { id, label, available } = provider;
   const isUsable = provider.enabled && available !== false && provider.models.length > 0;
-  const reason = textOf(provider.reason) || textOf(objectOf(provider.discovery).error);
+  const { status, error } = objectOf(provider.discovery);
+  const isMissing = status === 'runtime-unavailable';
+  const reason = textOf(provider.reason) || (isMissing ? 'CLI_RUNTIME_UNAVAILABLE' : textOf(error));
   const state = isUsable ? (isCurrent ? '使用中' : '可用') : reason || '未启用';
   return (
     <div className="language-model-card">

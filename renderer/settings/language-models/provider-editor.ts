@@ -131,8 +131,9 @@ export function selectProviderModel(editor: ProviderEditor, wished: string): Pro
       editor.fallbackReasoningEfforts,
     ),
     modelSettings,
-    ...(isNew && {
-      providerModels: [...editor.providerModels, model],
+    ...(isNew && { providerModels: [...editor.providerModels, model] }),
+    // A service without any model in the menu of the agent would be of no use.
+    ...((isNew || (model && editor.providerEnabledModels.length === 0)) && {
       providerEnabledModels: [...editor.providerEnabledModels, model],
     }),
   };

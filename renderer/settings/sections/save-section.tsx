@@ -101,14 +101,16 @@ export function SaveSection({ projectId, requestBackup, onBackupNotice }: SaveSe
 
   function changeInterval(text: string): void {
     setIntervalInput(text);
-    const minutes = Number(text);
-    const isValid =
-      text.trim() !== '' &&
-      Number.isInteger(minutes) &&
-      minutes >= 1 &&
-      minutes <= MAX_AUTO_SAVE_INTERVAL_MINUTES;
-    if (isValid) save('autoSaveIntervalMinutes', minutes);
-    else say('自动保存间隔须为 1 到 1440 的整数，单位为分钟；原间隔仍生效。');
+    if (minutesIn(text) === undefined) {
+      say('自动保存间隔须为 1 到 1440 的整数，单位为分钟；原间隔仍生效。');
+    } else setFeedback(null);
+  }
+
+  /** Half a number is none: it takes effect when it is whole. */
+  function keepInterval(): void {
+    const minutes = minutesIn(intervalInput);
+    if (minutes !== undefined && minutes !== autoSaveIntervalMinutes)
+      save('autoSaveIntervalMinutes', minutes);
   }
 
   function saveManually(): void {
@@ -163,6 +165,8 @@ export function SaveSection({ projectId, requestBackup, onBackupNotice }: SaveSe
             value={intervalInput}
             actionId="settings.save.interval-minutes"
             onValueChange={changeInterval}
+            onBlur={keepInterval}
+            onKeyDown={(event) => event.key === 'Enter' && keepInterval()}
           />
         </SettingsRow>
         {!autoSave && (
@@ -198,4 +202,11 @@ export function SaveSection({ projectId, requestBackup, onBackupNotice }: SaveSe
       </p>
     </div>
   );
+}
+
+function minutesIn(text: string): number | undefined {
+  const minutes = text.trim() === '' ? Number.NaN : Number(text);
+  return Number.isInteger(minutes) && minutes >= 1 && minutes <= MAX_AUTO_SAVE_INTERVAL_MINUTES
+    ? minutes
+    : undefined;
 }

@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react';
 import { getLocalBackend } from '../../backend/local-backend.ts';
 import { describeGenerationFailure } from '../../media-generation/failures/generation-failures.ts';
 import type { CanvasStore } from '../../model/canvas-store.ts';
+import { announceTaskCompletion } from '../../settings/completion-notices.ts';
 import type { Workspace } from '../workspace.ts';
 import { createResultWriter } from './card-host.ts';
 import { failedNode } from './node-generation.ts';
@@ -18,11 +19,8 @@ export function useAwaitedRuns(
     const scope = { projectId, canvasId };
     const backend = getLocalBackend(scope);
     if (!isReady || !backend) return;
-    void Promise.all([
-      import('../../media-generation/recovery/awaited-runs.ts'),
-      import('../../settings/completion-notices.ts'),
-    ])
-      .then(([{ settleAwaitedRuns }, { announceTaskCompletion }]) =>
+    void import('../../media-generation/recovery/awaited-runs.ts')
+      .then(({ settleAwaitedRuns }) =>
         settleAwaitedRuns(scope, {
           backend,
           onSettled: (taskId) => void announceTaskCompletion({ kind: 'media', projectId, taskId }),

@@ -19,6 +19,7 @@ import { NetworkSection } from '../../settings/sections/network-section.tsx';
 import { SaveSection } from '../../settings/sections/save-section.tsx';
 import { StorageSection } from '../../settings/sections/storage-section.tsx';
 import { UnsupportedSection } from '../../settings/sections/unsupported-section.tsx';
+import { VoiceDirectoryList } from '../../settings/sections/voice-directory-list.tsx';
 import { createSettingsStore } from '../../settings/settings-store.ts';
 import { CanvasAppearanceSettings, type CanvasLook } from '../appearance/canvas-appearance-settings.tsx';
 import { BrowserExtensionSettings } from '../browser-import/browser-extension-settings.tsx';
@@ -75,7 +76,11 @@ export function WorkspaceSettings({
         generationModels: <GenerationModelsSection />,
         agentModels: <LanguageModelsSection />,
         memory: <MemorySection />,
-        assetCenter: <AssetSection />,
+        assetCenter: (
+          <AssetSection>
+            <VoiceDirectoryList />
+          </AssetSection>
+        ),
         comfyui: <ComfyUiSection />,
         hostApps: <HostApplicationSettings />,
         softwareUpdate: <UnsupportedSection text="当前运行方式不支持软件更新。" />,

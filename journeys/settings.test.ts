@@ -1,0 +1,128 @@
+// The settings in the whole application: what is chosen holds after a restart, storage moves, and a key stands nowhere.
+import assert from 'node:assert/strict';
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { join } from 'node:path';
+import { after, before, test } from 'node:test';
+import type { Page } from 'puppeteer-core';
+import { type ApplicationSetup, openApplicationSetup } from './application-setup.ts';
+import { openKeyring } from './keyring.ts';
+
+const KEY = 'sk-fabrio-fedcba9876543210';
+
+let setup: ApplicationSetup;
+let keyring: Awaited<ReturnType<typeof openKeyring>>;
+let page: Page;
+/** A chat server with one model. */
+const asked: (string | undefined)[] = [];
+const chat = createServer((request, response) => {
+  asked.push(request.headers.authorization);
+  response.setHeader('content-type', 'application/json');
+  response.end(JSON.stringify({ data: [{ id: 'tiny', context_window: 4096 }] }));
+});
+
+before(async () => {
+  await new Promise<void>((resolve) => chat.listen(0, '127.0.0.1', resolve));
+  setup = await openApplicationSetup();
+  keyring = await openKeyring(setup.folder);
+  Object.assign(setup.environment, keyring.environment);
+  page = await setup.start();
+});
+after(async () => {
+  await setup.close();
+  keyring.close();
+  chat.close();
+});
+
+const action = (id: string) => `[data-action-ui-id="${id}"]`;
+const press = async (id: string) => (await page.waitForSelector(`${action(id)}:enabled`))!.click();
+async function enter(id: string, text: string): Promise<void> {
+  const field = await page.waitForSelector(action(id));
+  await field!.click({ count: 3 });
+  await page.keyboard.type(text);
+}
+const told = (text: string) => page.waitForSelector(`.settings-feedback::-p-text(${text})`);
+const shoot = async (name: string) => {
+  if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/${name}.png` });
+};
+
+async function openSettings(): Promise<void> {
+  await page.keyboard.down('Control');
+  await page.keyboard.press(',');
+  await page.keyboard.up('Control');
+}
+
+test('a key of a language model is tried, kept, and stands nowhere', async () => {
+  await openSettings();
+  await press('settings-agentModels');
+  await press('settings.agent-model.add-local');
+  await enter('settings.agent-provider.cloudModelDisplayName', 'Cellar');
+  await enter(
+    'settings.agent-provider.cloudBaseUrl',
+    `http://127.0.0.1:${(chat.address() as AddressInfo).port}/v1`,
+  );
+  await enter('settings.agent-provider.cloudApiKey', KEY);
+  await press('settings.agent-provider.probe');
+  await told('请选择后保存');
+  assert.equal(asked.at(-1), `Bearer ${KEY}`);
+  await enter('settings.agent-provider.model', 'tiny');
+  await page.keyboard.press('Enter');
+  const requests = asked.length;
+  await enter('settings.agent-provider.contextLength', '1023');
+  await press('settings.agent-provider.save');
+  await told('请填写上下文长度');
+  assert.equal(asked.length, requests);
+  await enter('settings.agent-provider.contextLength', '4096');
+  await enter('settings.agent-provider.maxOutputTokens', '1024');
+  await shoot('provider');
+  await press('settings.agent-provider.save');
+  await page.waitForSelector('.language-model-card ::-p-text(Cellar)');
+  await shoot('providers');
+  const files = readdirSync(setup.folder, { recursive: true, withFileTypes: true })
+    .filter((entry) => entry.isFile())
+    .map(({ parentPath, name }) => join(parentPath, name));
+  assert.deepEqual(
+    files.filter((file) => existsSync(file) && readFileSync(file).includes(KEY)),
+    [],
+  );
+});
+
+test('what is chosen holds after a restart, from the folder that the projects have moved to', async () => {
+  await press('settings-general');
+  await press('settings-general-theme.dark');
+  await press('settings-save');
+  await enter('settings.save.interval-minutes', '7');
+  await page.keyboard.press('Enter');
+  await enter('settings.save.interval-minutes', '1441');
+  await told('原间隔仍生效');
+  await press('settings-storage');
+  const [full, empty] = ['full', 'empty'].map((name) => join(setup.folder, name)) as [string, string];
+  for (const folder of [full, empty]) mkdirSync(folder);
+  writeFileSync(join(full, 'note.txt'), 'mine');
+  await enter('settings.storage.target', full);
+  await press('settings.storage.schedule');
+  await told('安排迁移失败：STORAGE_TARGET_NOT_EMPTY');
+  await enter('settings.storage.target', empty);
+  await press('settings.storage.schedule');
+  await told('已安排迁移');
+  await press('settings.save');
+  await page.waitForSelector('.settings-dialog', { hidden: true });
+
+  await setup.press('alt+F4');
+  await setup.answer('退出 Fabrio', 'Return');
+  await setup.ended();
+  page = await setup.start();
+  assert.equal(await page.$eval('[data-theme]', (root) => root.getAttribute('data-theme')), 'dark');
+  assert.ok(readdirSync(empty).length > 0);
+  await openSettings();
+  await press('settings-storage');
+  await told('存储迁移已完成');
+  await press('settings-save');
+  assert.equal(
+    await page.$eval(action('settings.save.interval-minutes'), (field) => (field as HTMLInputElement).value),
+    '7',
+  );
+  await press('settings-agentModels');
+  await page.waitForSelector('.language-model-card ::-p-text(使用中)');
+});

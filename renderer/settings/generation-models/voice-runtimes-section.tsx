@@ -1,0 +1,129 @@
+import { type ReactNode, useCallback, useEffect, useState } from 'react';
+import { type Failure, failureOf } from '../../../config/contracts/failure.ts';
+import { type JsonObject, listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import type { ModelCatalogView } from '../../../config/contracts/models/catalog-view.ts';
+import type { NativeAudioCloneConfigurationSnapshot } from '../../../config/contracts/models/voice-clone-runtime.ts';
+import { configurationDefaults } from '../../../config/contracts/values/configuration-fields.ts';
+import voiceCloning from '../../../config/model-audio-clone.json' with { type: 'json' };
+import { useTranslate } from '../../i18n/language.tsx';
+import { Button } from '../../ui/controls/button.tsx';
+import type { SelectOption } from '../../ui/controls/select-option.ts';
+import { useSettings } from '../dialog/settings-context.tsx';
+import { MODEL_CATALOG_CHANGED_EVENT } from '../model-catalog-event.ts';
+import { SchemaValueFields } from '../schema-value-fields.tsx';
+import { SettingsGroup } from '../widgets.tsx';
+
+const option = (value: string): SelectOption => ({ value, label: value });
+
+/** The programs that speak with a voice of the user's, where they are installed. */
+export function VoiceRuntimesSection() {
+  const { backend } = useSettings();
+  const [clone, setClone] = useState<NativeAudioCloneConfigurationSnapshot>();
+  const [suggestions, setSuggestions] = useState<Record<string, SelectOption[]>>({});
+  const load = useCallback(async () => {
+    const { modelCatalog, modelRuntimeCandidates } = backend() ?? {};
+    const catalog = await modelCatalog?.(undefined, { indexOnly: true }).catch(() => undefined);
+    setClone(catalog?.config?.audioClone);
+    const found = objectOf(await modelRuntimeCandidates?.().catch(() => undefined));
+    const folders = (catalog?.models ?? []).flatMap(({ compatibility, filePath }) =>
+      compatibility?.kind === 'audio' && filePath ? [filePath.replace(/[\\/][^\\/]*$/, '')] : [],
+    );
+    setSuggestions({
+      'installed-python': listOf(found.candidates).map((each) => option(textOf(objectOf(each).executable))),
+      'selected-model-directory': [...new Set(folders)].map(option),
+    });
+  }, [backend]);
+  useEffect(() => void load(), [load]);
+
+  const { modelCatalogConfigure, qwenAudioRuntimeRegister } = backend() ?? {};
+  const configureClone = async (configuration: JsonObject | null) => {
+    const audioClone = { expectedDigest: clone?.sourceDigest ?? null, configuration };
+    const answer = (await modelCatalogConfigure!({ audioClone } as never)) as ModelCatalogView;
+    setClone(answer.config?.audioClone);
+  };
+  return (
+    <>
+      {clone && modelCatalogConfigure && (
+        <RuntimeForm
+          key={clone.sourceDigest}
+          title="CosyVoice"
+          schema={clone.schema}
+          value={{ ...(clone.configuration ?? clone.effectiveConfiguration) }}
+          suggestions={suggestions}
+          onSave={configureClone}
+          onRemove={clone.sourceDigest ? () => configureClone(null) : undefined}
+        />
+      )}
+      {qwenAudioRuntimeRegister && (
+        <RuntimeForm
+          title="Qwen3-TTS"
+          schema={voiceCloning as unknown as JsonObject}
+          value={{}}
+          suggestions={suggestions}
+          onSave={async (configuration) => void (await qwenAudioRuntimeRegister({ configuration } as never))}
+        />
+      )}
+    </>
+  );
+}
+
+interface RuntimeFormProps {
+  title: string;
+  schema: JsonObject;
+  value: JsonObject;
+  suggestions: Record<string, SelectOption[]>;
+  onSave(configuration: JsonObject): Promise<void>;
+  onRemove?: (() => Promise<void>) | undefined;
+}
+
+function RuntimeForm({ title, schema, value, suggestions, onSave, onRemove }: RuntimeFormProps) {
+  const t = useTranslate();
+  const [configuration, setConfiguration] = useState(() =>
+    configurationDefaults(schema, value, { requiredOnly: true }),
+  );
+  const [busy, setBusy] = useState(false);
+  const [told, setTold] = useState<string | Failure | null>(null);
+  const run = async (work: () => Promise<void>, done: string) => {
+    setBusy(true);
+    setTold(null);
+    try {
+      await work();
+      window.dispatchEvent(new Event(MODEL_CATALOG_CHANGED_EVENT));
+      setTold(done);
+    } catch (error) {
+      setTold(failureOf(error));
+    } finally {
+      setBusy(false);
+    }
+  };
+  const button = (label: string, work: () => Promise<void>, done: string): ReactNode => (
+    <Button
+      size="s"
+      disabled={busy}
+      actionId={`settings.voice-runtime.${title}`}
+      onClick={() => void run(work, done)}
+    >
+      {t(label)}
+    </Button>
+  );
+  return (
+    <SettingsGroup title={title}>
+      <SchemaValueFields
+        schema={schema}
+        value={configuration}
+        disabled={busy}
+        suggestions={suggestions}
+        onChange={setConfiguration}
+      />
+      <div className="settings-block settings-actions">
+        {button('保存运行环境', () => onSave(configuration), '运行环境已检查并保存。')}
+        {onRemove && button('移除运行环境', onRemove, '运行环境已移除。')}
+        {told && (
+          <span className="settings-feedback" role={typeof told === 'string' ? 'status' : 'alert'}>
+            {t(told)}
+          </span>
+        )}
+      </div>
+    </SettingsGroup>
+  );
+}
