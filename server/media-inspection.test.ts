@@ -41,6 +41,17 @@ test('Moments of a film are answered with their digests, and nothing is written'
   assert.deepEqual(await open(), before);
 });
 
+test('A tenth of a large picture is shown at the size that was asked for', async () => {
+  const { projectId, server, media, imported } = host;
+  const large = media.make('large.png', '-f', 'lavfi', '-i', 'testsrc=s=4000x3000', '-frames:v', '1');
+  const { assetId } = await imported('image', large);
+  const region = { x: 10, y: 20, width: 10, height: 10 };
+  const { frames, error } = await server.ask('/api/media/inspect', { projectId, assetId, region });
+  const { sourceRectanglePixels, previewWidth, previewHeight } = frames?.[0].view ?? {};
+  assert.deepEqual(sourceRectanglePixels, { x: 400, y: 600, width: 400, height: 300 }, error);
+  assert.deepEqual([previewWidth, previewHeight], [1024, 768]);
+});
+
 test('The last frame of a film becomes a picture between it and the next one, once, and outlives another link’s failure', async () => {
   const { projectId, server, media, open, imported } = host;
   const film = await imported('video', media.film('first.mp4', { size: '322x180' }));

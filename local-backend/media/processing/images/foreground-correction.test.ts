@@ -4,11 +4,13 @@ import { copyFileSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import type { JsonObject } from '../../../../config/contracts/json-values.ts';
+import type { ForegroundReferenceReport } from '../../../../config/contracts/media/media-inspection.ts';
 import type { MediaTransformResult } from '../../../../config/contracts/media/media-transform.ts';
 import { sha256 } from '../../../files/catalog-files.ts';
 import { createProjectFileStorage } from '../../../files/project-file-storage.ts';
 import { canvas } from '../../../repositories/database/test-project.ts';
 import { openTestManager } from '../../../repositories/manager/test-film.ts';
+import { createMediaInspectionService } from '../../inspection/media-inspection-service.ts';
 import { createMediaProbeService } from '../../probe/media-probe-service.ts';
 import { createImageProcessingRuntime } from '../../runtimes/images/image-processing.ts';
 import type { MaskRequest } from '../../runtimes/images/operation-adapter.ts';
@@ -104,10 +106,11 @@ test('a cut-out is selected anew in the picture that it was cut from', async (t)
   assert.equal(maskSource?.selectionState?.sha256, state.sha256);
   const { foregroundContinuation } = (await assetOf(second.assetId)).provenance as JsonObject;
   assert.equal((foregroundContinuation as { source: JsonObject }).source.assetId, original.assetId);
-  const reference = await resolveForegroundReference({
-    ...{ asset: saved, state, projectId: PROJECT, repository: manager, storage },
-    dimensions: { width: 100, height: 50 },
+  const looking = createMediaInspectionService({
+    ...{ repository: manager, storage, mediaProbe: createMediaProbeService(), resolveForegroundReference },
   });
+  const request = { projectId: PROJECT, assetId: saved.assetId, foregroundReference: state };
+  const { reference } = (await looking.inspect(request)) as ForegroundReferenceReport;
   assert.deepEqual([reference.assetId, reference.width], [original.assetId, 100]);
 
   const edge = {
