@@ -1,14 +1,28 @@
-// A ComfyUI folder and a registry of products with the models that cut pictures out and take them apart, and small programs in
-// their place.
+// An installation and its ComfyUI in one folder, with the models that cut pictures out and take them apart as products, and small
+// programs in their place.
 import { cpSync, mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { copyShippedConfiguration } from '../shipped-configuration.ts';
 
 const DIGEST = 'a'.repeat(64);
 const MODELS = {
   'visual-grounding': 'transformers-visual-grounding',
   'object-selection': 'transformers-object-selection',
   'alpha-matting': 'transformers-alpha-matting',
+};
+const CAPABILITIES = {
+  ...{ id: 'picture-tools', controls: [], parameterPresets: [] },
+  modes: [
+    {
+      id: 'tool',
+      label: 'Tool',
+      operation: 'edit',
+      inputs: [],
+      controls: [],
+      outputs: [{ kind: 'image', role: 'result' }],
+    },
+  ],
 };
 
 export function installElementLayers() {
@@ -27,26 +41,35 @@ export function installElementLayers() {
     for (const file of files) writeFileSync(join(folder, file), id);
     const processorFiles = files.slice(1).map((name) => ({ name, sha256: DIGEST }));
     return {
-      product: { id, executionProfileId: id, primaryArtifactId: id },
-      artifact: { id, files: [{ relativePath: `${id}/weights.safetensors`, sha256: DIGEST }] },
+      product: {
+        ...{ id, label: id, nodeKind: 'image', primaryArtifactId: id, executionProfileId: id },
+        ...{ capabilityProfileId: CAPABILITIES.id, componentSetId: 'none', defaultLoras: [] },
+      },
+      artifact: {
+        ...{ id, role: 'model' },
+        files: [{ relativePath: `${id}/weights.safetensors`, sha256: DIGEST }],
+      },
       execution: {
-        ...{ id, adapterId },
+        ...{ id, backend: 'local', adapterId },
         adapterConfiguration: { processorFiles, maximumNewTokens: 512, maximumVisualPixels: 1_000_000 },
       },
     };
   });
+  const configuration = {
+    ...{ schemaVersion: 2, revision: 1, loras: [], aliases: [] },
+    ...{ capabilityProfiles: [CAPABILITIES], componentSets: [{ id: 'none', components: [] }] },
+    products: products.map(({ product }) => product),
+    artifacts: products.map(({ artifact }) => artifact),
+    executionProfiles: products.map(({ execution }) => execution),
+  };
+  const config = copyShippedConfiguration(root);
+  writeFileSync(join(config, 'model-products.json'), JSON.stringify(configuration));
   return {
     managedRoot: root,
     workerRoot: join(root, 'workers'),
+    env: { QUILLION_RESOURCE_ROOT: root, QUILLION_COMFY_ROOT: root },
     /** As the registry answers it. */
-    registry: {
-      status: 'valid',
-      configuration: {
-        products: products.map(({ product }) => product),
-        artifacts: products.map(({ artifact }) => artifact),
-        executionProfiles: products.map(({ execution }) => execution),
-      },
-    },
+    registry: { status: 'valid', configuration },
     remove: () => rmSync(root, { recursive: true, force: true }),
   };
 }
