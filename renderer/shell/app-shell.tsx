@@ -1,5 +1,5 @@
 import { PanelLeft, PanelLeftClose, Plus, Search, Settings } from 'lucide-react';
-import { type CSSProperties, type KeyboardEvent, useEffect, useRef, useState } from 'react';
+import { type CSSProperties, type KeyboardEvent, lazy, Suspense, useEffect, useRef, useState } from 'react';
 import { useTranslate } from '../i18n/language.tsx';
 import type { AppearanceStore } from '../settings/appearance-store.ts';
 import { IconButton } from '../ui/controls/icon-button.tsx';
@@ -20,7 +20,6 @@ import type { ProjectFiles } from './projects/project-files.ts';
 import { GlobalSearchDialog, useGlobalSearch } from './search/global-search-dialog.tsx';
 import { useCompletionNotices } from './settings/use-completion-notices.ts';
 import { useSettingsDialogRouter } from './settings/use-settings-dialog-router.ts';
-import { WorkspaceSettings } from './settings/workspace-settings.tsx';
 import { type Expansion, Sidebar } from './sidebar/sidebar.tsx';
 import type { SidebarOperations } from './sidebar/sidebar-operations.ts';
 import {
@@ -37,6 +36,10 @@ export interface AppShellProps {
   appearance: AppearanceStore;
   files: ProjectFiles;
 }
+
+const WorkspaceSettings = lazy(async () => ({
+  default: (await import('./settings/workspace-settings.tsx')).WorkspaceSettings,
+}));
 
 /** The frame around the work: the sidebar in the form that the window has room for, and the stage. */
 export function AppShell({ workspace, operations, appearance, files }: AppShellProps) {
@@ -159,14 +162,18 @@ export function AppShell({ workspace, operations, appearance, files }: AppShellP
         open={isDrawerOpen && mode !== 'full'}
         onClose={() => setDrawerOpen(false)}
       />
-      <WorkspaceSettings
-        open={settingsDialog.isOpen}
-        opening={settingsDialog.opening}
-        onClose={settingsDialog.closeSettings}
-        workspace={workspace}
-        appearance={appearance}
-        canvasLook={canvasLook}
-      />
+      {settingsDialog.wasOpened && (
+        <Suspense fallback={<LoadingSettings />}>
+          <WorkspaceSettings
+            open={settingsDialog.isOpen}
+            opening={settingsDialog.opening}
+            onClose={settingsDialog.closeSettings}
+            workspace={workspace}
+            appearance={appearance}
+            canvasLook={canvasLook}
+          />
+        </Suspense>
+      )}
       <GlobalSearchDialog
         open={isSearchOpen}
         workspace={workspace}
@@ -176,6 +183,15 @@ export function AppShell({ workspace, operations, appearance, files }: AppShellP
       <WorkspaceBrowserImport workspace={workspace} />
       <FeedbackDialog request={feedbackRequest} onClose={() => setFeedbackRequest(null)} />
     </div>
+  );
+}
+
+function LoadingSettings() {
+  const t = useTranslate();
+  return (
+    <p className="global-dialog-loading" role="status">
+      {t('正在加载设置…')}
+    </p>
   );
 }
 

@@ -427,4 +427,6 @@ export const SETTINGS_ENGLISH: Readonly<Record<string, string>> = {
   音色库: 'Voices',
 
   刷新: 'Refresh',
+
+  '正在加载设置…': 'Opening the settings…',
 };

@@ -18,6 +18,8 @@ const OPENINGS: Readonly<Record<string, (detail: Record<string, unknown>) => Set
 
 export function useSettingsDialogRouter() {
   const [isOpen, setOpen] = useState(false);
+  const [wasOpened, setWasOpened] = useState(false);
+  if (isOpen && !wasOpened) setWasOpened(true);
   const [opening, setOpening] = useState<SettingsOpening>({});
   useEffect(() => {
     const open = (event: Event) => {
@@ -32,6 +34,8 @@ export function useSettingsDialogRouter() {
   }, []);
   return {
     isOpen,
+    /** Its pages are loaded when somebody first asks for them. */
+    wasOpened,
     opening,
     openSettings(category: SettingsOpening['category'] = 'general') {
       setOpening({ category });
