@@ -99,6 +99,14 @@ test('a recorded sentence becomes the voice of a text', TIMEOUT, async () => {
   const { prompt_text, text } = speech.requests().at(-1)!;
   assert.deepEqual([text, prompt_text], ['Dear Anna.', voice!.referenceText]);
   await shoot(page, 'spoken');
+
+  await click(page, 'canvas.audio-node.more');
+  await click(page, 'canvas.audio-node.tool-voice-change');
+  await click(page, 'canvas.audio-node.voice');
+  await until(async () => (await stored()).length === 4, 'the sound in the other voice');
+  const { source_audio, prompt_audio } = speech.requests().at(-1)!;
+  assert.equal(source_audio, (await dataOf('letter')).artifactPath);
+  assert.match(String(prompt_audio), /voice_reference/);
   await page.close();
 });
 

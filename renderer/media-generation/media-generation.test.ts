@@ -146,6 +146,12 @@ test('the length of the sound or film that a node shows is no wish to the second
   assert.deepEqual(asked, [10, undefined]);
   await generate({ route: CLOUD, node });
   assert.equal(sent('submitMediaGeneration').input.duration, 10);
+
+  const voice = { source: 'local', providerId: 'local-adapter', modelId: 'local:cosyvoice' } as const;
+  const spoken = nodeOf({ assetId: 'a', duration: 2.31, emotion: 'neutral', speed: 1.2 });
+  await generate({ route: voice, kind: 'audio', operation: 'voice-change', node: spoken });
+  const { duration, emotion, speed } = (calls.at(-1)![1] as JsonObject).input as JsonObject;
+  assert.deepEqual([duration, emotion, speed], [undefined, undefined, 1.2]);
 });
 
 test('a local model that is stopped in the list of tasks was cancelled, and has left nothing', async () => {

@@ -236,5 +236,7 @@ export const SOUNDS_ENGLISH: Readonly<Record<string, string>> = {
     'Fabrio itself can make rain, wind, fire, water, doors, steps, blows, explosions and bells. For anything else, choose a model.',
   '音效试听格式无效。': 'The sound arrived damaged.',
   '音效试听包含无效声道。': 'The sound arrived damaged.',
+  '声音自然度和感染力尚未试听确认。': 'Nobody has listened to this voice yet.',
+  '用户已确认此候选的听感。': 'You have listened to this voice and approved it.',
   音色库初始化失败: 'The voice library could not be read',
 };

@@ -6,8 +6,13 @@ import {
   isObject,
   type JsonObject,
   listOf,
+  textOf,
   withoutAbsent,
 } from '../../../config/contracts/json-values.ts';
+import {
+  NATIVE_SPEECH,
+  NATIVE_VOICE_CONVERSION,
+} from '../../../config/contracts/media/audio-voice-catalog.ts';
 import type { VoiceConditioning } from '../../voices/reference/voice-conditioning.ts';
 import {
   aborted,
@@ -21,6 +26,8 @@ import { modelInput } from './model-input.ts';
 
 const CANCELLED = 'model_adapter_cancelled';
 const NO_FIXED_LENGTH = 'AUDIO_FIXED_DURATION_UNSUPPORTED';
+const NO_EMOTION: readonly string[] = ['neutral', 'natural'];
+const BUILT_IN_VOICES: readonly string[] = [NATIVE_SPEECH, NATIVE_VOICE_CONVERSION];
 
 export const localAdapterRoad: GenerationRoad = async (run) => {
   const { backend, request, route, state, sourceNodeId, agentScope, audio } = run;
@@ -32,9 +39,15 @@ export const localAdapterRoad: GenerationRoad = async (run) => {
   const asked = {
     ...{ projectId, canvasId, modelId: route.modelId, operation, sourceNodeId, progressId },
     ...{ ...agentScope, ...audio, position: placeBeside(node) },
-    input: { ...adapterInput(node.data, kind), ...(request.voice && imitatedVoice(request.voice)) },
+    input: {
+      ...adapterInput(node.data, kind),
+      ...(request.voice && imitatedVoice(request.voice)),
+    } as JsonObject,
     ...(kind === 'audio' && isObject(voiceAdjustment) && { voiceAdjustment }),
   };
+  // A sound has a length once it is made, but a voice can't be told how long to speak.
+  const isMeasured = textOf(node.data.assetId) !== '';
+  if (isMeasured && BUILT_IN_VOICES.includes(route.modelId)) asked.input = withoutFindings(asked.input);
   markSubmitted(run, route);
   const generate = (request: typeof asked) =>
     modelAdapterGenerate(request).catch((error) => {
@@ -44,10 +57,9 @@ export const localAdapterRoad: GenerationRoad = async (run) => {
       throw aborted();
     });
   let answer = await generate(asked);
-  // A sound has a length once it is made, but a voice can't be told how long to speak. Nothing was started yet.
-  if (!answer.ok && answer.submitted === false && node.data.assetId && answer.code === NO_FIXED_LENGTH) {
-    const { duration: _, ...input } = asked.input;
-    answer = await generate({ ...asked, input: input as typeof asked.input });
+  // Other models tell only now, before anything was started.
+  if (!answer.ok && answer.submitted === false && isMeasured && answer.code === NO_FIXED_LENGTH) {
+    answer = await generate({ ...asked, input: withoutLength(asked.input) });
   }
   if (!answer.ok) {
     if (answer.submitted === false) markNotSubmitted(state);
@@ -60,6 +72,14 @@ export const localAdapterRoad: GenerationRoad = async (run) => {
     response: { generationRequestId },
   };
 };
+
+const withoutLength = ({ duration: _, ...input }: JsonObject): JsonObject => input;
+
+/** A voice that spoke without emotion has noted that in the node too. */
+function withoutFindings({ emotion, ...input }: JsonObject): JsonObject {
+  const isAskedFor = isNonEmptyText(emotion) && !NO_EMOTION.includes(emotion);
+  return { ...withoutLength(input), ...(isAskedFor && { emotion }) };
+}
 
 /** A recording takes the place of the path by which the node names it. */
 const imitatedVoice = ({ conditioning, voicePath, voiceText }: VoiceConditioning): JsonObject => ({

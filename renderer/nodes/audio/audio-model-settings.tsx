@@ -178,25 +178,29 @@ export function VoiceAdjustmentControls(props: VoiceAdjustmentControlsProps) {
       isShown: true,
     },
   ] as const;
-  return fields
-    .filter(({ isShown }) => isShown)
-    .map(({ field, label, tell }) => {
-      const { minimum, maximum, step } = voiceAdjustmentRanges[field];
-      return (
-        <CanvasParameterSlider
-          key={field}
-          label={label}
-          inline
-          value={value[field]}
-          min={minimum}
-          max={maximum}
-          step={step}
-          disabled={disabled}
-          formatValue={tell}
-          onChange={(next) => onChange({ ...value, [field]: next })}
-        />
-      );
-    });
+  return (
+    <div className="voice-adjustments">
+      {fields
+        .filter(({ isShown }) => isShown)
+        .map(({ field, label, tell }) => {
+          const { minimum, maximum, step } = voiceAdjustmentRanges[field];
+          return (
+            <CanvasParameterSlider
+              key={field}
+              label={label}
+              inline
+              value={value[field]}
+              min={minimum}
+              max={maximum}
+              step={step}
+              disabled={disabled}
+              formatValue={tell}
+              onChange={(next) => onChange({ ...value, [field]: next })}
+            />
+          );
+        })}
+    </div>
+  );
 }
 
 /** One that no rule knows any more is as good as none. */

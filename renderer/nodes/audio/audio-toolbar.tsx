@@ -26,8 +26,8 @@ export interface AudioToolbarProps {
   toolbarRef: RefObject<HTMLElement | null>;
   disabled: boolean;
   materialAvailable?: boolean;
-  /** Shown as the tool that changes the voice. */
-  voiceLibrary?: ReactNode;
+  /** From which the sound gets another voice. */
+  voiceLibrary?: (close: () => void) => ReactNode;
   onCreate: (kind: AudioCreation) => void;
   onEditDialogue?: () => void;
   onClip: () => void;
@@ -48,7 +48,7 @@ const CREATIONS: readonly NodeToolbarTool[] = [
 ];
 const PINNED_EDITS = ['clip', 'transcribe', 'denoise', 'normalize'];
 
-type Panel = 'transcribe' | 'dubbing-captions' | 'voice-isolate';
+type Panel = 'transcribe' | 'dubbing-captions' | 'voice-isolate' | 'voice-change';
 
 /** What can be done with a sound: it stays as it is, and each result gets a node of its own. */
 export function AudioToolbar(props: AudioToolbarProps) {
@@ -77,7 +77,7 @@ export function AudioToolbar(props: AudioToolbarProps) {
     { id: 'denoise', label: '降噪', icon: AudioWaveform },
     { id: 'normalize', label: '响度统一', icon: Gauge, disabled: !onNormalize },
     ...(voiceLibrary
-      ? [{ id: 'voice-change', label: '换音色', icon: AudioLines, content: voiceLibrary }]
+      ? [{ id: 'voice-change', label: '换音色', icon: AudioLines, popup: 'dialog' as const }]
       : []),
     ...(onSettings && !isCompact
       ? [{ id: 'settings', label: '声音设置', icon: SlidersHorizontal, popup: 'dialog' as const }]
@@ -96,6 +96,7 @@ export function AudioToolbar(props: AudioToolbarProps) {
       transcribe: () => setPanel('transcribe'),
       'dubbing-captions': () => setPanel('dubbing-captions'),
       'voice-isolate': () => setPanel('voice-isolate'),
+      'voice-change': () => setPanel('voice-change'),
     };
     if (tool in acts) acts[tool]?.();
     else props.onCreate(tool as AudioCreation);
@@ -118,6 +119,11 @@ export function AudioToolbar(props: AudioToolbarProps) {
         activeTool={panel}
         onPick={pick}
       />
+      {panel === 'voice-change' && voiceLibrary && (
+        <ToolPanel {...common} title="换音色" actionId="canvas.audio-node.voice-change.dialog">
+          {voiceLibrary(common.onClose)}
+        </ToolPanel>
+      )}
       {panel === 'voice-isolate' && (
         <ToolPanel {...common} title="人声与伴奏分轨" actionId="canvas.audio-node.voice-isolate.dialog">
           <VoiceIsolationPanel onConfirm={confirm(props.onVoiceIsolate)} />

@@ -1,11 +1,22 @@
 import { type RefObject, useState } from 'react';
 import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
 import { isFiniteNumber, textOf } from '../../../config/contracts/json-values.ts';
+import {
+  NATIVE_SPEECH,
+  NATIVE_VOICE_CONVERSION,
+} from '../../../config/contracts/media/audio-voice-catalog.ts';
+import { getLocalBackend } from '../../backend/local-backend.ts';
 import { useCanvasCards } from '../../canvas-view/cards/canvas-cards.ts';
 import type { ProjectedNode } from '../../canvas-view/cards/node-kind-view.ts';
 import { mediaActionNodePatch } from '../../media-actions/registry/media-action-patches.ts';
+import { loadAudioVoiceCatalog } from '../../model-routes/catalog/voice-catalogs.ts';
 import { useAudioVoiceCatalog } from '../../voices/use-audio-voice-catalog.ts';
-import { isReferenceRecording, isVoiceWeight } from '../../voices/voice-catalog-view.ts';
+import {
+  isReferenceRecording,
+  isVoiceWeight,
+  type VoiceCatalogView,
+  type VoiceData,
+} from '../../voices/voice-catalog-view.ts';
 import type { VoiceOption } from '../../voices/voice-options.ts';
 import { useNodeModels } from '../composer/use-node-models.ts';
 import { MediaActionBar } from '../media/media-action-bar.tsx';
@@ -15,7 +26,7 @@ import { addSoundBeside } from './sound-nodes.ts';
 import type { AudioSubmit } from './use-audio-submit.ts';
 import { VoiceAdjustmentPanel } from './voice-adjustment-tool.tsx';
 import { buildVoiceChangeRequest, conversionCatalogForNode } from './voice-change.ts';
-import { VoicePicker } from './voice-picker.tsx';
+import { VoicePickerPanel } from './voice-picker-panel.tsx';
 
 export interface AudioToolsProps {
   node: ProjectedNode;
@@ -49,7 +60,9 @@ export function AudioTools(props: AudioToolsProps) {
         toolbarRef={toolbarRef}
         disabled={locked}
         materialAvailable={hasMaterial}
-        voiceLibrary={hasMaterial && <VoiceChange node={node} disabled={locked} submission={submission} />}
+        voiceLibrary={(close) => (
+          <VoiceChange node={node} disabled={locked} submission={submission} onClose={close} />
+        )}
         onCreate={create}
         onEditDialogue={editDialogue}
         onClip={onClip}
@@ -82,41 +95,49 @@ interface VoiceChangeProps {
   node: ProjectedNode;
   disabled: boolean;
   submission: AudioSubmit;
+  onClose: () => void;
 }
 
 /** A voice that a sound can get: that of a recording, or of a trained weight. */
 const canBeLaidOver = ({ filePath = '' }: VoiceOption): boolean =>
   isReferenceRecording(filePath) || isVoiceWeight(filePath);
 
-function VoiceChange({ node, disabled, submission }: VoiceChangeProps) {
+/** Recordings are imitated by the speech model; a weight needs a program of its own, which is asked for it. */
+async function converterOf(data: VoiceData, catalog: VoiceCatalogView): Promise<VoiceCatalogView> {
+  const voicePath = textOf(data.speakerVoicePath);
+  const backend = getLocalBackend();
+  if (!backend || !isVoiceWeight(voicePath)) return catalog;
+  return loadAudioVoiceCatalog(backend, NATIVE_VOICE_CONVERSION, { voicePath });
+}
+
+function VoiceChange({ node, disabled, submission, onClose }: VoiceChangeProps) {
   const { data } = node;
   const { mediaModelId } = useNodeModels(node, 'audio');
-  const [path, setPath] = useState(textOf(data.speakerVoicePath));
-  const { catalog: own } = useAudioVoiceCatalog(mediaModelId, path);
-  // Recordings speak through the local speech model, weights through its converter.
-  const { catalog: local } = useAudioVoiceCatalog('local:cosyvoice', path);
+  const { catalog: own } = useAudioVoiceCatalog(mediaModelId);
+  const { catalog: local } = useAudioVoiceCatalog(NATIVE_SPEECH);
   const catalog = conversionCatalogForNode(data, own, local);
   const apply = async (voice: Record<string, unknown>) => {
-    setPath(textOf(voice.speakerVoicePath));
     try {
       const length = isFiniteNumber(data.duration) ? data.duration : undefined;
-      const request = buildVoiceChangeRequest({ ...data, ...voice }, catalog, length);
+      const wanted = { ...data, ...voice };
+      const request = buildVoiceChangeRequest(wanted, await converterOf(wanted, catalog), length);
       await submission.submitAudioNodeGeneration(request);
     } catch (error) {
       submission.tell(error);
     }
   };
   return (
-    <VoicePicker
+    <VoicePickerPanel
       data={data}
       catalog={catalog}
       disabled={disabled}
-      triggerLabel="换音色"
+      surface="content"
       optionFilter={canBeLaidOver}
       closeOnSelect
       showReferenceText={false}
       onUpdate={() => {}}
       onApply={apply}
+      onClose={onClose}
     />
   );
 }

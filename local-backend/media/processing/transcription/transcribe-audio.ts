@@ -1,7 +1,14 @@
 // Writes down what is said in a recording of a project: a text node beside it, with the text and its subtitles as files.
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import type { CanvasEdge, CanvasNode } from '../../../../config/contracts/canvas-document.ts';
+import { canvasModeOf } from '../../../../config/canvas-model/geometry/node-geometry.ts';
+import { findPositionBeside, rectsInMode } from '../../../../config/canvas-model/geometry/node-placement.ts';
+import type {
+  CanvasDocument,
+  CanvasEdge,
+  CanvasNode,
+  Point,
+} from '../../../../config/contracts/canvas-document.ts';
 import { isNonBlank, type JsonObject, objectOf, textOf } from '../../../../config/contracts/json-values.ts';
 import type { AudioTranscriptionSettings } from '../../../../config/contracts/media/audio-transcription.ts';
 import type { ProjectSnapshot } from '../../../../config/contracts/project-answers.ts';
@@ -139,7 +146,7 @@ async function saved(
         {
           op: 'add',
           path: '/nodes/-',
-          value: transcriptNode(run, binding, source, { text, transcription, provenance }),
+          value: transcriptNode(run, binding, snapshot.document, { text, transcription, provenance }),
         },
         { op: 'add', path: '/edges/-', value: derivationEdge(binding, source) },
       ],
@@ -196,18 +203,22 @@ async function settleFiles(run: OwnRun, binding: Binding, provenance: JsonObject
   });
 }
 
+/** Beside the sound, where nothing else stands. */
 function transcriptNode(
-  { position }: OwnRun,
+  { position, matchesSource }: OwnRun,
   binding: Binding,
-  source: CanvasNode,
+  document: CanvasDocument,
   { text, transcription, provenance }: { text: string; transcription: JsonObject; provenance: JsonObject },
 ): CanvasNode {
   const { nodeId, assetId, srtAssetId } = namesOf(binding);
+  const source = document.nodes.find(matchesSource)!;
   const { x, y } = source.position;
   const { title } = objectOf(source.data);
+  const wanted = (position as Point | undefined) ?? { x: x + source.size.width + GAP, y };
+  const occupied = rectsInMode(document, canvasModeOf(document));
   return {
     ...{ id: nodeId, type: 'text', assetId, isEmpty: false, size: SIZE },
-    position: (position as CanvasNode['position'] | undefined) ?? { x: x + source.size.width + GAP, y },
+    position: findPositionBeside(wanted, SIZE, occupied),
     data: {
       title: `${isNonBlank(title) ? title : '音频'} · 识别文本`,
       ...{ text, assetId, available: true, status: 'ready', transcriptSrtAssetId: srtAssetId, transcription },
