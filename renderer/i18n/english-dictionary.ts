@@ -16,6 +16,7 @@ import { SAVING_ENGLISH } from './english/saving.ts';
 import { SETTINGS_ENGLISH } from './english/settings.ts';
 import { SHELL_ENGLISH } from './english/shell.ts';
 import { SOUNDS_ENGLISH } from './english/sounds.ts';
+import { TRACKING_ENGLISH } from './english/tracking.ts';
 import { UI_ENGLISH } from './english/ui.ts';
 import { WEB_PAGES_ENGLISH } from './english/web-pages.ts';
 import { WORKFLOWS_ENGLISH } from './english/workflows.ts';
@@ -40,6 +41,7 @@ export const ENGLISH_DICTIONARY: ReadonlyMap<string, string> = new Map(
     MEDIA_ACTIONS_ENGLISH,
     MEDIA_TOOLS_ENGLISH,
     IMAGE_TOOLS_ENGLISH,
+    TRACKING_ENGLISH,
     NODES_ENGLISH,
     FILES_ENGLISH,
     PREVIEWS_ENGLISH,

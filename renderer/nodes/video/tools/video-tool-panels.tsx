@@ -3,7 +3,8 @@ import { EnhancePanel } from './enhance-panel.tsx';
 import { ErasePanel } from './erase-panel.tsx';
 import { ResizePanel } from './resize-panel.tsx';
 import { SubtitlePanel } from './subtitle-panel.tsx';
-import { TrackingExportPanel } from './tracking-export-panel.tsx';
+import { TrackCompositePanel } from './tracking/track-composite-panel.tsx';
+import { TrackingExportPanel } from './tracking/tracking-export-panel.tsx';
 import type { VideoToolPanelProps } from './video-tool-panel-props.ts';
 import { WatermarkPanel } from './watermark-panel.tsx';
 
@@ -33,6 +34,8 @@ export function VideoToolPanel({ tool, ...props }: VideoToolPanelProps & { tool:
     case 'enhance':
     case 'nimbra-upscale':
       return <EnhancePanel {...props} tool={tool} />;
+    case 'track-composite':
+      return <TrackCompositePanel {...props} />;
     case 'tracking-export':
       return <TrackingExportPanel {...props} />;
     default:

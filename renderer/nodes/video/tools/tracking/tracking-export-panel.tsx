@@ -1,9 +1,9 @@
-import { textOf } from '../../../../config/contracts/json-values.ts';
-import { useTranslate } from '../../../i18n/language.tsx';
-import { SettingsSelect } from '../../../ui/controls/select.tsx';
-import { ToolPanel } from '../../toolbar/tool-panel.tsx';
-import { ToolPanelActions } from '../../toolbar/tool-panel-actions.tsx';
-import type { VideoToolPanelProps } from './video-tool-panel-props.ts';
+import { textOf } from '../../../../../config/contracts/json-values.ts';
+import { useTranslate } from '../../../../i18n/language.tsx';
+import { SettingsSelect } from '../../../../ui/controls/select.tsx';
+import { ToolPanel } from '../../../toolbar/tool-panel.tsx';
+import { ToolPanelActions } from '../../../toolbar/tool-panel-actions.tsx';
+import type { VideoToolPanelProps } from '../video-tool-panel-props.ts';
 
 const FORMATS = [
   { value: 'ae-corner-pin-zh', label: 'After Effects（中文界面）· 四角关键帧' },

@@ -1,0 +1,47 @@
+/** Things that are followed through a film, and the effects on them. */
+export const TRACKING_ENGLISH: Readonly<Record<string, string>> = {
+  '对象 {number}': 'Object {number}',
+  跟踪对象: 'Object',
+  添加对象: 'Add an object',
+  移除对象: 'Remove this object',
+  跟踪方式: 'How it is followed',
+  '平面（跟随透视）': 'Plane, in perspective',
+  '点（只跟随位置）': 'Point, only its place',
+  '局部变形（布料、面部）': 'Soft shape, such as cloth or a face',
+  '把四角放到对象上。之后若跟偏，到那一刻再移动四角。':
+    'Put the corners on the object. Where it is lost later, move them again at that moment.',
+  校正: 'Corrections',
+  移除校正: 'Remove this correction',
+  对象从这一刻起不在画面里: 'From here on it is out of the picture',
+
+  添加效果: 'Add an effect',
+  移除效果: 'Remove this effect',
+  马赛克: 'Mosaic',
+  明暗: 'Brightness',
+  抹除: 'Erase',
+  补全方式: 'What takes its place',
+  按边缘补全: 'Filled in from the edges',
+  填充底色: 'One colour',
+  选择图片: 'Choose a picture',
+  '请选择 32 MB 以内的 PNG、JPEG 或 WebP 图片。': 'Choose a PNG, JPEG or WebP picture of at most 32 MB.',
+
+  重构图: 'Framing',
+  画面保持原样: 'The picture stays as it is',
+  以此对象防抖: 'Hold the picture steady on it',
+  画面跟随此对象: 'The picture follows it',
+  原画幅: 'Format of the film',
+  '跟丢时隐藏效果，继续处理': 'Where it is lost, go on without the effects',
+
+  '请填写对象名称。': 'Give the object a name.',
+  '请填写不超过 160 字的贴面文字。': 'Write the text, of at most 160 characters.',
+  '图片或 Logo 必须选择当前项目中的图片资产。': 'Choose a picture of this project.',
+  '请添加局部效果或启用防抖/主体跟随，不会复制原视频冒充处理。':
+    'Add an effect, or let the picture follow the object. So far nothing would change.',
+  '跟踪设置过大，请减少校正关键帧。': 'There are too many corrections. Remove some.',
+  '每个对象需设置 1 至 128 个校正关键帧。': 'An object can have up to 128 corrections.',
+  '视频跟踪处理环境不可用。': 'The program that follows things in films can’t be used.',
+  '跟踪方案对应的原视频已改变，请重新选择跟踪区域。': 'The film has changed. Mark its objects again.',
+  '处理期间原视频发生变化，请重新执行。': 'The film changed meanwhile. Start again.',
+  '所选贴面图片已不可用。': 'The chosen picture is gone.',
+  '贴面图片不能超过 32 MB。': 'The picture is larger than 32 MB.',
+};
