@@ -28,6 +28,8 @@ export interface CardHostOperations {
     document?: CanvasDocument,
     options?: GenerationOptions,
   ) => Promise<unknown>;
+  /** Told of what a card has changed in its node. */
+  onNodeUpdate?: (nodeId: string, patch: Record<string, unknown>) => void;
   onRenderMaster?: (...request: unknown[]) => unknown;
   onApproveTimelineOperations?: (...request: unknown[]) => unknown;
   onOpenPluginSurface?: (...request: unknown[]) => unknown;
@@ -62,15 +64,17 @@ export function useCanvasCards(): CanvasCards {
 
 /** The edits of one node; always the same ones. */
 export function useNodeEdits(nodeId: string): NodeEdits {
-  const { edits, cloneNodes } = useCanvasCards();
+  const { edits, cloneNodes, host } = useCanvasCards();
   return useMemo(
     () => ({
-      update: (patch) => void edits.updateNodeData(nodeId, patch),
+      update(patch) {
+        if (edits.updateNodeData(nodeId, patch)) host.onNodeUpdate?.(nodeId, patch);
+      },
       resize: (size, sizeMode) => void edits.sizeNode(nodeId, size, sizeMode),
       clone: () => cloneNodes([nodeId]),
       remove: () => void edits.deleteNodes([nodeId]),
     }),
-    [edits, cloneNodes, nodeId],
+    [edits, cloneNodes, host, nodeId],
   );
 }
 

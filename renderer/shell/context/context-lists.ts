@@ -42,13 +42,13 @@ export const outputMatchesSource = ({ source }: Pick<OutputAsset, 'source'>, wan
 export const outputMatchesType = ({ kind }: Pick<OutputAsset, 'kind'>, wanted: OutputType): boolean =>
   wanted === 'all' || (wanted === 'video' ? isFilm({ kind }) : kind === wanted);
 
-/** The newest first. A task without a name of its own is called after its node. */
+/** The newest first. A task without a name of its own is called after its node, which may be listed already. */
 export function generationEntries(
   { byTaskId }: Pick<ReadModelState, 'byTaskId'>,
   titleOfNode: (nodeId: string) => string | undefined,
 ): GenerationEntry[] {
   return Object.entries(byTaskId)
-    .filter(([, { status }]) => status !== 'idle')
+    .filter(([taskId, { status }]) => status !== 'idle' && !Object.hasOwn(byTaskId, `node:${taskId}`))
     .map(([taskId, task]) => ({
       taskId,
       status: textOf(task.status),

@@ -1,4 +1,5 @@
 // What the cards of the open canvas may ask of the workspace beyond editing.
+import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
 import { withNodeData } from '../../../config/canvas-model/edits/node-data-patch.ts';
 import type { CanvasScope } from '../../backend/canvas-scope.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
@@ -22,8 +23,11 @@ import { bindRequestInputs } from './bound-request.ts';
 import { createGenerationDocuments } from './generation-document.ts';
 import { createNodeGeneration } from './node-generation.ts';
 import { type CommitNodeResult, createNodeResults } from './node-result.ts';
+import { createWebAsyncLifecycle } from './web-async-lifecycle.ts';
 
 const EXIT_GUARD = 'window_work_under_way';
+
+const NOTHING_TO_NOTE = ['NOT_ASYNC_LIFECYCLE', 'WEB_LIFECYCLE_UNAVAILABLE'];
 
 type OpenCanvas = Pick<Workspace, 'open'>;
 
@@ -56,6 +60,7 @@ export function createResultWriter({ open }: OpenCanvas): CommitNodeResult {
 
 export function createCardHost({ open }: OpenCanvas): CardHostOperations {
   const openCanvas = () => open.getState().canvas;
+  const persistLifecycle = createWebAsyncLifecycle();
   return Object.freeze<CardHostOperations>({
     onGenerateMedia: createNodeGeneration({
       openCanvas() {
@@ -86,5 +91,14 @@ export function createCardHost({ open }: OpenCanvas): CardHostOperations {
         publishMediaOperation(nodeId, projectId, { ...update, canvasId }),
       clearOperation: clearMediaOperation,
     }),
+    async onNodeUpdate(nodeId, partial) {
+      const { projectId, canvasId, getDocument } = openCanvas();
+      const node = nodesById(getDocument()).get(nodeId);
+      const authority = backend({ projectId, canvasId });
+      if (!authority || !node || node.type === 'clip') return;
+      const result = await persistLifecycle(authority, { projectId, nodeId, nodeType: node.type, partial });
+      if (result.ok || NOTHING_TO_NOTE.includes(result.error)) return;
+      console.error('Web async lifecycle persistence failed', result.error);
+    },
   });
 }
