@@ -5,6 +5,7 @@ import { after, before, test } from 'node:test';
 import type { Page } from 'puppeteer-core';
 import type { ProjectSnapshot } from '../config/contracts/project-answers.ts';
 import { enterSmallInternet } from '../local-backend/network/test-public-network.ts';
+import { textToImage } from '../server/test-comfy-canvas.ts';
 import { type ComfyFolder, comfyBehaviour, copyComfyFolder } from '../stand-ins/comfy/comfy-folder.ts';
 import { installCosyVoice } from '../stand-ins/voice-runtimes/voice-runtimes.ts';
 import { type BrowserSetup, openBrowserSetup } from './browser-setup.ts';
@@ -161,6 +162,47 @@ test('a text is spoken by the program that the user has for it, and plays in its
   await until(() => sound!.evaluate((audio) => (audio as HTMLAudioElement).currentTime > 0), 'hearing it');
   assert.equal(program.requests()[0]!.prompt_text, 'Good morning.', 'in the chosen voice');
   await shoot(page, 'speech');
+  await page.close();
+});
+
+test('a queue of films that is stopped finishes the one at work and orders no other', TIMEOUT, async () => {
+  const { without: _, ...graph } = textToImage();
+  graph.sampler!.inputs.negative = ['prompt', 0];
+  const film = {
+    ...graph,
+    film: { class_type: 'CreateVideo', inputs: { images: ['picture', 0], fps: 24 } },
+    save: {
+      class_type: 'SaveVideo',
+      inputs: { video: ['film', 0], filename_prefix: 'film', format: 'mp4', codec: 'h264' },
+    },
+  };
+  const dataBase64 = Buffer.from(JSON.stringify(film)).toString('base64');
+  await setup.request('/api/comfyui/workflows/import', { filename: 'film.json', dataBase64 });
+  const workflowId = 'user:film.json';
+  const mediaRoute = { source: 'local', providerId: 'comfyui', modelId: workflowId, workflowId };
+  const nodes = ['fox', 'owl', 'hare'].map((id, index) => {
+    const { data, ...place } = node(id, index * 400);
+    return { ...place, type: 'video', data: { ...data, prompt: `${id} in the snow`, mediaRoute } };
+  });
+  const initialDocument = { version: 1, title: 'Films', nodes, edges: [] };
+  await setup.request('/api/projects', { projectId: 'films', initialDocument });
+  const page = await showBoard('films');
+  await page.keyboard.press('Escape');
+  await page.keyboard.down('Control');
+  await page.keyboard.press('a');
+  await page.keyboard.up('Control');
+  await page.click(`${action('canvas.selection.video-queue')}:enabled`);
+  await page.click(`${action('canvas.video-queue.confirm')}:enabled`);
+  const queue = action('shell.video-queue');
+  await until(() => comfyBehaviour(COMFY_PORT, { stepMs: 400 }).then(() => true), 'ComfyUI');
+  await page.waitForSelector(`${queue} ::-p-text(1/3)`);
+  await shoot(page, 'queue');
+  await page.click(`${queue} button`);
+  await page.waitForSelector(queue, { hidden: true });
+  await comfyBehaviour(COMFY_PORT, { stepMs: 0 });
+  const { runs } = (await setup.request('/api/comfyui/runs?projectId=films')) as { runs: object[] };
+  assert.equal(runs.length, 2);
+  assert.equal((await page.$$('.native-canvas-active video')).length, 2);
   await page.close();
 });
 

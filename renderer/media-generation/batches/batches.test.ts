@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
+import { requireUnblocked } from '../../persistence/persistence-registry.ts';
 import { runColorMatchBatch } from './color-match-batch.ts';
 import { planVideoQueue } from './plan-video-queue.ts';
 import { createVideoQueues } from './video-queue.ts';
@@ -58,6 +59,7 @@ test('a stopped queue finishes its film and orders no other', async () => {
   const made: string[] = [];
   const generate = async (id: string) => {
     made.push(id);
+    assert.throws(() => requireUnblocked([]), /视频队列仍在执行，请先停止队列并等待当前任务结束。/);
     if (id === 'b') queues.stopVideoQueue('film');
     change(id, { assetId: id });
   };
@@ -72,6 +74,7 @@ test('a stopped queue finishes its film and orders no other', async () => {
   await running;
   const { phase, completed } = queues.videoQueueOf('film')!;
   assert.deepEqual([made, phase, completed], [['a', 'b'], 'stopped', 2]);
+  requireUnblocked([]);
 });
 
 test('a film that is not confirmed ends the queue; one that came meanwhile is skipped', async () => {

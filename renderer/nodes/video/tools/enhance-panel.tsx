@@ -46,6 +46,7 @@ export function EnhancePanel(props: VideoToolPanelProps & { tool: EnhancingTool 
         value={choices.engine}
         options={choices.engines}
         disabled={disabled}
+        actionUiId={`canvas.video-tool.${tool}.engine`}
         onChange={(processingEngine) => {
           const next = enhanceChoices(tool, { ...settings, processingEngine }, canUpscaleByModel);
           onChange({ ...settings, processingEngine, resolution: next.resolution });

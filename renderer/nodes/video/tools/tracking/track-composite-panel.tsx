@@ -88,18 +88,6 @@ export function TrackCompositePanel(props: VideoToolPanelProps) {
         />
       }
     >
-      <FilmStill url={film.url} time={time} duration={film.duration} disabled={disabled} onTime={setTime}>
-        <ImageToolHandles
-          tool="track"
-          selectionUrl=""
-          settings={settings}
-          disabled={disabled}
-          quad={keyframeAt(target, time).quad}
-          onQuadChange={(quad) => changeTarget(withKeyframe(target, time, { quad }))}
-          onChange={() => {}}
-        />
-      </FilmStill>
-      <Corrections {...{ target, time, disabled }} onTime={setTime} onChange={changeTarget} />
       <div className="tracking-row">
         <SettingsSelect
           label="跟踪对象"
@@ -123,6 +111,18 @@ export function TrackCompositePanel(props: VideoToolPanelProps) {
           onClick={() => change(withoutTarget(plan, target.id))}
         />
       </div>
+      <FilmStill url={film.url} time={time} duration={film.duration} disabled={disabled} onTime={setTime}>
+        <ImageToolHandles
+          tool="track"
+          selectionUrl=""
+          settings={settings}
+          disabled={disabled}
+          quad={keyframeAt(target, time).quad}
+          onQuadChange={(quad) => changeTarget(withKeyframe(target, time, { quad }))}
+          onChange={() => {}}
+        />
+      </FilmStill>
+      <Corrections {...{ target, time, disabled }} onTime={setTime} onChange={changeTarget} />
       <TextField
         label="名称"
         value={target.label}

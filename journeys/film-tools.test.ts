@@ -1,0 +1,259 @@
+// The tools of a film: begun on an empty card, applied to what is connected, and taken out of the program.
+import assert from 'node:assert/strict';
+import { execFileSync } from 'node:child_process';
+import { mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { basename, join } from 'node:path';
+import { after, before, test } from 'node:test';
+import type { ElementHandle, Page } from 'puppeteer-core';
+import type { CanvasNode } from '../config/contracts/canvas-document.ts';
+import type { JsonObject } from '../config/contracts/json-values.ts';
+import type { ProjectSnapshot } from '../config/contracts/project-answers.ts';
+import { pixelsOf } from '../local-backend/media/recipes/test-recipe.ts';
+import { createTestMedia } from '../local-backend/media/test-media.ts';
+import { type BrowserSetup, openBrowserSetup } from './browser-setup.ts';
+import { until } from './until.ts';
+
+const PROJECT = 'films';
+const media = createTestMedia({ after });
+const downloadFolder = join(media.folder, 'downloads');
+let setup: BrowserSetup;
+let page: Page;
+
+const node = (id: string, x: number, y: number) => ({
+  ...{ id, type: 'video', position: { x, y }, size: { width: 350, height: 260 } },
+  data: { title: id, status: 'idle', slots: [], currentSlotIndex: 0 },
+});
+const link = (from: string) => ({
+  ...{ id: `${from}-shot`, sourceNodeId: from, targetNodeId: 'shot' },
+  ...{ sourcePortId: 'canvas-source', targetPortId: 'canvas-target', purpose: 'input' },
+  ...{ dataType: 'asset', semanticType: 'derivation' },
+});
+const initialDocument = {
+  ...{ version: 1, title: 'Films' },
+  nodes: [node('one', 0, 0), node('two', 0, 400), node('shot', 600, 0), node('alone', 600, 400)],
+  edges: [link('one'), link('two')],
+};
+
+const action = (id: string) => `[data-action-ui-id="${id}"]`;
+const card = (id: string) => `.native-canvas-active[data-node-id="${id}"]`;
+const press = (id: string) => page.locator(`${action(id)}:enabled`).click();
+/** Results stand beside their sources, some of them out of sight. */
+const select = async (id: string) => {
+  await page.locator('button[aria-label="适应全部节点"]').click();
+  await page.locator(`${card(id)} .node-card-header`).click();
+};
+const stored = async (projectId = PROJECT) =>
+  ((await setup.request(`/api/projects/${projectId}`)) as ProjectSnapshot).document.nodes;
+const storedNode = async (id: string) => (await stored()).find((each) => each.id === id)!;
+const shoot = async (name: string) => {
+  if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/${name}.png` });
+};
+/** What a tool has made of the node. */
+const resultOf = (id: string, actionId: string): Promise<CanvasNode> =>
+  until(async () => {
+    const { assetId } = (await storedNode(id)).data;
+    return (await stored()).find(({ data }) => {
+      const { actionId: by, sourceAssetId } = (data.provenance ?? {}) as Record<string, unknown>;
+      return by === actionId && sourceAssetId === assetId;
+    });
+  }, actionId) as Promise<CanvasNode>;
+
+async function fill(id: string, file: string): Promise<void> {
+  await select(id);
+  const [chooser] = await Promise.all([
+    page.waitForFileChooser(),
+    page.click(`${card(id)} ${action('canvas.placeholder-upload')}`),
+  ]);
+  await chooser.accept([file]);
+  await page.waitForSelector(`${card(id)} video`);
+}
+
+async function openPage(): Promise<void> {
+  await page?.close();
+  page = await setup.open({ search: `?project=${PROJECT}`, viewport: { width: 1440, height: 900 } });
+  const session = await page.createCDPSession();
+  await session.send('Browser.setDownloadBehavior', { behavior: 'allow', downloadPath: downloadFolder });
+}
+
+before(async () => {
+  mkdirSync(downloadFolder);
+  process.env.FABRIO_VIDEO_TRACKING_PYTHON = '/usr/bin/python3';
+  process.env.FABRIO_VIDEO_TRACKING_FONT = execFileSync('fc-match', ['-f', '%{file}'], { encoding: 'utf8' });
+  setup = await openBrowserSetup();
+  await setup.request('/api/projects', { projectId: PROJECT, initialDocument });
+  const empty = { version: 1, title: 'Other', nodes: [], edges: [] };
+  await setup.request('/api/projects', { projectId: 'other', initialDocument: empty });
+  await openPage();
+});
+after(() => setup?.close());
+
+test('a tool on an empty card asks which film, or for a file; who cancels has begun nothing', async () => {
+  await fill('one', media.film('one.mp4'));
+  await fill('two', media.make('two.webm', '-f', 'lavfi', '-i', 'testsrc=s=320x180:d=2', '-c:v', 'libvpx'));
+
+  await select('alone');
+  const [chooser] = await Promise.all([
+    page.waitForFileChooser(),
+    press('canvas.video-node.tool-region-repair'),
+  ]);
+  await chooser.cancel();
+  await fill('alone', media.film('three.mp4'));
+  assert.equal((await storedNode('alone')).data.editorTool, undefined);
+  assert.equal(await page.$('.tool-panel'), null);
+
+  await select('shot');
+  await press('canvas.video-node.tool-region-repair');
+  const menu = await page.waitForSelector(action('canvas.video-node.source-menu'));
+  const titles = await menu!.$$eval('[role="menuitem"]', (rows) => rows.map((row) => row.textContent));
+  assert.equal(titles.length, 2);
+  await shoot('sources');
+  await (await menu!.$$('[role="menuitem"]'))[1]!.click();
+  await page.waitForSelector(action('canvas.video-tool.erase-subtitle.panel'));
+  const { assetId } = (await storedNode('two')).data;
+  await until(async () => (await storedNode('shot')).data.assetId === assetId, 'the chosen film');
+  await shoot('repair');
+  await page.keyboard.press('Escape');
+});
+
+test('a thing in a film is marked, and gets an effect that is followed', async () => {
+  await select('one');
+  await press('canvas.video-node.more');
+  await press('canvas.video-node.tool-track-composite');
+  const panel = action('canvas.video-tool.track-composite.panel');
+  const corner = await page.waitForSelector(`${panel} [data-handle="nw"]`);
+  await shoot('tracking');
+  const { x, y } = (await corner!.boundingBox())!;
+  await page.mouse.move(x + 4, y + 4);
+  await page.mouse.down();
+  await page.mouse.move(x - 40, y - 20, { steps: 4 });
+  await page.mouse.up();
+  // In a picture without texture nothing can be followed.
+  await choose('canvas.video-tool.track-composite.mode', '固定在画面');
+  await press('canvas.video-tool.track-composite.add-effect');
+  // A text has to say something.
+  await page.waitForSelector(`${action('canvas.video-tool.track-composite.apply')}:disabled`);
+  await page.type(`${panel} input[maxlength="160"]`, 'Anna');
+  await shoot('tracking-text');
+  await press('canvas.video-tool.track-composite.apply');
+  const { data } = await resultOf('one', 'video.track-composite');
+  assert.equal((data.provenance as JsonObject).engine, 'opencv-cpu');
+});
+
+const downloads = () => readdirSync(downloadFolder).filter((name) => !name.endsWith('.crdownload'));
+const choose = async (selectId: string, option: string) => {
+  await press(selectId);
+  await (await page.waitForSelector(`[role="listbox"] ::-p-text(${option})`))!.click();
+};
+const bring = async (file: string) => {
+  await press('canvas.assets');
+  const input = await page.waitForSelector(`${action('canvas.assets-panel')} input[type="file"]`);
+  await (input as ElementHandle<HTMLInputElement>).uploadFile(file);
+  await page.waitForSelector(`${action('canvas.assets-list')} ::-p-text(${basename(file)})`);
+  await press('canvas.assets');
+};
+
+test('a film is saved under the ending that it has, with its subtitles in the picture or not at all', async () => {
+  await select('two');
+  await press('canvas.video-node.tool-download');
+  await until(() => downloads().includes('two.webm'), 'the film');
+
+  const lines = join(media.folder, 'lines.srt');
+  writeFileSync(lines, '1\n00:00:00,000 --> 00:00:01,000\n████████\n');
+  await bring(lines);
+  await select('one');
+  await press('canvas.video-node.tool-subtitle-generate');
+  await choose('canvas.video-tool.subtitle-generate.source', 'lines.srt');
+  await page.click('::-p-text(独立字幕)');
+  await press('canvas.video-tool.subtitle-generate.apply');
+  const spoken = await resultOf('one', 'video.subtitle-generate');
+  await select(spoken.id);
+  await page.waitForFunction(
+    (film) =>
+      [...document.querySelector<HTMLVideoElement>(film)!.textTracks].some(
+        ({ mode, cues }) => mode === 'showing' && cues?.length === 1,
+      ),
+    {},
+    `${card(spoken.id)} video`,
+  );
+  await shoot('subtitled');
+  await press('canvas.video-node.tool-download');
+  await until(() => downloads().length === 2, 'the film with its subtitles');
+
+  const { subtitleTrack } = spoken.data as { subtitleTrack: { assetId: string } };
+  const file = (await stored()).find(({ data }) => data.assetId === subtitleTrack.assetId)!;
+  rmSync(String(file.data.artifactPath));
+  await press('canvas.video-node.tool-download');
+  await page.waitForSelector(
+    `${card(spoken.id)} [role="alert"] ::-p-text(字幕视频尚未完成导出，未下载原始无字幕视频。)`,
+  );
+  assert.equal(downloads().length, 2);
+});
+
+test('the comparison ends on the last colours; a table of colours gives the same look after a restart', async () => {
+  const asked: string[] = [];
+  page.on('request', (request) => {
+    if (request.url().endsWith('/api/media/inspect')) asked.push(request.postData() ?? '');
+  });
+  await select('one');
+  await press('canvas.video-node.tool-color-adjust');
+  const preview = action('canvas.media-color.preview');
+  await page.waitForSelector(`${preview} figure:last-of-type img`);
+  const slider = await page.waitForSelector('input[aria-label="亮度"]');
+  await slider!.focus();
+  for (let step = 0; step < 40; step += 1) await page.keyboard.press('ArrowRight');
+  await page.waitForSelector(`${preview} [role="status"]`, { hidden: true });
+  assert.equal(JSON.parse(asked.at(-1)!).colorSettings.brightness, 40);
+  assert.ok(asked.length < 40, `${asked.length} previews`);
+
+  const importLut = async (name: string, content: string) => {
+    const path = join(media.folder, name);
+    writeFileSync(path, content);
+    const [chooser] = await Promise.all([
+      page.waitForFileChooser(),
+      press('canvas.video-tool.color-adjust.import'),
+    ]);
+    await chooser.accept([path]);
+  };
+  await importLut('letter.cube', 'Dear colours,');
+  await page.waitForSelector('.color-adjust-problem ::-p-text(不是有效的 .cube LUT 文件。)');
+  // Red and blue change places.
+  const swapped = '0 0 0\n0 0 1\n0 1 0\n0 1 1\n1 0 0\n1 0 1\n1 1 0\n1 1 1\n';
+  await importLut('swapped.cube', `LUT_3D_SIZE 2\n${swapped}`);
+  await page.waitForSelector(`${action('canvas.video-tool.color-adjust.look')} ::-p-text(swapped.cube)`);
+  await shoot('look');
+  await page.keyboard.press('Escape');
+  await until(async () => 'lutAssetId' in Object((await storedNode('one')).data.editorSettings), 'the look');
+
+  await setup.stopServer();
+  await setup.startServer();
+  await openPage();
+  await select('one');
+  await press('canvas.video-node.tool-color-adjust');
+  await press('canvas.video-tool.color-adjust.apply');
+  const { data } = await resultOf('one', 'video.color-adjust');
+  const blueBar = ({ artifactPath }: JsonObject) => {
+    const { width, height, at } = pixelsOf(String(artifactPath), 0);
+    return at(Math.round(width * 0.44), Math.round(height * 0.3));
+  };
+  const [red, , blue] = blueBar(data) as number[];
+  const [redBefore, , blueBefore] = blueBar((await storedNode('one')).data) as number[];
+  assert.ok(
+    blueBefore! > redBefore! + 100 && red! > blue! + 50,
+    `${redBefore} ${blueBefore}, ${red} ${blue}`,
+  );
+});
+
+test('who opens another project while a film is enhanced finds the result where it was begun', async () => {
+  await select('alone');
+  await press('canvas.video-node.more');
+  await press('canvas.video-node.tool-enhance');
+  await choose('canvas.video-tool.enhance.engine', '本地 CPU');
+  await press('canvas.video-tool.enhance.apply');
+  await page.waitForSelector('.tool-panel', { hidden: true });
+  await page.click('[aria-label="展开Other"]');
+  await (await page.waitForSelector(action('shell.sidebar.canvas.other')))!.click();
+  await page.waitForFunction(() => !document.querySelector('[data-node-id="alone"]'));
+  await resultOf('alone', 'video.enhance');
+  assert.deepEqual(await stored('other'), []);
+  assert.equal(await page.$('.native-canvas-active[data-node-id]'), null);
+});
