@@ -103,6 +103,18 @@ test('a commit that cannot be done says why and keeps the files for another try'
   assert.equal(odd.error, 'upload_base64_invalid');
 });
 
+test('only what gets no node comes in while the canvas is edited', async () => {
+  const [file] = await stagedItems('five');
+  const expectedRevision = (await open()).revision - 1;
+  const commit = (more: object) =>
+    ask('/api/upload/commit', {
+      ...{ projectId, operationId: randomUUID(), expectedRevision, onAnyRevision: true },
+      items: [{ ...file, ...more }],
+    });
+  assert.equal((await commit({})).error, 'revision_conflict');
+  assert.equal((await commit({ attachOnly: true })).ok, true);
+});
+
 test('a file is deleted into the trash and comes back, and a new name leaves its type', async () => {
   const [item] = await stagedItems('four');
   const { assetId } = item!;

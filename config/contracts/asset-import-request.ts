@@ -1,7 +1,7 @@
 // An import as it comes from outside the back end.
 import type { AssetImportBatch } from './asset-operations.ts';
 import { requireProjectPayload } from './identifiers.ts';
-import { isObject } from './json-values.ts';
+import { isObject, objectOf } from './json-values.ts';
 
 type Request = AssetImportBatch & { projectId?: string; canvasId?: string };
 
@@ -10,7 +10,8 @@ type Request = AssetImportBatch & { projectId?: string; canvasId?: string };
  * services may spare the project from looking at the file.
  */
 export function assetImportBatchFrom(value: unknown): Request {
-  const { onAnyRevision: _, ...payload } = requireProjectPayload(value) as unknown as Request;
+  const { onAnyRevision: _, ...given } = requireProjectPayload(value) as unknown as Request;
+  const payload = { ...given, ...anyRevisionFrom(value) };
   if (!Array.isArray(payload.items)) return payload;
   const items = payload.items.map((item) => {
     if (!isObject(item)) return item;
@@ -18,4 +19,14 @@ export function assetImportBatchFrom(value: unknown): Request {
     return claimed;
   });
   return { ...payload, items };
+}
+
+/** Media that get no node change nothing on the canvas: whoever asks for it may bring them in while others edit. */
+export function anyRevisionFrom(request: unknown): Pick<AssetImportBatch, 'onAnyRevision'> {
+  const { onAnyRevision, items } = objectOf(request);
+  const isFree =
+    onAnyRevision === true &&
+    Array.isArray(items) &&
+    items.every((item) => isObject(item) && item.attachOnly === true);
+  return isFree ? { onAnyRevision } : {};
 }

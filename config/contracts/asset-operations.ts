@@ -44,7 +44,7 @@ export interface AssetImportBatch {
   expectedRevision: number;
   /**
    * Whatever else was edited since that revision, as long as the source nodes are there: work of minutes must not be lost
-   * to somebody who keeps drawing. Only inside the back end.
+   * to somebody who keeps drawing. From outside the back end only for items that attach.
    */
   onAnyRevision?: true;
   /** A clip-studio node whose library takes the media in. */
@@ -191,6 +191,8 @@ export interface UploadCommit {
   /** 1 to 30. */
   items: UploadCommitItem[];
   expectedRevision: number;
+  /** Only for items that attach. */
+  onAnyRevision?: true;
   attachToDezuDezuruNodeId?: string;
   audit?: ImportAudit;
 }

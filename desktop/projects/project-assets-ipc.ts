@@ -4,6 +4,7 @@ import { randomUUID } from 'node:crypto';
 import type { Stats } from 'node:fs';
 import { mkdir, open, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { basename, extname, join } from 'node:path';
+import { anyRevisionFrom } from '../../config/contracts/asset-import-request.ts';
 import type { AssetImportBatch } from '../../config/contracts/asset-operations.ts';
 import { requirePayload, requireProjectId } from '../../config/contracts/identifiers.ts';
 import { CHANNELS } from '../../config/contracts/ipc-channels.ts';
@@ -116,7 +117,8 @@ export function registerProjectAssetsIpc(collaborators: ProjectAssetsIpcCollabor
         await writeFile(sourcePath, bytes, { flag: 'wx' });
         staged.push({ ...item, sourcePath });
       }
-      const batch = { ...request, items: staged } as unknown as AssetImportBatch;
+      const { onAnyRevision: _, ...rest } = request;
+      const batch = { ...rest, ...anyRevisionFrom(request), items: staged } as unknown as AssetImportBatch;
       return await projectStore.importAssets(projectId, batch);
     } finally {
       for (const folder of folders) await rm(folder, { recursive: true, force: true }).catch(() => {});

@@ -17,6 +17,8 @@ export interface WebFileImport extends Fields {
   projectId?: string;
   canvasId?: string;
   expectedRevision: number;
+  /** Only for files that get no node. */
+  onAnyRevision?: true;
   items: WebFileItem[];
 }
 
@@ -101,6 +103,7 @@ function commitBody(
     ...(payload.canvasId !== undefined && { canvasId: payload.canvasId }),
     operationId,
     expectedRevision: payload.expectedRevision,
+    ...(payload.onAnyRevision && { onAnyRevision: true }),
     attachToDezuDezuruNodeId: payload.attachToDezuDezuruNodeId,
     items: payload.items.map((item, index) => ({
       assetId: item.assetId,

@@ -2,6 +2,7 @@
 // commit again and learns what became of it; nothing comes in twice.
 import { randomUUID } from 'node:crypto';
 import { basename } from 'node:path';
+import { anyRevisionFrom } from '../../../config/contracts/asset-import-request.ts';
 import type {
   AssetPlacement,
   StagedUpload,
@@ -87,7 +88,7 @@ export function createUploadCommits(context: FileServiceContext) {
     }
 
     const prepared = await prepareItems(projectId, items, options);
-    const { onAnyRevision } = options;
+    const { onAnyRevision } = options.onAnyRevision ? options : anyRevisionFrom(request);
     const batch = {
       ...(canvasId !== undefined && { canvasId }),
       ...{ expectedRevision, audit },

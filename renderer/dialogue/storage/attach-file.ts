@@ -16,7 +16,7 @@ export interface AttachedFile {
   readonly forceCopy?: true;
 }
 
-/** Takes a file into the project for a dialogue: it gets no node. */
+/** Takes a file into the project for a dialogue. It gets no node, so it comes in however busy the canvas is. */
 export async function attachToDialogue(
   target: DialogueTarget,
   { id, content, extension, kind, label, forceCopy }: AttachedFile,
@@ -24,7 +24,7 @@ export async function attachToDialogue(
   const { projectId, canvasId } = target;
   const file = new File([content], `${id}.${extension}`, { type: content.type });
   const answer = await writeForDialogue(target, (backend, { snapshot, node }) =>
-    sendFiles(backend, { projectId, canvasId, expectedRevision: snapshot.revision }, [
+    sendFiles(backend, { projectId, canvasId, expectedRevision: snapshot.revision, onAnyRevision: true }, [
       {
         ...{ file, kind, label, assetId: `asset:${id}`, nodeId: id, position: node.position },
         ...{ attachOnly: true, ...(forceCopy && { forceCopy }) },

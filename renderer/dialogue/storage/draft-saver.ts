@@ -4,6 +4,7 @@ import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
 import { registerPersistenceParticipant, yieldToPage } from '../../persistence/persistence-registry.ts';
 import type { DialogueDraftSaver, DialogueSaverInput } from '../draft/dialogue-work.ts';
 import { isSameDraft, saveDialogueDraft } from './save-draft.ts';
+import { persistDialogueTake } from './stored-takes.ts';
 import { writeDialogueGroup } from './write-group.ts';
 
 export interface DraftSaver extends DialogueDraftSaver {
@@ -41,7 +42,10 @@ export function createDraftSaver(input: () => DialogueSaverInput): DraftSaver {
       });
       groupBasis = written.basis;
       onSaved(written.document, written.groupId);
-    } else await saveDialogueDraft(target, base, draft, signal);
+    } else {
+      await storeLeftTakes(input(), signal);
+      await saveDialogueDraft(target, base, draft, signal);
+    }
     base = draft;
     saved = upTo;
   }
@@ -96,4 +100,17 @@ export function createDraftSaver(input: () => DialogueSaverInput): DraftSaver {
       });
     },
   });
+}
+
+/** What could not be stored when it was spoken must not end with the window. Takes out of a finished sound are kept in it. */
+async function storeLeftTakes(
+  { target, draft, takes }: DialogueSaverInput,
+  signal: AbortSignal,
+): Promise<void> {
+  for (const line of draft.lines) {
+    const take = takes.current(line);
+    if (!take || take.sourceAssetId || take.pcm) continue;
+    signal.throwIfAborted();
+    takes.put(line.id, await persistDialogueTake(target, line, take));
+  }
 }

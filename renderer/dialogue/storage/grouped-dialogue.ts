@@ -2,6 +2,7 @@
 // have an empty clip, since a line without one counts as deleted.
 import { childrenOf, nodesById } from '../../../config/canvas-model/document/document-index.ts';
 import { withoutNodes } from '../../../config/canvas-model/edits/loose-ends.ts';
+import { boxAround, frameAround, PADDING } from '../../../config/canvas-model/geometry/group-frame.ts';
 import {
   canvasModeOf,
   fitGroupsToChildren,
@@ -11,7 +12,14 @@ import {
 import { findNearestFreePosition } from '../../../config/canvas-model/geometry/node-placement.ts';
 import { currentProjectMediaAssetId } from '../../../config/canvas-model/kinds/media-references.ts';
 import { GENERIC_SOURCE_PORT, GENERIC_TARGET_PORT } from '../../../config/canvas-model/links/node-ports.ts';
-import type { CanvasDocument, CanvasNode, Point, Size } from '../../../config/contracts/canvas-document.ts';
+import type {
+  Box,
+  CanvasDocument,
+  CanvasMode,
+  CanvasNode,
+  Point,
+  Size,
+} from '../../../config/contracts/canvas-document.ts';
 import { isNonBlank, textOf } from '../../../config/contracts/json-values.ts';
 import type { AudioDialogueDraft } from '../../../config/contracts/media/dialogue-draft.ts';
 import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
@@ -28,8 +36,7 @@ export interface FinishedDialogue {
 const TITLE = '多人配音';
 const GAP = 24;
 const MOST_COLUMNS = 6;
-/** With room for a clip that has no sound yet. */
-const CELL: Size = { width: 350 + GAP, height: 240 + GAP };
+const CLIP: Size = { width: 350, height: 160 };
 
 export function withDialogueGroup(
   document: CanvasDocument,
@@ -52,8 +59,9 @@ export function withDialogueGroup(
       : (written.get(node.id) ?? node),
   );
   const dropped = [...(earlier?.clips.values() ?? [])].map(({ id }) => id).filter((id) => !written.has(id));
-  const placed = inRows(added, placeForMembers(grouped, nodeId, added.length));
-  return fitGroupsToChildren(withoutNodes({ ...grouped, nodes: [...nodes, ...placed] }, new Set(dropped)));
+  return fitGroupsToChildren(
+    withoutNodes({ ...grouped, nodes: [...nodes, ...placed(grouped, nodeId, added)] }, new Set(dropped)),
+  );
 }
 
 function membersOf(
@@ -94,7 +102,7 @@ function monitorOf(
 /** As large as a clip, however long the prose is. */
 const newMonitor = (text: string): CanvasNode => ({
   ...newNodeGeometry('text', undefined, { title: '剧本', text }),
-  ...{ size: { width: CELL.width - GAP, height: CELL.height - GAP }, sizeMode: 'manual' },
+  ...{ size: CLIP, sizeMode: 'manual' },
 });
 
 /** The node becomes the group, so that its place and its links stay. A sound that it had goes on as a member. */
@@ -124,36 +132,38 @@ function withGroupInPlaceOf(document: CanvasDocument, node: CanvasNode): CanvasD
   };
 }
 
-const columnsFor = (count: number): number => Math.min(MOST_COLUMNS, Math.ceil(Math.sqrt(count)));
-
-/** Below what the group has already, else near its place where there is room for all. */
-function placeForMembers(document: CanvasDocument, groupId: string, count: number): Point {
-  const mode = canvasModeOf(document);
-  const boxes = childrenOf(document, groupId).map((node) => ({
-    ...nodePosition(node, mode),
-    ...nodeBoxSize(node, mode),
-  }));
-  if (boxes.length > 0) {
-    return {
-      x: Math.min(...boxes.map(({ x }) => x)),
-      y: Math.max(...boxes.map(({ y, height }) => y + height)) + GAP,
-    };
-  }
-  const group = nodesById(document).get(groupId)!;
-  const place = nodePosition(group, mode);
-  if (group.parentId) return place;
-  const columns = columnsFor(count);
-  const size = { width: columns * CELL.width, height: Math.ceil(count / columns) * CELL.height };
-  return findNearestFreePosition(withoutNodes(document, new Set([groupId])), place, size);
+/** Each row as high as its highest clip, all from 0. */
+function inRows(nodes: readonly CanvasNode[], mode: CanvasMode): CanvasNode[] {
+  const columns = Math.min(MOST_COLUMNS, Math.ceil(Math.sqrt(nodes.length)));
+  let top = 0;
+  let next = 0;
+  return nodes.map((node, index) => {
+    const column = index % columns;
+    if (column === 0) top = next;
+    next = Math.max(next, top + nodeBoxSize(node, mode).height + GAP);
+    return { ...node, position: { x: column * (CLIP.width + GAP), y: top } };
+  });
 }
 
-function inRows(nodes: readonly CanvasNode[], { x, y }: Point): CanvasNode[] {
-  const columns = columnsFor(nodes.length);
-  return nodes.map((node, index) => ({
-    ...node,
-    position: {
-      x: x + (index % columns) * CELL.width,
-      y: y + Math.floor(index / columns) * CELL.height,
-    },
-  }));
+/** Below what the group has already, else near its place where there is room for all. */
+function placed(document: CanvasDocument, groupId: string, nodes: readonly CanvasNode[]): CanvasNode[] {
+  if (nodes.length === 0) return [];
+  const mode = canvasModeOf(document);
+  const boxOf = (node: CanvasNode) => ({ ...nodePosition(node, mode), ...nodeBoxSize(node, mode) });
+  const rows = inRows(nodes, mode);
+  const before = childrenOf(document, groupId).map(boxOf);
+  const { x, y } =
+    before.length > 0
+      ? below(boxAround(before))
+      : freePlace(document, nodesById(document).get(groupId)!, frameAround(rows.map(boxOf)).size);
+  return rows.map((node) => ({ ...node, position: { x: x + node.position.x, y: y + node.position.y } }));
+}
+
+const below = ({ x, y, height }: Box): Point => ({ x, y: y + height + GAP });
+
+function freePlace(document: CanvasDocument, group: CanvasNode, size: Size): Point {
+  const place = nodePosition(group, canvasModeOf(document));
+  const others = withoutNodes(document, new Set([group.id]));
+  const { x, y } = group.parentId ? place : findNearestFreePosition(others, place, size);
+  return { x: x + PADDING.x, y: y + PADDING.top };
 }

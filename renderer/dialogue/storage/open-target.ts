@@ -2,11 +2,10 @@
 // the workspace was opened on.
 import { currentProjectMediaAssetId } from '../../../config/canvas-model/kinds/media-references.ts';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
-import { objectOf } from '../../../config/contracts/json-values.ts';
+import { isObject, objectOf } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
-import type { ProjectSnapshot } from '../../../config/contracts/project-answers.ts';
+import type { ProjectSnapshot, RevisionConflict } from '../../../config/contracts/project-answers.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
-import { withRevisionRetries } from '../../media-generation/executor/revision-retries.ts';
 import { findActiveMediaOperation } from '../../media-generation/operations/media-operations.ts';
 import { flushPersistenceScope } from '../../persistence/persistence-registry.ts';
 import type { DialogueTarget } from '../draft/dialogue-take.ts';
@@ -16,13 +15,18 @@ export interface OpenedDialogue {
   readonly node: CanvasNode;
 }
 
+const ATTEMPTS = 20;
 const UNSETTLED: readonly unknown[] = ['submitted', 'outcome-unknown', 'recoverable-output'];
 
 export async function openDialogueTarget(target: DialogueTarget): Promise<OpenedDialogue> {
-  const { projectId, canvasId, nodeId } = target;
+  const { projectId, canvasId } = target;
   const open = getLocalBackend(target)?.projectOpen;
   if (!open) throw new Error('请先打开可编辑的项目。');
-  const snapshot = await open({ projectId, canvasId });
+  return requireTarget(target, await open({ projectId, canvasId }));
+}
+
+function requireTarget(target: DialogueTarget, snapshot: ProjectSnapshot): OpenedDialogue {
+  const { projectId, canvasId, nodeId } = target;
   const { nodes, canonicalCanvasId } = snapshot.document;
   const node = nodes.find(({ id }) => id === nodeId);
   const isOnCanvas =
@@ -43,14 +47,21 @@ const isTarget = (node: CanvasNode, { isGroup, expectedAssetId }: DialogueTarget
     ? node.type === 'group'
     : node.type === 'audio' && currentProjectMediaAssetId(node) === (expectedAssetId ?? '');
 
-/** Writes on the newest state, again and again while others edit the project. What the page itself has not saved goes first. */
-export async function writeForDialogue<Answer>(
+/**
+ * Writes on the newest state, again and again while others edit the canvas. A refusal brings that state along, so that the next
+ * try comes at once: asking for it first would take as long as somebody needs for another edit.
+ */
+export async function writeForDialogue<Answer extends object>(
   target: DialogueTarget,
   write: (backend: LocalBackend, opened: OpenedDialogue) => Promise<Answer>,
 ): Promise<Answer> {
   await flushPersistenceScope({ projectId: target.projectId, resource: 'canvas' });
-  return withRevisionRetries(async () => {
-    const opened = await openDialogueTarget(target);
-    return write(getLocalBackend(target)!, opened);
-  });
+  let opened = await openDialogueTarget(target);
+  for (let attempt = 1; ; attempt += 1) {
+    const answer = await write(getLocalBackend(target)!, opened);
+    const { ok, error, current } = answer as Partial<RevisionConflict>;
+    if (ok !== false || error !== 'revision_conflict' || attempt === ATTEMPTS) return answer;
+    const isWhole = isObject(current) && isObject(current.document);
+    opened = isWhole ? requireTarget(target, current as ProjectSnapshot) : await openDialogueTarget(target);
+  }
 }

@@ -34,6 +34,8 @@ export interface ImportBasis {
   projectId: string;
   canvasId: string;
   expectedRevision: number;
+  /** Only for files that get no node. */
+  onAnyRevision?: true;
 }
 
 /** What the store takes of each kind. */
