@@ -72,6 +72,9 @@ const named = { id: 'x', name: 'x', assetId: 'x', requestId: 'x', pluginId: 'x',
 
 /** With the network or the folders that they need. */
 const TESTED_ELSEWHERE = [
+  'codexImageCatalog',
+  'codexImageGenerate',
+  'codexImageRecover',
   'saveAgentProviderSettings',
   'probeAgentProvider',
   'probeAgentProviderModel',

@@ -14,6 +14,7 @@ import { createDesktopConfigurationResources } from '../configuration/desktop-re
 import { registerDesktopConfigurationAgentIpc } from '../configuration/resource-ipc.ts';
 import { createDesktopPreferenceToolBridge } from '../configuration/tool-server.ts';
 import { registerAvatarWorkbenchIpc } from '../media/avatar/avatar-workbench.ts';
+import { attachDesktopCodexImageAuthority } from '../media/codex-image-authority.ts';
 import { registerDesktopMediaIpc } from '../media/media-ipc.ts';
 import {
   createMediaProviderSettings,
@@ -84,6 +85,11 @@ export function registerDesktopApplicationIpc(collaborators: ApplicationIpcColla
     toolFolder:
       env.FABRIO_AVATAR_TOOL || join(services.resourceLayout.resourceRoot, 'creative-tools/pellumar-studio'),
   });
+  const codexImages = attachDesktopCodexImageAuthority({
+    ...{ ipc, env, projectStore: services.projectStore, projectRoot: services.projectsRoot },
+    ...{ resourceLayout: services.resourceLayout, providerSettings: collaborators.agentProviderSettings },
+  });
+  runtime.app.on('final-quit', codexImages.cancelAll);
   registerDesktopMediaIpc({
     ...collaborators,
     documents: applicationDocuments(runtime.app.path('documents')),

@@ -1,6 +1,5 @@
 // The host's own service for changing pictures, sounds and films: what a page asks for runs here, and goes on when the
 // server is started anew.
-import { join } from 'node:path';
 import { configuredManagedRoot } from '../../local-backend/comfy/comfy-settings-files.ts';
 import { createProjectFileStorage } from '../../local-backend/files/project-file-storage.ts';
 import { createMediaProbeService } from '../../local-backend/media/probe/media-probe-service.ts';
@@ -8,10 +7,6 @@ import {
   createMediaRuntimes,
   type MediaRuntimeOptions,
 } from '../../local-backend/media/runtimes/media-runtimes.ts';
-import {
-  binaryFileName,
-  resolveMediaBinaryCandidates,
-} from '../../local-backend/media/tools/media-binaries.ts';
 import type { TransformRepository } from '../../local-backend/media/transform/media-action.ts';
 import {
   createMediaTransformService,
@@ -19,6 +14,7 @@ import {
 } from '../../local-backend/media/transform/media-transform-service.ts';
 import { createVoiceLibraryRepository } from '../../local-backend/repositories/voices/voice-library-repository.ts';
 import type { ApplicationResourceLayout } from '../../local-backend/runtime/application-resources.ts';
+import { hostMediaTools } from './host-media-tools.ts';
 
 export interface MediaTransformAuthorityOptions
   extends Pick<MediaRuntimeOptions, 'getModelIndex' | 'getModelProductConfiguration'> {
@@ -39,25 +35,16 @@ export function createDesktopMediaTransformAuthority({
   if (!projectStore || !projectRoot || !resourceLayout) {
     throw new Error('DESKTOP_MEDIA_TRANSFORM_AUTHORITY_REQUIRED');
   }
-  const { resourceRoot } = resourceLayout;
-  const bundled = (name: string) => join(resourceRoot, 'ffmpeg', binaryFileName(name));
-  const tools = {
-    ...{ projectRoot, resourcesRoot: resourceRoot },
-    env: {
-      ...env,
-      QUILLION_FFMPEG: env.QUILLION_FFMPEG || bundled('ffmpeg'),
-      QUILLION_FFPROBE: env.QUILLION_FFPROBE || bundled('ffprobe'),
-    },
-  };
+  const { ffmpegCandidates, ffprobeCandidates } = hostMediaTools(projectRoot, resourceLayout, env);
   return createMediaTransformService({
     repository: projectStore,
     storage: createProjectFileStorage(undefined, { projectsRoot: projectRoot }),
-    mediaProbe: createMediaProbeService({ candidates: resolveMediaBinaryCandidates('ffprobe', tools) }),
+    mediaProbe: createMediaProbeService({ candidates: ffprobeCandidates }),
     runtimes: createMediaRuntimes(resourceLayout, {
       ...models,
       getManagedRoot: () => configuredManagedRoot(projectRoot),
     }),
     voiceLibrary: createVoiceLibraryRepository(projectRoot),
-    ffmpegCandidates: resolveMediaBinaryCandidates('ffmpeg', tools),
+    ffmpegCandidates,
   });
 }

@@ -4,6 +4,8 @@ import { failureOf } from '../../config/contracts/failure.ts';
 import { MEDIA_ROUTES_SOURCE } from '../../config/contracts/models/media-routes.ts';
 import { MODEL_PRODUCT_CONFIGURATION_EVENT_ID } from '../../config/contracts/models/model-product.ts';
 import { unavailableService } from '../../config/contracts/unavailable-service.ts';
+import { resolveCodexImageCli } from '../../local-backend/agents/codex-images/image-capabilities.ts';
+import { createCodexImageGenerationService } from '../../local-backend/agents/codex-images/image-generation-service.ts';
 import { createProjectApplicationMemoryService } from '../../local-backend/agents/memory/application-memory.ts';
 import {
   createAgentProviderSettings,
@@ -235,6 +237,11 @@ export function createLocalBackendServices(
       providers: agentProviderSettingsService,
     }),
     agentProviderSettingsService,
+    codexImageGenerationService: createCodexImageGenerationService({
+      ...{ repository: projectRepository, storage: projectFileStorage, mediaProbe },
+      ffmpegCandidates: resolveMediaBinaryCandidates('ffmpeg', { projectRoot, resourcesRoot: resourceRoot }),
+      resolveCli: () => resolveCodexImageCli({ projectRoot, providerSettings: agentProviderSettingsService }),
+    }),
     applicationMemoryService: createProjectApplicationMemoryService(projectsRoot),
     goalService: createGoalService(projectsRoot),
     hostApplicationService,

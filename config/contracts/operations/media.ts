@@ -7,7 +7,7 @@ import type {
   MediaProviderSubmitResult,
   MediaProviderTaskQuery,
 } from '../cloud-media/provider-requests.ts';
-import { objectOf } from '../json-values.ts';
+import { hasOnly, isObject, objectOf } from '../json-values.ts';
 import type { AudioVoiceCatalog, AudioVoiceQuery } from '../media/audio-voice-catalog.ts';
 import type { ClipExportRequest, ClipExportResult, ClipRenderedReceipt } from '../media/clip-export.ts';
 import type { CodexImageReceipt, CodexImageRecovery, CodexImageRequest } from '../media/codex-image.ts';
@@ -48,6 +48,14 @@ import { inProject, nothing, record } from './inputs.ts';
 import { answers, operation, serverOperation } from './operation.ts';
 
 const transform = record<MediaTransformRequest>();
+
+/** Which tool is asked, and how, is up to the settings alone. */
+function imageCatalogView(value?: unknown): { view?: string } | undefined {
+  if (value !== undefined && value !== null && !(isObject(value) && hasOnly(value, ['view']))) {
+    throw new Error('CODEX_IMAGE_CATALOG_PARAMS_INVALID');
+  }
+  return objectOf(value);
+}
 
 export const MEDIA = {
   mediaInspect: operation({
@@ -150,8 +158,8 @@ export const MEDIA = {
   }),
   codexImageCatalog: operation({
     channel: 'media:codex-image-catalog',
-    route: 'POST /api/media/codex-image/catalog',
-    input: nothing,
+    route: 'POST /api/media/codex-image/catalog?view',
+    input: imageCatalogView,
     answer: answers<NativeImageCatalog>(),
     service: 'codexImageGenerationService.catalog',
   }),

@@ -1,6 +1,4 @@
 // Asks a Codex command-line tool which models it offers. No model runs for that.
-import { once } from 'node:events';
-import { createInterface } from 'node:readline';
 import { failure } from '../../../config/contracts/failure.ts';
 import {
   isObject,
@@ -8,11 +6,9 @@ import {
   type JsonObject,
   listOf,
   objectOf,
-  parsedJson,
 } from '../../../config/contracts/json-values.ts';
-import { errorCode } from '../../files/error-code.ts';
-import { startChild } from '../../processes/child-process.ts';
 import { resolveCliCommand } from './cli-command.ts';
+import { openCodexSession } from './codex-session.ts';
 
 export interface CliModelCatalog {
   /** Whether the tool is signed in. */
@@ -72,67 +68,31 @@ function addModel({ models, modelLabels, modelMetadata }: CliModelCatalog, row: 
   };
 }
 
-/** One JSON object a line, in both directions. The tool ends with the question. */
+/** The tool ends with the question. */
 export async function readCodexModels(
   { command }: { command: string },
   environment: NodeJS.ProcessEnv = process.env,
   timeoutMs = CODEX_DISCOVERY_TIMEOUT_MS,
 ): Promise<CliModelCatalog> {
-  const child = startChild(resolveCliCommand(command, environment), ['app-server', '--stdio'], {
-    env: environment,
-    stdio: ['pipe', 'pipe', 'ignore'],
+  const tool = { command: resolveCliCommand(command, environment), env: environment };
+  const session = openCodexSession(tool, {
+    args: ['app-server', '--stdio'],
+    maxLineBytes: MAX_LINE,
+    codes: {
+      unavailable: 'CLI_RUNTIME_UNAVAILABLE',
+      ...{ lost: 'CLI_DISCOVERY_CLOSED', closed: 'CLI_DISCOVERY_CLOSED' },
+      tooLarge: 'CLI_DISCOVERY_RESPONSE_TOO_LARGE',
+    },
+    refusal: () => 'CLI_MODEL_LIST_UNAVAILABLE',
   });
-  const { stdin, stdout } = child.process;
-  const deadline = Date.now() + timeoutMs;
-  const waiting = new Map<number, PromiseWithResolvers<JsonObject>>();
-  let ended: Error | undefined;
-  const end = (error: Error) => {
-    ended ??= error;
-    for (const { reject } of waiting.values()) reject(ended);
-    waiting.clear();
-  };
-  stdin!.on('error', () => end(failure('CLI_DISCOVERY_CLOSED')));
-  child.exited.then(({ error }) =>
-    end(
-      error
-        ? Object.assign(failure('CLI_RUNTIME_UNAVAILABLE'), { reason: errorCode(error) })
-        : failure('CLI_DISCOVERY_CLOSED'),
-    ),
-  );
-  let unfinished = 0;
-  stdout!.on('data', (chunk: Buffer) => {
-    unfinished = chunk.includes(10) ? chunk.length - chunk.lastIndexOf(10) - 1 : unfinished + chunk.length;
-    if (unfinished > MAX_LINE) end(failure('CLI_DISCOVERY_RESPONSE_TOO_LARGE'));
-  });
-  createInterface(stdout!).on('line', (line) => {
-    const { id, error, result } = objectOf(parsedJson(line));
-    const asked = waiting.get(id as number);
-    if (!asked) return;
-    waiting.delete(id as number);
-    if (error !== undefined) asked.reject(failure('CLI_MODEL_LIST_UNAVAILABLE'));
-    else asked.resolve(objectOf(result));
-  });
-
-  let last = 0;
-  const ask: Ask = async (method, params) => {
-    if (ended) throw ended;
-    const remaining = deadline - Date.now();
-    if (remaining <= 0) throw failure('CLI_DISCOVERY_TIMEOUT');
-    last += 1;
-    const id = last;
-    const answer = Promise.withResolvers<JsonObject>();
-    waiting.set(id, answer);
-    const timer = setTimeout(() => answer.reject(failure('CLI_DISCOVERY_TIMEOUT')), remaining);
-    stdin!.write(`${JSON.stringify({ id, method, params })}\n`);
-    return answer.promise.finally(() => clearTimeout(timer));
-  };
+  const callOff = session.failAfter(timeoutMs, 'CLI_DISCOVERY_TIMEOUT');
   try {
     const clientInfo = { name: 'fabrio_model_discovery', version: '1.0' };
-    await ask('initialize', { clientInfo, capabilities: { experimentalApi: true } }, 0);
-    if (!stdin!.write('{"method":"initialized"}\n')) await once(stdin!, 'drain');
-    return await readCodexModelCatalog(ask);
+    await session.request('initialize', { clientInfo, capabilities: { experimentalApi: true } });
+    session.send({ method: 'initialized' });
+    return await readCodexModelCatalog((method, params) => session.request(method, params ?? {}));
   } finally {
-    end(failure('CLI_DISCOVERY_CLOSED'));
-    void child.stop(0);
+    callOff();
+    void session.close();
   }
 }
