@@ -102,6 +102,9 @@ test('a recorded sentence becomes the voice of a text', TIMEOUT, async () => {
 
   await click(page, 'canvas.audio-node.more');
   await click(page, 'canvas.audio-node.tool-voice-change');
+  await click(page, 'canvas.audio-node.keep-voice');
+  await page.waitForSelector('.voice-keep ::-p-text(A recorded voice is 3 to 10 seconds long.)');
+  await shoot(page, 'voices');
   await click(page, 'canvas.audio-node.voice');
   await until(async () => (await stored()).length === 4, 'the sound in the other voice');
   const { source_audio, prompt_audio } = speech.requests().at(-1)!;

@@ -190,6 +190,8 @@ export const SOUNDS_ENGLISH: Readonly<Record<string, string>> = {
   没有可用的分轨模型: 'No model can take sounds apart yet',
   开始分轨: 'Take apart',
   '已添加 {count} 个音色': 'Added: {count}',
+  把这段声音存为音色: 'Keep this voice for other texts',
+  已存入音色库: 'The voice is kept',
   搜索音色: 'Find a voice',
   添加音色文件: 'Add voices',
   音色名称: 'Name of the voice',

@@ -13,6 +13,7 @@ import type { GenerationModelOption } from '../../model-routes/generation-model-
 import { supportsLocalVoiceSynthesis } from '../../model-routes/node-parameters/voice-synthesis.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { productAudioModes } from '../../voices/audio-models.ts';
+import { prepareSelectedSpeech } from '../../voices/audioVoiceWorkbench.ts';
 import { useAudioVoiceCatalog, type VoiceCatalogState } from '../../voices/use-audio-voice-catalog.ts';
 import { isVoiceWeight, type VoiceCatalogView, type VoiceData } from '../../voices/voice-catalog-view.ts';
 import { audioVoiceSelectionProblem, nativeVoiceProblem } from '../../voices/voice-problems.ts';
@@ -233,10 +234,19 @@ function SpeechComposer({
     </>
   );
   const reference = connectedReferenceAudio(inputs);
+  const prepared = useRef('');
+  const write = (text: string) => {
+    if (speaks && option.providerId === 'local-adapter' && prepared.current !== modelId) {
+      prepared.current = modelId;
+      prepareSelectedSpeech({ projectId, canvasId }, modelId);
+    }
+    props.onPromptChange(text);
+  };
   return (
     <MediaComposer
       {...props}
       kind="audio"
+      onPromptChange={write}
       renderModelMenu={props.renderModelMenu ?? groupedMenu(props, mode, catalog)}
       promptLabel={props.promptLabel ?? (speaks ? '配音正文' : '音频提示词')}
       settings={settings}

@@ -21,6 +21,7 @@ import type { VoiceOption } from '../../voices/voice-options.ts';
 import { useNodeModels } from '../composer/use-node-models.ts';
 import { MediaActionBar } from '../media/media-action-bar.tsx';
 import { type AudioCreation, AudioToolbar } from './audio-toolbar.tsx';
+import { KeepVoice } from './keep-voice.tsx';
 import { dialogueOwnerOf, openAudioDialogue } from './open-audio-dialogue.ts';
 import { addSoundBeside } from './sound-nodes.ts';
 import type { AudioSubmit } from './use-audio-submit.ts';
@@ -127,17 +128,20 @@ function VoiceChange({ node, disabled, submission, onClose }: VoiceChangeProps) 
     }
   };
   return (
-    <VoicePickerPanel
-      data={data}
-      catalog={catalog}
-      disabled={disabled}
-      surface="content"
-      optionFilter={canBeLaidOver}
-      closeOnSelect
-      showReferenceText={false}
-      onUpdate={() => {}}
-      onApply={apply}
-      onClose={onClose}
-    />
+    <>
+      <VoicePickerPanel
+        data={data}
+        catalog={catalog}
+        disabled={disabled}
+        surface="content"
+        optionFilter={canBeLaidOver}
+        closeOnSelect
+        showReferenceText={false}
+        onUpdate={() => {}}
+        onApply={apply}
+        onClose={onClose}
+      />
+      <KeepVoice node={node} disabled={disabled} />
+    </>
   );
 }
