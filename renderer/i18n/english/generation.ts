@@ -187,6 +187,8 @@ export const GENERATION_ENGLISH: Readonly<Record<string, string>> = {
     'The media service isn’t ready yet. The task and the settings are kept.',
   '当前工程仍在准备中，尚未启动母带渲染。': 'The project is still being made ready. No film was begun.',
   '当前工程仍在准备中，尚未启动片段渲染。': 'The project is still being made ready. The clip was not begun.',
+  生成队列服务不可用: 'The queue can’t be reached.',
+  任务已不在可取消的排队状态: 'This task no longer waits. It can’t be taken out of the queue.',
   '桌面端已有片段渲染任务。': 'A clip is being made on the desktop already.',
 
   媒体生成状态已更新: 'State of the generation',

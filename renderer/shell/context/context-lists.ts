@@ -33,9 +33,6 @@ const SHOWN = ['image', 'audio', ...FILMS];
 
 export const isFilm = ({ kind }: Pick<OutputAsset, 'kind'>): boolean => FILMS.includes(kind);
 
-export const canCancelQueuedGenerationTask = ({ status }: { status?: unknown }): boolean =>
-  status === 'queued';
-
 export const outputMatchesSource = ({ source }: Pick<OutputAsset, 'source'>, wanted: OutputSource): boolean =>
   wanted === 'all' || source === wanted;
 

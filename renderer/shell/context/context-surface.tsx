@@ -8,7 +8,6 @@ import { CopyToProjectDialog } from '../../canvas-view/assets/copy-to-project-di
 import { createProjectAssetOperations } from '../../canvas-view/assets/project-asset-operations.ts';
 import { useProjectReadModels } from '../../canvas-view/assets/use-project-read-models.ts';
 import { useTranslate } from '../../i18n/language.tsx';
-import { onNewestRevision } from '../../model/assets/newest-revision.ts';
 import type { CanvasPersistenceStatus } from '../../model/canvas-state.ts';
 import type { ReadModelState } from '../../model/project/read-models.ts';
 import { Button } from '../../ui/controls/button.tsx';
@@ -19,10 +18,13 @@ import { SettingsSelect } from '../../ui/controls/select.tsx';
 import { Tabs } from '../../ui/controls/tabs.tsx';
 import { copyTextToClipboard } from '../../ui/notices/clipboard.ts';
 import { showToast } from '../../ui/notices/toasts.ts';
+import {
+  canCancelQueuedGenerationTask,
+  handleCancelGenerationTask,
+} from '../generation/cancel-queued-task.ts';
 import { LocalInferencePanel } from '../generation/local-inference-panel.tsx';
 import { projectAuthorityPresentation } from '../projects/project-authority.ts';
 import {
-  canCancelQueuedGenerationTask,
   generationEntries,
   type OutputAsset,
   type OutputSource,
@@ -111,16 +113,8 @@ function TaskQueue({
   const tasks = generationEntries(models, titleOfNode);
   const cancel = async (taskId: string) => {
     try {
-      const authority = getLocalBackend();
-      const transition = authority?.projectGenerationTransition;
-      if (!transition) throw new Error('local_backend_unreachable');
-      const answer = await onNewestRevision(
-        authority,
-        projectId,
-        models.hydratedRevision,
-        (expectedRevision) => transition({ projectId, taskId, status: 'cancelled', expectedRevision }),
-      );
-      if (!answer.ok) throw thrown(answer);
+      const task = models.byTaskId[taskId];
+      await handleCancelGenerationTask(getLocalBackend({ projectId }), projectId, taskId, task);
     } catch (error) {
       showToast(thrown(error), { tone: 'error' });
     }
@@ -132,7 +126,7 @@ function TaskQueue({
         <li key={task.taskId} data-status={task.status}>
           <span title={task.title}>{task.title}</span>
           <small>{t(TASK_STATES[task.status] ?? task.status)}</small>
-          {canCancelQueuedGenerationTask(task) && (
+          {canCancelQueuedGenerationTask(models.byTaskId[task.taskId] ?? {}) && (
             <IconButton icon={X} label="取消任务" onClick={() => void cancel(task.taskId)} />
           )}
         </li>
