@@ -429,4 +429,9 @@ export const SETTINGS_ENGLISH: Readonly<Record<string, string>> = {
   刷新: 'Refresh',
 
   '正在加载设置…': 'Opening the settings…',
+
+  '此模型不能生成所选类型的内容。': 'This model doesn’t make that.',
+  '请填写部署 ID。': 'Enter the deployment.',
+  '请填写工作流 ID，或导入工作流 API 配置。': 'Enter the workflow, or import its file.',
+  '工作流 API 配置无效，请重新导入。': 'The workflow’s file is not right. Import it again.',
 };

@@ -10,7 +10,7 @@ import type { GenerationModelOption } from '../../model-routes/generation-model-
 import { rememberLastUsedMediaRoute, writeMediaRouteSelection } from '../../model-routes/media-routes.ts';
 import type { SettingsController, SettingsDraft } from '../dialog/settings-controller.ts';
 import { MODEL_CATALOG_CHANGED_EVENT } from '../model-catalog-event.ts';
-import { firstRoute } from './media-route-rules.ts';
+import { firstRoute, validateMediaRoutes } from './media-route-rules.ts';
 
 export interface GenerationModelsState
   extends Pick<MediaProviderPublicState, 'configuredProviderIds' | 'providerBaseUrls'> {
@@ -18,6 +18,12 @@ export interface GenerationModelsState
   /** Being chosen in the form; undefined while the form is closed, null when nothing fits. */
   pendingRoute: MediaRoute | null | undefined;
 }
+
+const PROBLEMS: Readonly<Record<string, string>> = {
+  deployment_required: '请填写部署 ID。',
+  workflow_required: '请填写工作流 ID，或导入工作流 API 配置。',
+  workflow_configuration_invalid: '工作流 API 配置无效，请重新导入。',
+};
 
 export type LocalService = NonNullable<SettingsDraft['inferenceServiceMode']> | 'codex-cli-image';
 export type GenerationModels = ReturnType<typeof createGenerationModels>;
@@ -87,7 +93,10 @@ export function createGenerationModels(settings: SettingsController) {
     },
     async confirm(): Promise<void> {
       const { kind, pendingRoute } = getState();
-      if (pendingRoute && (await writeRoute(kind, pendingRoute))) setPending(undefined);
+      if (!pendingRoute) return;
+      const [problem] = validateMediaRoutes({ mediaRoutes: { [kind]: pendingRoute } });
+      if (problem) return say(PROBLEMS[problem.split(':')[1]!] ?? '此模型不能生成所选类型的内容。');
+      if (await writeRoute(kind, pendingRoute)) setPending(undefined);
     },
     /** Takes effect at once, with the program that computes. */
     async chooseLocalService(
