@@ -28,10 +28,10 @@ def alike(label):
 
 if "edgeRefinement" in job:
     selected = np.asarray(Image.open(job["edgeRefinement"]["instance"]).convert("L")) > 0
-elif "mask" in job:
-    selected = np.asarray(Image.open(job["mask"]["path"]).convert("L")) > 0
-else:
+elif selection["points"]:
     selected = alike("keep") & ~alike("erase")
+else:
+    selected = np.asarray(Image.open(job["mask"]["path"]).convert("L")) > 0
 
 record = {"schema": "fabrio.object-alpha-matte.v1", "jobFingerprint": hashlib.sha256(text.encode()).hexdigest()}
 record.update({"canonicalSourceSha256": job["canonicalSourceSha256"], "device": "cpu"})

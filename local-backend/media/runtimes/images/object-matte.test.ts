@@ -6,6 +6,7 @@ import { type TestContext, test } from 'node:test';
 import type { JsonObject } from '../../../../config/contracts/json-values.ts';
 import type { ModelProductConfiguration } from '../../../../config/contracts/models/model-product.ts';
 import { installElementLayers } from '../../../../stand-ins/element-layers/layers-installation.ts';
+import { hashFile } from '../../../files/file-identity.ts';
 import { pixelsOf } from '../../recipes/test-recipe.ts';
 import { createTestMedia } from '../../test-media.ts';
 import { createImageProcessingRuntime } from './image-processing.ts';
@@ -38,7 +39,7 @@ function studio(t: TestContext) {
       ...['-frames:v', '1'],
     );
   return {
-    picture,
+    ...{ picture, media, runtime },
     async select(source: string, points: object[], state?: string) {
       const workDir = mkdtempSync(join(media.folder, 'run-'));
       const named = state && { assetId: 'asset:state', sha256: 'b'.repeat(64) };
@@ -82,6 +83,26 @@ test('an object is selected by a few hints, and selected better from where that 
   await assert.rejects(select(other, [LEFT], state), {
     message: 'OBJECT_MATTE_NATIVE_STATE_IDENTITY_INVALID',
   });
+});
+
+test('marks on the mask of an earlier cut-out lead to a new one', async (t) => {
+  const { picture, select, media, runtime } = studio(t);
+  const source = picture('halves.png', 'if(lt(X,100),200,0)');
+  const { mask } = await select(source, [LEFT]);
+  const { path } = mask!;
+  const stroke = (mode: string) => ({ mode, size: 9, points: [{ x: 10, y: 50 }] });
+  const [sourceSha256, baseMaskSha256] = [source, path].map((file) => hashFile(file).sha256);
+  const foregroundCorrections = {
+    ...{ version: 1, sourceAssetId: 'asset:a', sourceSha256, baseMaskAssetId: 'asset:b', baseMaskSha256 },
+    ...{ maskKind: 'continuous-mask', strokes: ['keep', 'erase'].map(stroke) },
+  };
+  const { attachments, outputs } = await runtime.process({
+    ...{ source, actionId: 'image.remove-bg', workDir: mkdtempSync(join(media.folder, 'run-')) },
+    settings: { foregroundRefine: true, foregroundCorrections },
+    maskSource: { path, sha256: baseMaskSha256!, kind: 'continuous-mask' },
+  });
+  const pixels = pixelsOf(outputs[0]!.path);
+  assert.deepEqual([pixels.at(50, 50)[3], pixels.at(150, 50)[3], attachments], [255, 0, undefined]);
 });
 
 test('a saved selection only serves when it is whole', (t) => {
