@@ -1,5 +1,7 @@
 // What callers ask of an action on a picture, a sound or a video, and what they get.
+
 import type { Point } from '../canvas-document.ts';
+import type { FailureValues } from '../failure.ts';
 import type { JsonObject } from '../json-values.ts';
 
 export interface MediaTransformRequest {
@@ -85,6 +87,7 @@ export interface MediaTransformOperation {
   error?: string;
   /** Where the text alone doesn't tell it. */
   errorCode?: string;
+  errorValues?: FailureValues;
   /** Why the subject of a picture could not be selected. */
   failure?: JsonObject;
   recovery?: MediaTransformRecovery;

@@ -79,6 +79,10 @@ export const LOCAL_MEDIA_MESSAGES: MessageTable = {
     '原视频大于 1920 × 1080，无需超分。',
     'Only videos of up to 1920 × 1080 are enlarged.',
   ],
+  tracked_object_lost: [
+    '在 {seconds} 秒跟丢“{label}”。请到那一刻移动它的四角。',
+    '“{label}” is lost at {seconds} s. Move its corners at that moment.',
+  ],
   video_super_resolution_process_failed: [
     '视频超分失败，请检查显卡和超分工具。',
     'The video could not be enlarged. Check the graphics card and the tool.',

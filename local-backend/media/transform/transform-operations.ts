@@ -97,7 +97,8 @@ export function createTransformOperations({ transform, check }: TransformRunner)
       const isExplained = status === 'failed' && told?.code === SELECTION_INCOMPLETE;
       change(running, {
         ...{ status, stage: status, error, ...(recovery && { recovery }) },
-        ...(status === 'failed' && isFailure(thrown) && { errorCode: thrown.code }),
+        ...(status === 'failed' &&
+          isFailure(thrown) && { errorCode: thrown.code, errorValues: thrown.values }),
         ...(isExplained && { failure: { ...told, operationId: operation.operationId } }),
       });
     }

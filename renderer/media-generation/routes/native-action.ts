@@ -99,10 +99,10 @@ async function followOperation(
 const cancelled = () => failure('SURFACE_ABORTED', { text: 'MEDIA_TRANSFORM_CANCELLED' });
 
 function failed(operation: MediaTransformOperation): Error {
-  const { operationId, error = 'MEDIA_TRANSFORM_FAILED', errorCode } = operation;
+  const { operationId, error = 'MEDIA_TRANSFORM_FAILED', errorCode, errorValues } = operation;
   const told = objectOf((operation as { failure?: unknown }).failure);
   const { code, values } = failureOf(error);
-  const thrown = failure(textOf(told.code) || errorCode || code, { ...values, text: error });
+  const thrown = failure(textOf(told.code) || errorCode || code, { ...values, ...errorValues, text: error });
   const isExplained = Object.keys(told).length > 0;
   return Object.assign(thrown, keptBy(operation), {
     ...(isExplained && { operationId, nativeTransformFailure: told, retryGeneration: false }),

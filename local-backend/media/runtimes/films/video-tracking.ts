@@ -2,6 +2,7 @@
 // sound of the source.
 import { readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { failure } from '../../../../config/contracts/failure.ts';
 import { type JsonObject, objectOf } from '../../../../config/contracts/json-values.ts';
 import type {
   TrackingMotion,
@@ -45,6 +46,8 @@ export interface VideoTrackingJob {
 
 export type VideoTracker = ReturnType<typeof createVideoTrackingRuntime>;
 
+/** What the worker says of an object that it can't find again. */
+const LOST = /在 ([\d.]+) 秒跟丢“([^”]+)”/;
 const TIMEOUT_MS = 15 * 60_000;
 const LIMITS = { OMP_NUM_THREADS: '1', OPENBLAS_NUM_THREADS: '1', OPENCV_IO_MAX_IMAGE_PIXELS: '16777216' };
 const LOSSLESS = ['-an', '-c:v', 'ffv1', '-level', '3', '-pix_fmt', 'bgr0', '-threads', '1'];
@@ -110,7 +113,11 @@ export function createVideoTrackingRuntime(options: VideoTrackingOptions = {}) {
       );
     } catch (error) {
       if (signal?.aborted) throw error;
-      throw new Error(`${mode}处理失败：${(error as Error).message}`, { cause: error });
+      const { message } = error as Error;
+      const text = `${mode}处理失败：${message}`;
+      const [, seconds, label] = LOST.exec(message) ?? [];
+      if (!seconds || !label) throw new Error(text, { cause: error });
+      throw failure('tracked_object_lost', { seconds, label, text }, { cause: error });
     }
     const { summary } = objectOf(JSON.parse(await readFile(job.trace, 'utf8')) as JsonObject);
     return { ...timeline, outputSize: size, summary };
