@@ -17,7 +17,8 @@ const NOT_SHOWN =
   /\.test\.ts$|^renderer\W(?:gallery|i18n)\W|(?:agent|canvas)-edits\.ts$|agent-route-notes|revision-prompt|model-routes\Wnode-parameters|multi-angle-view|media-action-instruction|agent-guidance|shell\Wmodel-adaptation|nodes\W\w+\W(?:text-generation|output-settings)|media-generation\W(?:failures|executor\W(?:generation-run|run-prepared|prepare-edit)|routes\Wcodex-image)/;
 const COMMENT = /\/\*[\s\S]*?\*\/|(?<=^|\s)\/\/.*$/gm;
 /** The names of languages stand in their own. */
-const CHINESE_TEXT = /'(?!简体中文')([^'\n]*[\u4e00-\u9fff][^'\n]*)'/g;
+const CHINESE_TEXT =
+  /'(?!简体中文')([^'\n]*[\u4e00-\u9fff][^'\n]*)'|(?<==)"([^"\n]*[\u4e00-\u9fff][^"\n]*)"/g;
 
 test('a text without an English entry stays Chinese', () => {
   assert.equal(translateText('en', '取消'), 'Cancel');
@@ -35,7 +36,7 @@ test('every text that the page shows has an English one', () => {
   );
   const missing = files.flatMap((file) => {
     const code = readFileSync(join(root, file), 'utf8').replaceAll(COMMENT, '');
-    const texts = [...code.matchAll(CHINESE_TEXT)].flatMap(([, text]) => text ?? []);
+    const texts = [...code.matchAll(CHINESE_TEXT)].flatMap(([, text, ofElement]) => text ?? ofElement ?? []);
     return texts.filter((text) => !ENGLISH_DICTIONARY.has(text)).map((text) => `${file}: ${text}`);
   });
   assert.ok(files.length > 100);

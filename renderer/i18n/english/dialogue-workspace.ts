@@ -102,4 +102,5 @@ export const DIALOGUE_WORKSPACE_ENGLISH: Readonly<Record<string, string>> = {
   '已存入项目素材。': 'Saved to the project’s media.',
   '正在保存多人配音草稿…': 'Saving the script…',
   '正在保存多人配音分组…': 'Putting the dialogue on the canvas…',
+  配音设置: 'Voice settings',
 };

@@ -434,4 +434,8 @@ export const SETTINGS_ENGLISH: Readonly<Record<string, string>> = {
   '请填写部署 ID。': 'Enter the deployment.',
   '请填写工作流 ID，或导入工作流 API 配置。': 'Enter the workflow, or import its file.',
   '工作流 API 配置无效，请重新导入。': 'The workflow’s file is not right. Import it again.',
+  界面: 'Interface',
+  范围: 'Scope',
+  说明: 'Description',
+  内容: 'Content',
 };

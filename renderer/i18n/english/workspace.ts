@@ -148,4 +148,5 @@ export const WORKSPACE_ENGLISH: Readonly<Record<string, string>> = {
   恢复聊天: 'Take up again',
   删除聊天记录: 'Delete chat',
   '确认彻底删除“{title}”？删除后无法恢复。': 'Delete “{title}” for good? It can’t be brought back.',
+  更多操作: 'More',
 };

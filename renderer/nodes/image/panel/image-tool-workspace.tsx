@@ -15,6 +15,7 @@ import { ColorAdjustPanel } from '../../media/color/color-adjust-panel.tsx';
 import type { NodeToolbarTool } from '../../toolbar/node-tools.ts';
 import { useToolSettings } from '../../toolbar/use-tool-settings.ts';
 import { replacesCell } from '../fields/cell-replacement.ts';
+import { CutOutOrigin } from '../foreground/cut-out-origin.tsx';
 import { ExistingSubjectAreaOverlay } from '../foreground/existing-subject-area-overlay.tsx';
 import { markedAsStrokes, takesForegroundMarks, withMarks } from '../foreground/foreground-marks.ts';
 import { type ForegroundSource, isForegroundVerified } from '../foreground/foreground-source.ts';
@@ -154,7 +155,7 @@ export function ImageToolWorkspace(props: ImageToolWorkspaceProps) {
               onChange={(next) => draft.write(isMarked ? withMarks(settings, next, source.picture) : next)}
               onGesture={onGesture}
             >
-              {isMarked && <SubjectArea {...{ projectId, settings }} sourceUrl={pictureUrl} />}
+              {isMarked && <SubjectArea {...{ projectId, assetId, settings }} sourceUrl={pictureUrl} />}
             </ToolPreview>
           )
         }
@@ -199,13 +200,17 @@ function useForegroundSource(projectId: string, assetId: string): ForegroundSour
 
 function SubjectArea({
   projectId,
-  settings: { foregroundCorrections: binding },
+  assetId,
+  settings: { foregroundCorrections: binding, foregroundSelection },
   sourceUrl,
 }: {
   projectId: string;
+  assetId: string;
   settings: ForegroundEditorSettings;
   sourceUrl: string;
 }) {
+  const state = foregroundSelection?.state;
+  if (state) return <CutOutOrigin {...{ projectId, assetId, state }} cutOutUrl={sourceUrl} />;
   if (!binding) return null;
   const { baseMaskAssetId, maskKind } = binding;
   return <ExistingSubjectAreaOverlay {...{ projectId, maskKind, sourceUrl }} maskAssetId={baseMaskAssetId} />;
