@@ -16,6 +16,7 @@ export interface PaintedStrokes {
 export const NOTHING_PAINTED: PaintedStrokes = { strokes: [], points: 0 };
 
 const UNITS = 100;
+const SHORTEST_LINE = 0.01;
 
 /** Only what is new while a stroke grows, so that a long one costs no more than a short one. */
 export function paintStrokes(
@@ -69,8 +70,8 @@ function paintStroke(
   const start = points[from];
   if (!start) return;
   pen.moveTo(start.x, start.y);
-  // A line without length draws its round ends: a single dab.
-  if (from === points.length - 1) pen.lineTo(start.x, start.y);
+  // A single dab is the round ends of a line; one without any length is not drawn.
+  if (from === points.length - 1) pen.lineTo(start.x + SHORTEST_LINE, start.y);
   for (const { x, y } of points.slice(from + 1)) pen.lineTo(x, y);
   pen.stroke();
 }
