@@ -8,6 +8,7 @@ import { FILES_ENGLISH } from './english/files.ts';
 import { GENERATION_ENGLISH } from './english/generation.ts';
 import { IMAGE_TOOLS_ENGLISH } from './english/image-tools.ts';
 import { LOCAL_MEDIA_ENGLISH } from './english/local-media.ts';
+import { LOCAL_PROGRAMS_ENGLISH } from './english/local-programs.ts';
 import { MEDIA_ACTIONS_ENGLISH } from './english/media-actions.ts';
 import { MEDIA_TOOLS_ENGLISH } from './english/media-tools.ts';
 import { NODES_ENGLISH } from './english/nodes.ts';
@@ -38,6 +39,7 @@ export const ENGLISH_DICTIONARY: ReadonlyMap<string, string> = new Map(
     CANVAS_ENGLISH,
     GENERATION_ENGLISH,
     LOCAL_MEDIA_ENGLISH,
+    LOCAL_PROGRAMS_ENGLISH,
     MEDIA_ACTIONS_ENGLISH,
     MEDIA_TOOLS_ENGLISH,
     IMAGE_TOOLS_ENGLISH,

@@ -1,0 +1,95 @@
+/** What voices, listeners and film tools of this machine say of themselves. */
+export const LOCAL_PROGRAMS_ENGLISH: Readonly<Record<string, string>> = {
+  '未在已登记的模型目录或音色库目录中找到 RVC 运行时。请添加包含 RVC 一键包的音色目录。':
+    'RVC is in none of your model folders. Add the folder that holds it.',
+  '当前安装包缺少 RVC 换声执行文件，需要修复安装包。': 'Fabrio’s own program for RVC is missing.',
+  'RVC 运行时目录中缺少 ffmpeg.exe，请补齐原一键包的音频工具。':
+    'ffmpeg.exe is missing in the folder of RVC.',
+  'RVC 已找到，但 Python 依赖检查未通过，请检查该运行时的依赖。':
+    'RVC is there, but its Python lacks packages.',
+  '所选权重不在已登记的模型或音色目录中，请通过音色库重新登记该权重或目录。':
+    'This voice is in none of your model folders. Add its folder again.',
+  'RVC 换声检查未通过，请检查已配置的运行时与依赖。': 'RVC did not start. Check its folder and its packages.',
+  'CosyVoice 运行配置无法读取，请在模型设置中修复原模型 JSON。':
+    'The settings of CosyVoice can’t be read. Mend them in the model settings.',
+  '所选 CosyVoice 运行目录或 Python 不可用，请在模型设置中核对实际路径。':
+    'The folder of CosyVoice or its Python is not there. Check both in the model settings.',
+  '所选 CosyVoice 运行目录缺少本地模型文件，请检查实际模型目录。': 'The folder of CosyVoice holds no model.',
+  '所选 CosyVoice 目录中的本地模型或运行文件不完整，请检查实际目录。':
+    'Files are missing in the folder of CosyVoice.',
+  '无法读取所选 CosyVoice 环境的模型信息，请核对运行目录和 Python。':
+    'CosyVoice doesn’t say what it can do. Check its folder and its Python.',
+  '当前 CosyVoice 服务使用其他运行配置。所选配置已保留，本次不会借用旧环境执行。':
+    'CosyVoice is running with other settings. Yours are kept: end it, and it starts with them.',
+  '当前 CosyVoice 服务未报告运行环境身份，无法确认所选配置是否生效。':
+    'CosyVoice doesn’t say with which settings it runs.',
+  'CosyVoice 音色目录不可用。请确认所选模型服务和音色已配置；当前不能确认可用音色。':
+    'CosyVoice isn’t set up. Add the folder that holds it in the settings.',
+  '当前不能确认模型音色。可以手动确认它实际支持的音色；生成前仍须连接并验证模型服务。':
+    'The voices of this model aren’t known now. You can name one that it has.',
+  '该模型没有声明可查询的音色列表。请填写它实际支持的音色；执行时仍会验证模型能力。':
+    'This model doesn’t list its voices. Name one that it has.',
+  '无法读取该模型的音色列表。请填写它实际支持的音色；执行时仍会验证模型能力。':
+    'The voices of this model can’t be read. Name one that it has.',
+  '此模型用于音乐生成，无需选择配音音色；执行前仍须验证模型、工作流或服务配置。':
+    'This model makes music. It needs no voice.',
+  '使用原音频转换声线；需填写当前服务支持的音色并配置服务。':
+    'This model gives a sound another voice. Name one that it has.',
+  '请填写此平台账户可用的 Voice ID；此处不创建或克隆音色。': 'Enter the ID of a voice of your account.',
+  '已读取平台协议；账户权限与实际音频效果在执行时确认。':
+    'Whether your account may use this shows when you generate.',
+  'RVC 使用已有音频和所选音色权重换声，不提供文字转语音。':
+    'RVC gives a sound another voice. It doesn’t speak texts.',
+  '已安装本地运行时；生成时启动并检验实际模型，可选择参考录音，服务尚未运行。':
+    'Installed. It starts when you generate.',
+  '加载 CosyVoice 模型': 'Loading the voice',
+  'CosyVoice 合成与解码': 'Speaking',
+  '参考录音的自动识别结果未通过校验，请查看音色准备状态。':
+    'What is said in the recording was not understood. Look at the voice in the library.',
+
+  '字幕识别配置无效。': 'The settings of the listening model are damaged.',
+  '字幕识别需要本地 Whisper 环境和模型，请配置语音识别 Python 与权重路径。':
+    'Subtitles from speech need Whisper. Name its Python and its model in the settings.',
+  '字幕识别权重不完整或与配置不一致，请检查原模型文件。':
+    'The listening model is incomplete. Install it again.',
+  '字幕识别失败，请检查本地 Whisper 环境和权重。':
+    'The listening model failed. Check its Python and its files.',
+  '字幕识别没有返回有效结果。': 'The listening model answered nothing usable.',
+  '字幕识别结果的时间码无效。': 'The listening model returned wrong times.',
+  '字幕识别结果包含无效文字。': 'The listening model returned damaged words.',
+  '视频中没有识别到可用语音，没有生成字幕。': 'Nobody speaks in this film. There are no subtitles.',
+  语音识别超时: 'Listening took too long',
+  语音识别失败: 'Listening failed',
+
+  '自动字幕消除需要 PP-OCRv4 与 LaMa 权重，请配置共享模型目录。':
+    'Removing subtitles needs PP-OCRv4 and LaMa. Add the folder that holds them.',
+  '自动字幕消除需要现有 Python（OpenCV、ONNXRuntime、PyTorch）和 FFmpeg。':
+    'Removing subtitles needs a Python with OpenCV, ONNX Runtime and PyTorch, and FFmpeg.',
+  '自动字幕消除超过处理时间限制。': 'Removing the subtitles took too long. Choose a part of the film.',
+  '字幕修复权重大小与配置不一致。': 'A model for subtitles is not the reviewed one. Install it again.',
+  '字幕修复权重校验失败，请检查原模型文件。':
+    'A model for subtitles is not the reviewed one. Install it again.',
+  '请指定视频内至少 16 像素宽高的字幕识别区域。': 'Mark an area of at least 16 × 16 pixels.',
+  '请指定原视频时间轴内有效的字幕修复起止时间。': 'Choose a part that lies within the film.',
+
+  '视频跟踪需要本地 CPU Python（OpenCV、NumPy、Pillow）和 FFmpeg，请检查处理环境。':
+    'This needs a Python with OpenCV, NumPy and Pillow. Name it in FABRIO_VIDEO_TRACKING_PYTHON.',
+  '请配置贴面文字使用的中文字体路径。': 'Texts need a font. Name one in FABRIO_VIDEO_TRACKING_FONT.',
+  '校正关键帧超出视频时长。': 'A correction lies after the end of the film.',
+  '无法读取视频时间轴，或视频超出跟踪处理范围。': 'The frames of this film can’t be read.',
+  '当前本地跟踪支持 10 分钟以内、至多 18000 帧、每秒不超过 120 帧的视频。':
+    'Films of up to 10 minutes, 18,000 frames and 120 frames per second can be worked on.',
+  '源视频尺寸超出本地安全解码范围，请先缩小视频副本后处理；原素材会保留。':
+    'The picture is too large. Make a smaller copy first.',
+  '请先将旋转元数据应用到视频画面，再进行跟踪。': 'This film is only marked as turned. Make a copy that is.',
+  '当前跟踪需要从零开始的恒定帧率，请先转换视频时间轴。':
+    'The frames of this film don’t follow each other evenly. Make a copy of a constant frame rate.',
+
+  '请在已完成跟踪与局部合成的视频节点上导出；原视频不需要重新跟踪。':
+    'Choose a film that “Track and compose” has made.',
+  '当前视频已改变，请重新选择已保存的跟踪结果。': 'The film has changed. Choose the tracked one again.',
+  '跟踪数据对应的原视频身份已改变。': 'The film that was tracked has changed.',
+  '跟踪数据对应的原视频内容已改变。': 'The film that was tracked has changed.',
+  '未找到唯一对应的已保存跟踪数据；不会重新执行跟踪。': 'The tracking data of this film are gone.',
+  '已保存的跟踪数据内容已改变。': 'The tracking data of this film have changed.',
+};
