@@ -24,8 +24,8 @@ export function hasExternalTools({ kind, source }: ExternalToolsProps): boolean 
   );
 }
 
-export function NodeExternalToolsMenu(props: ExternalToolsProps) {
-  const { kind, source, target, onCreateModelFromImage, onToolError } = props;
+export function NodeExternalToolsMenu(props: ExternalToolsProps & { onDone?: () => void }) {
+  const { kind, source, target, onCreateModelFromImage, onToolError, onDone } = props;
   const t = useTranslate();
   const [busy, setBusy] = useState(false);
   const [message, setMessage] = useState<Said>('');
@@ -41,6 +41,7 @@ export function NodeExternalToolsMenu(props: ExternalToolsProps) {
     setBusy(true);
     try {
       await work();
+      onDone?.();
     } catch (error) {
       tell(failure ?? failureOf(error));
     } finally {

@@ -91,7 +91,9 @@ export function NodeToolbarTools(props: NodeToolbarToolsProps) {
       >
         <div className="node-tools-menu" role="menu">
           {overflow.map((tool) => button(tool, true))}
-          {props.externalTools && <NodeExternalToolsMenu {...props.externalTools} />}
+          {props.externalTools && (
+            <NodeExternalToolsMenu {...props.externalTools} onDone={() => setMenuOpen(false)} />
+          )}
           {canCustomize && (
             <>
               {(overflow.length > 0 || hasExternal) && <hr className="ui-menu-line" />}
