@@ -47,7 +47,8 @@ const started: { operationId?: string } = {};
 const kept: { id?: string } = {};
 const noteAsset = { assetId: 'asset:note' };
 const base64 = (content: string | Uint8Array) => Buffer.from(content).toString('base64');
-const jpeg = `data:image/jpeg;base64,${base64(Uint8Array.of(0xff, 0xd8, ...Array(14).fill(0)))}`;
+const jpeg = `data:image/jpeg;base64,${base64(Uint8Array.of(0xff, 0xd8, ...Array(12).fill(0), 0xff, 0xd9))}`;
+const snapshot = (id: string) => ({ captures: [{ id, dataUrl: jpeg }] });
 
 const text = (id: string, parentId?: string) => ({
   id,
@@ -257,6 +258,8 @@ const ROWS: Row[] = [
   ['projectCloneNode', { sourceNodeId: 'note', cloneNodeId: 'copy' }, isOk],
   ['projectCloneNodes', { clones: [{ sourceNodeId: 'a', cloneNodeId: 'copy-a' }] }, isOk],
   ['projectWriteDirectorCapture', { assetId: 'frame', dataUrl: jpeg }, isOk],
+  ['stageDirectorSnapshotBatch', snapshot('capture-a-f1'), isOk],
+  ['stagePreviewSnapshotBatch', snapshot('page'), isOk],
   ['projectWriteTimelinePreview', { assetId: 'frame', dataUrl: jpeg }, isOk],
   ['projectAssetCreate', { assetId: 'take0' }, isOk],
   ['projectAssetTransition', { assetId: 'take0', status: 'ready' }, isOk],

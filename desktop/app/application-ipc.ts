@@ -15,6 +15,7 @@ import { registerDesktopConfigurationAgentIpc } from '../configuration/resource-
 import { createDesktopPreferenceToolBridge } from '../configuration/tool-server.ts';
 import { registerAvatarWorkbenchIpc } from '../media/avatar/avatar-workbench.ts';
 import { attachDesktopCodexImageAuthority } from '../media/codex-image-authority.ts';
+import { registerDirectorComparisonIpc } from '../media/director/director-comparison.ts';
 import { registerDesktopMediaIpc } from '../media/media-ipc.ts';
 import {
   createMediaProviderSettings,
@@ -85,6 +86,7 @@ export function registerDesktopApplicationIpc(collaborators: ApplicationIpcColla
     toolFolder:
       env.FABRIO_AVATAR_TOOL || join(services.resourceLayout.resourceRoot, 'creative-tools/pellumar-studio'),
   });
+  registerDirectorComparisonIpc({ ipc, runtime, projectsRoot: services.projectsRoot });
   const codexImages = attachDesktopCodexImageAuthority({
     ...{ ipc, env, projectStore: services.projectStore, projectRoot: services.projectsRoot },
     ...{ resourceLayout: services.resourceLayout, providerSettings: collaborators.agentProviderSettings },

@@ -7,7 +7,7 @@ export interface CaptureOptions {
   /** In milliseconds; without it the program may run for as long as it likes. */
   timeout?: number;
   /** For each of the two streams. */
-  maxBytes: number;
+  maxBytes: number | Readonly<Record<'stdout' | 'stderr', number>>;
   /** Keeps the end of what is longer, in place of ending the program. */
   keepsEnd?: boolean;
   /** Only for a command with an absolute path. */
@@ -23,6 +23,8 @@ export interface CapturedRun {
   exit: ChildExit;
   /** Why it was ended before its time. */
   endedBy?: 'signal' | 'timeout' | 'output';
+  /** The stream that was longer than it may be. */
+  overflow?: 'stdout' | 'stderr';
 }
 
 /** A bare name is looked up on the path only: Windows would first look among the files of the working folder. */
@@ -58,6 +60,7 @@ export async function runCaptured(
   }
 
   let endedBy: CapturedRun['endedBy'];
+  let overflow: CapturedRun['overflow'];
   const end = (reason: CapturedRun['endedBy']) => {
     endedBy ??= reason;
     void child.stop();
@@ -68,12 +71,16 @@ export async function runCaptured(
   // The last lines, which say what went wrong, may arrive after the exit.
   const closed = new Promise((resolve) => child.process.once('close', resolve));
   for (const stream of ['stdout', 'stderr'] as const) {
+    const most = typeof maxBytes === 'number' ? maxBytes : maxBytes[stream];
     let size = 0;
     child.process[stream]?.on('data', (chunk: Buffer) => {
       size += chunk.length;
-      if (size > maxBytes && !keepsEnd) return end('output');
+      if (size > most && !keepsEnd) {
+        overflow ??= stream;
+        return end('output');
+      }
       output[stream].push(chunk);
-      while (size - output[stream][0]!.length >= maxBytes) size -= output[stream].shift()!.length;
+      while (size - output[stream][0]!.length >= most) size -= output[stream].shift()!.length;
     });
   }
   const exit = await child.exited;
@@ -81,5 +88,5 @@ export async function runCaptured(
   clearTimeout(timer);
   signal?.removeEventListener('abort', onAbort);
   if (endedBy) await child.stop();
-  return finished(exit, endedBy);
+  return { ...finished(exit, endedBy), ...(endedBy === 'output' && overflow && { overflow }) };
 }

@@ -44,6 +44,7 @@ import { createBrowserImportService } from '../../local-backend/services/browser
 import { createConfigurationResourceService } from '../../local-backend/services/catalog/configuration/configuration-resources.ts';
 import { createComfyRunRepository } from '../../local-backend/services/comfy-runs/run-repository.ts';
 import { readComfyAudioVoiceCatalog } from '../../local-backend/services/comfy-runs/voice-catalog.ts';
+import { createSnapshotStagingService } from '../../local-backend/services/director/snapshot-staging.ts';
 import { createFileService } from '../../local-backend/services/files/file-service.ts';
 import { createGoalService } from '../../local-backend/services/goals/goal-service.ts';
 import { createHostApplicationRegistry } from '../../local-backend/services/host/host-application-registry.ts';
@@ -242,6 +243,7 @@ export function createLocalBackendServices(
       ffmpegCandidates: resolveMediaBinaryCandidates('ffmpeg', { projectRoot, resourcesRoot: resourceRoot }),
       resolveCli: () => resolveCodexImageCli({ projectRoot, providerSettings: agentProviderSettingsService }),
     }),
+    snapshotStagingService: createSnapshotStagingService({ projectsRoot }),
     applicationMemoryService: createProjectApplicationMemoryService(projectsRoot),
     goalService: createGoalService(projectsRoot),
     hostApplicationService,

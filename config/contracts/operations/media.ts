@@ -23,6 +23,13 @@ import type {
   WaveformRequest,
 } from '../media/desktop-media.ts';
 import type {
+  DirectorComparisonFailure,
+  DirectorComparisonMetrics,
+  DirectorComparisonRequest,
+  SnapshotBatch,
+  StagedSnapshots,
+} from '../media/director-snapshots.ts';
+import type {
   DerivedLastFrameRequest,
   DerivedLastFrameResult,
   MediaInspectionAnswer,
@@ -214,20 +221,34 @@ export const MEDIA = {
   stageDirectorSnapshotBatch: operation({
     channel: 'director:snapshot-stage',
     route: 'POST /api/snapshots/director',
+    input: record<SnapshotBatch>(),
+    answer: answers<StagedSnapshots | DirectorComparisonFailure>(),
     service: 'snapshotStagingService.stage',
   }),
   stagePreviewSnapshotBatch: operation({
     channel: 'preview:snapshot-stage',
     route: 'POST /api/snapshots/preview',
+    input: record<SnapshotBatch>(),
+    answer: answers<StagedSnapshots | DirectorComparisonFailure>(),
     service: 'snapshotStagingService.stage',
   }),
   directorModelCompare: operation({
     channel: 'director:model-compare',
     route: 'POST /api/director/model-compare',
+    input: record<DirectorComparisonRequest>(),
+    answer: answers<DirectorComparisonMetrics | DirectorComparisonFailure>(),
     service: 'directorModelCompareService.compare',
   }),
-  cancelDirectorModelCompare: operation({ channel: 'director:model-compare-cancel' }),
-  selectDirectorModel: operation({ channel: 'director:select-model', input: nothing }),
+  cancelDirectorModelCompare: operation({
+    channel: 'director:model-compare-cancel',
+    input: String,
+    answer: answers<{ ok: boolean; error?: string }>(),
+  }),
+  selectDirectorModel: operation({
+    channel: 'director:select-model',
+    input: nothing,
+    answer: answers<string | null>(),
+  }),
 
   clipExport: operation({
     channel: 'clip:export',
