@@ -1,52 +1,76 @@
 // Asks again and again while the page can be seen, and less often the longer there is nothing new.
 
 export interface ForegroundPollOptions {
-  visible?(): boolean;
+  visible(): boolean;
   onError?(error: unknown): void;
-  /** False for a poll that only runs when it is woken. */
+  /** Without it the poll runs only when it is woken. */
   repeat?: boolean;
+}
+
+export interface ForegroundPoll {
+  /** Something has changed: asks now, and right after a question that is under way. */
+  wake(): void;
+  dispose(): void;
 }
 
 const SHORTEST_REST_MS = 2000;
 const MOST_DOUBLINGS = 3;
 
-/** `poll` answers false when nothing was new. */
+/** `poll` answers false when nothing was new. The first waking begins it. */
 export function createForegroundPoll(
   poll: () => Promise<boolean>,
-  {
-    visible = () => document.visibilityState === 'visible',
-    onError = () => {},
-    repeat = true,
-  }: ForegroundPollOptions = {},
-): { wake(): void; dispose(): void } {
+  { visible, onError = () => {}, repeat = false }: ForegroundPollOptions,
+): ForegroundPoll {
   let timer: ReturnType<typeof setTimeout> | undefined;
   let quiet = 0;
   let isRunning = false;
+  let isWoken = false;
   let isOver = false;
 
   async function run(): Promise<void> {
-    clearTimeout(timer);
-    if (isRunning || isOver || !visible()) return;
+    if (isOver || isRunning || !visible()) return;
     isRunning = true;
-    let isNew = false;
     try {
-      isNew = await poll();
+      quiet = (await poll()) ? 0 : Math.min(quiet + 1, MOST_DOUBLINGS);
     } catch (error) {
-      onError(error);
+      if (!isOver) onError(error);
     }
     isRunning = false;
-    quiet = isNew ? 0 : Math.min(quiet + 1, MOST_DOUBLINGS);
-    if (repeat && !isOver) timer = setTimeout(run, SHORTEST_REST_MS * 2 ** quiet);
+    if (isOver || !visible()) return;
+    if (isWoken) {
+      isWoken = false;
+      void run();
+    } else if (repeat) timer = setTimeout(run, SHORTEST_REST_MS * 2 ** quiet);
   }
-  const wake = () => void run();
+
+  return Object.freeze<ForegroundPoll>({
+    wake() {
+      if (isOver) return;
+      clearTimeout(timer);
+      quiet = 0;
+      if (isRunning) isWoken = true;
+      else void run();
+    },
+    dispose() {
+      isOver = true;
+      clearTimeout(timer);
+    },
+  });
+}
+
+/** Begins at once, and again whenever the page comes back into sight. */
+export function pollInForeground(poll: () => Promise<boolean>): ForegroundPoll {
+  const { wake, dispose } = createForegroundPoll(poll, {
+    visible: () => document.visibilityState === 'visible',
+    repeat: true,
+  });
   document.addEventListener('visibilitychange', wake);
   wake();
   return {
     wake,
     dispose() {
-      isOver = true;
-      clearTimeout(timer);
       document.removeEventListener('visibilitychange', wake);
+      dispose();
     },
   };
 }

@@ -5,8 +5,16 @@ import type { CloudMediaKind } from '../../config/contracts/cloud-media/provider
 import type { CloudMediaTask } from '../../config/contracts/cloud-media/provider-requests.ts';
 import type { JsonObject } from '../../config/contracts/json-values.ts';
 import type { MediaRoute } from '../../config/contracts/models/media-routes.ts';
+import type { ConnectedMediaReference } from '../media/connected-media-inputs.ts';
 
 export type GenerationOperation = 'generate' | 'edit' | 'voice-change';
+
+/** A film that belongs into a clip: however often it is asked for, its task is run once. */
+export interface ClipOfRun {
+  readonly taskId: string;
+  /** The last frame of the clip before it. */
+  readonly tail?: ConnectedMediaReference;
+}
 
 export interface MediaGenerationRequest {
   projectId: string;
@@ -21,6 +29,7 @@ export interface MediaGenerationRequest {
   agentRequestId?: string;
   /** Tries a voice out: nothing is written to the canvas. */
   workflowVoicePreview?: boolean;
+  clip?: ClipOfRun;
   /** Only brings back what an earlier attempt made. */
   recoveryOnly?: boolean;
   /** Cancels until the work is handed to a backend. */

@@ -8,6 +8,7 @@ import { CANVAS_CHECK_MESSAGES } from './canvas-checks.ts';
 import { CANVAS_SAVING_MESSAGES } from './canvas-saving.ts';
 import { CARD_MESSAGES } from './cards.ts';
 import { CLIP_EXPORT_MESSAGES } from './clip-export.ts';
+import { CLIP_MESSAGES } from './clips.ts';
 import { COMFY_MESSAGES } from './comfy.ts';
 import { COMFY_RUN_MESSAGES } from './comfy-runs.ts';
 import { DESKTOP_MEDIA_MESSAGES } from './desktop-media.ts';
@@ -44,6 +45,7 @@ export const MESSAGE_TABLES: readonly MessageTable[] = [
   COMFY_RUN_MESSAGES,
   DIALOGUE_MESSAGES,
   DESKTOP_MEDIA_MESSAGES,
+  CLIP_MESSAGES,
   DRAWING_MESSAGES,
   FILE_MESSAGES,
   GENERATION_MESSAGES,

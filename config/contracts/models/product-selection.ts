@@ -1,4 +1,5 @@
 // What a node remembers of the model product that it generates with.
+import type { JsonObject } from '../json-values.ts';
 import type { ControlValues } from './model-controls.ts';
 
 export interface SelectedLora {
@@ -26,4 +27,6 @@ export interface ModelProductSelection {
   readonly parameters: ControlValues;
   readonly loras: readonly SelectedLora[];
   readonly inputs?: readonly SelectedInput[];
+  /** Of a clip: what else its run makes, and what it goes on from. */
+  readonly clipContext?: JsonObject;
 }

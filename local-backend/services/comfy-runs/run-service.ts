@@ -557,12 +557,12 @@ interface QueuedRun {
   nodeClasses: Map<string, string>;
 }
 
-/** The models of one agent's work are freed before another's begins. */
+/** The models of one agent's work are freed before another's begins; those of clips stay for the next one. */
 function executionOwnerOf(request: JsonObject, projectId: string): string | null {
-  const agent = textOf(request.agentRequestId);
-  if (agent.trim() === '' || agent.length > 256) return null;
+  const owner = textOf(request.agentRequestId) || (request.clipTaskId ? 'clips' : '');
+  if (owner.trim() === '' || owner.length > 256) return null;
   const { productId = request.workflowId } = objectOf(request.productSelection);
-  return JSON.stringify([projectId, agent, productId]);
+  return JSON.stringify([projectId, owner, productId]);
 }
 
 function preparationFailure(error: unknown, request: JsonObject): JsonObject {

@@ -9,6 +9,7 @@ import type {
 import type { CanvasEdits } from '../../canvas-engine/edits/canvas-edits.ts';
 import type { ConnectedInputIndex, ImageSourceOption } from '../../media/connected-input-index.ts';
 import type { ConnectedMediaInputs } from '../../media/connected-media-inputs.ts';
+import type { ClipOfRun } from '../../media-generation/generation-request.ts';
 import type { CanvasEditing } from '../../model/canvas-editing.ts';
 import { useFromCanvas } from './use-canvas-document.ts';
 
@@ -17,6 +18,9 @@ export interface GenerationOptions {
   /** Only fetches what an earlier attempt has made. */
   recoveryOnly?: boolean;
   audioBatch?: { id: string; last: boolean };
+  clip?: ClipOfRun;
+  /** Where the node stands, when that may not be the open canvas any more. */
+  scope?: { projectId: string; canvasId: string };
 }
 
 /** What the host of a canvas may do for cards beyond editing. What is absent, a card hides or disables. */

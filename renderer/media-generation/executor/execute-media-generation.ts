@@ -90,7 +90,8 @@ export function createMediaGenerationExecutor(collaborators: ExecutorCollaborato
 
   function announce(request: MediaGenerationRequest, result: MediaGenerationResult): void {
     const taskId = result.runId ?? result.taskId ?? result.assetId;
-    const isHeard = request.requestSource !== 'agent' && !request.workflowVoicePreview;
+    // A clip's end is told with its task.
+    const isHeard = request.requestSource !== 'agent' && !request.workflowVoicePreview && !request.clip;
     if (result.status !== 'succeeded' || !isHeard || !taskId) return;
     void collaborators.announceTaskCompletion({ kind: 'media', projectId: request.projectId, taskId });
   }

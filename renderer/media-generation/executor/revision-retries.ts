@@ -27,4 +27,4 @@ export async function withRevisionRetries<Answer>(
   }
 }
 
-const isConflict = (given: unknown): boolean => failureOf(given).code === 'revision_conflict';
+const isConflict = (given: unknown): boolean => failureOf(given).code.endsWith('revision_conflict');

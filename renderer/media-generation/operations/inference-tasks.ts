@@ -1,7 +1,7 @@
 // What the models on this machine are at work on, asked for only while somebody looks at one of their tasks.
 import { isSameText } from '../../../config/contracts/json-values.ts';
 import type { LocalInferenceTask } from '../../../config/contracts/models/inference-activity.ts';
-import { createForegroundPoll } from '../../backend/foreground-poll.ts';
+import { pollInForeground } from '../../backend/foreground-poll.ts';
 import { getLocalBackend, type LocalBackend } from '../../backend/local-backend.ts';
 
 export interface InferenceTasksCollaborators {
@@ -19,7 +19,8 @@ export function createInferenceTasks({ backend, startPoll }: InferenceTasksColla
   const projects = new Map<string, FollowedProject>();
   let tasks: ReadonlyMap<string, LocalInferenceTask> = new Map();
 
-  function publishLocalInferenceTasks(told: readonly LocalInferenceTask[]): void {
+  /** Answers whether anything is new. */
+  function publishLocalInferenceTasks(told: readonly LocalInferenceTask[]): boolean {
     const earlier = tasks;
     tasks = new Map(
       told.map((task) => {
@@ -30,13 +31,13 @@ export function createInferenceTasks({ backend, startPoll }: InferenceTasksColla
     for (const [taskId, own] of [...listeners]) {
       if (earlier.get(taskId) !== tasks.get(taskId)) for (const listener of [...own]) listener();
     }
+    return earlier.size !== tasks.size || [...tasks].some(([taskId, task]) => earlier.get(taskId) !== task);
   }
 
   function follow(projectId: string): FollowedProject {
     const poll = startPoll(async () => {
       const activity = await backend()?.localInferenceActivity?.({ projectId });
-      if (activity) publishLocalInferenceTasks(activity.tasks);
-      return activity !== undefined;
+      return activity !== undefined && publishLocalInferenceTasks(activity.tasks);
     });
     return { followers: 0, poll };
   }
@@ -66,6 +67,6 @@ export function createInferenceTasks({ backend, startPoll }: InferenceTasksColla
 export const { publishLocalInferenceTasks, findInferenceTask, subscribeInferenceTask } = createInferenceTasks(
   {
     backend: getLocalBackend,
-    startPoll: createForegroundPoll,
+    startPoll: pollInForeground,
   },
 );

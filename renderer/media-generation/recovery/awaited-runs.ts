@@ -50,8 +50,24 @@ export async function settleAwaitedRuns(
 async function settle(
   { runId }: ComfyRunReceipt,
   node: CanvasNode,
-  { projectId, canvasId }: CanvasScope,
+  scope: CanvasScope,
   { backend, onFailure, onSettled }: AwaitedRunsCollaborators,
+): Promise<void> {
+  try {
+    await followNodeRun(backend, scope, node, runId);
+    onSettled?.(runId);
+  } catch (error) {
+    onFailure?.(node, error);
+  }
+}
+
+/** Shows at the node how far a run is that is under way already, and brings its results onto the canvas. */
+export async function followNodeRun(
+  backend: LocalBackend,
+  { projectId, canvasId }: CanvasScope,
+  node: CanvasNode,
+  runId: string,
+  attachClipId?: string,
 ): Promise<void> {
   const followed = { backend, projectId, runId };
   const show = (stage?: string) =>
@@ -60,10 +76,7 @@ async function settle(
     show();
     await awaitComfyRun(followed);
     show('committing');
-    await promoteComfyRun(followed, placeBeside(node));
-    onSettled?.(runId);
-  } catch (error) {
-    onFailure?.(node, error);
+    await promoteComfyRun(followed, placeBeside(node), attachClipId);
   } finally {
     clearMediaOperation(node.id, comfyOperationId(runId));
   }

@@ -73,12 +73,13 @@ function slotsOf(workflowId: string, graph: JsonObject): WorkflowMediaSlot[] {
 
 export async function comfyRunRequest(run: GenerationRun): Promise<ComfyRunRequest> {
   const { backend, request, route, sourceNodeId, agentScope, audio } = run;
-  const { projectId, canvasId, node, kind, operation, workflowVoicePreview } = request;
+  const { projectId, canvasId, node, kind, operation, workflowVoicePreview, clip } = request;
   const { data } = node;
   const shared: ComfyRunRequest = {
     ...{ projectId, canvasId, operation, ...agentScope, ...audio },
     sourceNodeId: workflowVoicePreview ? request.sourceNodeId : sourceNodeId,
     ...(workflowVoicePreview && { audioPreview: 'voice' }),
+    ...(clip && { clipTaskId: clip.taskId }),
     ...(kind === 'audio' && isObject(data.voiceAdjustment) && { voiceAdjustment: data.voiceAdjustment }),
   };
   const references = listOf(data.connectedInputAssets) as ConnectedMediaReference[];

@@ -54,9 +54,12 @@ export async function awaitComfyRun(
 export async function promoteComfyRun(
   { backend, projectId, runId }: FollowedRun,
   position: Point,
+  /** The clip that the film belongs into. */
+  attachClipId?: string,
 ): Promise<ComfyOutputsPromoted | ComfySoundPreview> {
   const { comfyOutputPromote } = backend;
   if (!comfyOutputPromote) throw failure('COMFY_OUTPUT_AUTHORITY_UNAVAILABLE');
-  const promote = () => comfyOutputPromote({ projectId, runId, position });
+  const promote = () =>
+    comfyOutputPromote({ projectId, runId, position, ...(attachClipId && { attachClipId }) });
   return withRevisionRetries(() => untilAnswered(promote));
 }

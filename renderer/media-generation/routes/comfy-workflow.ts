@@ -9,6 +9,7 @@ import {
   pageUpdate,
   placeBeside,
 } from '../executor/generation-run.ts';
+import { untilAnswered } from '../executor/until-answered.ts';
 import { comfyWorkflowPreflightError } from '../failures/generation-errors.ts';
 import { cancelComfyRun } from '../operations/cancel-operation.ts';
 import { awaitComfyRun, comfyRunUpdate, promoteComfyRun } from './comfy-run.ts';
@@ -27,7 +28,9 @@ export const comfyWorkflowRoad: GenerationRoad = async (run) => {
   if (issues.length > 0) throw comfyWorkflowPreflightError(issues);
 
   markSubmitted(run, route);
-  const queued = await comfyRunQueue(asked);
+  // A clip may be asked for again: its task has one run.
+  const queue = () => comfyRunQueue(asked);
+  const queued = await (request.clip ? untilAnswered(queue) : queue());
   if (!queued.ok) {
     if (wasNotTaken(queued)) markNotSubmitted(state);
     throw refused(queued);
@@ -42,7 +45,7 @@ export const comfyWorkflowRoad: GenerationRoad = async (run) => {
   const ended = await awaitComfyRun(followed);
   state.phase = 'settlement';
   onOperation?.(comfyRunUpdate(runId, 'committing'));
-  const promoted = await promoteComfyRun(followed, placeBeside(node));
+  const promoted = await promoteComfyRun(followed, placeBeside(node), request.clip && node.id);
   if ('preview' in promoted) {
     return { backend: 'comfyui-workflow', status: 'succeeded', runId, preview: promoted.preview };
   }

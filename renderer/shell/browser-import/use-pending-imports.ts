@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import type { BrowserImportRequest } from '../../../config/contracts/browser-import.ts';
 import { failureOf } from '../../../config/contracts/failure.ts';
-import { createForegroundPoll } from '../../backend/foreground-poll.ts';
+import { pollInForeground } from '../../backend/foreground-poll.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
 import { showToast } from '../../ui/notices/toasts.ts';
 import { importBrowserRequestFromHash } from './hash-import.ts';
@@ -18,7 +18,7 @@ export function usePendingImports(): readonly BrowserImportRequest[] {
       return backend.onBrowserImportPending(setPending);
     }
     let known = '';
-    const poll = createForegroundPoll(async () => {
+    const poll = pollInForeground(async () => {
       const found = await list();
       const text = JSON.stringify(found);
       if (text === known) return false;

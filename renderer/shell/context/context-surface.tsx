@@ -1,5 +1,5 @@
 import { Activity, Boxes, FolderInput, HardDrive, ListTodo, type LucideIcon, X } from 'lucide-react';
-import { useEffect, useMemo, useState } from 'react';
+import { type ReactNode, useEffect, useMemo, useState } from 'react';
 import { thrown } from '../../../config/contracts/failure.ts';
 import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
@@ -37,7 +37,7 @@ import './context-surface.css';
 import { buildSanitizedDiagnosticsReport, type RuntimeDiagnostics } from './diagnostics-report.ts';
 import { OutputPreviewDialog, OutputRelinkButton, OutputThumbnail } from './output-pieces.tsx';
 
-export type ContextView = 'queue' | 'outputs' | 'diagnostics';
+export type ContextView = 'queue' | 'shots' | 'outputs' | 'diagnostics';
 
 export interface ContextSurfaceProps {
   projectId: string;
@@ -46,17 +46,21 @@ export interface ContextSurfaceProps {
   onView: (view: ContextView) => void;
   onClose: () => void;
   titleOfNode: (nodeId: string) => string | undefined;
+  /** Of a canvas that has any. */
+  shots?: ReactNode;
 }
 
 const VIEWS = [
   { value: 'queue', label: '任务队列' },
+  { value: 'shots', label: '镜头' },
   { value: 'outputs', label: '输出' },
   { value: 'diagnostics', label: '诊断' },
 ];
 
 /** Beside the canvas: what runs, what came of it, and whether all parts work. */
 export function ContextSurface(props: ContextSurfaceProps) {
-  const { projectId, status, view, onView, onClose, titleOfNode } = props;
+  const { projectId, status, onView, onClose, titleOfNode, shots } = props;
+  const view = props.view === 'shots' && !shots ? 'queue' : props.view;
   const t = useTranslate();
   const models = useProjectReadModels(projectId, view === 'queue' ? 'all' : 'assets');
   const isRead = models.hydratedRevision > 0;
@@ -70,7 +74,7 @@ export function ContextSurface(props: ContextSurfaceProps) {
       <header>
         <Tabs
           label="任务、输出与诊断"
-          items={VIEWS}
+          items={VIEWS.filter(({ value }) => value !== 'shots' || shots)}
           value={view}
           look="segments"
           onChange={(next) => onView(next as ContextView)}
@@ -79,6 +83,7 @@ export function ContextSurface(props: ContextSurfaceProps) {
       </header>
       <CatalogProblem error={models.error} onRetry={models.handleReloadAssetCatalog} />
       {view === 'queue' && <LocalInferencePanel projectId={projectId} />}
+      {view === 'shots' && shots}
       {isRead && view === 'queue' && (
         <TaskQueue projectId={projectId} models={models} titleOfNode={titleOfNode} />
       )}

@@ -1,7 +1,10 @@
 // What is connected to a node becomes part of its request; what the model has no place for is refused by name.
 import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
-import { collectConnectedMediaInputs } from '../../media/connected-media-inputs.ts';
+import {
+  type ConnectedMediaInputs,
+  collectConnectedMediaInputs,
+} from '../../media/connected-media-inputs.ts';
 import { bindConnectedMediaInputs } from '../../media-actions/inputs/bind-connected-inputs.ts';
 import type { MediaGenerationRequest } from '../../media-generation/generation-request.ts';
 import { generationInputSlots } from '../../media-generation/routes/input-slots.ts';
@@ -15,11 +18,21 @@ export async function bindRequestInputs(
   const { projectId, canvasId, node, kind, operation, route } = request;
   const backend = getLocalBackend({ projectId, canvasId });
   if (!route || !backend || isNativeEdit(request)) return request;
-  const connected = await withLastFrames(document, node.id, projectId, backend);
-  const inputs = collectConnectedMediaInputs(connected, node.id);
+  // A clip that goes on from another has its last frame already.
+  const connected = request.clip?.tail
+    ? document
+    : await withLastFrames(document, node.id, projectId, backend);
+  const inputs = withTail(collectConnectedMediaInputs(connected, node.id), request);
   const { references } = inputs;
   const slots = references.length > 0 ? await generationInputSlots(backend, request, references) : [];
   const [ofAdapter, ofWorkflow] = route.providerId === 'local-adapter' ? [slots, []] : [[], slots];
   const bound = bindConnectedMediaInputs(node, kind, operation, route, inputs, ofAdapter, ofWorkflow);
   return { ...request, node: bound.node, ...(bound.sourceNodeId && { sourceNodeId: bound.sourceNodeId }) };
+}
+
+/** A clip that goes on from another begins with its last frame, whatever else is connected. */
+function withTail(inputs: ConnectedMediaInputs, { clip }: MediaGenerationRequest): ConnectedMediaInputs {
+  if (!clip?.tail) return inputs;
+  const others = inputs.references.filter(({ role }) => role !== 'first-frame');
+  return { ...inputs, references: [clip.tail, ...others] };
 }

@@ -27,6 +27,7 @@ function setUp(executeAllPipeline: ClipExecutionManager['executeAllPipeline']) {
     getComfyService: () => ({ setCallbacks: (given) => (callbacks = given) }),
     executeAllPipeline,
     async executeSingleClip() {},
+    async takeUpClip() {},
   }));
   const runs = createClipRuns({
     openCanvas: () => open,

@@ -1,12 +1,13 @@
 // Turns the clips of a canvas into films: all of them in their order, or a single one. A window runs them for one canvas at a
 // time; whoever opens another project meanwhile sees nothing of it there.
 import { createStore, type StoreApi } from 'zustand/vanilla';
-import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
+import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { type Failure, failureOf } from '../../../config/contracts/failure.ts';
 import { type JsonObject, objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import type { NodePatch } from '../../media-generation/failures/failed-node.ts';
 import type { MediaOperationRecord } from '../../media-generation/operations/media-operations.ts';
 import type { ExecutionManagerHolder } from './execution-manager-holder.ts';
-import type { CommitNodeResult, NodePatch } from './node-result.ts';
+import type { CommitNodeResult } from './node-result.ts';
 
 type OnNode = (nodeId: string, patch: NodePatch) => void | Promise<void>;
 
@@ -34,6 +35,13 @@ export interface ClipExecutionManager {
     previousTailFrame: undefined,
     projectId: string,
   ): Promise<unknown>;
+  /** Goes on with what an earlier window has begun, and begins nothing. */
+  takeUpClip(
+    document: CanvasDocument,
+    clip: CanvasNode,
+    onClipUpdate: OnNode,
+    projectId: string,
+  ): Promise<void>;
 }
 
 export interface ComfyServiceCallbacks {
@@ -85,6 +93,8 @@ export interface ClipRuns {
   readonly state: StoreApi<ClipRunState>;
   handleRunAllPipeline(): Promise<void>;
   handleGenerateSingleClip(clipId: string, remote?: RemoteClipRequest): Promise<void>;
+  /** Runs go on without their window: their films come into the clips that wait for them. */
+  takeUpPendingClips(): Promise<void>;
 }
 
 const NOT_READY = '媒体服务尚未准备好，任务与当前设置已保留。';
@@ -208,6 +218,19 @@ export function createClipRuns(collaborators: ClipRunCollaborators): ClipRuns {
       } finally {
         run = null;
       }
+    },
+    async takeUpPendingClips() {
+      const { projectId, canvasId, getDocument } = openCanvas();
+      const document = getDocument();
+      const waiting = document.nodes.filter(
+        ({ type, data }) => type === 'clip' && textOf(objectOf(data.pendingClipRun).runId) !== '',
+      );
+      if (waiting.length === 0) return;
+      const execution = await configured(document);
+      const update = clipUpdates({ canvas: openCanvas(), projectId, canvasId });
+      await Promise.allSettled(
+        waiting.map((clip) => execution.takeUpClip(document, clip, update, projectId)),
+      );
     },
   });
 }

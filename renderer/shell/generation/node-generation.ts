@@ -1,13 +1,20 @@
 // Generates the media of one node at a time: from what is on the screen to the result on the canvas.
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import type { CloudMediaTask } from '../../../config/contracts/cloud-media/provider-requests.ts';
-import { failure, failureOf } from '../../../config/contracts/failure.ts';
-import { isObject, objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import { failure } from '../../../config/contracts/failure.ts';
+import { objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
 import type { ProjectSnapshot } from '../../../config/contracts/project-answers.ts';
 import type { CanvasScope } from '../../backend/canvas-scope.ts';
 import type { GenerationOptions } from '../../canvas-view/cards/canvas-cards.ts';
 import { generationOperationId, pageUpdate } from '../../media-generation/executor/generation-run.ts';
+import {
+  FINISHED,
+  failedNode,
+  type NodePatch,
+  readyStatus,
+  restingStatus,
+} from '../../media-generation/failures/failed-node.ts';
 import type {
   GenerationOperation,
   MediaGenerationRequest,
@@ -15,7 +22,6 @@ import type {
   MediaOperationUpdate,
 } from '../../media-generation/generation-request.ts';
 import { mediaKindOfNode, resolveNodeMediaRoute } from '../../model-routes/media-routes.ts';
-import type { NodePatch } from './node-result.ts';
 
 type Scope = CanvasScope & { projectId: string; canvasId: string };
 
@@ -48,10 +54,12 @@ export function createNodeGeneration(collaborators: NodeGenerationCollaborators)
     nodeId: string,
     replacement?: CanvasNode,
     given?: CanvasDocument,
-    { signal, recoveryOnly }: GenerationOptions = {},
+    { signal, recoveryOnly, clip, scope: wanted }: GenerationOptions = {},
   ): Promise<MediaGenerationResult> {
-    const { projectId, canvasId, document } = openCanvas();
+    const { document, ...open } = openCanvas();
+    const { projectId, canvasId } = wanted ?? open;
     const scope = { projectId, canvasId };
+    const isOpen = projectId === open.projectId && canvasId === open.canvasId;
     const key = JSON.stringify([projectId, canvasId, nodeId]);
     if (running.has(key)) throw failure('generation_already_running');
     running.add(key);
@@ -63,7 +71,8 @@ export function createNodeGeneration(collaborators: NodeGenerationCollaborators)
     };
     try {
       onOperation(pageUpdate(nodeId, 'preparation'));
-      const prepared = await collaborators.prepareDocument(given ?? document);
+      // Another canvas is stored as it is.
+      const prepared = given && !isOpen ? given : await collaborators.prepareDocument(given ?? document);
       const stored = prepared.nodes.find(({ id }) => id === nodeId);
       // A card knows its node at another place than the canvas does.
       const node = stored && replacement ? { ...stored, data: replacement.data } : (replacement ?? stored);
@@ -74,7 +83,7 @@ export function createNodeGeneration(collaborators: NodeGenerationCollaborators)
           console.error('[generation] the cloud task could not be noted in the node', reason),
         );
       };
-      const told = { signal, recoveryOnly, onOperation, onCloudTask };
+      const told = { signal, recoveryOnly, ...(clip && { clip }), onOperation, onCloudTask };
       const request = requestOf(scope, node, prepared, told);
       return await generate(scope, node, prepared, request);
     } finally {
@@ -143,11 +152,14 @@ export function createNodeGeneration(collaborators: NodeGenerationCollaborators)
       const { projectId, canvasId } = openCanvas();
       const isCurrent = projectId === scope.projectId && canvasId === scope.canvasId;
       if (isCurrent) collaborators.onCanonicalResult({ ...snapshot, canvasId });
-    } else await commitResult(scope, resultId, { status: 'ready', ...FINISHED, progress: 100 });
+    } else {
+      const status = readyStatus(written ?? source);
+      await commitResult(scope, resultId, { status, ...FINISHED, progress: 100 });
+    }
     if (resultId === source.id) return;
     const stored = snapshot?.document.nodes.find(({ id }) => id === source.id);
     if (stored && !hasTrace(stored)) return;
-    const status = textOf((stored ?? source).data.assetId) ? 'ready' : 'idle';
+    const status = restingStatus(stored ?? source);
     await commitResult(scope, source.id, { status, ...FINISHED, progress: 0 });
   }
 
@@ -174,13 +186,11 @@ export function createNodeGeneration(collaborators: NodeGenerationCollaborators)
   return handleGenerateMedia;
 }
 
-const FINISHED = { errorMessage: '', errorReason: undefined, generationFailure: undefined };
-
 function requestOf(
   scope: Scope,
   node: CanvasNode,
   { settings }: CanvasDocument,
-  options: Pick<MediaGenerationRequest, 'signal' | 'recoveryOnly' | 'onOperation' | 'onCloudTask'>,
+  options: Pick<MediaGenerationRequest, 'signal' | 'recoveryOnly' | 'clip' | 'onOperation' | 'onCloudTask'>,
 ): MediaGenerationRequest {
   const kind = mediaKindOfNode(node);
   if (!kind) throw failure('MEDIA_NODE_KIND_UNSUPPORTED');
@@ -195,12 +205,17 @@ function requestOf(
   };
 }
 
-const isFinal = ({ data }: CanvasNode): boolean =>
-  data.status === 'ready' && data.progress === 100 && !data.errorMessage && !data.generationFailure;
+const isFinal = (node: CanvasNode): boolean => {
+  const { data } = node;
+  const isReady = data.status === readyStatus(node) && data.progress === 100;
+  return isReady && !data.errorMessage && !data.generationFailure;
+};
 
 /** Something of an earlier attempt is left in the node. */
-const hasTrace = ({ data }: CanvasNode): boolean =>
-  Boolean(data.errorMessage || data.generationFailure) || !['ready', 'idle'].includes(textOf(data.status));
+const hasTrace = (node: CanvasNode): boolean => {
+  const { errorMessage, generationFailure, status } = node.data;
+  return Boolean(errorMessage || generationFailure) || ![readyStatus(node), 'idle'].includes(textOf(status));
+};
 
 const TO_FOLLOW_UP: readonly unknown[] = ['recoverable-output', 'outcome-unknown', 'submitted'];
 
@@ -211,28 +226,3 @@ const leavesNodeAlone = (
   description: Record<string, unknown> | undefined,
 ): boolean =>
   operation === 'edit' && textOf(data.assetId) !== '' && !TO_FOLLOW_UP.includes(description?.status);
-
-/** What the user did himself is no failure: the node is as it was, and says so. */
-export function failedNode(
-  { data }: CanvasNode,
-  error: unknown,
-  description: Record<string, unknown> | undefined,
-): NodePatch {
-  const { code } = failureOf(error);
-  const isCancelled = description?.status === 'cancelled' || code === 'SURFACE_ABORTED';
-  if (isCancelled) {
-    const status = textOf(data.assetId) ? 'ready' : 'idle';
-    return { status, ...FINISHED, progress: 0, generationFailure: { status: 'cancelled' } };
-  }
-  const message =
-    isObject(error) || error instanceof Error ? textOf((error as Error).message) : textOf(error);
-  return {
-    ...{ status: failedStatus(description?.status), progress: 0 },
-    ...{ errorMessage: message || code, generationFailure: description },
-  };
-}
-
-function failedStatus(told: unknown): string {
-  if (told === 'outcome-unknown') return 'status_unknown';
-  return told === 'recoverable-output' || told === 'submitted' ? 'recoverable_error' : 'error';
-}

@@ -4,8 +4,7 @@ import { failureOf, thrown } from '../../../config/contracts/failure.ts';
 import { objectOf, withoutAbsent } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
 import type { CanvasScope } from '../../backend/canvas-scope.ts';
-
-export type NodePatch = Readonly<Record<string, unknown>>;
+import type { NodePatch } from '../../media-generation/failures/failed-node.ts';
 
 export interface NodeResultCollaborators {
   backend(scope: CanvasScope): LocalBackend | undefined;

@@ -1,15 +1,17 @@
 import { useEffect, useState } from 'react';
 import { getLocalBackend } from '../../backend/local-backend.ts';
+import { failedNode } from '../../media-generation/failures/failed-node.ts';
 import { describeGenerationFailure } from '../../media-generation/failures/generation-failures.ts';
 import type { CanvasStore } from '../../model/canvas-store.ts';
 import { announceTaskCompletion } from '../../settings/completion-notices.ts';
 import type { Workspace } from '../workspace.ts';
-import { createResultWriter } from './card-host.ts';
-import { failedNode } from './node-generation.ts';
+import type { ClipRuns } from './clip-runs.ts';
+import { createResultWriter } from './workspace-generation.ts';
 
 /** What was finished, or is still being made, since the canvas was last open comes to its nodes. */
 export function useAwaitedRuns(
   workspace: Workspace,
+  { takeUpPendingClips }: Pick<ClipRuns, 'takeUpPendingClips'>,
   { projectId }: Pick<CanvasStore, 'projectId'>,
   canvasId: string,
   isReady: boolean,
@@ -19,6 +21,7 @@ export function useAwaitedRuns(
     const scope = { projectId, canvasId };
     const backend = getLocalBackend(scope);
     if (!isReady || !backend) return;
+    takeUpPendingClips().catch((error) => console.warn('[clips] earlier runs were not looked at', error));
     void import('../../media-generation/recovery/awaited-runs.ts')
       .then(({ settleAwaitedRuns }) =>
         settleAwaitedRuns(scope, {
@@ -33,5 +36,5 @@ export function useAwaitedRuns(
         }),
       )
       .catch((error) => console.warn('[generation] earlier runs were not looked at', error));
-  }, [commitResult, projectId, canvasId, isReady]);
+  }, [commitResult, takeUpPendingClips, projectId, canvasId, isReady]);
 }

@@ -2,6 +2,7 @@ import { type ReactNode, useCallback, useState } from 'react';
 import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
 import { textOf } from '../../../config/contracts/json-values.ts';
 import { CanvasView } from '../../canvas-view/canvas-view.tsx';
+import { useFromCanvas } from '../../canvas-view/cards/use-canvas-document.ts';
 import { useCanvasStore } from '../../canvas-view/use-canvas-store.ts';
 import { DrawingAnimationEditorHost } from '../../drawing/editor/drawing-animation-editor-host.tsx';
 import type { ResourcePreviewRequest } from '../../media/resources/resource-preview-request.ts';
@@ -18,9 +19,10 @@ import { nodeMenuEntries } from '../../nodes/node-menu.ts';
 import type { MenuEntry } from '../../ui/surfaces/menu.tsx';
 import type { CanvasLook } from '../appearance/canvas-appearance-settings.tsx';
 import { ContextSurface, type ContextView } from '../context/context-surface.tsx';
-import { createCardHost } from '../generation/card-host.ts';
+import { hasShots, ShotList } from '../generation/shot-list.tsx';
 import { useAwaitedRuns } from '../generation/use-awaited-runs.ts';
 import { VideoQueueBanner } from '../generation/video-queue-banner.tsx';
+import { createWorkspaceGeneration } from '../generation/workspace-generation.ts';
 import { usePluginEntries } from '../plugins/use-plugin-entries.ts';
 import type { SidebarOperations } from '../sidebar/sidebar-operations.ts';
 import {
@@ -66,7 +68,8 @@ export function WorkspaceStage(props: WorkspaceStageProps) {
   const nodeCount = useCanvasStore(canvas, ({ document }) => document.nodes.length);
   const viewport = useCanvasStore(canvas, ({ document }) => document.viewport ?? BLANK_VIEWPORT);
   const [clipboard] = useState(createSharedClipboard);
-  const [cardHost] = useState(() => createCardHost(workspace));
+  const [{ cardHost, clips }] = useState(() => createWorkspaceGeneration(workspace));
+  const isFilm = useFromCanvas(canvas, hasShots);
   const [contextView, setContextView] = useState<ContextView | null>(null);
   const describePreview = useCallback(
     (request: ResourcePreviewRequest) => resourcePreviewTab({ canvasId, ...request }),
@@ -90,7 +93,7 @@ export function WorkspaceStage(props: WorkspaceStageProps) {
   useProjectEventSubscription(workspace, canvas, focusNodes);
   useProjectMemoryPresence(projectId, true);
   useProjectModels(canvas, canvasId, status !== 'booting' && status !== 'unavailable');
-  useAwaitedRuns(workspace, canvas, canvasId, status !== 'booting' && status !== 'unavailable');
+  useAwaitedRuns(workspace, clips, canvas, canvasId, status !== 'booting' && status !== 'unavailable');
   useCurrentSurfaceDelivery({
     canvasOpen: true,
     canvasReady: status === 'ready',
@@ -146,6 +149,7 @@ export function WorkspaceStage(props: WorkspaceStageProps) {
             onView={setContextView}
             titleOfNode={(nodeId) => textOf(nodesById(canvas.getDocument()).get(nodeId)?.data.title)}
             onClose={() => setContextView(null)}
+            shots={isFilm && <ShotList canvas={canvas} clips={clips} onShow={(id) => focusNodes([id])} />}
           />
         )}
         <ResourcePreviewTabs

@@ -251,6 +251,17 @@ def ImageStitch(run, image1, direction, match_image_size, spacing_width, image2=
     return ([pictures.gradient(width, height, zlib.crc32(image1[0] + image2[0]))],)
 
 
+@node("image/batch", {"image1": ["IMAGE"], "image2": ["IMAGE"]}, ("IMAGE",))
+def ImageBatch(run, image1, image2):
+    return ([*image1, *image2],)
+
+
+@node("image/batch", {"image": ["IMAGE"], "batch_index": whole(0, 0, 4095), "length": whole(1, 1, 4096)}, ("IMAGE",))
+def ImageFromBatch(run, image, batch_index, length):
+    first = min(batch_index, len(image) - 1)
+    return (image[first : first + length],)
+
+
 @node("image", {"images": ["IMAGE"], "filename_prefix": ["STRING", {"default": "ComfyUI"}]}, saves=True)
 def SaveImage(run, images, filename_prefix):
     return {"images": [run.save(image, "output", filename_prefix, ".png") for image in images]}

@@ -1,0 +1,25 @@
+import type { MessageTable } from './message-table.ts';
+
+/** Films that are made shot by shot. */
+export const CLIP_MESSAGES: MessageTable = {
+  clip_continuation_cycle: [
+    '镜头「{title}」与其他镜头互相承接，无法确定先后。请断开其中一条尾帧连接。',
+    'The shot “{title}” goes on from shots that go on from it. Remove one of these links.',
+  ],
+  clip_predecessor_missing: [
+    '镜头「{title}」要承接上一镜，但它是第一个镜头。',
+    'The shot “{title}” is to go on from the one before it, but it is the first.',
+  ],
+  clip_predecessor_unclear: [
+    '镜头「{title}」只能承接一个镜头的尾帧。',
+    'The shot “{title}” can go on from the last frame of one shot only.',
+  ],
+  clip_tail_missing: [
+    '镜头「{title}」的模型没有给出尾帧，后面的镜头无法承接。影片已保留。',
+    'The model of the shot “{title}” gave no last frame to go on from. The film is kept.',
+  ],
+  comfy_clip_task_id_invalid: [
+    '这个镜头的编号过长，无法生成。请新建一个镜头并移入内容。',
+    'This shot has too long an id to be generated. Put its content into a new shot.',
+  ],
+};

@@ -1,0 +1,155 @@
+// Films are made shot by shot, each by one run of ComfyUI, whatever happens to the window.
+import assert from 'node:assert/strict';
+import { join } from 'node:path';
+import { after, test } from 'node:test';
+import type { ProjectSnapshot } from '../config/contracts/project-answers.ts';
+import { pixelsOf } from '../local-backend/media/recipes/test-recipe.ts';
+import { enterSmallInternet } from '../local-backend/network/test-public-network.ts';
+import { addClipProduct, CLIP_WEIGHT } from '../server/test-clip-product.ts';
+import { installProduct, placeWeight } from '../server/test-product-installation.ts';
+import type { Answer } from '../server/test-server.ts';
+import { comfyBehaviour, copyComfyFolder } from '../stand-ins/comfy/comfy-folder.ts';
+import { browserCanvas } from './canvas-page.ts';
+import { until } from './until.ts';
+
+const PORT = 18188;
+
+if (enterSmallInternet({ addresses: [], hosts: [['comfy.test', '127.0.0.1']] })) {
+  const comfy = copyComfyFolder();
+  const product = installProduct({ change: addClipProduct });
+  const models = join(comfy.root, 'ComfyUI', 'models');
+  product.placeWeights(join(models, 'checkpoints'));
+  placeWeight(join(models, 'checkpoints', `${CLIP_WEIGHT}.safetensors`));
+  after(comfy.remove);
+  after(product.remove);
+  Object.assign(process.env, { QUILLION_COMFY_ROOT: comfy.root, QUILLION_RESOURCE_ROOT: product.root });
+  const shared = await browserCanvas({ after });
+  const { setup } = shared;
+  let { page } = shared;
+  const ask = (path: string, body?: object, method?: string) =>
+    setup.request(path, body, method) as Promise<Answer>;
+  await ask('/api/models/config', { roots: [models] }, 'PUT');
+
+  const projectId = 'default';
+  const press = (id: string) => page.locator(`[data-action-ui-id="${id}"]`).click();
+  const stored = async () => (await ask(`/api/projects/${projectId}`)) as unknown as ProjectSnapshot;
+  const clips = async () => (await stored()).document.nodes.filter(({ type }) => type === 'clip');
+  const shot = async (name: string) => {
+    if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/${name}.png` });
+  };
+  const change = (path: string, body: object) =>
+    until(async () => {
+      const { revision: expectedRevision } = await stored();
+      return (await ask(path, { projectId, expectedRevision, ...body })).ok;
+    }, path);
+  const mediaRoute = { source: 'local', providerId: 'comfyui', modelId: 'filmer', productId: 'filmer' };
+  async function addClips(names: readonly string[], data: Record<string, object> = {}): Promise<void> {
+    for (const [index, id] of names.entries()) {
+      const node = {
+        ...{ id, type: 'clip', position: { x: index * 520, y: 0 }, size: { width: 440, height: 300 } },
+        data: {
+          ...{ clipTitle: id, startTime: index * 5, endTime: index * 5 + 5, duration: 5, status: 'idle' },
+          ...{ prompt: `a fox ${id}`, mediaRoute, ...data[id] },
+        },
+      };
+      await change('/api/canvas/add-node', { node });
+    }
+  }
+  async function setData(nodeId: string, data: object): Promise<void> {
+    const before = (await stored()).document.nodes.find(({ id }) => id === nodeId)!.data;
+    await change('/api/canvas/update-node', { nodeId, patch: { data: { ...before, ...data } } });
+  }
+  const prompts = async () => (await comfyBehaviour(PORT)).prompts;
+
+  const status = async (id: string) => (await clips()).find((clip) => clip.id === id)?.data.status;
+  const completed = (...ids: readonly string[]) =>
+    until(async () => {
+      const states = await Promise.all(ids.map(status));
+      return states.every((state) => state === 'completed');
+    }, `the films of ${ids}`);
+  const openShots = async () => {
+    await press('shell.context.toggle');
+    await page.locator('[role="tab"]::-p-text(镜头)').click();
+  };
+  const isResting = () => page.waitForSelector('[data-action-ui-id="shell.shots.generate-all"]:enabled');
+  const notice = async () => {
+    const told = await page.waitForSelector('.shot-list [role="alert"]');
+    return told!.evaluate(({ textContent }) => textContent);
+  };
+
+  test('three shots are made in the order of their time, one from the last frame of another', async () => {
+    await addClips(['one', 'two', 'three'], {
+      two: { mediaRoute: { ...mediaRoute, productId: 'gone', modelId: 'gone' } },
+    });
+    const ports = { sourcePortId: 'out_last_frame', targetPortId: 'in_prev_tail_frame' };
+    const edge = { id: 'goes-on', sourceNodeId: 'one', targetNodeId: 'three', ...ports };
+    await change('/api/canvas/add-edge', { edge });
+    await page.waitForSelector('[data-node-id="one"]');
+    await page.keyboard.press('f');
+    await openShots();
+    await press('shell.shots.generate-all');
+    await isResting();
+    assert.deepEqual(await Promise.all(['one', 'two', 'three'].map(status)), ['completed', 'failed', 'idle']);
+    await shot('clips-failed');
+    assert.equal(await notice(), '请先为这个镜头选择视频模型。');
+    assert.equal(await prompts(), 1);
+
+    // What is made stays, and isn't made again.
+    await setData('two', { mediaRoute });
+    await comfyBehaviour(PORT, { stepMs: 400 });
+    await press('shell.shots.generate-all');
+    await until(async () => (await prompts()) === 2, 'the run of the second clip');
+    await page.close();
+    page = await setup.open();
+    await completed('one', 'two');
+    assert.equal(await prompts(), 2);
+    await comfyBehaviour(PORT, { stepMs: 0 });
+    await openShots();
+    await isResting();
+    await press('shell.shots.generate-all');
+    await completed('three');
+    assert.equal(await prompts(), 3);
+    await shot('clips-made');
+
+    const { runs } = await ask(`/api/comfyui/runs?projectId=${projectId}`);
+    const begun = runs.toSorted((a: Answer, b: Answer) => a.createdAt - b.createdAt);
+    assert.deepEqual(
+      begun.map(({ sourceNodeId }: Answer) => sourceNodeId),
+      ['one', 'two', 'three'],
+    );
+    const { document } = await stored();
+    const [one, three] = ['one', 'three'].map((name) => document.nodes.find(({ id }) => id === name)!);
+    const tail = document.nodes.find(({ type, data }) => {
+      const { runId } = (data.provenance ?? {}) as Answer;
+      return type === 'image' && runId === (one!.data.provenance as Answer).runId;
+    })!;
+    const [last, first] = [pixelsOf(String(tail.data.path)), pixelsOf(String(three!.data.path))];
+    for (const [x, y] of [
+      [10, 10],
+      [160, 90],
+      [300, 180],
+    ] as const) {
+      const far = last.at(x, y).map((value, at) => Math.abs(value - first.at(x, y)[at]!));
+      assert.ok(Math.max(...far) < 12, `${x} ${y}: ${far}`);
+    }
+  });
+
+  test('a shot whose last frame was exchanged has nothing to go on from; shots in a circle are not begun', async () => {
+    const { document } = await stored();
+    const tails = document.nodes.filter(({ type }) => type === 'image');
+    const [tail, other] = tails.toSorted((a, b) => a.position.x - b.position.x);
+    await setData(tail!.id, { assetId: other!.data.assetId, url: other!.data.url });
+    await setData('three', { prompt: 'a fox leaves' });
+    await press('shell.shots.generate-all');
+    assert.equal(await notice(), '上一个片段的尾帧无法确认，请先重新生成上一个片段。');
+    await shot('clips-unverified');
+    const ports = { sourcePortId: 'out_last_frame', targetPortId: 'in_prev_tail_frame' };
+    const edge = { id: 'back', sourceNodeId: 'three', targetNodeId: 'one', ...ports };
+    await change('/api/canvas/add-edge', { edge });
+    await isResting();
+    await press('shell.shots.generate-all');
+    await until(async () => (await notice())?.includes('互相承接'), 'the reason');
+    assert.equal(await prompts(), 3);
+    await shot('clips-circle');
+  });
+}

@@ -1,0 +1,57 @@
+// In which order the clips of a canvas are made: by their time, and each after the one whose last frame it goes on from.
+import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
+import { failure } from '../../../config/contracts/failure.ts';
+import { textOf } from '../../../config/contracts/json-values.ts';
+import { compareClipStartTime } from '../../../config/contracts/media/clip-timeline-order.ts';
+
+export const CLIP = 'clip';
+const TAIL_PORT = 'in_prev_tail_frame';
+
+export interface ClipOrder {
+  readonly clips: readonly CanvasNode[];
+  /** By the id of the clip that goes on from it. */
+  readonly predecessors: ReadonlyMap<string, CanvasNode>;
+}
+
+/** Names the clip that is to blame. */
+export const clipFailure = (code: string, { id, data }: CanvasNode) =>
+  failure(code, { clip: id, title: textOf(data.clipTitle) || textOf(data.title) || id });
+
+export function clipsByTime({ nodes }: Pick<CanvasDocument, 'nodes'>): CanvasNode[] {
+  return nodes.filter(({ type }) => type === CLIP).toSorted(compareClipStartTime);
+}
+
+/** A link says it, or the clip itself: then it is the one before it in time. */
+export function clipPredecessors(document: CanvasDocument): Map<string, CanvasNode> {
+  const clips = clipsByTime(document);
+  const byId = new Map(clips.map((clip) => [clip.id, clip]));
+  const predecessors = new Map<string, CanvasNode>();
+  for (const { targetPortId, targetNodeId, sourceNodeId } of document.edges) {
+    const target = byId.get(targetNodeId);
+    if (targetPortId !== TAIL_PORT || !target) continue;
+    const source = byId.get(sourceNodeId);
+    if (!source || predecessors.has(target.id)) throw clipFailure('clip_predecessor_unclear', target);
+    predecessors.set(target.id, source);
+  }
+  for (const [index, clip] of clips.entries()) {
+    if (predecessors.has(clip.id) || clip.data.extensionMode !== 'continuation') continue;
+    const before = clips[index - 1];
+    if (!before) throw clipFailure('clip_predecessor_missing', clip);
+    predecessors.set(clip.id, before);
+  }
+  return predecessors;
+}
+
+export function orderClips(document: CanvasDocument): ClipOrder {
+  const predecessors = clipPredecessors(document);
+  const placed = new Set<CanvasNode>();
+  for (const clip of clipsByTime(document)) {
+    const chain = new Set<CanvasNode>();
+    for (let at: CanvasNode | undefined = clip; at && !placed.has(at); at = predecessors.get(at.id)) {
+      if (chain.has(at)) throw clipFailure('clip_continuation_cycle', at);
+      chain.add(at);
+    }
+    for (const each of [...chain].toReversed()) placed.add(each);
+  }
+  return { clips: [...placed], predecessors };
+}

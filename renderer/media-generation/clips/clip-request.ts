@@ -1,0 +1,93 @@
+// With what one clip is made: the model, LoRAs and stage that are wired into it, and the last frame that it goes on from.
+import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
+import { type JsonObject, objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import type { MediaRoute } from '../../../config/contracts/models/media-routes.ts';
+import { sha256Hex } from '../../../config/contracts/values/sha256.ts';
+import type { LocalBackend } from '../../backend/local-backend.ts';
+import { collectConnectedMediaInputs } from '../../media/connected-media-inputs.ts';
+import { clipConfigurationNodes, clipProductSelection } from '../../media-actions/products/clip-product.ts';
+import { videoAudioComposition } from '../../media-actions/products/product-selection.ts';
+import { readNodeModelProduct } from '../../media-actions/products/read-product.ts';
+import { resolveNodeMediaRoute } from '../../model-routes/media-routes.ts';
+import { type ClipTailFrame, tailReference } from './clip-tail.ts';
+
+type Backend = LocalBackend | undefined;
+
+export const clipRoute = (document: CanvasDocument, clip: CanvasNode): MediaRoute | undefined =>
+  resolveNodeMediaRoute(clip, objectOf(document.settings), 'video');
+
+/** The clip as its run sees it. */
+export async function clipForRun(
+  backend: Backend,
+  document: CanvasDocument,
+  clip: CanvasNode,
+  tail: ClipTailFrame | undefined,
+): Promise<CanvasNode> {
+  // What an earlier run has left is taken up by its task.
+  const { generationFailure: _, ...data } = clip.data;
+  const route = clipRoute(document, clip);
+  const isWired = clipConfigurationNodes(document, clip).some(({ type }) => type === 'model');
+  const snapshot = await backend?.modelProductConfiguration?.();
+  const isOwnWorkflow = route && !route.productId && !isWired;
+  if (!backend || isOwnWorkflow || snapshot?.status !== 'valid') return { ...clip, data };
+
+  const given = { ...clip, data: { ...data, ...(route && { mediaRoute: route }) } };
+  const frame = tail && tailReference(tail);
+  const selection = clipProductSelection(document, given, snapshot.configuration, frame);
+  const { productId, modeId } = selection;
+  const product = await readNodeModelProduct(backend, productId);
+  const composition = videoAudioComposition(product, modeId);
+  return {
+    ...clip,
+    data: {
+      ...data,
+      prompt: selection.parameters.prompt,
+      mediaRoute: { source: 'local', providerId: 'comfyui', modelId: productId, productId },
+      mediaProductSelection: {
+        ...selection,
+        ...(composition !== undefined && { clipContext: clipContext(clip, objectOf(composition), tail) }),
+      },
+    },
+  };
+}
+
+function clipContext({ id, data }: CanvasNode, composition: JsonObject, tail: ClipTailFrame | undefined) {
+  const hasSound = composition.audioOutput !== undefined && typeof data.enableAudio === 'boolean';
+  return {
+    ...{ clipId: id, saveTailFrame: composition.tail !== undefined },
+    ...(hasSound && { enableAudio: data.enableAudio }),
+    ...(tail && { continuationSourceNodeId: tail.nodeId, continuationRunId: tail.runId }),
+  };
+}
+
+const MADE_FROM = [
+  ...['prompt', 'negativePrompt', 'text', 'mediaProductSelection', 'modelParameterIntent', 'mediaControls'],
+  ...[
+    'aspectRatio',
+    'ratio',
+    'resolution',
+    'seed',
+    'enableAudio',
+    'cameraMotion',
+    'denoise',
+    'videoInputMode',
+  ],
+];
+
+/** Changes with everything that the clip is made from, and with nothing else. */
+export function clipRecipe(
+  document: CanvasDocument,
+  clip: CanvasNode,
+  tail: Pick<ClipTailFrame, 'assetId'> | undefined,
+): string {
+  const { data } = clip;
+  const { references, referenceText } = collectConnectedMediaInputs(document, clip.id);
+  const media = references
+    .filter(({ role }) => !tail || role !== 'first-frame')
+    .map(({ assetId, kind, role }) => [assetId, kind, role]);
+  const wired = clipConfigurationNodes(document, clip).map((node) => node.data);
+  const own = MADE_FROM.map((name) => data[name]);
+  const seconds = Number(data.endTime) - Number(data.startTime);
+  const route = clipRoute(document, clip);
+  return sha256Hex(JSON.stringify([own, route, media, referenceText, wired, seconds, textOf(tail?.assetId)]));
+}

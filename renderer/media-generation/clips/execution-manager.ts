@@ -1,0 +1,310 @@
+/*
+ * Makes the clips of a canvas, one after another, each on ComfyUI by one run of the server. A window that is closed, an answer
+ * that is lost or a second click therefore never makes a second film: whoever comes next goes on with the same run.
+ */
+import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
+import { comfyClipRunId } from '../../../config/contracts/comfy/comfy-clip-run-identity.ts';
+import type { ComfyRunReceipt } from '../../../config/contracts/comfy/comfy-run.ts';
+import { failureOf, messageOf } from '../../../config/contracts/failure.ts';
+import { isFiniteNumber, listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import type { CanvasScope } from '../../backend/canvas-scope.ts';
+import type { LocalBackend } from '../../backend/local-backend.ts';
+import {
+  type ComfyClient,
+  createComfyClient,
+  type InferenceServiceOptions,
+} from '../comfy-client/comfy-client.ts';
+import type { ComfyOutputAsset } from '../comfy-client/comfy-outputs.ts';
+import type { InferenceServiceMode } from '../comfy-client/comfy-transport.ts';
+import { withRevisionRetries } from '../executor/revision-retries.ts';
+import { failedNode } from '../failures/failed-node.ts';
+import { describeGenerationFailure, recordGenerationFailure } from '../failures/generation-failures.ts';
+import type { ClipOfRun } from '../generation-request.ts';
+import { followNodeRun } from '../recovery/awaited-runs.ts';
+import { clipFailure, clipPredecessors, clipsByTime, orderClips } from './clip-order.ts';
+import { clipForRun, clipRecipe, clipRoute } from './clip-request.ts';
+import { type ClipTailFrame, clipOutputsOf, tailReference } from './clip-tail.ts';
+import { createLifecycleClient, type LifecycleAuthority, type PendingClipRun } from './lifecycle-client.ts';
+
+type NodeData = Readonly<Record<string, unknown>>;
+export type NodeUpdate = (nodeId: string, data: NodeData) => unknown;
+
+/** A run keeps its session also when the settings change meanwhile. */
+export interface ClipRunSession {
+  readonly service: ComfyClient;
+  readonly mode: InferenceServiceMode;
+}
+
+export interface ClipRunResult {
+  readonly assets: readonly ComfyOutputAsset[];
+  readonly tailFrame?: ClipTailFrame;
+}
+
+export interface ExecutionManagerOptions {
+  readonly serviceUrl?: string;
+  readonly lifecycleAuthority?: LifecycleAuthority;
+  readonly comfyService?: ComfyClient;
+  readonly runIdFactory?: () => string;
+  readonly announce?: (notice: { kind: 'media'; projectId: string; taskId: string }) => unknown;
+  backendOf(scope?: CanvasScope): LocalBackend | undefined;
+  /** Makes the film of a clip and brings it into the clip. */
+  generate(scope: CanvasScope, clip: CanvasNode, document: CanvasDocument, run: ClipOfRun): Promise<unknown>;
+}
+
+export type ExecutionManager = ReturnType<typeof createExecutionManager>;
+
+const STUDIO = 'clip_studio';
+const UNKNOWN = ['outcome-unknown', 'submitted'];
+
+const newRunId = () => `${Date.now()}-${Math.random().toString(36).slice(2, 8).padEnd(6, '0')}`;
+
+const unavailable = async () => ({ ok: false, error: 'lifecycle_authority_unavailable' }) as never;
+const STANDING_BY: LifecycleAuthority = {
+  projectGenerationCreate: unavailable,
+  projectGenerationTransition: unavailable,
+  projectAssetCreate: unavailable,
+  projectAssetTransition: unavailable,
+};
+
+export function createExecutionManager(options: ExecutionManagerOptions) {
+  const { serviceUrl = 'http://127.0.0.1:18188', lifecycleAuthority, runIdFactory = newRunId } = options;
+  const authority = lifecycleAuthority ?? options.backendOf();
+  const lifecycle = createLifecycleClient({
+    authority: authority?.projectGenerationStart ? authority : STANDING_BY,
+    ...(options.announce && { announce: options.announce }),
+  });
+  let comfyService = options.comfyService ?? createComfyClient({ serviceUrl });
+  let serviceMode: InferenceServiceMode = 'local-comfyui';
+  let connectionSignature = '';
+  /** A second click joins the first. */
+  const underWay = new Map<string, Promise<ClipRunResult>>();
+
+  const captureSession = (): ClipRunSession => ({ service: comfyService, mode: serviceMode });
+
+  async function readRun({ projectId }: CanvasScope, runId: string): Promise<ComfyRunReceipt | undefined> {
+    try {
+      return await options.backendOf({ projectId })?.comfyRunStatus?.({ projectId: projectId!, runId });
+    } catch (error) {
+      if (failureOf(error).code === 'comfy_run_not_found') return undefined;
+      throw error;
+    }
+  }
+
+  /** Of a film that was made before. */
+  async function madeBefore(scope: CanvasScope, { data }: CanvasNode): Promise<ClipRunResult | undefined> {
+    const runId = textOf(objectOf(data.provenance).runId);
+    const run = runId ? await readRun(scope, runId) : undefined;
+    // Another film may have been put into the clip since.
+    const isShown = listOf(run?.materializedOutputs).some(
+      (output) => objectOf(output).assetId === data.assetId,
+    );
+    return run?.status === 'succeeded' && isShown ? clipOutputsOf(run) : undefined;
+  }
+
+  async function begin(
+    projectId: string,
+    canvasId: string | undefined,
+    clipId: string,
+  ): Promise<PendingClipRun> {
+    const taskId = `node:${clipId}:run:${runIdFactory()}`;
+    const runId = comfyClipRunId(projectId, taskId);
+    const assetId = `clip-film:${runId}`;
+    await written(() => lifecycle.generationStart(projectId, taskId, assetId, clipId));
+    const state = { ...(canvasId && { canvasId }), comfySubmissionRunId: runId };
+    await written(() => lifecycle.generationTransition(projectId, taskId, 'running', state));
+    return { taskId, runId, assetId };
+  }
+
+  /** A run that may still end well keeps its task: the next start goes on with it. */
+  async function noteFailure(projectId: string, pending: PendingClipRun, error: unknown): Promise<boolean> {
+    const { taskId, assetId = '' } = pending;
+    const { status } = describeGenerationFailure(error) ?? {};
+    const isOpen = UNKNOWN.includes(status ?? '') || status === 'settlement';
+    await written(() =>
+      isOpen
+        ? lifecycle.generationTransition(projectId, taskId, 'status_unknown')
+        : lifecycle.fail(projectId, taskId, assetId, messageOf(error)),
+    ).catch((reason) => console.warn('[clips] the failure could not be recorded', reason));
+    return isOpen;
+  }
+
+  async function runClip(
+    document: CanvasDocument,
+    clip: CanvasNode,
+    onClipUpdate: NodeUpdate,
+    previousTailFrame: ClipTailFrame | undefined,
+    projectId: string,
+    known: PendingClipRun | undefined,
+    isSubmitted: boolean,
+  ): Promise<ClipRunResult> {
+    const { canonicalCanvasId: canvasId } = document;
+    const scope = { projectId, ...(canvasId && { canvasId }) };
+    const backend = options.backendOf(scope);
+    let pending = known;
+    // A run that is taken up keeps what it was made from.
+    const begun = objectOf(clip.data.pendingClipRun);
+    const recipe = isSubmitted ? textOf(begun.recipe) : clipRecipe(document, clip, previousTailFrame);
+    try {
+      const node = isSubmitted ? clip : await clipForRun(backend, document, clip, previousTailFrame);
+      pending ??= await begin(projectId, canvasId, clip.id);
+      const { taskId, runId } = pending;
+      await onClipUpdate(clip.id, {
+        ...{ status: 'queued', generationStatus: 'queued', progress: 0 },
+        ...{ errorMessage: '', generationFailure: undefined, pendingClipRun: { runId, taskId, recipe } },
+      });
+      const tail = previousTailFrame && { tail: tailReference(previousTailFrame) };
+      if (isSubmitted && backend) await followNodeRun(backend, scope, clip, runId, clip.id);
+      else await options.generate(scope, node, document, { taskId, ...tail });
+    } catch (error) {
+      const isOpen = pending !== undefined && (await noteFailure(projectId, pending, error));
+      const failed = failedNode(clip, error, describeGenerationFailure(error));
+      await onClipUpdate(clip.id, {
+        ...{ ...failed, ...(failed.status === 'error' && { status: 'failed' }) },
+        ...{ generationStatus: 'failed', ...(!isOpen && { pendingClipRun: undefined }) },
+      });
+      throw error;
+    }
+    const { taskId, runId, assetId = '' } = pending;
+    const run = await readRun(scope, runId);
+    await onClipUpdate(clip.id, {
+      ...{ status: 'completed', generationStatus: 'completed', progress: 100, pendingClipRun: undefined },
+      clipRecipe: recipe,
+    });
+    // The film's own record belongs to the run; this one only kept its place.
+    const done = { comfyRunId: runId };
+    await written(() => lifecycle.finalize(projectId, taskId, assetId, done, { hidden: true })).catch(
+      (reason) => console.warn('[clips] the end could not be recorded', reason),
+    );
+    return run ? clipOutputsOf(run) : { assets: [] };
+  }
+
+  /** What a window that is gone may have begun, and whether the server has heard of it. */
+  async function pendingOf(document: CanvasDocument, clipId: string, projectId: string) {
+    const pending = await lifecycle.pendingClipRun(projectId, clipId, document.canonicalCanvasId);
+    const isSubmitted = pending !== undefined && (await readRun({ projectId }, pending.runId)) !== undefined;
+    return { pending, isSubmitted };
+  }
+
+  async function executeSingleClip(
+    document: CanvasDocument,
+    clipId: string,
+    onClipUpdate: NodeUpdate,
+    previousTailFrame?: ClipTailFrame,
+    projectId = 'default',
+    session: ClipRunSession = captureSession(),
+  ): Promise<ClipRunResult> {
+    const clip = clipsByTime(document).find(({ id }) => id === clipId);
+    if (!clip) throw new Error('MEDIA_SOURCE_NODE_NOT_FOUND');
+    const key = JSON.stringify([projectId, document.canonicalCanvasId, clipId]);
+    const running = underWay.get(key);
+    if (running) return running;
+    const made = (async () => {
+      const { pending, isSubmitted } = await pendingOf(document, clipId, projectId);
+      // What is under way was begun with its frame.
+      const before = previousTailFrame || isSubmitted ? undefined : clipPredecessors(document).get(clipId);
+      const tail = previousTailFrame ?? (before && (await madeBefore({ projectId }, before))?.tailFrame);
+      return runClip(document, clip, onClipUpdate, tail, projectId, pending, isSubmitted);
+    })();
+    underWay.set(key, made);
+    try {
+      const result = await made;
+      session.service.rememberPromotedHistoryAssets(result.assets);
+      return result;
+    } finally {
+      underWay.delete(key);
+    }
+  }
+
+  async function executeAllPipeline(
+    document: CanvasDocument,
+    onClipUpdate: NodeUpdate,
+    onNodeUpdate: NodeUpdate,
+    projectId = 'default',
+  ): Promise<void> {
+    const [first] = clipsByTime(document);
+    if (!first) return;
+    const session = captureSession();
+    const collected: ComfyOutputAsset[] = [];
+    const studio = document.nodes.find(({ type }) => type === STUDIO);
+    const show = (data: NodeData) => studio && onNodeUpdate(studio.id, data);
+    let current = first;
+    try {
+      await show({ status: 'rendering', progress: 10 });
+      const { clips, predecessors } = orderClips(document);
+      const tails = new Map<string, ClipTailFrame>();
+      for (const clip of clips) {
+        current = clip;
+        const before = predecessors.get(clip.id);
+        const tail = before && tails.get(before.id);
+        // What is made already, and from the same things, stays.
+        const isSame = clip.data.clipRecipe === clipRecipe(document, clip, tail);
+        const { assets, tailFrame } =
+          (isSame && (await madeBefore({ projectId }, clip))) ||
+          (await executeSingleClip(document, clip.id, onClipUpdate, tail, projectId, session));
+        collected.push(...assets);
+        if (!tailFrame) throw clipFailure('clip_tail_missing', clip);
+        tails.set(clip.id, tailFrame);
+      }
+      await show({ status: 'rendering', progress: 90 });
+    } catch (error) {
+      const { status, progress } = objectOf(studio?.data);
+      const isReady = status === 'ready';
+      await show({
+        status: isReady ? 'ready' : 'idle',
+        progress: isReady && isFiniteNumber(progress) ? progress : 0,
+      });
+      const blamed = clipsByTime(document).find(({ id }) => id === failureOf(error).values.clip) ?? current;
+      const route = clipRoute(document, blamed);
+      recordGenerationFailure(
+        { projectId, node: blamed, kind: 'video', operation: 'generate', ...(route && { route }) },
+        error,
+        collected.length > 0 ? 'settlement' : 'preparation',
+      );
+      throw error;
+    } finally {
+      if (session.mode === 'remote-comfyui') session.service.releaseOutputAssets(collected);
+    }
+  }
+
+  return Object.freeze({
+    ...{ captureSession, executeSingleClip, executeAllPipeline, lifecycle },
+
+    /** Begins nothing: a clip whose run never reached the server waits for it no more. */
+    async takeUpClip(
+      document: CanvasDocument,
+      clip: CanvasNode,
+      onClipUpdate: NodeUpdate,
+      projectId: string,
+    ): Promise<void> {
+      const { isSubmitted } = await pendingOf(document, clip.id, projectId);
+      if (isSubmitted) {
+        await executeSingleClip(document, clip.id, onClipUpdate, undefined, projectId);
+        return;
+      }
+      const status = textOf(clip.data.assetId) ? 'completed' : 'idle';
+      await onClipUpdate(clip.id, { status, generationStatus: undefined, pendingClipRun: undefined });
+    },
+
+    getComfyService: () => comfyService,
+
+    /** The keys, the arguments and the folder are the server's business. */
+    updateConfig(
+      url: string,
+      _cloudApiKey?: string,
+      _cloudBaseUrl?: string,
+      _launchArgs = '',
+      _managedRoot = '',
+      service: InferenceServiceOptions = {},
+    ): void {
+      serviceMode = service.inferenceServiceMode ?? 'local-comfyui';
+      const signature = JSON.stringify([url, service]);
+      if (signature === connectionSignature) return;
+      comfyService.disconnect();
+      comfyService = comfyService.forService(url, serviceMode, service);
+      connectionSignature = signature;
+    },
+  });
+}
+
+/** Others write into the project meanwhile. */
+const written = <Answer>(write: () => Promise<Answer>): Promise<Answer> => withRevisionRetries(write);

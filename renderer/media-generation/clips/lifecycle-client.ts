@@ -1,0 +1,149 @@
+// Writes the records of a project's generations, each on the revision that this page has seen last.
+import { failureOf, thrown } from '../../../config/contracts/failure.ts';
+import { isNonEmptyText, type JsonObject, objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
+
+type Write = (request: never) => Promise<{ ok: boolean; revision?: number; error?: string }>;
+
+export type LifecycleAuthority = Partial<
+  Pick<
+    LocalBackend,
+    | 'projectGenerationCreate'
+    | 'projectGenerationTransition'
+    | 'projectGenerationStart'
+    | 'projectGenerationFail'
+    | 'projectGenerationFinalize'
+    | 'projectAssetCreate'
+    | 'projectAssetTransition'
+    | 'projectReadModels'
+  >
+>;
+
+export interface PendingClipRun {
+  readonly taskId: string;
+  readonly runId: string;
+  readonly assetId?: string;
+  readonly queueId?: string;
+  readonly serviceId?: string;
+}
+
+export interface LifecycleOptions {
+  readonly authority: LifecycleAuthority;
+  readonly initialRevision?: number;
+  /** Tells the user that a task has ended. */
+  readonly announce?: (notice: { kind: 'media'; projectId: string; taskId: string }) => unknown;
+}
+
+export type LifecycleClient = ReturnType<typeof createLifecycleClient>;
+
+const UNSETTLED: readonly unknown[] = ['running', 'status_unknown', 'recoverable_error'];
+
+export function createLifecycleClient({ authority, initialRevision = 1, announce }: LifecycleOptions) {
+  const revisions = new Map([['default', initialRevision]]);
+  const revisionOf = (projectId: string) => revisions.get(projectId) ?? 1;
+
+  async function refreshRevision(projectId = 'default'): Promise<number> {
+    const models = await authority.projectReadModels?.({ projectId });
+    if (models) revisions.set(projectId, models.revision);
+    return revisionOf(projectId);
+  }
+
+  async function call(
+    projectId: string,
+    method: keyof LifecycleAuthority,
+    fields: JsonObject,
+    missing = 'lifecycle_authority_unavailable',
+  ) {
+    const write = authority[method] as Write | undefined;
+    if (!write) throw new Error(missing);
+    const send = (expectedRevision: number) => write({ projectId, ...fields, expectedRevision } as never);
+    const used = revisionOf(projectId);
+    let answer = await send(used);
+    const isStale = () => !answer.ok && failureOf(answer).code === 'revision_conflict';
+    if (isStale() && authority.projectReadModels) {
+      const newest = await refreshRevision(projectId);
+      if (newest > used) answer = await send(newest);
+    }
+    if (isStale()) throw new Error('lifecycle_revision_conflict');
+    if (!answer.ok) throw answer.error ? thrown(answer) : new Error('lifecycle_write_failed');
+    if (answer.revision !== undefined) revisions.set(projectId, answer.revision);
+    return answer;
+  }
+
+  const told = (projectId: string, taskId: string) => void announce?.({ kind: 'media', projectId, taskId });
+
+  return Object.freeze({
+    ...{ refreshRevision, call },
+
+    /** The run that a clip still waits for, also one that another window has begun. */
+    async pendingClipRun(
+      projectId: string,
+      clipNodeId: string,
+      canvasId: string | undefined,
+    ): Promise<PendingClipRun | undefined> {
+      const tasks = objectOf((await authority.projectReadModels?.({ projectId }))?.generation);
+      const found = Object.entries(tasks).find(([id, given]) => {
+        const task = objectOf(given);
+        return (
+          id.startsWith(`node:${clipNodeId}:run:`) &&
+          task.sourceNodeId === clipNodeId &&
+          task.canvasId === canvasId &&
+          UNSETTLED.includes(task.status) &&
+          runOf(task) !== ''
+        );
+      });
+      if (!found) return undefined;
+      const [taskId, task] = [found[0], objectOf(found[1])];
+      const { queueId, comfyServiceId: serviceId, assetId } = task;
+      return {
+        ...{ taskId, runId: runOf(task) },
+        ...(isNonEmptyText(assetId) && { assetId }),
+        ...(typeof queueId === 'string' && { queueId }),
+        ...(typeof serviceId === 'string' && { serviceId }),
+      };
+    },
+
+    generationCreate: (projectId: string, taskId: string, state: JsonObject) =>
+      call(projectId, 'projectGenerationCreate', { taskId, state }),
+
+    generationStart: (projectId: string, taskId: string, assetId: string, sourceNodeId: string) =>
+      call(
+        projectId,
+        'projectGenerationStart',
+        { taskId, assetId, sourceNodeId, kind: 'video' },
+        'lifecycle_start_unavailable',
+      ),
+
+    fail: (projectId: string, taskId: string, assetId: string, error: string) =>
+      call(projectId, 'projectGenerationFail', { taskId, assetId, error }, 'lifecycle_fail_unavailable'),
+
+    async generationTransition(projectId: string, taskId: string, status: string, state: JsonObject = {}) {
+      const answer = await call(projectId, 'projectGenerationTransition', { taskId, status, state });
+      if (status === 'completed') told(projectId, taskId);
+      return answer;
+    },
+
+    assetCreate: (projectId: string, assetId: string, metadata: JsonObject) =>
+      call(projectId, 'projectAssetCreate', { assetId, metadata }),
+
+    assetTransition: (projectId: string, assetId: string, status: string, metadata: JsonObject = {}) =>
+      call(projectId, 'projectAssetTransition', { assetId, status, metadata }),
+
+    async finalize(
+      projectId: string,
+      taskId: string,
+      assetId: string,
+      state: JsonObject,
+      metadata: JsonObject,
+    ) {
+      const fields = { taskId, assetId, state, metadata };
+      const missing = 'lifecycle_finalize_unavailable';
+      const answer = await call(projectId, 'projectGenerationFinalize', fields, missing);
+      told(projectId, taskId);
+      return answer;
+    },
+  });
+}
+
+const runOf = ({ comfyRunId, comfySubmissionRunId }: JsonObject): string =>
+  textOf(comfyRunId) || textOf(comfySubmissionRunId);

@@ -1,0 +1,45 @@
+// What a node says of a generation that has ended.
+import { nodeKind } from '../../../config/canvas-model/kinds/kinds.ts';
+import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
+import { failureOf } from '../../../config/contracts/failure.ts';
+import { isObject, textOf } from '../../../config/contracts/json-values.ts';
+
+export type NodePatch = Readonly<Record<string, unknown>>;
+
+export const FINISHED = { errorMessage: '', errorReason: undefined, generationFailure: undefined };
+
+/** Of a node whose medium is there. */
+export const readyStatus = ({ type }: CanvasNode): string => nodeKind(type)?.media?.readyStatus ?? 'ready';
+
+/** As a node is while nothing is made for it. */
+export const restingStatus = (node: CanvasNode): string =>
+  textOf(node.data.assetId) ? readyStatus(node) : 'idle';
+
+/** What the user did himself is no failure: the node is as it was, and says so. */
+export function failedNode(
+  node: CanvasNode,
+  error: unknown,
+  description: Record<string, unknown> | undefined,
+): NodePatch {
+  const { code } = failureOf(error);
+  const isCancelled = description?.status === 'cancelled' || code === 'SURFACE_ABORTED';
+  if (isCancelled) {
+    return {
+      status: restingStatus(node),
+      ...FINISHED,
+      progress: 0,
+      generationFailure: { status: 'cancelled' },
+    };
+  }
+  const message =
+    isObject(error) || error instanceof Error ? textOf((error as Error).message) : textOf(error);
+  return {
+    ...{ status: failedStatus(description?.status), progress: 0 },
+    ...{ errorMessage: message || code, generationFailure: description },
+  };
+}
+
+function failedStatus(told: unknown): string {
+  if (told === 'outcome-unknown') return 'status_unknown';
+  return told === 'recoverable-output' || told === 'submitted' ? 'recoverable_error' : 'error';
+}

@@ -1,0 +1,161 @@
+// What the cards of the open canvas may ask of the workspace beyond editing.
+
+import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
+import { withNodeData } from '../../../config/canvas-model/edits/node-data-patch.ts';
+import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
+import { objectOf } from '../../../config/contracts/json-values.ts';
+import type { CanvasScope } from '../../backend/canvas-scope.ts';
+import { getLocalBackend } from '../../backend/local-backend.ts';
+import type { CardHostOperations } from '../../canvas-view/cards/canvas-cards.ts';
+import { pause } from '../../media-generation/executor/revision-retries.ts';
+import type { NodePatch } from '../../media-generation/failures/failed-node.ts';
+import {
+  describeGenerationFailure,
+  recordGenerationFailure,
+} from '../../media-generation/failures/generation-failures.ts';
+import {
+  clearMediaOperation,
+  publishMediaOperation,
+} from '../../media-generation/operations/media-operations.ts';
+import { resolveNodeMediaRoute } from '../../model-routes/media-routes.ts';
+import {
+  flushPersistenceScope,
+  isPersistencePreparing,
+  withExitGuard,
+} from '../../persistence/persistence-registry.ts';
+import { announceTaskCompletion } from '../../settings/completion-notices.ts';
+import { showToast } from '../../ui/notices/toasts.ts';
+import type { Workspace } from '../workspace.ts';
+import { bindRequestInputs } from './bound-request.ts';
+import { type ClipRuns, createClipRuns } from './clip-runs.ts';
+import { createExecutionManagerHolder } from './execution-manager-holder.ts';
+import { canPrepareGeneration, createGenerationDocuments } from './generation-document.ts';
+import { createNodeGeneration } from './node-generation.ts';
+import { type CommitNodeResult, createNodeResults } from './node-result.ts';
+import { createWebAsyncLifecycle } from './web-async-lifecycle.ts';
+
+const NOTHING_TO_NOTE = ['NOT_ASYNC_LIFECYCLE', 'WEB_LIFECYCLE_UNAVAILABLE'];
+const EXIT_GUARD = 'window_work_under_way';
+
+type OpenCanvas = Pick<Workspace, 'open'>;
+
+const backend = (scope: CanvasScope) => getLocalBackend(scope);
+
+function shownCanvas({ open }: OpenCanvas, { projectId, canvasId }: CanvasScope) {
+  const { canvas } = open.getState();
+  return canvas.projectId === projectId && canvas.canvasId === canvasId ? canvas : undefined;
+}
+
+const updateNodeOf =
+  (workspace: OpenCanvas) =>
+  (scope: CanvasScope, nodeId: string, patch: NodePatch): boolean =>
+    shownCanvas(workspace, scope)?.updateCanvas((document) => withNodeData(document, nodeId, patch), {
+      action: 'media.node.result',
+      summary: '媒体生成结果已回填',
+      payload: { nodeId },
+    }) ?? false;
+
+/** Writes into the node of any canvas, the open one or not. */
+export function createResultWriter({ open }: OpenCanvas): CommitNodeResult {
+  const commitResult = createNodeResults({
+    backend,
+    storing: (scope, work) => shownCanvas({ open }, scope)?.storing(work) ?? work(),
+    updateOpenNode: updateNodeOf({ open }),
+    pause,
+  });
+  // The work itself goes on without this window; what it says of the node does not.
+  return (...result) =>
+    (isPersistencePreparing() ? commitResult : withExitGuard(commitResult, EXIT_GUARD))(...result);
+}
+
+export interface WorkspaceGeneration {
+  readonly cardHost: CardHostOperations;
+  readonly clips: ClipRuns;
+}
+
+export function createWorkspaceGeneration({ open }: OpenCanvas): WorkspaceGeneration {
+  const persistLifecycle = createWebAsyncLifecycle();
+  const shownCanvas = () => open.getState().canvas;
+  const openCanvas = () => {
+    const canvas = shownCanvas();
+    const { projectId, canvasId } = canvas;
+    return { projectId, canvasId, document: canvas.getDocument() };
+  };
+  const prepareDocument = createGenerationDocuments({
+    openCanvas: shownCanvas,
+    backend,
+    async flushDrafts(projectId) {
+      // A text that is still open feeds the generation too.
+      await flushPersistenceScope({ projectId, resource: 'text-document' }, { checkpointDrafts: true });
+      return flushPersistenceScope({ projectId, resource: 'canvas' }, { checkpointDrafts: true });
+    },
+  });
+  const commitResult = createResultWriter({ open });
+  const handleGenerateMedia = createNodeGeneration({
+    ...{ openCanvas, prepareDocument, backend, commitResult },
+    bindInputs: bindRequestInputs,
+    async execute(request) {
+      const { executeMediaGeneration } = await import('../../media-generation/media-generation.ts');
+      return executeMediaGeneration(request);
+    },
+    recordFailure: recordGenerationFailure,
+    describeFailure: describeGenerationFailure,
+    onCanonicalResult: (result) => shownCanvas().applyProjectChange({ ...result, kind: 'document' }),
+    publishOperation: (nodeId, { projectId, canvasId }, update) =>
+      publishMediaOperation(nodeId, projectId, { ...update, canvasId }),
+    clearOperation: clearMediaOperation,
+  });
+  const clips = createClipRuns({
+    ...{ openCanvas: shownCanvas, prepareDocument, commitResult },
+    canPrepareGeneration: () => canPrepareGeneration(shownCanvas()),
+    connectionSettings: async () => objectOf(await getLocalBackend()?.comfyConnectionRead?.()),
+    updateNode(nodeId, patch) {
+      updateNodeOf({ open })(openCanvas(), nodeId, patch);
+    },
+    publishOperation: publishMediaOperation,
+    clearOperation: clearMediaOperation,
+    alert: (text) => showToast(text),
+    manager: createExecutionManagerHolder(async () => {
+      const { createExecutionManager } = await import('../../media-generation/clips/execution-manager.ts');
+      return createExecutionManager({
+        backendOf: getLocalBackend,
+        announce: announceTaskCompletion,
+        generate: ({ projectId, canvasId = projectId }, clip, document, run) =>
+          handleGenerateMedia(clip.id, clip, document, { clip: run, scope: { projectId, canvasId } }),
+      });
+    }),
+  });
+  return Object.freeze<WorkspaceGeneration>({
+    clips,
+    cardHost: Object.freeze<CardHostOperations>({
+      async onGenerateMedia(nodeId, node, document, options = {}) {
+        const canvas = document ?? shownCanvas().getDocument();
+        const clip = node ?? canvas.nodes.find(({ id }) => id === nodeId);
+        if (!clip || options.recoveryOnly || !isMadeAsClip(canvas, clip)) {
+          return handleGenerateMedia(nodeId, node, document, options);
+        }
+        // The card tells what goes wrong, so it has to hear of it.
+        const { projectId } = shownCanvas();
+        const prepared = await prepareDocument(canvas);
+        return clips.handleGenerateSingleClip(nodeId, { projectId, document: prepared });
+      },
+      async onNodeUpdate(nodeId, partial) {
+        const { projectId, canvasId, document } = openCanvas();
+        const node = nodesById(document).get(nodeId);
+        const authority = backend({ projectId, canvasId });
+        if (!authority || !node || node.type === 'clip') return;
+        const result = await persistLifecycle(authority, { projectId, nodeId, nodeType: node.type, partial });
+        if (result.ok || NOTHING_TO_NOTE.includes(result.error)) return;
+        console.error('Web async lifecycle persistence failed', result.error);
+      },
+    }),
+  });
+}
+
+/** On ComfyUI, clips go on from each other; other models know nothing of that. */
+function isMadeAsClip(document: CanvasDocument, node: CanvasNode): boolean {
+  const { type, data } = node;
+  const isNew = data.operation === undefined || data.operation === 'generate';
+  const route = type === 'clip' && isNew && resolveNodeMediaRoute(node, objectOf(document.settings), 'video');
+  return route !== false && (route === undefined || route.providerId === 'comfyui');
+}
