@@ -289,3 +289,35 @@ test('exactly the pixels of the chosen colour change', { skip: !hasModel }, asyn
   await openTool(greens.id, 'annotate');
   assert.deepEqual(await changed(await apply(30)), ['left changes', 'middle changes', 'right stays']);
 });
+
+test('handles follow the arrow keys; Escape in the middle of a stroke loses nothing', async () => {
+  await bring(media.make('wall.png', '-f', 'lavfi', '-i', 'testsrc2=s=800x600', '-frames:v', '1'));
+  const wall = await named('wall.png');
+  await openTool(wall.id, 'crop');
+  await page.focus('.image-tool-handle[data-handle="nw"]');
+  await page.keyboard.down('Shift');
+  await page.keyboard.press('ArrowRight');
+  await page.keyboard.up('Shift');
+  const x = async () => Number((await settingsOf('wall.png')).cropX);
+  await until(async () => (await x()) > 10, 'the corner further in');
+  await page.keyboard.press('Escape');
+  await page.waitForSelector('.image-tool-panel', { hidden: true });
+
+  if (!hasModel) return;
+  await openTool(wall.id, 'annotate');
+  await page.locator('.image-tool-panel ::-p-text(按要求修改)').click();
+  await page.locator('.image-tool-panel ::-p-text(画笔)').click();
+  const { x: left, y: top } = (await (await page.waitForSelector('.image-tool-strokes'))!.boundingBox())!;
+  await page.mouse.move(left + 50, top + 50);
+  await page.mouse.down();
+  await page.mouse.move(left + 90, top + 90, { steps: 4 });
+  await page.keyboard.press('Escape');
+  await page.mouse.move(left + 150, top + 60, { steps: 4 });
+  await page.mouse.up();
+  await page.keyboard.press('Escape');
+  await page.waitForSelector('.image-tool-panel', { hidden: true });
+  const strokes = async () => (await settingsOf('wall.png')).maskStrokes as { points: { x: number }[] }[];
+  const [stroke, ...more] = (await until(strokes, 'the stroke in the node'))!;
+  assert.deepEqual(more, []);
+  assert.ok(stroke!.points.at(-1)!.x > 20, 'as far as it was drawn');
+});

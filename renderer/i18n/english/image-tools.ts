@@ -190,4 +190,16 @@ export const IMAGE_TOOLS_ENGLISH: Readonly<Record<string, string>> = {
   只细化当前边缘: 'Only work on this edge',
   指定元素: 'Things to take out',
   保留剩余背景: 'Keep the rest as a layer',
+
+  移动: 'Move',
+  上边: 'Top edge',
+  下边: 'Bottom edge',
+  右边: 'Right edge',
+  左边: 'Left edge',
+  左上角: 'Top left corner',
+  右上角: 'Top right corner',
+  右下角: 'Bottom right corner',
+  左下角: 'Bottom left corner',
+  竖向分割线: 'Vertical cut',
+  横向分割线: 'Horizontal cut',
 };

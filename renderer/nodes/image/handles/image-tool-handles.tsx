@@ -4,9 +4,10 @@ import { isFiniteNumber, type JsonObject, objectOf } from '../../../../config/co
 import { cropRectangleSettings, imageCropRectangle } from '../../../../config/contracts/media/image-crop.ts';
 import type { TrackingQuad } from '../../../../config/contracts/media/video-tracking-recipe.ts';
 import { type HandleTarget, outpaintGeometry, selectedRectangle } from './handle-drag.ts';
+import { HandleGrip } from './handle-grip.tsx';
 import { SelectionFrame } from './selection-frame.tsx';
 import { StrokeCanvas } from './stroke-canvas.tsx';
-import { strokesOf, surfaceGesture, USUAL_BRUSH } from './surface-gestures.ts';
+import { surfaceGesture, USUAL_BRUSH } from './surface-gestures.ts';
 import { useHandleDrag } from './use-handle-drag.ts';
 import { useSurfaceGestures } from './use-surface-gestures.ts';
 import { WatermarkMarks } from './watermark-marks.tsx';
@@ -39,7 +40,7 @@ export function ImageToolHandles(props: ImageToolHandlesProps) {
   const handles = useHandleDrag(overlay, { target, settings, disabled, onChange, onQuadChange, onGesture });
 
   const followPointer = (event: PointerEvent<HTMLDivElement>) => {
-    surface.onPointerMove(event);
+    surface.events.onPointerMove(event);
     if (gesture !== 'brush' || !cursor.current) return;
     const box = event.currentTarget.getBoundingClientRect();
     cursor.current.style.left = `${((event.clientX - box.left) / box.width) * 100}%`;
@@ -53,12 +54,12 @@ export function ImageToolHandles(props: ImageToolHandlesProps) {
       data-tool={tool}
       data-gesture={gesture}
       data-disabled={disabled || undefined}
-      {...surface}
+      {...surface.events}
       onPointerMove={followPointer}
     >
       {gesture === 'brush' && (
         <>
-          <StrokeCanvas strokes={strokesOf(settings)} areHints={settings.foregroundBrush === true} />
+          <StrokeCanvas strokes={surface.strokes} areHints={settings.foregroundBrush === true} />
           <span
             ref={cursor}
             className="image-tool-brush"
@@ -122,13 +123,11 @@ function QuadCorners({ quad, handles }: { quad: TrackingQuad; handles: FrameProp
         <polygon points={quad.map((corner) => corner.join(',')).join(' ')} />
       </svg>
       {quad.map(([x, y], index) => (
-        <span
+        <HandleGrip
           key={CORNERS[index]}
-          className="image-tool-handle"
-          data-handle={CORNERS[index]}
-          data-free=""
+          handle={CORNERS[index]!}
+          events={handles}
           style={{ left: `${x * 100}%`, top: `${y * 100}%` }}
-          {...handles}
         />
       ))}
     </>

@@ -1,5 +1,6 @@
 import type { CSSProperties } from 'react';
 import type { ToolHandle } from './handle-drag.ts';
+import { HandleGrip } from './handle-grip.tsx';
 import type { HandleEvents } from './use-handle-drag.ts';
 
 export interface SelectionFrameProps {
@@ -20,10 +21,10 @@ export function SelectionFrame({ place, look, handles, isMovable = true, note }:
   const style: CSSProperties = { left: `${x}%`, top: `${y}%`, width: `${width}%`, height: `${height}%` };
   return (
     <div className="image-tool-frame" data-look={look} style={style}>
-      {isMovable && <span className="image-tool-mover" data-handle="move" {...handles} />}
+      {isMovable && <HandleGrip handle="move" events={handles} />}
       {note && <output className="image-tool-note">{note}</output>}
       {PULLED.map((handle) => (
-        <span key={handle} className="image-tool-handle" data-handle={handle} {...handles} />
+        <HandleGrip key={handle} handle={handle} events={handles} />
       ))}
     </div>
   );

@@ -1,6 +1,7 @@
-import { type CSSProperties, type PointerEvent, useRef } from 'react';
+import { type CSSProperties, type KeyboardEvent, type PointerEvent, useRef } from 'react';
 import type { SliceRegion } from '../../../../config/contracts/media/image-action-settings.ts';
 import { imageGridSplitPolicy } from '../../../../config/contracts/media/image-grid-split.ts';
+import { useTranslate } from '../../../i18n/language.tsx';
 import { moveSliceDivider, type SliceDivider, sliceDividers } from '../fields/slice-regions.ts';
 
 export interface SliceLinesProps {
@@ -15,6 +16,7 @@ const share = (place: number) => `${(place / SCALE) * 100}%`;
 
 /** The lines along which a picture will be cut; each can be moved. */
 export function SliceLines({ regions, disabled, onChange, onGesture }: SliceLinesProps) {
+  const t = useTranslate();
   const overlay = useRef<HTMLDivElement>(null);
   const drag = useRef<{ divider: SliceDivider; regions: readonly SliceRegion[] } | null>(null);
   const end = () => {
@@ -30,6 +32,15 @@ export function SliceLines({ regions, disabled, onChange, onGesture }: SliceLine
       held.divider.axis === 'vertical' ? (clientX - box.left) / box.width : (clientY - box.top) / box.height;
     onChange(moveSliceDivider(held.regions, held.divider, Math.round(place * SCALE)));
   };
+  const nudge = (event: KeyboardEvent, divider: SliceDivider) => {
+    const keys = divider.axis === 'vertical' ? ['ArrowLeft', 'ArrowRight'] : ['ArrowUp', 'ArrowDown'];
+    const direction = [-1, 1][keys.indexOf(event.key)];
+    if (!direction || disabled) return;
+    event.preventDefault();
+    event.stopPropagation();
+    const step = SCALE / (event.shiftKey ? 20 : 200);
+    onChange(moveSliceDivider(regions, divider, Math.round(divider.place + direction * step)));
+  };
   return (
     <div ref={overlay} className="image-tool-handles nodrag" data-disabled={disabled || undefined}>
       {sliceDividers(regions).map((divider) => {
@@ -39,9 +50,11 @@ export function SliceLines({ regions, disabled, onChange, onGesture }: SliceLine
             ? { left: share(place), top: share(from), height: share(to - from) }
             : { top: share(place), left: share(from), width: share(to - from) };
         return (
-          <span
+          <button
+            type="button"
             key={`${axis} ${divider.before.join()} ${divider.after.join()}`}
             className="image-tool-slice"
+            aria-label={t(axis === 'vertical' ? '竖向分割线' : '横向分割线')}
             data-axis={axis}
             style={style}
             onPointerDown={(event) => {
@@ -52,6 +65,7 @@ export function SliceLines({ regions, disabled, onChange, onGesture }: SliceLine
               drag.current = { divider, regions };
               onGesture?.(true);
             }}
+            onKeyDown={(event) => nudge(event, divider)}
             onPointerMove={move}
             onPointerUp={end}
             onPointerCancel={end}

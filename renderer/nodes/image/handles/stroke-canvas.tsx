@@ -1,5 +1,6 @@
-import { useLayoutEffect, useRef } from 'react';
+import { useContext, useLayoutEffect, useRef } from 'react';
 import type { MaskStroke } from '../../../../config/contracts/media/image-processing/strokes.ts';
+import { PreviewScaleContext } from './preview-scale.ts';
 import { NOTHING_PAINTED, paintStrokes } from './stroke-painting.ts';
 
 export interface StrokeCanvasProps {
@@ -14,11 +15,14 @@ const LONGEST_SIDE = 2048;
 export function StrokeCanvas({ strokes, areHints = false }: StrokeCanvasProps) {
   const canvas = useRef<HTMLCanvasElement>(null);
   const painted = useRef(NOTHING_PAINTED);
+  const zoom = useContext(PreviewScaleContext);
+  // In steps, so that not each turn of the wheel paints all strokes again.
+  const sharpness = devicePixelRatio * 2 ** Math.ceil(Math.log2(zoom));
   useLayoutEffect(() => {
     const element = canvas.current!;
     const { clientWidth, clientHeight } = element;
     if (clientWidth === 0 || clientHeight === 0) return;
-    const scale = LONGEST_SIDE / Math.max(clientWidth, clientHeight);
+    const scale = Math.min(sharpness, LONGEST_SIDE / Math.max(clientWidth, clientHeight));
     const [width, height] = [Math.round(clientWidth * scale), Math.round(clientHeight * scale)];
     if (element.width !== width || element.height !== height) {
       Object.assign(element, { width, height });
@@ -28,6 +32,6 @@ export function StrokeCanvas({ strokes, areHints = false }: StrokeCanvasProps) {
     const keep = areHints ? style.getPropertyValue('--stroke-keep') : undefined;
     const colors = { erase: style.getPropertyValue('--stroke-erase'), keep };
     painted.current = paintStrokes(element, strokes, painted.current, colors);
-  }, [strokes, areHints]);
+  }, [strokes, areHints, sharpness]);
   return <canvas ref={canvas} className="image-tool-strokes" />;
 }

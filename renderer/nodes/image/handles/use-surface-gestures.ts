@@ -1,4 +1,4 @@
-import { type PointerEvent, useRef } from 'react';
+import { type PointerEvent, useLayoutEffect, useRef, useState } from 'react';
 import type { Point } from '../../../../config/contracts/canvas-document.ts';
 import type { JsonObject } from '../../../../config/contracts/json-values.ts';
 import type { MaskStroke } from '../../../../config/contracts/media/image-processing/strokes.ts';
@@ -23,10 +23,15 @@ export interface SurfaceGestureOptions {
 /** Pointer down, move and end on the picture itself. */
 export function useSurfaceGestures(options: SurfaceGestureOptions) {
   const { gesture, settings, disabled, onChange, onGesture } = options;
-  /** Points may arrive faster than the settings come back. */
+  /** The settings get a stroke when it ends: nothing but the picture has to follow its thousands of points. */
+  const [strokes, setStrokes] = useState<MaskStroke[] | null>(null);
   const working = useRef<MaskStroke[] | null>(null);
   const start = useRef<Point | null>(null);
 
+  const draw = (next: MaskStroke[] | null) => {
+    working.current = next;
+    setStrokes(next);
+  };
   const pointOf = ({ clientX, clientY, currentTarget }: PointerEvent) =>
     pointOnPicture({ x: clientX, y: clientY }, currentTarget.getBoundingClientRect());
   const handled = (event: PointerEvent) => {
@@ -34,12 +39,18 @@ export function useSurfaceGestures(options: SurfaceGestureOptions) {
     event.stopPropagation();
   };
   const end = () => {
-    if (!working.current && !start.current) return;
-    working.current = null;
+    if (!start.current) return;
     start.current = null;
+    if (working.current) onChange({ ...settings, maskStrokes: working.current });
+    draw(null);
     onGesture?.(false);
   };
-  return {
+  const newestEnd = useRef(end);
+  newestEnd.current = end;
+  // A tool that closes under the pointer keeps what was drawn.
+  useLayoutEffect(() => () => newestEnd.current(), []);
+
+  const events = {
     onPointerDown(event: PointerEvent) {
       if (!gesture || disabled || event.button !== 0) return;
       handled(event);
@@ -48,18 +59,13 @@ export function useSurfaceGestures(options: SurfaceGestureOptions) {
       event.currentTarget.setPointerCapture(event.pointerId);
       onGesture?.(true);
       start.current = point;
-      if (gesture === 'rectangle') return;
-      working.current = withNewStroke(strokesOf(settings), settings, point);
-      onChange({ ...settings, maskStrokes: working.current });
+      if (gesture === 'brush') draw(withNewStroke(strokesOf(settings), settings, point));
     },
     onPointerMove(event: PointerEvent) {
       if (disabled || !start.current || !event.currentTarget.hasPointerCapture(event.pointerId)) return;
       handled(event);
       const point = pointOf(event);
-      if (working.current) {
-        working.current = withNextPoint(working.current, point);
-        return onChange({ ...settings, maskStrokes: working.current });
-      }
+      if (working.current) return draw(withNextPoint(working.current, point));
       const rectangle = drawnRectangle(start.current, point);
       if (rectangle) onChange({ ...settings, ...rectangle });
     },
@@ -67,4 +73,5 @@ export function useSurfaceGestures(options: SurfaceGestureOptions) {
     onPointerCancel: end,
     onLostPointerCapture: end,
   };
+  return { strokes: strokes ?? strokesOf(settings), events };
 }

@@ -5,6 +5,7 @@ import {
   mediaWatermarkPlacement,
   normalizeImageWatermarkSettings,
 } from '../../../../config/contracts/media/watermark.ts';
+import { HandleGrip } from './handle-grip.tsx';
 import type { HandleEvents } from './use-handle-drag.ts';
 
 export interface WatermarkMarksProps {
@@ -61,13 +62,10 @@ export function WatermarkMarks({ settings, size, handles }: WatermarkMarksProps)
       data-watermark-transform-target={place === held ? '' : undefined}
     >
       <span style={{ opacity: Number(shown.watermarkOpacity) / 100 }}>{text}</span>
-      {place === held && (
-        <>
-          <span className="image-tool-mover" data-handle="move" {...handles} />
-          <span className="image-tool-handle" data-handle="rotate" {...handles} />
-          <span className="image-tool-handle" data-handle="se" {...handles} />
-        </>
-      )}
+      {place === held &&
+        (['move', 'rotate', 'se'] as const).map((handle) => (
+          <HandleGrip key={handle} handle={handle} events={handles} />
+        ))}
     </div>
   ));
 }

@@ -3,6 +3,7 @@ import { type CSSProperties, type PointerEvent, type ReactNode, useEffect, useRe
 import type { Size } from '../../../../config/contracts/canvas-document.ts';
 import { useTranslate } from '../../../i18n/language.tsx';
 import { IconButton } from '../../../ui/controls/icon-button.tsx';
+import { PreviewScaleContext } from './preview-scale.ts';
 import {
   type ExtendedCanvas,
   type FittedPlacement,
@@ -120,7 +121,7 @@ export function ZoomableImagePreview(props: ZoomableImagePreviewProps) {
               setNatural({ width, height })
             }
           />
-          {placement && children}
+          <PreviewScaleContext value={view.scale}>{placement && children}</PreviewScaleContext>
         </div>
       </div>
       {/* biome-ignore lint/a11y/useSemanticElements: a fieldset is for forms */}

@@ -88,7 +88,10 @@ export function ImageToolWorkspace(props: ImageToolWorkspaceProps) {
     const newest = editing.getDocument().nodes.find((each) => each.id === node.id) ?? node;
     await runner.run(newest, `image.${id}`, id, applied);
   };
-  const close = () => change(undefined, shown);
+  const close = () => {
+    // The key was meant for something else, or pressed by chance: what is being drawn goes on.
+    if (!isGesture.current) change(undefined, shown);
+  };
   const step = (direction: 'undo' | 'redo') => {
     draft.commit();
     void editing[direction]();
