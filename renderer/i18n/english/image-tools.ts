@@ -171,6 +171,7 @@ export const IMAGE_TOOLS_ENGLISH: Readonly<Record<string, string>> = {
   保留主体: 'Subject',
   剔除背景: 'Background',
   自动识别: 'Found automatically',
+  由我标出: 'Marked by you',
   '已有主体选区 {number}': 'Earlier selection {number}',
   '在图片上标出属于主体和背景的位置，边界由模型重新识别。':
     'Mark places of the subject and of the background. The model finds the edge again.',

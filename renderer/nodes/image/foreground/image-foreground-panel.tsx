@@ -1,6 +1,7 @@
 import { isFiniteNumber, type JsonObject, textOf } from '../../../../config/contracts/json-values.ts';
 import {
   type ForegroundEditorSettings,
+  type ForegroundTransition,
   transitionImageForegroundEditing,
 } from '../../../../config/contracts/media/image-processing/foreground-editing.ts';
 import { useTranslate } from '../../../i18n/language.tsx';
@@ -45,6 +46,8 @@ const MARKS = [
   { value: 'keep', label: '保留主体' },
   { value: 'erase', label: '剔除背景' },
 ] as const;
+/** No mask has such an id. */
+const BY_MARKS = 'marks';
 const WIDEST_EDGE = 64;
 const USUAL_EDGE = 8;
 
@@ -60,6 +63,10 @@ export function ImageForegroundPanel(props: ImageForegroundPanelProps) {
   const binding = settings.foregroundCorrections;
   const canRefine = backends.some(({ refinesExistingMask }) => refinesExistingMask);
   const isMarking = binding !== undefined || settings.foregroundSelection !== undefined;
+  const isMarked = !binding && settings.foregroundRefine === true && isMarking;
+  const canMark = isMarked || backends.some(({ sparseObjectSelection }) => sparseObjectSelection);
+  const change = (transition: ForegroundTransition) =>
+    onChange(transitionImageForegroundEditing(settings, transition, { source: source.picture }));
   return (
     <>
       {tool === 'layers' && (
@@ -80,9 +87,10 @@ export function ImageForegroundPanel(props: ImageForegroundPanelProps) {
         <div className="image-tool-group">
           <ToolSelect
             label="主体"
-            value={binding?.baseMaskAssetId ?? ''}
+            value={isMarked ? BY_MARKS : (binding?.baseMaskAssetId ?? '')}
             options={[
               { value: '', label: '自动识别' },
+              ...(canMark ? [{ value: BY_MARKS, label: '由我标出' }] : []),
               ...masks.map((mask, index) => ({
                 value: mask.assetId,
                 label: t('已有主体选区 {number}', { number: masks.length - index }),
@@ -90,7 +98,11 @@ export function ImageForegroundPanel(props: ImageForegroundPanelProps) {
             ]}
             disabled={disabled}
             actionId="canvas.image-tool.foreground.mask"
-            onChange={(maskId) => onChange(chooseForegroundMaskSource(settings, source, maskId))}
+            onChange={(chosen) =>
+              chosen === BY_MARKS
+                ? change({ kind: 'mode', refine: true })
+                : onChange(chooseForegroundMaskSource(settings, source, chosen))
+            }
           />
           {binding && canRefine && (
             <SegmentedChoice
@@ -98,15 +110,7 @@ export function ImageForegroundPanel(props: ImageForegroundPanelProps) {
               value={settings.foregroundRefine === true ? 'refine' : 'brush'}
               items={WAYS}
               disabled={disabled}
-              onChange={(way) =>
-                onChange(
-                  transitionImageForegroundEditing(
-                    settings,
-                    { kind: 'mode', refine: way === 'refine' },
-                    { source: source.picture },
-                  ),
-                )
-              }
+              onChange={(way) => change({ kind: 'mode', refine: way === 'refine' })}
             />
           )}
           {isMarking && (
@@ -119,15 +123,7 @@ export function ImageForegroundPanel(props: ImageForegroundPanelProps) {
                 onChange={({ eraseMode, ...brush }) =>
                   patch({ ...brush, ...(eraseMode !== undefined && { foregroundCorrectionMode: eraseMode }) })
                 }
-                onClear={() =>
-                  onChange(
-                    transitionImageForegroundEditing(
-                      settings,
-                      { kind: 'brush', strokes: [] },
-                      { source: source.picture },
-                    ),
-                  )
-                }
+                onClear={() => change({ kind: 'brush', strokes: [] })}
               />
               <p role="status">
                 {t(

@@ -18,6 +18,8 @@ export interface ImageBackend {
   /** One mask, or a layer for each thing in the picture. */
   readonly output?: 'source-mask' | 'source-layers';
   readonly refinesExistingMask?: boolean;
+  /** Finds a subject by a few marks on it. */
+  readonly sparseObjectSelection?: boolean;
 }
 
 /** The model that does a tool, where one is needed. */
