@@ -6,6 +6,7 @@ import {
   projectStoryboardCameraPose,
   validateStoryboardCameraConditioning,
 } from '../../config/contracts/models/storyboard/camera-conditioning.ts';
+import { type Translate, translateText } from '../i18n/translate.ts';
 import type { NodeModelProduct } from './generation-model-option.ts';
 
 /** The angles that the selected mode of the product can take; nothing where none are declared. */
@@ -24,6 +25,7 @@ export function cameraPoseNotices(
   declaration: CameraGrid | undefined,
   settings: Readonly<Record<string, unknown>>,
   single: boolean,
+  t: Translate = (said, values) => translateText('zh', said, values),
 ): string[] {
   if (!declaration) return [];
   const { angle = 0, verticalAngle = 0, storyboardShots } = settings;
@@ -35,11 +37,12 @@ export function cameraPoseNotices(
     if (!pose) return [];
     const { applied, horizontalChanged, verticalChanged } = pose;
     const parts = [
-      horizontalChanged && `水平${horizontal}°→${applied.horizontal}°`,
-      verticalChanged && `垂直${vertical}°→${applied.vertical}°`,
+      horizontalChanged && t('水平{from}°→{to}°', { from: horizontal, to: applied.horizontal }),
+      verticalChanged && t('垂直{from}°→{to}°', { from: vertical, to: applied.vertical }),
     ].filter(Boolean);
-    const prefix = single ? '' : `第${shot.row}行第${shot.column}列`;
-    return parts.length > 0 ? [`${prefix}${parts.join('，')}`] : [];
+    const { row, column } = shot as { row: number; column: number };
+    const prefix = single ? '' : t('第{row}行第{column}列', { row, column });
+    return parts.length > 0 ? [`${prefix}${parts.join(t('，'))}`] : [];
   });
 }
 

@@ -1,5 +1,10 @@
 /** The tools that edit a picture, in their panel and on the picture itself. */
 export const IMAGE_TOOLS_ENGLISH: Readonly<Record<string, string>> = {
+  '水平{from}°→{to}°': 'sideways {from}° → {to}°',
+  '垂直{from}°→{to}°': 'up or down {from}° → {to}°',
+  '第{row}行第{column}列': 'Row {row}, column {column}: ',
+  '，': ', ',
+  '模型只认识部分机位，将使用最接近的：': 'The model knows some views only. It takes the nearest:',
   图像编辑工具: 'Picture tools',
   关闭图像工具: 'Close the tool',
   应用并生成: 'Apply',

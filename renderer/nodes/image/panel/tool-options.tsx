@@ -10,6 +10,7 @@ import { SegmentedChoice } from '../../../ui/controls/segmented-choice.tsx';
 import { WatermarkSettingsEditor } from '../../media/watermark/watermark-settings-editor.tsx';
 import { MediaAnnotationSelectionFields } from '../fields/annotation-selection-fields.tsx';
 import { BrushFields } from '../fields/brush-fields.tsx';
+import { CameraPoseNotices } from '../fields/camera-pose-notices.tsx';
 import { replacesCell } from '../fields/cell-replacement.ts';
 import { CropFields } from '../fields/crop-fields.tsx';
 import { ExtensionFields } from '../fields/extension-fields.tsx';
@@ -116,6 +117,7 @@ export function ToolOptions(props: ToolOptionsProps): ReactNode {
       return (
         <>
           <ViewFields {...fields} />
+          <CameraPoseNotices actionId="image.multi-angle" {...{ product, settings }} />
           <PromptField {...fields} />
         </>
       );
@@ -139,6 +141,7 @@ export function ToolOptions(props: ToolOptionsProps): ReactNode {
             areDimensionsEditable={product.capabilities !== undefined}
           />
           <StoryboardShotFields {...{ settings, disabled, onChange }} />
+          <CameraPoseNotices actionId="image.storyboard-grid" {...{ product, settings }} />
           <PromptField {...fields} />
         </>
       );
