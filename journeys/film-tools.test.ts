@@ -139,6 +139,20 @@ test('a thing in a film is marked, and gets an effect that is followed', async (
   assert.equal((data.provenance as JsonObject).engine, 'opencv-cpu');
 });
 
+test('a film takes over the colours of another one', async () => {
+  await select('one');
+  await page.keyboard.down('Shift');
+  await page.click(`${card('two')} .node-card-header`);
+  await page.keyboard.up('Shift');
+  await press('canvas.selection.color-match');
+  await shoot('colours');
+  await press('canvas.color-match.start');
+  const { data } = await resultOf('two', 'video.color-adjust');
+  const { referenceAssetId } = (data.provenance as JsonObject).colorMatch as JsonObject;
+  assert.equal(referenceAssetId, (await storedNode('one')).data.assetId);
+  await page.waitForSelector(action('canvas.color-match.dialog'), { hidden: true });
+});
+
 const downloads = () => readdirSync(downloadFolder).filter((name) => !name.endsWith('.crdownload'));
 const choose = async (selectId: string, option: string) => {
   await press(selectId);

@@ -10,6 +10,7 @@ import type { FindKindView } from '../cards/node-kind-view.ts';
 import { useCanvasDocument, useCanvasSelection } from '../cards/use-canvas-document.ts';
 import { useCanvasSurface } from '../surface/surface-context.ts';
 import { CanvasTidyControls } from './canvas-tidy-controls.tsx';
+import { ColorMatchButton } from './color-match-button.tsx';
 import { useSelectionToolbarPlacement } from './selection-toolbar-placement.ts';
 import { VideoQueueButton } from './video-queue-button.tsx';
 
@@ -47,6 +48,14 @@ export function SelectionToolbar({ container, viewOf }: SelectionToolbarProps) {
       data-canvas-control=""
     >
       <VideoQueueButton
+        projectId={editing.projectId}
+        canvasId={editing.canvasId}
+        document={document}
+        selectedIds={selected}
+        disabled={locked}
+        generate={host.onGenerateMedia}
+      />
+      <ColorMatchButton
         projectId={editing.projectId}
         canvasId={editing.canvasId}
         document={document}

@@ -54,6 +54,12 @@ export const GENERATION_ENGLISH: Readonly<Record<string, string>> = {
   '队列已停止，原任务和参数已保留。': 'The queue has stopped. Tasks and settings are kept.',
   '当前视频未完成，后续任务已停止；请检查原节点和原任务。':
     'This video was not finished, so the others were not ordered. Look at its node.',
+  统一调色: 'Match colours',
+  调色基准: 'Whose colours',
+  开始调色: 'Match',
+  '其余素材按基准的颜色各生成一个新版本，原素材不变。':
+    'The others each get a new version in these colours. They stay as they are.',
+  '统一调色完成：{count} 个': 'Colours matched: {count}',
   '统一调色仍在处理，请等待当前素材完成。': 'Colours are still being matched. Wait for the current one.',
   '请选择已有素材的图像或视频作为调色基准。':
     'Choose a picture or video whose colours the others are to take.',
