@@ -1,7 +1,11 @@
 // Keeps the script of an open workspace. A window that closes waits for it, and nothing that another window wrote is overwritten.
-import type { AudioDialogueDraft } from '../../../config/contracts/media/dialogue-draft.ts';
+import type {
+  AudioDialogueDraft,
+  AudioDialogueLine,
+} from '../../../config/contracts/media/dialogue-draft.ts';
 import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
 import { registerPersistenceParticipant, yieldToPage } from '../../persistence/persistence-registry.ts';
+import type { DialogueTake } from '../draft/dialogue-take.ts';
 import type { DialogueDraftSaver, DialogueSaverInput } from '../draft/dialogue-work.ts';
 import { isSameDraft, saveDialogueDraft } from './save-draft.ts';
 import { persistDialogueTake } from './stored-takes.ts';
@@ -12,6 +16,10 @@ export interface DraftSaver extends DialogueDraftSaver {
   register(): () => void;
   /** To be told whenever the page was drawn anew: only then the script holds what was changed. */
   drawn(): void;
+  /** Saves what is at rest. A failure is told when the workspace closes: until then the script is on the screen. */
+  keepUp(): void;
+  /** To be told when nothing is spoken any more: lines that are stored leave nothing to save. */
+  rested(): void;
 }
 
 /** An edit is drawn within one or two of them. */
@@ -84,6 +92,17 @@ export function createDraftSaver(input: () => DialogueSaverInput): DraftSaver {
       if (!isDirty() && base !== storedDraft && isSameDraft(storedDraft, draft)) base = storedDraft;
     },
 
+    keepUp() {
+      const { isBusy, isDisabled, takes } = input();
+      if (isDirty() && !running && !isBusy && !isDisabled && !takes.isRestoring) flush(false).catch(() => {});
+    },
+
+    rested() {
+      const { target, draft } = input();
+      if (target.isGroup || running || drawn !== changes || leftTakes(input()).length > 0) return;
+      if (base === draft || isSameDraft(base, draft)) saved = changes;
+    },
+
     register() {
       const { projectId, nodeId } = input().target;
       return registerPersistenceParticipant({
@@ -102,14 +121,17 @@ export function createDraftSaver(input: () => DialogueSaverInput): DraftSaver {
   });
 }
 
-/** What could not be stored when it was spoken must not end with the window. Takes out of a finished sound are kept in it. */
-async function storeLeftTakes(
-  { target, draft, takes }: DialogueSaverInput,
-  signal: AbortSignal,
-): Promise<void> {
-  for (const line of draft.lines) {
+/** What could not be stored when it was spoken. Takes out of a finished sound are kept in that. */
+const leftTakes = ({ draft, takes }: DialogueSaverInput): [AudioDialogueLine, DialogueTake][] =>
+  draft.lines.flatMap((line): [AudioDialogueLine, DialogueTake][] => {
     const take = takes.current(line);
-    if (!take || take.sourceAssetId || take.pcm) continue;
+    return take && !take.sourceAssetId && !take.pcm ? [[line, take]] : [];
+  });
+
+/** It must not end with the window. */
+async function storeLeftTakes(input: DialogueSaverInput, signal: AbortSignal): Promise<void> {
+  const { target, takes } = input;
+  for (const [line, take] of leftTakes(input)) {
     signal.throwIfAborted();
     takes.put(line.id, await persistDialogueTake(target, line, take));
   }

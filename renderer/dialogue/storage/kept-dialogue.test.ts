@@ -277,6 +277,12 @@ test('a saver keeps every edit, and tells of one that was made elsewhere', async
   assert.equal(saver.isDirty(), false);
   assert.deepEqual(node('talk').data.audioDialogueDraft, draft(line('a', 'two')));
 
+  // A line was spoken, and is stored.
+  saver.markChanged();
+  saver.drawn();
+  saver.rested();
+  assert.equal(saver.isDirty(), false);
+
   const other = draft(line('a', 'other window'));
   change('talk', { data: { ...node('talk').data, audioDialogueDraft: other } });
   input = { ...input, storedDraft: other };

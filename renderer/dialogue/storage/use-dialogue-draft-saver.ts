@@ -2,6 +2,9 @@ import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import type { DialogueDraftSaver, DialogueSaverInput } from '../draft/dialogue-work.ts';
 import { createDraftSaver } from './draft-saver.ts';
 
+/** What is lost at most when the power fails. Each time is a step that the canvas can undo. */
+const KEEP_UP_MS = 120_000;
+
 export function useDialogueDraftSaver(input: DialogueSaverInput): DialogueDraftSaver {
   const latest = useRef(input);
   const [saver] = useState(() => createDraftSaver(() => latest.current));
@@ -9,7 +12,14 @@ export function useDialogueDraftSaver(input: DialogueSaverInput): DialogueDraftS
     latest.current = input;
     saver.drawn();
   });
-  const { isDisabled, target } = input;
+  const { isDisabled, isBusy, target } = input;
+  useEffect(() => {
+    if (!isBusy) saver.rested();
+  }, [saver, isBusy]);
+  useEffect(() => {
+    const timer = setInterval(saver.keepUp, KEEP_UP_MS);
+    return () => clearInterval(timer);
+  }, [saver]);
   const isOpen = target.projectId !== '' && !isDisabled;
   useEffect(() => (isOpen ? saver.register() : undefined), [saver, isOpen]);
   return saver;
