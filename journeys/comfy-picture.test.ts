@@ -1,7 +1,10 @@
 // A picture that was made on ComfyUI comes onto the canvas that a person is looking at.
 import assert from 'node:assert/strict';
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { test } from 'node:test';
 import { enterSmallInternet } from '../local-backend/network/test-public-network.ts';
+import { testModel } from '../renderer/media/models/test-model.ts';
 import { textToImage } from '../server/test-comfy-canvas.ts';
 import type { Answer } from '../server/test-server.ts';
 import { copyComfyFolder } from '../stand-ins/comfy/comfy-folder.ts';
@@ -173,5 +176,56 @@ test(
       const made = stored.nodes.filter(({ type, data }: Answer) => type === 'video' && data.assetId);
       return made.length === 2;
     }, 'both films');
+
+    // A 3D model is photographed as the user sees it, and the workflow gets the picture.
+    const { size: _size, ...redrawn } = own;
+    redrawn.sampler!.inputs.latent_image = ['encoded', 0];
+    await importWorkflow('redraw.json', {
+      ...redrawn,
+      source: { class_type: 'LoadImage', inputs: { image: 'x.png' } },
+      encoded: { class_type: 'VAEEncode', inputs: { pixels: ['source', 0], vae: ['model', 2] } },
+    });
+    const cube = join(comfy.root, 'cube.glb');
+    writeFileSync(cube, testModel());
+    const redraw = { ...mediaRoute, modelId: 'redraw', workflowId: 'user:redraw.json' };
+    const seen = {
+      ...{ id: 'seen', type: 'image', position: { x: 500, y: 0 }, size: { width: 350, height: 300 } },
+      data: { status: 'idle', slots: [], currentSlotIndex: 0, prompt: 'a cube', mediaRoute: redraw },
+    };
+    const inCubes = { projectId: 'cubes', canvasId: 'cubes' };
+    const openCubes = () => ask('/api/projects/cubes');
+    const initialDocument = { version: 1, title: 'Cubes', nodes: [seen], edges: [] };
+    await ask('/api/projects', { projectId: 'cubes', initialDocument });
+    const item = {
+      kind: 'file',
+      nodeId: 'cube',
+      sourcePath: cube,
+      label: 'cube.glb',
+      position: { x: 0, y: 0 },
+    };
+    const { revision } = await openCubes();
+    const imported = await ask('/api/assets/import-batch', {
+      ...inCubes,
+      expectedRevision: revision,
+      items: [item],
+    });
+    const look = {
+      ...{ id: 'look', sourceNodeId: 'cube', targetNodeId: 'seen' },
+      ...{ sourcePortId: 'canvas-source', targetPortId: 'canvas-target' },
+    };
+    await ask('/api/canvas/add-edge', { ...inCubes, expectedRevision: imported.revision, edge: look });
+    const cubes = await setup.open({ search: '?project=cubes' });
+    await (await cubes.waitForSelector('[data-node-id="seen"] .node-card-header'))!.click();
+    await (await cubes.waitForSelector('[data-action-ui-id="canvas.image-node.generate"]:enabled'))!.click();
+    await until(async () => {
+      const { document: stored } = await openCubes();
+      return stored.nodes.find(({ id }: Answer) => id === 'seen').data.assetId;
+    }, 'the picture of the model');
+    const { runs } = await ask('/api/comfyui/runs?projectId=cubes');
+    assert.match(runs[0].executionSnapshot.source.inputs.image, /^ql-/);
+    const photographs = (await openCubes()).document.nodes.filter(
+      ({ data }: Answer) => data.provenance?.source === 'model-fixed-camera-render',
+    );
+    assert.equal(photographs.length, 1);
   },
 );

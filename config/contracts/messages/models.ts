@@ -51,6 +51,19 @@ export const MODEL_MESSAGES: MessageTable = {
     '当前模型不能使用这些已连接的素材：{inputs}。请更换模型或断开连线。',
     'The model can’t use some of what is linked: {inputs}. Change the model or remove the links.',
   ],
+  MEDIA_GRAPH_MODEL_VIEW_REQUIRED: [
+    '三维参考图自动渲染未完成：{reason} 尚未提交图片生成。',
+    'The linked 3D model could not be photographed, and nothing was generated. {reason}',
+  ],
+  model_view_project_missing: [
+    '当前工程尚未准备好，无法保存三维参考图片。',
+    'The project is not ready to take pictures of the model.',
+  ],
+  model_view_source_changed: ['连接的三维模型素材已变化。', 'The linked node holds another file now.'],
+  model_view_changed_meanwhile: [
+    '渲染期间三维模型或机位已变化，请从当前节点重新生成。',
+    'The model was turned or changed meanwhile. Generate again.',
+  ],
   MEDIA_GRAPH_ADAPTER_CONDITION_LIMIT: [
     '连接的参考素材过多，请断开一部分后重试。',
     'Too much is linked. Remove some links and try again.',

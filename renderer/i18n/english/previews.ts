@@ -46,6 +46,7 @@ export const PREVIEWS_ENGLISH: Readonly<Record<string, string>> = {
   右侧: 'Right',
   左侧: 'Left',
   分镜: 'Storyboard',
+  模型参考: 'Reference of the model',
   '此图只展示模型已有几何与贴图。': 'It shows only what the model has.',
   '当前素材不是可预览的 3D 模型': 'This is no 3D model that can be shown',
 

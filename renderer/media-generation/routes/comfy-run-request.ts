@@ -166,5 +166,7 @@ const selected = (
   assetId: string,
 ): Partial<ComfyRunRequest> => ({
   ...{ sourceAssetId: assetId, sourceInputNodeId: node_id },
-  ...{ sourceInputParameter: parameter, sourceInputKind: kind },
+  sourceInputParameter: parameter,
+  // A picture is what goes without saying; the server refuses to be told.
+  ...(kind !== 'image' && { sourceInputKind: kind }),
 });

@@ -7,6 +7,7 @@ import { objectOf } from '../../../config/contracts/json-values.ts';
 import type { CanvasScope } from '../../backend/canvas-scope.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
 import type { CardHostOperations } from '../../canvas-view/cards/canvas-cards.ts';
+import { compileConnectedMediaExecution } from '../../media-generation/connected/connected-execution.ts';
 import { pause } from '../../media-generation/executor/revision-retries.ts';
 import type { NodePatch } from '../../media-generation/failures/failed-node.ts';
 import {
@@ -26,7 +27,6 @@ import {
 import { announceTaskCompletion } from '../../settings/completion-notices.ts';
 import { showToast } from '../../ui/notices/toasts.ts';
 import type { Workspace } from '../workspace.ts';
-import { bindRequestInputs } from './bound-request.ts';
 import { type ClipRuns, createClipRuns } from './clip-runs.ts';
 import { createExecutionManagerHolder } from './execution-manager-holder.ts';
 import { canPrepareGeneration, createGenerationDocuments } from './generation-document.ts';
@@ -93,7 +93,14 @@ export function createWorkspaceGeneration({ open }: OpenCanvas): WorkspaceGenera
   const commitResult = createResultWriter({ open });
   const handleGenerateMedia = createNodeGeneration({
     ...{ openCanvas, prepareDocument, backend, commitResult },
-    bindInputs: bindRequestInputs,
+    async bindInputs(document, request) {
+      const { node, kind, operation, route, projectId, clip } = request;
+      const execution = await compileConnectedMediaExecution(
+        ...[document, node, kind, operation, route, projectId],
+        ...[false, clip?.tail],
+      );
+      return { ...request, ...execution };
+    },
     async execute(request) {
       const { executeMediaGeneration } = await import('../../media-generation/media-generation.ts');
       return executeMediaGeneration(request);
