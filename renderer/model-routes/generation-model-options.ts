@@ -18,6 +18,7 @@ import { LOCAL_MEDIA_PRODUCT_BUNDLES } from '../media-actions/workflows/media-pr
 import type { ModelCatalogState } from './catalog/catalog-sources.ts';
 import type { LocalModelRecord } from './catalog/local-model-scanner.ts';
 import type { GenerationModelOption } from './generation-model-option.ts';
+import { providerAudioGenerationModes } from './provider-audio-modes.ts';
 import { workflowMediaKind } from './workflow-media-kind.ts';
 
 interface Choice {
@@ -37,7 +38,6 @@ const OF_BUNDLES: ReadonlySet<string | undefined> = new Set(
     ...modes.map((mode) => mode.workflowId),
   ]),
 );
-const AUDIO_MODES = { speech: 'native', music: 'music', 'sound-effect': 'audio' } as const;
 
 const NATIVE_SPEECH_CHOICE: Choice = {
   option: {
@@ -211,7 +211,7 @@ function cloudChoices(configuredProviderIds: readonly string[]): Choice[] {
       models.map((model) => ({
         option: {
           ...cloudOption(providerId, model, kind),
-          ...(audioTask && { audioGenerationModes: [AUDIO_MODES[audioTask]] }),
+          ...(audioTask && { audioGenerationModes: providerAudioGenerationModes({ audioTask }) }),
         },
         canRun: true,
       })),

@@ -22,18 +22,6 @@ export function productAudioModes(product: NodeModelProduct | undefined): string
   return [audioTask === 'music' ? 'music' : audioTask === 'speech' ? 'native' : 'audio'];
 }
 
-/** Of a cloud service, by what it declares. */
-export function providerAudioGenerationModes({
-  operations = ['generate'],
-  audioTask,
-}: {
-  readonly operations?: readonly string[];
-  readonly audioTask?: string;
-}): string[] {
-  if (!operations.includes('generate')) return [];
-  return [audioTask === 'music' ? 'music' : audioTask === 'speech' ? 'native' : 'audio'];
-}
-
 /** What a model says of itself, as long as nobody has asked it. */
 export const declaredAudioModes = ({
   product,
