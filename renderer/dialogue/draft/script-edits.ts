@@ -7,10 +7,17 @@ import {
   type AudioDialogueRole,
 } from '../../../config/contracts/media/dialogue-draft.ts';
 import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
+import type { Translate } from '../../i18n/translate.ts';
 
 export const USUAL_PAUSE_MS = 300;
 
 export const firstRole = (): AudioDialogueRole => ({ id: 'role-1', name: '角色一', voiceId: '' });
+
+/** Names are the user's own, except the one that a role has from the start. */
+export function shownRoleName(role: AudioDialogueRole | undefined, t: Translate): string {
+  if (!role) return t('未分配角色');
+  return (role.name === firstRole().name ? t(role.name) : role.name) || t('未命名角色');
+}
 
 export const newDialogueDraft = (modelId = ''): AudioDialogueDraft => ({
   ...{ modelId, roles: [firstRole()], lines: [] },

@@ -89,6 +89,12 @@ test('voices are those that the model can speak with', () => {
   assert.deepEqual(ids({ voices: [], voiceRequired: false, referenceAudio: false }), ['default']);
 });
 
+test('a voice that only the running service lists stays the voice of its role', () => {
+  const recordings = { voices: [], source: 'installed-voice-directory' };
+  assert.equal(planned({}, recordings).key, planned({}).key);
+  assert.throws(() => planned({}, { ...recordings, source: 'runtime-catalog' }), /还未选择可用音色/);
+});
+
 test('what keeps a line from being spoken is said of that line', () => {
   const cases: [message: RegExp, line: Partial<AudioDialogueLine>, catalog?: Partial<AudioVoiceCatalog>][] = [
     [/^请先选择可用的本地语音模型。$/, {}, { status: 'manual' }],

@@ -52,11 +52,14 @@ function choiceOf(
 export function roleDefaultVoice(
   { roles }: Pick<AudioDialogueDraft, 'roles'>,
   { roleId }: Pick<AudioDialogueLine, 'roleId'>,
-  { voiceRequired, defaultVoiceId }: VoiceCatalogView,
+  catalog: VoiceCatalogView,
   voices: readonly DialogueVoiceOption[],
 ): DialogueVoiceOption | undefined {
+  const { voiceRequired, defaultVoiceId } = catalog;
   const voiceId = roles.find(({ id }) => id === roleId)?.voiceId ?? '';
-  const chosen = voiceId ? voices.find(({ id }) => id === voiceId) : undefined;
+  const chosen = voiceId
+    ? (voices.find(({ id }) => id === voiceId) ?? unlistedVoice(voiceId, catalog))
+    : undefined;
   if (chosen) return chosen;
   const ofModel = voices.find(({ id }) => id === DEFAULT);
   if (voiceRequired === false && !voiceId && ofModel) return ofModel;
@@ -67,6 +70,14 @@ export function roleDefaultVoice(
     (defaultVoiceId && voices.find(({ data }) => data.speakerVoice === defaultVoiceId)) ||
     voices.find(isBuiltIn)
   );
+}
+
+/** Until the speech service runs, nobody knows all voices of its model: one that was chosen before is taken at its word. */
+function unlistedVoice(id: string, { source }: VoiceCatalogView): DialogueVoiceOption | undefined {
+  const [, name] = /^model:(.+)$/s.exec(id) ?? [];
+  return source === 'installed-voice-directory' && name
+    ? { id, label: name, data: { speakerVoice: name } }
+    : undefined;
 }
 
 /** The first one speaks; a model that takes several recordings also hears the others. None when one of them is missing. */

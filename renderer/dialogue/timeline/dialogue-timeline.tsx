@@ -18,7 +18,7 @@ import { useTranslate } from '../../i18n/language.tsx';
 import { soundTime } from '../../nodes/audio/audio-time.ts';
 import { GainButton } from '../../nodes/audio/audio-trim-waveform.tsx';
 import { IconButton } from '../../ui/controls/icon-button.tsx';
-import type { DialogueTake } from '../draft/dialogue-take.ts';
+import type { DialogueTakes } from '../draft/dialogue-work.ts';
 import type { Playhead } from './playhead.ts';
 import { rulerMarks, steppedScale, USUAL_SCALE } from './time-scale.ts';
 import { TimelineClip } from './timeline-clip.tsx';
@@ -44,7 +44,7 @@ export interface TimelineActions {
 export interface DialogueTimelineProps {
   draft: AudioDialogueDraft;
   placements: readonly DialoguePlacement[];
-  takeOf: (line: AudioDialogueLine) => DialogueTake | undefined;
+  takes: Pick<DialogueTakes, 'current' | 'displayed'>;
   selected: string;
   playhead: Playhead;
   projectId: string;
@@ -65,20 +65,20 @@ const SHORTEST_MS = 20_000;
 
 /** Where the lines lie in time: they are dragged, cut and faded, and played from anywhere. */
 export function DialogueTimeline(props: DialogueTimelineProps) {
-  const { draft, placements, takeOf, selected, playhead, projectId, disabled, isPlaying, actions } = props;
+  const { draft, placements, takes, selected, playhead, projectId, disabled, isPlaying, actions } = props;
   const t = useTranslate();
   const area = useRef<HTMLDivElement>(null);
   const [scale, setScale] = useState<number>(USUAL_SCALE);
   const [heights, setHeights] = useState<Readonly<Record<string, number>>>({});
   const tracks = dialogueTracks(draft);
   const lengthMs = Math.max(0, ...placements.map(({ endMs }) => endMs));
-  const takeMs = (line: AudioDialogueLine) => takeOf(line)?.durationMs;
+  const takeMs = (line: AudioDialogueLine) => takes.displayed(line)?.durationMs;
   const { preview, events } = useTimelineGestures({
     ...{ area, scale, placements, tracks, playhead, disabled, takeMs, onSeek: props.onSeek },
     ...{ onSelect: actions.select, onMove: actions.move, onCut: actions.cut },
   });
   const shownMs = Math.max(SHORTEST_MS, lengthMs, preview?.endMs ?? 0) + ROOM_MS;
-  const zoom = useZoom(area, scale, setScale);
+  const zoom = useZoom(area, playhead, scale, setScale);
 
   const newest = useRef({ placements, takeMs, tracks, disabled });
   newest.current = { placements, takeMs, tracks, disabled };
@@ -87,7 +87,7 @@ export function DialogueTimeline(props: DialogueTimelineProps) {
     [actions],
   );
   const chosen = placements.find(({ line }) => line.id === selected);
-  const chosenTake = chosen && takeOf(chosen.line);
+  const chosenTake = chosen && takes.displayed(chosen.line);
   const setGain = (gainDb: number) => {
     if (!chosen) return;
     const { gainDb: _, ...others } = chosen.line;
@@ -181,7 +181,8 @@ export function DialogueTimeline(props: DialogueTimelineProps) {
                         endMs={held?.endMs ?? placement.endMs}
                         color={placement.color}
                         role={draft.roles.find(({ id }) => id === line.roleId)}
-                        take={takeOf(line)}
+                        take={takes.displayed(line)}
+                        isOutdated={!takes.current(line)}
                         projectId={projectId}
                         isSelected={line.id === selected}
                         offset={held ? offsetTo(tracks, track.id, held.trackId) : 0}
@@ -328,9 +329,10 @@ function PlayheadLine({ playhead, area, isPlaying, lengthMs, onSeek }: PlayheadL
   );
 }
 
-/** What lies under the pointer, or in the middle, stays there. */
+/** What lies under the pointer stays there, or the playhead when the buttons are used, or what is in the middle. */
 function useZoom(
   area: RefObject<HTMLElement | null>,
+  playhead: Playhead,
   scale: number,
   setScale: (scale: number) => void,
 ): (by: 1 | -1, clientX?: number) => void {
@@ -340,8 +342,9 @@ function useZoom(
     const view = area.current;
     const first = view?.querySelector('[data-timeline-start]')?.getBoundingClientRect().left;
     if (!view || first === undefined || next === scale) return;
-    const { left, width } = view.getBoundingClientRect();
-    const at = clientX ?? left + width / 2;
+    const { left, right, width } = view.getBoundingClientRect();
+    const now = first + (playhead.read() * scale) / 1000;
+    const at = clientX ?? (now > left && now < right ? now : left + width / 2);
     kept.current = { ms: ((at - first) * 1000) / scale, clientX: at };
     setScale(next);
   };

@@ -2,6 +2,7 @@ import type { CSSProperties } from 'react';
 import type { AudioDialogueRole } from '../../../config/contracts/media/dialogue-draft.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { useProjectAssetObjectUrl } from '../../media/use-project-asset-url.ts';
+import { shownRoleName } from '../draft/script-edits.ts';
 
 export interface RoleFaceProps {
   projectId: string;
@@ -17,7 +18,7 @@ export function RoleFace({ projectId, role, color }: RoleFaceProps) {
     ...{ id: role?.id ?? '', type: 'image', assetId: role?.avatarAssetId },
     data: { assetId: role?.avatarAssetId },
   });
-  const [initial = '?'] = t(role?.name ?? '').trim();
+  const [initial = '?'] = role ? shownRoleName(role, t).trim() : '';
   return (
     <span
       className="dialogue-face"

@@ -2,6 +2,7 @@ import { type CSSProperties, type KeyboardEvent, memo } from 'react';
 import type { AudioDialogueLine, AudioDialogueRole } from '../../../config/contracts/media/dialogue-draft.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import type { DialogueTake } from '../draft/dialogue-take.ts';
+import { shownRoleName } from '../draft/script-edits.ts';
 import { usedWindow } from '../mix/used-window.ts';
 import { ClipWave } from './clip-wave.tsx';
 import { RoleFace } from './role-face.tsx';
@@ -14,6 +15,8 @@ export interface TimelineClipProps {
   color: string;
   role: AudioDialogueRole | undefined;
   take: DialogueTake | undefined;
+  /** The take was made of other words: it is not heard with the others. */
+  isOutdated: boolean;
   projectId: string;
   isSelected: boolean;
   /** In pixels: how far below its row it is held. */
@@ -42,10 +45,10 @@ export const TimelineClip = memo(function TimelineClip(props: TimelineClipProps)
       data-clip={line.id}
       data-selected={isSelected || undefined}
       data-held={isHeld || undefined}
-      data-spoken={take !== undefined}
+      data-spoken={take !== undefined && !props.isOutdated}
       aria-pressed={isSelected}
       aria-label={t('第 {number} 句，{role}，从 {start} 秒到 {end} 秒', {
-        ...{ number, role: t(role?.name ?? '未分配角色') },
+        ...{ number, role: shownRoleName(role, t) },
         ...{ start: seconds(startMs), end: seconds(endMs) },
       })}
       style={
@@ -64,7 +67,7 @@ export const TimelineClip = memo(function TimelineClip(props: TimelineClipProps)
       )}
       <span className="dialogue-clip-name">
         <RoleFace projectId={projectId} role={role} color={color} />
-        {isSelected && role && <strong dir="auto">{t(role.name)}</strong>}
+        {isSelected && role && <strong dir="auto">{shownRoleName(role, t)}</strong>}
         <span dir="auto">{line.text}</span>
       </span>
       {take && (

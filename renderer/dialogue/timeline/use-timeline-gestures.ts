@@ -93,6 +93,8 @@ export function useTimelineGestures(input: TimelineGestureInput) {
     if (!placement || disabled) return undefined;
     const handle = target.closest<HTMLElement>('[data-edge], [data-fade]');
     if (handle) {
+      // The keys go on where the pointer was.
+      clip.focus({ preventScroll: true });
       const { edge, fade } = handle.dataset;
       return { kind: edge ? 'edge' : 'fade', placement, edge: (edge ?? fade) as ClipEdge };
     }

@@ -21,6 +21,7 @@ import { NumberField } from '../../ui/controls/inline-fields.tsx';
 import { MenuButton } from '../../ui/surfaces/menu.tsx';
 import type { VoiceCatalogView } from '../../voices/voice-catalog-view.ts';
 import type { DialogueTake, DialogueVoiceOption } from '../draft/dialogue-take.ts';
+import { shownRoleName } from '../draft/script-edits.ts';
 import type { DialogueModelOption } from '../speech/speech-models.ts';
 import { RoleFace } from '../timeline/role-face.tsx';
 import type { LineText } from './line-text.ts';
@@ -103,13 +104,13 @@ export const LineComposer = memo(function LineComposer(props: LineComposerProps)
         type="button"
         className="dialogue-line-role"
         disabled={disabled}
-        aria-label={`${label} ${t('分配角色')} ${t(role?.name ?? '未分配角色')}`}
+        aria-label={`${label} ${t('分配角色')} ${shownRoleName(role, t)}`}
         aria-haspopup="dialog"
         data-action-ui-id="dialogue.assign-role"
         onClick={({ currentTarget }) => actions.assignRole(line.id, currentTarget)}
       >
         <RoleFace projectId={speech.projectId} role={role} color={color} />
-        <span dir="auto">{t(role?.name ?? '未分配角色')}</span>
+        <span dir="auto">{shownRoleName(role, t)}</span>
       </button>
       <MediaComposer
         kind="audio"

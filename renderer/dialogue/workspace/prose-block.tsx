@@ -18,16 +18,19 @@ export function ProseBlock({ segment, disabled, onWrite, onLines }: ProseBlockPr
   const t = useTranslate();
   const [chosen, setChosen] = useState<TextSpan | null>(null);
   const { start, text } = segment;
-  const range = chosen && chosen.end <= text.length ? chosen : { start: 0, end: text.length };
   if (text.trim() === '') return null;
+  // Breaks at the ends only part it from the lines around it.
+  const [, before, words, after] = /^(\n*)(.*?)(\n*)$/s.exec(text) as unknown as string[];
+  const range = chosen && chosen.end <= words!.length ? chosen : { start: 0, end: words!.length };
+  const first = start + before!.length;
   return (
     <li className="dialogue-prose">
       <textarea
         aria-label={t('剧本正文')}
-        value={text}
+        value={words}
         disabled={disabled}
         dir="auto"
-        onChange={({ target }) => onWrite(segment, target.value)}
+        onChange={({ target }) => onWrite(segment, before + target.value + after)}
         onSelect={({ currentTarget: { selectionStart, selectionEnd } }) =>
           setChosen(selectionStart < selectionEnd ? { start: selectionStart, end: selectionEnd } : null)
         }
@@ -38,7 +41,10 @@ export function ProseBlock({ segment, disabled, onWrite, onLines }: ProseBlockPr
         disabled={disabled}
         actionId="dialogue.prose-lines"
         onMouseDown={(event) => event.preventDefault()}
-        onClick={() => onLines({ start: start + range.start, end: start + range.end })}
+        onClick={() => {
+          setChosen(null);
+          onLines({ start: first + range.start, end: first + range.end });
+        }}
       >
         {t(chosen ? '选中文字设为台词' : '整段设为台词')}
       </Button>

@@ -1,7 +1,6 @@
 import { AudioLines } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { AUDIO_VOICE_PREVIEW_MAX_TEXT } from '../../../config/contracts/media/audio-dialogue.ts';
-import type { AudioDialogueLine } from '../../../config/contracts/media/dialogue-draft.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { AudioTrimWaveform } from '../../nodes/audio/audio-trim-waveform.tsx';
 import { Button } from '../../ui/controls/button.tsx';
@@ -13,7 +12,6 @@ import type { DialogueRepair, DialogueTake } from '../draft/dialogue-take.ts';
 export interface RepairPanelProps {
   open: boolean;
   anchor: Anchor;
-  line: AudioDialogueLine;
   take: DialogueTake;
   disabled: boolean;
   onApply: (selection: DialogueRepair) => void;

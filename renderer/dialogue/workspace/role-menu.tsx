@@ -17,7 +17,7 @@ import { Popover } from '../../ui/surfaces/popover.tsx';
 import type { Anchor } from '../../ui/surfaces/use-popover-placement.ts';
 import { lineColor, paletteOf, roleColor } from '../draft/colors.ts';
 import type { DialogueVoiceOption } from '../draft/dialogue-take.ts';
-import { canAddRole } from '../draft/script-edits.ts';
+import { canAddRole, shownRoleName } from '../draft/script-edits.ts';
 import { AVATAR_TYPES } from '../storage/save-files.ts';
 import { RoleFace } from '../timeline/role-face.tsx';
 import { PaletteOrder } from './palette-order.tsx';
@@ -33,6 +33,8 @@ export interface RoleMenuProps {
   role: AudioDialogueRole | undefined;
   draft: AudioDialogueDraft;
   voices: readonly DialogueVoiceOption[];
+  /** That the role speaks with. */
+  roleVoice: DialogueVoiceOption | undefined;
   projectId: string;
   disabled: boolean;
   onMode: (mode: RoleMenuMode) => void;
@@ -93,7 +95,7 @@ function RoleChoices(props: RoleMenuProps & { line: AudioDialogueLine }) {
         onClick={() => choose(id)}
       >
         <RoleFace projectId={projectId} role={each} color={roleColor(draft, id)} />
-        <span className="ui-menu-label">{each ? t(each.name) || t('未命名角色') : t('未分配角色')}</span>
+        <span className="ui-menu-label">{shownRoleName(each, t)}</span>
         {line.roleId === id && <Icon icon={Check} size="menu" />}
       </button>
     );
@@ -138,11 +140,11 @@ function RoleChoices(props: RoleMenuProps & { line: AudioDialogueLine }) {
 }
 
 function RoleSettings(props: RoleMenuProps & { role: AudioDialogueRole }) {
-  const { role, draft, voices, projectId, disabled, onMode, onRole, onAvatarFile } = props;
+  const { role, draft, voices, roleVoice, projectId, disabled, onMode, onRole, onAvatarFile } = props;
   const t = useTranslate();
   const picker = useRef<HTMLInputElement>(null);
   const [isNaming, setNaming] = useState(role.name === '');
-  const isKnown = role.voiceId === '' || voices.some(({ id }) => id === role.voiceId);
+  const isListed = role.voiceId === '' || voices.some(({ id }) => id === role.voiceId);
   return (
     <section className="dialogue-role">
       <header>
@@ -154,7 +156,7 @@ function RoleSettings(props: RoleMenuProps & { role: AudioDialogueRole }) {
             className="ui-input"
             aria-label={t('角色名称')}
             maxLength={LONGEST_NAME}
-            value={t(role.name)}
+            value={role.name}
             disabled={disabled}
             data-action-ui-id="dialogue.role-name"
             onFocus={({ target }) => target.select()}
@@ -163,7 +165,7 @@ function RoleSettings(props: RoleMenuProps & { role: AudioDialogueRole }) {
             onBlur={() => setNaming(false)}
           />
         ) : (
-          <strong dir="auto">{t(role.name) || t('未命名角色')}</strong>
+          <strong dir="auto">{shownRoleName(role, t)}</strong>
         )}
         {!isNaming && (
           <IconButton
@@ -183,7 +185,9 @@ function RoleSettings(props: RoleMenuProps & { role: AudioDialogueRole }) {
           options={[
             { value: '', label: '选择音色' },
             ...voices.map(({ id, label }) => ({ value: id, label })),
-            ...(isKnown ? [] : [{ value: role.voiceId, label: '音色已不可用', disabled: true }]),
+            ...(isListed
+              ? []
+              : [{ value: role.voiceId, label: roleVoice?.label ?? '音色已不可用', disabled: true }]),
           ]}
           disabled={disabled}
           actionUiId="dialogue.role-voice"

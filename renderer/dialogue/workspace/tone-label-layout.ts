@@ -14,8 +14,6 @@ export interface PlacedTone {
   readonly left: number;
   readonly width: number;
   readonly isUpper: boolean;
-  /** Where its line ends at the words. */
-  readonly pointer: number;
 }
 
 const SHORT = 30;
@@ -44,6 +42,6 @@ export function layoutToneLabels(
     const room = Math.max(1, editorWidth - left - EDGE);
     const width = Math.min(wanted, room, Math.max(16, 2 * (pointer - left - 2)));
     ends[lane] = left + width + BETWEEN;
-    return { left, width, isUpper, pointer };
+    return { left, width, isUpper };
   });
 }

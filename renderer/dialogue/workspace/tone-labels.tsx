@@ -73,12 +73,15 @@ export function ToneLabels({ line, editor, field, disabled, onOpen }: ToneLabels
       const placed = layoutToneLabels(anchors, origin.width, WIDEST);
       const hasUpper = placed.some(({ isUpper }) => isUpper);
       const lines = [...box.querySelectorAll('path')];
-      placed.forEach(({ left, width: room, isUpper, pointer }, index) => {
+      placed.forEach(({ left, width: room, isUpper }, index) => {
         const label = labels[index]!;
         const height = label.offsetHeight;
         const top = anchors[index]!.top - height - 2 - (isUpper ? height + 2 : 0);
         Object.assign(label.style, { left: `${left}px`, top: `${top}px`, width: `${room}px` });
-        const from = { x: Math.min(pointer, left + room / 2), y: top + height };
+        const from = {
+          x: Math.min(left + room - 8, Math.max(left + 8, anchors[index]!.x + 6)),
+          y: top + height,
+        };
         const to = { x: anchors[index]!.x + 1, y: anchors[index]!.top + 2 };
         const bend = Math.max(-BEND, Math.min(BEND, (to.x - from.x) / 2));
         lines[index]!.setAttribute(

@@ -14,6 +14,8 @@ type Work = (scope: DialogueScope, signal: AbortSignal) => Promise<void>;
 
 export interface DialogueRun {
   readonly isBusy: boolean;
+  /** It was told to stop, and finishes what can't be left half done. */
+  readonly isStopping: boolean;
   readonly error: Said | undefined;
   readonly status: Said | undefined;
   tellStatus(status: Said | undefined): void;
@@ -32,6 +34,7 @@ export function useDialogueRun(input: DialogueRunInput): DialogueRun {
   newest.current = input;
   const running = useRef<AbortController | null>(null);
   const [isBusy, setBusy] = useState(false);
+  const [isStopping, setStopping] = useState(false);
   const [status, tellStatus] = useState<Said>();
   const [error, tellError] = useState<Said>();
   useEffect(() => () => running.current?.abort(), []);
@@ -55,8 +58,12 @@ export function useDialogueRun(input: DialogueRunInput): DialogueRun {
     } finally {
       running.current = null;
       setBusy(false);
+      setStopping(false);
     }
   }, []);
-  const stop = useCallback(() => running.current?.abort(), []);
-  return { isBusy, error, status, tellStatus, tellError, start, stop };
+  const stop = useCallback(() => {
+    running.current?.abort();
+    setStopping(running.current !== null);
+  }, []);
+  return { isBusy, isStopping, error, status, tellStatus, tellError, start, stop };
 }

@@ -19,11 +19,11 @@ import { mixDialogue } from '../mix/mix-dialogue.ts';
 import { planDialogueSynthesis } from '../speech/plan-synthesis.ts';
 import { type DialogueModelOption, dialogueSpeechModels } from '../speech/speech-models.ts';
 import { takesInlineDirections, takesStyleInstruction } from '../speech/tone.ts';
-import { dialogueVoiceOptions } from '../speech/voice-choices.ts';
+import { dialogueVoiceOptions, roleDefaultVoice } from '../speech/voice-choices.ts';
 import { importDialogueAvatar, saveDialogueTakeAsset } from '../storage/save-files.ts';
 import { useDialogueDraftSaver } from '../storage/use-dialogue-draft-saver.ts';
 import { useDialogueTakes } from '../storage/use-dialogue-takes.ts';
-import { type GroupDubbingContext, isDialogueGroup } from '../timeline/dialogue-group.ts';
+import type { GroupDubbingContext } from '../timeline/dialogue-group.ts';
 import { createPlayhead } from '../timeline/playhead.ts';
 import { layoutDialogueTimeline } from '../timeline/timeline-layout.ts';
 import { closingOf } from './closing.ts';
@@ -48,6 +48,8 @@ export interface AudioDialogueWorkspaceProps {
   onSaved: (document: CanvasDocument, groupId: string) => void;
   onClose: () => void;
 }
+
+export type DialogueWorkspace = ReturnType<typeof useDialogueWorkspace>;
 
 const storedDraftOf = ({ data }: CanvasNode): AudioDialogueDraft | undefined =>
   validAudioDialogueDraft(data.audioDialogueDraft) ? data.audioDialogueDraft : undefined;
@@ -91,6 +93,18 @@ export function useDialogueWorkspace(props: AudioDialogueWorkspaceProps) {
     () => dialogueVoiceOptions(catalog, connectedReference),
     [catalog, connectedReference],
   );
+  const { roles } = draft;
+  /** By role; without one for lines that nobody in particular speaks. */
+  const roleVoices = useMemo(
+    () =>
+      new Map(
+        ['', ...roles.map(({ id }) => id)].map((roleId) => [
+          roleId,
+          roleDefaultVoice({ roles }, { roleId }, catalog, voices),
+        ]),
+      ),
+    [roles, catalog, voices],
+  );
 
   const run = useDialogueRun({
     scope: { projectId, canvasId },
@@ -111,7 +125,6 @@ export function useDialogueWorkspace(props: AudioDialogueWorkspaceProps) {
   });
   markChanged.current = saver.markChanged;
 
-  const takeMs = (line: AudioDialogueLine) => takes.displayed(line)?.durationMs;
   const placements = useMemo(
     () => layoutDialogueTimeline(draft, (line) => takes.displayed(line)?.durationMs),
     [draft, takes],
@@ -130,7 +143,10 @@ export function useDialogueWorkspace(props: AudioDialogueWorkspaceProps) {
             return take ? [{ line: { ...line, startMs }, take }] : [];
           });
           const { blob } = await mixDialogue(heard);
-          if (!signal.aborted) play(blob);
+          if (signal.aborted) return;
+          const skipped = newest.current.takes.missing.length;
+          run.tellStatus(skipped > 0 ? t('{count} 句还没有生成，先跳过', { count: skipped }) : undefined);
+          play(blob);
         },
         { model: false },
       ),
@@ -243,12 +259,23 @@ export function useDialogueWorkspace(props: AudioDialogueWorkspaceProps) {
   }, [run, saver, target, receipt, disabled, onClose]);
 
   return {
-    ...{ draft, editing, target, playhead, placements, takes, takeMs, playback, run, close },
-    ...{ models, modelId, model, voiceCatalog, catalog, voices, speak, repair, keepTake, setAvatar },
+    ...{ draft, editing, target, playhead, placements, takes, playback, run, close },
+    ...{
+      models,
+      modelId,
+      model,
+      voiceCatalog,
+      catalog,
+      voices,
+      roleVoices,
+      speak,
+      repair,
+      keepTake,
+      setAvatar,
+    },
     hasTones: takesInlineDirections(catalog) || takesStyleInstruction(catalog),
     /** Only what could not be saved may be left behind. */
     leave: failedClosing && run.error !== undefined ? onClose : undefined,
-    isFinishedGroup: groupContext !== undefined && isDialogueGroup(node),
   };
 }
 

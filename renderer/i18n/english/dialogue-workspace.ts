@@ -18,6 +18,7 @@ export const DIALOGUE_WORKSPACE_ENGLISH: Readonly<Record<string, string>> = {
   放到新轨道: 'On a new track',
   '播放位置（毫秒）': 'Playhead (ms)',
   停止: 'Stop',
+  说完这一句就停: 'Stops after this line',
   添加轨道: 'Add a track',
   '第 {number} 句，{role}，从 {start} 秒到 {end} 秒': 'Line {number}, {role}, from {start} to {end} seconds',
   未分配角色: 'Nobody in particular',
@@ -32,6 +33,7 @@ export const DIALOGUE_WORKSPACE_ENGLISH: Readonly<Record<string, string>> = {
   '不保存，直接关闭': 'Close without saving',
   导入剧本: 'Import a script',
   '生成缺少的 {count} 句': 'Speak the missing lines ({count})',
+  '{count} 句还没有生成，先跳过': 'Lines that aren’t spoken yet are left out: {count}',
   全部已生成: 'All lines are spoken',
   把剧本贴进来: 'Paste your script',
   '冒号前的名字会成为角色，冒号后的话会成为他的台词。':

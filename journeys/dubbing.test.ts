@@ -1,0 +1,263 @@
+// A script of three people is cast, spoken and cut on the timeline. What was spoken once is never spoken again.
+import assert from 'node:assert/strict';
+import { join } from 'node:path';
+import { after, before, beforeEach, test } from 'node:test';
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { Page } from 'puppeteer-core';
+import type { CanvasNode } from '../config/contracts/canvas-document.ts';
+import type { AudioDialogueDraft } from '../config/contracts/media/dialogue-draft.ts';
+import type { ProjectSnapshot } from '../config/contracts/project-answers.ts';
+import {
+  installListener,
+  type ListeningInstallation,
+} from '../stand-ins/listeners/listening-installation.ts';
+import { installCosyVoice, type SpeechRuntime } from '../stand-ins/voice-runtimes/voice-runtimes.ts';
+import { type BrowserSetup, openBrowserSetup } from './browser-setup.ts';
+
+const TIMEOUT = { timeout: 180_000 };
+const SCRIPT =
+  'Anna: The rain has stopped.\nBen: Wait. It is dark!\nNarrator: Three knocks.\nAnna: Who is there?';
+const action = (id: string) => `[data-action-ui-id="${id}"]`;
+
+let ears: ListeningInstallation;
+let speech: SpeechRuntime;
+let setup: BrowserSetup;
+let project = '';
+before(async () => {
+  ears = installListener();
+  Object.assign(process.env, ears.env);
+  setup = await openBrowserSetup(undefined, ['--autoplay-policy=no-user-gesture-required']);
+  const models = join(ears.root, 'models');
+  speech = await installCosyVoice(join(models, 'program'));
+  await setup.request('/api/models/config', { roots: [models] }, 'PUT');
+});
+after(async () => {
+  await setup?.close();
+  ears?.remove();
+});
+/** An empty sound, and a text that somebody else moves about. */
+beforeEach(async ({ name }) => {
+  project = name.replaceAll(/\W+/g, '-').slice(0, 40);
+  const mediaRoute = { source: 'local', providerId: 'local-adapter', modelId: 'local:cosyvoice' };
+  const node = (id: string, type: string, x: number, data: object) => ({
+    ...{ id, type, position: { x, y: 0 }, size: { width: 350, height: 240 } },
+    data: { title: id, status: 'idle', ...data },
+  });
+  const nodes = [
+    node('talk', 'audio', 0, { duration: 0, mediaRoute }),
+    node('note', 'text', 600, { text: 'a' }),
+  ];
+  const initialDocument = { version: 1, title: 'Dubbing', nodes, edges: [] };
+  await setup.request('/api/projects', { projectId: project, initialDocument });
+});
+
+const snapshot = async () => (await setup.request(`/api/projects/${project}`)) as ProjectSnapshot;
+const nodes = async (): Promise<CanvasNode[]> => (await snapshot()).document.nodes;
+const scriptOf = async (id: string) =>
+  (await nodes()).find((node) => node.id === id)?.data.audioDialogueDraft as AudioDialogueDraft | undefined;
+const click = async (page: Page, id: string, within = '') =>
+  (await page.waitForSelector(`${within} ${action(id)}:enabled`))!.click();
+const shoot = async (page: Page, name: string) => {
+  if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/${name}.png` });
+};
+
+/** Moves the text on the canvas until it is told to stop; then it tells how often. */
+function somebodyElse(): { stop(): Promise<number> } {
+  let isOver = false;
+  const work = async () => {
+    for (let moves = 0; ; await sleep(100)) {
+      if (isOver) return moves;
+      const { revision: expectedRevision } = await snapshot();
+      const patch = { position: { x: 600 + moves, y: 0 } };
+      const request = { projectId: project, expectedRevision, nodeId: 'note', patch };
+      const answer = (await setup.request('/api/canvas/update-node', request)) as { ok: boolean };
+      if (answer.ok) moves += 1;
+    }
+  };
+  const moves = work();
+  return {
+    stop() {
+      isOver = true;
+      return moves;
+    },
+  };
+}
+
+async function openWorkspace(tool = 'canvas.audio-node.tool-multi-speaker'): Promise<Page> {
+  const page = await setup.open({ search: `?project=${project}`, look: { language: 'en' } });
+  const handle = tool.startsWith('canvas.group') ? action('canvas.group-node.label') : '.node-card-header';
+  await (await page.waitForSelector(`[data-node-id="talk"] ${handle}`))!.click();
+  await click(page, tool);
+  await page.waitForSelector(action('dialogue.workspace'));
+  return page;
+}
+
+async function paste(page: Page, script: string): Promise<void> {
+  await page.waitForSelector(action('dialogue.script-text'));
+  await page.focus(action('dialogue.script-text'));
+  await (await page.createCDPSession()).send('Input.insertText', { text: script });
+  await click(page, 'dialogue.script-take');
+}
+
+/** Everybody gets the same voice. */
+async function cast(page: Page): Promise<void> {
+  await page.waitForSelector(action('dialogue.cast'));
+  for (const member of await page.$$(action('dialogue.cast'))) {
+    await member.click();
+    await click(page, 'dialogue.role-voice');
+    await (await page.waitForSelector('[role="option"] ::-p-text(Anna)'))!.click();
+    await page.keyboard.press('Escape');
+    await page.waitForSelector(action('dialogue.role-menu'), { hidden: true });
+  }
+}
+const isSpoken = (page: Page) =>
+  page.waitForSelector('::-p-text(All lines are spoken)', { timeout: 120_000 });
+const missing = (page: Page, count: number) =>
+  page.waitForSelector(`::-p-text(Speak the missing lines \\(${count}\\))`);
+const close = async (page: Page) => {
+  await click(page, 'dialogue.close');
+  await page.waitForSelector(action('dialogue.workspace'), { hidden: true });
+};
+const clipStarts = (page: Page) =>
+  page.$$eval('.dialogue-clip', (clips) =>
+    clips.map((clip) => Number((clip as HTMLElement).style.getPropertyValue('--start'))),
+  );
+
+test('three speakers are spoken once, overlap, and become a group that opens again', TIMEOUT, async () => {
+  const page = await openWorkspace();
+  await paste(page, SCRIPT);
+  await cast(page);
+  const before = speech.requests().length;
+  const others = somebodyElse();
+  await click(page, 'dialogue.speak-all');
+  await isSpoken(page);
+  assert.ok((await others.stop()) > 5);
+  assert.equal(speech.requests().length - before, 4);
+
+  await click(page, 'dialogue.play');
+  await page.waitForSelector('.dialogue-clock ::-p-text(0:01)');
+  await page.close();
+  await setup.stopServer();
+  await setup.startServer();
+
+  const again = await openWorkspace();
+  await isSpoken(again);
+  // One more word, and it is another line; without it, it is the old one.
+  await (await again.waitForSelector('.dialogue-words ::-p-text(The rain)'))!.click();
+  await again.keyboard.press('End');
+  await again.keyboard.type('!');
+  await missing(again, 1);
+  await again.keyboard.press('Backspace');
+  await isSpoken(again);
+
+  const [, , third] = await again.$$('.dialogue-clip');
+  const { x, y, width, height } = (await third!.boundingBox())!;
+  await again.mouse.move(x + width / 2, y + height / 2);
+  await again.mouse.down();
+  await again.mouse.move(x + width / 2 + 2, y + height / 2 + 2);
+  assert.equal((await again.$$('[data-held]')).length, 0);
+  await again.mouse.move(x + width / 2 - 60, y + height / 2 + 80, { steps: 5 });
+  await shoot(again, 'dragged');
+  await again.mouse.up();
+  await again.waitForSelector('.dialogue-track:nth-of-type(3)');
+  const starts = await clipStarts(again);
+  await close(again);
+  await shoot(again, 'grouped');
+
+  const [group, ...members] = await nodes();
+  const clips = members.filter(({ parentId }) => parentId === 'talk');
+  assert.deepEqual([group!.id, group!.type, clips.length], ['talk', 'group', 4]);
+  assert.ok(clips.every(({ type, assetId, data }) => type === 'audio' && assetId && data.status === 'ready'));
+  await again.close();
+
+  const reopened = await openWorkspace('canvas.group-node.dialogue');
+  await isSpoken(reopened);
+  assert.deepEqual(await clipStarts(reopened), starts);
+  await shoot(reopened, 'reopened');
+  await close(reopened);
+  assert.equal(speech.requests().length - before, 4);
+  await reopened.close();
+});
+
+test('what was spoken before a stop stays', TIMEOUT, async () => {
+  const page = await openWorkspace();
+  await paste(page, Array.from({ length: 10 }, (_, index) => `Anna: Line number ${index}.`).join('\n'));
+  await cast(page);
+  const before = speech.requests().length;
+  await click(page, 'dialogue.speak-all');
+  await page.waitForSelector('::-p-text(2 of 10 lines spoken)', { timeout: 120_000 });
+  await click(page, 'dialogue.stop-run');
+  await page.waitForSelector(`${action('dialogue.speak-all')}:enabled`);
+  const spoken = speech.requests().length - before;
+  assert.ok(spoken >= 2 && spoken < 10, `${spoken}`);
+  await page.close();
+  const again = await openWorkspace();
+  await missing(again, 10 - spoken);
+  await again.close();
+});
+
+test('a part of a line is spoken anew, and nothing around it changes', TIMEOUT, async () => {
+  const page = await openWorkspace();
+  await paste(page, `Anna: ${'One word after another. '.repeat(3)}`);
+  await cast(page);
+  await click(page, 'dialogue.speak-all');
+  await isSpoken(page);
+  await page.click('.dialogue-line-take [aria-haspopup="menu"]');
+  await (await page.waitForSelector('[role="menuitem"] ::-p-text(Speak a part anew)'))!.click();
+  await page.waitForSelector(`${action('dialogue.repair')} .audio-trim-edge`);
+  for (const [edge, key, steps] of [
+    ['start', 'ArrowRight', 20],
+    ['end', 'ArrowLeft', 20],
+  ] as const) {
+    await page.focus(`.audio-trim-edge[data-edge="${edge}"]`);
+    for (let step = 0; step < steps; step += 1) await page.keyboard.press(key);
+  }
+  await page.type(action('dialogue.repair-text'), 'Another word.');
+  await shoot(page, 'repair');
+  await click(page, 'dialogue.repair-apply');
+  await page.waitForSelector('::-p-text(This part was spoken anew)');
+  await isSpoken(page);
+  await close(page);
+  const clip = (await nodes()).find(({ parentId }) => parentId === 'talk')!;
+  const heard = (await setup.request(`/api/projects/${project}/read-models`)) as {
+    assets: Record<string, { label: string; duration: number }>;
+  };
+  const takes = Object.entries(heard.assets).filter(([id]) => id.startsWith('asset:dialogue-line_'));
+  assert.equal(takes.length, 2);
+  assert.equal(new Set(takes.map(([, { duration }]) => duration)).size, 1);
+  assert.ok(takes.some(([id]) => id === clip.assetId));
+  await page.close();
+});
+
+test('what can’t be is told in a sentence, and changes nothing', TIMEOUT, async () => {
+  const page = await openWorkspace();
+  const speakers = Array.from({ length: 17 }, (_, index) => `Speaker ${index}: Hello.`).join('\n');
+  await paste(page, speakers);
+  await page.waitForSelector('[role="alert"] ::-p-text(16 roles and 80 lines at most)');
+  assert.equal(
+    await page.$eval(action('dialogue.script-text'), (field) => (field as HTMLTextAreaElement).value),
+    speakers,
+  );
+  await page.$eval(action('dialogue.script-text'), (field) => (field as HTMLTextAreaElement).select());
+  await paste(page, `Anna: ${'a'.repeat(181)}\nBen: Hello.`);
+  await cast(page);
+  const before = speech.requests().length;
+  await click(page, 'dialogue.speak-all');
+  await page.waitForSelector('[role="alert"] ::-p-text(Line 1 has no words)');
+  assert.equal(speech.requests().length, before);
+
+  const other = await openWorkspace();
+  await paste(other, 'Carl: I was first.');
+  await close(other);
+  await other.close();
+  await page.bringToFront();
+  await click(page, 'dialogue.close');
+  await page.waitForSelector('[role="alert"] ::-p-text(changed elsewhere)');
+  assert.deepEqual(
+    (await scriptOf('talk'))?.lines.map(({ text }) => text),
+    ['I was first.'],
+  );
+  await click(page, 'dialogue.leave');
+  await page.waitForSelector(action('dialogue.workspace'), { hidden: true });
+  await page.close();
+});

@@ -1,0 +1,101 @@
+import { AudioLines, CircleStop, FileInput, Redo2, Undo2 } from 'lucide-react';
+import type { Ref } from 'react';
+import { useTranslate } from '../../i18n/language.tsx';
+import { Button } from '../../ui/controls/button.tsx';
+import { IconButton } from '../../ui/controls/icon-button.tsx';
+import { SettingsSelect } from '../../ui/controls/select.tsx';
+import type { DialogueWorkspace } from './use-dialogue-workspace.ts';
+
+export interface DialogueHeaderProps {
+  work: DialogueWorkspace;
+  disabled: boolean;
+  /** There is a script already. */
+  hasScript: boolean;
+  importButton: Ref<HTMLButtonElement>;
+  onImport: () => void;
+  onModel: (modelId: string) => void;
+}
+
+/** What is under way, and what is done with the dialogue as a whole. */
+export function DialogueHeader(props: DialogueHeaderProps) {
+  const { work, disabled, hasScript, importButton, onImport, onModel } = props;
+  const { editing, run, takes, models, modelId, leave } = work;
+  const { missing, isRestoring } = takes;
+  const t = useTranslate();
+  const told = run.error ?? run.status;
+  return (
+    <header className="dialogue-header">
+      <h2>{t('多人配音')}</h2>
+      {disabled && <span className="dialogue-locked">{t('画布已锁定')}</span>}
+      {told && (
+        <p className="dialogue-notice" role={run.error ? 'alert' : 'status'}>
+          <span>{t(told)}</span>
+          {leave && (
+            <Button size="s" actionId="dialogue.leave" onClick={leave}>
+              {t('不保存，直接关闭')}
+            </Button>
+          )}
+        </p>
+      )}
+      <div>
+        <IconButton icon={Undo2} label="撤销" disabled={disabled || !editing.undo} onClick={editing.undo} />
+        <IconButton icon={Redo2} label="重做" disabled={disabled || !editing.redo} onClick={editing.redo} />
+        {hasScript && (
+          <Button
+            ref={importButton}
+            size="s"
+            icon={FileInput}
+            disabled={disabled}
+            aria-haspopup="dialog"
+            actionId="dialogue.import"
+            onClick={onImport}
+          >
+            {t('导入剧本')}
+          </Button>
+        )}
+        {models.length > 0 && (
+          <SettingsSelect
+            label="语音模型"
+            value={modelId}
+            options={models.map(({ id, label }) => ({ value: id, label }))}
+            disabled={disabled || run.isBusy}
+            actionUiId="dialogue.model"
+            onChange={onModel}
+          />
+        )}
+        {run.isBusy ? (
+          <Button
+            size="s"
+            icon={CircleStop}
+            disabled={run.isStopping}
+            actionId="dialogue.stop-run"
+            onClick={run.stop}
+          >
+            {t(run.isStopping ? '说完这一句就停' : '停止')}
+          </Button>
+        ) : (
+          hasScript && (
+            <Button
+              size="s"
+              icon={AudioLines}
+              disabled={disabled || missing.length === 0 || isRestoring}
+              actionId="dialogue.speak-all"
+              onClick={() => work.speak(missing)}
+            >
+              {missing.length > 0 ? t('生成缺少的 {count} 句', { count: missing.length }) : t('全部已生成')}
+            </Button>
+          )
+        )}
+        <Button
+          look="primary"
+          size="s"
+          disabled={run.isBusy || isRestoring}
+          actionId="dialogue.close"
+          onClick={work.close}
+        >
+          {t('完成')}
+        </Button>
+      </div>
+    </header>
+  );
+}
