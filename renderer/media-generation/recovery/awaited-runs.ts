@@ -76,7 +76,7 @@ export async function followNodeRun(
     show();
     await awaitComfyRun(followed);
     show('committing');
-    await promoteComfyRun(followed, placeBeside(node), attachClipId);
+    await promoteComfyRun(followed, placeBeside(node), attachClipId ? { attachClipId } : {});
   } finally {
     clearMediaOperation(node.id, comfyOperationId(runId));
   }

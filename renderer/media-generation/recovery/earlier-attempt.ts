@@ -26,6 +26,8 @@ type EarlierRun = Omit<GenerationRun, 'route'>;
 type Recovered = Promise<MediaGenerationResult | undefined>;
 
 const LOOK_MS = 1000;
+/** A sound belongs to what its node said when it was asked for. */
+const NODE_CHANGED = ['generated_output_basis_invalid', 'generated_output_recipe_changed'];
 const NO_KEPT_FILE = 'media_recovery_preserved_file_unavailable';
 
 export async function recoverEarlierAttempt(run: EarlierRun): Recovered {
@@ -68,11 +70,17 @@ async function recoverKeptOutput({ backend, request, state }: EarlierRun, path: 
     // A file that isn't there, or isn't the project's, was never kept.
     if (failureOf(error).code !== NO_KEPT_FILE) throw error;
   }
-  delete node.data.generationFailure;
-  delete node.data.errorMessage;
-  delete state.retainedFailure;
-  state.phase = 'preparation';
+  forgetFailure(node.data, state);
   return undefined;
+}
+
+/** What was left of it has come to a node of its own: the one that was meant is still to be made. */
+function forgetFailure(data: JsonObject, state: EarlierRun['state']): void {
+  delete data.generationFailure;
+  delete data.errorMessage;
+  delete state.retainedFailure;
+  delete state.runId;
+  state.phase = 'preparation';
 }
 
 async function recoverCodexOperation({ backend, request, state }: EarlierRun): Recovered {
@@ -114,8 +122,17 @@ async function recoverComfyRun({ backend, request, state }: EarlierRun, runId: s
   }
   Object.assign(state, { phase: 'settlement', runId });
   onOperation?.(comfyRunUpdate(runId, 'committing'));
-  const promoted = await promoteComfyRun(followed, placeBeside(node));
+  const place = placeBeside(node);
+  const promoted = await promoteComfyRun(followed, place).catch((error) => {
+    if (!NODE_CHANGED.includes(failureOf(error).code)) throw error;
+    return promoteComfyRun(followed, place, { preserveSource: true });
+  });
   if ('preview' in promoted) return undefined;
+  const isHere = promoted.outputs.some(({ nodeId }) => nodeId === node.id);
+  if (run.outputBinding === 'replace-source' && !isHere && !recoveryOnly) {
+    forgetFailure(node.data, state);
+    return undefined;
+  }
   const identity = { runId, ...(run.promptId && { promptId: run.promptId }) };
   return { ...promotedResult(promoted, kind, identity), status: 'recovered' };
 }

@@ -10,6 +10,7 @@ import {
   objectOf,
   textOf,
 } from '../../../config/contracts/json-values.ts';
+import { resolveGenerationSeed } from '../../../config/contracts/models/media-controls.ts';
 import type { MediaRoute } from '../../../config/contracts/models/media-routes.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
 import type { ConnectedMediaReference } from '../../media/connected-media-inputs.ts';
@@ -26,6 +27,7 @@ import {
   workflowControlValues,
 } from '../../media-actions/workflows/workflow-inputs.ts';
 import type { VoiceConditioning } from '../../voices/reference/voice-conditioning.ts';
+import { workflowPrompt } from '../executor/generation-prompt.ts';
 import type { GenerationRun } from '../executor/generation-run.ts';
 import { readProductRun } from './product-run.ts';
 import { regionEditRequest } from './region-edit.ts';
@@ -88,14 +90,29 @@ export async function comfyRunRequest(run: GenerationRun): Promise<ComfyRunReque
     return { ...shared, productSelection: selection, ...(operation === 'edit' && regionEditRequest(node)) };
   }
   const workflow = await readRoutedWorkflow(backend, route, operation, references);
+  if (request.voice) {
+    const spoken = spokenValues(request.voice, data) ?? inputValues(workflow, data, kind);
+    return { ...shared, workflowId: workflow.id, ...imitatedVoice(request.voice, spoken) };
+  }
   const values = inputValues(workflow, data, kind);
-  if (request.voice) return { ...shared, workflowId: workflow.id, ...imitatedVoice(request.voice, values) };
   return {
     ...shared,
     workflowId: workflow.id,
     inputValues: values,
     ...sourceOf(workflow, references, operation === 'generate' ? undefined : data, kind),
   };
+}
+
+/** A workflow that was reviewed for voices says where it takes the text. */
+function spokenValues(
+  { workflowBinding }: VoiceConditioning,
+  data: JsonObject,
+): ComfyInputValue[] | undefined {
+  const { prompt, seed } = objectOf(workflowBinding);
+  if (!isObject(prompt)) return undefined;
+  const values = [{ ...prompt, value: workflowPrompt(data, 'audio') }];
+  if (isObject(seed)) values.push({ ...seed, value: resolveGenerationSeed(Number(data.seed) || 0) } as never);
+  return values as unknown as ComfyInputValue[];
 }
 
 /** The workflow says where it takes the recording, and where what is said in it. */

@@ -3,6 +3,7 @@
 import type { Point } from '../../../config/contracts/canvas-document.ts';
 import { type ComfyRunReceipt, isTerminalRun } from '../../../config/contracts/comfy/comfy-run.ts';
 import type {
+  ComfyOutputPromotion,
   ComfyOutputsPromoted,
   ComfySoundPreview,
 } from '../../../config/contracts/comfy/run-requests.ts';
@@ -54,12 +55,11 @@ export async function awaitComfyRun(
 export async function promoteComfyRun(
   { backend, projectId, runId }: FollowedRun,
   position: Point,
-  /** The clip that the film belongs into. */
-  attachClipId?: string,
+  /** The clip that the film belongs into; and whether the node keeps the sound that it has. */
+  more: Pick<ComfyOutputPromotion, 'attachClipId' | 'preserveSource'> = {},
 ): Promise<ComfyOutputsPromoted | ComfySoundPreview> {
   const { comfyOutputPromote } = backend;
   if (!comfyOutputPromote) throw failure('COMFY_OUTPUT_AUTHORITY_UNAVAILABLE');
-  const promote = () =>
-    comfyOutputPromote({ projectId, runId, position, ...(attachClipId && { attachClipId }) });
+  const promote = () => comfyOutputPromote({ projectId, runId, position, ...more });
   return withRevisionRetries(() => untilAnswered(promote));
 }

@@ -45,7 +45,11 @@ export const comfyWorkflowRoad: GenerationRoad = async (run) => {
   const ended = await awaitComfyRun(followed);
   state.phase = 'settlement';
   onOperation?.(comfyRunUpdate(runId, 'committing'));
-  const promoted = await promoteComfyRun(followed, placeBeside(node), request.clip && node.id);
+  const promoted = await promoteComfyRun(
+    followed,
+    placeBeside(node),
+    request.clip && { attachClipId: node.id },
+  );
   if ('preview' in promoted) {
     return { backend: 'comfyui-workflow', status: 'succeeded', runId, preview: promoted.preview };
   }

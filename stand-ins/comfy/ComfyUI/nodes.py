@@ -282,6 +282,20 @@ def VAEDecodeAudio(run, samples, vae):
     return ([sounds.tone(samples["seconds"], samples["seed"] + n) for n in range(samples["count"])],)
 
 
+@node("audio", {"audio": [uploads, {"audio_upload": True}]}, ("AUDIO",))
+def LoadAudio(run, audio):
+    subfolder, name = os.path.split(audio)
+    with open(folder_paths.file_in("input", subfolder, name), "rb") as sound:
+        return ([sound.read()],)
+
+
+@node("audio/voices", {"text": ["STRING", {"multiline": True}], "voice": ["AUDIO"]}, ("AUDIO",))
+def SpeakInVoice(run, text, voice):
+    """Each voice has its own tone, and a longer text takes longer."""
+    time.sleep(BEHAVIOUR["stepMs"] / 1000)
+    return ([sounds.tone(max(1, len(text) // 15), zlib.crc32(voice[0]))],)
+
+
 @node("audio", {"audio": ["AUDIO"], "filename_prefix": ["STRING", {"default": "audio/ComfyUI"}]}, saves=True)
 def SaveAudio(run, audio, filename_prefix):
     return {"audio": [run.save(sound, "output", filename_prefix, ".flac") for sound in audio]}
