@@ -16,6 +16,9 @@ export interface WatermarkPlacement {
 
 const COLOR = /^#[0-9a-f]{6}$/i;
 
+/** Stands on a picture when nothing was written. */
+export const USUAL_IMAGE_WATERMARK = '@ Fabrio';
+
 const VIDEO_DEFAULTS = {
   watermarkText: '@ 水印文案',
   watermarkFont: 'Inter',

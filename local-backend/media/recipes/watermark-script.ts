@@ -4,6 +4,7 @@ import type { Size } from '../../../config/contracts/media/image-crop.ts';
 import {
   mediaWatermarkPlacement,
   normalizeImageWatermarkSettings,
+  USUAL_IMAGE_WATERMARK,
 } from '../../../config/contracts/media/watermark.ts';
 import { fixed, numberWithin, plain } from './filter-text.ts';
 
@@ -88,7 +89,7 @@ function shadowOf({ watermarkShadow, watermarkShadowBlur }: JsonObject): { depth
 
 /** What would be a command of the script is written with its full-width twin. */
 function scriptText(text: unknown): string {
-  return String(text || '@ Fabrio')
+  return String(text || USUAL_IMAGE_WATERMARK)
     .slice(0, LONGEST_TEXT)
     .replaceAll('\\', '／')
     .replaceAll('{', '｛')

@@ -4,6 +4,7 @@ import { type JsonObject, textOf } from '../../../../config/contracts/json-value
 import {
   mediaWatermarkPlacement,
   normalizeImageWatermarkSettings,
+  USUAL_IMAGE_WATERMARK,
 } from '../../../../config/contracts/media/watermark.ts';
 import { HandleGrip } from './handle-grip.tsx';
 import type { HandleEvents } from './use-handle-drag.ts';
@@ -49,7 +50,7 @@ export function WatermarkMarks({ settings, size, handles }: WatermarkMarksProps)
     translate: `${-alignX * 100}% ${-alignY * 100}%`,
     rotate: `${-Number(shown.watermarkRotation ?? 0)}deg`,
   };
-  const text = (textOf(shown.watermarkText) || '@ Fabrio').slice(0, 120);
+  const text = (textOf(shown.watermarkText) || USUAL_IMAGE_WATERMARK).slice(0, 120);
   return places.map((place) => (
     <div
       key={`${place.x} ${place.y}`}

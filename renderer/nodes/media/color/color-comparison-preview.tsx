@@ -16,6 +16,8 @@ export interface ColorComparisonPreviewProps {
   unavailableReason?: string;
 }
 
+/** Below this width for its height, two pictures are larger side by side than one above the other. */
+const WIDEST_BESIDE = 1.5;
 /** The last frame of a film begins a little before its end. */
 const LAST_FRAME = 0.05;
 
@@ -63,7 +65,7 @@ export function ColorComparisonPreview(props: ColorComparisonPreviewProps) {
               onTimeUpdate={follow}
               onSeeked={follow}
               onLoadedMetadata={({ currentTarget: { videoWidth, videoHeight } }) =>
-                setTall(videoHeight > videoWidth)
+                setTall(videoHeight * WIDEST_BESIDE > videoWidth)
               }
             />
           ) : (
@@ -72,7 +74,7 @@ export function ColorComparisonPreview(props: ColorComparisonPreviewProps) {
               alt={t('调色原图')}
               draggable={false}
               onLoad={({ currentTarget: { naturalWidth, naturalHeight } }) =>
-                setTall(naturalHeight > naturalWidth)
+                setTall(naturalHeight * WIDEST_BESIDE > naturalWidth)
               }
             />
           )}

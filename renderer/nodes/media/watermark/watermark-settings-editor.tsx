@@ -2,6 +2,7 @@ import { isFiniteNumber, type JsonObject, textOf } from '../../../../config/cont
 import {
   normalizeImageWatermarkSettings,
   normalizeVideoWatermarkSettings,
+  USUAL_IMAGE_WATERMARK,
 } from '../../../../config/contracts/media/watermark.ts';
 import { useTranslate } from '../../../i18n/language.tsx';
 import { TextField } from '../../../ui/controls/field.tsx';
@@ -81,6 +82,7 @@ export function WatermarkSettingsEditor({
         label="水印文字"
         value={textOf(shown.watermarkText)}
         maxLength={LONGEST_TEXT}
+        placeholder={kind === 'image' ? USUAL_IMAGE_WATERMARK : undefined}
         disabled={disabled}
         actionId={`canvas.${kind}-tool.watermark.text`}
         onValueChange={(watermarkText) => set({ watermarkText })}
