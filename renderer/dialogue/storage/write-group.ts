@@ -59,7 +59,9 @@ export async function writeDialogueGroup(
     if (patch.length === 0) return { ...snapshot, ok: true as const };
     return backend.projectCanonicalPatch!({
       ...{ projectId, canvasId, expectedRevision: revision, patch },
-      ...{ action: 'canvas.dialogue.group', summary: '保存多人配音分组', payload: { nodeId, operationId } },
+      ...{ action: 'canvas.dialogue.group', summary: '保存多人配音分组' },
+      // By these the write is known as that of one operation on one node.
+      payload: { sourceNodeId: nodeId, groupId: nodeId, actionId: operationId },
     });
   });
   if (!answer.ok) {
