@@ -1,7 +1,12 @@
 // Keeps with a node what its last tool was run with.
 import type { CanvasNode } from '../../../../config/contracts/canvas-document.ts';
 import { failureOf, thrown } from '../../../../config/contracts/failure.ts';
-import { equalJson, type JsonObject, withoutAbsent } from '../../../../config/contracts/json-values.ts';
+import {
+  equalJson,
+  type JsonObject,
+  objectOf,
+  withoutAbsent,
+} from '../../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../../../config/contracts/local-backend-api.ts';
 
 export interface RecipeStore {
@@ -28,8 +33,10 @@ export async function saveImageToolRecipe(
     const index = document.nodes.findIndex(({ id }) => id === nodeId);
     const node: CanvasNode | undefined = document.nodes[index];
     if (!node) throw new Error('MEDIA_SOURCE_NODE_NOT_FOUND');
-    const { editorSettings: stored } = node.data;
-    if (!equalJson(stored, settingsAtStart) && !equalJson(stored, recipe.editorSettings)) return;
+    const stored = objectOf(node.data.editorSettings);
+    // What the page holds as absent isn't stored at all.
+    const isStored = (settings: unknown) => equalJson(stored, withoutAbsent(objectOf(settings)));
+    if (!isStored(settingsAtStart) && !isStored(recipe.editorSettings)) return;
     const answer = await storing(() =>
       projectCanonicalPatch({
         ...{ projectId, expectedRevision: revision, action: 'media.image.recipe' },
