@@ -39,6 +39,7 @@ import { registerMediaProviderIpc } from './media-provider-ipc.ts';
 import { registerMediaStreamsIpc } from './media-streams-ipc.ts';
 import { registerModelProductEventsIpc } from './model-product-events.ts';
 import { registerNativeCatalogIpc } from './native-catalog-ipc.ts';
+import { loadPluginManifests } from './plugin-manifests.ts';
 import { type RuntimeIpcCollaborators, registerDesktopRuntimeIpc } from './runtime-ipc.ts';
 import { AGENT_BRIDGE } from './server-process/server-child.ts';
 import type { AgentBridgeRefreshAuthority } from './server-process/server-refresh.ts';
@@ -129,6 +130,11 @@ export function registerDesktopApplicationIpc(collaborators: ApplicationIpcColla
         () => undefined,
       ).adapters().accepted,
   });
+  const pluginRoots = {
+    userData: runtime.app.path('userData'),
+    bundledRoot: services.resourceLayout.bundledPluginsRoot,
+  };
+  ipc.handle(CHANNELS.loadPluginManifests, () => loadPluginManifests(pluginRoots));
   registerDesktopGoalIpc(ipc, runtime.app, services.projectsRoot);
   registerDesktopRuntimeIpc(collaborators);
   registerModelProductEventsIpc({

@@ -1,4 +1,5 @@
 // Plug-ins: their state in a project, the packages, and their nodes.
+
 import { projectIdFrom } from '../identifiers.ts';
 import type { JsonObject } from '../json-values.ts';
 import type {
@@ -10,6 +11,7 @@ import type {
   PluginStorageAnswer,
   PluginStorageRecord,
 } from '../plugin-answers.ts';
+import type { PluginManifestRecord } from '../plugin-manifest.ts';
 import type { RevisionConflict } from '../project-answers.ts';
 import { nothing, type OnCanvas, ofPlugin, record } from './inputs.ts';
 import { answers, operation, serverOperation } from './operation.ts';
@@ -88,7 +90,11 @@ export const PLUGIN_MARKET = {
 };
 
 export const PLUGINS = {
-  loadPluginManifests: operation({ channel: 'plugin:load-manifests', input: nothing }),
+  loadPluginManifests: operation({
+    channel: 'plugin:load-manifests',
+    input: nothing,
+    answer: answers<PluginManifestRecord[]>(),
+  }),
   pluginInstantiate: operation({
     channel: 'plugin:instantiate',
     route: 'POST /api/plugins/:pluginId/instantiate',
