@@ -201,6 +201,38 @@ test('everything can be read and nothing is cut off, in any theme, language and 
   }
 });
 
+test('each page of the settings can be read, in any theme, language and size', async () => {
+  for (const look of [
+    { theme: 'light', language: 'en' },
+    { theme: 'dark', language: 'zh' },
+  ]) {
+    const page = await setup.open({ look });
+    await page.keyboard.down('Control');
+    await page.keyboard.press(',');
+    await page.keyboard.up('Control');
+    await page.waitForSelector('.settings-section');
+    const sections = await page.$$eval('.settings-section', (all) =>
+      all.map((section) => section.getAttribute('data-action-ui-id')!),
+    );
+    for (const section of sections) {
+      await page.click(action(section));
+      for (const width of [1280, 600]) {
+        await page.setViewport({ width, height: 640 });
+        await page.waitForFunction((wanted) => innerWidth === wanted, {}, width);
+        const faults = [
+          ...(await page.evaluate(clippedElements)).filter(
+            (fault) => !/native-canvas|canvas-view/.test(fault),
+          ),
+          ...(await page.evaluate(lowContrastTexts)),
+        ];
+        assert.deepEqual(faults, [], `${section} ${look.theme} ${width}`);
+      }
+    }
+    if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/narrow-${look.theme}.png` });
+    await page.close();
+  }
+});
+
 test('buttons and keys move the view of the canvas', async () => {
   const initialDocument = { version: 1, title: 'view', nodes: [], edges: [] };
   await setup.request('/api/projects', { projectId: 'view', initialDocument });
