@@ -14,6 +14,7 @@ import { MEDIA_ACTIONS_ENGLISH } from './english/media-actions.ts';
 import { MEDIA_TOOLS_ENGLISH } from './english/media-tools.ts';
 import { NODES_ENGLISH } from './english/nodes.ts';
 import { PREVIEWS_ENGLISH } from './english/previews.ts';
+import { REFERENCES_ENGLISH } from './english/references.ts';
 import { SAVING_ENGLISH } from './english/saving.ts';
 import { SETTINGS_ENGLISH } from './english/settings.ts';
 import { SHELL_ENGLISH } from './english/shell.ts';
@@ -49,6 +50,7 @@ export const ENGLISH_DICTIONARY: ReadonlyMap<string, string> = new Map(
     NODES_ENGLISH,
     FILES_ENGLISH,
     PREVIEWS_ENGLISH,
+    REFERENCES_ENGLISH,
     DRAWING_ENGLISH,
     DRAWING_RULES_ENGLISH,
     SAVING_ENGLISH,

@@ -17,6 +17,7 @@ import { generationInputSlots } from '../routes/input-slots.ts';
 import { isNativeEdit } from '../routes/native-action.ts';
 import { prepareConnectedModelViews } from './connected-model-views.ts';
 import { withLastFrames } from './last-frames.ts';
+import { composeImageReferencePrompt } from './reference-prompt.ts';
 
 type Compiled = Pick<MediaGenerationRequest, 'projectId' | 'node' | 'kind' | 'operation' | 'route'>;
 
@@ -55,12 +56,24 @@ export async function compileConnectedMediaExecution(
     const connected =
       inspectOnly || tail ? document : await withLastFrames(document, node.id, projectId, backend);
     if (connected !== document) state.phase = 'settlement';
-    const inputs = withTail(collectConnectedMediaInputs(connected, node.id, views), tail);
+    const restaged = kind === 'image' ? await composeImageReferencePrompt(aimed.node) : undefined;
+    const inputs = withReferences(
+      withTail(collectConnectedMediaInputs(connected, node.id, views), tail),
+      restaged?.references ?? [],
+    );
     const { references } = inputs;
     const slots = references.length > 0 ? await generationInputSlots(backend, aimed, references) : [];
     const [ofAdapter, ofWorkflow] = aimed.route.providerId === 'local-adapter' ? [slots, []] : [[], slots];
     const { route: final } = aimed;
-    const bound = bindConnectedMediaInputs(aimed.node, kind, operation, final, inputs, ofAdapter, ofWorkflow);
+    const bound = bindConnectedMediaInputs(
+      restaged?.node ?? aimed.node,
+      kind,
+      operation,
+      final,
+      inputs,
+      ofAdapter,
+      ofWorkflow,
+    );
     return { ...bound, route: final };
   } catch (error) {
     if (projectId && !inspectOnly) recordGenerationFailure(request, error, state.phase);
@@ -92,4 +105,14 @@ function withTail(inputs: ConnectedMediaInputs, tail: ConnectedMediaReference | 
   if (!tail) return inputs;
   const others = inputs.references.filter(({ role }) => role !== 'first-frame');
   return { ...inputs, references: [tail, ...others] };
+}
+
+/** The references that the words name come first: they are named by their number. */
+function withReferences(
+  inputs: ConnectedMediaInputs,
+  references: readonly ConnectedMediaReference[],
+): ConnectedMediaInputs {
+  const named = new Set(references.map(({ assetId }) => assetId));
+  const others = inputs.references.filter(({ assetId }) => !named.has(assetId));
+  return { ...inputs, references: [...references, ...others] };
 }

@@ -4,9 +4,10 @@ import { useCanvasCards, useNodeEdits } from '../../../canvas-view/cards/canvas-
 import type { ProjectedNode } from '../../../canvas-view/cards/node-kind-view.ts';
 import { mediaEditorToolPatch } from '../../../media-actions/registry/media-action-patches.ts';
 import { MediaToolbarTools } from '../../toolbar/media-toolbar-tools.tsx';
+import { ReferenceWorkspace } from '../reference/reference-workspace.tsx';
 import type { ImageToolRunner } from '../run/use-image-tool-run.ts';
 import { ImageToolWorkspace } from './image-tool-workspace.tsx';
-import { IMAGE_TOOLS, imageTool, PINNED_IMAGE_TOOLS } from './image-tools.ts';
+import { IMAGE_TOOLS, imageTool, PINNED_IMAGE_TOOLS, REFERENCE_TOOL } from './image-tools.ts';
 import { useOfferedTools } from './use-offered-tools.ts';
 
 export interface ImageNodeToolbarProps {
@@ -43,8 +44,16 @@ export function ImageNodeToolbar({ node, pictureUrl, runner, toolbarRef }: Image
           update(mediaEditorToolPatch('image', node.data, tool));
         }}
       />
-      {open && offered.has(open.id) && (
+      {open && offered.has(open.id) && open.id !== REFERENCE_TOOL.id && (
         <ImageToolWorkspace key={node.id} tool={open} {...{ node, offered, pictureUrl, runner }} />
+      )}
+      {open?.id === REFERENCE_TOOL.id && (
+        <ReferenceWorkspace
+          key={node.id}
+          node={node}
+          route={offered.get(open.id)?.route}
+          onClose={() => update({ editorTool: undefined })}
+        />
       )}
     </>
   );

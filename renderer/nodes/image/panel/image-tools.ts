@@ -13,6 +13,7 @@ import {
   type LucideIcon,
   Orbit,
   Paintbrush,
+  PersonStanding,
   RotateCw,
   ScanEye,
   Scissors,
@@ -46,12 +47,18 @@ const ICONS: Readonly<Record<string, LucideIcon>> = {
   'storyboard-grid': LayoutGrid,
 };
 
-export const IMAGE_TOOLS: readonly NodeToolbarTool[] = Object.entries(ICONS).flatMap(([id, icon]) => {
-  const spec = mediaActionSpec(`image.${id}`);
-  return spec ? [{ id, icon, label: spec.label }] : [];
-});
+/** Makes a new picture in place of changing this one. */
+export const REFERENCE_TOOL: NodeToolbarTool = { id: 'pose', icon: PersonStanding, label: '姿势与服装' };
 
-export const PINNED_IMAGE_TOOLS: readonly string[] = ['erase', 'annotate'];
+export const IMAGE_TOOLS: readonly NodeToolbarTool[] = [
+  ...Object.entries(ICONS).flatMap(([id, icon]) => {
+    const spec = mediaActionSpec(`image.${id}`);
+    return spec ? [{ id, icon, label: spec.label }] : [];
+  }),
+  REFERENCE_TOOL,
+];
+
+export const PINNED_IMAGE_TOOLS: readonly string[] = ['erase', 'annotate', REFERENCE_TOOL.id];
 
 export const imageTool = (id: unknown): NodeToolbarTool | undefined =>
   IMAGE_TOOLS.find((tool) => tool.id === id);

@@ -40,7 +40,7 @@ const INSTALLED_TOOLS = ['erase', 'annotate', 'remove-bg', 'layers', 'panorama-r
 /** A model has to declare what it does with the selection, the borders or the projection. */
 const DECLARED_TOOLS = ['annotate', 'outpaint', 'panorama'];
 /** Any model can do these that takes a picture and words. */
-const DRAWN_TOOLS = ['redraw', 'relight', 'multi-angle'];
+const DRAWN_TOOLS = ['redraw', 'relight', 'multi-angle', 'pose'];
 const SIZED_TOOLS = ['enhance', 'storyboard-grid'];
 
 export const TOOLS_AT_ONCE: OfferedTools = new Map(OWN_TOOLS.map((tool) => [tool, {}]));

@@ -1,10 +1,12 @@
 // Makes a new picture of the person in a picture, in another pose or in other clothes.
+import { mediaPixelSize } from '../../../../config/canvas-model/kinds/media-size.ts';
 import type { CanvasNode } from '../../../../config/contracts/canvas-document.ts';
 import { type JsonObject, textOf } from '../../../../config/contracts/json-values.ts';
 import type { MediaRoute } from '../../../../config/contracts/models/media-routes.ts';
+import { mediaAspectRatio } from '../../../../config/contracts/values/aspect-ratio.ts';
 import type { CanvasCards } from '../../../canvas-view/cards/canvas-cards.ts';
+import type { ImageReferenceDraft } from '../../../media/references/image-reference-draft.ts';
 import { nodeBeside } from '../../media/derived-node.ts';
-import type { ImageReferenceDraft } from './image-reference-draft.ts';
 
 export interface ReferenceImageRequest {
   node: CanvasNode;
@@ -21,7 +23,10 @@ export async function generateReferenceImage(request: ReferenceImageRequest): Pr
   if (!route || !onGenerateReferenceImage || !original || draft.original !== original) {
     throw new Error('当前图片或模型已变化，请重新打开工具。');
   }
-  const { title, aspectRatio } = node.data;
+  const { title } = node.data;
+  const size = mediaPixelSize(node);
+  // A picture that was brought along has the shape that it has.
+  const aspectRatio = node.data.aspectRatio ?? (size && mediaAspectRatio(size.width, size.height));
   const change = draft.clothing ? '换装' : '姿势调整';
   await onGenerateReferenceImage({
     title: `${textOf(title) || '图像'} · ${change}`,

@@ -1,0 +1,55 @@
+import type { AssetPlacement } from '../../../../config/contracts/asset-operations.ts';
+import { thrown } from '../../../../config/contracts/failure.ts';
+import type { CanvasScope } from '../../../backend/canvas-scope.ts';
+import { getLocalBackend } from '../../../backend/local-backend.ts';
+import {
+  isReferenceBox,
+  type ReferenceLayout,
+  renderSubjectLayoutReference,
+} from '../../../media/references/reference-layout.ts';
+import { readProjectAssetBlob } from '../../../media/resources/read-project-asset.ts';
+import { withRevisionRetries } from '../../../media-generation/executor/revision-retries.ts';
+import { attachFile } from '../../../model/importing/attach-file.ts';
+import { importEach } from '../../../model/importing/import-batches.ts';
+import { sendFiles } from '../../../model/importing/imported-files.ts';
+
+/** Marks the person, and a garment on them, in a picture of the project, whether or not its canvas is in sight. */
+export async function materializeReferenceLayout(
+  scope: Required<CanvasScope>,
+  assetKey: string,
+  withGarment: boolean,
+  { subject, garment }: ReferenceLayout,
+): Promise<AssetPlacement> {
+  if (!isReferenceBox(subject) || (withGarment && !isReferenceBox(garment))) {
+    throw new Error('图片主体或服装摆位无效。');
+  }
+  const content = await readProjectAssetBlob({ projectId: scope.projectId, assetKey });
+  if (!content.type.startsWith('image/')) throw new Error('参考素材不是可读取的图片。');
+  const image = new Image();
+  const address = URL.createObjectURL(content);
+  try {
+    image.src = address;
+    await image.decode();
+    const file = await renderSubjectLayoutReference(image, subject, withGarment ? garment : undefined);
+    return await attachFile(canvasOf(scope), 'image', file);
+  } finally {
+    URL.revokeObjectURL(address);
+  }
+}
+
+function canvasOf(scope: Required<CanvasScope>): Parameters<typeof attachFile>[0] {
+  const backend = getLocalBackend(scope);
+  const open = backend?.projectOpen;
+  if (!backend || !open) return { importFiles: undefined };
+  return {
+    importFiles: (files) =>
+      importEach(files, async (batch) => {
+        const answer = await withRevisionRetries(async () => {
+          const { revision: expectedRevision } = await open({ projectId: scope.projectId });
+          return sendFiles(backend, { ...scope, expectedRevision }, batch);
+        });
+        if (!answer.ok) throw thrown(answer);
+        return answer;
+      }),
+  };
+}
