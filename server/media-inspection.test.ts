@@ -105,6 +105,13 @@ test('The last frame of a film becomes a picture between it and the next one, on
   assert.equal((await open()).revision, afterFirst);
   const other = await derive('third');
   assert.deepEqual([other.reused, other.nodeId], [true, made.nodeId], 'both go on from one picture');
+
+  // The films are looked for on the canvas that the window shows.
+  await server.ask(`/api/projects/${projectId}/canvases`, { canvasId: 'scene' });
+  const on = (canvasId: string): Promise<Answer> =>
+    server.ask('/api/media/frame-asset', { ...film.source, targetNodeId: 'second', canvasId });
+  assert.equal((await on('scene')).error, 'derived_frame_graph_source_invalid');
+  assert.equal((await on(projectId)).reused, true);
   const files = readdirSync(dirname(frame.data.artifactPath)).filter((name) => /frame[_-]/.test(name));
   assert.equal(files.length, 1, files.join());
 });

@@ -114,6 +114,8 @@ export interface AssetPromotion extends ChangeOfAsset {
 
 /** The last picture of a film, for the node that goes on from there. */
 export interface DerivedFrame extends ChangeOfAsset {
+  /** Of both nodes; the active one when absent. */
+  canvasId?: string;
   sourceAssetId: string;
   sourceNodeId: string;
   targetNodeId: string;

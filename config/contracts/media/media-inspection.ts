@@ -104,6 +104,8 @@ export type MediaInspectionAnswer =
 /** Of the film at one end of a "last frame" link, for the node at the other end. */
 export interface DerivedLastFrameRequest {
   projectId?: string;
+  /** The active canvas when absent. */
+  canvasId?: string;
   assetId: string;
   sourceNodeId: string;
   targetNodeId: string;

@@ -85,6 +85,7 @@ export const MEDIA = {
   mediaDeriveLastFrame: operation({
     channel: 'media:derive-last-frame',
     route: 'POST /api/media/frame-asset',
+    scope: 'canvas',
     input: record<DerivedLastFrameRequest>(),
     answer: answers<DerivedLastFrameResult>(),
     service: 'mediaInspectionService.deriveLastFrame',

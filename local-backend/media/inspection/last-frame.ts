@@ -5,7 +5,7 @@ import { mkdir, rename, rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { DerivedFrame, DerivedFrameAnswer } from '../../../config/contracts/asset-operations.ts';
 import { projectIdFrom, requireIdentifier, requirePayload } from '../../../config/contracts/identifiers.ts';
-import { hasOnly, isFiniteNumber, objectOf } from '../../../config/contracts/json-values.ts';
+import { hasOnly, isFiniteNumber, objectOf, pick } from '../../../config/contracts/json-values.ts';
 import type { DerivedLastFrameResult } from '../../../config/contracts/media/media-inspection.ts';
 import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
 import { flushFileSync } from '../../files/atomic-file.ts';
@@ -30,14 +30,14 @@ export interface LastFrameTools {
 
 export type FrameRepository = AssetFiles['repository'] & {
   listAssets(projectId: string): Promise<readonly ProjectAsset[]>;
-  openProject(projectId: string): Promise<{ revision: number }>;
+  openProject(projectId: string, scope: { canvasId?: string }): Promise<{ revision: number }>;
   registerDerivedFrameAsset(projectId: string, frame: DerivedFrame): Promise<DerivedFrameAnswer>;
 };
 
 type Frame = Omit<DerivedFrame, 'expectedRevision'>;
-type Link = Pick<Frame, 'sourceAssetId' | 'sourceNodeId' | 'targetNodeId' | 'sourceSha256'>;
+type Link = Pick<Frame, 'canvasId' | 'sourceAssetId' | 'sourceNodeId' | 'targetNodeId' | 'sourceSha256'>;
 
-const FIELDS = ['projectId', 'assetId', 'sourceNodeId', 'targetNodeId'];
+const FIELDS = ['projectId', 'canvasId', 'assetId', 'sourceNodeId', 'targetNodeId'];
 const MAX_ATTEMPTS = 8;
 const LONGEST_WAIT_MS = 15 * 60_000;
 const DECODE_FAILED = 'MEDIA_FRAME_DECODE_FAILED';
@@ -62,7 +62,7 @@ export function createLastFrames({ repository, storage, mediaProbe, digests, ...
   /** Others may write to the project meanwhile. */
   async function register(projectId: string, frame: Frame) {
     for (let attempt = 1; ; attempt += 1) {
-      const { revision } = await repository.openProject(projectId);
+      const { revision } = await repository.openProject(projectId, pick(frame, ['canvasId']));
       const answer = await repository.registerDerivedFrameAsset(projectId, {
         ...frame,
         expectedRevision: revision,
@@ -157,7 +157,9 @@ export function createLastFrames({ repository, storage, mediaProbe, digests, ...
     if (!turn) throw new Error(DECODE_FAILED);
     try {
       const film = await openFilm(projectId, sourceAssetId);
-      const link = { sourceAssetId, sourceNodeId, targetNodeId, sourceSha256: film.sha256 };
+      const canvas =
+        request.canvasId === undefined ? {} : { canvasId: requireIdentifier(request.canvasId, 'canvas_id') };
+      const link = { ...canvas, sourceAssetId, sourceNodeId, targetNodeId, sourceSha256: film.sha256 };
       const earlier = await earlierFrame(projectId, link);
       if (!earlier) return await newFrame(projectId, link, film.file);
       const { nodeId } = await register(projectId, earlier);
