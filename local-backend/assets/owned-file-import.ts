@@ -174,11 +174,13 @@ function requireText(bytes: Buffer, extension: string): void {
   throw new Error('asset_owned_import_text_invalid');
 }
 
-function recoveryItem(node: CanvasNode, relativePath: string, { kind, metadata }: Classified) {
+function recoveryItem(node: CanvasNode, relativePath: string, { kind, extension, metadata }: Classified) {
   if (kind !== node.type || kind === 'file') throw new Error('media_recovery_content_kind_mismatch');
   const provenance = { source: 'preserved-generation-output', sourceNodeId: node.id, relativePath };
   return {
     assetId: `asset:recovered_${randomUUID()}`,
+    // A generation that broke off leaves its work under a name that says nothing of its kind.
+    label: basename(relativePath, extname(relativePath)) + extension,
     nodeId: node.id,
     position: node.position,
     metadata: { ...metadata, provenance },
