@@ -69,7 +69,11 @@ const weightNames = ({ data }: CanvasNode): string[] =>
     .filter((text) => WEIGHT.test(text))
     .map(fileName);
 
-function holdsFile({ artifacts }: ModelProductConfiguration, artifactId: string, names: readonly string[]) {
+export function holdsFile(
+  { artifacts }: ModelProductConfiguration,
+  artifactId: string,
+  names: readonly string[],
+) {
   const files = artifacts.find(({ id }) => id === artifactId)?.files ?? [];
   return files.some(({ runtimeName, relativePath = '' }) =>
     names.includes(runtimeName ?? fileName(relativePath)),

@@ -2,14 +2,24 @@
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { type JsonObject, objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import type { MediaRoute } from '../../../config/contracts/models/media-routes.ts';
+import type { ControlValues } from '../../../config/contracts/models/model-controls.ts';
+import type { ModelProductConfiguration } from '../../../config/contracts/models/model-product.ts';
+import { controlsOfMode } from '../../../config/contracts/models/parameter-intent.ts';
+import type { ModelProductSelection } from '../../../config/contracts/models/product-selection.ts';
 import { sha256Hex } from '../../../config/contracts/values/sha256.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
 import { collectConnectedMediaInputs } from '../../media/connected-media-inputs.ts';
-import { clipConfigurationNodes, clipProductSelection } from '../../media-actions/products/clip-product.ts';
+import {
+  clipConfigurationNodes,
+  clipProductSelection,
+  holdsFile,
+} from '../../media-actions/products/clip-product.ts';
 import { videoAudioComposition } from '../../media-actions/products/product-selection.ts';
 import { readNodeModelProduct } from '../../media-actions/products/read-product.ts';
+import type { NodeModelProduct } from '../../model-routes/generation-model-option.ts';
 import { resolveNodeMediaRoute } from '../../model-routes/media-routes.ts';
 import { type ClipTailFrame, tailReference } from './clip-tail.ts';
+import { resolveGenerationModelConfiguration } from './generation-model-configuration.ts';
 
 type Backend = LocalBackend | undefined;
 
@@ -37,6 +47,7 @@ export async function clipForRun(
   const { productId, modeId } = selection;
   const product = await readNodeModelProduct(backend, productId);
   const composition = videoAudioComposition(product, modeId);
+  const settings = canvasSettings(document, snapshot.configuration, product, selection);
   return {
     ...clip,
     data: {
@@ -45,10 +56,33 @@ export async function clipForRun(
       mediaRoute: { source: 'local', providerId: 'comfyui', modelId: productId, productId },
       mediaProductSelection: {
         ...selection,
+        parameters: { ...settings, ...selection.parameters },
         ...(composition !== undefined && { clipContext: clipContext(clip, objectOf(composition), tail) }),
       },
     },
   };
+}
+
+/** The model nodes of a canvas set what the clip leaves open, where they are about its model. */
+function canvasSettings(
+  document: CanvasDocument,
+  configuration: ModelProductConfiguration,
+  { capabilityProfile, primaryArtifactId }: NodeModelProduct,
+  { modeId }: ModelProductSelection,
+): ControlValues {
+  const { sources, unet, width, height, ...set } = resolveGenerationModelConfiguration(document);
+  if (!holdsFile(configuration, primaryArtifactId, [unet])) return {};
+  const { steps, cfg, sampler, scheduler } = set;
+  const isSet = (name: keyof typeof sources) => sources[name] !== 'default';
+  const given: ControlValues = {
+    ...(isSet('resolution') && { width, height }),
+    ...(isSet('steps') && { steps }),
+    ...(isSet('cfg') && { cfg }),
+    ...(isSet('sampler') && { sampler }),
+    ...(isSet('scheduler') && { scheduler }),
+  };
+  const taken = controlsOfMode(capabilityProfile, modeId).map(({ id }) => id);
+  return Object.fromEntries(Object.entries(given).filter(([name]) => taken.includes(name)));
 }
 
 function clipContext({ id, data }: CanvasNode, composition: JsonObject, tail: ClipTailFrame | undefined) {

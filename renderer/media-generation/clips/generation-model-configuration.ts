@@ -1,0 +1,105 @@
+// With which files and settings the maker's video model makes the clips of a canvas: its model nodes say it.
+import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
+import { NIMBRA_CONTINUITY_WORKFLOW_MANIFEST } from '../../../config/contracts/comfy/nimbra-continuity.ts';
+import { isFiniteNumber, isNonEmptyText } from '../../../config/contracts/json-values.ts';
+
+type FileRole = 'unet' | 'textEncoder' | 'videoVae' | 'audioVae' | 'lora';
+type Setting = 'steps' | 'resolution' | 'cfg' | 'sampler' | 'scheduler';
+
+export interface GenerationModelConfiguration extends Record<FileRole, string> {
+  family: 'Orvex Nimbra';
+  loraStrength: number;
+  steps: number;
+  width: number;
+  height: number;
+  cfg: number;
+  sampler: string;
+  scheduler: string;
+  /** "default", or "model:", "component:" or "lora:" with the id of the node that says it. */
+  sources: Record<FileRole | Setting, string>;
+}
+
+const FILE = /^[^\\/]+\.(?:safetensors|ckpt)$/i;
+const COMPONENTS: Readonly<Record<string, FileRole>> = {
+  unet: 'unet',
+  'text-encoder': 'textEncoder',
+  'video-vae': 'videoVae',
+  'audio-vae': 'audioVae',
+};
+const SOURCES = [
+  ...(['unet', 'textEncoder', 'videoVae', 'audioVae', 'lora'] as const),
+  ...(['steps', 'resolution', 'cfg', 'sampler', 'scheduler'] as const),
+];
+
+const fileOf = (value: unknown, otherwise: string): string =>
+  typeof value === 'string' && FILE.test(value) ? value : otherwise;
+const numberOf = (value: unknown, otherwise: number): number => (isFiniteNumber(value) ? value : otherwise);
+const within = (value: number, low: number, high: number): number => Math.min(high, Math.max(low, value));
+const textOr = (value: unknown, otherwise: string): string => (isNonEmptyText(value) ? value : otherwise);
+const allFrom = (source: string) =>
+  Object.fromEntries(SOURCES.map((name) => [name, source])) as GenerationModelConfiguration['sources'];
+
+/** Single files come before a bundle, and LoRA nodes before both; of equals the last one counts. */
+export function resolveGenerationModelConfiguration({
+  nodes,
+}: Pick<CanvasDocument, 'nodes'>): GenerationModelConfiguration {
+  const { lora = '', ...models } = NIMBRA_CONTINUITY_WORKFLOW_MANIFEST.models;
+  const found: GenerationModelConfiguration = {
+    ...{ family: 'Orvex Nimbra', ...models, lora, loraStrength: 1 },
+    ...{ steps: 8, width: 1344, height: 768, cfg: 1, sampler: 'euler', scheduler: 'simple' },
+    sources: allFrom('default'),
+  };
+  const ofType = (wanted: string) => nodes.filter(({ type }) => type === wanted);
+  const isBundle = ({ data }: CanvasNode) => (data.componentRole ?? 'bundle') === 'bundle';
+
+  for (const { id, data } of ofType('model').filter(isBundle)) {
+    Object.assign(found, {
+      unet: fileOf(data.unetModel ?? data.modelPath, found.unet),
+      textEncoder: fileOf(data.textEncoderModel, found.textEncoder),
+      videoVae: fileOf(data.videoVaeModel, found.videoVae),
+      audioVae: fileOf(data.audioVaeModel, found.audioVae),
+      lora: fileOf(data.loraModel, found.lora),
+      loraStrength: within(numberOf(data.loraStrength, found.loraStrength), 0, 2),
+      steps: Math.round(within(numberOf(data.steps, found.steps), 1, 50)),
+      width: numberOf(data.width, found.width),
+      height: numberOf(data.height, found.height),
+      cfg: within(numberOf(data.cfg, found.cfg), 0, 20),
+      sampler: textOr(data.sampler, found.sampler),
+      scheduler: textOr(data.scheduler, found.scheduler),
+      sources: allFrom(`model:${id}`),
+    });
+  }
+  for (const { id, data } of ofType('model')) {
+    const role = COMPONENTS[String(data.componentRole)];
+    const file = fileOf(data.modelPath ?? data.modelId, '');
+    if (!role || !file) continue;
+    found[role] = file;
+    found.sources[role] = `component:${id}`;
+  }
+  for (const { id, data } of ofType('lora')) {
+    const file = fileOf(data.loraPath ?? data.loraModel, '');
+    if (data.isBypassed || !file) continue;
+    found.lora = file;
+    found.loraStrength = within(numberOf(data.modelWeight, 1), 0, 2);
+    found.sources.lora = `lora:${id}`;
+  }
+  return found;
+}
+
+export function describeGenerationModelConfiguration(configuration: GenerationModelConfiguration): string {
+  const { family, steps, width, height, cfg, sampler, scheduler, loraStrength, ...files } = configuration;
+  return [
+    ...[family, `${steps} 步`, `${width}×${height}`, `CFG ${cfg}`, `采样器 ${sampler}/${scheduler}`],
+    ...[`UNET ${files.unet}`, `文本编码器 ${files.textEncoder}`, `视频 VAE ${files.videoVae}`],
+    ...[`音频 VAE ${files.audioVae}`, `LoRA ${files.lora}（强度 ${loraStrength}）`],
+  ].join('；');
+}
+
+/** What an agent asks before it generates, and again after each change. */
+export function generationModelConfirmationText(
+  configuration: GenerationModelConfiguration,
+  first = true,
+): string {
+  const question = first ? '是否使用默认配置生成？当前配置为：' : '调整已写入，请再次确认当前配置：';
+  return `${question}${describeGenerationModelConfiguration(configuration)}。可调整：步数、分辨率、CFG、采样器，以及 UNET、文本编码器、视频/音频 VAE 和 LoRA。请选择“确认生成”，或直接告诉我要调整的项目；修改后我会再次请您确认。`;
+}
