@@ -11,12 +11,11 @@ import {
   listOf,
   objectOf,
 } from '../../../../config/contracts/json-values.ts';
-import type { ModelProductConfiguration } from '../../../../config/contracts/models/model-product.ts';
 import { sha256 } from '../../../files/catalog-files.ts';
 import { smallJsonOf } from '../../../files/path-facts.ts';
-import { findWorker, type WorkerFolders } from '../worker-folders.ts';
+import { findWorker } from '../worker-folders.ts';
 import { resolveImageForegroundResources } from './foreground-resources.ts';
-import { type ExecuteObjectMatte, executeObjectMatte } from './model-worker.ts';
+import { describedBy, executeObjectMatte, type ProductModelOptions } from './model-worker.ts';
 import type {
   AdapterContext,
   ImageOperationAdapter,
@@ -25,20 +24,12 @@ import type {
 } from './operation-adapter.ts';
 import { resolveGroundingProduct, resolveMaskProducts } from './product-files.ts';
 
-export interface ElementLayersOptions extends WorkerFolders {
-  getModelProductConfiguration?(): Promise<{
-    readonly status: string;
-    readonly configuration?: ModelProductConfiguration;
-  }>;
-  readonly run?: ExecuteObjectMatte;
-}
-
 const WORKER = 'image-processing/element_layers.py';
 const SCHEMA = 'fabrio.image-element-layers.v1';
 const MAX_RECORD_BYTES = 512 * 1024;
 const MOST_LAYERS = 64;
 
-export function createImageElementLayersRuntime(options: ElementLayersOptions): ImageOperationAdapter {
+export function createImageElementLayersRuntime(options: ProductModelOptions): ImageOperationAdapter {
   const { run = executeObjectMatte, env = process.env } = options;
 
   async function plan({ managedRoot, declaration }: AdapterContext) {
@@ -84,13 +75,7 @@ export function createImageElementLayersRuntime(options: ElementLayersOptions): 
   }
 
   return Object.freeze({
-    async describe(context: AdapterContext) {
-      const available = await plan(context).then(
-        () => true,
-        () => false,
-      );
-      return { available, runtimeVerified: false };
-    },
+    describe: describedBy(plan),
     prepareLayers,
   });
 }

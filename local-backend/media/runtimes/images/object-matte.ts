@@ -13,24 +13,15 @@ import {
   objectOf,
 } from '../../../../config/contracts/json-values.ts';
 import type { ForegroundSelection } from '../../../../config/contracts/media/image-processing/foreground.ts';
-import type { ModelProductConfiguration } from '../../../../config/contracts/models/model-product.ts';
 import { sha256 } from '../../../files/catalog-files.ts';
 import { isFile, smallJsonOf } from '../../../files/path-facts.ts';
 import { SELECTION_INCOMPLETE } from '../../transform/transform-operations.ts';
-import { findWorker, type WorkerFolders } from '../worker-folders.ts';
+import { findWorker } from '../worker-folders.ts';
 import { resolveImageForegroundResources } from './foreground-resources.ts';
-import { type ExecuteObjectMatte, executeObjectMatte } from './model-worker.ts';
+import { describedBy, executeObjectMatte, type ProductModelOptions } from './model-worker.ts';
 import type { AdapterContext, ImageOperationAdapter, MaskReceipt, MaskRequest } from './operation-adapter.ts';
 import { resolveMaskProducts } from './product-files.ts';
 import { type SelectionJob, validateSelectionState } from './selection-state.ts';
-
-export interface ObjectMatteOptions extends WorkerFolders {
-  getModelProductConfiguration?(): Promise<{
-    readonly status: string;
-    readonly configuration?: ModelProductConfiguration;
-  }>;
-  readonly run?: ExecuteObjectMatte;
-}
 
 const WORKER = 'image-processing/object_matte.py';
 const SCHEMA = 'fabrio.object-alpha-matte.v1';
@@ -42,7 +33,7 @@ const TOO_FEW_REGIONS = 'OBJECT_MATTE_TRIMAP_REQUIRES_THREE_REGIONS';
 /** Of what a selection parts a picture into, in the words of the message. */
 const REGIONS = { background: '明确背景', unknown: '可细化边缘', foreground: '明确主体' };
 
-export function createObjectAlphaMatteRuntime(options: ObjectMatteOptions): ImageOperationAdapter {
+export function createObjectAlphaMatteRuntime(options: ProductModelOptions): ImageOperationAdapter {
   const { run = executeObjectMatte, env = process.env } = options;
 
   async function plan({ managedRoot, declaration }: AdapterContext) {
@@ -93,13 +84,7 @@ export function createObjectAlphaMatteRuntime(options: ObjectMatteOptions): Imag
   }
 
   return Object.freeze({
-    async describe(context: AdapterContext) {
-      const available = await plan(context).then(
-        () => true,
-        () => false,
-      );
-      return { available, runtimeVerified: false };
-    },
+    describe: describedBy(plan),
     prepareMask,
   });
 }

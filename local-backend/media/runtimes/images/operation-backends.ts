@@ -14,12 +14,12 @@ import {
 } from '../../../../config/contracts/media/operation-backends.ts';
 import type { ModelProductConfiguration } from '../../../../config/contracts/models/model-product.ts';
 import { isFile } from '../../../files/path-facts.ts';
-import type { WorkerFolders } from '../worker-folders.ts';
 import {
   type ForegroundResources,
   type GetIndexedModels,
   resolveInstalledForegroundResources,
 } from './foreground-resources.ts';
+import type { ProductModelOptions } from './model-worker.ts';
 import type { ImageOperationAdapter } from './operation-adapter.ts';
 
 export interface ImageOperationBackendDeclaration extends ChoosableBackend {
@@ -32,11 +32,7 @@ export interface ImageOperationBackendDeclaration extends ChoosableBackend {
   readonly runtimeVerified: boolean;
 }
 
-export interface ImageOperationBackendOptions extends WorkerFolders {
-  getModelProductConfiguration?(): Promise<{
-    readonly status: string;
-    readonly configuration?: ModelProductConfiguration;
-  }>;
+export interface ImageOperationBackendOptions extends Omit<ProductModelOptions, 'run'> {
   readonly getModelIndex?: GetIndexedModels;
   readonly adapters: readonly (readonly [adapterId: string, adapter: ImageOperationAdapter])[];
 }
