@@ -8,6 +8,7 @@ import {
   sameDocumentOutsideNodes,
 } from '../../../config/canvas-model/document/canvas-delta.ts';
 import { requireDocument } from '../../../config/canvas-model/document/document-validator.ts';
+import { onlyMeasuresMedia } from '../../../config/canvas-model/document/measured-media.ts';
 import { settledCanvas } from '../../../config/canvas-model/document/settled-canvas.ts';
 import {
   addEdge,
@@ -118,7 +119,7 @@ function routingOf({ mediaRoutes, agentProvider }: CanvasDocument): CanvasRoutin
   return { mediaRoutes, agentProvider };
 }
 
-/** Whether the write only opens, closes or switches the tool panel of one node. The cheap tests come first. */
+/** Whether the write only notes what cards have measured, or opens, closes or switches the tool panel of one node. */
 function isTransientPresentation(
   scope: CanvasEdit['scope'],
   before: CanvasDocument,
@@ -126,13 +127,14 @@ function isTransientPresentation(
   delta: CanvasDelta,
 ): boolean {
   const [updated] = delta.updatedNodes;
-  if (!scope || !updated || delta.updatedNodes.length > 1) return false;
+  if (!scope || !updated) return false;
+  // The cheap tests come first.
+  const isSameOutside = () => scope === 'node' || sameDocumentOutsideNodes(before, after);
+  if (onlyMeasuresMedia(delta, before)) return isSameOutside();
   const find = ({ nodes }: CanvasDocument) => nodes.find(({ id }) => id === updated.id);
   const [old, now] = [find(before), find(after)];
   return (
-    hasPresentationFieldChange(old, now) &&
-    (scope === 'node' || sameDocumentOutsideNodes(before, after)) &&
-    isPresentationOnlyNodeUpdate(delta, old, now)
+    hasPresentationFieldChange(old, now) && isSameOutside() && isPresentationOnlyNodeUpdate(delta, old, now)
   );
 }
 

@@ -11,6 +11,8 @@ import {
   openTestProject,
   textNode,
 } from '../database/test-project.ts';
+import { editCanvas } from '../manager/canvas-edits.ts';
+import type { ProjectStore } from '../projects/project-store.ts';
 import { CLIP_IMPORT_AUDIT_GUARD, withAuditAuthorization } from './host-write-guards.ts';
 import { appendLedger } from './ledger.ts';
 import { canonicalPatch, transact } from './transact.ts';
@@ -221,23 +223,30 @@ test('an entry made later at an old revision takes that revision from no canvas'
   assert.deepEqual([canvasRevision(store, 'b'), canvasRevision(store, 'film')], [3, 1]);
 });
 
-test('what cards find out about their pictures is nothing to undo', (t) => {
+test('what cards find out about their pictures is nothing to undo, whichever way it is written', (t) => {
   const picture = { ...textNode('a'), type: 'image', data: { slots: [], status: 'idle' } };
-  const store = openTestProject(t, canvas(picture, textNode('b')));
-  const write = (patch: ReturnType<typeof set>[]) => {
-    const answer = canonicalPatch(store, { expectedRevision: readSnapshot(store)!.revision, patch });
-    assert.ok(answer.ok);
-    return canvasHistoryState(store).pastCount;
-  };
-  const before = write([set('/nodes/1/data/text', 'rain')]);
-  const measured = [
-    set('/nodes/0/data/mediaDimensions', { width: 640, height: 360, assetId: 'asset:1' }),
-    set('/nodes/0/size', { width: 350, height: 197 }),
-    set('/nodes/0/sizeMode', 'auto'),
+  const ways: ((
+    store: ProjectStore,
+    request: { expectedRevision: number; patch: ReturnType<typeof set>[] },
+  ) => object)[] = [
+    canonicalPatch,
+    (store, request) => editCanvas(store, { edit: 'patch', request }, () => {}),
   ];
-  assert.equal(write(measured), before);
-  assert.equal(
-    write([set('/nodes/0/sizeMode', 'manual'), set('/nodes/0/size', { width: 99, height: 99 })]),
-    before + 1,
-  );
+  for (const way of ways) {
+    const store = openTestProject(t, canvas(picture, textNode('b')));
+    const write = (patch: ReturnType<typeof set>[]) => {
+      const answer = way(store, { expectedRevision: readSnapshot(store)!.revision, patch });
+      assert.partialDeepStrictEqual(answer, { ok: true });
+      return canvasHistoryState(store).pastCount;
+    };
+    const before = write([set('/nodes/1/data/text', 'rain')]);
+    const measured = [
+      set('/nodes/0/data/mediaDimensions', { width: 640, height: 360, assetId: 'asset:1' }),
+      set('/nodes/0/size', { width: 350, height: 197 }),
+      set('/nodes/0/sizeMode', 'auto'),
+    ];
+    assert.equal(write(measured), before);
+    const byHand = [set('/nodes/0/sizeMode', 'manual'), set('/nodes/0/size', { width: 99, height: 99 })];
+    assert.equal(write(byHand), before + 1);
+  }
 });

@@ -10,7 +10,7 @@ import {
 } from '../../../config/canvas-model/document/canvas-delta.ts';
 import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
 import { requireDocument } from '../../../config/canvas-model/document/document-validator.ts';
-import { isMediaMeasurement } from '../../../config/canvas-model/document/measured-media.ts';
+import { onlyMeasuresMedia } from '../../../config/canvas-model/document/measured-media.ts';
 import { settledCanvas } from '../../../config/canvas-model/document/settled-canvas.ts';
 import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
 import { isObject } from '../../../config/contracts/json-values.ts';
@@ -227,15 +227,10 @@ function isMereActivation(
 /** Judged by the two documents alone: what a write says of itself proves nothing. */
 function changesPresentationOnly(before: CanvasDocument, after: CanvasDocument): boolean {
   const delta = buildCanvasDelta(before, after);
-  const { updatedNodes, addedNodes, removedNodeIds, addedEdges, removedEdgeIds } = delta;
-  const [candidate] = updatedNodes;
-  const others = [addedNodes, removedNodeIds, addedEdges, removedEdgeIds];
-  if (!candidate || others.some(({ length }) => length > 0)) return false;
-  const earlier = nodesById(before);
-  const isMeasured = updatedNodes.every((node) => isMediaMeasurement(earlier.get(node.id)!, node));
-  const isPresentation =
-    isMeasured ||
-    isPresentationOnlyNodeUpdate(delta, earlier.get(candidate.id), nodesById(after).get(candidate.id));
+  const [candidate] = delta.updatedNodes;
+  if (!candidate) return false;
+  const [old, now] = [before, after].map((document) => nodesById(document).get(candidate.id));
+  const isPresentation = onlyMeasuresMedia(delta, before) || isPresentationOnlyNodeUpdate(delta, old, now);
   return isPresentation && sameDocumentOutsideNodes(before, after);
 }
 
