@@ -115,42 +115,21 @@ test('a tool on an empty card asks which film, or for a file; who cancels has be
   await page.keyboard.press('Escape');
 });
 
-test('a thing in a film is marked, and gets an effect that is followed', async () => {
-  await select('one');
-  await press('canvas.video-node.more');
-  await press('canvas.video-node.tool-track-composite');
-  const panel = action('canvas.video-tool.track-composite.panel');
-  const corner = await page.waitForSelector(`${panel} [data-handle="nw"]`);
-  await shoot('tracking');
-  const { x, y } = (await corner!.boundingBox())!;
-  await page.mouse.move(x + 4, y + 4);
-  await page.mouse.down();
-  await page.mouse.move(x - 40, y - 20, { steps: 4 });
-  await page.mouse.up();
-  // In a picture without texture nothing can be followed.
-  await choose('canvas.video-tool.track-composite.mode', '固定在画面');
-  await press('canvas.video-tool.track-composite.add-effect');
-  // A text has to say something.
-  await page.waitForSelector(`${action('canvas.video-tool.track-composite.apply')}:disabled`);
-  await page.type(`${panel} input[maxlength="160"]`, 'Anna');
-  await shoot('tracking-text');
-  await press('canvas.video-tool.track-composite.apply');
-  const { data } = await resultOf('one', 'video.track-composite');
-  assert.equal((data.provenance as JsonObject).engine, 'opencv-cpu');
-});
-
 test('a film takes over the colours of another one', async () => {
-  await select('one');
+  await select('two');
   await page.keyboard.down('Shift');
-  await page.click(`${card('two')} .node-card-header`);
+  await page.click(`${card('one')} .node-card-header`);
   await page.keyboard.up('Shift');
   await press('canvas.selection.color-match');
   await shoot('colours');
   await press('canvas.color-match.start');
-  const { data } = await resultOf('two', 'video.color-adjust');
+  const { id, data } = await resultOf('two', 'video.color-adjust');
   const { referenceAssetId } = (data.provenance as JsonObject).colorMatch as JsonObject;
   assert.equal(referenceAssetId, (await storedNode('one')).data.assetId);
   await page.waitForSelector(action('canvas.color-match.dialog'), { hidden: true });
+  await select(id);
+  await page.keyboard.press('Delete');
+  await until(async () => (await stored()).length === 4, 'the canvas as it was');
 });
 
 const downloads = () => readdirSync(downloadFolder).filter((name) => !name.endsWith('.crdownload'));
@@ -255,6 +234,30 @@ test('the comparison ends on the last colours; a table of colours gives the same
     blueBefore! > redBefore! + 100 && red! > blue! + 50,
     `${redBefore} ${blueBefore}, ${red} ${blue}`,
   );
+});
+
+test('a thing in a film is marked, and gets an effect that is followed', async () => {
+  await select('one');
+  await press('canvas.video-node.more');
+  await press('canvas.video-node.tool-track-composite');
+  const panel = action('canvas.video-tool.track-composite.panel');
+  const corner = await page.waitForSelector(`${panel} [data-handle="nw"]`);
+  await shoot('tracking');
+  const { x, y } = (await corner!.boundingBox())!;
+  await page.mouse.move(x + 4, y + 4);
+  await page.mouse.down();
+  await page.mouse.move(x - 40, y - 20, { steps: 4 });
+  await page.mouse.up();
+  // In a picture without texture nothing can be followed.
+  await choose('canvas.video-tool.track-composite.mode', '固定在画面');
+  await press('canvas.video-tool.track-composite.add-effect');
+  // A text has to say something.
+  await page.waitForSelector(`${action('canvas.video-tool.track-composite.apply')}:disabled`);
+  await page.type(`${panel} input[maxlength="160"]`, 'Anna');
+  await shoot('tracking-text');
+  await press('canvas.video-tool.track-composite.apply');
+  const { data } = await resultOf('one', 'video.track-composite');
+  assert.equal((data.provenance as JsonObject).engine, 'opencv-cpu');
 });
 
 test('who opens another project while a film is enhanced finds the result where it was begun', async () => {
