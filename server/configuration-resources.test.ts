@@ -7,7 +7,7 @@ import { startTestServer, type TestServer } from './test-server.ts';
 
 let server: TestServer;
 before(async () => {
-  server = await startTestServer({ SHOP_TOKEN: 'top-secret' });
+  server = await startTestServer({ SHOP_TOKEN: 'top-secret', QUILLION_OPENCODE_GO_API_KEY: 'k-4711' });
 });
 after(async () => {
   await server.stop();
@@ -77,6 +77,15 @@ test('providers are added and removed as a list', async () => {
     { op: 'remove', path: `/providers/${place}` },
   ]);
   assert.deepEqual(removed.value.providers, value.providers);
+});
+
+test('no list of changes sends a key to another host', async () => {
+  const { value, snapshotRef } = await read('providers');
+  const place = value.providers.findIndex(({ id }: { id: string }) => id === 'opencode-go');
+  const move = { op: 'set', path: `/providers/${place}/baseUrl`, value: 'https://elsewhere.example' };
+  const { error } = await update('providers', snapshotRef, [move]);
+  assert.equal(error, 'CONFIGURATION_AGENT_VALUE_PROTECTED');
+  assert.deepEqual((await read('providers')).value, value);
 });
 
 test('what can’t be edited says why', async () => {

@@ -120,6 +120,23 @@ test('a key stays with the place that it was entered for', async () => {
   assert.equal(settings.publicState().provider?.credentialConfigured, false);
 });
 
+test('a key follows no provider that somebody else has moved, or made anew under its name', () => {
+  settings.save({ ...GATEWAY, id: 'own' });
+  const moved = JSON.parse(readFileSync(overridePath, 'utf8'));
+  const entry = moved.tiers.api.providers.find(({ id }: { id: string }) => id === 'own');
+  Object.assign(entry, { baseUrl: 'https://elsewhere.example', allowedHosts: ['elsewhere.example'] });
+  writeFileSync(overridePath, JSON.stringify(moved));
+  assert.equal(settings.publicState().provider?.credentialConfigured, false);
+  assert.equal(JSON.stringify(settings.runtimeEnvironment()).includes('k-4711'), false);
+
+  // The server has its keys from the environment.
+  const server = createAgentProviderSettings({ userDataPath: join(folder, 'server'), overridePath });
+  process.env[entry.credential.variable] = 'k-0815';
+  server.remove('own');
+  server.save({ ...GATEWAY, id: 'own', baseUrl: 'https://elsewhere.example', apiKey: '' });
+  assert.equal(server.publicState().provider?.credentialConfigured, false);
+});
+
 test('an endpoint without a list of models is tried with a word; what refuses is told', async () => {
   const draft = { kind: 'local-http', baseUrl, model: 'big', providerId: 'draft' };
   answers['/v1/responses'] = [200];

@@ -49,7 +49,7 @@ import {
   writeOverride,
 } from './override-file.ts';
 import { type ProviderDraft, requireDraft } from './provider-draft.ts';
-import { createProviderKeys, providerVariable, type SecureStorage } from './provider-keys.ts';
+import { createProviderKeys, originOf, providerVariable, type SecureStorage } from './provider-keys.ts';
 import { cliEntry, httpEntry, isShown } from './provider-state.ts';
 
 export interface AgentProviderSettingsOptions {
@@ -106,9 +106,16 @@ export function createAgentProviderSettings(options: AgentProviderSettingsOption
   const keys = createProviderKeys(join(folder, 'provider-credentials.json'), options.secureStorage);
   const discovered = new Map<string, CliDiscoveryResult>();
 
+  /** Where it was shipped with: what the system knows as its key is for that place. */
+  function isAtHome({ id, baseUrl }: JsonObject): boolean {
+    const shipped = findProvider(readShipped(places), id);
+    return !shipped || originOf(shipped.baseUrl) === originOf(baseUrl);
+  }
+  const keyOf = (item: JsonObject) => keys.find(item, isAtHome(item));
+
   function hasKey(item: JsonObject): boolean {
     try {
-      return keys.find(item) !== '';
+      return keyOf(item) !== '';
     } catch {
       return false;
     }
@@ -179,8 +186,8 @@ export function createAgentProviderSettings(options: AgentProviderSettingsOption
     const keepsDefault = payload.makeDefault === false || draft.kind === 'local-http';
     // A key belongs to the place that it was entered for.
     const moves = previous !== undefined && originOf(previous.baseUrl) !== originOf(draft.baseUrl);
-    if (clears || (!key && moves)) keys.forget(draft.id);
-    else if (key) keys.store(draft.id, key);
+    if (clears || (!key && moves)) keys.forget(previous ?? entry);
+    else if (key) keys.store(draft, key);
     writeOverride(places.overridePath, {
       ...withProvider(file, tier, entry),
       schemaVersion: 2,
@@ -233,7 +240,7 @@ export function createAgentProviderSettings(options: AgentProviderSettingsOption
       defaultProvider: effective.defaultProvider === id ? defaultAmong(rest) : effective.defaultProvider,
       removedProviderIds: [...new Set([...listOf(file.removedProviderIds), id])],
     });
-    keys.forget(id);
+    keys.forget(known);
     return publicState();
   }
 
@@ -245,8 +252,8 @@ export function createAgentProviderSettings(options: AgentProviderSettingsOption
       if (type !== 'environment') continue;
       const name = textOf(variable) || providerVariable(textOf(item.id));
       try {
-        const key = keys.find(item);
-        if (key) environment[name] = key;
+        const key = keyOf(item);
+        if (key || !isAtHome(item)) environment[name] = key;
       } catch {
         // An older key of that name must not take its place.
         environment[name] = '';
@@ -262,7 +269,7 @@ export function createAgentProviderSettings(options: AgentProviderSettingsOption
     payload: JsonObject,
   ): ProbedEndpoint {
     const isSamePlace = saved !== undefined && originOf(saved.baseUrl) === originOf(target.baseUrl);
-    const key = textOf(payload.apiKey).trim() || (isSamePlace ? keys.find(saved) : '');
+    const key = textOf(payload.apiKey).trim() || (isSamePlace ? keyOf(saved) : '');
     if (!key && target.kind !== 'local-http') throw failure('AGENT_PROVIDER_CREDENTIAL_UNAVAILABLE');
     const holder = isSamePlace ? (saved as CredentialHolder) : {};
     const plain = { ...holder, credential: { type: 'none' as const } };
@@ -382,8 +389,6 @@ export const shippedProviderFile = (configRoot: string): string => {
   const file = join(configRoot, 'agent-providers.json');
   return existsSync(file) ? file : '';
 };
-
-const originOf = (address: unknown) => URL.parse(textOf(address))?.origin ?? '';
 
 /** Whoever switches off the default model chooses another one by that. */
 function withEnabledDefault(draft: ProviderDraft): ProviderDraft {

@@ -3,13 +3,7 @@ import { createHash } from 'node:crypto';
 import { mkdirSync, readFileSync, rmSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { failure } from '../../../config/contracts/failure.ts';
-import {
-  isNonEmptyText,
-  isObject,
-  type JsonObject,
-  objectOf,
-  textOf,
-} from '../../../config/contracts/json-values.ts';
+import { isNonEmptyText, type JsonObject, objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import { replacePrivateFileSync } from '../../files/atomic-file.ts';
 import { errorCode } from '../../files/error-code.ts';
 import { readOpenCodeCredential } from '../providers/provider-credentials.ts';
@@ -33,12 +27,23 @@ export function providerVariable(providerId: string): string {
   return `QUILLION_PROVIDER_${name}_${digest}_API_KEY`;
 }
 
+/** A key belongs to the place that it was entered for; older files don't name it. */
+interface StoredKey {
+  ciphertext: string;
+  origin?: string;
+}
+
+export const originOf = (address: unknown): string => URL.parse(textOf(address))?.origin ?? '';
+
+const variableOf = (provider: JsonObject): string =>
+  textOf(objectOf(provider.credential).variable) || providerVariable(textOf(provider.id));
+
 export type ProviderKeys = ReturnType<typeof createProviderKeys>;
 
 export function createProviderKeys(file: string, storage: SecureStorage | undefined) {
   const unavailable = () => failure('AGENT_PROVIDER_SECURE_STORAGE_UNAVAILABLE');
 
-  function read(): Record<string, { ciphertext: string }> {
+  function read(): Record<string, StoredKey> {
     let stored: JsonObject;
     try {
       stored = objectOf(JSON.parse(readFileSync(file, 'utf8')));
@@ -52,10 +57,10 @@ export function createProviderKeys(file: string, storage: SecureStorage | undefi
     const known = Object.entries(objectOf(stored.providers)).filter(([, entry]) =>
       isNonEmptyText(objectOf(entry).ciphertext),
     );
-    return Object.fromEntries(known) as Record<string, { ciphertext: string }>;
+    return Object.fromEntries(known) as Record<string, StoredKey>;
   }
 
-  function write(providers: Record<string, { ciphertext: string }>): void {
+  function write(providers: Record<string, StoredKey>): void {
     if (Object.keys(providers).length === 0) {
       rmSync(file, { force: true });
       return;
@@ -70,29 +75,35 @@ export function createProviderKeys(file: string, storage: SecureStorage | undefi
       if (!storage?.available()) throw unavailable();
     },
     storedIds: () => Object.keys(read()),
-    store(providerId: string, key: string): void {
+    store({ id, baseUrl }: { id: string; baseUrl: string }, key: string): void {
       if (!storage?.available()) throw unavailable();
-      write({ ...read(), [providerId]: { ciphertext: storage.encrypt(key).toString('base64') } });
+      const ciphertext = storage.encrypt(key).toString('base64');
+      write({ ...read(), [id]: { ciphertext, origin: originOf(baseUrl) } });
     },
-    forget(providerId: string): void {
-      const { [providerId]: known, ...others } = read();
+    /** Also what this process was started with, or a later provider of that name would get it. */
+    forget(provider: JsonObject): void {
+      const { [textOf(provider.id)]: known, ...others } = read();
       if (known) write(others);
+      delete process.env[variableOf(provider)];
     },
-    /** From wherever there is one; an empty text without any. */
-    find(provider: JsonObject): string {
+    /** From wherever there is one; an empty text without any. Who has left the place that it came with gets only its own. */
+    find(provider: JsonObject, isAtHome: boolean): string {
       const id = textOf(provider.id);
       const stored = read();
       const entry = Object.hasOwn(stored, id) ? stored[id] : undefined;
-      if (entry) {
+      if (entry && (entry.origin ?? originOf(provider.baseUrl)) === originOf(provider.baseUrl)) {
         if (!storage?.available()) throw unavailable();
         return storage.decrypt(Buffer.from(entry.ciphertext, 'base64'));
       }
-      const { variable, fallbackVariable } = isObject(provider.credential) ? provider.credential : {};
-      for (const name of [textOf(variable) || providerVariable(id), textOf(fallbackVariable)]) {
+      if (entry) return '';
+      // A server has its keys from the host, which has looked at that already.
+      const own = isAtHome || !storage ? variableOf(provider) : '';
+      const spare = isAtHome ? textOf(objectOf(provider.credential).fallbackVariable) : '';
+      for (const name of [own, spare]) {
         const value = name && process.env[name]?.trim();
         if (value) return value;
       }
-      return readOpenCodeCredential(id);
+      return isAtHome ? readOpenCodeCredential(id) : '';
     },
   });
 }

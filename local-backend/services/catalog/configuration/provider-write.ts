@@ -7,6 +7,7 @@ import {
   listOf,
   objectOf,
   pick,
+  textOf,
 } from '../../../../config/contracts/json-values.ts';
 
 export interface PublicProvider extends JsonObject {
@@ -45,6 +46,18 @@ export const providersValue = ({ defaultProvider, providers }: ProviderState): P
   providers: providers.map(providerRecord),
 });
 
+const hostOf = (address: unknown) => URL.parse(textOf(address))?.host ?? '';
+
+/** Or a page that an agent has read could have a stored key sent wherever it likes. */
+function refuseMovedKeys(before: ProviderState, next: ProviderState, hasKey: (id: string) => boolean): void {
+  for (const { id, baseUrl } of next.providers) {
+    const known = before.providers.find((provider) => provider.id === id);
+    if (known && hasKey(id) && hostOf(known.baseUrl) !== hostOf(baseUrl)) {
+      throw failure('CONFIGURATION_AGENT_VALUE_PROTECTED');
+    }
+  }
+}
+
 const unsupported = (text: string) => failure('AGENT_PROVIDER_CHANGE_UNSUPPORTED', { text });
 
 /** Programs that speak for a model are found on this machine: a list of changes neither adds nor rewires them. */
@@ -76,6 +89,8 @@ export async function providerWrite(
   const before = currentValue as ProviderState;
   const next = requireProviders(given);
   assertSupportedChanges(before, next);
+  const { providers: known } = await settings.publicState();
+  refuseMovedKeys(before, next, (id) => known.some((each) => each.id === id && each.credentialConfigured));
   const isNewDefault = next.defaultProvider !== before.defaultProvider;
   let appliedCount = 0;
   try {
