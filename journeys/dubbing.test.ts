@@ -165,7 +165,7 @@ test('three speakers are spoken once, overlap, and become a group that opens aga
   await shoot(again, 'grouped');
 
   const [group, ...members] = await nodes();
-  const clips = members.filter(({ parentId }) => parentId === 'talk');
+  const clips = members.filter(({ parentId, data }) => parentId === 'talk' && data.audioDialogueTake);
   assert.deepEqual([group!.id, group!.type, clips.length], ['talk', 'group', 4]);
   assert.ok(clips.every(({ type, assetId, data }) => type === 'audio' && assetId && data.status === 'ready'));
   await again.close();

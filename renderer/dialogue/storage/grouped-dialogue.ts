@@ -25,12 +25,14 @@ import type { AudioDialogueDraft } from '../../../config/contracts/media/dialogu
 import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
 import { newNodeGeometry } from '../../canvas-engine/edits/node-factory.ts';
 import { type DialogueOfGroup, dialogueDraftFromGroup } from '../timeline/dialogue-group.ts';
-import { type ClipSound, clipNode } from './clip-node.ts';
+import { type ClipSound, clipNode, type WholeSound, wholeNode } from './clip-node.ts';
 
 export interface FinishedDialogue {
   readonly draft: AudioDialogueDraft;
   /** By line; "kept" leaves the clip of the line as it is. */
   readonly sounds: ReadonlyMap<string, ClipSound | 'kept'>;
+  /** Absent while there is hardly anything to hear, or too much for one sound: then the earlier one stays. */
+  readonly whole?: WholeSound;
 }
 
 const TITLE = '多人配音';
@@ -46,11 +48,17 @@ export function withDialogueGroup(
   const target = nodesById(document).get(nodeId)!;
   const isGroup = target.type === 'group';
   const earlier = isGroup ? dialogueDraftFromGroup(target, document.nodes) : undefined;
-  const grouped = isGroup ? document : withGroupInPlaceOf(document, target);
+  const wholeId = randomUUID();
+  const grouped = isGroup ? document : withGroupInPlaceOf(document, target, dialogue.whole && wholeId);
   const known = nodesById(grouped);
+  const before = childrenOf(grouped, nodeId).find(({ data }) => data.audioDialogueMix !== undefined);
+  const whole = dialogue.whole ? [wholeNode(dialogue.whole, before?.id ?? wholeId, before)] : [];
 
   const written = new Map(
-    membersOf(dialogue, earlier, known).map((node) => [node.id, { ...node, parentId: nodeId }]),
+    [...whole, ...membersOf(dialogue, earlier, known)].map((node) => [
+      node.id,
+      { ...node, parentId: nodeId },
+    ]),
   );
   const added = [...written.values()].filter(({ id }) => !known.has(id));
   const nodes = grouped.nodes.map((node) =>
@@ -106,7 +114,11 @@ const newMonitor = (text: string): CanvasNode => ({
 });
 
 /** The node becomes the group, so that its place and its links stay. A sound that it had goes on as a member. */
-function withGroupInPlaceOf(document: CanvasDocument, node: CanvasNode): CanvasDocument {
+function withGroupInPlaceOf(
+  document: CanvasDocument,
+  node: CanvasNode,
+  wholeId: string | undefined,
+): CanvasDocument {
   const { id, parentId, zIndex, data, position } = node;
   const group: CanvasNode = {
     ...newNodeGeometry('group', position, { title: textOf(data.title) || TITLE }, { id }),
@@ -116,6 +128,7 @@ function withGroupInPlaceOf(document: CanvasDocument, node: CanvasNode): CanvasD
   };
   const { audioDialogueDraft: _, ...ownData } = data;
   const sound = currentProjectMediaAssetId(node) ? { ...node, id: randomUUID(), data: ownData } : undefined;
+  const heard = sound?.id ?? wholeId;
   return {
     ...document,
     nodes: [
@@ -124,10 +137,9 @@ function withGroupInPlaceOf(document: CanvasDocument, node: CanvasNode): CanvasD
     ],
     edges: document.edges.map((edge) => {
       if (edge.sourceNodeId !== id && edge.targetNodeId !== id) return edge;
-      // Whoever used the sound goes on using that one.
-      const source = sound && edge.sourceNodeId === id ? { sourceNodeId: sound.id } : undefined;
-      const ports = { sourcePortId: GENERIC_SOURCE_PORT, targetPortId: GENERIC_TARGET_PORT };
-      return source ? { ...edge, ...source } : { ...edge, ...ports };
+      // Whoever is linked to the sound of the node gets that, or the whole dialogue, but never all its clips.
+      if (heard && edge.sourceNodeId === id) return { ...edge, sourceNodeId: heard };
+      return { ...edge, sourcePortId: GENERIC_SOURCE_PORT, targetPortId: GENERIC_TARGET_PORT };
     }),
   };
 }

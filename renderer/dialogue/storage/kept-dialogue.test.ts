@@ -233,6 +233,27 @@ test('a finished dialogue is a group with a clip for each line, and opens as it 
   await assert.rejects(writeDialogueGroup(group, { ...request, groupBasis: basis }), /画布分组已变化/);
 });
 
+test('the whole dialogue is one sound too, which follows its lines and takes over the links', async () => {
+  const film = { ...node('talk'), id: 'film', type: 'text', data: { title: '', text: '' } };
+  const link = { id: 'e', sourceNodeId: 'talk', targetNodeId: 'film' };
+  project.document = { ...project.document, nodes: [...project.document.nodes, film], edges: [link] };
+  const lines = [line('a'), line('b')];
+  const takes = lines.map((each): [string, DialogueTake] => [each.id, takeOf(each)]);
+  const { document, basis } = await written(draft(...lines), takes);
+  const wholeOf = ({ nodes }: CanvasDocument) => nodes.find(({ data }) => data.audioDialogueMix)!;
+  const whole = wholeOf(document);
+  assert.deepEqual([whole.parentId, whole.data.duration], ['talk', 0.02]);
+  assert.equal(document.edges[0]!.sourceNodeId, whole.id);
+
+  const paused = draft({ ...lines[0]!, pauseMs: 100 }, lines[1]!);
+  const request = { draft: paused, base: draft(...lines), groupBasis: basis, takes: new Map(takes) };
+  const group = { ...target, isGroup: true };
+  const later = await writeDialogueGroup(group, { ...request, unavailable: [], operationId: 'o' });
+  const { id, data } = wholeOf(later.document);
+  assert.deepEqual([id, data.duration], [whole.id, 0.12]);
+  assert.equal(later.document.nodes.length, document.nodes.length);
+});
+
 test('a sound that the node had before its dialogue stays, with those who use it', async () => {
   assets['asset:old'] = { assetId: 'asset:old', kind: 'audio' };
   change('talk', { data: { status: 'ready', duration: 1, assetId: 'asset:old', audioUrl: 'file:///old' } });

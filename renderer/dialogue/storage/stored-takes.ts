@@ -41,14 +41,24 @@ export async function persistDialogueTake(
   line: AudioDialogueLine,
   take: DialogueTake,
 ): Promise<DialogueTake> {
+  const prefix = takePrefix(target, line.id, take.key);
+  return { ...take, ...(await storeSound(target, prefix, take.blob, labelOfLine(line))) };
+}
+
+/** The digest of the sound is part of its name: the same one is stored once. */
+export async function storeSound(
+  target: DialogueTarget,
+  prefix: string,
+  blob: Blob,
+  label: string,
+): Promise<{ blob: Blob; sourceAssetId: string }> {
   requireImport(target, '当前环境无法保存配音片段。');
-  const { blob } = take;
   const sha256 = await sha256BytesHex(new Uint8Array(await blob.arrayBuffer()));
-  const id = `${takePrefix(target, line.id, take.key)}${sha256}`;
+  const id = `${prefix}${sha256}`;
   const sourceAssetId = `asset:${id}`;
   try {
     const placed = await attachToDialogue(target, {
-      ...{ id, content: blob, extension: 'wav', kind: 'audio', label: labelOfLine(line), forceCopy: true },
+      ...{ id, content: blob, extension: 'wav', kind: 'audio', label, forceCopy: true },
     });
     if (placed?.assetId !== sourceAssetId) throw new Error(UNCONFIRMED);
   } catch (error) {
@@ -58,10 +68,10 @@ export async function persistDialogueTake(
     // The same words often sound the same again.
     if (!isUsable((await readProjectAssets(target))[sourceAssetId], sha256)) {
       // That sound was deleted, and its id stays taken. Two bytes behind the end change the id, and nobody hears them.
-      return persistDialogueTake(target, line, { ...take, blob: withTail(blob) });
+      return storeSound(target, prefix, withTail(blob), label);
     }
   }
-  return { ...take, sourceAssetId };
+  return { blob, sourceAssetId };
 }
 
 const withTail = (blob: Blob): Blob => new Blob([blob, new Uint8Array(2)], { type: blob.type });

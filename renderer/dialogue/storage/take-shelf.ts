@@ -33,7 +33,8 @@ const MOST_HEARD_BYTES = 200 * 1024 ** 2;
 
 export function createTakeShelf(input: DialogueTakesInput): TakeShelf {
   const { target, receipt, savedClips, onError } = input;
-  const ownReceipt = receipt && receipt.assetId === target.expectedAssetId ? receipt : undefined;
+  const isOwn = receipt?.assetId === target.expectedAssetId && input.draft.lines.length > 0;
+  const ownReceipt = isOwn ? receipt : undefined;
   const savedAssets = new Map([
     ...(ownReceipt?.takes ?? []).map(({ id }) => [id, ownReceipt!.assetId!] as const),
     ...savedClips.map(({ lineId, assetId }) => [lineId, assetId] as const),

@@ -9,13 +9,16 @@ import {
   validAudioDialogueDraft,
 } from '../../../config/contracts/media/dialogue-draft.ts';
 import type { DialogueTake, DialogueTarget } from '../draft/dialogue-take.ts';
+import { mixDialogue } from '../mix/mix-dialogue.ts';
+import { wavDurationMs } from '../speech/wav-duration.ts';
 import { dialogueGroupBasis } from '../timeline/dialogue-group.ts';
-import type { ClipSound } from './clip-node.ts';
-import { withDialogueGroup } from './grouped-dialogue.ts';
+import { layoutDialogueTimeline } from '../timeline/timeline-layout.ts';
+import type { ClipSound, WholeSound } from './clip-node.ts';
+import { type FinishedDialogue, withDialogueGroup } from './grouped-dialogue.ts';
 import { isSpokenAlike } from './line-takes.ts';
 import { writeForDialogue } from './open-target.ts';
 import { isSameDraft, requireOwnDraft } from './save-draft.ts';
-import { type ProjectAssets, persistDialogueTake, readProjectAssets } from './stored-takes.ts';
+import { type ProjectAssets, persistDialogueTake, readProjectAssets, storeSound } from './stored-takes.ts';
 
 export interface DialogueGroupWrite {
   readonly draft: AudioDialogueDraft;
@@ -43,7 +46,7 @@ export async function writeDialogueGroup(
   const { draft, base, groupBasis, signal, operationId } = request;
   if (!validAudioDialogueDraft(draft)) throw new Error('当前项目无法保存多人配音。');
   const { projectId, canvasId, nodeId } = target;
-  const sounds = await clipSounds(target, request);
+  const sounds = await finishedSounds(target, request);
   const answer = await writeForDialogue(target, async (backend, { snapshot, node }) => {
     signal?.throwIfAborted();
     const { document, revision } = snapshot;
@@ -55,7 +58,7 @@ export async function writeDialogueGroup(
     } else if (!isSameDraft(node.data.audioDialogueDraft, draft)) {
       requireOwnDraft(document, node.data.audioDialogueDraft, base);
     }
-    const patch = canvasPatch(document, withDialogueGroup(document, nodeId, { draft, sounds }));
+    const patch = canvasPatch(document, withDialogueGroup(document, nodeId, { draft, ...sounds }));
     if (patch.length === 0) return { ...snapshot, ok: true as const };
     return backend.projectCanonicalPatch!({
       ...{ projectId, canvasId, expectedRevision: revision, patch },
@@ -73,28 +76,49 @@ export async function writeDialogueGroup(
 }
 
 /** A take that could not be stored when it was spoken, or was deleted since, is stored now. */
-async function clipSounds(
+async function finishedSounds(
   target: DialogueTarget,
   { draft, base, takes, unavailable, signal }: DialogueGroupWrite,
-): Promise<Map<string, ClipSound | 'kept'>> {
-  let assets = await readProjectAssets(target);
+): Promise<Omit<FinishedDialogue, 'draft'>> {
+  const before = await readProjectAssets(target);
   const stored = new Map(takes);
   for (const line of draft.lines) {
     const take = takes.get(line.id);
-    if (!take || assets[take.sourceAssetId ?? '']) continue;
+    if (!take || before[take.sourceAssetId ?? '']) continue;
     signal?.throwIfAborted();
     stored.set(line.id, await persistDialogueTake(target, line, take));
   }
-  if (draft.lines.some(({ id }) => stored.get(id) !== takes.get(id)))
-    assets = await readProjectAssets(target);
-  return new Map(
-    draft.lines.flatMap((line): [string, ClipSound | 'kept'][] => {
-      const sound = soundOf(line, stored.get(line.id), assets);
-      if (sound) return [[line.id, sound]];
-      const isSame = unavailable.includes(line.id) || (base && isSpokenAlike(base, draft, line));
-      return isSame ? [[line.id, 'kept']] : [];
-    }),
-  );
+  const mix = unavailable.length > 0 ? undefined : await storedMix(target, draft, stored);
+  signal?.throwIfAborted();
+  const assets = await readProjectAssets(target);
+  const sounds = draft.lines.flatMap((line): [string, ClipSound | 'kept'][] => {
+    const sound = soundOf(line, stored.get(line.id), assets);
+    if (sound) return [[line.id, sound]];
+    const isSame = unavailable.includes(line.id) || (base && isSpokenAlike(base, draft, line));
+    return isSame ? [[line.id, 'kept']] : [];
+  });
+  const asset = mix && assets[mix.assetId];
+  return {
+    sounds: new Map(sounds),
+    ...(mix && asset && { whole: { ...mix, asset: { ...asset, assetId: mix.assetId } } }),
+  };
+}
+
+/** One line alone is its clip, and a dialogue of more than four minutes fits into no single sound. */
+async function storedMix(
+  target: DialogueTarget,
+  draft: AudioDialogueDraft,
+  takes: ReadonlyMap<string, DialogueTake>,
+): Promise<(Omit<WholeSound, 'asset'> & { assetId: string }) | undefined> {
+  const placements = layoutDialogueTimeline(draft, ({ id }) => takes.get(id)?.durationMs);
+  const heard = placements.flatMap(({ line, startMs }) => {
+    const take = takes.get(line.id);
+    return take ? [{ line: { ...line, startMs }, take }] : [];
+  });
+  const mix = heard.length > 1 ? await mixDialogue(heard).catch(() => undefined) : undefined;
+  if (!mix) return undefined;
+  const { sourceAssetId: assetId } = await storeSound(target, 'dialogue-mix_', mix.blob, '多人配音');
+  return { assetId, durationMs: await wavDurationMs(mix.blob), takes: mix.receipt.takes };
 }
 
 function soundOf(

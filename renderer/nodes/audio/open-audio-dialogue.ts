@@ -21,10 +21,11 @@ export function onAudioDialogueRequest(take: (request: AudioDialogueRequest) => 
   return () => window.removeEventListener(OPEN_EVENT, listener);
 }
 
-/** A clip of a finished dialogue belongs to the group that holds its script. */
+/** A clip of a finished dialogue, and the whole of it, belong to the group that holds its script. */
 export function dialogueOwnerOf(document: CanvasDocument, nodeId: string): CanvasNode | undefined {
   const nodes = nodesById(document);
   const node = nodes.get(nodeId);
-  const group = node?.data.audioDialogueTake === undefined ? undefined : nodes.get(node.parentId ?? '');
+  const { audioDialogueTake, audioDialogueMix } = node?.data ?? {};
+  const group = (audioDialogueTake ?? audioDialogueMix) ? nodes.get(node?.parentId ?? '') : undefined;
   return group?.data.audioDialogueDraft === undefined ? undefined : group;
 }
