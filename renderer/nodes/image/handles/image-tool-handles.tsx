@@ -106,7 +106,9 @@ function ColorPick({ settings, selectionUrl }: { settings: JsonObject; selection
   const { x, y } = objectOf(settings.annotationColorSeed);
   return (
     <>
-      {selectionUrl && <img className="image-tool-selection" src={selectionUrl} alt="" draggable={false} />}
+      {selectionUrl && (
+        <span className="image-tool-selection" style={{ maskImage: `url("${selectionUrl}")` }} />
+      )}
       {isFiniteNumber(x) && isFiniteNumber(y) && (
         <span className="image-tool-seed" style={{ left: `${x}%`, top: `${y}%` }} />
       )}

@@ -106,22 +106,24 @@ export function ZoomableImagePreview(props: ZoomableImagePreviewProps) {
           pan.current = null;
         }}
       >
-        <div
-          ref={surface}
-          className="image-preview-picture"
-          data-extended={extension !== undefined || undefined}
-          style={style}
-        >
-          <img
-            src={url}
-            alt={t('原图预览')}
-            draggable={false}
-            style={{ ...inside, ...pictureStyle }}
-            onLoad={({ currentTarget: { naturalWidth: width, naturalHeight: height } }) =>
-              setNatural({ width, height })
-            }
-          />
-          <PreviewScaleContext value={view.scale}>{placement && children}</PreviewScaleContext>
+        <div className="image-preview-inset" data-editing={isEditing || undefined}>
+          <div
+            ref={surface}
+            className="image-preview-picture"
+            data-extended={extension !== undefined || undefined}
+            style={style}
+          >
+            <img
+              src={url}
+              alt={t('原图预览')}
+              draggable={false}
+              style={{ ...inside, ...pictureStyle }}
+              onLoad={({ currentTarget: { naturalWidth: width, naturalHeight: height } }) =>
+                setNatural({ width, height })
+              }
+            />
+            <PreviewScaleContext value={view.scale}>{placement && children}</PreviewScaleContext>
+          </div>
         </div>
       </div>
       {/* biome-ignore lint/a11y/useSemanticElements: a fieldset is for forms */}
