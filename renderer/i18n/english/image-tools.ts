@@ -177,6 +177,11 @@ export const IMAGE_TOOLS_ENGLISH: Readonly<Record<string, string>> = {
   剔除背景: 'Background',
   自动识别: 'Found automatically',
   由我标出: 'Marked by you',
+  对象选区与精细抠图: 'Marked objects with fine edges',
+  逐元素图层: 'Things one by one',
+  角色分层: 'Layers of a character',
+  '仅适用于单个动漫角色；被遮挡的部分由模型补全。':
+    'Only for a single anime character. What was hidden is painted by a model.',
   '已有主体选区 {number}': 'Earlier selection {number}',
   '在图片上标出属于主体和背景的位置，边界由模型重新识别。':
     'Mark places of the subject and of the background. The model finds the edge again.',

@@ -59,6 +59,7 @@ export function ImageForegroundPanel(props: ImageForegroundPanelProps) {
   const splitsElements = tool === 'layers' && settings.layerMode === 'elements';
   const doing = (output: string) => props.backends.filter((backend) => backend.output === output);
   const backends = doing(splitsElements ? 'source-layers' : 'source-mask');
+  const { notice } = backends.find(({ id }) => id === settings.imageOperationBackendId) ?? {};
   const masks = foregroundMasks(source);
   const binding = settings.foregroundCorrections;
   const canRefine = backends.some(({ refinesExistingMask }) => refinesExistingMask);
@@ -160,6 +161,7 @@ export function ImageForegroundPanel(props: ImageForegroundPanelProps) {
           }
         />
       )}
+      {notice && <p role="status">{t(notice)}</p>}
     </>
   );
 }

@@ -14,6 +14,8 @@ import { storyboardRouteSettings } from '../../../model-routes/capabilities/stor
 export interface ImageBackend {
   readonly id: string;
   readonly label: string;
+  /** What its user should know before. */
+  readonly notice?: string;
   readonly actions: readonly string[];
   /** One mask, or a layer for each thing in the picture. */
   readonly output?: 'source-mask' | 'source-layers';
