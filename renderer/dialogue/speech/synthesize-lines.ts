@@ -1,4 +1,5 @@
 // Speaks lines one after another. Each is handed over, and kept, before the next one begins: speech takes minutes.
+import { AUDIO_DIALOGUE_SAMPLE_RATE } from '../../../config/contracts/media/audio-dialogue.ts';
 import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
 import { loadAudioVoiceCatalog } from '../../model-routes/catalog/voice-catalogs.ts';
@@ -6,7 +7,7 @@ import { prepareLocalVoiceSample, type SynthesizeVoice } from '../../voices/audi
 import type { DialogueSynthesisRequest } from '../draft/dialogue-work.ts';
 import { type DialogueSynthesisItem, planDialogueSynthesis } from './plan-synthesis.ts';
 import { dialogueVoiceOptions } from './voice-choices.ts';
-import { wavDurationMs } from './wav-duration.ts';
+import { soundDurationMs } from './wav-duration.ts';
 
 export async function synthesizeDialogueLines(request: DialogueSynthesisRequest): Promise<void> {
   const { scope, draft, connectedReference, lineIds, onTake, signal } = request;
@@ -36,7 +37,11 @@ export async function synthesizeDialogueLines(request: DialogueSynthesisRequest)
     const batch = batchId ? { id: batchId, last: isRun && index === items.length - 1 } : undefined;
     const blob = await speakers.get(setupOf(item))!(item.text, item.data, true, batch);
     if (!persistReturnedTakes) signal.throwIfAborted();
-    await onTake(item.id, { key: item.key, blob, durationMs: await wavDurationMs(blob) });
+    await onTake(item.id, {
+      key: item.key,
+      blob,
+      durationMs: await soundDurationMs(blob, AUDIO_DIALOGUE_SAMPLE_RATE),
+    });
   }
 }
 

@@ -31,11 +31,13 @@ export function createDraftSaver(input: () => DialogueSaverInput): DraftSaver {
   let changes = 0;
   let drawn = 0;
   let saved = 0;
+  let keptUp = 0;
   let running: { readonly done: Promise<void>; readonly stop: AbortController } | undefined;
 
   const isDirty = () => changes !== saved || running !== undefined;
 
-  async function save(asGroup: boolean, signal: AbortSignal): Promise<void> {
+  /** A group that is saved on the way still awaits its whole sound: that is made when the workspace closes. */
+  async function save(asGroup: boolean, onTheWay: boolean, signal: AbortSignal): Promise<void> {
     for (let turn = 0; turn < MOST_TURNS && drawn !== changes; turn += 1) await yieldToPage();
     const { target, draft, takes, onSaved } = input();
     const upTo = changes;
@@ -46,19 +48,19 @@ export function createDraftSaver(input: () => DialogueSaverInput): DraftSaver {
       });
       const written = await writeDialogueGroup(target, {
         ...{ draft, base, groupBasis, signal, operationId: randomUUID() },
-        ...{ takes: new Map(current), unavailable: takes.unavailable },
+        ...{ takes: new Map(current), unavailable: takes.unavailable, isFinished: !onTheWay },
       });
       groupBasis = written.basis;
-      onSaved(written.document, written.groupId);
+      if (!onTheWay) onSaved(written.document, written.groupId);
     } else {
       await storeLeftTakes(input(), signal);
       await saveDialogueDraft(target, base, draft, signal);
     }
     base = draft;
-    saved = upTo;
+    if (!asGroup || !onTheWay) saved = upTo;
   }
 
-  async function flush(isForced: boolean, signal?: AbortSignal): Promise<void> {
+  async function flush(isForced: boolean, signal?: AbortSignal, onTheWay = false): Promise<void> {
     while (running) await running.done.catch(() => {});
     if (!isDirty() && !isForced) return;
     const { isDisabled, target } = input();
@@ -66,6 +68,7 @@ export function createDraftSaver(input: () => DialogueSaverInput): DraftSaver {
     const stop = new AbortController();
     const done = save(
       isForced || target.isGroup,
+      onTheWay,
       AbortSignal.any([stop.signal, ...(signal ? [signal] : [])]),
     );
     running = { done, stop };
@@ -94,7 +97,10 @@ export function createDraftSaver(input: () => DialogueSaverInput): DraftSaver {
 
     keepUp() {
       const { isBusy, isDisabled, takes } = input();
-      if (isDirty() && !running && !isBusy && !isDisabled && !takes.isRestoring) flush(false).catch(() => {});
+      const isAtRest = !running && !isBusy && !isDisabled && !takes.isRestoring;
+      if (!isDirty() || !isAtRest || keptUp === changes) return;
+      keptUp = changes;
+      flush(false, undefined, true).catch(() => {});
     },
 
     rested() {

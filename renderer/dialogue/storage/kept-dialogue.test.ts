@@ -195,7 +195,7 @@ test('an opened dialogue has its takes again; other words lack one until they ar
 const written = (of: AudioDialogueDraft, takes: [string, DialogueTake][], more = {}) =>
   writeDialogueGroup(target, {
     ...{ draft: of, base: undefined, groupBasis: undefined, takes: new Map(takes), unavailable: [] },
-    ...{ operationId: 'o', ...more },
+    ...{ isFinished: true, operationId: 'o', ...more },
   });
 
 test('a finished dialogue is a group with a clip for each line, and opens as it was', async () => {
@@ -225,7 +225,14 @@ test('a finished dialogue is a group with a clip for each line, and opens as it 
   const takes = lineTakes(shelf.read(), speech, shelf.saved);
   assert.equal(takes.current(whole.lines[0]!)!.sourceAssetId, savedClips[0]!.assetId);
   const shorter = { ...whole, lines: whole.lines.slice(0, 2) };
-  const request = { draft: shorter, base: whole, takes: new Map(), unavailable: [], operationId: 'o' };
+  const request = {
+    draft: shorter,
+    base: whole,
+    takes: new Map(),
+    unavailable: [],
+    isFinished: true,
+    operationId: 'o',
+  };
   const second = await writeDialogueGroup(group, { ...request, groupBasis: basis });
   const after = buildGroupDubbingContext(node('talk'), second.document.nodes);
   assert.deepEqual([after.draft, after.savedClips], [shorter, savedClips]);
@@ -248,7 +255,12 @@ test('the whole dialogue is one sound too, which follows its lines and takes ove
   const paused = draft({ ...lines[0]!, pauseMs: 100 }, lines[1]!);
   const request = { draft: paused, base: draft(...lines), groupBasis: basis, takes: new Map(takes) };
   const group = { ...target, isGroup: true };
-  const later = await writeDialogueGroup(group, { ...request, unavailable: [], operationId: 'o' });
+  const later = await writeDialogueGroup(group, {
+    ...request,
+    unavailable: [],
+    isFinished: true,
+    operationId: 'o',
+  });
   const { id, data } = wholeOf(later.document);
   assert.deepEqual([id, data.duration], [whole.id, 0.12]);
   assert.equal(later.document.nodes.length, document.nodes.length);
@@ -262,7 +274,12 @@ test('a sound that the node had before its dialogue stays, with those who use it
   project.document = { ...project.document, nodes: [...project.document.nodes, film], edges: [link] };
   const own = { ...target, expectedAssetId: 'asset:old' };
   const request = { draft: draft(line('a')), base: undefined, groupBasis: undefined, takes: new Map() };
-  const { document } = await writeDialogueGroup(own, { ...request, unavailable: [], operationId: 'o' });
+  const { document } = await writeDialogueGroup(own, {
+    ...request,
+    unavailable: [],
+    isFinished: true,
+    operationId: 'o',
+  });
   const source = document.nodes.find(({ id }) => id === document.edges[0]!.sourceNodeId)!;
   assert.deepEqual([source.data.assetId, source.parentId], ['asset:old', 'talk']);
 });

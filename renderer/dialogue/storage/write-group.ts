@@ -29,6 +29,8 @@ export interface DialogueGroupWrite {
   readonly takes: ReadonlyMap<string, DialogueTake>;
   /** Lines whose take can't be read at present. */
   readonly unavailable: readonly string[];
+  /** Then it gets one sound of all its lines, too. */
+  readonly isFinished: boolean;
   readonly signal?: AbortSignal;
   readonly operationId: string;
 }
@@ -78,7 +80,7 @@ export async function writeDialogueGroup(
 /** A take that could not be stored when it was spoken, or was deleted since, is stored now. */
 async function finishedSounds(
   target: DialogueTarget,
-  { draft, base, takes, unavailable, signal }: DialogueGroupWrite,
+  { draft, base, takes, unavailable, isFinished, signal }: DialogueGroupWrite,
 ): Promise<Omit<FinishedDialogue, 'draft'>> {
   const before = await readProjectAssets(target);
   const stored = new Map(takes);
@@ -88,7 +90,8 @@ async function finishedSounds(
     signal?.throwIfAborted();
     stored.set(line.id, await persistDialogueTake(target, line, take));
   }
-  const mix = unavailable.length > 0 ? undefined : await storedMix(target, draft, stored);
+  const isWhole = isFinished && unavailable.length === 0;
+  const mix = isWhole ? await storedMix(target, draft, stored) : undefined;
   signal?.throwIfAborted();
   const assets = await readProjectAssets(target);
   const sounds = draft.lines.flatMap((line): [string, ClipSound | 'kept'][] => {
