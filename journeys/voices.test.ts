@@ -170,3 +170,21 @@ test('a voice that was removed elsewhere does not come back', TIMEOUT, async () 
   );
   await after.close();
 });
+
+test('who speaks in a sound can be kept as a voice', TIMEOUT, async () => {
+  const page = await showNode('hurried');
+  const [chooser] = await Promise.all([
+    page.waitForFileChooser(),
+    page.click(`${card('hurried')} ${action('canvas.placeholder-upload')}`),
+  ]);
+  await chooser.accept([join(ears.root, 'microphone.wav')]);
+  await page.waitForSelector(`${card('hurried')} audio`);
+  await click(page, 'canvas.audio-node.more');
+  await click(page, 'canvas.audio-node.tool-voice-change');
+  await click(page, 'canvas.audio-node.keep-voice');
+  const kept = () =>
+    voices().then((all) => all.find(({ name, referenceText }) => name === 'hurried' && referenceText));
+  assert.match((await until(kept, 'the voice'))!.referenceText!, /lake is very quiet/);
+  await shoot(page, 'kept');
+  await page.close();
+});

@@ -38,6 +38,7 @@ test('the newest stands first, and only media that can be seen counts as output'
     a: { status: 'failed', updatedAt: 1 },
     b: { status: 'queued', prompt: 'fog', updatedAt: 2 },
     c: { status: 'running', sourceNodeId: 'shot-1', label: 'shot-1', updatedAt: 3 },
+    'shot-1': { status: 'ready', nodeId: 'shot-1', updatedAt: 4 },
   };
   assert.deepEqual(
     generationEntries({ byTaskId }, (nodeId) => (nodeId ? 'Harbour' : undefined)).map(({ title }) => title),

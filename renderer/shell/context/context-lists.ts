@@ -39,13 +39,16 @@ export const outputMatchesSource = ({ source }: Pick<OutputAsset, 'source'>, wan
 export const outputMatchesType = ({ kind }: Pick<OutputAsset, 'kind'>, wanted: OutputType): boolean =>
   wanted === 'all' || (wanted === 'video' ? isFilm({ kind }) : kind === wanted);
 
-/** The newest first. A task without a name of its own is called after its node, which may be listed already. */
+/**
+ * The newest first. A task without a name of its own is called after its node. What a browser notes of a node under the node's
+ * own id is listed already.
+ */
 export function generationEntries(
   { byTaskId }: Pick<ReadModelState, 'byTaskId'>,
   titleOfNode: (nodeId: string) => string | undefined,
 ): GenerationEntry[] {
   return Object.entries(byTaskId)
-    .filter(([taskId, { status }]) => status !== 'idle' && !Object.hasOwn(byTaskId, `node:${taskId}`))
+    .filter(([taskId, { status, nodeId }]) => status !== 'idle' && nodeId !== taskId)
     .map(([taskId, task]) => ({
       taskId,
       status: textOf(task.status),
