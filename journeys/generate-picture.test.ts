@@ -204,6 +204,19 @@ test('a queue of films that is stopped finishes the one at work and orders no ot
   const { runs } = (await setup.request('/api/comfyui/runs?projectId=films')) as { runs: object[] };
   assert.equal(runs.length, 2);
   await until(async () => (await page.$$('.native-canvas-active video')).length === 2, 'both films');
+
+  // The third film goes on where the second one ends.
+  const { document, revision } = (await setup.request('/api/projects/films')) as ProjectSnapshot;
+  const ports = { sourcePortId: 'out_last_frame', targetPortId: 'in_first_frame' };
+  const edge = { id: 'goes-on', sourceNodeId: 'owl', targetNodeId: 'hare', ...ports };
+  await setup.request('/api/canvas', {
+    ...{ projectId: 'films', expectedRevision: revision, action: 'test.link', summary: 'link' },
+    document: { ...document, edges: [...document.edges, edge] },
+  });
+  await page.click(`${card('hare')} .node-card-header`);
+  await page.click(`${action('canvas.video-node.generate')}:enabled`);
+  await page.waitForSelector('.native-canvas-active[data-node-id^="frame_"] img');
+  await shoot(page, 'last-frame');
   await page.close();
 });
 
