@@ -61,6 +61,11 @@ export const LOCAL_PROGRAMS_ENGLISH: Readonly<Record<string, string>> = {
   语音识别超时: 'Listening took too long',
   语音识别失败: 'Listening failed',
 
+  '自动字幕修复配置无效。':
+    'Removing subtitles needs models of your own. Name them in config/media-tools.json.',
+  '字幕识别区域取整后超出原视频边界，请向内调整。': 'The marked area leaves the picture. Make it smaller.',
+  '自动字幕消除没有返回有效处理记录。': 'Removing the subtitles failed.',
+  '自动字幕消除结果与原时间轴或遮罩记录不一致。': 'Removing the subtitles failed: frames are missing.',
   '自动字幕消除需要 PP-OCRv4 与 LaMa 权重，请配置共享模型目录。':
     'Removing subtitles needs PP-OCRv4 and LaMa. Add the folder that holds them.',
   '自动字幕消除需要现有 Python（OpenCV、ONNXRuntime、PyTorch）和 FFmpeg。':
