@@ -1,11 +1,12 @@
 // Films are made shot by shot, each by one run of ComfyUI, whatever happens to the window.
 import assert from 'node:assert/strict';
+import { spawn } from 'node:child_process';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
 import type { ProjectSnapshot } from '../config/contracts/project-answers.ts';
 import { pixelsOf } from '../local-backend/media/recipes/test-recipe.ts';
 import { enterSmallInternet } from '../local-backend/network/test-public-network.ts';
-import { addClipProduct, CLIP_WEIGHT } from '../server/test-clip-product.ts';
+import { addClipProduct, CLIP_WEIGHT, FILM } from '../server/test-clip-product.ts';
 import { installProduct, placeWeight } from '../server/test-product-installation.ts';
 import type { Answer } from '../server/test-server.ts';
 import { comfyBehaviour, copyComfyFolder } from '../stand-ins/comfy/comfy-folder.ts';
@@ -14,7 +15,12 @@ import { until } from './until.ts';
 
 const PORT = 18188;
 
-if (enterSmallInternet({ addresses: [], hosts: [['comfy.test', '127.0.0.1']] })) {
+/** Of another machine. */
+const FAR = '10.9.8.7';
+const FAR_PORT = 18_299;
+const KEY = 'only-the-server-knows';
+
+if (enterSmallInternet({ addresses: [FAR], hosts: [['comfy.test', '127.0.0.1']] })) {
   const comfy = copyComfyFolder();
   const product = installProduct({ change: addClipProduct });
   const models = join(comfy.root, 'ComfyUI', 'models');
@@ -22,7 +28,9 @@ if (enterSmallInternet({ addresses: [], hosts: [['comfy.test', '127.0.0.1']] }))
   placeWeight(join(models, 'checkpoints', `${CLIP_WEIGHT}.safetensors`));
   after(comfy.remove);
   after(product.remove);
-  Object.assign(process.env, { QUILLION_COMFY_ROOT: comfy.root, QUILLION_RESOURCE_ROOT: product.root });
+  Object.assign(process.env, {
+    ...{ QUILLION_COMFY_ROOT: comfy.root, QUILLION_RESOURCE_ROOT: product.root, FABRIO_COMFY_KEY: KEY },
+  });
   const shared = await browserCanvas({ after });
   const { setup } = shared;
   let { page } = shared;
@@ -151,5 +159,51 @@ if (enterSmallInternet({ addresses: [], hosts: [['comfy.test', '127.0.0.1']] }))
     await until(async () => (await notice())?.includes('互相承接'), 'the reason');
     assert.equal(await prompts(), 3);
     await shot('clips-circle');
+  });
+
+  test('a card makes its own shot, also by a ComfyUI on another machine that only the server reaches', async () => {
+    const far = spawn(join(comfy.root, 'python_embeded', 'python.exe'), [
+      ...[join(comfy.root, 'ComfyUI', 'main.py'), '--listen', FAR, '--port', String(FAR_PORT)],
+    ]);
+    after(() => far.kill());
+    await until(async () => (await fetch(`http://${FAR}:${FAR_PORT}/queue`)).ok, 'the other ComfyUI');
+    const connection = {
+      ...{ inferenceServiceMode: 'remote-comfyui', remoteComfyIp: FAR, remoteComfyPort: FAR_PORT },
+      ...{ remoteComfyHttps: false, remoteComfyTokenEnv: 'FABRIO_COMFY_KEY' },
+    };
+    const written = await ask('/api/comfyui/connection', connection, 'PUT');
+    assert.notEqual(written.ok, false, JSON.stringify(written));
+    // The models of this machine aren't there: the workflow is the user's own.
+    const { without: _, ...graph } = structuredClone(FILM);
+    graph.model!.inputs.ckpt_name = `${CLIP_WEIGHT}.safetensors`;
+    graph.sampler!.inputs.negative = ['words', 0];
+    const dataBase64 = Buffer.from(JSON.stringify(graph)).toString('base64');
+    await ask('/api/comfyui/workflows/import', { filename: 'film.json', dataBase64 });
+    const route = { source: 'local', providerId: 'comfyui', modelId: 'film', workflowId: 'user:film.json' };
+    await setData('two', { mediaRoute: route });
+    const asked: string[] = [];
+    const told: Promise<string>[] = [];
+    page.on('request', (request) => asked.push(request.url()));
+    page.on('response', (response) => {
+      if (response.url().includes('/api/')) told.push(response.text().catch(() => ''));
+    });
+    const before = (await clips()).find(({ id }) => id === 'two')!.data.assetId;
+    await page.locator('.shot-list li ::-p-text(two)').click();
+    await press('shell.context.toggle');
+    await shot('clips-card');
+    await press('canvas.video-node.generate');
+    await until(async () => {
+      const { data } = (await clips()).find(({ id }) => id === 'two')!;
+      return data.status === 'completed' && data.assetId !== before;
+    }, 'the other film');
+    await shot('clips-far');
+    const { runs } = await ask(`/api/comfyui/runs?projectId=${projectId}`);
+    const newest = runs.toSorted((a: Answer, b: Answer) => b.createdAt - a.createdAt)[0];
+    assert.equal(newest.endpoint.mode, 'remote-comfyui');
+    assert.deepEqual(
+      asked.filter((url) => url.includes(FAR)),
+      [],
+    );
+    assert.ok(told.length > 5 && (await Promise.all(told)).every((text) => !text.includes(KEY)));
   });
 }

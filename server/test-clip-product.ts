@@ -10,7 +10,7 @@ const FRAMES = 5;
 
 const node = (class_type: string, inputs: Record<string, unknown>) => ({ class_type, inputs });
 
-const FILM: ComfyPromptGraph = {
+export const FILM: ComfyPromptGraph = {
   model: node('CheckpointLoaderSimple', { ckpt_name: 'placeholder.safetensors' }),
   words: node('CLIPTextEncode', { clip: ['model', 1], text: 'placeholder' }),
   without: node('CLIPTextEncode', { clip: ['model', 1], text: '' }),

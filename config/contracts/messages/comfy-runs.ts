@@ -39,6 +39,10 @@ export const COMFY_RUN_MESSAGES: MessageTable = {
     '连接的素材刚刚换过，请确认后重新生成。',
     'A connected picture, video or sound has just been replaced. Look at it, then generate again.',
   ],
+  model_execution_local_index_remote_forbidden: [
+    '本机的模型不能由另一台电脑上的 ComfyUI 运行。请选择一个工作流，或在设置中改用本机的 ComfyUI。',
+    'A ComfyUI on another machine can’t run the models of this one. Choose a workflow, or this machine’s ComfyUI in the settings.',
+  ],
   comfy_clip_continuation_unverified: [
     '上一个片段的尾帧无法确认，请先重新生成上一个片段。',
     'The last frame of the clip before this one can’t be confirmed. Generate that clip again first.',
