@@ -88,6 +88,27 @@ test('a key of a language model is tried, kept, and stands nowhere', async () =>
   );
 });
 
+test('what was begun is saved with the settings, and is not lost without a question', async () => {
+  await press('settings-memory');
+  await press('settings.memory.add');
+  await enter('settings.memory.name', 'Blue');
+  await page.keyboard.press('Escape');
+  await (await page.waitForSelector('[role=alertdialog] ::-p-text(继续编辑)'))!.click();
+  await page.waitForSelector('[role=alertdialog]', { hidden: true });
+  await enter('settings.memory.description', 'likes it');
+  await press('settings-storage');
+  await enter('settings.storage.target', '/typed');
+  await press('settings-memory');
+  await press('settings-storage');
+  const target = await page.waitForSelector(action('settings.storage.target'));
+  assert.equal(await target!.evaluate((field) => (field as HTMLInputElement).value), '/typed');
+  await enter('settings.storage.target', setup.folder);
+  await press('settings.save');
+  await told('安排迁移失败');
+  await press('settings-memory');
+  await page.waitForSelector('.memory-entry ::-p-text(Blue)');
+});
+
 test('what is chosen holds after a restart, from the folder that the projects have moved to', async () => {
   await press('settings-general');
   await press('settings-general-theme.dark');

@@ -1,8 +1,8 @@
-import { createContext, useContext, useEffect } from 'react';
+import { createContext, useContext, useEffect, useRef } from 'react';
 import { useStore } from 'zustand';
 import { useTranslate } from '../../i18n/language.tsx';
 import { feedbackRole } from '../feedback-role.ts';
-import type { FeedbackLine, SaveStep, SettingsController, SettingsDraft } from './settings-controller.ts';
+import type { FeedbackLine, SettingsController, SettingsDraft, UnsavedWork } from './settings-controller.ts';
 
 const Settings = createContext<SettingsController | null>(null);
 export const SettingsProvider = Settings.Provider;
@@ -26,10 +26,15 @@ export function useSettingsService<Service>(create: (settings: SettingsControlle
 
 export const useSettingsDraft = (): SettingsDraft => useStore(useSettings().state, ({ draft }) => draft);
 
-/** Joins in when the settings are saved. */
-export function useSaveStep(step: SaveStep): void {
-  const { onSave } = useSettings();
-  useEffect(() => onSave(step), [onSave, step]);
+/** For what a field holds until it is left; it goes with the page. */
+export function useUnsavedWork(work: UnsavedWork): void {
+  const { lookAfter } = useSettings();
+  const newest = useRef(work);
+  newest.current = work;
+  useEffect(
+    () => lookAfter({ isUnsaved: () => newest.current.isUnsaved(), save: () => newest.current.save() }),
+    [lookAfter],
+  );
 }
 
 /** What a section says of its last action. */

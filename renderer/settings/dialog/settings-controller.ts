@@ -5,6 +5,7 @@ import type { ConnectionSettings } from '../../../config/contracts/comfy/inferen
 import { type FailureValues, failureOf, messageOf } from '../../../config/contracts/failure.ts';
 import { objectOf, pick } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
+import { type ConfirmOptions, confirmAction } from '../../ui/notices/alerts.ts';
 import { showToast } from '../../ui/notices/toasts.ts';
 import type { AppearancePreferences } from '../appearance.ts';
 import type { AppearanceStore } from '../appearance-store.ts';
@@ -55,6 +56,7 @@ export interface SettingsState {
   draft: SettingsDraft;
   feedback: Partial<Record<FeedbackLine, Feedback>>;
   form: SettingsForm | null;
+  isSaving: boolean;
 }
 
 /** What the agent remembers of the open project. */
@@ -77,8 +79,12 @@ export interface SettingsOpening {
   mediaKind?: string;
 }
 
-/** One more thing that "save" does. False keeps the dialog open. */
-export type SaveStep = () => Promise<boolean> | boolean;
+/** What somebody has begun on a page, and would lose with the dialog. */
+export interface UnsavedWork {
+  isUnsaved(): boolean;
+  /** Part of "save": stores what there is. False keeps the dialog open. */
+  save(): Promise<boolean> | boolean;
+}
 
 export interface SettingsController {
   readonly state: StoreApi<SettingsState>;
@@ -92,10 +98,11 @@ export interface SettingsController {
   sayFailure(line: FeedbackLine, text: string, error: unknown): void;
   show(category: SettingsSectionId): void;
   setForm(form: SettingsForm | null): void;
-  /** Answers the way to take it back. */
-  onSave(step: SaveStep): () => void;
+  /** Answers how to take leave of it. */
+  lookAfter(work: UnsavedWork): () => void;
   saveAll(): Promise<void>;
-  close(): void;
+  /** Asks first where something would be lost. */
+  close(): Promise<void>;
   /** Later answers are for nobody. */
   isOpen(): boolean;
   dispose(): void;
@@ -114,6 +121,13 @@ const CONNECTION_KEYS: readonly (keyof ConnectionSettings)[] = [
   ...(['inferenceServiceMode', 'localComfyUrl', 'remoteComfyIp', 'remoteComfyPort'] as const),
   ...(['remoteComfyHttps', 'remoteComfyTokenEnv'] as const),
 ];
+const LEAVING: ConfirmOptions = {
+  title: '更改尚未保存',
+  text: '关闭设置后，这些更改会丢失。',
+  confirmLabel: '放弃更改',
+  cancelLabel: '继续编辑',
+  danger: true,
+};
 const isOneOf = <Key extends string>(keys: readonly Key[], key: string): key is Key =>
   (keys as readonly string[]).includes(key);
 
@@ -131,9 +145,12 @@ export function createSettingsController(
     }),
     feedback: {},
     form: null,
+    isSaving: false,
   }));
   const touchedPreferences = new Set<keyof DesktopPreferenceDraft>();
-  const steps = new Set<SaveStep>();
+  const works = new Set<UnsavedWork>();
+  let storedPreferences = DESKTOP_DEFAULTS;
+  let isAsking = false;
   let hasTouched = false;
   let isOpen = true;
   let connectionWrites: Promise<unknown> = Promise.resolve();
@@ -219,6 +236,7 @@ export function createSettingsController(
     try {
       const stored = objectOf(await backend()?.desktopPreferenceSettings?.());
       if (!isOpen) return;
+      storedPreferences = { ...DESKTOP_DEFAULTS, ...stored };
       const untouched = DESKTOP_KEYS.filter(
         (key) => !touchedPreferences.has(key) && stored[key] !== undefined,
       );
@@ -263,6 +281,18 @@ export function createSettingsController(
     return false;
   }
 
+  async function close(): Promise<void> {
+    if (isAsking) return;
+    const { draft } = state.getState();
+    const isUnsaved =
+      [...touchedPreferences].some((key) => draft[key] !== storedPreferences[key]) ||
+      [...works].some((work) => work.isUnsaved());
+    isAsking = isUnsaved;
+    const mayClose = !isUnsaved || (await confirmAction(LEAVING));
+    isAsking = false;
+    if (mayClose) onClose();
+  }
+
   void readConnection();
   void readPreferences();
 
@@ -276,25 +306,29 @@ export function createSettingsController(
     sayFailure,
     show: (activeCategory) => state.setState({ activeCategory }),
     setForm: (form) => state.setState({ form }),
-    onSave(step) {
-      steps.add(step);
-      return () => void steps.delete(step);
+    lookAfter(work) {
+      works.add(work);
+      return () => void works.delete(work);
     },
     async saveAll() {
+      if (state.getState().isSaving) return;
       const problems = validateMediaRoutes(state.getState().draft);
       if (problems.length > 0) {
         state.setState({ activeCategory: 'generationModels' });
         say('generationModels', '无法保存：{problems}', { problems: problems.join('、') });
         return;
       }
+      state.setState({ isSaving: true });
       try {
-        for (const step of steps) if (!(await step())) return;
+        for (const work of works) if (!(await work.save())) return;
         if (await savePreferences()) onClose();
       } catch (error) {
         say('general', '设置保存失败，请重试：{reason}', { reason: messageOf(error) });
+      } finally {
+        state.setState({ isSaving: false });
       }
     },
-    close: onClose,
+    close,
     isOpen: () => isOpen,
     dispose() {
       isOpen = false;

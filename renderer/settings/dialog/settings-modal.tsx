@@ -43,13 +43,15 @@ function OpenSettings({ isShown, phase, sections, ...own }: OpenSettingsProps) {
   useEffect(() => controller.dispose, [controller]);
   useRestoreFocus(isShown);
   useFocusTrap(isShown, panel);
-  useSurface(isShown, { onEscape: own.onClose });
+  const close = () => void controller.close();
+  useSurface(isShown, { onEscape: close });
   const active = useStore(controller.state, ({ activeCategory }) => activeCategory);
+  const isSaving = useStore(controller.state, (state) => state.isSaving);
   const form = useStore(controller.state, (state) => state.form);
   const title = SETTINGS_SECTIONS.find((section) => section.id === active)?.label ?? '常规';
   return (
     <SettingsProvider value={controller}>
-      <Scrim open={isShown} phase={phase} onPressBeside={own.onClose}>
+      <Scrim open={isShown} phase={phase} onPressBeside={close}>
         <div
           ref={panel}
           className="ui-dialog settings-dialog"
@@ -83,17 +85,22 @@ function OpenSettings({ isShown, phase, sections, ...own }: OpenSettingsProps) {
                 </Button>
               )}
               <h2 id={`${id}-title`}>{t(form?.title ?? title)}</h2>
-              <IconButton icon={X} label="关闭设置" actionId="settings.close" onClick={own.onClose} />
+              <IconButton icon={X} label="关闭设置" actionId="settings.close" onClick={close} />
             </header>
             <SettingsFeedback line="general" />
             <div key={active} className="settings-body">
               {sections[active]}
             </div>
             <footer className="settings-footer">
-              <Button actionId="settings.cancel" onClick={own.onClose}>
+              <Button actionId="settings.cancel" onClick={close}>
                 {t('关闭')}
               </Button>
-              <Button look="primary" actionId="settings.save" onClick={() => void controller.saveAll()}>
+              <Button
+                look="primary"
+                busy={isSaving}
+                actionId="settings.save"
+                onClick={() => void controller.saveAll()}
+              >
                 {t('保存设置')}
               </Button>
             </footer>

@@ -5,6 +5,7 @@ import type {
   MediaProviderCredentialSave,
   MediaProviderPublicState,
 } from '../../../config/contracts/cloud-media/provider-requests.ts';
+import { equalJson } from '../../../config/contracts/json-values.ts';
 import type { MediaRoute, MediaRouteMap } from '../../../config/contracts/models/media-routes.ts';
 import type { GenerationModelOption } from '../../model-routes/generation-model-option.ts';
 import { rememberLastUsedMediaRoute, writeMediaRouteSelection } from '../../model-routes/media-routes.ts';
@@ -60,6 +61,30 @@ export function createGenerationModels(settings: SettingsController) {
   }
 
   const setPending = (pendingRoute: MediaRoute | null | undefined) => setState({ pendingRoute });
+  /** The route as it was when its form was opened. */
+  let opened: MediaRoute | null = null;
+
+  async function confirm(): Promise<void> {
+    const { kind, pendingRoute } = getState();
+    if (!pendingRoute) return;
+    const [problem] = validateMediaRoutes({ mediaRoutes: { [kind]: pendingRoute } });
+    if (problem) return say(PROBLEMS[problem.split(':')[1]!] ?? '此模型不能生成所选类型的内容。');
+    if (await writeRoute(kind, pendingRoute)) setPending(undefined);
+  }
+
+  settings.lookAfter({
+    isUnsaved() {
+      const { pendingRoute } = getState();
+      return Boolean(pendingRoute) && !equalJson(pendingRoute, opened);
+    },
+    async save() {
+      if (!getState().pendingRoute) return true;
+      await confirm();
+      const isStored = getState().pendingRoute === undefined;
+      if (!isStored) settings.show('generationModels');
+      return isStored;
+    },
+  });
 
   return Object.freeze({
     store,
@@ -75,9 +100,9 @@ export function createGenerationModels(settings: SettingsController) {
     openForm(options: readonly GenerationModelOption[]): void {
       const { kind } = getState();
       say('');
-      setPending(
-        routes()[kind] ?? firstRoute('local', kind, options) ?? firstRoute('cloud', kind, options) ?? null,
-      );
+      opened =
+        routes()[kind] ?? firstRoute('local', kind, options) ?? firstRoute('cloud', kind, options) ?? null;
+      setPending(opened);
     },
     closeForm: () => setPending(undefined),
     setPending,
@@ -91,13 +116,7 @@ export function createGenerationModels(settings: SettingsController) {
       const route = firstRoute(source, getState().kind, options, providerId);
       if (route) setPending(route);
     },
-    async confirm(): Promise<void> {
-      const { kind, pendingRoute } = getState();
-      if (!pendingRoute) return;
-      const [problem] = validateMediaRoutes({ mediaRoutes: { [kind]: pendingRoute } });
-      if (problem) return say(PROBLEMS[problem.split(':')[1]!] ?? '此模型不能生成所选类型的内容。');
-      if (await writeRoute(kind, pendingRoute)) setPending(undefined);
-    },
+    confirm,
     /** Takes effect at once, with the program that computes. */
     async chooseLocalService(
       service: LocalService,

@@ -102,10 +102,13 @@ export function createLanguageModels(settings: SettingsController) {
     }
   }
 
+  /** The provider as it was when its form was opened. */
+  let opened = '';
   const edit = (change: (editor: ProviderEditor) => ProviderEditor) =>
     setState(({ editor }) => ({ editor: editor && change(editor) }));
   const open = (editor: ProviderEditor) => {
     say('');
+    opened = providerJson(editor);
     setState({ editor });
   };
 
@@ -233,6 +236,22 @@ export function createLanguageModels(settings: SettingsController) {
       say(JSON_FAILURES[failureOf(error).code] ?? '保存失败：{reason}', { reason: failureOf(error) });
     }
   }
+
+  function isUnsaved(): boolean {
+    const { editor } = getState();
+    return editor !== null && (editor.cloudApiKey !== '' || (editor.json ?? providerJson(editor)) !== opened);
+  }
+
+  settings.lookAfter({
+    isUnsaved,
+    async save() {
+      if (!isUnsaved()) return true;
+      await save();
+      const isStored = getState().editor === null;
+      if (!isStored) settings.show('agentModels');
+      return isStored;
+    },
+  });
 
   async function removeCloudProvider(id = getState().editor?.editingProviderId): Promise<void> {
     const remove = settings.backend()?.removeAgentProviderSettings;

@@ -93,6 +93,21 @@ test('what an agent learns while an entry is edited stays', async () => {
   assert.equal(server.entries.find(({ id }) => id === 'likes')?.body, 'tea');
 });
 
+test('what others note in the project while an entry is edited stays', async () => {
+  const { projects, open, ids } = setUp();
+  const { settings, memory, isClosed } = open();
+  await memory.loadOnce();
+  projects.film = [entry('hero', 'project', { body: 'limps' }), entry('learned', 'project')];
+  memory.set({ editingMemory: entry('late', 'project', { description: '' }) });
+  await settings.saveAll();
+  assert.ok(!isClosed(), 'half an entry is not thrown away');
+  memory.set({ editingMemory: entry('late', 'project') });
+  await settings.saveAll();
+  assert.ok(isClosed());
+  assert.deepEqual(ids(projects.film), ['hero', 'learned', 'late']);
+  assert.equal(projects.film[0]?.body, 'limps');
+});
+
 test('twenty snapshots are kept, and tidying up loses no line', () => {
   setUp();
   const content = { entries: [], projectId: 'film', holdsUserEntries: true };

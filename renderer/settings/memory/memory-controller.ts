@@ -1,12 +1,14 @@
 // The memory while the settings are open. An entry that is saved by itself is stored at once; a snapshot or a compaction
 // only with the whole dialog.
 import { createStore, type StoreApi } from 'zustand/vanilla';
+import { equalJson } from '../../../config/contracts/json-values.ts';
 import type { SettingsController } from '../dialog/settings-controller.ts';
 import {
   compactMemory,
   type MemoryEntry,
   type MemoryFilter,
   memoryEntriesIn,
+  mergeMemory,
   ofScope,
 } from './memory-entry.ts';
 import {
@@ -67,14 +69,20 @@ export function createUserMemoryController(settings: SettingsController) {
     }
   }
 
+  /** Answers what is stored now, with what others have added meanwhile. */
+  async function writeProject(basis: readonly MemoryEntry[], edited: readonly MemoryEntry[]) {
+    const there = ofScope(memoryEntriesIn(project?.read()), 'project');
+    const isEdited = edited.length !== basis.length || edited.some((entry, at) => entry !== basis[at]);
+    if (!isEdited) return there;
+    if (!project) throw new Error('agent_memory_unavailable');
+    const next = equalJson(there, basis) ? [...edited] : mergeMemory(basis, edited, there);
+    await project.write(next);
+    return next;
+  }
+
   async function write(entries: readonly MemoryEntry[]): Promise<void> {
     const { userMemoryDraftLoaded } = getState();
-    const own = ofScope(entries, 'project');
-    const isChanged = own.some((entry, index) => entry !== ofScope(stored, 'project')[index]);
-    if (isChanged || own.length !== ofScope(stored, 'project').length) {
-      if (!project) throw new Error('agent_memory_unavailable');
-      await project.write(own);
-    }
+    const own = await writeProject(ofScope(stored, 'project'), ofScope(entries, 'project'));
     const users = userMemoryDraftLoaded ? await userMemory.write(ofScope(entries, 'user')) : [];
     stored = [...own, ...users];
     setState({ memoryEntries: stored });
@@ -91,32 +99,58 @@ export function createUserMemoryController(settings: SettingsController) {
     }
   };
 
-  settings.onSave(async () => {
-    const { memoryEntries } = getState();
-    if (memoryEntries === stored) return true;
-    const isStored = await replaceAndStore(memoryEntries, '');
-    if (!isStored) settings.show('memory');
+  /** Something was written into the editor. */
+  function isEditing(): boolean {
+    const { editingMemory: edited, memoryEntries } = getState();
+    return (
+      edited !== null &&
+      !memoryEntries.includes(edited) &&
+      [edited.name, edited.description, edited.body].some((text) => text.trim() !== '')
+    );
+  }
+
+  async function saveMemory(): Promise<boolean> {
+    const { editingMemory: edited, memoryEntries, userMemoryDraftLoaded } = getState();
+    if (!edited?.name.trim() || !edited.description.trim()) return false;
+    if (edited.scope === 'user' && !userMemoryDraftLoaded) {
+      say('用户记忆正在读取，请稍后保存。');
+      return false;
+    }
+    const entry = {
+      ...edited,
+      name: edited.name.trim(),
+      description: edited.description.trim(),
+      body: edited.body.trim(),
+      updatedAt: Date.now(),
+    };
+    const others = memoryEntries.filter(({ id }) => id !== entry.id);
+    const isStored = await replaceAndStore([...others, entry], '记忆已保存。');
+    if (isStored) setState({ editingMemory: null });
     return isStored;
+  }
+
+  settings.lookAfter({
+    isUnsaved: () => isEditing() || getState().memoryEntries !== stored,
+    async save() {
+      if (isEditing() && !(await saveMemory())) {
+        const { name, description } = getState().editingMemory!;
+        if (!name.trim() || !description.trim()) say('请填写记忆的名称和说明。');
+        settings.show('memory');
+        return false;
+      }
+      const { memoryEntries } = getState();
+      if (memoryEntries === stored) return true;
+      const isStored = await replaceAndStore(memoryEntries, '');
+      if (!isStored) settings.show('memory');
+      return isStored;
+    },
   });
 
   return Object.freeze({
     state,
     loadOnce,
     set: (patch: Partial<MemoryState>) => setState(patch),
-    async saveMemory(): Promise<void> {
-      const { editingMemory: edited, memoryEntries, userMemoryDraftLoaded } = getState();
-      if (!edited?.name.trim() || !edited.description.trim()) return;
-      if (edited.scope === 'user' && !userMemoryDraftLoaded) return say('用户记忆正在读取，请稍后保存。');
-      const entry = {
-        ...edited,
-        name: edited.name.trim(),
-        description: edited.description.trim(),
-        body: edited.body.trim(),
-        updatedAt: Date.now(),
-      };
-      const others = memoryEntries.filter(({ id }) => id !== entry.id);
-      if (await replaceAndStore([...others, entry], '记忆已保存。')) setState({ editingMemory: null });
-    },
+    saveMemory,
     async removeMemory(removed: string): Promise<void> {
       await replaceAndStore(
         getState().memoryEntries.filter(({ id }) => id !== removed),

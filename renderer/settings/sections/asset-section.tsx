@@ -1,12 +1,16 @@
 import { type ReactNode, useEffect, useState } from 'react';
+import { useStore } from 'zustand';
+import { createStore } from 'zustand/vanilla';
 import { type Failure, failureOf } from '../../../config/contracts/failure.ts';
 import { objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { Button } from '../../ui/controls/button.tsx';
 import { TextField } from '../../ui/controls/field.tsx';
-import { useSettings } from '../dialog/settings-context.tsx';
+import { useSettings, useSettingsService } from '../dialog/settings-context.tsx';
+import type { SettingsController } from '../dialog/settings-controller.ts';
 import { SettingsGroup, SettingsRow } from '../widgets.tsx';
 import { StorageMove } from './storage-move.tsx';
+import { createStoragePlan } from './storage-plan.ts';
 
 const TEXTS = {
   label: '主体库目录',
@@ -21,29 +25,38 @@ const TEXTS = {
   unreadable: '读取主体库状态失败：{reason}',
 };
 
+const createAssetsPlan = (settings: SettingsController) => {
+  const held = createStore<{ files: number; bytes: number } | null>(() => null);
+  const plan = createStoragePlan(settings, {
+    line: 'assetCenter',
+    field: 'assetCenterDirectory',
+    texts: TEXTS,
+    schedule: ({ scheduleAssetCenterMigration }) => scheduleAssetCenterMigration,
+    async read({ assetCenterStatus }) {
+      if (!assetCenterStatus) return undefined;
+      const status = objectOf(await assetCenterStatus());
+      held.setState({ files: Number(status.files), bytes: Number(status.bytes) }, true);
+      return { journal: objectOf(status.migration), activeRoot: textOf(status.root) };
+    },
+  });
+  return { plan, held };
+};
+
 /** Where subjects, sounds and voices are kept. */
 export function AssetSection({ children }: { children?: ReactNode }) {
   const t = useTranslate();
-  const { assetCenterStatus, scheduleAssetCenterMigration } = useSettings().backend() ?? {};
-  const [held, setHeld] = useState<{ files: number; bytes: number } | null>(null);
+  const { plan, held } = useSettingsService(createAssetsPlan);
+  const content = useStore(held);
   return (
     <>
       <SettingsGroup title="主体库">
-        <StorageMove
-          line="assetCenter"
-          field="assetCenterDirectory"
-          texts={TEXTS}
-          schedule={scheduleAssetCenterMigration}
-          read={async () => {
-            if (!assetCenterStatus) return undefined;
-            const status = objectOf(await assetCenterStatus());
-            setHeld({ files: Number(status.files), bytes: Number(status.bytes) });
-            return { journal: objectOf(status.migration), activeRoot: textOf(status.root) };
-          }}
-        />
-        {held && (
+        <StorageMove plan={plan} />
+        {content && (
           <p className="settings-hint">
-            {t('{files} 个文件，{size} MB', { files: held.files, size: Math.ceil(held.bytes / 1024 ** 2) })}
+            {t('{files} 个文件，{size} MB', {
+              files: content.files,
+              size: Math.ceil(content.bytes / 1024 ** 2),
+            })}
           </p>
         )}
       </SettingsGroup>

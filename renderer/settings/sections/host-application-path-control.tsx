@@ -4,7 +4,7 @@ import { failureOf } from '../../../config/contracts/failure.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { Button } from '../../ui/controls/button.tsx';
 import { TextField } from '../../ui/controls/field.tsx';
-import { useSettings } from '../dialog/settings-context.tsx';
+import { useSettings, useUnsavedWork } from '../dialog/settings-context.tsx';
 import type { Feedback } from '../dialog/settings-controller.ts';
 
 export interface HostApplicationRecord {
@@ -42,13 +42,15 @@ export function HostApplicationPathControl({
   // biome-ignore lint/correctness/useExhaustiveDependencies: another program has another path
   useEffect(() => setPath(manualPath), [id, manualPath]);
 
-  async function run(work: () => Promise<Feedback>, told: (code: string) => Feedback): Promise<void> {
+  async function run(work: () => Promise<Feedback>, told: (code: string) => Feedback): Promise<boolean> {
     setBusy(true);
     setMessage(null);
     try {
       setMessage(await work());
+      return true;
     } catch (error) {
       setMessage(told(failureOf(error).code));
+      return false;
     } finally {
       setBusy(false);
     }
@@ -71,6 +73,9 @@ export function HostApplicationPathControl({
         return { text: '保存失败：{reason}', values: { reason } };
       },
     );
+
+  const isUnsaved = () => path.trim() !== manualPath;
+  useUnsavedWork({ isUnsaved, save: () => !isUnsaved() || save() });
 
   const detect = () =>
     run(
@@ -130,7 +135,7 @@ export function HostApplicationPathControl({
         </Button>
         <Button
           size="s"
-          disabled={busy || path.trim() === manualPath}
+          disabled={busy || !isUnsaved()}
           title={t('保存应用目录')}
           onClick={() => void save()}
         >

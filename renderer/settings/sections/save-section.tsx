@@ -6,7 +6,7 @@ import { Button } from '../../ui/controls/button.tsx';
 import { TextField } from '../../ui/controls/field.tsx';
 import { SettingsSwitch } from '../../ui/controls/switch.tsx';
 import { MAX_AUTO_SAVE_INTERVAL_MINUTES } from '../application-settings.ts';
-import { useSettings, useSettingsDraft } from '../dialog/settings-context.tsx';
+import { useSettings, useSettingsDraft, useUnsavedWork } from '../dialog/settings-context.tsx';
 import type { Feedback, SettingsDraft } from '../dialog/settings-controller.ts';
 import { SettingsGroup, SettingsRow } from '../widgets.tsx';
 
@@ -66,11 +66,15 @@ export function SaveSection({ projectId, requestBackup, onBackupNotice }: SaveSe
     say('保存目录尚未验证，仍使用原保存目录；请按 Enter 或移出输入框进行验证。');
   }
 
-  async function validateDirectory(text = directoryInput): Promise<void> {
+  /** Answers whether it is the folder from now on. */
+  async function validateDirectory(text = directoryInput): Promise<boolean> {
     const directory = text.trim();
-    if (directory === autoSaveDirectory) return;
+    if (directory === autoSaveDirectory) return true;
     const validate = backend()?.projectValidateBackupDirectory;
-    if (!validate) return say('当前后端无法验证保存目录，目录尚未更改。');
+    if (!validate) {
+      say('当前后端无法验证保存目录，目录尚未更改。');
+      return false;
+    }
     generation.current += 1;
     const own = generation.current;
     const isCurrent = () => own === generation.current;
@@ -78,12 +82,20 @@ export function SaveSection({ projectId, requestBackup, onBackupNotice }: SaveSe
     say('正在验证保存目录…');
     try {
       const found = await validate({ directory, ...(projectId && { projectId }) });
-      if (isCurrent() && save('autoSaveDirectory', found.directory)) setInput(found.directory);
+      if (!isCurrent() || !save('autoSaveDirectory', found.directory)) return false;
+      setInput(found.directory);
+      return true;
     } catch (error) {
       if (isCurrent()) say('保存目录验证失败，目录尚未更改：{reason}', { reason: failureOf(error) });
+      return false;
+    } finally {
+      if (isCurrent()) setBusy(false);
     }
-    if (isCurrent()) setBusy(false);
   }
+  useUnsavedWork({
+    isUnsaved: () => directoryInput.trim() !== autoSaveDirectory,
+    save: () => validateDirectory(),
+  });
 
   async function chooseDirectory(): Promise<void> {
     const choose = backend()?.selectModelDirectory;

@@ -1,69 +1,32 @@
 import { useEffect, useState } from 'react';
-import { objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { Button } from '../../ui/controls/button.tsx';
 import { TextField } from '../../ui/controls/field.tsx';
 import { SettingsFeedback, useSettings, useSettingsDraft } from '../dialog/settings-context.tsx';
 import { SettingsRow } from '../widgets.tsx';
+import type { StoragePlan } from './storage-plan.ts';
 
-interface MoveTexts {
-  label: string;
-  description: string;
-  unsupported: string;
-  empty: string;
-  checking: string;
-  planned: string;
-  refused: string;
-  pending: string;
-  failed: string;
-  unreadable: string;
-  complete?: string;
-}
-
-export interface StorageMoveProps {
-  line: 'storage' | 'assetCenter';
-  field: 'projectStorageDirectory' | 'assetCenterDirectory';
-  texts: MoveTexts;
-  /** The journal of the last move, and the folder in use. */
-  read(): Promise<{ journal: Record<string, unknown>; activeRoot: string } | undefined>;
-  schedule: ((request: { target: string }) => Promise<unknown>) | undefined;
-}
-
-/** Plans the move of a storage folder. The host carries it out at the next start and keeps the old folder. */
-export function StorageMove({ line, field, texts, read, schedule }: StorageMoveProps) {
+/** The folder of a storage, and the way to another one. */
+export function StorageMove({ plan }: { plan: StoragePlan }) {
   const t = useTranslate();
-  const { patchDraft, say, sayFailure, backend } = useSettings();
+  const { patchDraft, sayFailure, backend } = useSettings();
+  const { line, field, texts } = plan;
   const target = useSettingsDraft()[field] ?? '';
   const [isChecking, setChecking] = useState(false);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: read once for each showing
-  useEffect(() => {
-    read().then(
-      (found) => {
-        if (!found) return;
-        const { journal, activeRoot } = found;
-        const isPending = journal.status === 'pending';
-        patchDraft({ [field]: isPending ? textOf(journal.target) : activeRoot });
-        if (isPending) say(line, texts.pending);
-        if (journal.status === 'failed')
-          say(line, texts.failed, { reason: textOf(journal.error) || '未知错误' });
-        if (journal.status === 'complete' && texts.complete) say(line, texts.complete);
-      },
-      (error) => sayFailure(line, texts.unreadable, error),
-    );
-  }, []);
+  useEffect(() => void plan.load(), [plan]);
 
-  async function plan(): Promise<void> {
-    if (!schedule) return say(line, texts.unsupported);
-    if (!target.trim()) return say(line, texts.empty);
+  async function schedule(): Promise<void> {
     setChecking(true);
-    say(line, texts.checking);
+    await plan.plan();
+    setChecking(false);
+  }
+
+  async function pick(choose: () => Promise<unknown>): Promise<void> {
     try {
-      const { files } = objectOf(await schedule({ target: target.trim() }));
-      say(line, texts.planned, { files: Number(files) });
+      const folder = await choose();
+      if (typeof folder === 'string') patchDraft({ [field]: folder });
     } catch (error) {
-      sayFailure(line, texts.refused, error);
-    } finally {
-      setChecking(false);
+      sayFailure(line, '选择目录失败：{reason}', error);
     }
   }
 
@@ -79,16 +42,11 @@ export function StorageMove({ line, field, texts, read, schedule }: StorageMoveP
           onValueChange={(value) => patchDraft({ [field]: value })}
         />
         {choose && (
-          <Button
-            actionId={`settings.${line}.choose`}
-            onClick={() =>
-              void choose().then((folder) => typeof folder === 'string' && patchDraft({ [field]: folder }))
-            }
-          >
+          <Button actionId={`settings.${line}.choose`} onClick={() => void pick(choose)}>
             {t('选择文件夹')}
           </Button>
         )}
-        <Button busy={isChecking} actionId={`settings.${line}.schedule`} onClick={() => void plan()}>
+        <Button busy={isChecking} actionId={`settings.${line}.schedule`} onClick={() => void schedule()}>
           {t('安排迁移')}
         </Button>
       </SettingsRow>

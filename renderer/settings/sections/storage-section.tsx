@@ -1,7 +1,9 @@
 import { objectOf, textOf } from '../../../config/contracts/json-values.ts';
-import { useSettings } from '../dialog/settings-context.tsx';
+import { useSettingsService } from '../dialog/settings-context.tsx';
+import type { SettingsController } from '../dialog/settings-controller.ts';
 import { SettingsGroup } from '../widgets.tsx';
 import { StorageMove } from './storage-move.tsx';
+import { createStoragePlan } from './storage-plan.ts';
 
 const TEXTS = {
   label: '项目存储目录',
@@ -17,21 +19,23 @@ const TEXTS = {
   complete: '存储迁移已完成；原目录仍保留，可用于人工回滚。',
 };
 
+const createProjectsPlan = (settings: SettingsController) =>
+  createStoragePlan(settings, {
+    line: 'storage',
+    field: 'projectStorageDirectory',
+    texts: TEXTS,
+    schedule: ({ scheduleStorageMigration }) => scheduleStorageMigration,
+    async read({ storageMigrationStatus }) {
+      if (!storageMigrationStatus) return undefined;
+      const journal = objectOf(await storageMigrationStatus());
+      return { journal, activeRoot: textOf(journal.activeRoot) };
+    },
+  });
+
 export function StorageSection() {
-  const { storageMigrationStatus, scheduleStorageMigration } = useSettings().backend() ?? {};
   return (
     <SettingsGroup title="项目存储">
-      <StorageMove
-        line="storage"
-        field="projectStorageDirectory"
-        texts={TEXTS}
-        schedule={scheduleStorageMigration}
-        read={async () => {
-          if (!storageMigrationStatus) return undefined;
-          const journal = objectOf(await storageMigrationStatus());
-          return { journal, activeRoot: textOf(journal.activeRoot) };
-        }}
-      />
+      <StorageMove plan={useSettingsService(createProjectsPlan)} />
     </SettingsGroup>
   );
 }

@@ -1,0 +1,61 @@
+// The arguments with which the ComfyUI of Fabrio starts, while they are edited.
+import { createStore } from 'zustand/vanilla';
+import { objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import type { SettingsController } from '../dialog/settings-controller.ts';
+
+export interface LaunchText {
+  text: string;
+  saved: string;
+  activity: 'loading' | 'saving' | 'idle';
+  message: { text: string; role: 'status' | 'alert' } | null;
+}
+
+export type ComfyLaunchText = ReturnType<typeof createComfyLaunchText>;
+
+export function createComfyLaunchText(settings: SettingsController) {
+  const store = createStore<LaunchText>(() => ({ text: '', saved: '', activity: 'loading', message: null }));
+  const { getState, setState } = store;
+  const isUnsaved = () => getState().text !== getState().saved;
+
+  /** What was typed stays until it is saved. */
+  async function load(): Promise<void> {
+    if (isUnsaved()) return;
+    setState({ activity: 'loading' });
+    try {
+      const saved = textOf(objectOf(await settings.backend()?.comfyLaunchArgsRead?.()).text);
+      setState({ text: saved, saved });
+    } catch {
+      setState({ message: { text: '读取 ComfyUI 启动参数失败。', role: 'alert' } });
+    }
+    setState({ activity: 'idle' });
+  }
+
+  async function save(): Promise<boolean> {
+    const { text } = getState();
+    setState({ activity: 'saving', message: null });
+    try {
+      const write = settings.backend()?.comfyLaunchArgsWrite;
+      if (!write) throw new Error('COMFY_LAUNCH_ARGS_UNAVAILABLE');
+      const answer = objectOf(await write({ text }));
+      const saved = typeof answer.text === 'string' ? answer.text : text;
+      setState({ text: saved, saved, message: { text: '已保存 ComfyUI 启动参数。', role: 'status' } });
+      return true;
+    } catch {
+      setState({ message: { text: '保存 ComfyUI 启动参数失败，请重试。', role: 'alert' } });
+      return false;
+    } finally {
+      setState({ activity: 'idle' });
+    }
+  }
+
+  settings.lookAfter({
+    isUnsaved,
+    async save() {
+      const isStored = !isUnsaved() || (await save());
+      if (!isStored) settings.show('comfyui');
+      return isStored;
+    },
+  });
+
+  return Object.freeze({ store, load, save, setText: (text: string) => setState({ text }) });
+}
