@@ -11,8 +11,9 @@ import {
   installListener,
   type ListeningInstallation,
 } from '../stand-ins/listeners/listening-installation.ts';
-import { installCosyVoice, type SpeechRuntime } from '../stand-ins/voice-runtimes/voice-runtimes.ts';
+import { installCosyVoice } from '../stand-ins/voice-runtimes/voice-runtimes.ts';
 import { type BrowserSetup, openBrowserSetup } from './browser-setup.ts';
+import { until } from './until.ts';
 
 const TIMEOUT = { timeout: 180_000 };
 const SCRIPT =
@@ -20,15 +21,16 @@ const SCRIPT =
 const action = (id: string) => `[data-action-ui-id="${id}"]`;
 
 let ears: ListeningInstallation;
-let speech: SpeechRuntime;
 let setup: BrowserSetup;
 let project = '';
+/** How many lines the pages had spoken. */
+let spoken = 0;
 before(async () => {
   ears = installListener();
   Object.assign(process.env, ears.env);
   setup = await openBrowserSetup(undefined, ['--autoplay-policy=no-user-gesture-required']);
   const models = join(ears.root, 'models');
-  speech = await installCosyVoice(join(models, 'program'));
+  await installCosyVoice(join(models, 'program'));
   await setup.request('/api/models/config', { roots: [models] }, 'PUT');
 });
 after(async () => {
@@ -37,6 +39,7 @@ after(async () => {
 });
 /** An empty sound, and a text that somebody else moves about. */
 beforeEach(async ({ name }) => {
+  spoken = 0;
   project = name.replaceAll(/\W+/g, '-').slice(0, 40);
   const mediaRoute = { source: 'local', providerId: 'local-adapter', modelId: 'local:cosyvoice' };
   const node = (id: string, type: string, x: number, data: object) => ({
@@ -85,6 +88,9 @@ function somebodyElse(): { stop(): Promise<number> } {
 
 async function openWorkspace(tool = 'canvas.audio-node.tool-multi-speaker'): Promise<Page> {
   const page = await setup.open({ search: `?project=${project}`, look: { language: 'en' } });
+  page.on('request', (request) => {
+    if (request.url().endsWith('/api/model-adapters/generate')) spoken += 1;
+  });
   const handle = tool.startsWith('canvas.group') ? action('canvas.group-node.label') : '.node-card-header';
   await (await page.waitForSelector(`[data-node-id="talk"] ${handle}`))!.click();
   await click(page, tool);
@@ -114,25 +120,28 @@ const isSpoken = (page: Page) =>
   page.waitForSelector('::-p-text(All lines are spoken)', { timeout: 120_000 });
 const missing = (page: Page, count: number) =>
   page.waitForSelector(`::-p-text(Speak the missing lines \\(${count}\\))`);
+const isTold = (page: Page, text: string) =>
+  page.waitForFunction(
+    (part) => document.querySelector('[role="alert"]')?.textContent.includes(part),
+    {},
+    text,
+  );
 const close = async (page: Page) => {
   await click(page, 'dialogue.close');
   await page.waitForSelector(action('dialogue.workspace'), { hidden: true });
 };
 const clipStarts = (page: Page) =>
-  page.$$eval('.dialogue-clip', (clips) =>
-    clips.map((clip) => Number((clip as HTMLElement).style.getPropertyValue('--start'))),
-  );
+  page.$$eval('.dialogue-clip', (clips) => clips.map((clip) => (clip as HTMLElement).style.left));
 
 test('three speakers are spoken once, overlap, and become a group that opens again', TIMEOUT, async () => {
   const page = await openWorkspace();
   await paste(page, SCRIPT);
   await cast(page);
-  const before = speech.requests().length;
   const others = somebodyElse();
   await click(page, 'dialogue.speak-all');
   await isSpoken(page);
   assert.ok((await others.stop()) > 5);
-  assert.equal(speech.requests().length - before, 4);
+  assert.equal(spoken, 4);
 
   await click(page, 'dialogue.play');
   await page.waitForSelector('.dialogue-clock ::-p-text(0:01)');
@@ -175,7 +184,7 @@ test('three speakers are spoken once, overlap, and become a group that opens aga
   assert.deepEqual(await clipStarts(reopened), starts);
   await shoot(reopened, 'reopened');
   await close(reopened);
-  assert.equal(speech.requests().length - before, 4);
+  assert.equal(spoken, 4);
   await reopened.close();
 });
 
@@ -183,12 +192,10 @@ test('what was spoken before a stop stays', TIMEOUT, async () => {
   const page = await openWorkspace();
   await paste(page, Array.from({ length: 10 }, (_, index) => `Anna: Line number ${index}.`).join('\n'));
   await cast(page);
-  const before = speech.requests().length;
   await click(page, 'dialogue.speak-all');
   await page.waitForSelector('::-p-text(2 of 10 lines spoken)', { timeout: 120_000 });
   await click(page, 'dialogue.stop-run');
   await page.waitForSelector(`${action('dialogue.speak-all')}:enabled`);
-  const spoken = speech.requests().length - before;
   assert.ok(spoken >= 2 && spoken < 10, `${spoken}`);
   await page.close();
   const again = await openWorkspace();
@@ -233,7 +240,7 @@ test('what can’t be is told in a sentence, and changes nothing', TIMEOUT, asyn
   const page = await openWorkspace();
   const speakers = Array.from({ length: 17 }, (_, index) => `Speaker ${index}: Hello.`).join('\n');
   await paste(page, speakers);
-  await page.waitForSelector('[role="alert"] ::-p-text(16 roles and 80 lines at most)');
+  await isTold(page, '16 roles and 80 lines at most');
   assert.equal(
     await page.$eval(action('dialogue.script-text'), (field) => (field as HTMLTextAreaElement).value),
     speakers,
@@ -241,23 +248,27 @@ test('what can’t be is told in a sentence, and changes nothing', TIMEOUT, asyn
   await page.$eval(action('dialogue.script-text'), (field) => (field as HTMLTextAreaElement).select());
   await paste(page, `Anna: ${'a'.repeat(181)}\nBen: Hello.`);
   await cast(page);
-  const before = speech.requests().length;
   await click(page, 'dialogue.speak-all');
-  await page.waitForSelector('[role="alert"] ::-p-text(Line 1 has no words)');
-  assert.equal(speech.requests().length, before);
+  await isTold(page, 'Line 1 has no words');
+  assert.equal(spoken, 0);
 
+  // Two windows write the same script: the second is told, and overwrites nothing.
+  const write = async (window: Page, words: string) => {
+    await window.bringToFront();
+    await (await window.waitForSelector('.dialogue-words ::-p-text(Hello)'))!.click();
+    await window.keyboard.press('End');
+    await window.keyboard.type(words);
+  };
+  await until(async () => (await scriptOf('talk'))?.lines.length === 2, 'the stored script');
   const other = await openWorkspace();
-  await paste(other, 'Carl: I was first.');
+  await write(other, ' First.');
   await close(other);
-  await other.close();
-  await page.bringToFront();
+  await write(page, ' Second.');
+  await isTold(page, 'changed elsewhere');
   await click(page, 'dialogue.close');
-  await page.waitForSelector('[role="alert"] ::-p-text(changed elsewhere)');
-  assert.deepEqual(
-    (await scriptOf('talk'))?.lines.map(({ text }) => text),
-    ['I was first.'],
-  );
   await click(page, 'dialogue.leave');
   await page.waitForSelector(action('dialogue.workspace'), { hidden: true });
+  assert.equal((await scriptOf('talk'))?.lines[1]?.text, 'Hello. First.');
   await page.close();
+  await other.close();
 });

@@ -1,6 +1,5 @@
 import { Download, ListPlus, Pause, Play, Square, ZoomIn, ZoomOut } from 'lucide-react';
 import {
-  type CSSProperties,
   type KeyboardEvent,
   type RefObject,
   useCallback,
@@ -20,7 +19,7 @@ import { GainButton } from '../../nodes/audio/audio-trim-waveform.tsx';
 import { IconButton } from '../../ui/controls/icon-button.tsx';
 import type { DialogueTakes } from '../draft/dialogue-work.ts';
 import type { Playhead } from './playhead.ts';
-import { rulerMarks, steppedScale, USUAL_SCALE } from './time-scale.ts';
+import { pixels, rulerMarks, steppedScale, USUAL_SCALE } from './time-scale.ts';
 import { TimelineClip } from './timeline-clip.tsx';
 import { type DialoguePlacement, dialogueTracks } from './timeline-layout.ts';
 import { canAddTrack } from './track-edits.ts';
@@ -59,8 +58,8 @@ export interface DialogueTimelineProps {
   actions: TimelineActions;
 }
 
-/** Behind the last clip there is always room for one more. */
-const ROOM_MS = 8000;
+/** Behind the last clip there is always room for one more. It grows in steps, not with every letter. */
+const ROOM_MS = 10_000;
 const SHORTEST_MS = 20_000;
 
 /** Where the lines lie in time: they are dragged, cut and faded, and played from anywhere. */
@@ -77,7 +76,8 @@ export function DialogueTimeline(props: DialogueTimelineProps) {
     ...{ area, scale, placements, tracks, playhead, disabled, takeMs, onSeek: props.onSeek },
     ...{ onSelect: actions.select, onMove: actions.move, onCut: actions.cut },
   });
-  const shownMs = Math.max(SHORTEST_MS, lengthMs, preview?.endMs ?? 0) + ROOM_MS;
+  const lastMs = Math.max(SHORTEST_MS, lengthMs, preview?.endMs ?? 0);
+  const shownMs = (Math.ceil(lastMs / ROOM_MS) + 1) * ROOM_MS;
   const zoom = useZoom(area, playhead, scale, setScale);
 
   const newest = useRef({ placements, takeMs, tracks, disabled });
@@ -136,13 +136,13 @@ export function DialogueTimeline(props: DialogueTimelineProps) {
       >
         <div
           className="dialogue-tracks-content"
-          style={{ '--ms': `${scale / 1000}px`, '--shown': shownMs } as CSSProperties}
+          style={{ width: `calc(var(--dialogue-names) + ${pixels(shownMs, scale)}px)` }}
         >
           <div className="dialogue-ruler">
             <span className="dialogue-track-name" data-track-name="" />
             <div className="dialogue-lane" data-timeline-start="">
               {rulerMarks(shownMs, scale).map((seconds) => (
-                <span key={seconds} style={{ '--start': seconds * 1000 } as CSSProperties}>
+                <span key={seconds} style={{ left: seconds * scale }}>
                   {soundTime(seconds).replace(/\.0$/, '')}
                 </span>
               ))}
@@ -179,6 +179,7 @@ export function DialogueTimeline(props: DialogueTimelineProps) {
                         number={draft.lines.indexOf(line) + 1}
                         startMs={held?.startMs ?? placement.startMs}
                         endMs={held?.endMs ?? placement.endMs}
+                        scale={scale}
                         color={placement.color}
                         role={draft.roles.find(({ id }) => id === line.roleId)}
                         take={takes.displayed(line)}
@@ -204,6 +205,7 @@ export function DialogueTimeline(props: DialogueTimelineProps) {
           <PlayheadLine
             playhead={playhead}
             area={area}
+            scale={scale}
             isPlaying={isPlaying}
             lengthMs={lengthMs}
             onSeek={props.onSeek}
@@ -283,19 +285,20 @@ function Clock({ playhead, lengthMs }: { playhead: Playhead; lengthMs: number })
 interface PlayheadLineProps {
   playhead: Playhead;
   area: RefObject<HTMLElement | null>;
+  scale: number;
   isPlaying: boolean;
   lengthMs: number;
   onSeek: (ms: number) => void;
 }
 
 /** While it plays, the view follows page by page. */
-function PlayheadLine({ playhead, area, isPlaying, lengthMs, onSeek }: PlayheadLineProps) {
+function PlayheadLine({ playhead, area, scale, isPlaying, lengthMs, onSeek }: PlayheadLineProps) {
   const t = useTranslate();
   const line = useRef<HTMLSpanElement>(null);
   useLayoutEffect(() => {
     const show = () => {
       const ms = Math.round(playhead.read());
-      line.current?.style.setProperty('--start', String(ms));
+      if (line.current) line.current.style.left = `calc(var(--dialogue-names) + ${pixels(ms, scale)}px)`;
       line.current?.setAttribute('aria-valuenow', String(ms));
       const [box, view] = [line.current?.getBoundingClientRect(), area.current?.getBoundingClientRect()];
       if (!isPlaying || !box || !view) return;
@@ -305,7 +308,7 @@ function PlayheadLine({ playhead, area, isPlaying, lengthMs, onSeek }: PlayheadL
     };
     show();
     return playhead.subscribe(show);
-  }, [playhead, area, isPlaying]);
+  }, [playhead, area, scale, isPlaying]);
   const onKeyDown = (event: KeyboardEvent) => {
     const step = event.shiftKey ? 1000 : 100;
     const now = playhead.read();

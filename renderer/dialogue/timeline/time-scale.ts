@@ -4,6 +4,8 @@
 export const SCALES = [12, 20, 32, 48, 72, 110, 160, 240] as const;
 export const USUAL_SCALE = 72;
 
+export const pixels = (ms: number, scale: number): number => (ms * scale) / 1000;
+
 const STEPS_S = [0.5, 1, 2, 5, 10, 15, 30, 60];
 const LEAST_APART = 56;
 

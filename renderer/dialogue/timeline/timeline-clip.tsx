@@ -6,12 +6,14 @@ import { shownRoleName } from '../draft/script-edits.ts';
 import { usedWindow } from '../mix/used-window.ts';
 import { ClipWave } from './clip-wave.tsx';
 import { RoleFace } from './role-face.tsx';
+import { pixels } from './time-scale.ts';
 
 export interface TimelineClipProps {
   line: AudioDialogueLine;
   number: number;
   startMs: number;
   endMs: number;
+  scale: number;
   color: string;
   role: AudioDialogueRole | undefined;
   take: DialogueTake | undefined;
@@ -30,7 +32,8 @@ const percent = (part: number, whole: number): string => `${whole > 0 ? (part / 
 
 /** A line as it lies in time. The gestures know its parts by their marks. */
 export const TimelineClip = memo(function TimelineClip(props: TimelineClipProps) {
-  const { line, number, startMs, endMs, color, role, take, projectId, isSelected, offset, isHeld } = props;
+  const { line, number, startMs, endMs, scale, color, role, take, projectId, isSelected, offset, isHeld } =
+    props;
   const t = useTranslate();
   const length = endMs - startMs;
   const { fadeInMs = 0, fadeOutMs = 0 } = line;
@@ -53,8 +56,8 @@ export const TimelineClip = memo(function TimelineClip(props: TimelineClipProps)
       })}
       style={
         {
-          '--start': startMs,
-          '--length': length,
+          left: pixels(startMs, scale),
+          width: pixels(length, scale),
           '--dialogue-color': color,
           transform: offset ? `translateY(${offset}px)` : undefined,
         } as CSSProperties

@@ -22,7 +22,8 @@ export const TRACK_HEIGHT = 72;
 const ONE_TRACK: readonly AudioDialogueTrack[] = Object.freeze([
   { id: AUDIO_DIALOGUE_DEFAULT_TRACK, label: '', height: TRACK_HEIGHT },
 ]);
-const CHARACTER_MS = 210;
+const SYLLABLE_MS = 210;
+const LETTER_MS = 65;
 const SHORTEST_GUESS_MS = 800;
 const LONGEST_GUESS_MS = 60_000;
 
@@ -30,8 +31,11 @@ export const dialogueTracks = ({ tracks }: AudioDialogueDraft): readonly AudioDi
   tracks ?? ONE_TRACK;
 
 /** Until it is spoken: about as long as it takes to say. */
-export const guessedLength = (text: string): number =>
-  Math.min(LONGEST_GUESS_MS, Math.max(SHORTEST_GUESS_MS, text.trim().length * CHARACTER_MS));
+export function guessedLength(text: string): number {
+  const syllables = text.match(/[\u3040-\u30ff\u3400-\u9fff\uac00-\ud7af]/g)?.length ?? 0;
+  const length = syllables * SYLLABLE_MS + (text.trim().length - syllables) * LETTER_MS;
+  return Math.min(LONGEST_GUESS_MS, Math.max(SHORTEST_GUESS_MS, length));
+}
 
 function usedLength(line: AudioDialogueLine, takeLength: TakeLength): number {
   const durationMs = takeLength(line);

@@ -2,6 +2,7 @@ import { X } from 'lucide-react';
 import { type PointerEvent, useRef, useState } from 'react';
 import type { AudioDialogueTrack } from '../../../config/contracts/media/dialogue-draft.ts';
 import { useTranslate } from '../../i18n/language.tsx';
+import type { Translate } from '../../i18n/translate.ts';
 import { EditableTitle } from '../../ui/controls/editable-title.tsx';
 import { IconButton } from '../../ui/controls/icon-button.tsx';
 
@@ -14,6 +15,12 @@ export interface TrackNameProps {
   onChange: (patch: Partial<AudioDialogueTrack>) => void;
   /** While its edge is held. */
   onHeight: (height: number | null) => void;
+}
+
+/** A track that nobody has named is called by its number, in the language of the reader. */
+function shownLabel(label: string, place: number, t: Translate): string {
+  const number = label === '' ? place : /^配音轨 (\d+)$/.exec(label)?.[1];
+  return number === undefined ? label : t('配音轨 {number}', { number });
 }
 
 const [LEAST, MOST] = [36, 420];
@@ -40,7 +47,7 @@ export function TrackName({ track, number, disabled, onRemove, onChange, onHeigh
   return (
     <div className="dialogue-track-name" data-track-name="">
       <EditableTitle
-        title={track.label || t('配音轨 {number}', { number })}
+        title={shownLabel(track.label, number, t)}
         editLabel="轨道名称"
         renameLabel="重命名轨道"
         maxLength={LONGEST_NAME}

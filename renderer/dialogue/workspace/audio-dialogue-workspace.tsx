@@ -1,5 +1,5 @@
 import { Plus } from 'lucide-react';
-import { type KeyboardEvent, useMemo, useRef, useState } from 'react';
+import { useMemo, useRef, useState } from 'react';
 import { createPortal } from 'react-dom';
 import { failureOf } from '../../../config/contracts/failure.ts';
 import { useTranslate } from '../../i18n/language.tsx';
@@ -21,6 +21,7 @@ import { ScriptImportPanel } from './script-import-panel.tsx';
 import { type AudioDialogueWorkspaceProps, useDialogueWorkspace } from './use-dialogue-workspace.ts';
 import { useLinePlayer } from './use-line-player.ts';
 import { useScriptActions } from './use-script-actions.ts';
+import { TEXT_FIELD, useWorkspaceKeys } from './use-workspace-keys.ts';
 import './dialogue-workspace.css';
 
 interface OpenMenu {
@@ -28,9 +29,6 @@ interface OpenMenu {
   readonly lineId?: string;
   readonly roleId?: string;
 }
-
-const TEXT_FIELD = 'input, textarea, [contenteditable="true"]';
-const TAKES_SPACE = 'button, select';
 
 /** Where a dialogue of several voices is written, cast, spoken and cut. */
 export function AudioDialogueWorkspace(props: AudioDialogueWorkspaceProps) {
@@ -69,6 +67,10 @@ export function AudioDialogueWorkspace(props: AudioDialogueWorkspaceProps) {
       const row = rowOf(lineId);
       if (row) openMenu({ kind: 'repair-audio', lineId }, row);
     },
+    closeForSynthesis() {
+      setMenu(null);
+      if (document.activeElement?.matches('.dialogue-words')) root.current?.focus({ preventScroll: true });
+    },
   });
 
   const speech = useMemo<LineSpeech>(
@@ -79,23 +81,22 @@ export function AudioDialogueWorkspace(props: AudioDialogueWorkspaceProps) {
     [projectId, catalog, voices, models, modelId, model, work.hasTones],
   );
 
-  const onKeyDown = (event: KeyboardEvent) => {
-    const target = event.target as HTMLElement;
-    // Menus stand beside the workspace, and have keys of their own.
-    const isHere = root.current?.contains(target) && !target.closest(TEXT_FIELD);
-    if (event.defaultPrevented || !isHere) return;
-    if ((event.ctrlKey || event.metaKey) && /^[zy]$/i.test(event.key)) {
-      event.preventDefault();
-      const isRedo = event.key.toLowerCase() === 'y' || event.shiftKey;
-      if (!disabled) (isRedo ? editing.redo : editing.undo)?.();
-    } else if (event.key === ' ' && !target.closest(TAKES_SPACE)) {
-      event.preventDefault();
-      playback.toggle();
-    }
-  };
+  const onKeyDown = useWorkspaceKeys(root, {
+    onPlay: playback.toggle,
+    onUndo: disabled ? undefined : editing.undo,
+    onRedo: disabled ? undefined : editing.redo,
+  });
   useRestoreFocus(true);
   useFocusTrap(true, root);
-  useSurface(true, { onEscape: work.close });
+  useSurface(true, {
+    // Step by step: out of the text, off the line, and only then out of the workspace.
+    onEscape() {
+      const { activeElement } = document;
+      if (activeElement?.matches(TEXT_FIELD)) root.current?.focus({ preventScroll: true });
+      else if (selected) setSelected('');
+      else work.close();
+    },
+  });
 
   const isEmpty = draft.lines.length === 0 && !draft.monitorText;
   const menuLine = menu?.lineId === undefined ? undefined : draft.lines.find(({ id }) => id === menu.lineId);

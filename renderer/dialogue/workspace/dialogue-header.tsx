@@ -20,7 +20,6 @@ export interface DialogueHeaderProps {
 export function DialogueHeader(props: DialogueHeaderProps) {
   const { work, disabled, hasScript, importButton, onImport, onModel } = props;
   const { editing, run, takes, models, modelId, leave } = work;
-  const { missing, isRestoring } = takes;
   const t = useTranslate();
   const told = run.error ?? run.status;
   return (
@@ -74,22 +73,12 @@ export function DialogueHeader(props: DialogueHeaderProps) {
             {t(run.isStopping ? '说完这一句就停' : '停止')}
           </Button>
         ) : (
-          hasScript && (
-            <Button
-              size="s"
-              icon={AudioLines}
-              disabled={disabled || missing.length === 0 || isRestoring}
-              actionId="dialogue.speak-all"
-              onClick={() => work.speak(missing)}
-            >
-              {missing.length > 0 ? t('生成缺少的 {count} 句', { count: missing.length }) : t('全部已生成')}
-            </Button>
-          )
+          hasScript && <SpeakButton work={work} disabled={disabled} />
         )}
         <Button
           look="primary"
           size="s"
-          disabled={run.isBusy || isRestoring}
+          disabled={run.isBusy || takes.isRestoring}
           actionId="dialogue.close"
           onClick={work.close}
         >
@@ -97,5 +86,31 @@ export function DialogueHeader(props: DialogueHeaderProps) {
         </Button>
       </div>
     </header>
+  );
+}
+
+/** Speaks what is missing. Lines whose recording can't be read are only spoken anew when there is nothing else to do. */
+function SpeakButton({ work, disabled }: Pick<DialogueHeaderProps, 'work' | 'disabled'>) {
+  const { missing, unavailable, isRestoring } = work.takes;
+  const t = useTranslate();
+  const isSpoken = (id: string) =>
+    work.draft.lines.find((line) => line.id === id)?.audioAssetId === undefined;
+  const lines = missing.length > 0 ? missing : unavailable.filter(isSpoken);
+  const count = lines.length;
+  const label = () => {
+    if (isRestoring) return t('正在读回录音…');
+    if (missing.length > 0) return t('生成缺少的 {count} 句', { count });
+    return count > 0 ? t('{count} 句的录音读不到，重新生成', { count }) : t('全部已生成');
+  };
+  return (
+    <Button
+      size="s"
+      icon={AudioLines}
+      disabled={disabled || count === 0 || isRestoring}
+      actionId="dialogue.speak-all"
+      onClick={() => work.speak(lines)}
+    >
+      {label()}
+    </Button>
   );
 }

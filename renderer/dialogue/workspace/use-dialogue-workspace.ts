@@ -51,6 +51,8 @@ export interface AudioDialogueWorkspaceProps {
 
 export type DialogueWorkspace = ReturnType<typeof useDialogueWorkspace>;
 
+const SAVED_AFTER_MS = 3000;
+
 const storedDraftOf = ({ data }: CanvasNode): AudioDialogueDraft | undefined =>
   validAudioDialogueDraft(data.audioDialogueDraft) ? data.audioDialogueDraft : undefined;
 
@@ -226,6 +228,16 @@ export function useDialogueWorkspace(props: AudioDialogueWorkspaceProps) {
       },
       { model: false },
     );
+
+  // A page may go at any moment: of a long script only the last words are at stake.
+  const { isBusy, tellError } = run;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: every edit waits anew
+  useEffect(() => {
+    if (disabled || isBusy || target.isGroup) return undefined;
+    const save = () => saver.flush().catch((error: unknown) => tellError(failureOf(error)));
+    const timer = setTimeout(save, SAVED_AFTER_MS);
+    return () => clearTimeout(timer);
+  }, [editing.draft, disabled, isBusy, target, saver, tellError]);
 
   const [failedClosing, setFailedClosing] = useState(false);
   const close = useCallback(() => {

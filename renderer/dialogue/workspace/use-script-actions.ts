@@ -20,6 +20,8 @@ export interface ScriptActionsInput {
   show(lineId: string, focuses: boolean): void;
   openRoles(lineId: string, anchor: HTMLElement): void;
   openRepair(lineId: string): void;
+  /** Nobody writes on a line while it is spoken. */
+  closeForSynthesis(): void;
 }
 
 export interface ScriptActions {
@@ -76,7 +78,10 @@ export function useScriptActions(input: ScriptActionsInput): ScriptActions {
               withSentenceCue(line, sentence, label, words ?? line.cueRanges?.[sentence]),
             ),
           ),
-        speak: (lineId) => newest.current.work.speak([lineId]),
+        speak(lineId) {
+          newest.current.closeForSynthesis();
+          newest.current.work.speak([lineId]);
+        },
         play: (lineId) => newest.current.play(lineId),
         repair: (lineId) => newest.current.openRepair(lineId),
         keep(lineId) {

@@ -21,7 +21,7 @@ export const DIALOGUE_WORKSPACE_ENGLISH: Readonly<Record<string, string>> = {
   说完这一句就停: 'Stops after this line',
   添加轨道: 'Add a track',
   '第 {number} 句，{role}，从 {start} 秒到 {end} 秒': 'Line {number}, {role}, from {start} to {end} seconds',
-  未分配角色: 'Nobody in particular',
+  未分配角色: 'No role',
   拖动淡入: 'Drag to fade in',
   拖动淡出: 'Drag to fade out',
   '配音轨 {number}': 'Track {number}',
@@ -34,6 +34,8 @@ export const DIALOGUE_WORKSPACE_ENGLISH: Readonly<Record<string, string>> = {
   导入剧本: 'Import a script',
   '生成缺少的 {count} 句': 'Speak the missing lines ({count})',
   '{count} 句还没有生成，先跳过': 'Lines that aren’t spoken yet are left out: {count}',
+  '{count} 句的录音读不到，重新生成': 'Speak lines anew that can’t be read ({count})',
+  '正在读回录音…': 'Looking for recordings…',
   全部已生成: 'All lines are spoken',
   把剧本贴进来: 'Paste your script',
   '冒号前的名字会成为角色，冒号后的话会成为他的台词。':
