@@ -222,9 +222,7 @@ export function createClipRuns(collaborators: ClipRunCollaborators): ClipRuns {
     async takeUpPendingClips() {
       const { projectId, canvasId, getDocument } = openCanvas();
       const document = getDocument();
-      const waiting = document.nodes.filter(
-        ({ type, data }) => type === 'clip' && textOf(objectOf(data.pendingClipRun).runId) !== '',
-      );
+      const waiting = document.nodes.filter(isPendingClip);
       if (waiting.length === 0) return;
       const execution = await configured(document);
       const update = clipUpdates({ canvas: openCanvas(), projectId, canvasId });
@@ -234,3 +232,7 @@ export function createClipRuns(collaborators: ClipRunCollaborators): ClipRuns {
     },
   });
 }
+
+/** Its run may still end well. */
+export const isPendingClip = ({ type, data }: CanvasNode): boolean =>
+  type === 'clip' && textOf(objectOf(data.pendingClipRun).runId) !== '';

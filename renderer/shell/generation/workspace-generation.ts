@@ -27,7 +27,7 @@ import {
 import { announceTaskCompletion } from '../../settings/completion-notices.ts';
 import { showToast } from '../../ui/notices/toasts.ts';
 import type { Workspace } from '../workspace.ts';
-import { type ClipRuns, createClipRuns } from './clip-runs.ts';
+import { type ClipRuns, createClipRuns, isPendingClip } from './clip-runs.ts';
 import { createExecutionManagerHolder } from './execution-manager-holder.ts';
 import { canPrepareGeneration, createGenerationDocuments } from './generation-document.ts';
 import { createNodeGeneration } from './node-generation.ts';
@@ -138,13 +138,19 @@ export function createWorkspaceGeneration({ open }: OpenCanvas): WorkspaceGenera
       async onGenerateMedia(nodeId, node, document, options = {}) {
         const canvas = document ?? shownCanvas().getDocument();
         const clip = node ?? canvas.nodes.find(({ id }) => id === nodeId);
+        // Its film belongs into the clip, and its task knows of it.
+        if (options.recoveryOnly && clip && isPendingClip(clip)) return clips.takeUpPendingClips();
         if (!clip || options.recoveryOnly || !isMadeAsClip(canvas, clip)) {
           return handleGenerateMedia(nodeId, node, document, options);
         }
         // The card tells what goes wrong, so it has to hear of it.
         const { projectId } = shownCanvas();
         const prepared = await prepareDocument(canvas);
-        return clips.handleGenerateSingleClip(nodeId, { projectId, document: prepared });
+        // What the card asks with may not be stored yet.
+        const nodes = prepared.nodes.map((each) =>
+          node?.id === each.id ? { ...each, data: node.data } : each,
+        );
+        return clips.handleGenerateSingleClip(nodeId, { projectId, document: { ...prepared, nodes } });
       },
       async onNodeUpdate(nodeId, partial) {
         const { projectId, canvasId, document } = openCanvas();
