@@ -194,13 +194,13 @@ test('a queue of films that is stopped finishes the one at work and orders no ot
   await page.click(`${action('canvas.selection.video-queue')}:enabled`);
   await page.click(`${action('canvas.video-queue.confirm')}:enabled`);
   const queue = action('shell.video-queue');
-  await until(() => comfyBehaviour(COMFY_PORT, { stepMs: 400 }).then(() => true), 'ComfyUI');
+  await until(() => comfyBehaviour(COMFY_PORT, { stepMs: 1500 }).then(() => true), 'ComfyUI');
   await page.waitForSelector(`${queue} ::-p-text(1/3)`);
   await page.waitForSelector(`${card('owl')} .media-operation`);
   await shoot(page, 'queue');
   await page.click(`${queue} button`);
-  await page.waitForSelector(queue, { hidden: true });
   await comfyBehaviour(COMFY_PORT, { stepMs: 0 });
+  await page.waitForSelector(queue, { hidden: true });
   const { runs } = (await setup.request('/api/comfyui/runs?projectId=films')) as { runs: object[] };
   assert.equal(runs.length, 2);
   await until(async () => (await page.$$('.native-canvas-active video')).length === 2, 'both films');
