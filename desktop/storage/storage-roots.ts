@@ -65,8 +65,9 @@ async function applied(
   return outcome.activeRoot;
 }
 
-const isNews = ({ failedAt = 0, relocationError }: StorageOutcome, startedAt: number) =>
-  failedAt >= startedAt || relocationError !== undefined;
+/** A damaged journal is news at each start: the projects may lie somewhere else. */
+const isNews = ({ failedAt = 0, recoveredAt = 0, relocationError }: StorageOutcome, startedAt: number) =>
+  Math.max(failedAt, recoveredAt) >= startedAt || relocationError !== undefined;
 
 function tellFailure(
   dialogs: Pick<DesktopRuntime['dialogs'], 'message'>,
@@ -77,7 +78,7 @@ function tellFailure(
     type: 'warning',
     title: `${label}没有使用新位置`,
     message: `${label}没有使用新位置`,
-    detail: `正在使用：${activeRoot}\n新位置：${target}\n原因：${error}`,
+    detail: `正在使用：${activeRoot}\n新位置：${target ?? '未知'}\n原因：${error}`,
     buttons: ['知道了'],
     defaultId: 0,
     cancelId: 0,

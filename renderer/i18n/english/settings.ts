@@ -73,6 +73,7 @@ export const SETTINGS_ENGLISH: Readonly<Record<string, string>> = {
   有未保存的修改: 'Not saved yet',
   '关闭设置后，这些更改会丢失。': 'They are lost when the settings close.',
   放弃更改: 'Discard',
+  '请填写服务的密钥。': 'Enter the key of the service.',
   继续编辑: 'Keep editing',
   '请填写记忆的名称和说明。': 'Give it a name and a description.',
   '读取 ComfyUI 启动参数失败。': 'The arguments could not be read.',

@@ -1,5 +1,9 @@
 // Which model makes each kind of media, while the settings are open.
 import { createStore, type StoreApi } from 'zustand/vanilla';
+import {
+  type MediaProvider,
+  mediaProviderIn,
+} from '../../../config/contracts/cloud-media/provider-catalog.ts';
 import type { CloudMediaKind } from '../../../config/contracts/cloud-media/provider-protocol.ts';
 import type {
   MediaProviderCredentialSave,
@@ -18,7 +22,18 @@ export interface GenerationModelsState
   kind: CloudMediaKind;
   /** Being chosen in the form; undefined while the form is closed, null when nothing fits. */
   pendingRoute: MediaRoute | null | undefined;
+  /** Typed since the form was opened; a stored key is never read. */
+  typedCredential: TypedCredential | null;
 }
+
+export interface TypedCredential {
+  providerId: string;
+  secrets: Readonly<Record<string, string>>;
+  baseUrl?: string;
+}
+
+export const secretNames = ({ credentialFields }: MediaProvider): readonly string[] =>
+  credentialFields.length > 0 ? credentialFields : ['apiKey'];
 
 const PROBLEMS: Readonly<Record<string, string>> = {
   deployment_required: '请填写部署 ID。',
@@ -33,6 +48,7 @@ export function createGenerationModels(settings: SettingsController) {
   const store: StoreApi<GenerationModelsState> = createStore(() => ({
     kind: settings.state.getState().mediaKind as CloudMediaKind,
     pendingRoute: undefined,
+    typedCredential: null,
     configuredProviderIds: [],
     providerBaseUrls: {},
   }));
@@ -61,21 +77,56 @@ export function createGenerationModels(settings: SettingsController) {
   }
 
   const setPending = (pendingRoute: MediaRoute | null | undefined) => setState({ pendingRoute });
+  const closeForm = () => setState({ pendingRoute: undefined, typedCredential: null });
   /** The route as it was when its form was opened. */
   let opened: MediaRoute | null = null;
+
+  async function saveCredential(credential: MediaProviderCredentialSave): Promise<boolean> {
+    const save = settings.backend()?.saveMediaProviderCredential;
+    if (!save) {
+      say('当前运行时没有桌面安全存储，未写入凭据。');
+      return false;
+    }
+    say('正在写入系统安全存储…');
+    try {
+      setState({ ...(await save(credential)), typedCredential: null });
+      window.dispatchEvent(new Event(MODEL_CATALOG_CHANGED_EVENT));
+      say(credential.clearCredential ? '密钥已移除。' : '凭据已加密保存；项目文件不包含密钥。');
+      return true;
+    } catch (error) {
+      settings.sayFailure('generationModels', '保存失败：{reason}', error);
+      return false;
+    }
+  }
+
+  /** True when nothing that was typed for the chosen service is left to be saved. */
+  async function saveTypedCredential(): Promise<boolean> {
+    const { typedCredential: typed, pendingRoute, configuredProviderIds, providerBaseUrls } = getState();
+    const provider = typed && mediaProviderIn(typed.providerId);
+    if (!provider || provider.id !== pendingRoute?.providerId) return true;
+    const { apiKey = '', ...credentialFields } = typed.secrets;
+    const isWhole = secretNames(provider).every((name) => typed.secrets[name]?.trim());
+    if (!isWhole && !configuredProviderIds.includes(provider.id)) {
+      say('请填写服务的密钥。');
+      return false;
+    }
+    const baseUrl = typed.baseUrl ?? providerBaseUrls[provider.id] ?? provider.defaultBaseUrl;
+    return saveCredential({ providerId: provider.id, apiKey, credentialFields, baseUrl });
+  }
 
   async function confirm(): Promise<void> {
     const { kind, pendingRoute } = getState();
     if (!pendingRoute) return;
     const [problem] = validateMediaRoutes({ mediaRoutes: { [kind]: pendingRoute } });
     if (problem) return say(PROBLEMS[problem.split(':')[1]!] ?? '此模型不能生成所选类型的内容。');
-    if (await writeRoute(kind, pendingRoute)) setPending(undefined);
+    if (!(await saveTypedCredential())) return;
+    if (await writeRoute(kind, pendingRoute)) closeForm();
   }
 
   settings.lookAfter({
     isUnsaved() {
-      const { pendingRoute } = getState();
-      return Boolean(pendingRoute) && !equalJson(pendingRoute, opened);
+      const { pendingRoute, typedCredential } = getState();
+      return Boolean(pendingRoute) && (typedCredential !== null || !equalJson(pendingRoute, opened));
     },
     async save() {
       if (!getState().pendingRoute) return true;
@@ -96,7 +147,7 @@ export function createGenerationModels(settings: SettingsController) {
         settings.sayFailure('generationModels', '读取媒体凭据状态失败：{reason}', error);
       }
     },
-    selectKind: (kind: CloudMediaKind) => setState({ kind, pendingRoute: undefined }),
+    selectKind: (kind: CloudMediaKind) => setState({ kind, pendingRoute: undefined, typedCredential: null }),
     openForm(options: readonly GenerationModelOption[]): void {
       const { kind } = getState();
       say('');
@@ -104,7 +155,7 @@ export function createGenerationModels(settings: SettingsController) {
         routes()[kind] ?? firstRoute('local', kind, options) ?? firstRoute('cloud', kind, options) ?? null;
       setPending(opened);
     },
-    closeForm: () => setPending(undefined),
+    closeForm,
     setPending,
     chooseSource: (source: MediaRoute['source'], options: readonly GenerationModelOption[]) =>
       setPending(firstRoute(source, getState().kind, options) ?? null),
@@ -134,22 +185,14 @@ export function createGenerationModels(settings: SettingsController) {
       if (kind !== 'audio' || service !== 'local-adapter') settings.set('inferenceServiceMode', service);
       await writeRoute(kind, route);
     },
-    async saveCredential(credential: MediaProviderCredentialSave): Promise<boolean> {
-      const save = settings.backend()?.saveMediaProviderCredential;
-      if (!save) {
-        say('当前运行时没有桌面安全存储，未写入凭据。');
-        return false;
-      }
-      say('正在写入系统安全存储…');
-      try {
-        setState(await save(credential));
-        window.dispatchEvent(new Event(MODEL_CATALOG_CHANGED_EVENT));
-        say(credential.clearCredential ? '密钥已移除。' : '凭据已加密保存；项目文件不包含密钥。');
-        return true;
-      } catch (error) {
-        settings.sayFailure('generationModels', '保存失败：{reason}', error);
-        return false;
-      }
-    },
+    typeCredential: (providerId: string, change: Partial<TypedCredential>) =>
+      setState(({ typedCredential: typed }) => ({
+        typedCredential: {
+          ...(typed?.providerId === providerId ? typed : { providerId, secrets: {} }),
+          ...change,
+        },
+      })),
+    saveTypedCredential,
+    clearCredential: (providerId: string) => saveCredential({ providerId, clearCredential: true }),
   });
 }

@@ -1,11 +1,10 @@
-import { useState } from 'react';
 import { useStore } from 'zustand';
 import type { MediaProvider } from '../../../config/contracts/cloud-media/provider-catalog.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { Button } from '../../ui/controls/button.tsx';
 import { TextField } from '../../ui/controls/field.tsx';
 import { SettingsGroup, SettingsRow } from '../widgets.tsx';
-import type { GenerationModels } from './generation-models.ts';
+import { type GenerationModels, secretNames } from './generation-models.ts';
 
 const FIELD_LABELS: Readonly<Record<string, string>> = { accessKey: 'Access Key', secretKey: 'Secret Key' };
 
@@ -18,17 +17,12 @@ export function ProviderCredential({
   provider: MediaProvider;
 }) {
   const t = useTranslate();
-  const { configuredProviderIds, providerBaseUrls } = useStore(models.store);
-  const isConfigured = configuredProviderIds.includes(provider.id);
-  const [baseUrl, setBaseUrl] = useState(providerBaseUrls[provider.id] ?? provider.defaultBaseUrl);
-  const [secrets, setSecrets] = useState<Record<string, string>>({});
-  const names = provider.credentialFields.length > 0 ? provider.credentialFields : ['apiKey'];
-  const save = async () => {
-    const { apiKey = '', ...credentialFields } = secrets;
-    if (await models.saveCredential({ providerId: provider.id, apiKey, credentialFields, baseUrl }))
-      setSecrets({});
-  };
-  const isTyped = names.every((name) => secrets[name]?.trim());
+  const { configuredProviderIds, providerBaseUrls, typedCredential } = useStore(models.store);
+  const { id } = provider;
+  const typed = typedCredential?.providerId === id ? typedCredential : undefined;
+  const secrets = typed?.secrets ?? {};
+  const isConfigured = configuredProviderIds.includes(id);
+  const names = secretNames(provider);
   return (
     <SettingsGroup title="服务凭据">
       {names.map((name) => (
@@ -40,7 +34,7 @@ export function ProviderCredential({
             value={secrets[name] ?? ''}
             placeholder={isConfigured ? '已保存，可粘贴新密钥替换' : '粘贴服务的密钥'}
             actionId={`settings.media-provider.${name}`}
-            onValueChange={(value) => setSecrets({ ...secrets, [name]: value })}
+            onValueChange={(value) => models.typeCredential(id, { secrets: { ...secrets, [name]: value } })}
           />
         </SettingsRow>
       ))}
@@ -48,17 +42,17 @@ export function ProviderCredential({
         <TextField
           label="接口地址"
           hideLabel
-          value={baseUrl}
+          value={typed?.baseUrl ?? providerBaseUrls[id] ?? provider.defaultBaseUrl}
           placeholder="https://"
           actionId="settings.media-provider.baseUrl"
-          onValueChange={setBaseUrl}
+          onValueChange={(baseUrl) => models.typeCredential(id, { baseUrl })}
         />
       </SettingsRow>
       <div className="settings-block settings-actions">
         <Button
-          disabled={!isTyped && !isConfigured}
+          disabled={!typed}
           actionId="settings.media-provider.save"
-          onClick={() => void save()}
+          onClick={() => void models.saveTypedCredential()}
         >
           {t('保存凭据')}
         </Button>
@@ -66,7 +60,7 @@ export function ProviderCredential({
           <Button
             look="quiet"
             actionId="settings.media-provider.clear"
-            onClick={() => void models.saveCredential({ providerId: provider.id, clearCredential: true })}
+            onClick={() => void models.clearCredential(id)}
           >
             {t('移除密钥')}
           </Button>

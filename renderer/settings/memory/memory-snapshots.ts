@@ -1,5 +1,5 @@
 // Earlier states of the memory, kept by this browser.
-import { listOf, objectOf, parsedJson } from '../../../config/contracts/json-values.ts';
+import { listOf, objectOf, parsedJson, textOf } from '../../../config/contracts/json-values.ts';
 import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
 import { type MemoryEntry, memoryEntriesIn, ofScope } from './memory-entry.ts';
 
@@ -21,7 +21,7 @@ let cached: MemorySnapshot[] = [];
 export function readMemorySnapshots(): MemorySnapshot[] {
   try {
     const stored = parsedJson(localStorage.getItem(STORAGE_KEY) ?? '');
-    if (stored !== undefined) cached = listOf(stored).map(objectOf).map(snapshotIn);
+    if (stored !== undefined) cached = listOf(stored).map(objectOf).map(snapshotIn).filter(isSound);
   } catch {
     // Without storage they last as long as the page.
   }
@@ -29,12 +29,14 @@ export function readMemorySnapshots(): MemorySnapshot[] {
 }
 
 const snapshotIn = (stored: Record<string, unknown>): MemorySnapshot => ({
-  id: String(stored.id),
+  id: textOf(stored.id),
   createdAt: Number(stored.createdAt),
   entries: memoryEntriesIn(stored.entries),
   projectId: String(stored.projectId ?? ''),
   holdsUserEntries: stored.holdsUserEntries === true,
 });
+
+const isSound = ({ id, createdAt }: MemorySnapshot) => id !== '' && Number.isFinite(createdAt);
 
 export function createMemorySnapshot(
   content: Pick<MemorySnapshot, 'entries' | 'projectId' | 'holdsUserEntries'>,

@@ -1,0 +1,27 @@
+import assert from 'node:assert/strict';
+import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { test } from 'node:test';
+import { createApplicationMemoryService } from './application-memory.ts';
+
+test('what a damaged file holds is still there after the next entry', () => {
+  const userDataPath = mkdtempSync(join(tmpdir(), 'fabrio-memory-'));
+  const memory = createApplicationMemoryService({ userDataPath });
+  const texts = { name: 'Tea', description: 'green', body: '' };
+  const entry = { id: 'tea', scope: 'user', ...texts, updatedAt: 1 };
+  assert.ok(memory.save({ expectedRevision: 0, entries: [entry] }).ok);
+  const damaged = readFileSync(memory.file, 'utf8').slice(0, -9);
+  writeFileSync(memory.file, damaged);
+
+  assert.deepEqual(memory.read(), { revision: 0, entries: [] });
+  assert.ok(memory.save({ expectedRevision: 0, entries: [{ ...entry, id: 'late' }] }).ok);
+  const folder = dirname(memory.file);
+  const kept = readdirSync(folder).filter((name) => name.includes('.damaged-'));
+  assert.deepEqual(
+    kept.map((name) => readFileSync(join(folder, name), 'utf8')),
+    [damaged],
+  );
+  assert.equal(memory.read().entries[0]?.id, 'late');
+  rmSync(userDataPath, { recursive: true });
+});
