@@ -19,7 +19,14 @@ const media = createTestMedia({ after });
 /** A ComfyUI that paints everything red, where the machine allows a small internet. */
 const hasModel = Boolean(enterSmallInternet({ addresses: [], hosts: [['comfy.test', '127.0.0.1']] }));
 const comfy = copyComfyFolder();
-const product = installProduct({ change: addRegionProducts });
+const product = installProduct({
+  change(registry, review) {
+    addRegionProducts(registry, review);
+    const { controls } = registry.capabilityProfiles[0] as { controls: { id: string; nodeField?: string }[] };
+    for (const control of controls)
+      if (['width', 'height'].includes(control.id)) control.nodeField = control.id;
+  },
+});
 after(() => {
   comfy.remove();
   product.remove();
@@ -288,6 +295,22 @@ test('exactly the pixels of the chosen colour change', { skip: !hasModel }, asyn
   assert.deepEqual(await changed(await apply(4)), ['left changes', 'middle stays', 'right stays']);
   await openTool(greens.id, 'annotate');
   assert.deepEqual(await changed(await apply(30)), ['left changes', 'middle changes', 'right stays']);
+});
+
+test('a model of this machine draws a storyboard cell by cell', { skip: !hasModel }, async () => {
+  await bring(media.make('fox.png', '-f', 'lavfi', '-i', 'testsrc2=s=800x600', '-frames:v', '1'));
+  const fox = await named('fox.png');
+  await page.locator(`[data-node-id="${fox.id}"] img`).click();
+  await press('canvas.image-node.model');
+  await page.locator('[role="menu"] ::-p-text(Product painter)').click();
+  await openTool(fox.id, 'storyboard-grid');
+  await press('canvas.storyboard-grid.layout-button');
+  await press('canvas.storyboard-grid.grid-cell-2x3');
+  const known = await pictures();
+  await press('canvas.storyboard-grid.generate');
+  const sheet = pixelsOf(await fileOf(await resultOf(known)));
+  assert.deepEqual([sheet.width % 3, sheet.height % 2], [0, 0]);
+  assert.ok(Math.abs(sheet.width / sheet.height - 16 / 9) < 0.02);
 });
 
 test('handles follow the arrow keys; Escape in the middle of a stroke loses nothing', async () => {

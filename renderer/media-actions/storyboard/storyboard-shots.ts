@@ -87,15 +87,23 @@ const cellsOf = ({ columns, rows }: StoryboardGridLayout) =>
   }));
 
 export function storyboardPlanText(settings: StoryboardSettings): StoryboardGridLayout & { plan: string } {
-  const lines = storyboardShotPlan(settings).map((shot) => {
-    const { row, column, angle, verticalAngle, shotSize } = shot;
-    const description = shot.description.trim() || '按本格的景别与机位拍摄';
-    const size = shotSizes.find(({ value }) => value === shotSize)?.label;
-    const camera = `相对参考机位水平 ${angle}°、垂直 ${verticalAngle}°`;
-    return `第 ${row} 行第 ${column} 列：${description}；${size}；${camera}`;
-  });
+  const lines = storyboardShotPlan(settings).map(
+    (shot) => `第 ${shot.row} 行第 ${shot.column} 列：${shotText(shot)}`,
+  );
   return { ...storyboardGridLayout(settings), plan: lines.join('；') };
 }
+
+function shotText({ description, angle, verticalAngle, shotSize }: StoryboardShot): string {
+  const size = shotSizes.find(({ value }) => value === shotSize)?.label;
+  const camera = `相对参考机位水平 ${angle}°、垂直 ${verticalAngle}°`;
+  return `${description.trim() || '按本格的景别与机位拍摄'}；${size}；${camera}`;
+}
+
+/** For a model that makes each cell as a picture of its own. */
+export const storyboardCells = (settings: StoryboardSettings) => ({
+  ...storyboardGridLayout(settings),
+  shots: storyboardShotPlan(settings).map((shot) => ({ ...shot, prompt: shotText(shot) })),
+});
 
 /** A shot outside the new grid stays: a larger one finds it again. */
 export function resizeStoryboardShots(

@@ -12,6 +12,7 @@ import type { ConnectedMediaReference } from '../../media/connected-media-inputs
 import { productModeInputs } from '../../media-actions/inputs/product-mode-inputs.ts';
 import { productMode, productSelectionForExecution } from '../../media-actions/products/product-selection.ts';
 import { readNodeModelProduct } from '../../media-actions/products/read-product.ts';
+import { storyboardCells } from '../../media-actions/storyboard/storyboard-shots.ts';
 import { withRepairedInterval } from './region-edit.ts';
 
 export interface ProductRun {
@@ -35,7 +36,9 @@ export async function readProductRun(
   const placed = productModeInputs(product.capabilityProfile, selection, references, choice);
   const used = placed.references.filter((reference) => !placed.inactive.includes(reference));
   const inputs = [...ownInput(node, mode, operation), ...used.flatMap((each) => inputOf(mode, each))];
-  return { selection: { ...selection, inputs }, mode };
+  const isStoryboard = mode.mediaActionId === 'image.storyboard-grid';
+  const storyboardGrid = isStoryboard ? storyboardCells(objectOf(node.data.editorSettings)) : undefined;
+  return { selection: { ...selection, inputs, ...(storyboardGrid && { storyboardGrid }) }, mode };
 }
 
 /** An edit works on what the node itself shows. */

@@ -116,6 +116,7 @@ export function StoryboardLayoutControls(props: StoryboardLayoutControlsProps) {
           <GridSizePicker
             {...{ columns, rows, maximumColumns, maximumRows, disabled }}
             actionPrefix={PREFIX}
+            takesFocus
             onChange={(nextColumns, nextRows) => {
               setOpen(null);
               setGrid(nextColumns, nextRows);

@@ -134,7 +134,7 @@ export function ImageToolWorkspace(props: ImageToolWorkspaceProps) {
         isApplicable={isApplicable}
         isEditingOnImage={isEditingOnImage}
         replacesCell={replaces}
-        hasOwnOutputSize={tool.id === 'storyboard-grid' && product.capabilities === undefined}
+        hasOwnOutputSize={tool.id === 'storyboard-grid' && product.product === undefined}
         isRepairReady={isRepairReady}
         isBindingVerified={isForegroundVerified(shown, source)}
         canRefineEdge={settings.foregroundEdgeRefinement !== undefined}
