@@ -73,6 +73,8 @@ export async function offeredImageTools(
 }
 
 function isDoneByRoute(tool: string, actionId: string, route: MediaRoute): boolean {
+  // Its references have no nodes, from which ComfyUI would take them.
+  if (tool === 'pose') return routeConsumesImageReferences(route);
   if (DRAWN_TOOLS.includes(tool)) return routeConsumesImageReferences(route) || routeCanEdit(route) === true;
   return SIZED_TOOLS.includes(tool) && storyboardRouteSettings(route, actionId) !== undefined;
 }
