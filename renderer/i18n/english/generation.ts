@@ -2,6 +2,7 @@
 export const GENERATION_ENGLISH: Readonly<Record<string, string>> = {
   'Agent 回复并调用工具': 'The agent answers and calls a tool',
   媒体生成: 'Generation',
+  全部镜头: 'Shots',
   生成全部镜头: 'Make all shots',
   正在生成镜头: 'Making the shots',
   模型生成: 'The model works',

@@ -149,7 +149,7 @@ export function createExecutionManager(options: ExecutionManagerOptions) {
       pending ??= await begin(projectId, canvasId, clip.id);
       const { taskId, runId } = pending;
       await onClipUpdate(clip.id, {
-        ...{ status: 'queued', generationStatus: 'queued', progress: 0 },
+        ...{ status: 'generating', generationStatus: 'generating', progress: 0 },
         ...{ errorMessage: '', generationFailure: undefined, pendingClipRun: { runId, taskId, recipe } },
       });
       const tail = previousTailFrame && { tail: tailReference(previousTailFrame) };

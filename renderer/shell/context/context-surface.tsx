@@ -52,7 +52,7 @@ export interface ContextSurfaceProps {
 
 const VIEWS = [
   { value: 'queue', label: '任务队列' },
-  { value: 'shots', label: '镜头' },
+  { value: 'shots', label: '全部镜头' },
   { value: 'outputs', label: '输出' },
   { value: 'diagnostics', label: '诊断' },
 ];

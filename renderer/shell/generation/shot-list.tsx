@@ -38,7 +38,7 @@ export function ShotList({
   const { pipelineCanvas, comfyConfigNotice } = useStore(clips.state);
   const isRunning = pipelineCanvas === canvas;
   return (
-    <section className="shot-list" aria-label={t('镜头')}>
+    <section className="shot-list" aria-label={t('全部镜头')}>
       <Button
         look="primary"
         busy={isRunning}
