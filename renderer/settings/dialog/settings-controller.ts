@@ -67,8 +67,8 @@ export interface ProjectMemory {
 }
 
 export interface SettingsCollaborators {
-  appearance: Pick<AppearanceStore, 'current' | 'change'>;
-  application: Pick<SettingsStore<ApplicationSettings>, 'current' | 'change'>;
+  appearance: AppearanceStore;
+  application: SettingsStore<ApplicationSettings>;
   backend(): LocalBackend | undefined;
   projectMemory?: ProjectMemory;
   onClose(): void;
@@ -121,6 +121,12 @@ const CONNECTION_KEYS: readonly (keyof ConnectionSettings)[] = [
   ...(['inferenceServiceMode', 'localComfyUrl', 'remoteComfyIp', 'remoteComfyPort'] as const),
   ...(['remoteComfyHttps', 'remoteComfyTokenEnv'] as const),
 ];
+/** What was wished for, the member of the answer that tells whether it was granted, and what is said otherwise. */
+const REFUSALS = [
+  ['trayVisible', 'trayApplied', '此系统没有可用的托盘，图标未显示。'],
+  ['preventSleep', 'preventSleepApplied', '此系统不接受防休眠请求。'],
+  ['runOnStartup', 'loginItemApplied', '此系统不支持由 Fabrio 设置开机自启动。'],
+] as const;
 const LEAVING: ConfirmOptions = {
   title: '更改尚未保存',
   text: '关闭设置后，这些更改会丢失。',
@@ -128,6 +134,10 @@ const LEAVING: ConfirmOptions = {
   cancelLabel: '继续编辑',
   danger: true,
 };
+const TYPED_KEYS: readonly string[] = [
+  ...CONNECTION_KEYS,
+  ...['localModelDirectory', 'projectStorageDirectory', 'assetCenterDirectory'],
+];
 const isOneOf = <Key extends string>(keys: readonly Key[], key: string): key is Key =>
   (keys as readonly string[]).includes(key);
 
@@ -262,8 +272,10 @@ export function createSettingsController(
       const needsRestart = answer.restartRequired === true && touchedPreferences.has('disableGpu');
       // The dialog closes, so its own line would be read by nobody.
       if (needsRestart) showToast('桌面偏好已保存；GPU 加速设置将在重启后生效。');
+      const wishes = [...touchedPreferences].filter((key) => draft[key]);
       touchedPreferences.clear();
-      return tellApplied(answer, draft);
+      storedPreferences = { ...DESKTOP_DEFAULTS, ...pick(draft, DESKTOP_KEYS) };
+      return tellApplied(answer, wishes);
     } catch (error) {
       sayFailure('general', '保存桌面偏好失败：{reason}', error);
       return false;
@@ -271,13 +283,12 @@ export function createSettingsController(
   }
 
   /** A wish that the system doesn't grant must not look granted. */
-  function tellApplied(answer: Record<string, unknown>, draft: SettingsDraft): boolean {
-    const refused = [
-      draft.trayVisible && answer.trayApplied === false && '此系统没有可用的托盘，图标未显示。',
-      draft.preventSleep && answer.preventSleepApplied === false && '此系统不接受防休眠请求。',
-    ].find(Boolean);
-    if (!refused) return true;
-    say('general', refused);
+  function tellApplied(answer: Record<string, unknown>, wishes: readonly string[]): boolean {
+    const refused = REFUSALS.filter(([key, applied]) => wishes.includes(key) && answer[applied] === false);
+    const [first, ...others] = refused.map(([, , text]) => text);
+    if (!first) return true;
+    say('general', first);
+    for (const text of others) showToast(text);
     return false;
   }
 
@@ -292,6 +303,13 @@ export function createSettingsController(
     isAsking = false;
     if (mayClose) onClose();
   }
+
+  /** What another window has chosen. Fields that are typed here are left alone. */
+  function follow(): void {
+    const chosen = Object.entries(application.current()).filter(([key]) => !TYPED_KEYS.includes(key));
+    patchDraft({ ...Object.fromEntries(chosen), ...appearance.current() });
+  }
+  const stops = [application.subscribe(follow), appearance.subscribe(follow)];
 
   void readConnection();
   void readPreferences();
@@ -332,6 +350,7 @@ export function createSettingsController(
     isOpen: () => isOpen,
     dispose() {
       isOpen = false;
+      for (const stop of stops) stop();
     },
   });
 }

@@ -37,8 +37,12 @@ async function setUp(service: Partial<Record<keyof LocalBackend, (payload: never
     ...service,
   };
   const settings = createSettingsController({
-    appearance: { current: () => ({}) as never, change() {} },
-    application: { current: () => ({}), change: (patch) => void Object.assign(chosen, patch) },
+    appearance: { current: () => ({}) as never, change() {}, subscribe: () => () => {} },
+    application: {
+      current: () => ({}),
+      change: (patch) => void Object.assign(chosen, patch),
+      subscribe: () => () => {},
+    },
     backend: () => backend as unknown as LocalBackend,
     onClose() {},
   });

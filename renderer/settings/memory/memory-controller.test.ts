@@ -29,8 +29,8 @@ function setUp() {
   const open = (projectId = 'film') => {
     let isClosed = false;
     const settings = createSettingsController({
-      appearance: { current: () => ({}) as never, change() {} },
-      application: { current: () => ({}), change() {} },
+      appearance: { current: () => ({}) as never, change() {}, subscribe: () => () => {} },
+      application: { current: () => ({}), change() {}, subscribe: () => () => {} },
       backend: () => backend as unknown as LocalBackend,
       projectMemory: {
         projectId,
