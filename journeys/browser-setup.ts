@@ -37,6 +37,8 @@ export async function openBrowserSetup(
   if (!pageFolder) await buildPage();
   const folder = mkdtempSync(join(tmpdir(), 'fabrio-browser-'));
   const port = await freePort();
+  /** Two journeys must not speak through one program. */
+  const speechPort = await freePort();
   const origin = `http://127.0.0.1:${port}`;
   const browser = await puppeteer.launch({
     executablePath: installedBrowser()!,
@@ -53,6 +55,7 @@ export async function openBrowserSetup(
         ...process.env,
         QUILLION_AGENT_PORT: String(port),
         QUILLION_PROJECT_ROOT: folder,
+        COSYVOICE_PORT: String(speechPort),
         ...(pageFolder && { QUILLION_RENDERER_DIST: pageFolder }),
       },
     });

@@ -221,7 +221,9 @@ function openModelServices(projectRoot: string, options: ModelServiceOptions): M
     }),
     (source) => tellChange({ source }),
   );
+  const { COSYVOICE_PORT } = process.env;
   const cosyVoiceService = createCosyVoiceService({
+    ...(COSYVOICE_PORT && { origin: `http://127.0.0.1:${COSYVOICE_PORT}` }),
     ...{ ...options.outputs, activity: options.inferenceActivity, workerRoot: layout.workerRoot },
     settings: resources.cosyVoice,
     getModelRoots: async () => modelCatalogRepository.config().roots,
