@@ -108,6 +108,8 @@ test('a key stays with the place that it was entered for', async () => {
     ['models', true, { big: { contextLength: 4096 } }],
   );
   assert.equal(asked.at(-1)?.key, 'Bearer k-4711');
+  settings.save({ ...GATEWAY, id: 'own', kind: 'local-http', baseUrl, apiKey: '', label: 'Renamed' });
+  assert.ok(Object.values(settings.runtimeEnvironment()).includes('k-4711'));
   const elsewhere = { providerId: 'own', baseUrl: 'https://elsewhere.example', model: 'big' };
   await assert.rejects(settings.probe(elsewhere), { code: 'AGENT_PROVIDER_CREDENTIAL_UNAVAILABLE' });
   settings.save({

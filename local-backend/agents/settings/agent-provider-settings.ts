@@ -178,14 +178,15 @@ export function createAgentProviderSettings(options: AgentProviderSettingsOption
     const clears = payload.clearCredential === true;
     if (key && !clears) keys.requireStorage();
     const previous = findProvider(effective, draft.id);
-    const entry = httpProvider(draft, previous, Boolean(key) && !clears);
+    // A key belongs to the place that it was entered for.
+    const moves = previous !== undefined && originOf(previous.baseUrl) !== originOf(draft.baseUrl);
+    const staysKnown = previous !== undefined && !moves && hasKey(previous);
+    const entry = httpProvider(draft, previous, !clears && (key !== '' || staysKnown));
     const tier = draft.kind === 'local-http' ? 'local' : 'api';
     requireProvider({ ...entry, tier });
 
     const file = inTiers(readOverride(places.overridePath, effective));
     const keepsDefault = payload.makeDefault === false || draft.kind === 'local-http';
-    // A key belongs to the place that it was entered for.
-    const moves = previous !== undefined && originOf(previous.baseUrl) !== originOf(draft.baseUrl);
     if (clears || (!key && moves)) keys.forget(previous ?? entry);
     else if (key) keys.store(draft, key);
     writeOverride(places.overridePath, {
@@ -396,15 +397,11 @@ function withEnabledDefault(draft: ProviderDraft): ProviderDraft {
   return !first || draft.enabledModels.includes(draft.model) ? draft : { ...draft, model: first };
 }
 
-function httpProvider(
-  draft: ProviderDraft,
-  previous: JsonObject | undefined,
-  hasNewKey: boolean,
-): JsonObject {
+function httpProvider(draft: ProviderDraft, previous: JsonObject | undefined, hasKey: boolean): JsonObject {
   const { id, kind, label, baseUrl, host, model, models, enabledModels, modelSettings, settings } = draft;
   const { credential, headers, proxyUrl, apiKeyHeader, apiKeyScheme } = previous ?? {};
   const variable = textOf(objectOf(credential).variable) || providerVariable(id);
-  const needsKey = kind === 'cloud-api' || hasNewKey;
+  const needsKey = kind === 'cloud-api' || hasKey;
   return {
     ...{ id, label, kind, driver: 'openai-compatible', enabled: true, baseUrl, allowedHosts: [host] },
     ...{ model, models, enabledModels, modelSettings },
