@@ -119,5 +119,8 @@ export const PICTURE_TOOL_MESSAGES: MessageTable = {
     'The character could not be taken apart. The picture is unchanged.',
   ],
   see_through_output_invalid: LAYERS_UNREADABLE,
-  IMAGE_PROCESSING_SETTINGS_INVALID: ['{text}', 'Mark what to work on first, or check the settings.'],
+  IMAGE_PROCESSING_SETTINGS_INVALID: [
+    '请先标出要处理的内容，或检查设置。',
+    'Mark what to work on first, or check the settings.',
+  ],
 };

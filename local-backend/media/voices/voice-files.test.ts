@@ -1,12 +1,10 @@
 import assert from 'node:assert/strict';
 import { spawnSync } from 'node:child_process';
-import { chmodSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { test } from 'node:test';
 import { describeVoiceFiles, scanVoiceDirectory } from './voice-files.ts';
-
-const NOBODY = 65_534;
 
 test('a folder of voices is read with what belongs to each, and without what programs keep there', (t) => {
   const home = mkdtempSync(join(tmpdir(), 'fabrio-scan-'));
@@ -59,17 +57,16 @@ test('a closed folder hides its own voices alone, unless some of them are in use
   const home = mkdtempSync(join(tmpdir(), 'fabrio-scan-'));
   t.after(() => rmSync(home, { recursive: true, force: true }));
   writeFileSync(join(home, 'anna.wav'), 'x');
-  chmodSync(home, 0o755);
-  mkdirSync(join(home, 'lost+found'), { mode: 0o700 });
+  mkdirSync(join(home, 'lost+found'), { mode: 0 });
   const program = `
     const { scanVoiceDirectory } = await import(process.argv[1]);
     console.log(scanVoiceDirectory(process.argv[2]).length);
     try { scanVoiceDirectory(process.argv[2], () => true) } catch (error) { console.log(error.code) }`;
-  // Tests may run as root, whom nothing is closed to.
-  const user = process.getuid?.() === 0 ? { uid: NOBODY, gid: NOBODY } : {};
-  if (!('uid' in user)) chmodSync(join(home, 'lost+found'), 0);
   const module = join(import.meta.dirname, 'voice-files.ts');
   const args = ['--input-type=module', '-e', program, module, home];
-  const { stdout, stderr } = spawnSync(process.execPath, args, { ...user, cwd: '/', encoding: 'utf8' });
+  // Tests may run as root, whom nothing is closed to as long as it has its rights.
+  const command = [process.execPath, ...args];
+  if (process.getuid?.() === 0) command.unshift('setpriv', '--bounding-set=-all');
+  const { stdout, stderr } = spawnSync(command[0]!, command.slice(1), { encoding: 'utf8' });
   assert.equal(stdout, '1\nEACCES\n', stderr);
 });
