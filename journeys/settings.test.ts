@@ -5,7 +5,9 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
-import type { Page } from 'puppeteer-core';
+import type { ElementHandle, Page } from 'puppeteer-core';
+import type { LocalBackend } from '../config/contracts/local-backend-api.ts';
+import type { MediaRouteSettings } from '../config/contracts/models/media-routes.ts';
 import { type ApplicationSetup, openApplicationSetup } from './application-setup.ts';
 import { openKeyring } from './keyring.ts';
 
@@ -107,6 +109,41 @@ test('what was begun is saved with the settings, and is not lost without a quest
   await told('安排迁移失败');
   await press('settings-memory');
   await page.waitForSelector('.memory-entry ::-p-text(Blue)');
+});
+
+test('a workflow of a cloud service is taken from its file, without the keys in it', async () => {
+  const file = join(setup.folder, 'workflow.json');
+  const encode = (text: string) => ({ class_type: 'CLIPTextEncode', inputs: { text, clip: ['1', 0] } });
+  const sampler = { seed: 156680208700286, steps: 20, positive: ['6', 0], negative: ['5', 0] };
+  const graph = {
+    5: encode('blurry'),
+    6: encode('a fox'),
+    3: { class_type: 'KSampler', inputs: sampler },
+    9: { class_type: 'Upload', inputs: { api_key: 'secret-of-mine' } },
+  };
+  writeFileSync(file, JSON.stringify(graph));
+  await press('settings-generationModels');
+  await press('settings.generation-model.edit');
+  await press('settings.route.source.cloud');
+  await press('settings.route.provider');
+  await (await page.waitForSelector('[role="option"]::-p-text(RunningHub)'))!.click();
+  await press('settings.route.confirm');
+  await told('请填写工作流 ID');
+  const picker = (await page.$(action('settings.cloud-workflow.file'))) as ElementHandle<HTMLInputElement>;
+  await picker.uploadFile(file);
+  await told('已读取');
+  await enter('settings.route.workflow', '1907');
+  await shoot('workflow');
+  await press('settings.route.confirm');
+  await page.waitForSelector('.settings-body ::-p-text(RunningHub)');
+  const { selection } = (await page.evaluate(async () => {
+    const { localBackend } = window as unknown as { localBackend: LocalBackend };
+    return (await localBackend.comfyConnectionRead!()).mediaModelRoutes;
+  })) as MediaRouteSettings;
+  const { workflowId, workflowApi } = selection!.image!;
+  assert.equal(workflowId, '1907');
+  assert.equal(workflowApi!.fields.find(({ source }) => source === 'prompt')?.nodeId, '6');
+  assert.doesNotMatch(JSON.stringify(selection), /secret-of-mine/);
 });
 
 test('what is chosen holds after a restart, from the folder that the projects have moved to', async () => {
