@@ -91,3 +91,26 @@ test('a file that somebody else has written is not written over, and the change 
   });
   assert.deepEqual([aside, texts()], [FILE.replace('Dawn', 'Dusk'), ['Dawn', 'Snow']]);
 });
+
+test('half a sentence is a draft of the file: a change from elsewhere leaves it, and giving up takes it back', async () => {
+  const { stored, file, cues } = await open(FILE.replaceAll('\n', '\r\n'));
+  const begin = () => {
+    const cueId = cues.state.getState().document!.cues[0]!.id;
+    cues.begin({ cueId, field: 'text', value: 'Dawn' });
+  };
+  begin();
+  cues.type('Dawn over');
+  assert.match(file.state.getState().draft, /Dawn over/);
+  cues.cancel();
+  assert.deepEqual([file.state.getState().isDirty, stored.writes], [false, 0]);
+  begin();
+  cues.type('');
+  cues.type('Dusk');
+  stored.content = stored.content.replace('Fog', 'Rain');
+  await file.follow();
+  assert.equal(cues.state.getState().edit?.value, 'Dusk');
+  assert.ok(cues.commit());
+  await assert.rejects(cues.settle());
+  assert.match(stored.content, /Dawn[\s\S]*Rain/);
+  assert.match(file.state.getState().draft, /Dusk/);
+});

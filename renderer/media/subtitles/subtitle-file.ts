@@ -50,11 +50,14 @@ export const subtitleFailure = (error: unknown): Said =>
 
 export function createSubtitleFile({ file, isReadOnly, duration }: SubtitleFileHost) {
   const state = createStore<SubtitleFileState>(() => ({ document: null, edit: null, fault: null }));
+  /** The draft of the file with the words that are being typed, and the one before them. */
+  let typed: { draft: string; before: string } | undefined;
 
   /** The file was read, or a draft of it came back. */
   function show(text: string): void {
     const { document } = state.getState();
-    if (document && serializeSubtitleDocument(document) === text) return;
+    if (document && (typed?.draft === text || serializeSubtitleDocument(document) === text)) return;
+    typed = undefined;
     try {
       state.setState({ document: parseSubtitleDocument(text), edit: null, fault: null });
     } catch (error) {
@@ -84,6 +87,23 @@ export function createSubtitleFile({ file, isReadOnly, duration }: SubtitleFileH
     return { next, text };
   }
 
+  /** Half a sentence outlives the page, and no change from elsewhere takes its place. Half a time would be a wrong one. */
+  function keepTyped(document: SubtitleDocument, edit: CueEdit): void {
+    if (edit.field !== 'text') return;
+    const before = typed?.before ?? file.state.getState().draft;
+    try {
+      typed = { draft: changed(document, edit).text, before };
+      file.write(typed.draft);
+    } catch {
+      dropTyped();
+    }
+  }
+  function dropTyped(): void {
+    const before = typed?.before;
+    typed = undefined;
+    if (before !== undefined) file.write(before);
+  }
+
   /** Whether the field may close. */
   function commit(): boolean {
     const { document, edit } = state.getState();
@@ -97,9 +117,10 @@ export function createSubtitleFile({ file, isReadOnly, duration }: SubtitleFileH
       const isChanged = text !== serializeSubtitleDocument(document);
       state.setState({ edit: null, fault: null, ...(isChanged && { document: next }) });
       if (isChanged) {
+        typed = undefined;
         file.write(text);
         void file.save();
-      }
+      } else dropTyped();
       return true;
     } catch (error) {
       state.setState({ fault: subtitleFailure(error) });
@@ -120,9 +141,15 @@ export function createSubtitleFile({ file, isReadOnly, duration }: SubtitleFileH
       if (!isReadOnly() && commit()) state.setState({ edit });
     },
     type(value: string): void {
-      const { edit } = state.getState();
-      if (edit) state.setState({ edit: { ...edit, value } });
+      const { document, edit } = state.getState();
+      if (!edit || !document) return;
+      const next = { ...edit, value };
+      state.setState({ edit: next });
+      keepTyped(document, next);
     },
-    cancel: () => state.setState({ edit: null, fault: null }),
+    cancel(): void {
+      state.setState({ edit: null, fault: null });
+      dropTyped();
+    },
   });
 }
