@@ -164,7 +164,7 @@ export function WorkspaceStage(props: WorkspaceStageProps) {
       {comfyNodes.dialog}
       <CustomNodeTypesDialog open={isManagingTypes} onClose={() => setManagingTypes(false)} />
       <CanvasSaveToast projectId={projectId} canvasId={canvasId} />
-      <StageDialogue key={projectId} canvas={canvas} />
+      <StageDialogue key={projectId} canvas={canvas} onShow={focusNodes} />
       <DrawingAnimationEditorHost>
         <SaveTrouble status={status} saveFailure={saveFailure} nodeCount={nodeCount} />
         <CanvasSaveToast projectId={projectId} canvasId={canvasId} />
