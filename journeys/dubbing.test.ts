@@ -98,11 +98,11 @@ async function openWorkspace(tool = 'canvas.audio-node.tool-multi-speaker'): Pro
   return page;
 }
 
-async function paste(page: Page, script: string): Promise<void> {
+async function paste(page: Page, script: string, end = 'dialogue.script-take'): Promise<void> {
   await page.waitForSelector(action('dialogue.script-text'));
   await page.focus(action('dialogue.script-text'));
   await (await page.createCDPSession()).send('Input.insertText', { text: script });
-  await click(page, 'dialogue.script-take');
+  await click(page, end);
 }
 
 /** Everybody gets the same voice. */
@@ -190,7 +190,9 @@ test('three speakers are spoken once, overlap, and become a group that opens aga
 
 test('what was spoken before a stop stays', TIMEOUT, async () => {
   const page = await openWorkspace();
-  await paste(page, Array.from({ length: 10 }, (_, index) => `Anna: Line number ${index}.`).join('\n'));
+  // Done shows the lines first: what was only pasted isn't dropped.
+  const script = Array.from({ length: 10 }, (_, index) => `Anna: Line number ${index}.`).join('\n');
+  await paste(page, script, 'dialogue.close');
   await cast(page);
   await click(page, 'dialogue.speak-all');
   await page.waitForSelector('::-p-text(2 of 10 lines spoken)', { timeout: 120_000 });

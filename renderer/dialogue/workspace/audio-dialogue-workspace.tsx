@@ -40,6 +40,7 @@ export function AudioDialogueWorkspace(props: AudioDialogueWorkspaceProps) {
   const [selected, setSelected] = useState('');
   const [menu, setMenu] = useState<OpenMenu | null>(null);
   const [isImporting, setImporting] = useState(false);
+  const [pasted, setPasted] = useState('');
   const work = useDialogueWorkspace(props);
   const { draft, editing, takes, run, playback, catalog, voices, models, modelId, model } = work;
   const player = useLinePlayer((error) => run.tellError(failureOf(error)));
@@ -94,22 +95,28 @@ export function AudioDialogueWorkspace(props: AudioDialogueWorkspaceProps) {
       const { activeElement } = document;
       if (activeElement?.matches(TEXT_FIELD)) root.current?.focus({ preventScroll: true });
       else if (selected) setSelected('');
-      else work.close();
+      else close();
     },
   });
 
   const isEmpty = draft.lines.length === 0 && !draft.monitorText;
+  /** What doesn't fit stays in the field. */
+  const takePasted = () => {
+    if (!actions.importText(pasted)) return;
+    setPasted('');
+    setImporting(false);
+  };
+  /** A script that was only pasted isn't dropped: its lines are shown first. */
+  const close = () => (isEmpty && !disabled && pasted.trim() !== '' ? takePasted() : work.close());
   const menuLine = menu?.lineId === undefined ? undefined : draft.lines.find(({ id }) => id === menu.lineId);
   const menuRoleId = menu?.roleId ?? menuLine?.roleId;
   const menuTake = menuLine && takes.displayed(menuLine);
   const importPanel = (
     <ScriptImportPanel
       disabled={disabled}
-      onText={(text) => {
-        const isTaken = actions.importText(text);
-        if (isTaken) setImporting(false);
-        return isTaken;
-      }}
+      text={pasted}
+      onText={setPasted}
+      onTake={takePasted}
       onFile={async (file) => setImporting(!(await actions.importFile(file)) && isImporting)}
     />
   );
@@ -144,6 +151,7 @@ export function AudioDialogueWorkspace(props: AudioDialogueWorkspaceProps) {
         importButton={importButton}
         onImport={() => setImporting(true)}
         onModel={actions.line.chooseModel}
+        onClose={close}
       />
       <main className="dialogue-script">
         {isEmpty ? (

@@ -14,11 +14,12 @@ export interface DialogueHeaderProps {
   importButton: Ref<HTMLButtonElement>;
   onImport: () => void;
   onModel: (modelId: string) => void;
+  onClose: () => void;
 }
 
 /** What is under way, and what is done with the dialogue as a whole. */
 export function DialogueHeader(props: DialogueHeaderProps) {
-  const { work, disabled, hasScript, importButton, onImport, onModel } = props;
+  const { work, disabled, hasScript, importButton, onImport, onModel, onClose } = props;
   const { editing, run, takes, models, modelId, leave } = work;
   const t = useTranslate();
   const told = run.error ?? run.status;
@@ -80,7 +81,7 @@ export function DialogueHeader(props: DialogueHeaderProps) {
           size="s"
           disabled={run.isBusy || takes.isRestoring}
           actionId="dialogue.close"
-          onClick={work.close}
+          onClick={onClose}
         >
           {t('完成')}
         </Button>

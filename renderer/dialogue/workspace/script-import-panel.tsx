@@ -1,25 +1,23 @@
 import { FileText } from 'lucide-react';
-import { useRef, useState } from 'react';
+import { useRef } from 'react';
 import { useTranslate } from '../../i18n/language.tsx';
 import { Button } from '../../ui/controls/button.tsx';
 
 export interface ScriptImportPanelProps {
   disabled: boolean;
-  /** False when the script doesn't fit: what was pasted stays. */
-  onText: (text: string) => boolean;
+  /** What was pasted. It outlives the panel. */
+  text: string;
+  onText: (text: string) => void;
+  onTake: () => void;
   onFile: (file: File) => void;
 }
 
 const EXAMPLE = ['甲：雨停了，我们走吧。', '乙：再等等，天还没亮。', '旁白：远处传来三下敲门声。'];
 
 /** A script is pasted, or comes from a file. */
-export function ScriptImportPanel({ disabled, onText, onFile }: ScriptImportPanelProps) {
+export function ScriptImportPanel({ disabled, text, onText, onTake, onFile }: ScriptImportPanelProps) {
   const t = useTranslate();
   const picker = useRef<HTMLInputElement>(null);
-  const [text, setText] = useState('');
-  const take = () => {
-    if (onText(text)) setText('');
-  };
   return (
     <div className="dialogue-import">
       <textarea
@@ -30,7 +28,7 @@ export function ScriptImportPanel({ disabled, onText, onFile }: ScriptImportPane
         disabled={disabled}
         data-initial-focus=""
         data-action-ui-id="dialogue.script-text"
-        onChange={({ target }) => setText(target.value)}
+        onChange={({ target }) => onText(target.value)}
       />
       <footer>
         <Button
@@ -56,7 +54,7 @@ export function ScriptImportPanel({ disabled, onText, onFile }: ScriptImportPane
           look="primary"
           disabled={disabled || text.trim() === ''}
           actionId="dialogue.script-take"
-          onClick={take}
+          onClick={onTake}
         >
           {t('分出角色和台词')}
         </Button>

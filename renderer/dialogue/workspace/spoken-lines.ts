@@ -57,13 +57,15 @@ export async function speakLines(
       ...{ scope: target, draft, connectedReference, lineIds, signal, persistReturnedTakes: true },
       ...(session && { singleLineSessionId: session }),
       async onTake(lineId, take) {
-        const line = workspace.draft().lines.find(({ id }) => id === lineId);
-        if (!line) throw new Error('配音台词不存在。');
+        const own = workspace.draft().lines.find(({ id }) => id === lineId);
+        // One that was removed meanwhile may come back: its take is kept too.
+        const line = own ?? draft.lines.find(({ id }) => id === lineId)!;
         // What fails to be stored can be heard all the same, and is stored when the workspace closes.
         takes.put(lineId, take);
         saver.markChanged();
         workspace.onTake();
         takes.put(lineId, await persistDialogueTake(target, line, take));
+        if (!own) throw new Error('配音台词不存在。');
         spoken += 1;
         const told = t('已生成 {done}/{total} 句', { done: spoken, total: lineIds.length });
         if (!signal.aborted) tell(told);

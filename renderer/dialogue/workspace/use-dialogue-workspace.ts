@@ -125,7 +125,11 @@ export function useDialogueWorkspace(props: AudioDialogueWorkspaceProps) {
     storedDraft: groupContext?.draft ?? storedDraftOf(node),
     groupBasis: groupContext?.basis,
   });
-  markChanged.current = saver.markChanged;
+  markChanged.current = () => {
+    saver.markChanged();
+    // What was told of the script before no longer holds.
+    if (!run.isBusy) run.tellStatus(undefined);
+  };
 
   const placements = useMemo(
     () => layoutDialogueTimeline(draft, (line) => takes.displayed(line)?.durationMs),
