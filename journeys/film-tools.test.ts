@@ -89,6 +89,9 @@ after(() => setup?.close());
 
 test('a tool on an empty card asks which film, or for a file; who cancels has begun nothing', async () => {
   await fill('one', media.film('one.mp4'));
+  const isWhole = (film: Element) =>
+    film.getBoundingClientRect().bottom <= film.parentElement!.getBoundingClientRect().bottom + 1;
+  assert.ok(await page.$eval(`${card('one')} video`, isWhole), 'the film ends below its card');
   await fill('two', media.make('two.webm', '-f', 'lavfi', '-i', 'testsrc=s=320x180:d=2', '-c:v', 'libvpx'));
 
   await select('alone');
