@@ -5,6 +5,7 @@ import { nodeKind } from '../../config/canvas-model/kinds/kinds.ts';
 import type { CanvasDocument, CanvasViewport, Point, Size } from '../../config/contracts/canvas-document.ts';
 import type { ThumbnailService } from '../media/thumbnails/thumbnail-service.ts';
 import { type CanvasCamera, createCanvasCamera } from '../model/viewport/canvas-camera.ts';
+import { coveredWidth } from '../model/viewport/covered-width.ts';
 import {
   canvasToScreenPoint,
   clientToCanvasPoint,
@@ -73,7 +74,6 @@ export interface CanvasEngine {
 }
 
 const EDGE_HIT_RADIUS = 18;
-const MOST_COVERED = 0.7;
 
 type Insets = ReturnType<typeof canvasInsets>;
 const FIT_MARGIN = 64;
@@ -187,12 +187,9 @@ export function createCanvasEngine(elements: SurfaceElements, first: EnginePrope
   /** The part of the view beside the panels at its right, and what the controls cover of it. */
   function freeView(): [Size, Insets] {
     const { width, height } = camera.surfaceSize;
-    const { right } = host.getBoundingClientRect();
-    const panels = [...document.querySelectorAll('[data-covers-canvas]')];
-    const covered = Math.max(0, ...panels.map((panel) => right - panel.getBoundingClientRect().left));
+    const covered = coveredWidth(host);
     const insets = canvasInsets(host);
-    // A panel that leaves next to nothing free is closed before one goes on.
-    return covered > 0 && covered < width * MOST_COVERED
+    return covered > 0
       ? [
           { width: width - covered, height },
           { ...insets, right: insets.left },

@@ -1,5 +1,6 @@
 // Brings nodes into view, waiting a moment for those that are still on their way to the canvas.
 import { isNonEmptyText } from '../../../config/contracts/json-values.ts';
+import { coveredWidth } from './covered-width.ts';
 import { CANVAS_FOCUS_REQUEST_EVENT } from './viewport-registry.ts';
 
 export interface CanvasFocusTarget {
@@ -30,7 +31,7 @@ export function createCanvasFocusRequests(
     const attempt = (): void => {
       frame = undefined;
       const area = page.document.getElementById('canvas-viewport');
-      const width = area?.clientWidth ?? page.innerWidth;
+      const width = area ? area.clientWidth - coveredWidth(area) : page.innerWidth;
       const height = area?.clientHeight ?? page.innerHeight - WINDOW_BARS;
       if (target.focusNodeById(last, width, height, notify) || Date.now() >= deadline) return;
       frame = page.requestAnimationFrame(attempt);
