@@ -5,7 +5,7 @@ import { useTranslate } from '../../../i18n/language.tsx';
 import { useMediaInspectionPreview } from '../../../media/use-inspection-preview.ts';
 import { Icon } from '../../../ui/controls/icon.tsx';
 import { Spinner } from '../../../ui/controls/spinner.tsx';
-import type { ColorMediaKind } from './color-settings.ts';
+import { type ColorMediaKind, colorFieldsOf } from './color-settings.ts';
 
 export interface ColorComparisonPreviewProps {
   kind: ColorMediaKind;
@@ -30,7 +30,7 @@ export function ColorComparisonPreview(props: ColorComparisonPreviewProps) {
   const waiting = useRef<number>(undefined);
   const subject = { projectId: unavailableReason ? '' : projectId, assetId, time };
   const { url, pending, error } = useMediaInspectionPreview(
-    { ...subject, field: 'colorSettings', settings: JSON.stringify(settings) },
+    { ...subject, field: 'colorSettings', settings: JSON.stringify(colorFieldsOf(settings)) },
     '调色',
   );
   const follow = useCallback(({ currentTarget: film }: SyntheticEvent<HTMLVideoElement>) => {

@@ -1,6 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { normalizeNativeImageActionSettings } from '../../../../config/contracts/media/image-action-settings.ts';
 import {
+  colorFieldsOf,
   effectiveColorSettings,
   isLookMissing,
   shownLook,
@@ -25,6 +27,14 @@ test('a picture is warm until somebody says otherwise; a film is not', () => {
     0,
     0,
   ]);
+});
+
+test('what other tools keep on the card does not hinder the preview of its colours', () => {
+  const stored = { prompt: 'a red wall', cropAspect: '16:9', exposure: 5, ...LUT };
+  const fields = colorFieldsOf(effectiveColorSettings('image', stored));
+  assert.partialDeepStrictEqual(normalizeNativeImageActionSettings('image.color-adjust', fields), {
+    ...{ exposure: 5, ...LUT },
+  });
 });
 
 test('one look takes the place of another with all that belongs to it', () => {

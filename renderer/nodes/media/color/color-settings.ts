@@ -6,6 +6,7 @@ import {
   withoutAbsent,
 } from '../../../../config/contracts/json-values.ts';
 import { nativeImageActionSettingsDefinition } from '../../../../config/contracts/media/image-action-settings.ts';
+import { projectSettingControls } from '../../../../config/contracts/media/setting-controls.ts';
 
 export type ColorMediaKind = 'image' | 'video';
 
@@ -66,6 +67,9 @@ export function effectiveColorSettings(kind: ColorMediaKind, stored: JsonObject)
     ...withoutAbsent(stored),
   });
 }
+
+/** Without what the card keeps for its other tools. */
+export const colorFieldsOf = (settings: JsonObject): JsonObject => projectSettingControls(DECLARED, settings);
 
 /** The name of an imported file is a choice of its own. */
 export function shownLook({ lutName, colorStyle, lutAssetId }: JsonObject): string {
