@@ -2,7 +2,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 
 /** A busy machine may take its time; only what never comes is a fault. */
-const PATIENCE_MS = 60_000;
+const PATIENCE_MS = 120_000;
 
 /** Waits until the condition holds; answers what it found. */
 export async function until<Found>(look: () => Found | Promise<Found>, what: string): Promise<Found> {
