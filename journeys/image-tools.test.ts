@@ -317,6 +317,7 @@ test('handles follow the arrow keys; Escape in the middle of a stroke loses noth
   await bring(media.make('wall.png', '-f', 'lavfi', '-i', 'testsrc2=s=800x600', '-frames:v', '1'));
   const wall = await named('wall.png');
   await openTool(wall.id, 'crop');
+  await page.waitForSelector('.image-tool-handle[data-handle="nw"]');
   await page.focus('.image-tool-handle[data-handle="nw"]');
   await page.keyboard.down('Shift');
   await page.keyboard.press('ArrowRight');

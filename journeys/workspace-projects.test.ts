@@ -191,6 +191,10 @@ test('everything can be read and nothing is cut off, in any theme, language and 
     ] as const) {
       await page.setViewport({ width, height });
       await page.waitForFunction((wanted) => innerWidth === wanted, {}, width);
+      // The canvas follows the window one frame later.
+      await page.evaluate(
+        () => new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn))),
+      );
       const clipped = await page.evaluate(clippedElements);
       // The canvas itself goes on beyond its edges.
       const faults = clipped.filter((fault) => !fault.includes('native-canvas'));
