@@ -1,8 +1,9 @@
 import assert from 'node:assert/strict';
-import { readFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { copyFileSync, mkdirSync, readFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import { test } from 'node:test';
 import { pathToFileURL } from 'node:url';
+import { listOf, objectOf } from '../../config/contracts/json-values.ts';
 import { readSilences } from './media-analysis.ts';
 import { createTestRendering } from './timeline/test-rendering.ts';
 
@@ -56,4 +57,33 @@ test('pictures that are taken at the same moment are all there', async (t) => {
   );
   const other = join(media.folder, 'list.m3u8');
   await assert.rejects(analysis.probeMedia(other), { code: 'local_media_file_invalid' });
+});
+
+test('a file is read itself, also where ffmpeg would take its path for a series', async (t) => {
+  const { media, analysis } = createTestRendering(t);
+  const red = media.make('red.png', '-f', 'lavfi', '-i', 'color=red:s=96x54', '-frames:v', '1');
+  const film = media.film('film.mp4', { size: '96x54', silent: true });
+  // This is the one that ffmpeg finds first for the name of the next one.
+  media.make('shot 500.png', '-f', 'lavfi', '-i', 'color=blue:s=96x54', '-frames:v', '1');
+  const shown = async (input: string) => {
+    const probed = await analysis.probeMedia(input);
+    const { outputPath } = await analysis.captureMediaFrame({ input });
+    return {
+      stream: objectOf(listOf(objectOf(probed).streams)[0]),
+      picture: readFileSync(outputPath, 'hex'),
+    };
+  };
+  const names: [name: string, original: string][] = [
+    ['shot 50%d.png', red],
+    ['shot %03d.webp', red],
+    ['100%done/red.png', red],
+    ['cut %[a].png', red],
+    ['take %d.mp4', film],
+  ];
+  for (const [name, original] of names) {
+    const path = join(media.folder, name);
+    mkdirSync(dirname(path), { recursive: true });
+    copyFileSync(original, path);
+    assert.deepEqual(await shown(path), await shown(original), name);
+  }
 });

@@ -26,7 +26,7 @@ export function createMediaAnalysis(tools: MediaTools, snapshotFolder: string) {
     const { stdout } = await tools.execMedia(tools.binary('ffprobe'), [
       ...['-v', 'error', '-show_entries'],
       'format=duration:stream=codec_type,codec_name,width,height',
-      ...['-of', 'json', path],
+      ...['-of', 'json', '-i', path],
     ]);
     return { path, ...objectOf(JSON.parse(stdout || '{}')) };
   }

@@ -7,6 +7,7 @@ import { isFile } from '../../local-backend/files/path-facts.ts';
 import { isPlaylistFile } from '../../local-backend/media/probe/probe-report.ts';
 import { withKnownOptions } from '../../local-backend/media/timeline/run-transcoder.ts';
 import { binaryFileName, resolveMediaBinary } from '../../local-backend/media/tools/media-binaries.ts';
+import { withSingleFiles } from '../../local-backend/media/tools/single-file.ts';
 import type { TranscoderOutput } from '../../local-backend/media/tools/transcoder.ts';
 import { runCaptured } from '../../local-backend/processes/captured-run.ts';
 
@@ -36,7 +37,12 @@ export function createMediaTools({ isPackaged, resourceRoot, signal }: MediaTool
     args: readonly string[],
     { cwd, keepsEnd = false }: { cwd?: string; keepsEnd?: boolean } = {},
   ): Promise<TranscoderOutput> {
-    const finished = await runCaptured(command, args, { signal, cwd, keepsEnd, maxBytes: MAX_OUTPUT_BYTES });
+    const finished = await runCaptured(command, withSingleFiles(args), {
+      signal,
+      cwd,
+      keepsEnd,
+      maxBytes: MAX_OUTPUT_BYTES,
+    });
     const { stdout, stderr, exit, endedBy } = finished;
     if (exit.code === 0 && !endedBy) return { stdout: stdout.toString('utf8'), stderr };
     const reason = exit.error?.message ?? `${command} ended: ${endedBy ?? exit.signal ?? exit.code}`;

@@ -9,6 +9,7 @@ import { runCaptured } from '../../processes/captured-run.ts';
 import { plain } from '../recipes/filter-text.ts';
 import { QUIET } from '../recipes/picture.ts';
 import { lastFrameTimes } from '../recipes/video-frame.ts';
+import { withSingleFiles } from '../tools/single-file.ts';
 
 /** Answers what a program has printed; throws when it failed. */
 export type RunDecoder = (command: string, args: readonly string[]) => Promise<Buffer>;
@@ -63,7 +64,7 @@ export const fittingFilter = (maxDim: number): string =>
 
 export async function runDecoder(command: string, args: readonly string[]): Promise<Buffer> {
   const limits = { timeout: DECODER_TIMEOUT_MS, maxBytes: MAX_FRAME_BYTES };
-  const { stdout, exit, endedBy } = await runCaptured(command, args, limits);
+  const { stdout, exit, endedBy } = await runCaptured(command, withSingleFiles(args), limits);
   if (exit.code !== 0 || endedBy) throw new Error('MEDIA_INSPECTION_DECODE_FAILED');
   return stdout;
 }

@@ -8,6 +8,7 @@ import {
   textOf,
 } from '../../../config/contracts/json-values.ts';
 import { runCaptured } from '../../processes/captured-run.ts';
+import { singleFile } from '../tools/single-file.ts';
 
 export interface ProbeReport {
   /** As it was printed, except for a duration that had to be measured. */
@@ -44,7 +45,7 @@ export async function readProbeReport(command: string, file: string): Promise<Pr
   const entries = frame.length > 0 ? `${ENTRIES}:frame_side_data=rotation` : ENTRIES;
   const { stdout, stderr, exit, endedBy } = await runCaptured(
     command,
-    ['-v', 'error', ...frame, '-show_entries', entries, '-of', 'json', file],
+    ['-v', 'error', ...frame, '-show_entries', entries, '-of', 'json', singleFile(file)],
     { timeout: TIMEOUT_MS, maxBytes: MAX_OUTPUT_BYTES },
   );
   if (exit.code !== 0 || endedBy) {
@@ -98,7 +99,7 @@ export function isTurned(holder: unknown): boolean {
 async function packetTimeline(command: string, file: string): Promise<number> {
   const { stdout, exit, endedBy } = await runCaptured(
     command,
-    ['-v', 'error', '-show_entries', 'packet=pts_time,duration_time', '-of', 'csv=p=0', file],
+    ['-v', 'error', '-show_entries', 'packet=pts_time,duration_time', '-of', 'csv=p=0', singleFile(file)],
     { timeout: TIMEOUT_MS, maxBytes: MAX_OUTPUT_BYTES },
   );
   if (exit.code !== 0 || endedBy) throw new Error('media_probe_packet_scan_failed');

@@ -3,6 +3,7 @@
 import { errorCode } from '../../files/error-code.ts';
 import { runCaptured } from '../../processes/captured-run.ts';
 import { type MediaToolOptions, resolveMediaBinaryCandidates } from './media-binaries.ts';
+import { withSingleFiles } from './single-file.ts';
 
 export interface TranscoderOptions {
   signal?: AbortSignal;
@@ -39,7 +40,12 @@ export async function run(
   args: readonly string[],
   { signal, timeout = USUAL_TIMEOUT_MS, cwd }: TranscoderOptions = {},
 ): Promise<TranscoderOutput> {
-  const finished = await runCaptured(command, args, { signal, timeout, maxBytes: MAX_OUTPUT_BYTES, cwd });
+  const finished = await runCaptured(command, withSingleFiles(args), {
+    signal,
+    timeout,
+    maxBytes: MAX_OUTPUT_BYTES,
+    cwd,
+  });
   const { stdout, stderr, exit, endedBy } = finished;
   if (signal?.aborted) throw cancelled();
   if (exit.code === 0 && !endedBy) return { stdout: stdout.toString('utf8'), stderr };

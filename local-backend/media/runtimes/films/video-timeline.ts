@@ -1,6 +1,7 @@
 // Measures a video frame by frame, for programs that draw all of its frames anew: they need every frame at its time.
 import { isObject, type JsonObject, objectOf, textOf } from '../../../../config/contracts/json-values.ts';
 import { runCaptured } from '../../../processes/captured-run.ts';
+import { singleFile } from '../../tools/single-file.ts';
 
 export interface VideoTimeline {
   readonly width: number;
@@ -33,7 +34,17 @@ export async function readTimeline(
   signal?: AbortSignal,
   { generatedRegion = false } = {},
 ): Promise<VideoTimeline> {
-  const args = ['-v', 'error', '-select_streams', 'v:0', '-show_entries', ENTRIES, '-of', 'json', source];
+  const args = [
+    '-v',
+    'error',
+    '-select_streams',
+    'v:0',
+    '-show_entries',
+    ENTRIES,
+    '-of',
+    'json',
+    singleFile(source),
+  ];
   const probed = await runCaptured(command, args, {
     signal,
     timeout: TIMEOUT_MS,

@@ -94,7 +94,7 @@ export function buildSuperResolutionMuxArgs({
   const seconds = videoLength(objectOf(sourceStream), frameCount);
   return [
     ...['-hide_banner', '-loglevel', 'error', '-y', '-framerate', String(frameCount / seconds)],
-    ...['-i', framesPattern, '-i', source, '-map', '0:v:0', '-map', '1:a:0?', '-vf', scale],
+    ...['-f', 'image2', '-i', framesPattern, '-i', source, '-map', '0:v:0', '-map', '1:a:0?', '-vf', scale],
     ...['-c:v', 'libx264', '-preset', 'veryfast', '-crf', '18', '-pix_fmt', 'yuv420p'],
     ...['-c:a', ...sound, '-t', String(seconds), '-movflags', '+faststart', output],
   ];
