@@ -15,9 +15,10 @@ import {
   createRuntimeSupervisor,
   type RuntimeSupervisor,
 } from '../../../local-backend/runtime/runtime-supervisor.ts';
-import type { CrashRecoveryManager } from '../../release/crash-recovery.ts';
+import { type CrashRecoveryManager, createCrashRecoveryManager } from '../../release/crash-recovery.ts';
 import type { DesktopRuntime, Sender } from '../../runtime/desktop-runtime.ts';
 import { registerDesktopRuntimeIpc } from '../runtime-ipc.ts';
+import type { DesktopRuntimeStatus } from '../runtime-status.ts';
 import { createDesktopAgentBridgeLifecycle, type DesktopAgentBridgeLifecycle } from './server-child.ts';
 import { initialBridgePort, inspectLoopbackPort, selectAgentBridgePort } from './server-readiness.ts';
 import { type AgentBridgeRequestAuthority, createAgentBridgeRequestAuthority } from './server-requests.ts';
@@ -28,6 +29,11 @@ const program = join(import.meta.dirname, '..', '..', '..');
 const formerHome = process.env.HOME;
 const incidents: string[] = [];
 const state = { app: program, port: 0, isQuitting: false };
+const app = {
+  isPackaged: true,
+  path: (name: string) =>
+    name === 'app' ? state.app : name === 'executable' ? process.execPath : join(folder, 'data'),
+} as DesktopRuntime['app'];
 let supervisor: RuntimeSupervisor;
 let authority: RuntimeAuthority;
 let bridge: DesktopAgentBridgeLifecycle;
@@ -36,11 +42,6 @@ let requests: AgentBridgeRequestAuthority;
 before(async () => {
   process.env.HOME = folder;
   state.port = await selectAgentBridgePort(21_000 + (process.pid % 20_000));
-  const app = {
-    isPackaged: true,
-    path: (name: string) =>
-      name === 'app' ? state.app : name === 'executable' ? process.execPath : join(folder, 'data'),
-  } as DesktopRuntime['app'];
   supervisor = createRuntimeSupervisor({
     archiveDirectory: join(folder, 'journal'),
     spawnProcess: createProcessSpawner({
@@ -118,7 +119,11 @@ test('pages lease the server from the host, and ComfyUI from the server', async 
         return () => {};
       },
     },
-    services: { runtimeAuthority: authority },
+    services: {
+      runtimeAuthority: authority,
+      crashRecovery: createCrashRecoveryManager({ directory: join(folder, 'crashes') }),
+    },
+    runtime: { app },
     requests,
     agentBridgeRefresh: bridge.agentBridgeRefresh,
   });
@@ -126,6 +131,14 @@ test('pages lease the server from the host, and ComfyUI from the server', async 
   const kind = 'agent-bridge';
   const { pid } = server();
   assert.equal(objectOf(await call('runtime:ensure', { kind })).leaseCount, 1);
+  const status = (await call('runtime:status', undefined)) as DesktopRuntimeStatus;
+  assert.deepEqual([status.helpers.map(({ name }) => name), status.leases], [[kind], { [kind]: 1 }]);
+  assert.deepEqual(
+    status.plans.map(({ name }) => name),
+    [kind, 'director-compare', 'project-archive'],
+  );
+  assert.deepEqual([status.plans[0]?.ready, status.comfyHealth.external.ready], [true, false]);
+  assert.equal(status.crashRecovery.recentIncidentCount, 0);
   await bridge.agentBridgeRefresh.schedule();
   assert.equal(objectOf(await call('runtime:release', { kind })).leaseCount, 0);
   await projects();

@@ -22,6 +22,8 @@ import { inspectLoopbackPort, waitForAgentBridge } from './server-readiness.ts';
 import { type AgentBridgeRefreshAuthority, createAgentBridgeRefreshAuthority } from './server-refresh.ts';
 
 export const AGENT_BRIDGE = 'agent-bridge';
+/** From the application folder. */
+export const SERVER_ENTRY = 'server/agentBridge.ts';
 
 export interface DesktopAgentBridgeLifecycle {
   startAgentBridge(): Promise<RuntimeState>;
@@ -94,7 +96,7 @@ export function createDesktopAgentBridgeLifecycle(
     assertRunning();
     if (isTaken) throw new Error('AGENT_BRIDGE_PORT_OCCUPIED');
     if (supervisor.snapshot(AGENT_BRIDGE).ownership === 'external') supervisor.forgetExternal(AGENT_BRIDGE);
-    const entry = join(app.path('app'), 'server', 'agentBridge.ts');
+    const entry = join(app.path('app'), SERVER_ENTRY);
     if (!existsSync(entry)) throw new Error('AGENT_BRIDGE_ENTRY_MISSING');
     const projectsRoot = options.getProjectsRoot() ?? join(app.path('documents'), 'Fabrio', 'projects');
     mkdirSync(projectsRoot, { recursive: true });

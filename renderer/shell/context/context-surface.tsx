@@ -36,6 +36,7 @@ import {
 import './context-surface.css';
 import { buildSanitizedDiagnosticsReport, type RuntimeDiagnostics } from './diagnostics-report.ts';
 import { OutputPreviewDialog, OutputRelinkButton, OutputThumbnail } from './output-pieces.tsx';
+import { RUNTIME_NAMES, RUNTIME_STATUSES, type ShownRuntimes, shownRuntimes } from './runtime-states.ts';
 
 export type ContextView = 'queue' | 'shots' | 'outputs' | 'diagnostics';
 
@@ -222,18 +223,16 @@ function Diagnostics({
   status,
 }: Pick<ContextSurfaceProps, 'projectId' | 'status'> & { models: ReadModelState }) {
   const t = useTranslate();
-  const [helpers, setHelpers] = useState<readonly { name?: string; state?: string }[]>([]);
+  const [{ helpers, director }, setRuntimes] = useState<ShownRuntimes>({ helpers: [] });
   useEffect(() => {
     void Promise.resolve(getLocalBackend()?.runtimeStatus?.())
-      .then((answer) => setHelpers((answer as { helpers?: typeof helpers } | undefined)?.helpers ?? []))
+      .then((answer) => setRuntimes(shownRuntimes(answer)))
       .catch(() => {});
   }, []);
-  const stateOf = (name: string) => helpers.find((helper) => helper.name === name)?.state;
   const runtimeDiagnostics: RuntimeDiagnostics = {
     project: status,
-    comfy: stateOf('comfyui'),
-    director: stateOf('director'),
-    clip: stateOf('clip'),
+    comfy: helpers.find(({ name }) => name === 'comfyui')?.status,
+    director,
   };
   const mediaDirectory = outputAssets(models);
   const missing = mediaDirectory.filter(({ available }) => !available).length;
@@ -262,12 +261,12 @@ function Diagnostics({
         state={missing === 0 ? '全部可用' : '有文件缺失'}
         copy={t('共 {total} 个，缺失 {missing} 个。', { total: mediaDirectory.length, missing })}
       />
-      {helpers.map(({ name = '', state = '' }) => (
+      {helpers.map(({ name, status: state }) => (
         <ContextStatusCard
           key={name}
           icon={Activity}
-          title={name}
-          state={state}
+          title={RUNTIME_NAMES[name] ?? name}
+          state={RUNTIME_STATUSES[state] ?? state}
           copy="由本应用管理的后台程序。"
         />
       ))}
