@@ -1,5 +1,5 @@
 import { X } from 'lucide-react';
-import { type ReactNode, useId, useRef } from 'react';
+import { Fragment, type ReactNode, useId, useRef } from 'react';
 import { useTranslate } from '../../i18n/language.tsx';
 import { IconButton } from '../controls/icon-button.tsx';
 import { useFocusTrap, useRestoreFocus, useSurface } from './focus.ts';
@@ -41,8 +41,13 @@ export function Dialog({
   const id = useId();
   const panel = useRef<HTMLDivElement>(null);
   const { present, phase } = usePresence(open);
-  const shown = useRef({ title, footer, children });
-  if (open) shown.current = { title, footer, children };
+  const shown = useRef({ title, footer, children, opening: 0 });
+  const wasOpen = useRef(false);
+  if (open) {
+    const opening = shown.current.opening + (wasOpen.current ? 0 : 1);
+    shown.current = { title, footer, children, opening };
+  }
+  wasOpen.current = open;
   useRestoreFocus(open);
   useFocusTrap(open, panel);
   useSurface(open, { onEscape: busy ? null : onClose });
@@ -68,7 +73,8 @@ export function Dialog({
           {!alert && <IconButton icon={X} label={closeLabel} onClick={onClose} disabled={busy} />}
         </header>
         <div id={`${id}-body`} className="ui-dialog-body">
-          {content.children}
+          {/* Opened again while it still leaves, it doesn't begin with what was typed before. */}
+          <Fragment key={content.opening}>{content.children}</Fragment>
         </div>
         {content.footer && <footer className="ui-dialog-footer">{content.footer}</footer>}
       </div>
