@@ -5,6 +5,7 @@ import { after, before, beforeEach, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
 import type { CanvasNode } from '../config/contracts/canvas-document.ts';
+import type { AudioDialogueMixReceipt } from '../config/contracts/media/audio-dialogue.ts';
 import type { AudioDialogueDraft } from '../config/contracts/media/dialogue-draft.ts';
 import type { ProjectSnapshot } from '../config/contracts/project-answers.ts';
 import {
@@ -56,6 +57,13 @@ beforeEach(async ({ name }) => {
 
 const snapshot = async () => (await setup.request(`/api/projects/${project}`)) as ProjectSnapshot;
 const nodes = async (): Promise<CanvasNode[]> => (await snapshot()).document.nodes;
+/** As the project took it: the node of the whole dialogue, and where each line lies in its sound. */
+const wholeSound = async () => {
+  const [whole, ...others] = (await nodes()).filter(({ data }) => data.audioDialogueMix);
+  const { takes, assetId } = whole!.data.audioDialogueMix as AudioDialogueMixReceipt;
+  assert.deepEqual([others.length, whole!.parentId, whole!.assetId], [0, 'talk', assetId]);
+  return { assetId, takes, duration: whole!.data.duration };
+};
 const scriptOf = async (id: string) =>
   (await nodes()).find((node) => node.id === id)?.data.audioDialogueDraft as AudioDialogueDraft | undefined;
 const click = async (page: Page, id: string, within = '') =>
@@ -177,6 +185,8 @@ test('three speakers are spoken once, overlap, and become a group that opens aga
   const clips = members.filter(({ parentId, data }) => parentId === 'talk' && data.audioDialogueTake);
   assert.deepEqual([group!.id, group!.type, clips.length], ['talk', 'group', 4]);
   assert.ok(clips.every(({ type, assetId, data }) => type === 'audio' && assetId && data.status === 'ready'));
+  const whole = await wholeSound();
+  assert.deepEqual(whole.takes.map(({ id }) => id).sort(), clips.map(({ id }) => id).sort());
   await again.close();
 
   const reopened = await openWorkspace('canvas.group-node.dialogue');
@@ -185,6 +195,7 @@ test('three speakers are spoken once, overlap, and become a group that opens aga
   await shoot(reopened, 'reopened');
   await close(reopened);
   assert.equal(spoken, 4);
+  assert.deepEqual(await wholeSound(), whole);
   await reopened.close();
 });
 

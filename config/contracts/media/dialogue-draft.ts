@@ -5,6 +5,7 @@ import {
   isBoolean,
   isCount,
   isFiniteNumber,
+  isNonBlank,
   isObject,
   isTextUpTo,
   type JsonObject,
@@ -260,6 +261,10 @@ function hasValidCues({ text, cues, cueRanges }: JsonObject): boolean {
     })
   );
 }
+
+/** Whether the line has a place in the finished sound. */
+export const isHeardLine = ({ text, audioAssetId }: { text?: unknown; audioAssetId?: unknown }): boolean =>
+  audioAssetId !== undefined || isNonBlank(text);
 
 export function dialogueSentenceRanges(text: string): DialogueSentence[] {
   return [...text.matchAll(SENTENCE)].flatMap((match) => {

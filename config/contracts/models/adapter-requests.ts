@@ -1,6 +1,7 @@
 // What callers ask of a model that runs on this machine by an adapter, and what they get.
 import type { Point } from '../canvas-document.ts';
 import type { JsonObject } from '../json-values.ts';
+import type { AudioDialogueMixReceipt } from '../media/audio-dialogue.ts';
 
 export interface ModelAdapterRequest {
   projectId?: string;
@@ -65,6 +66,8 @@ export interface GeneratedBytes {
   outputBinding?: string;
   generationRecipe?: unknown;
   generationParametersUnknown?: true;
+  /** The sound is a whole dialogue, and this tells where each line lies in it. */
+  audioDialogueMix?: AudioDialogueMixReceipt;
   providerId: string;
   modelId: string;
   /** Both together: the result of one task is written once. */

@@ -4,7 +4,6 @@ import { readFile, stat } from 'node:fs/promises';
 import { failure } from '../../../config/contracts/failure.ts';
 import {
   isCount,
-  isNonBlank,
   isObject,
   type JsonObject,
   listOf,
@@ -16,7 +15,7 @@ import {
   type AudioDialogueTake,
   validateAudioDialogueMix,
 } from '../../../config/contracts/media/audio-dialogue.ts';
-import { validAudioDialogueDraft } from '../../../config/contracts/media/dialogue-draft.ts';
+import { isHeardLine, validAudioDialogueDraft } from '../../../config/contracts/media/dialogue-draft.ts';
 import type { GeneratedBytes } from '../../../config/contracts/models/adapter-requests.ts';
 import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
 
@@ -43,9 +42,7 @@ export async function dialogueMixMetadata(request: DialogueMixRequest): Promise<
   const mix = objectOf(given);
   const { takes } = validateAudioDialogueMix(mix, bytes, mix.source !== undefined);
 
-  const lines = listOf(draft.lines)
-    .map(objectOf)
-    .filter(({ audioAssetId, text }) => audioAssetId !== undefined || isNonBlank(text));
+  const lines = listOf(draft.lines).map(objectOf).filter(isHeardLine);
   const isWhole = lines.length === takes.length && lines.every(({ id }, index) => id === takes[index]!.id);
   if (!isWhole) throw failure('AUDIO_DIALOGUE_MIX_SCRIPT_MISMATCH');
   for (const used of new Set(lines.map(({ audioAssetId }) => textOf(audioAssetId)).filter(Boolean))) {

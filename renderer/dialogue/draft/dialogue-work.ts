@@ -75,6 +75,8 @@ export interface DialogueSaverInput {
   readonly storedDraft: AudioDialogueDraft | undefined;
   /** Of the dubbing group that was opened. */
   readonly groupBasis: string | undefined;
+  /** The whole sound of that is the one of its script. */
+  readonly isWhole: boolean;
   readonly takes: DialogueTakes;
   readonly isBusy: boolean;
   readonly isDisabled: boolean;
@@ -88,6 +90,8 @@ export interface DialogueDraftSaver {
   markChanged(): void;
   /** Of the dubbing group as it was last read or written. */
   groupBasis(): string | undefined;
+  /** Of the group: its whole sound is that of its script, or can't be made. */
+  isWhole(): boolean;
   /** Writes the draft alone; of a dubbing group nothing. */
   flush(signal?: AbortSignal): Promise<void>;
   /** Writes the finished dubbing: a group with a clip for each line. */

@@ -20,6 +20,13 @@ export const isWave = (bytes: Uint8Array): boolean =>
   markAt(bytes, 8) === 'WAVE' &&
   markAt(bytes, 12) === 'fmt ';
 
+/** Has the header say how long the file is. */
+export function setWaveLength({ buffer, length }: Uint8Array<ArrayBuffer>): void {
+  const view = new DataView(buffer);
+  view.setUint32(4, length - 8, true);
+  view.setUint32(40, length - WAVE_HEADER_BYTES, true);
+}
+
 /** Nothing for any other file. */
 export function readPlainWave(bytes: Uint8Array<ArrayBuffer>): PlainWave | undefined {
   if (!isWave(bytes) || bytes.byteOffset !== 0) return undefined;

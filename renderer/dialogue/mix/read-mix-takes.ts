@@ -9,7 +9,7 @@ import type { CanvasScope } from '../../backend/canvas-scope.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
 import { readProjectAssetBlob } from '../../media/resources/read-project-asset.ts';
 import type { DialogueTake } from '../draft/dialogue-take.ts';
-import { WAVE_HEADER_BYTES } from './plain-wave.ts';
+import { setWaveLength, WAVE_HEADER_BYTES } from './plain-wave.ts';
 
 const BYTES_PER_FRAME = 2;
 
@@ -32,16 +32,11 @@ export async function readDialogueMixTakes(
       const from = WAVE_HEADER_BYTES + BYTES_PER_FRAME * start;
       const pcm = bytes.slice(from, from + BYTES_PER_FRAME * frames);
       const durationMs = Math.round((frames * 1000) / AUDIO_DIALOGUE_SAMPLE_RATE);
-      const blob = new Blob([headerFor(bytes, pcm.length), pcm], { type: 'audio/wav' });
-      return [id, { key: signature, blob, durationMs, pcm }];
+      const wave = new Uint8Array(WAVE_HEADER_BYTES + pcm.length);
+      wave.set(bytes.subarray(0, WAVE_HEADER_BYTES));
+      wave.set(pcm, WAVE_HEADER_BYTES);
+      setWaveLength(wave);
+      return [id, { key: signature, blob: new Blob([wave], { type: 'audio/wav' }), durationMs, pcm }];
     }),
   );
-}
-
-function headerFor(file: Uint8Array<ArrayBuffer>, dataBytes: number): Uint8Array<ArrayBuffer> {
-  const header = file.slice(0, WAVE_HEADER_BYTES);
-  const view = new DataView(header.buffer);
-  view.setUint32(4, WAVE_HEADER_BYTES - 8 + dataBytes, true);
-  view.setUint32(40, dataBytes, true);
-  return header;
 }

@@ -1,5 +1,6 @@
 import type { AssetPlacement, ImportKind } from '../../../config/contracts/asset-operations.ts';
 import { thrown } from '../../../config/contracts/failure.ts';
+import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
 import { sendFiles } from '../../model/importing/imported-files.ts';
 import type { DialogueTarget } from '../draft/dialogue-take.ts';
@@ -14,12 +15,13 @@ export interface AttachedFile {
   readonly label: string;
   /** Stores it although the project has the same content. */
   readonly forceCopy?: true;
+  readonly metadata?: JsonObject;
 }
 
 /** Takes a file into the project for a dialogue. It gets no node, so it comes in however busy the canvas is. */
 export async function attachToDialogue(
   target: DialogueTarget,
-  { id, content, extension, kind, label, forceCopy }: AttachedFile,
+  { id, content, extension, kind, label, forceCopy, metadata }: AttachedFile,
 ): Promise<AssetPlacement | undefined> {
   const { projectId, canvasId } = target;
   const file = new File([content], `${id}.${extension}`, { type: content.type });
@@ -27,7 +29,7 @@ export async function attachToDialogue(
     sendFiles(backend, { projectId, canvasId, expectedRevision: snapshot.revision, onAnyRevision: true }, [
       {
         ...{ file, kind, label, assetId: `asset:${id}`, nodeId: id, position: node.position },
-        ...{ attachOnly: true, ...(forceCopy && { forceCopy }) },
+        ...{ attachOnly: true, ...(forceCopy && { forceCopy }), ...(metadata && { metadata }) },
       },
     ]),
   );

@@ -1,28 +1,20 @@
 // A dialogue as nodes of the canvas: one for each line, with its words and its sound, and one for all of them together.
 import { currentProjectMediaAssetId } from '../../../config/canvas-model/kinds/media-references.ts';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
-import { type JsonObject, textOf } from '../../../config/contracts/json-values.ts';
-import type { AudioDialogueTake } from '../../../config/contracts/media/audio-dialogue.ts';
+import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import type {
   AudioDialogueDraft,
   AudioDialogueLine,
 } from '../../../config/contracts/media/dialogue-draft.ts';
 import { newNodeGeometry } from '../../canvas-engine/edits/node-factory.ts';
 import { isScriptLine } from '../draft/monitor-text.ts';
+import { AWAITED_SOUND, DIALOGUE_TITLE } from '../draft/whole-sound.ts';
 
-export interface StoredSound {
+export interface ClipSound {
+  readonly key: string;
   readonly durationMs: number;
   /** As the project has it. */
   readonly asset: JsonObject & { readonly assetId: string };
-}
-
-export interface ClipSound extends StoredSound {
-  readonly key: string;
-}
-
-export interface WholeSound extends StoredSound {
-  /** Where each line lies in it. */
-  readonly takes: readonly AudioDialogueTake[];
 }
 
 const LONGEST_TITLE = 60;
@@ -45,23 +37,22 @@ export function clipNode(
   return soundNode(id, data, sound, before);
 }
 
-/** All lines as they are heard together. */
+/** All lines as they are heard together. It has the sound of this script, or awaits it. */
 export function wholeNode(
-  { takes, ...sound }: WholeSound,
+  audioDialogueDraft: AudioDialogueDraft,
   id: string,
   before: CanvasNode | undefined,
+  hasSound: boolean,
 ): CanvasNode {
-  const { assetId } = sound.asset;
-  if (before && currentProjectMediaAssetId(before) === assetId) return before;
-  const title = textOf(before?.data.title) || '多人配音';
-  const data = { title, audioDialogueMix: { takes, assetId }, ...soundData(sound) };
-  return soundNode(id, data, sound, before);
+  const own = { audioDialogueDraft, ...(!hasSound && { audioDialogueMix: AWAITED_SOUND }) };
+  if (before) return { ...before, data: { ...before.data, ...own } };
+  return soundNode(id, { title: DIALOGUE_TITLE, text: '', ...own }, undefined, undefined);
 }
 
 function soundNode(
   id: string,
   data: JsonObject,
-  sound: StoredSound | undefined,
+  sound: ClipSound | undefined,
   before: CanvasNode | undefined,
 ): CanvasNode {
   const node = newNodeGeometry('audio', before?.position, data, { id });
@@ -73,7 +64,7 @@ function soundNode(
   };
 }
 
-function soundData({ durationMs, asset }: StoredSound): JsonObject {
+function soundData({ durationMs, asset }: ClipSound): JsonObject {
   const { assetId, artifactPath, url } = asset;
   return {
     ...{ assetId, assetSourceId: assetId, path: artifactPath, artifactPath, url, audioUrl: url },

@@ -22,12 +22,14 @@ export interface DraftSaver extends DialogueDraftSaver {
   rested(): void;
 }
 
+type Occasion = 'on the way' | 'window closes' | 'finished';
+
 /** An edit is drawn within one or two of them. */
 const MOST_TURNS = 5;
 
 export function createDraftSaver(input: () => DialogueSaverInput): DraftSaver {
   let base: AudioDialogueDraft | undefined = input().storedDraft;
-  let { groupBasis } = input();
+  let { groupBasis, isWhole } = input();
   let changes = 0;
   let drawn = 0;
   let saved = 0;
@@ -37,30 +39,43 @@ export function createDraftSaver(input: () => DialogueSaverInput): DraftSaver {
   const isDirty = () => changes !== saved || running !== undefined;
 
   /** A group that is saved on the way still awaits its whole sound: that is made when the workspace closes. */
-  async function save(asGroup: boolean, onTheWay: boolean, signal: AbortSignal): Promise<void> {
+  async function save(asGroup: boolean, occasion: Occasion, signal: AbortSignal): Promise<void> {
     for (let turn = 0; turn < MOST_TURNS && drawn !== changes; turn += 1) await yieldToPage();
     const { target, draft, takes, onSaved } = input();
     const upTo = changes;
-    if (asGroup) {
-      const current = draft.lines.flatMap((line) => {
-        const take = takes.current(line);
-        return take ? [[line.id, take] as const] : [];
-      });
-      const written = await writeDialogueGroup(target, {
-        ...{ draft, base, groupBasis, signal, operationId: randomUUID() },
-        ...{ takes: new Map(current), unavailable: takes.unavailable, isFinished: !onTheWay },
-      });
-      groupBasis = written.basis;
-      if (!onTheWay) onSaved(written.document, written.groupId);
-    } else {
+    if (!asGroup) {
       await storeLeftTakes(input(), signal);
       await saveDialogueDraft(target, base, draft, signal);
+      base = draft;
+      saved = upTo;
+      return;
     }
+    const current = draft.lines.flatMap((line) => {
+      const take = takes.current(line);
+      return take ? [[line.id, take] as const] : [];
+    });
+    const isFinished = occasion !== 'on the way';
+    const written = await writeDialogueGroup(target, {
+      ...{ draft, base, groupBasis, signal, operationId: randomUUID(), isFinished },
+      ...{ takes: new Map(current), unavailable: takes.unavailable },
+    });
+    groupBasis = written.basis;
     base = draft;
-    if (!asGroup || !onTheWay) saved = upTo;
+    if (!isFinished) return;
+    saved = upTo;
+    onSaved(written.document, written.groupId);
+    isWhole = written.addWhole === undefined;
+    try {
+      await written.addWhole?.();
+      isWhole = true;
+      if (written.problem) throw written.problem;
+    } catch (error) {
+      // The lines are safe, and the next one who opens the group gives it its sound.
+      if (occasion === 'finished') throw error;
+    }
   }
 
-  async function flush(isForced: boolean, signal?: AbortSignal, onTheWay = false): Promise<void> {
+  async function flush(isForced: boolean, occasion: Occasion, signal?: AbortSignal): Promise<void> {
     while (running) await running.done.catch(() => {});
     if (!isDirty() && !isForced) return;
     const { isDisabled, target } = input();
@@ -68,7 +83,7 @@ export function createDraftSaver(input: () => DialogueSaverInput): DraftSaver {
     const stop = new AbortController();
     const done = save(
       isForced || target.isGroup,
-      onTheWay,
+      occasion,
       AbortSignal.any([stop.signal, ...(signal ? [signal] : [])]),
     );
     running = { done, stop };
@@ -85,8 +100,9 @@ export function createDraftSaver(input: () => DialogueSaverInput): DraftSaver {
       changes += 1;
     },
     groupBasis: () => groupBasis,
-    flush: async (signal) => (input().target.isGroup ? undefined : flush(false, signal)),
-    finish: (signal) => flush(true, signal),
+    isWhole: () => isWhole,
+    flush: async (signal) => (input().target.isGroup ? undefined : flush(false, 'on the way', signal)),
+    finish: (signal) => flush(true, 'finished', signal),
 
     drawn() {
       drawn = changes;
@@ -100,7 +116,7 @@ export function createDraftSaver(input: () => DialogueSaverInput): DraftSaver {
       const isAtRest = !running && !isBusy && !isDisabled && !takes.isRestoring;
       if (!isDirty() || !isAtRest || keptUp === changes) return;
       keptUp = changes;
-      flush(false, undefined, true).catch(() => {});
+      flush(false, 'on the way').catch(() => {});
     },
 
     rested() {
@@ -119,7 +135,7 @@ export function createDraftSaver(input: () => DialogueSaverInput): DraftSaver {
           return isAtWork ? '多人配音正在处理音频，请完成后再保存。' : undefined;
         },
         async flush() {
-          while (isDirty()) await flush(false);
+          while (isDirty()) await flush(false, 'window closes');
         },
         cancel: () => running?.stop.abort(),
       });

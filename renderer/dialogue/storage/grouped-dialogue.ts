@@ -21,21 +21,21 @@ import type {
   Size,
 } from '../../../config/contracts/canvas-document.ts';
 import { isNonBlank, textOf } from '../../../config/contracts/json-values.ts';
-import type { AudioDialogueDraft } from '../../../config/contracts/media/dialogue-draft.ts';
+import { type AudioDialogueDraft, isHeardLine } from '../../../config/contracts/media/dialogue-draft.ts';
 import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
 import { newNodeGeometry } from '../../canvas-engine/edits/node-factory.ts';
+import { DIALOGUE_TITLE, wholeSoundOf } from '../draft/whole-sound.ts';
 import { type DialogueOfGroup, dialogueDraftFromGroup } from '../timeline/dialogue-group.ts';
-import { type ClipSound, clipNode, type WholeSound, wholeNode } from './clip-node.ts';
+import { type ClipSound, clipNode, wholeNode } from './clip-node.ts';
 
 export interface FinishedDialogue {
   readonly draft: AudioDialogueDraft;
   /** By line; "kept" leaves the clip of the line as it is. */
   readonly sounds: ReadonlyMap<string, ClipSound | 'kept'>;
-  /** Absent while there is hardly anything to hear, or too much for one sound: then the earlier one stays. */
-  readonly whole?: WholeSound;
+  /** Tells whether a node has the whole sound of the script already. Without one, an earlier one stays as it is. */
+  readonly hasWhole?: (node: CanvasNode) => boolean;
 }
 
-const TITLE = '多人配音';
 const GAP = 24;
 const MOST_COLUMNS = 6;
 const CLIP: Size = { width: 350, height: 160 };
@@ -49,10 +49,12 @@ export function withDialogueGroup(
   const isGroup = target.type === 'group';
   const earlier = isGroup ? dialogueDraftFromGroup(target, document.nodes) : undefined;
   const wholeId = randomUUID();
-  const grouped = isGroup ? document : withGroupInPlaceOf(document, target, dialogue.whole && wholeId);
+  const { draft, hasWhole } = dialogue;
+  const grouped = isGroup ? document : withGroupInPlaceOf(document, target, hasWhole && wholeId);
   const known = nodesById(grouped);
-  const before = childrenOf(grouped, nodeId).find(({ data }) => data.audioDialogueMix !== undefined);
-  const whole = dialogue.whole ? [wholeNode(dialogue.whole, before?.id ?? wholeId, before)] : [];
+  const before = wholeSoundOf(childrenOf(grouped, nodeId), [draft, earlier?.draft]);
+  const isThere = before !== undefined && hasWhole?.(before) === true;
+  const whole = hasWhole ? [wholeNode(draft, before?.id ?? wholeId, before, isThere)] : [];
 
   const written = new Map(
     [...whole, ...membersOf(dialogue, earlier, known)].map((node) => [
@@ -63,7 +65,7 @@ export function withDialogueGroup(
   const added = [...written.values()].filter(({ id }) => !known.has(id));
   const nodes = grouped.nodes.map((node) =>
     node.id === nodeId
-      ? { ...node, data: { ...node.data, audioDialogueDraft: dialogue.draft } }
+      ? { ...node, data: { ...node.data, audioDialogueDraft: draft } }
       : (written.get(node.id) ?? node),
   );
   const dropped = [...(earlier?.clips.values() ?? [])].map(({ id }) => id).filter((id) => !written.has(id));
@@ -77,15 +79,13 @@ function membersOf(
   earlier: DialogueOfGroup | undefined,
   known: ReadonlyMap<string, CanvasNode>,
 ): CanvasNode[] {
-  const clips = draft.lines
-    .filter(({ text, audioAssetId }) => isNonBlank(text) || audioAssetId !== undefined)
-    .map((line) => {
-      const clip = earlier?.clips.get(line.id);
-      const sound = sounds.get(line.id);
-      if (clip && sound === 'kept') return clip;
-      const id = clip?.id ?? (known.has(line.id) ? randomUUID() : line.id);
-      return clipNode(draft, line, sound === 'kept' ? undefined : sound, id, clip);
-    });
+  const clips = draft.lines.filter(isHeardLine).map((line) => {
+    const clip = earlier?.clips.get(line.id);
+    const sound = sounds.get(line.id);
+    if (clip && sound === 'kept') return clip;
+    const id = clip?.id ?? (known.has(line.id) ? randomUUID() : line.id);
+    return clipNode(draft, line, sound === 'kept' ? undefined : sound, id, clip);
+  });
   return [...monitorOf(draft, earlier), ...clips];
 }
 
@@ -121,7 +121,7 @@ function withGroupInPlaceOf(
 ): CanvasDocument {
   const { id, parentId, zIndex, data, position } = node;
   const group: CanvasNode = {
-    ...newNodeGeometry('group', position, { title: textOf(data.title) || TITLE }, { id }),
+    ...newNodeGeometry('group', position, { title: textOf(data.title) || DIALOGUE_TITLE }, { id }),
     ...(node.positionsByMode && { positionsByMode: node.positionsByMode }),
     ...(parentId && { parentId }),
     ...(zIndex !== undefined && { zIndex }),

@@ -1,9 +1,15 @@
 import assert from 'node:assert/strict';
 import { beforeEach, test } from 'node:test';
 import { applyCanonicalPatch } from '../../../config/canvas-model/document/canonical-patch.ts';
+import { audioGenerationRecipe } from '../../../config/canvas-model/kinds/audio-recipe.ts';
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { drawingSoundWave } from '../../../config/contracts/drawing/drawingSound.ts';
+import { messageOf } from '../../../config/contracts/failure.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
+import {
+  type AudioDialogueMixReceipt,
+  validateAudioDialogueMix,
+} from '../../../config/contracts/media/audio-dialogue.ts';
 import {
   AUDIO_VOICE_CATALOG_SCHEMA,
   type AudioVoiceCatalog,
@@ -12,10 +18,12 @@ import type {
   AudioDialogueDraft,
   AudioDialogueLine,
 } from '../../../config/contracts/media/dialogue-draft.ts';
+import type { GeneratedBytes } from '../../../config/contracts/models/adapter-requests.ts';
 import type { CanonicalPatchRequest } from '../../../config/contracts/project-answers.ts';
 import { sha256BytesHex } from '../../../config/contracts/values/sha256.ts';
 import type { DialogueSpeech, DialogueTake, DialogueTarget } from '../draft/dialogue-take.ts';
 import type { DialogueSaverInput, DialogueTakesInput } from '../draft/dialogue-work.ts';
+import { readDialogueMixTakes } from '../mix/read-mix-takes.ts';
 import { dialogueLineKey } from '../speech/line-key.ts';
 import { dialogueVoiceOptions } from '../speech/voice-choices.ts';
 import { buildGroupDubbingContext } from '../timeline/dialogue-group.ts';
@@ -87,6 +95,19 @@ beforeEach(() => {
     },
     async projectReadAssetBytes({ assetId }: { assetId: string }) {
       return { base64: assets[assetId]!.dataBase64, mimeType: 'audio/wav' };
+    },
+    async projectMaterializeGeneratedBytes(request: GeneratedBytes) {
+      if (isStale(request as never)) return conflict;
+      const { sourceNodeId = '', base64, generationRecipe, audioDialogueMix } = request;
+      const source = node(sourceNodeId);
+      assert.deepEqual(generationRecipe, audioGenerationRecipe(source));
+      const bytes = Uint8Array.fromBase64(base64);
+      const assetId = `asset:whole-${Object.keys(assets).length}`;
+      const { takes } = validateAudioDialogueMix(audioDialogueMix, bytes, true);
+      assets[assetId] = { assetId, kind: 'audio', sha256: await sha256BytesHex(bytes) };
+      const mix = { ...audioDialogueMix, takes, assetId };
+      change(sourceNodeId, { assetId, data: { ...source.data, assetId, audioDialogueMix: mix } });
+      return { ok: true, assetId };
     },
     async projectCanonicalPatch(request: CanonicalPatchRequest) {
       if (isStale(request)) return conflict;
@@ -240,30 +261,62 @@ test('a finished dialogue is a group with a clip for each line, and opens as it 
   await assert.rejects(writeDialogueGroup(group, { ...request, groupBasis: basis }), /画布分组已变化/);
 });
 
-test('the whole dialogue is one sound too, which follows its lines and takes over the links', async () => {
+test('the whole dialogue is one sound too, which follows its lines and is made once', async () => {
   const film = { ...node('talk'), id: 'film', type: 'text', data: { title: '', text: '' } };
   const link = { id: 'e', sourceNodeId: 'talk', targetNodeId: 'film' };
   project.document = { ...project.document, nodes: [...project.document.nodes, film], edges: [link] };
   const lines = [line('a'), line('b')];
   const takes = lines.map((each): [string, DialogueTake] => [each.id, takeOf(each)]);
-  const { document, basis } = await written(draft(...lines), takes);
-  const wholeOf = ({ nodes }: CanvasDocument) => nodes.find(({ data }) => data.audioDialogueMix)!;
-  const whole = wholeOf(document);
-  assert.deepEqual([whole.parentId, whole.data.duration], ['talk', 0.02]);
-  assert.equal(document.edges[0]!.sourceNodeId, whole.id);
-
-  const paused = draft({ ...lines[0]!, pauseMs: 100 }, lines[1]!);
-  const request = { draft: paused, base: draft(...lines), groupBasis: basis, takes: new Map(takes) };
   const group = { ...target, isGroup: true };
-  const later = await writeDialogueGroup(group, {
-    ...request,
-    unavailable: [],
-    isFinished: true,
-    operationId: 'o',
+  const contextOf = () => buildGroupDubbingContext(node('talk'), project.document.nodes);
+  const whole = () => project.document.nodes.find(({ data }) => data.audioDialogueMix)!;
+  const startsOf = () =>
+    (whole().data.audioDialogueMix as AudioDialogueMixReceipt).takes.map((each) => each.start);
+
+  const first = await written(draft(...lines), takes);
+  assert.deepEqual([whole().parentId, whole().assetId, contextOf().isWhole], ['talk', undefined, false]);
+  assert.equal(project.document.edges[0]!.sourceNodeId, whole().id);
+  await first.addWhole!();
+  assert.deepEqual([startsOf(), contextOf().isWhole], [[0, 240], true]);
+
+  const again = { base: draft(...lines), groupBasis: contextOf().basis, operationId: 'o' };
+  const rewrite = (of: AudioDialogueDraft) =>
+    writeDialogueGroup(group, {
+      draft: of,
+      takes: new Map(takes),
+      unavailable: [],
+      isFinished: true,
+      ...again,
+    });
+  // A colour can't be heard.
+  const stored = Object.keys(assets).length;
+  const coloured = await rewrite(draft({ ...lines[0]!, color: '#aabbcc' }, lines[1]!));
+  assert.deepEqual([coloured.addWhole, contextOf().isWhole], [undefined, true]);
+  assert.equal(Object.keys(assets).length, stored);
+
+  again.groupBasis = coloured.basis;
+  const { id } = whole();
+  await (await rewrite(draft({ ...lines[0]!, pauseMs: 100 }, lines[1]!))).addWhole!();
+  assert.deepEqual([whole().id, startsOf()], [id, [0, 2640]]);
+  // Taken out of its group, it holds all that its lines need.
+  const mix = whole().data.audioDialogueMix as AudioDialogueMixReceipt;
+  const found = await readDialogueMixTakes(target, whole().assetId!, mix);
+  assert.deepEqual([...found.keys()], ['a', 'b']);
+  assert.deepEqual(found.get('b')!.pcm, new Uint8Array(await takeOf(lines[1]!).blob.slice(44).arrayBuffer()));
+});
+
+test('lines that are too long for one sound come to the canvas, and it is told', async () => {
+  const long = drawingSoundWave(new Float32Array(24_000 * 130));
+  const lines = [line('a'), line('b')];
+  const takes = lines.map((each): [string, DialogueTake] => {
+    const take = { ...takeOf(each), blob: new Blob([long], { type: 'audio/wav' }), durationMs: 130_000 };
+    return [each.id, take];
   });
-  const { id, data } = wholeOf(later.document);
-  assert.deepEqual([id, data.duration], [whole.id, 0.12]);
-  assert.equal(later.document.nodes.length, document.nodes.length);
+  const { problem, addWhole } = await written(draft(...lines), takes);
+  assert.match(messageOf(problem), /配音成品过长/);
+  assert.equal(addWhole, undefined);
+  const { savedClips, isWhole } = buildGroupDubbingContext(node('talk'), project.document.nodes);
+  assert.deepEqual([savedClips.length, isWhole], [2, true]);
 });
 
 test('a sound that the node had before its dialogue stays, with those who use it', async () => {
@@ -293,7 +346,7 @@ test('a saver keeps every edit, and tells of one that was made elsewhere', async
     put() {},
   };
   let input: DialogueSaverInput = {
-    ...{ target, draft: draft(), storedDraft: undefined, groupBasis: undefined, takes },
+    ...{ target, draft: draft(), storedDraft: undefined, groupBasis: undefined, isWhole: false, takes },
     ...{ isBusy: false, isDisabled: false, onSaved() {} },
   };
   const saver = createDraftSaver(() => input);

@@ -1,8 +1,9 @@
 // Which take belongs to each line as it stands, and which lines have none.
-import { equalJson, isNonBlank, pick } from '../../../config/contracts/json-values.ts';
-import type {
-  AudioDialogueDraft,
-  AudioDialogueLine,
+import { equalJson, pick } from '../../../config/contracts/json-values.ts';
+import {
+  type AudioDialogueDraft,
+  type AudioDialogueLine,
+  isHeardLine,
 } from '../../../config/contracts/media/dialogue-draft.ts';
 import type { DialogueSpeech, DialogueTake } from '../draft/dialogue-take.ts';
 import type { DialogueTakes } from '../draft/dialogue-work.ts';
@@ -50,9 +51,7 @@ export function lineTakes(
     if (key === undefined) return undefined;
     return own?.key === key ? own : heard.get(key);
   }
-  const lacking = draft.lines.filter(
-    (line) => (line.audioAssetId !== undefined || isNonBlank(line.text)) && !current(line),
-  );
+  const lacking = draft.lines.filter((line) => isHeardLine(line) && !current(line));
   /** Nobody can speak a recording of the project. */
   const isThere = (line: AudioDialogueLine): boolean => {
     if (line.audioAssetId !== undefined) return true;

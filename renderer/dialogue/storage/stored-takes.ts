@@ -5,7 +5,8 @@ import type { AudioDialogueLine } from '../../../config/contracts/media/dialogue
 import { sha256BytesHex, sha256Hex } from '../../../config/contracts/values/sha256.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
 import type { DialogueScope, DialogueTake, DialogueTarget } from '../draft/dialogue-take.ts';
-import { attachToDialogue, requireImport } from './attach-file.ts';
+import { readPlainWave, setWaveLength } from '../mix/plain-wave.ts';
+import { type AttachedFile, attachToDialogue, requireImport } from './attach-file.ts';
 import { readProjectAudioTake } from './project-audio.ts';
 
 export interface StoredTakeRequest {
@@ -42,7 +43,7 @@ export async function persistDialogueTake(
   take: DialogueTake,
 ): Promise<DialogueTake> {
   const prefix = takePrefix(target, line.id, take.key);
-  return { ...take, ...(await storeSound(target, prefix, take.blob, labelOfLine(line))) };
+  return { ...take, ...(await storeSound(target, prefix, take.blob, { label: labelOfLine(line) })) };
 }
 
 /** The digest of the sound is part of its name: the same one is stored once. */
@@ -50,7 +51,7 @@ export async function storeSound(
   target: DialogueTarget,
   prefix: string,
   blob: Blob,
-  label: string,
+  record: Pick<AttachedFile, 'label' | 'metadata'>,
 ): Promise<{ blob: Blob; sourceAssetId: string }> {
   requireImport(target, '当前环境无法保存配音片段。');
   const sha256 = await sha256BytesHex(new Uint8Array(await blob.arrayBuffer()));
@@ -58,7 +59,7 @@ export async function storeSound(
   const sourceAssetId = `asset:${id}`;
   try {
     const placed = await attachToDialogue(target, {
-      ...{ id, content: blob, extension: 'wav', kind: 'audio', label, forceCopy: true },
+      ...{ id, content: blob, extension: 'wav', kind: 'audio', ...record, forceCopy: true },
     });
     if (placed?.assetId !== sourceAssetId) throw new Error(UNCONFIRMED);
   } catch (error) {
@@ -67,14 +68,20 @@ export async function storeSound(
     if (code !== IDENTITY_TAKEN) throw error;
     // The same words often sound the same again.
     if (!isUsable((await readProjectAssets(target))[sourceAssetId], sha256)) {
-      // That sound was deleted, and its id stays taken. Two bytes behind the end change the id, and nobody hears them.
-      return storeSound(target, prefix, withTail(blob), label);
+      // That sound was deleted, and its id stays taken. One more sample of silence changes the id, and nobody hears it.
+      return storeSound(target, prefix, await withTail(blob), record);
     }
   }
   return { blob, sourceAssetId };
 }
 
-const withTail = (blob: Blob): Blob => new Blob([blob, new Uint8Array(2)], { type: blob.type });
+async function withTail(blob: Blob): Promise<Blob> {
+  const bytes = new Uint8Array(await blob.arrayBuffer());
+  const longer = new Uint8Array(bytes.length + 2);
+  longer.set(bytes);
+  if (readPlainWave(bytes)?.channels === 1) setWaveLength(longer);
+  return new Blob([longer], { type: blob.type });
+}
 
 const isThere = (asset: JsonObject | undefined): asset is JsonObject =>
   asset !== undefined && asset.tombstoned !== true;

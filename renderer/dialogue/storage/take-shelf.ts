@@ -33,7 +33,10 @@ const MOST_HEARD_BYTES = 200 * 1024 ** 2;
 
 export function createTakeShelf(input: DialogueTakesInput): TakeShelf {
   const { target, receipt, savedClips, onError } = input;
-  const isOwn = receipt?.assetId === target.expectedAssetId && input.draft.lines.length > 0;
+  const isOwn =
+    receipt?.assetId !== undefined &&
+    receipt.assetId === target.expectedAssetId &&
+    input.draft.lines.length > 0;
   const ownReceipt = isOwn ? receipt : undefined;
   const savedAssets = new Map([
     ...(ownReceipt?.takes ?? []).map(({ id }) => [id, ownReceipt!.assetId!] as const),

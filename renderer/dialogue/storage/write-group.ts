@@ -1,6 +1,8 @@
 // Puts a finished dialogue on the canvas, in one step that can be undone.
+
+import { childrenOf, nodesById } from '../../../config/canvas-model/document/document-index.ts';
 import { canvasPatch } from '../../../config/canvas-model/merge/canvas-patch.ts';
-import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
+import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { thrown } from '../../../config/contracts/failure.ts';
 import { isFiniteNumber } from '../../../config/contracts/json-values.ts';
 import {
@@ -9,16 +11,15 @@ import {
   validAudioDialogueDraft,
 } from '../../../config/contracts/media/dialogue-draft.ts';
 import type { DialogueTake, DialogueTarget } from '../draft/dialogue-take.ts';
-import { mixDialogue } from '../mix/mix-dialogue.ts';
-import { wavDurationMs } from '../speech/wav-duration.ts';
+import { awaitsSound, wholeSoundOf } from '../draft/whole-sound.ts';
 import { dialogueGroupBasis } from '../timeline/dialogue-group.ts';
-import { layoutDialogueTimeline } from '../timeline/timeline-layout.ts';
-import type { ClipSound, WholeSound } from './clip-node.ts';
-import { type FinishedDialogue, withDialogueGroup } from './grouped-dialogue.ts';
+import type { ClipSound } from './clip-node.ts';
+import { withDialogueGroup } from './grouped-dialogue.ts';
 import { isSpokenAlike } from './line-takes.ts';
 import { writeForDialogue } from './open-target.ts';
 import { isSameDraft, requireOwnDraft } from './save-draft.ts';
-import { type ProjectAssets, persistDialogueTake, readProjectAssets, storeSound } from './stored-takes.ts';
+import { type ProjectAssets, persistDialogueTake, readProjectAssets } from './stored-takes.ts';
+import { hasWholeDialogue, mixWholeDialogue, registerWholeDialogue } from './whole-dialogue.ts';
 
 export interface DialogueGroupWrite {
   readonly draft: AudioDialogueDraft;
@@ -29,7 +30,7 @@ export interface DialogueGroupWrite {
   readonly takes: ReadonlyMap<string, DialogueTake>;
   /** Lines whose take can't be read at present. */
   readonly unavailable: readonly string[];
-  /** Then it gets one sound of all its lines, too. */
+  /** Then its whole sound follows the script, too. */
   readonly isFinished: boolean;
   readonly signal?: AbortSignal;
   readonly operationId: string;
@@ -39,16 +40,24 @@ export interface WrittenDialogueGroup {
   readonly document: CanvasDocument;
   readonly groupId: string;
   readonly basis: string;
+  /** Why its lines can't be one sound. */
+  readonly problem?: unknown;
+  /** Puts the whole sound into the group, which awaits it. */
+  readonly addWhole?: () => Promise<void>;
 }
 
 export async function writeDialogueGroup(
   target: DialogueTarget,
   request: DialogueGroupWrite,
 ): Promise<WrittenDialogueGroup> {
-  const { draft, base, groupBasis, signal, operationId } = request;
+  const { draft, base, groupBasis, isFinished, signal, operationId } = request;
   if (!validAudioDialogueDraft(draft)) throw new Error('当前项目无法保存多人配音。');
   const { projectId, canvasId, nodeId } = target;
-  const sounds = await finishedSounds(target, request);
+  const { sounds, takes, assets } = await finishedSounds(target, request);
+  // Lines that can't be one sound come to the canvas all the same.
+  const [mixed] = await Promise.allSettled([isFinished ? mixWholeDialogue(draft, takes) : undefined]);
+  const whole = mixed.status === 'fulfilled' ? mixed.value : undefined;
+  const hasWhole = whole && ((node: CanvasNode) => hasWholeDialogue(node, whole, assets));
   const answer = await writeForDialogue(target, async (backend, { snapshot, node }) => {
     signal?.throwIfAborted();
     const { document, revision } = snapshot;
@@ -60,7 +69,7 @@ export async function writeDialogueGroup(
     } else if (!isSameDraft(node.data.audioDialogueDraft, draft)) {
       requireOwnDraft(document, node.data.audioDialogueDraft, base);
     }
-    const patch = canvasPatch(document, withDialogueGroup(document, nodeId, { draft, ...sounds }));
+    const patch = canvasPatch(document, withDialogueGroup(document, nodeId, { draft, sounds, hasWhole }));
     if (patch.length === 0) return { ...snapshot, ok: true as const };
     return backend.projectCanonicalPatch!({
       ...{ projectId, canvasId, expectedRevision: revision, patch },
@@ -73,15 +82,29 @@ export async function writeDialogueGroup(
     throw answer.error === 'revision_conflict' ? new Error('画布在保存时发生变化，请重试。') : thrown(answer);
   }
   const { document } = answer;
-  const group = document.nodes.find(({ id }) => id === nodeId)!;
-  return { document, groupId: nodeId, basis: dialogueGroupBasis(group, document.nodes) };
+  const group = nodesById(document).get(nodeId)!;
+  const awaiting = whole && wholeSoundOf(childrenOf(document, nodeId), [draft]);
+  return {
+    ...{ document, groupId: nodeId, basis: dialogueGroupBasis(group, document.nodes) },
+    ...(mixed.status === 'rejected' && { problem: mixed.reason }),
+    ...(awaiting &&
+      awaitsSound(awaiting) && {
+        addWhole: () => registerWholeDialogue(groupOf(target), awaiting, whole),
+      }),
+  };
 }
+
+/** What its node becomes by being written. */
+export const groupOf = (target: DialogueTarget): DialogueTarget => ({
+  ...target,
+  ...{ isGroup: true, expectedAssetId: undefined },
+});
 
 /** A take that could not be stored when it was spoken, or was deleted since, is stored now. */
 async function finishedSounds(
   target: DialogueTarget,
-  { draft, base, takes, unavailable, isFinished, signal }: DialogueGroupWrite,
-): Promise<Omit<FinishedDialogue, 'draft'>> {
+  { draft, base, takes, unavailable, signal }: DialogueGroupWrite,
+) {
   const before = await readProjectAssets(target);
   const stored = new Map(takes);
   for (const line of draft.lines) {
@@ -90,8 +113,6 @@ async function finishedSounds(
     signal?.throwIfAborted();
     stored.set(line.id, await persistDialogueTake(target, line, take));
   }
-  const isWhole = isFinished && unavailable.length === 0;
-  const mix = isWhole ? await storedMix(target, draft, stored) : undefined;
   signal?.throwIfAborted();
   const assets = await readProjectAssets(target);
   const sounds = draft.lines.flatMap((line): [string, ClipSound | 'kept'][] => {
@@ -100,28 +121,7 @@ async function finishedSounds(
     const isSame = unavailable.includes(line.id) || (base && isSpokenAlike(base, draft, line));
     return isSame ? [[line.id, 'kept']] : [];
   });
-  const asset = mix && assets[mix.assetId];
-  return {
-    sounds: new Map(sounds),
-    ...(mix && asset && { whole: { ...mix, asset: { ...asset, assetId: mix.assetId } } }),
-  };
-}
-
-/** One line alone is its clip, and a dialogue of more than four minutes fits into no single sound. */
-async function storedMix(
-  target: DialogueTarget,
-  draft: AudioDialogueDraft,
-  takes: ReadonlyMap<string, DialogueTake>,
-): Promise<(Omit<WholeSound, 'asset'> & { assetId: string }) | undefined> {
-  const placements = layoutDialogueTimeline(draft, ({ id }) => takes.get(id)?.durationMs);
-  const heard = placements.flatMap(({ line, startMs }) => {
-    const take = takes.get(line.id);
-    return take ? [{ line: { ...line, startMs }, take }] : [];
-  });
-  const mix = heard.length > 1 ? await mixDialogue(heard).catch(() => undefined) : undefined;
-  if (!mix) return undefined;
-  const { sourceAssetId: assetId } = await storeSound(target, 'dialogue-mix_', mix.blob, '多人配音');
-  return { assetId, durationMs: await wavDurationMs(mix.blob), takes: mix.receipt.takes };
+  return { sounds: new Map(sounds), takes: stored, assets };
 }
 
 function soundOf(

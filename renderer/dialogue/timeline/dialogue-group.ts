@@ -13,6 +13,7 @@ import { canonicalPluginStateJSON } from '../../../config/contracts/values/plugi
 import { sha256Hex } from '../../../config/contracts/values/sha256.ts';
 import type { DialogueClipTake } from '../draft/dialogue-take.ts';
 import { firstRole } from '../draft/script-edits.ts';
+import { isWholeSoundOf } from '../draft/whole-sound.ts';
 import { guessedLength } from './timeline-layout.ts';
 
 export interface DialogueOfGroup {
@@ -27,6 +28,8 @@ export interface GroupDubbingContext extends DialogueOfGroup {
   /** Changes with everything in the group that a dubbing could overwrite. */
   readonly basis: string;
   readonly savedClips: readonly DialogueClipTake[];
+  /** Its whole sound, where it has one, is that of its script. */
+  readonly isWhole: boolean;
 }
 
 const SAME_ROW = 48;
@@ -52,13 +55,17 @@ export function buildGroupDubbingContext(
         return key && assetId ? [{ lineId, assetId, key }] : [];
       })
     : [];
-  return { ...found, basis: dialogueGroupBasis(group, nodes), savedClips };
+  const { audioDialogueDraft: script } = group.data;
+  const isWhole = isWholeSoundOf(childrenOf(group, nodes), script as AudioDialogueDraft | undefined);
+  return { ...found, basis: dialogueGroupBasis(group, nodes), savedClips, isWhole };
 }
 
 /** Moving the group or its clips changes nothing of the dialogue. */
 export function dialogueGroupBasis(group: CanvasNode, nodes: readonly CanvasNode[]): string {
   const contentOf = ({ id, type, assetId, data, meta }: CanvasNode) => ({
-    ...{ id, type, assetId: assetId ?? data.assetId, title: data.title, text: data.text },
+    ...{ id, type, title: data.title, text: data.text },
+    // The whole sound follows the script, which counts.
+    ...(data.audioDialogueMix === undefined && { assetId: assetId ?? data.assetId }),
     ...{ draft: data.audioDialogueDraft, take: data.audioDialogueTake },
     isMonitor: meta?.audioDialogueMonitor,
   });

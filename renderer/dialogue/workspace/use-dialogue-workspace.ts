@@ -23,6 +23,7 @@ import { dialogueVoiceOptions, roleDefaultVoice } from '../speech/voice-choices.
 import { importDialogueAvatar, saveDialogueTakeAsset } from '../storage/save-files.ts';
 import { useDialogueDraftSaver } from '../storage/use-dialogue-draft-saver.ts';
 import { useDialogueTakes } from '../storage/use-dialogue-takes.ts';
+import { groupOf } from '../storage/write-group.ts';
 import type { GroupDubbingContext } from '../timeline/dialogue-group.ts';
 import { createPlayhead } from '../timeline/playhead.ts';
 import { layoutDialogueTimeline } from '../timeline/timeline-layout.ts';
@@ -60,7 +61,7 @@ const storedDraftOf = ({ data }: CanvasNode): AudioDialogueDraft | undefined =>
 export function useDialogueWorkspace(props: AudioDialogueWorkspaceProps) {
   const { node, groupContext, projectId, canvasId, connectedInputs, disabled, onClose } = props;
   const t = useTranslate();
-  const [target] = useState<DialogueTarget>(() => ({
+  const [target, setTarget] = useState<DialogueTarget>(() => ({
     ...{ projectId, canvasId, nodeId: node.id, isGroup: groupContext !== undefined },
     expectedAssetId: groupContext ? undefined : currentProjectMediaAssetId(node),
   }));
@@ -121,9 +122,14 @@ export function useDialogueWorkspace(props: AudioDialogueWorkspaceProps) {
     onError: run.tellError,
   });
   const saver = useDialogueDraftSaver({
-    ...{ target, draft, takes, isBusy: run.isBusy, isDisabled: disabled, onSaved: props.onSaved },
+    ...{ target, draft, takes, isBusy: run.isBusy, isDisabled: disabled },
     storedDraft: groupContext?.draft ?? storedDraftOf(node),
     groupBasis: groupContext?.basis,
+    isWhole: groupContext?.isWhole ?? false,
+    onSaved(document, groupId) {
+      setTarget(groupOf);
+      props.onSaved(document, groupId);
+    },
   });
   markChanged.current = () => {
     saver.markChanged();
@@ -251,8 +257,9 @@ export function useDialogueWorkspace(props: AudioDialogueWorkspaceProps) {
       ...{ isGroup: target.isGroup, isDirty: saver.isDirty(), isLocked: disabled },
       hasProse: isNonBlank(script.monitorText),
       hasTakes: script.lines.some((line) => spoken.current(line) !== undefined),
-      // A group that nobody changed stays as it is.
-      isFinished: target.isGroup || (receipt !== undefined && receipt.assetId === target.expectedAssetId),
+      isFinished: target.isGroup
+        ? saver.isWhole()
+        : receipt?.assetId !== undefined && receipt.assetId === target.expectedAssetId,
     });
     if (closing === 'locked') {
       run.tellError('请先解锁画布，再保存多人配音。');
