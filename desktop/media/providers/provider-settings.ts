@@ -1,5 +1,5 @@
 // The keys and addresses of the user's cloud providers. Only the host reads a key; the page learns which providers have one.
-import { mkdirSync, readFileSync } from 'node:fs';
+import { mkdirSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
 import type {
   MediaProviderCredentialSave,
@@ -8,7 +8,7 @@ import type {
 import { isObject, objectOf, parsedJson, textOf } from '../../../config/contracts/json-values.ts';
 import { replacePrivateFileSync } from '../../../local-backend/files/atomic-file.ts';
 import { sha256 } from '../../../local-backend/files/catalog-files.ts';
-import { errorCode } from '../../../local-backend/files/error-code.ts';
+import { optionalBytes } from '../../../local-backend/files/optional-file.ts';
 import type { SecretStorage } from '../../runtime/system/secrets.ts';
 
 const PROVIDER_ID_PATTERN = /^[a-z0-9][a-z0-9-]{0,63}$/;
@@ -38,7 +38,7 @@ export function createMediaProviderSettings(userDataPath: string, secrets: Secre
   const credentialPath = join(resolve(userDataPath), 'media-providers', 'credentials.json');
 
   function read(): StoredCredentials {
-    const bytes = bytesOf(credentialPath);
+    const bytes = optionalBytes(credentialPath);
     if (!bytes) return { credentials: {}, baseUrls: {} };
     const { version, credentials, baseUrls } = objectOf(JSON.parse(bytes.toString('utf8')));
     if (![1, 2, VERSION].includes(version as number) || !isObject(credentials)) {
@@ -132,7 +132,7 @@ export function createMediaProviderSettings(userDataPath: string, secrets: Secre
     credentialPath,
     publicState,
     sourceDigest() {
-      const bytes = bytesOf(credentialPath);
+      const bytes = optionalBytes(credentialPath);
       return bytes ? sha256(bytes) : 'missing';
     },
     save,
@@ -153,13 +153,4 @@ export function normalizeBaseUrl(value: unknown): string {
 function providerIdFrom(value: string): string {
   if (!PROVIDER_ID_PATTERN.test(value)) throw new Error('MEDIA_PROVIDER_ID_INVALID');
   return value;
-}
-
-function bytesOf(file: string): Buffer | undefined {
-  try {
-    return readFileSync(file);
-  } catch (error) {
-    if (errorCode(error) === 'ENOENT') return undefined;
-    throw error;
-  }
 }

@@ -18,7 +18,7 @@ import type {
 import { atomicJson } from '../../files/atomic-file.ts';
 import { parseCatalogJson, sha256 } from '../../files/catalog-files.ts';
 import { ensureContained } from '../../files/contained-path.ts';
-import { errorCode } from '../../files/error-code.ts';
+import { optionalBytes } from '../../files/optional-file.ts';
 import type { ProjectFileLock } from '../../repositories/projects/project-lock.ts';
 
 const PATHS = ['root', 'python', 'modelDirectory'];
@@ -29,7 +29,7 @@ export function createVoiceCloneConfiguration(dataRoot: string, configRoot: stri
   function read(): NativeAudioCloneConfigurationSnapshot {
     const file = ensureContained(dataRoot, path);
     const schema = runtimeSchema(configRoot);
-    const bytes = bytesOf(file);
+    const bytes = optionalBytes(file);
     if (!bytes) return { status: 'unconfigured', sourceDigest: null, file, schema };
     const sourceDigest = sha256(bytes);
     try {
@@ -100,13 +100,4 @@ function runtimeSchema(configRoot: string): JsonObject {
   const document = objectOf(parseCatalogJson(readFileSync(join(configRoot, 'model-audio-clone.json'))));
   const reference = objectOf(objectOf(document['x-cosyvoice']).runtimeConfiguration).$ref;
   return objectOf(objectOf(document.$defs)[textOf(reference).split('/').at(-1)!]);
-}
-
-function bytesOf(file: string): Buffer | undefined {
-  try {
-    return readFileSync(file);
-  } catch (error) {
-    if (errorCode(error) === 'ENOENT') return undefined;
-    throw error;
-  }
 }

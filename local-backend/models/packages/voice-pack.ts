@@ -3,7 +3,7 @@ import { open, stat } from 'node:fs/promises';
 import { dirname, isAbsolute, join, posix } from 'node:path';
 import { failure } from '../../../config/contracts/failure.ts';
 import { type JsonObject, listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
-import { errorCode } from '../../files/error-code.ts';
+import { unlessMissing } from '../../files/optional-file.ts';
 
 /** As the application's speech configuration declares them. */
 export interface VoicePackRules {
@@ -102,10 +102,7 @@ export async function readKokoroVoicePack(inspection: unknown, rules: VoicePackR
   const name = voicePackName(rules, posix.basename(path.replaceAll('\\', '/')));
   if (name === undefined || !(await stat(path)).isFile()) return undefined;
   const pack = join(dirname(path), name);
-  const found = await stat(pack).catch((error: unknown) => {
-    if (errorCode(error) === 'ENOENT') return undefined;
-    throw error;
-  });
+  const found = await stat(pack).catch(unlessMissing);
   if (!found?.isFile()) return undefined;
   const prefixes = listOf(rules.prefixes).map(objectOf);
   const voices = (await npzVoiceIds(pack)).map((id) => {

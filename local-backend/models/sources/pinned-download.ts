@@ -7,6 +7,7 @@ import { failure } from '../../../config/contracts/failure.ts';
 import { flushFolder } from '../../files/atomic-file.ts';
 import { errorCode } from '../../files/error-code.ts';
 import { copyMetered, hashInBlocks } from '../../files/metered-copy.ts';
+import { unlessMissing } from '../../files/optional-file.ts';
 import { modelHostOrigin, requestHeaders } from './model-host.ts';
 import { downloadPinnedRanges } from './ranged-download.ts';
 import { createModelSourceTransferDeadline, DOWNLOAD_IDLE_MS, reasonOf } from './transfer-deadline.ts';
@@ -107,10 +108,7 @@ async function presentFile(
   { bytes, sha256 }: PinnedFileExpectation,
   onProgress: (progress: TransferProgress) => void,
 ): Promise<DownloadedFile | undefined> {
-  const found = await lstat(path).catch((error: unknown) => {
-    if (errorCode(error) === 'ENOENT') return undefined;
-    throw error;
-  });
+  const found = await lstat(path).catch(unlessMissing);
   if (!found) return undefined;
   const { size } = found;
   if (!found.isFile() || size < minimum || (bytes !== undefined && size !== bytes)) {

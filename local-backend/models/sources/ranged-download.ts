@@ -5,8 +5,8 @@ import { dirname } from 'node:path';
 import { failure } from '../../../config/contracts/failure.ts';
 import { isObject, isWholeNumber } from '../../../config/contracts/json-values.ts';
 import { flushFolder } from '../../files/atomic-file.ts';
-import { errorCode } from '../../files/error-code.ts';
 import { hashInBlocks } from '../../files/metered-copy.ts';
+import { unlessMissing } from '../../files/optional-file.ts';
 import type { DownloadedFile, TransferProgress } from './pinned-download.ts';
 import { createModelSourceTransferDeadline, reasonOf } from './transfer-deadline.ts';
 
@@ -106,14 +106,8 @@ async function openJournal(
   rangeBytes: number,
 ): Promise<RangedDownloadJournal> {
   const { bytes: size, sha256 } = expected;
-  const text = await readFile(path, 'utf8').catch((error: unknown) => {
-    if (errorCode(error) === 'ENOENT') return undefined;
-    throw error;
-  });
-  const staged = await lstat(partial).catch((error: unknown) => {
-    if (errorCode(error) === 'ENOENT') return undefined;
-    throw error;
-  });
+  const text = await readFile(path, 'utf8').catch(unlessMissing);
+  const staged = await lstat(partial).catch(unlessMissing);
   const journal: unknown =
     text === undefined ? { sha256, rangeBytes, prefix: staged?.size ?? 0, completed: [] } : JSON.parse(text);
   if (!isObject(journal)) throw invalid();

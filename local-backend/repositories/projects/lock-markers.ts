@@ -5,6 +5,7 @@ import { linkSync, lstatSync, readFileSync, unlinkSync, writeFileSync } from 'no
 import { isObject, isWholeNumber } from '../../../config/contracts/json-values.ts';
 import { pauseThread, withSharingRetrySync } from '../../files/atomic-file.ts';
 import { errorCode } from '../../files/error-code.ts';
+import { optionalBytes } from '../../files/optional-file.ts';
 import { isProcessAlive, processIdentity, processStartedAt } from '../../processes/process-alive.ts';
 
 export interface ProjectLockMarker {
@@ -72,13 +73,8 @@ export function markerSnapshot(file: string): MarkerSnapshot | undefined {
   const found = lstatSync(file, { throwIfNoEntry: false });
   if (!found) return undefined;
   if (!found.isFile()) throw new Error('project_lock_symlink_forbidden');
-  let bytes: Buffer;
-  try {
-    bytes = readFileSync(file);
-  } catch (error) {
-    if (errorCode(error) === 'ENOENT') return undefined;
-    throw error;
-  }
+  const bytes = optionalBytes(file);
+  if (!bytes) return undefined;
   const { dev, ino, ctimeMs, mtimeMs } = found;
   const identity = hash(
     'sha256',

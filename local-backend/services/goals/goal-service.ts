@@ -17,6 +17,7 @@ import {
 import { isCount, isObject, parsedJson, withoutAbsent } from '../../../config/contracts/json-values.ts';
 import { atomicJson } from '../../files/atomic-file.ts';
 import { errorCode } from '../../files/error-code.ts';
+import { unlessMissing } from '../../files/optional-file.ts';
 import {
   createProjectFileLock,
   type ProjectFileLock,
@@ -56,10 +57,7 @@ export function createGoalService(projectsRoot: string, options: GoalServiceOpti
     const id = String(projectId ?? '');
     if (!GOAL_PROJECT_ID.test(id)) throw failure('project_invalid');
     const folder = join(projectsRoot, id);
-    const found = await stat(folder).catch((error) => {
-      if (errorCode(error) === 'ENOENT') return undefined;
-      throw error;
-    });
+    const found = await stat(folder).catch(unlessMissing);
     if (!found?.isDirectory()) throw failure('project_not_found');
     return join(folder, 'goals.json');
   }

@@ -1,7 +1,7 @@
 // The two files that list connectors: one comes with the application, the other is the user's. An editor sees no key that
 // stands there in clear text, and can't write one.
 import { createHash } from 'node:crypto';
-import { mkdirSync, readFileSync, statSync } from 'node:fs';
+import { mkdirSync, statSync } from 'node:fs';
 import { dirname, resolve } from 'node:path';
 import type {
   ConnectorConfigurationView,
@@ -16,7 +16,7 @@ import {
   textOf,
 } from '../../../../config/contracts/json-values.ts';
 import { replacePrivateFileSync } from '../../../files/atomic-file.ts';
-import { errorCode } from '../../../files/error-code.ts';
+import { optionalBytes } from '../../../files/optional-file.ts';
 import { type Expand, holdsReference, isSensitiveHeader, validateRecord } from './connector-record.ts';
 
 export interface StoredConfiguration extends JsonObject {
@@ -78,7 +78,7 @@ export function createConnectorConfiguration(
     for (const path of [bundledConfigPath, configPath]) {
       hash
         .update(`${path}\0`)
-        .update(bytesOf(path) ?? 'missing')
+        .update(optionalBytes(path) ?? 'missing')
         .update('\0');
     }
     return hash.digest('hex');
@@ -170,7 +170,7 @@ function withoutSecrets(record: JsonObject): JsonObject {
 }
 
 function parseConfig(path: string): StoredConfiguration {
-  const bytes = bytesOf(path);
+  const bytes = optionalBytes(path);
   if (!bytes) return { schemaVersion: 1, connectors: [], disabled: [] };
   const value = JSON.parse(bytes.toString('utf8')) as unknown;
   const isValid =
@@ -181,13 +181,4 @@ function parseConfig(path: string): StoredConfiguration {
   if (!isValid) throw new Error('connector_config_invalid');
   const disabled = listOf(value.disabled) as string[];
   return { ...value, connectors: listOf(value.connectors).map(objectOf), disabled };
-}
-
-function bytesOf(path: string): Buffer | undefined {
-  try {
-    return readFileSync(path);
-  } catch (error) {
-    if (errorCode(error) === 'ENOENT') return undefined;
-    throw error;
-  }
 }

@@ -8,6 +8,7 @@ import { catalogName } from '../../../../config/contracts/values/catalog-names.t
 import { atomicJson, readJson } from '../../../files/atomic-file.ts';
 import { parseFrontmatter, sha256 } from '../../../files/catalog-files.ts';
 import { errorCode } from '../../../files/error-code.ts';
+import { unlessMissing } from '../../../files/optional-file.ts';
 
 const INDEX_VERSION = 1;
 
@@ -106,13 +107,8 @@ async function foldersOf(root: string): Promise<string[]> {
 
 async function manifestIn(folder: string): Promise<{ file: string; stats: Stats } | undefined> {
   const file = join(folder, 'SKILL.md');
-  try {
-    const stats = await lstat(file);
-    return stats.isFile() ? { file, stats } : undefined;
-  } catch (error) {
-    if (errorCode(error) === 'ENOENT') return undefined;
-    throw error;
-  }
+  const stats = await lstat(file).catch(unlessMissing);
+  return stats?.isFile() ? { file, stats } : undefined;
 }
 
 /** Whether a folder holds a skill: neither it nor its SKILL.md may be a link. */
