@@ -22,6 +22,8 @@ export interface ApplicationSetup extends Hand {
   start(): Promise<Page>;
   /** Starts it once more beside the running one; answers the code with which that start ends. */
   startAgain(...args: string[]): Promise<number | null>;
+  /** Starts it and takes its process away, as a power cut would, in the very moment in which the condition holds. */
+  startUntil(moment: () => boolean): Promise<void>;
   /** Waits until the application has ended by itself. */
   ended(): Promise<void>;
   close(): Promise<void>;
@@ -78,6 +80,19 @@ export async function openApplicationSetup(): Promise<ApplicationSetup> {
       });
       const [code] = await once(second, 'exit');
       return code;
+    },
+    async startUntil(moment) {
+      const begun = spawn(process.execPath, command, {
+        cwd: root,
+        env: environment,
+        stdio: ['ignore', 'inherit', 'inherit'],
+      });
+      const end = once(begun, 'exit');
+      // Not by turns of the event loop: the moment may last a millisecond.
+      const deadline = performance.now() + 60_000;
+      while (!moment() && performance.now() < deadline);
+      begun.kill('SIGKILL');
+      await end;
     },
     ended: () => until(() => host?.exitCode !== null, 'the end of the host').then(() => {}),
     async close() {

@@ -1,6 +1,6 @@
 // The settings in the whole application: what is chosen holds after a restart, storage moves, and a key stands nowhere.
 import assert from 'node:assert/strict';
-import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
@@ -8,6 +8,7 @@ import { after, before, test } from 'node:test';
 import type { ElementHandle, Page } from 'puppeteer-core';
 import type { LocalBackend } from '../config/contracts/local-backend-api.ts';
 import type { MediaRouteSettings } from '../config/contracts/models/media-routes.ts';
+import type { StorageMigrationJournal } from '../desktop/storage/storage-journal.ts';
 import { type ApplicationSetup, openApplicationSetup } from './application-setup.ts';
 import { openKeyring } from './keyring.ts';
 
@@ -53,6 +54,12 @@ async function openSettings(): Promise<void> {
   await page.keyboard.down('Control');
   await page.keyboard.press(',');
   await page.keyboard.up('Control');
+}
+
+async function quit(): Promise<void> {
+  await setup.press('alt+F4');
+  await setup.answer('退出 Fabrio', 'Return');
+  await setup.ended();
 }
 
 test('a key of a language model is tried, kept, and stands nowhere', async () => {
@@ -167,9 +174,7 @@ test('what is chosen holds after a restart, from the folder that the projects ha
   await press('settings.save');
   await page.waitForSelector('.settings-dialog', { hidden: true });
 
-  await setup.press('alt+F4');
-  await setup.answer('退出 Fabrio', 'Return');
-  await setup.ended();
+  await quit();
   page = await setup.start();
   assert.equal(await page.$eval('[data-theme]', (root) => root.getAttribute('data-theme')), 'dark');
   assert.ok(readdirSync(empty).length > 0);
@@ -183,4 +188,50 @@ test('what is chosen holds after a restart, from the folder that the projects ha
   );
   await press('settings-agentModels');
   await page.waitForSelector('.language-model-card ::-p-text(使用中)');
+});
+
+test('a move that a power cut ends in its middle loses nothing, whenever that is', async () => {
+  const journal = join(setup.folder, 'profile', 'storage-migration.json');
+  const move = () => JSON.parse(readFileSync(journal, 'utf8')) as StorageMigrationJournal;
+  const projects = () =>
+    page.evaluate(async () => {
+      const { localBackend } = window as unknown as { localBackend: LocalBackend };
+      return JSON.stringify(await localBackend.projectList!());
+    });
+  const known = await projects();
+  const target = join(setup.folder, 'third');
+  const schedule = async () => {
+    await openSettings();
+    await press('settings-storage');
+    await enter('settings.storage.target', target);
+    await press('settings.storage.schedule');
+    await told('已安排迁移');
+    await quit();
+  };
+  const source = move().target!;
+  writeFileSync(join(source, 'large.bin'), Buffer.alloc(64 * 1024 ** 2, 1));
+
+  await page.keyboard.press('Escape');
+  await schedule();
+  const copy = `${target}.migrating-${move().operationId}`;
+  await setup.startUntil(() => existsSync(copy));
+  assert.deepEqual([move().status, existsSync(target)], ['pending', false]);
+  [page] = await Promise.all([setup.start(), setup.answer('项目文件夹没有使用新位置', 'Return')]);
+  assert.equal(await projects(), known);
+  await openSettings();
+  await press('settings-storage');
+  await told('上次存储迁移失败，仍使用原目录');
+  await page.keyboard.press('Escape');
+
+  await schedule();
+  const planned = readFileSync(journal);
+  do {
+    // It was written after all before the process was gone: back to what was planned.
+    rmSync(target, { recursive: true, force: true });
+    writeFileSync(journal, planned);
+    await setup.startUntil(() => existsSync(target));
+  } while (move().status !== 'pending');
+  page = await setup.start();
+  assert.deepEqual([move().status, existsSync(join(target, 'large.bin'))], ['complete', true]);
+  assert.equal(await projects(), known);
 });

@@ -1,6 +1,9 @@
 // The folders of the projects and of the asset center. Moves that were planned happen here, before anything opens them.
+import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { failureOf } from '../../config/contracts/failure.ts';
+import { hasMessage, messageFor } from '../../config/contracts/messages/message-for.ts';
 import { assetCenterRoot, ensureStorageRoot, resolveDesktopProjectRoot } from '../app/application-folders.ts';
 import type { DesktopRuntime } from '../runtime/desktop-runtime.ts';
 import { createStorageMigrationAuthority, type StorageMigrationAuthority } from './storage-authority.ts';
@@ -71,14 +74,17 @@ const isNews = ({ failedAt = 0, recoveredAt = 0, relocationError }: StorageOutco
 
 function tellFailure(
   dialogs: Pick<DesktopRuntime['dialogs'], 'message'>,
-  { activeRoot, target, error }: StorageOutcome,
+  { activeRoot, target, operationId, error }: StorageOutcome,
   label: string,
 ): void {
+  const reason = failureOf(error);
+  const copy = `${target}.migrating-${operationId}`;
+  const leftover = existsSync(copy) ? `\n\n未完成的副本可以删除：${copy}` : '';
   const box = {
     type: 'warning',
     title: `${label}没有使用新位置`,
     message: `${label}没有使用新位置`,
-    detail: `正在使用：${activeRoot}\n新位置：${target ?? '未知'}\n原因：${error}`,
+    detail: `正在使用：${activeRoot}\n新位置：${target ?? '未知'}\n原因：${hasMessage(reason) ? messageFor(reason, 'zh') : error}${leftover}`,
     buttons: ['知道了'],
     defaultId: 0,
     cancelId: 0,
