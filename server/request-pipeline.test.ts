@@ -28,6 +28,7 @@ const JSON_BODY = { 'content-type': 'application/json; charset=utf-8' };
 const backendOf = (services: Record<string, object> = {}): PipelineServices['backend'] => ({
   answer: async (operation, payload) => callService(operation, services, payload),
   runtimeService: { status: () => ({ helpers: [], leases: {} }) },
+  permissionRecords: { recent: () => ({ events: [] }) },
 });
 
 let port = 0;
@@ -111,7 +112,8 @@ test('each request is answered by one row of the table', async () => {
     ['router', 'POST', '/api/projects', { ...token, ...JSON_BODY }],
     ['router', 'GET', '/files/id/x', token],
     ['post-content-type', 'POST', '/anything', { ...token, 'content-type': 'text/plain' }],
-    ['workspace', 'GET', '/workspace/roots', token],
+    ['permission-records', 'GET', '/workspace/permissions/audit', token],
+    ['workspace', 'GET', '/workspace/permissions/audit?limit=1', token],
     ['agent-runs', 'POST', '/agent/run', { ...token, ...JSON_BODY }],
     ['not-found', 'POST', '/agent/run?x', { ...token, ...JSON_BODY }],
     ['not-found', 'GET', '/anything', token],

@@ -26,7 +26,10 @@ export interface PipelineServices {
   host: string;
   port: number;
   boundary: BridgeRequestBoundary;
-  backend: Pick<LocalBackendFacade, 'answer'> & { runtimeService: { status(): unknown } };
+  backend: Pick<LocalBackendFacade, 'answer'> & {
+    runtimeService: { status(): unknown };
+    permissionRecords: { recent(): unknown };
+  };
   router: LocalBackendRouter;
   remoteMobile: RemoteMobileController;
   mediaStreams: MediaStreamController;
@@ -172,6 +175,12 @@ export function createRequestPipeline(services: PipelineServices): readonly Stag
       answer: refuse(415, 'post_json_required'),
     },
     {
+      name: 'permission-records',
+      claims: ({ method, path, isExact }) =>
+        method === 'GET' && path === '/workspace/permissions/audit' && isExact,
+      answer: ({ res }) => answerPermissionRecords(res, services),
+    },
+    {
       name: 'workspace',
       claims: ({ path }) => path.startsWith('/workspace/'),
       answer: refuse(503, 'WORKSPACE_ACCESS_UNAVAILABLE'),
@@ -229,6 +238,14 @@ async function answerStatus(
     ...createAgentBridgeStatus({ pid: process.pid, host, port, ...providers }),
     ...configurationErrorOf(providers),
   });
+}
+
+function answerPermissionRecords(res: ServerResponse, { backend }: PipelineServices): void {
+  try {
+    json(res, 200, { ok: true, audit: backend.permissionRecords.recent() });
+  } catch (error) {
+    json(res, 400, refusal(error));
+  }
 }
 
 function configurationErrorOf({ configurationError }: { configurationError?: string }) {

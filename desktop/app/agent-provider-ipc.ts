@@ -16,19 +16,16 @@ export interface AgentProviderIpcCollaborators {
 
 export function registerDesktopProviderIpc(collaborators: AgentProviderIpcCollaborators): void {
   const { ipc, agentProviderSettings: settings, agentBridgeRefresh, memory } = collaborators;
-  /** The server knows the keys from its start. */
-  const refreshed = () =>
-    agentBridgeRefresh.schedule().catch((error) => console.error('AGENT_BRIDGE_REFRESH_FAILED', error));
-
   ipc.handle(CHANNELS.agentProviderSettings, (_sender, options) => settings.read(objectOf(options)));
   ipc.handle(CHANNELS.saveAgentProviderSettings, async (_sender, payload) => {
     const saved = settings.save(objectOf(payload));
-    if (saved.restartRequired) await refreshed();
+    // The server knows the keys from its start. What is saved stays so when it can’t be started anew.
+    if (saved.restartRequired) await agentBridgeRefresh.schedule();
     return { ...saved, restartRequired: false };
   });
   ipc.handle(CHANNELS.removeAgentProviderSettings, async (_sender, payload) => {
     const state = settings.remove(objectOf(payload).providerId);
-    await refreshed();
+    await agentBridgeRefresh.schedule();
     return state;
   });
   ipc.handle(CHANNELS.probeAgentProvider, (_sender, payload) => settings.probe(objectOf(payload)));

@@ -1,4 +1,5 @@
 // Reads of the workspace file area, through the local server.
+import type { PermissionRecords } from '../../config/contracts/agents/permission-records.ts';
 import { failureOf } from '../../config/contracts/failure.ts';
 import { bridgeFetch } from './bridge-session.ts';
 
@@ -44,8 +45,17 @@ export async function readWorkspaceFile(
   };
 }
 
-async function read(path: string, body: unknown, member: string, failure: string): Promise<unknown> {
-  const answer = await postWorkspaceRequest(path, body);
+export const readPermissionRecords = async (): Promise<PermissionRecords> =>
+  (await memberOf(
+    await bridgeFetch('/workspace/permissions/audit'),
+    'audit',
+    'WORKSPACE_AUDIT_READ_FAILED',
+  )) as PermissionRecords;
+
+const read = async (path: string, body: unknown, member: string, failure: string): Promise<unknown> =>
+  memberOf(await postWorkspaceRequest(path, body), member, failure);
+
+async function memberOf(answer: Response, member: string, failure: string): Promise<unknown> {
   const reply = (await answer.json().catch(() => ({}))) as Reply;
   if (!answer.ok || !reply.ok || !reply[member])
     throw workspaceRequestError(reply, `${failure}:${answer.status}`);

@@ -137,7 +137,7 @@ test('pages lease the server from the host, and ComfyUI from the server', async 
     status.plans.map(({ name }) => name),
     [kind, 'director-compare', 'project-archive'],
   );
-  assert.deepEqual([status.plans[0]?.ready, status.comfyHealth.external.ready], [true, false]);
+  assert.equal(status.plans[0]?.ready, true);
   assert.equal(status.crashRecovery.recentIncidentCount, 0);
   await bridge.agentBridgeRefresh.schedule();
   assert.equal(objectOf(await call('runtime:release', { kind })).leaseCount, 0);

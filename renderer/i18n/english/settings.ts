@@ -96,6 +96,23 @@ export const SETTINGS_ENGLISH: Readonly<Record<string, string>> = {
   任务运行时防止休眠: 'Stay awake while a task runs',
   '关闭 GPU 加速': 'Don’t draw with the graphics card',
   '保存并重启后生效。': 'Takes effect after saving and a restart.',
+  'Agent 权限': 'What agents may do',
+  权限记录: 'Record',
+  'Agent 对文件和命令的请求，以及是否允许。':
+    'Requests of agents for files and commands, and whether they were allowed.',
+  查看权限记录: 'Show',
+  刷新权限记录: 'Refresh',
+  收起记录: 'Hide',
+  '最多保留 {days} 天或 {size} MB，显示最近 30 项。':
+    'Kept for {days} days or up to {size} MB; the latest 30 are shown.',
+  暂无权限记录: 'Nothing yet',
+  规则已生效: 'Rules in force',
+  请求更改规则: 'Change of rules asked for',
+  检查时拒绝: 'Refused when checked',
+  用户的决定: 'Your decision',
+  已拒绝执行: 'Refused',
+  已允许执行: 'Allowed',
+  执行结果: 'Result',
   '当前 Web 运行环境不能打开系统通知设置，请在操作系统设置中手动打开。':
     'A browser can’t open them. Look for them in the settings of your system.',
   '已打开系统通知设置。': 'The settings of your system are open.',

@@ -3,6 +3,7 @@ import { listOf, objectOf } from '../../../config/contracts/json-values.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { Button } from '../../ui/controls/button.tsx';
 import { SettingsSelect } from '../../ui/controls/select.tsx';
+import { readSharedAgentProviderSettings } from '../agent-provider-settings.ts';
 import { SettingsFeedback, useSettings, useSettingsDraft } from '../dialog/settings-context.tsx';
 import type { SettingsDraft } from '../dialog/settings-controller.ts';
 import { SettingsGroup, SettingsRow } from '../widgets.tsx';
@@ -26,7 +27,11 @@ export function NetworkSection() {
     setProbing(true);
     try {
       const known = objectOf(await mediaProviderSettings?.()).providerBaseUrls;
-      const urls = [draft.localComfyUrl, ...Object.values(objectOf(known))].filter(Boolean);
+      const { providers } = objectOf(await readSharedAgentProviderSettings(false));
+      const spoken = listOf(providers)
+        .map(objectOf)
+        .find(({ id }) => id === draft.agentProvider);
+      const urls = [draft.localComfyUrl, spoken?.baseUrl, ...Object.values(objectOf(known))].filter(Boolean);
       if (urls.length === 0) return say('network', '没有可检测的服务地址。');
       say('network', '正在检测已配置服务…');
       const results = listOf(await probeNetworkServices({ urls }));

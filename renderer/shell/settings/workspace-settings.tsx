@@ -16,6 +16,7 @@ import { ComfyUiSection } from '../../settings/sections/comfyui-section.tsx';
 import { GeneralSection } from '../../settings/sections/general-section.tsx';
 import { HostApplicationSettings } from '../../settings/sections/host-applications-section.tsx';
 import { NetworkSection } from '../../settings/sections/network-section.tsx';
+import { PermissionRecordList } from '../../settings/sections/permission-record-list.tsx';
 import { SaveSection } from '../../settings/sections/save-section.tsx';
 import { StorageSection } from '../../settings/sections/storage-section.tsx';
 import { UnsupportedSection } from '../../settings/sections/unsupported-section.tsx';
@@ -59,9 +60,12 @@ export function WorkspaceSettings({
       projectMemory={memoryOf(canvas)}
       sections={{
         general: (
-          <GeneralSection>
-            <CanvasAppearanceSettings look={canvasLook} />
-          </GeneralSection>
+          <>
+            <GeneralSection>
+              <CanvasAppearanceSettings look={canvasLook} />
+            </GeneralSection>
+            <PermissionRecordList />
+          </>
         ),
         save: (
           <SaveSection projectId={projectId} requestBackup={requestBackup} onBackupNotice={onBackupNotice} />

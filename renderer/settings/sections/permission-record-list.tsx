@@ -1,0 +1,97 @@
+import { useState } from 'react';
+import type {
+  PermissionRecord,
+  PermissionRecords,
+} from '../../../config/contracts/agents/permission-records.ts';
+import { type Failure, failureOf } from '../../../config/contracts/failure.ts';
+import { readPermissionRecords } from '../../backend/workspace-files.ts';
+import { useLanguage, useTranslate } from '../../i18n/language.tsx';
+import { Button } from '../../ui/controls/button.tsx';
+import { SettingsGroup, SettingsRow } from '../widgets.tsx';
+
+const KINDS: Readonly<Record<string, string>> = {
+  'policy-observed': '规则已生效',
+  'policy-change-requested': '请求更改规则',
+  'preflight-denied': '检查时拒绝',
+  'user-decision': '用户的决定',
+  'dispatch-denied': '已拒绝执行',
+  'dispatch-authorized': '已允许执行',
+  'dispatch-result': '执行结果',
+};
+const MEGABYTE = 1024 ** 2;
+
+/** What agents were allowed to do with files and commands, and what they were refused. */
+export function PermissionRecordList() {
+  const t = useTranslate();
+  const [records, setRecords] = useState<PermissionRecords | null>(null);
+  const [failed, setFailed] = useState<Failure | null>(null);
+  const [isLoading, setLoading] = useState(false);
+
+  async function load(): Promise<void> {
+    setLoading(true);
+    setFailed(null);
+    try {
+      setRecords(await readPermissionRecords());
+    } catch (error) {
+      setFailed(failureOf(error));
+    } finally {
+      setLoading(false);
+    }
+  }
+
+  return (
+    <SettingsGroup title="Agent 权限">
+      <SettingsRow label="权限记录" description="Agent 对文件和命令的请求，以及是否允许。">
+        {records && (
+          <Button size="s" look="quiet" onClick={() => setRecords(null)}>
+            {t('收起记录')}
+          </Button>
+        )}
+        <Button
+          size="s"
+          busy={isLoading}
+          actionId="settings-general-permission-records"
+          onClick={() => void load()}
+        >
+          {t(records ? '刷新权限记录' : '查看权限记录')}
+        </Button>
+      </SettingsRow>
+      {failed && (
+        <p className="settings-feedback" role="alert">
+          {t('{reason}', { reason: failed })}
+        </p>
+      )}
+      {records && <Records {...records} />}
+    </SettingsGroup>
+  );
+}
+
+function Records({ retentionDays: days, maxBytes, directory, events }: PermissionRecords) {
+  const t = useTranslate();
+  const size = Math.floor(maxBytes / MEGABYTE);
+  return (
+    <div className="settings-block permission-records">
+      <p className="settings-hint">
+        {t('最多保留 {days} 天或 {size} MB，显示最近 30 项。', { days, size })} <code>{directory}</code>
+      </p>
+      {events.length === 0 ? (
+        <p>{t('暂无权限记录')}</p>
+      ) : (
+        events.map((event) => <RecordItem key={event.id} event={event} />)
+      )}
+    </div>
+  );
+}
+
+function RecordItem({ event }: { event: PermissionRecord }) {
+  const t = useTranslate();
+  const language = useLanguage();
+  const { at, kind, method } = event;
+  const facts = [new Date(at).toLocaleString(language), t(KINDS[kind] ?? kind), method].filter(Boolean);
+  return (
+    <details>
+      <summary>{facts.join(' · ')}</summary>
+      <pre>{JSON.stringify(event, null, 2)}</pre>
+    </details>
+  );
+}
