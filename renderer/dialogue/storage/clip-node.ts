@@ -46,7 +46,8 @@ export function wholeNode(
 ): CanvasNode {
   const own = { audioDialogueDraft, ...(!hasSound && { audioDialogueMix: AWAITED_SOUND }) };
   if (before) return { ...before, data: { ...before.data, ...own } };
-  return soundNode(id, { title: DIALOGUE_TITLE, text: '', ...own }, undefined, undefined);
+  const { size } = newNodeGeometry('audio', undefined, { status: 'ready' });
+  return { ...soundNode(id, { title: DIALOGUE_TITLE, text: '', ...own }, undefined, undefined), size };
 }
 
 function soundNode(

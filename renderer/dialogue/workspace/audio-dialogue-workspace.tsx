@@ -90,12 +90,16 @@ export function AudioDialogueWorkspace(props: AudioDialogueWorkspaceProps) {
   useRestoreFocus(true);
   useFocusTrap(true, root);
   useSurface(true, {
-    // Step by step: out of the text, off the line, and only then out of the workspace.
+    // Who works on a line leaves that first, and only then the workspace.
     onEscape() {
       const { activeElement } = document;
-      if (activeElement?.matches(TEXT_FIELD)) root.current?.focus({ preventScroll: true });
-      else if (selected) setSelected('');
-      else close();
+      const isWriting = activeElement?.matches(TEXT_FIELD) && !isEmpty;
+      if (!isWriting && !selected) {
+        close();
+        return;
+      }
+      root.current?.focus({ preventScroll: true });
+      setSelected('');
     },
   });
 

@@ -281,6 +281,7 @@ export function useDialogueWorkspace(props: AudioDialogueWorkspaceProps) {
     );
   }, [run, saver, target, receipt, disabled, onClose]);
 
+  const hasUnsaved = saver.isDirty() || (target.isGroup && !saver.isWhole());
   return {
     ...{ draft, editing, target, playhead, placements, takes, playback, run, close },
     ...{
@@ -298,7 +299,7 @@ export function useDialogueWorkspace(props: AudioDialogueWorkspaceProps) {
     },
     hasTones: takesInlineDirections(catalog) || takesStyleInstruction(catalog),
     /** Only what could not be saved may be left behind. */
-    leave: failedClosing && run.error !== undefined ? onClose : undefined,
+    leave: failedClosing && run.error !== undefined && hasUnsaved ? onClose : undefined,
   };
 }
 

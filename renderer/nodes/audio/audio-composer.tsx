@@ -276,6 +276,7 @@ function SpeechComposer({
         <CloneReferenceCard
           {...{ source, projectId, data, catalog, disabled, onUpdate }}
           anchorRef={anchor}
+          nodeId={props.node.id}
           onClose={() => setSource(null)}
         />
       )}

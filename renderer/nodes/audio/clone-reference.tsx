@@ -97,13 +97,14 @@ export function CloneSourceChooser(props: CloneSourceChooserProps) {
 export interface CloneReferenceCardProps extends CloneProps {
   source: VoiceReferenceSource;
   anchorRef: RefObject<HTMLElement | null>;
+  nodeId: string;
   projectId: string;
   onClose: () => void;
 }
 
 /** A small card in which the recording is chosen, or made. */
 export function CloneReferenceCard(props: CloneReferenceCardProps) {
-  const { source, anchorRef, projectId, catalog, disabled, onUpdate, onClose } = props;
+  const { source, anchorRef, nodeId, projectId, catalog, disabled, onUpdate, onClose } = props;
   const t = useTranslate();
   const title = source === 'file' ? fileLabel(catalog) : RECORD;
   useExclusivePopover('canvas-audio-clone-reference', true, onClose);
@@ -117,6 +118,7 @@ export function CloneReferenceCard(props: CloneReferenceCardProps) {
       title={title}
       label={`${t(title)}${t('卡片')}`}
       owner="audio"
+      over={nodeId}
       closeLabel="关闭参考声音卡片"
       actionId="canvas.audio-node.clone-reference-card"
       onClose={onClose}

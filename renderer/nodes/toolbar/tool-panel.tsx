@@ -21,6 +21,8 @@ export interface ToolPanelProps {
   /** Spoken in place of the title, in the user's language. */
   label?: string;
   owner: 'image' | 'video' | 'audio';
+  /** The card that it floats over, as high as its content, in place of beside the toolbar's. */
+  over?: string;
   actionId: string;
   width?: number;
   closeLabel?: string;
@@ -33,19 +35,29 @@ export interface ToolPanelProps {
 const WIDTH = 320;
 /** Room for the handle that links the card. */
 const GAP = 48;
+const WHOLE_WINDOW = 'calc(100dvh - 16px)';
 
 /** The settings of one tool. What it changes stays in sight; it is moved by its title, and a press outside closes it. */
 export function ToolPanel(props: ToolPanelProps) {
-  const { anchor, title, owner, actionId, width = WIDTH, closeLabel = '关闭', onClose, footer } = props;
+  const { anchor, title, owner, over, actionId, width = WIDTH, closeLabel = '关闭', onClose, footer } = props;
   const t = useTranslate();
   const [moved, setMoved] = useState<PanelPosition | null>(null);
   const { popupRef, surface } = usePopup({ open: true, onClose, anchor, width });
-  const nodeId = useContext(NodeToolbarContext)?.nodeId;
+  const toolbarNode = useContext(NodeToolbarContext)?.nodeId;
+  const nodeId = over ?? toolbarNode;
   useLayoutEffect(() => {
     const panel = popupRef.current;
     const card = nodeId && document.querySelector(`[data-node-id="${CSS.escape(nodeId)}"]`);
-    if (panel && card) setMoved(placeBeside(card.getBoundingClientRect(), panel));
-  }, [nodeId, popupRef]);
+    if (!panel || !card) return undefined;
+    const place = over === undefined ? placeBeside : placeOver;
+    setMoved(place(card.getBoundingClientRect(), panel));
+    if (over === undefined) return undefined;
+    const grown = new ResizeObserver(() =>
+      setMoved((before) => before && clampFloatingPanelPosition(panel, before.left, before.top)),
+    );
+    grown.observe(panel);
+    return () => grown.disconnect();
+  }, [nodeId, over, popupRef]);
   const { begin } = useFloatingPanelDrag(popupRef, (left, top) => setMoved({ left, top }));
   useRestoreFocus(true, popupRef);
   useFocusTrap(true, popupRef);
@@ -60,7 +72,10 @@ export function ToolPanel(props: ToolPanelProps) {
       data-node-tool-panel-owner={owner}
       data-action-ui-id={actionId}
       // The width holds before there is a place, which depends on it.
-      style={{ width, ...surface.style, ...(moved && { ...moved, bottom: undefined }) }}
+      style={{
+        ...{ width, ...surface.style, ...(moved && { ...moved, bottom: undefined }) },
+        ...(over !== undefined && moved && { maxHeight: WHOLE_WINDOW }),
+      }}
     >
       <header data-floating-panel-drag-handle="" onPointerDown={begin}>
         <h2>{t(title)}</h2>
@@ -80,4 +95,13 @@ function placeBeside(card: DOMRect, panel: HTMLElement): PanelPosition | null {
   const hasRoom = right + panel.offsetWidth <= window.innerWidth;
   if (!hasRoom && left < 0) return null;
   return clampFloatingPanelPosition(panel, hasRoom ? right : left, card.top);
+}
+
+function placeOver({ left, top, width, height }: DOMRect, panel: HTMLElement): PanelPosition {
+  const { offsetWidth, scrollHeight } = panel;
+  return clampFloatingPanelPosition(
+    panel,
+    left + (width - offsetWidth) / 2,
+    top + (height - scrollHeight) / 2,
+  );
 }
