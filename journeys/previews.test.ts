@@ -9,6 +9,7 @@ import type { ElementHandle } from 'puppeteer-core';
 import type { CanvasNode } from '../config/contracts/canvas-document.ts';
 import { objectOf } from '../config/contracts/json-values.ts';
 import type { ProjectSnapshot } from '../config/contracts/project-answers.ts';
+import { pixelsOf } from '../local-backend/media/recipes/test-recipe.ts';
 import { createTestMedia } from '../local-backend/media/test-media.ts';
 import { testModel } from '../renderer/media/models/test-model.ts';
 import { browserCanvas } from './canvas-page.ts';
@@ -25,6 +26,7 @@ const press = (id: string) => page.locator(action(id)).click();
 const opened = async () => (await setup.request('/api/projects/default')) as ProjectSnapshot;
 const nodeCalled = async (title: string): Promise<CanvasNode | undefined> =>
   (await opened()).document.nodes.find(({ data }) => data.title === title);
+const sizeOf = async (title: string) => objectOf((await nodeCalled(title))?.data.mediaDimensions);
 
 function file(name: string, content: string | Uint8Array): string {
   const path = join(folder, name);
@@ -107,9 +109,35 @@ test('a model is turned, and its four sides become a picture beside it', async (
   await until(async () => (await place()) !== before, 'the turn');
   await until(async () => (await nodeCalled('cube.glb'))?.data.modelPreviewCamera, 'the view in the node');
   await press('resource-preview.model.save-views');
-  const sizeOf = async (title: string) => objectOf((await nodeCalled(title))?.data.mediaDimensions);
   await until(async () => (await sizeOf('四视角 · cube.glb')).width, 'the four sides');
   assert.partialDeepStrictEqual(await sizeOf('四视角 · cube.glb'), { width: 1024, height: 576 });
+  await closePreview();
+});
+
+test('a model is photographed after a plan, which its card keeps', async () => {
+  await page.locator('.node-card ::-p-text(cube.glb)').click();
+  await press('canvas.model-node.storyboard');
+  await page.locator('[aria-label="分镜列数"]').fill('2');
+  await page.locator('[aria-label="分镜行数"]').fill('1');
+  await press('canvas.model-node.storyboard-front');
+  await page.keyboard.type('90');
+  await page.keyboard.press('Enter');
+  if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/plan.png` });
+  await press('canvas.model-node.storyboard-preview');
+  await page.waitForSelector('.model-view-bar ::-p-text(90°)');
+  if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/plan-preview.png` });
+  await press('resource-preview.model.save-views');
+  const sheet = await until(() => nodeCalled('分镜 · cube.glb'), 'the storyboard');
+  const { width, height, at } = pixelsOf(String(sheet!.data.path));
+  assert.deepEqual([width, height], [1024, 576]);
+  const [red, , blue] = at(256, 288);
+  assert.ok(red! > 2 * blue!, 'it is seen from the side that was named its front');
+  const { data } = (await nodeCalled('cube.glb'))!;
+  assert.partialDeepStrictEqual(data.storyboardSettings, {
+    ...{ columns: 2, rows: 1, storyboardFrontHeadingDegrees: 90 },
+    ...{ storyboardSourceKind: 'model', storyboardSourceAssetId: data.assetId },
+  });
+  if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/plan-exported.png` });
   await closePreview();
 });
 

@@ -1,5 +1,6 @@
 // Only a part of a picture or film is changed by a model: with the pointer, on a ComfyUI that paints everything red.
 import assert from 'node:assert/strict';
+import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
 import type { ElementHandle } from 'puppeteer-core';
@@ -8,6 +9,8 @@ import type { ProjectSnapshot } from '../config/contracts/project-answers.ts';
 import { pixelsOf } from '../local-backend/media/recipes/test-recipe.ts';
 import { createTestMedia } from '../local-backend/media/test-media.ts';
 import { enterSmallInternet } from '../local-backend/network/test-public-network.ts';
+import { testModel } from '../renderer/media/models/test-model.ts';
+import { textToImage } from '../server/test-comfy-canvas.ts';
 import { installProduct, placeWeight } from '../server/test-product-installation.ts';
 import { addRegionProducts, REGION_WEIGHTS } from '../server/test-region-products.ts';
 import { copyComfyFolder } from '../stand-ins/comfy/comfy-folder.ts';
@@ -125,5 +128,62 @@ if (enterSmallInternet({ addresses: [], hosts: [['comfy.test', '127.0.0.1']] }))
     const [before, after] = [film, await resultBeside(film)].map((node) => pixelsOf(assetPath(node), 0.5));
     assert.deepEqual(after!.at(320, 20), before!.at(320, 20));
     assert.ok(after!.at(320, 290)[0]! > 240, 'the marked part is red');
+  });
+
+  test('a 3D model that is turned while it is photographed: the picture says so, and ComfyUI hears nothing', async () => {
+    const request = <Answer>(path: string, body?: object) => setup.request(path, body) as Promise<Answer>;
+    const { save: _, size: __, ...graph } = textToImage();
+    graph.sampler!.inputs.latent_image = ['encoded', 0];
+    const redraw = {
+      ...graph,
+      source: { class_type: 'LoadImage', inputs: { image: 'x.png' } },
+      encoded: { class_type: 'VAEEncode', inputs: { pixels: ['source', 0], vae: ['model', 2] } },
+      save: textToImage().save,
+    };
+    const dataBase64 = Buffer.from(JSON.stringify(redraw)).toString('base64');
+    await request('/api/comfyui/workflows/import', { filename: 'redraw.json', dataBase64 });
+    const cube = join(media.folder, 'cube.glb');
+    writeFileSync(cube, testModel());
+    const model = await bring('file', cube);
+
+    const projectId = 'default';
+    const change = (path: string, body: object) =>
+      until(async () => {
+        const { revision: expectedRevision } = await stored();
+        return (await request<{ ok: boolean }>(path, { projectId, expectedRevision, ...body })).ok;
+      }, path);
+    const workflowId = 'user:redraw.json';
+    const mediaRoute = { source: 'local', providerId: 'comfyui', modelId: 'redraw', workflowId };
+    const position = { ...model.position, x: model.position.x + 400 };
+    const node = {
+      ...{ id: 'seen', type: 'image', position, size: { width: 350, height: 300 } },
+      data: { status: 'idle', slots: [], currentSlotIndex: 0, prompt: 'a cube', mediaRoute },
+    };
+    await change('/api/canvas/add-node', { node });
+    const edge = { id: 'look', sourceNodeId: model.id, targetNodeId: 'seen' };
+    const ports = { sourcePortId: 'canvas-source', targetPortId: 'canvas-target' };
+    await change('/api/canvas/add-edge', { edge: { ...edge, ...ports } });
+
+    let isTurned = false;
+    await page.setRequestInterception(true);
+    page.on('request', async (asked) => {
+      if (!isTurned && asked.url().includes(encodeURIComponent(String(model.data.assetId)))) {
+        isTurned = true;
+        const data = { ...model.data, modelRotation: [0, 90, 0] };
+        await change('/api/canvas/update-node', { nodeId: model.id, patch: { data } });
+      }
+      await asked.continue();
+    });
+    // It comes from outside.
+    await page.waitForSelector('[data-node-id="seen"]');
+    await page.locator('button[aria-label="适应全部节点"]').click();
+    await page.locator('[data-node-id="seen"] .node-card-header').click();
+    await page.locator(`${action('canvas.image-node.generate')}:enabled`).click();
+    const told = await page.waitForSelector('[data-node-id="seen"] [role="alert"]');
+    await shot('turned');
+    assert.match((await told!.evaluate(({ textContent }) => textContent))!, /渲染期间三维模型或机位已变化/);
+    assert.ok(isTurned);
+    const { runs } = await request<{ runs: { workflowId: string }[] }>('/api/comfyui/runs?projectId=default');
+    assert.ok(!runs.some((run) => run.workflowId === workflowId));
   });
 }

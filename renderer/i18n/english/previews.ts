@@ -49,6 +49,10 @@ export const PREVIEWS_ENGLISH: Readonly<Record<string, string>> = {
   模型参考: 'Reference of the model',
   '此图只展示模型已有几何与贴图。': 'It shows only what the model has.',
   '当前素材不是可预览的 3D 模型': 'This is no 3D model that can be shown',
+  分镜计划: 'Storyboard plan',
+  正面基准: 'Front',
+  预览分镜: 'Preview the storyboard',
+  '请先将 3D 模型保存到当前工程': 'Save the 3D model in this project first',
 
   '正在打开全景…': 'Opening the panorama…',
   '拖拽环视 · 滚轮缩放 · Esc 退出': 'Drag to look around · scroll to zoom · Esc to leave',

@@ -7,12 +7,14 @@ import { WebPageCard } from '../web-page/web-page-node-card.tsx';
 import { ComfyNativeNodeCard } from './comfy/comfy-native-node-card.tsx';
 import { DrawingAnimationNodeCard } from './drawing/drawing-animation-node-card.tsx';
 import { type FileDisplayKind, fileNodeDisplayKind } from './file-display-kind.ts';
+import { ModelNodeCard } from './model/model-node-card.tsx';
 import { StoredFileCard } from './stored-file-card.tsx';
 
 /** Files that stand for more than their content have a card of their own. */
 const CARDS: Partial<Record<FileDisplayKind, ComponentType<NodeCardProps>>> = {
   plugin: PlainNodeCard,
   html: WebPageCard,
+  model: ModelNodeCard,
 };
 
 export function FileNodeCard(props: NodeCardProps) {

@@ -1,5 +1,5 @@
-import { Download, File, FileArchive, FileText, type LucideIcon, Table2 } from 'lucide-react';
-import { useState } from 'react';
+import { Box, Download, File, FileArchive, FileText, type LucideIcon, Table2 } from 'lucide-react';
+import { type ReactNode, type RefObject, useState } from 'react';
 import { parseDelimitedTable } from '../../../config/canvas-model/kinds/delimited-table.ts';
 import { currentProjectMediaAssetId } from '../../../config/canvas-model/kinds/media-references.ts';
 import { failureOf } from '../../../config/contracts/failure.ts';
@@ -31,10 +31,16 @@ const ICONS: Partial<Record<FileDisplayKind, LucideIcon>> = {
   zip: FileArchive,
   text: FileText,
   pdf: FileText,
+  model: Box,
 };
 
+export interface StoredFileCardProps extends NodeCardProps {
+  /** What only this kind of file has. */
+  renderTools?: (toolbar: RefObject<HTMLDivElement | null>) => ReactNode;
+}
+
 /** A file of the project: what it holds as far as that can be shown, and the way to take it out. */
-export function StoredFileCard(props: NodeCardProps) {
+export function StoredFileCard({ renderTools, ...props }: StoredFileCardProps) {
   const { node, isSelected, compactPreview } = props;
   const t = useTranslate();
   const { editing, edits, locked } = useCanvasCards();
@@ -84,8 +90,9 @@ export function StoredFileCard(props: NodeCardProps) {
       const href = resourceAssetHref(assetId, editing.projectId, fileName);
       requestResourcePreview({ href, label: title, sourceNodeId: node.id });
     },
-    renderToolbarTools: () => (
+    renderToolbarTools: (toolbar) => (
       <>
+        {renderTools?.(toolbar)}
         <IconButton
           icon={Download}
           label="下载文件"

@@ -20,7 +20,7 @@ export interface ToolPanelProps {
   title: string;
   /** Spoken in place of the title, in the user's language. */
   label?: string;
-  owner: 'image' | 'video' | 'audio';
+  owner: 'image' | 'video' | 'audio' | 'file';
   /** The card that it floats over, as high as its content, in place of beside the toolbar's. */
   over?: string;
   actionId: string;

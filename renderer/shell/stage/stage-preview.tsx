@@ -1,3 +1,4 @@
+import { useMemo } from 'react';
 import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
 import { withNodeData } from '../../../config/canvas-model/edits/node-data-patch.ts';
 import { equalJson, type JsonObject } from '../../../config/contracts/json-values.ts';
@@ -16,13 +17,15 @@ const MODEL_PICTURES: ModelPictures = {
     ),
 };
 
-/** A file beside the canvas. How a 3D model is looked at is kept in its node. */
+/** A file beside the canvas. How a 3D model is looked at, and the plan of its storyboard, are kept in its node. */
 export function StagePreview({ tab, canvas }: { tab: ResourceTab; canvas: CanvasStore }) {
   const { sourceNodeId = '', canvasId = canvas.canvasId } = tab;
   const node = useCanvasStore(canvas, ({ document }) =>
     canvasId === canvas.canvasId ? nodesById(document).get(sourceNodeId) : undefined,
   );
   const isModel = tab.kind === 'model' && node !== undefined;
+  const plan = tab.storyboardSettings && (node?.data.storyboardSettings ?? tab.storyboardSettings);
+  const request = useMemo(() => ({ ...tab, storyboardSettings: plan }), [tab, plan]);
   const keep = (change: JsonObject) => {
     const { data } = nodesById(canvas.getDocument()).get(sourceNodeId) ?? {};
     if (!data || Object.entries(change).every(([name, value]) => equalJson(data[name], value))) return;
@@ -34,7 +37,7 @@ export function StagePreview({ tab, canvas }: { tab: ResourceTab; canvas: Canvas
   };
   return (
     <ResourcePreview
-      request={tab}
+      request={request}
       modelRotation={node?.data.modelRotation ?? tab.modelRotation}
       modelCamera={node?.data.modelPreviewCamera}
       modelReferenceMode={node?.data.modelReferenceMode}

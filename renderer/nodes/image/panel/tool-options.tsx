@@ -4,7 +4,6 @@ import { isFiniteNumber, type JsonObject } from '../../../../config/contracts/js
 import { IMAGE_PROCESSING } from '../../../../config/contracts/media/image-processing/table.ts';
 import type { MediaInspectionPreview } from '../../../media/use-inspection-preview.ts';
 import { redrawWorkflowPixels } from '../../../media-actions/edits/redraw-pixels.ts';
-import { storyboardGridLayout } from '../../../media-actions/storyboard/storyboard-grid.ts';
 import { CanvasParameterSlider } from '../../../ui/controls/parameter-slider.tsx';
 import { SegmentedChoice } from '../../../ui/controls/segmented-choice.tsx';
 import { WatermarkSettingsEditor } from '../../media/watermark/watermark-settings-editor.tsx';
@@ -25,6 +24,7 @@ import {
 } from '../fields/model-edit-fields.tsx';
 import { PanoramaGenerationFields } from '../fields/panorama-generation-fields.tsx';
 import { StoryboardLayoutControls } from '../fields/storyboard-layout-controls.tsx';
+import { CELL_RATIOS, shownRatio } from '../fields/storyboard-ratios.ts';
 import { StoryboardShotFields } from '../fields/storyboard-shot-fields.tsx';
 import { StoryboardSourceFields } from '../fields/storyboard-source-fields.tsx';
 import { FlipFields, FormatFields, RotateFields } from '../fields/transform-fields.tsx';
@@ -57,7 +57,6 @@ const ANNOTATION_MODES = [
   { value: 'edit', label: '按要求修改' },
   { value: 'replace-asset', label: '替换宫格' },
 ];
-const CELL_RATIOS = ['1:1', '4:3', '3:4', '3:2', '2:3', '16:9', '9:16'];
 const { eraseMaskPadding } = IMAGE_PROCESSING;
 
 /** The fields of the open tool. */
@@ -147,15 +146,6 @@ export function ToolOptions(props: ToolOptionsProps): ReactNode {
       );
     default:
       return null;
-  }
-}
-
-function shownRatio(settings: JsonObject): string {
-  try {
-    const { cellRatio, ratio } = storyboardGridLayout(settings);
-    return cellRatio ?? ratio;
-  } catch {
-    return '16:9';
   }
 }
 

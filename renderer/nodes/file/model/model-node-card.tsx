@@ -1,0 +1,39 @@
+import { LayoutGrid } from 'lucide-react';
+import { type RefObject, useState } from 'react';
+import { lockedLabelOr } from '../../../canvas-engine/edits/canvas-lock.ts';
+import { useCanvasCards } from '../../../canvas-view/cards/canvas-cards.ts';
+import type { NodeCardProps, ProjectedNode } from '../../../canvas-view/cards/node-kind-view.ts';
+import { IconButton } from '../../../ui/controls/icon-button.tsx';
+import { StoredFileCard } from '../stored-file-card.tsx';
+import { StoryboardPlanPanel } from './storyboard-plan-panel.tsx';
+
+/** A 3D model of the project; its storyboard is planned here and photographed in its preview. */
+export const ModelNodeCard = (props: NodeCardProps) => (
+  <StoredFileCard
+    {...props}
+    renderTools={(toolbar) => <StoryboardTool node={props.node} toolbar={toolbar} />}
+  />
+);
+
+interface StoryboardToolProps {
+  node: ProjectedNode;
+  toolbar: RefObject<HTMLDivElement | null>;
+}
+
+function StoryboardTool({ node, toolbar }: StoryboardToolProps) {
+  const { locked } = useCanvasCards();
+  const [isOpen, setOpen] = useState(false);
+  return (
+    <>
+      <IconButton
+        icon={LayoutGrid}
+        label={lockedLabelOr(locked, '分镜计划')}
+        actionId="canvas.model-node.storyboard"
+        aria-expanded={isOpen}
+        disabled={locked}
+        onClick={() => setOpen(!isOpen)}
+      />
+      {isOpen && <StoryboardPlanPanel node={node} anchor={toolbar} onClose={() => setOpen(false)} />}
+    </>
+  );
+}

@@ -1,0 +1,30 @@
+// Shows a 3D model with the plan after which its storyboard is photographed.
+import { currentProjectMediaAssetId } from '../../../../config/canvas-model/kinds/media-references.ts';
+import type { CanvasNode } from '../../../../config/contracts/canvas-document.ts';
+import { type JsonObject, objectOf, textOf } from '../../../../config/contracts/json-values.ts';
+import { type CanvasScope, getLocalBackend } from '../../../backend/local-backend.ts';
+import { resourceAssetHref } from '../../../media/resources/resource-address.ts';
+import { requestResourcePreview } from '../../../media/resources/resource-preview-request.ts';
+import { modelStoryboardPreview } from '../../../media-actions/storyboard/model-storyboard-preview.ts';
+
+/** The plan that shows is whole: it has a shot for each cell. `keep` puts it into the node. */
+export async function openModelStoryboard(
+  { projectId, canvasId }: CanvasScope,
+  node: Pick<CanvasNode, 'id' | 'type' | 'data'>,
+  settings: JsonObject,
+  keep: (settings: JsonObject) => void,
+): Promise<void> {
+  const assetId = currentProjectMediaAssetId(node);
+  if (!projectId || !assetId) throw new Error('请先将 3D 模型保存到当前工程');
+  const href = resourceAssetHref(assetId, projectId, textOf(node.data.name) || textOf(node.data.title));
+  const request = modelStoryboardPreview(projectId, node, assetId, href, settings);
+  const plan = objectOf(request.storyboardSettings);
+  const askDesktop = getLocalBackend({ projectId, canvasId })?.remoteDesktopNodeAction;
+  if (askDesktop) {
+    const action = { projectId, canvasId, nodeId: node.id, action: 'open-model-storyboard' };
+    await askDesktop({ ...action, payload: { assetId, settings: plan } });
+    return;
+  }
+  keep(plan);
+  requestResourcePreview({ ...request, canvasId });
+}
