@@ -163,7 +163,8 @@ export function createSettingsController(
   let isAsking = false;
   let hasTouched = false;
   let isOpen = true;
-  let connectionWrites: Promise<unknown> = Promise.resolve();
+  /** Whether the last one was taken. */
+  let connectionWrites = Promise.resolve(true);
 
   const patchDraft = (patch: Partial<SettingsDraft>) =>
     state.setState(({ draft }) => ({ draft: { ...draft, ...patch } }));
@@ -211,8 +212,11 @@ export function createSettingsController(
         application.change(pick(stored, CONNECTION_KEYS) as ApplicationSettings);
         announceConnection(state.getState().draft);
         say('connection', '推理服务设置已保存。');
+        return true;
       } catch (error) {
-        sayFailure('connection', '推理服务保存失败：{reason}', error);
+        if (isOpen) sayFailure('connection', '推理服务保存失败：{reason}', error);
+        else showToast(failureOf(error), { tone: 'error' });
+        return false;
       }
     });
   }
@@ -339,6 +343,10 @@ export function createSettingsController(
       state.setState({ isSaving: true });
       try {
         for (const work of works) if (!(await work.save())) return;
+        if (!(await connectionWrites)) {
+          state.setState({ activeCategory: 'comfyui' });
+          return;
+        }
         if (await savePreferences()) onClose();
       } catch (error) {
         say('general', '设置保存失败，请重试：{reason}', { reason: messageOf(error) });

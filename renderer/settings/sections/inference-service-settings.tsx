@@ -1,11 +1,11 @@
 import { useTranslate } from '../../i18n/language.tsx';
 import { Button } from '../../ui/controls/button.tsx';
-import { TextField } from '../../ui/controls/field.tsx';
 import { SettingsSelect } from '../../ui/controls/select.tsx';
 import { SettingsCheckbox } from '../../ui/controls/switch.tsx';
 import { SettingsFeedback, useSettings, useSettingsDraft } from '../dialog/settings-context.tsx';
 import type { SettingsDraft } from '../dialog/settings-controller.ts';
 import { SettingsGroup, SettingsRow } from '../widgets.tsx';
+import { SettledTextField } from './settled-text-field.tsx';
 
 export const INFERENCE_SERVICE_MODE_OPTIONS = [
   { value: 'local-comfyui', label: '本地ComfyUI服务' },
@@ -42,13 +42,13 @@ export function InferenceServiceSettings({
       )}
       {inferenceServiceMode === 'local-comfyui' && (
         <SettingsRow label="ComfyUI 地址">
-          <TextField
+          <SettledTextField
             label="ComfyUI 地址"
             hideLabel
             value={localComfyUrl}
             placeholder="http://127.0.0.1:8188"
             actionId="settings-comfyui-address"
-            onValueChange={(value) => set('localComfyUrl', value)}
+            onSettle={(value) => set('localComfyUrl', value)}
           />
         </SettingsRow>
       )}
@@ -87,17 +87,17 @@ export function RemoteComfyServiceFields() {
   return (
     <>
       <SettingsRow label="远程 IP" description="公网连接必须使用 HTTPS">
-        <TextField
+        <SettledTextField
           label="远程 ComfyUI IP"
           hideLabel
           value={draft.remoteComfyIp ?? ''}
           placeholder="192.168.1.20"
           actionId="settings-comfyui-remote-ip"
-          onValueChange={(value) => set('remoteComfyIp', value)}
+          onSettle={(value) => set('remoteComfyIp', value)}
         />
       </SettingsRow>
       <SettingsRow label="远程端口">
-        <TextField
+        <SettledTextField
           label="远程 ComfyUI 端口"
           hideLabel
           type="number"
@@ -105,7 +105,7 @@ export function RemoteComfyServiceFields() {
           max={65535}
           value={String(draft.remoteComfyPort ?? 8188)}
           actionId="settings-comfyui-remote-port"
-          onValueChange={(value) => set('remoteComfyPort', Number(value))}
+          onSettle={(value) => set('remoteComfyPort', Number(value))}
         />
       </SettingsRow>
       <SettingsRow label="HTTPS">
@@ -117,13 +117,13 @@ export function RemoteComfyServiceFields() {
         />
       </SettingsRow>
       <SettingsRow label="反向代理凭据" description="可选后端环境变量，前缀为 COMFY_PROXY_ 或 FABRIO_COMFY_">
-        <TextField
+        <SettledTextField
           label="反向代理凭据环境变量"
           hideLabel
           value={draft.remoteComfyTokenEnv ?? ''}
           placeholder="COMFY_PROXY_TOKEN"
           actionId="settings-comfyui-remote-token"
-          onValueChange={(value) => set('remoteComfyTokenEnv', value)}
+          onSettle={(value) => set('remoteComfyTokenEnv', value)}
         />
       </SettingsRow>
     </>

@@ -1,0 +1,33 @@
+import { useEffect, useState } from 'react';
+import { TextField, type TextFieldProps } from '../../ui/controls/field.tsx';
+import { useUnsavedWork } from '../dialog/settings-context.tsx';
+
+type Props = Omit<TextFieldProps, 'onValueChange' | 'onBlur' | 'onKeyDown'> & {
+  onSettle: (value: string) => void;
+};
+
+/** Takes effect when it is left: half an address is none. */
+export function SettledTextField({ value, onSettle, ...field }: Props) {
+  const [text, setText] = useState(value);
+  useEffect(() => setText(value), [value]);
+  const isUnsaved = () => text.trim() !== value;
+  const settle = () => {
+    if (isUnsaved()) onSettle(text.trim());
+  };
+  useUnsavedWork({
+    isUnsaved,
+    save() {
+      settle();
+      return true;
+    },
+  });
+  return (
+    <TextField
+      {...field}
+      value={text}
+      onValueChange={setText}
+      onBlur={settle}
+      onKeyDown={(event) => event.key === 'Enter' && settle()}
+    />
+  );
+}
