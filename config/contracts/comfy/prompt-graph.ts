@@ -33,3 +33,22 @@ export function ancestorsOf(graph: ComfyPromptGraph, value: unknown): Set<string
   }
   return found;
 }
+
+/** Which of these nodes the samplers of a graph take for what is wanted. */
+export function wantedTexts(graph: ComfyPromptGraph, texts: readonly string[]): Set<string> {
+  const found = new Set<string>();
+  const seen = new Set<string>();
+  const ahead = Object.values(graph).map((node) => objectOf(node?.inputs).positive);
+  while (ahead.length > 0) {
+    const link = ahead.pop();
+    if (!isComfyConnection(link)) continue;
+    const id = String(link[0]);
+    if (seen.has(id) || !Object.hasOwn(graph, id)) continue;
+    seen.add(id);
+    const inputs = objectOf(graph[id]?.inputs);
+    if (texts.includes(id)) found.add(id);
+    // What is not wanted passes through some nodes too, by an input of its own.
+    else ahead.push(...(Object.hasOwn(inputs, 'positive') ? [inputs.positive] : Object.values(inputs)));
+  }
+  return found;
+}

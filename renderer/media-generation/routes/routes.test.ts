@@ -17,6 +17,11 @@ const size = { class_type: 'EmptyLatentImage', inputs: { width: 1, height: 1 } }
 const prompted = { class_type: 'Writer', inputs: { prompt: '' } };
 const picture = { data: { prompt: 'a fox', width: 640, height: 360 }, kind: 'image' };
 
+const sampler = (positive: string, negative: string) => ({
+  class_type: 'KSampler',
+  inputs: { positive: [positive, 0], negative: [negative, 1] },
+});
+
 test('the words go where only one place can be meant', () => {
   const cases: [graph: JsonObject, controls: string[], target: RegExp | string][] = [
     [{ 1: prompted, 2: encoder, 3: encoder }, [], '1.prompt'],
@@ -24,6 +29,10 @@ test('the words go where only one place can be meant', () => {
     [{ 2: { class_type: 'AudioTextEncode', inputs: { tags: '' } } }, [], '2.tags'],
     [{ 4: { class_type: 'Other', inputs: { title: '' } } }, ['title'], '4.title'],
     [{ 2: encoder, 3: encoder }, ['title'], /多个提示词输入/],
+    [{ 2: encoder, 3: encoder, 4: sampler('3', '2') }, [], '3.text'],
+    // Both pass through a node that guides them.
+    [{ 2: encoder, 3: encoder, 4: sampler('5', '5'), 5: sampler('3', '2') }, [], '3.text'],
+    [{ 2: encoder, 3: encoder, 4: sampler('3', '2'), 5: sampler('2', '3') }, [], /多个提示词输入/],
     [{}, [], /MEDIA_WORKFLOW_PROMPT_INPUT_NOT_FOUND/],
     [{ 1: prompted, 5: size, 6: size }, [], /多个尺寸输入/],
   ];

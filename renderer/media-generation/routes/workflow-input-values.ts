@@ -1,6 +1,6 @@
 // What a node's settings write into the graph of a workflow.
 import type { ComfyInputValue } from '../../../config/contracts/comfy/comfy-run.ts';
-import { classOf } from '../../../config/contracts/comfy/prompt-graph.ts';
+import { type ComfyPromptGraph, classOf, wantedTexts } from '../../../config/contracts/comfy/prompt-graph.ts';
 import { failure } from '../../../config/contracts/failure.ts';
 import {
   isNonEmptyText,
@@ -23,6 +23,8 @@ export interface WorkflowTextControl {
   readonly node_id: string;
   readonly parameter: string;
 }
+
+type Candidate = readonly [id: string, node: unknown];
 
 const PROMPTS = ['prompt', 'text', 'tags'];
 const FRAMES_PER_SECOND = 24;
@@ -98,10 +100,11 @@ function promptTarget(graph: JsonObject, textControls: readonly WorkflowTextCont
   const encoders = nodes.filter(
     ([, node]) => /textencode|prompt/i.test(classOf(node)) && (has(node, 'text') || has(node, 'tags')),
   );
-  const [candidate] = prompts.length > 0 ? prompts : encoders;
-  const isSingle = (prompts.length > 0 ? prompts : encoders).length === 1;
-  if (candidate && isSingle) {
-    const [node_id, node] = candidate;
+  const candidates = prompts.length > 0 ? prompts : encoders;
+  const [candidate] = candidates;
+  const single = candidates.length > 1 ? wantedOf(graph, candidates) : candidate;
+  if (single) {
+    const [node_id, node] = single;
     return { node_id, parameter: PROMPTS.find((name) => has(node, name)) ?? 'prompt' };
   }
   const [control, ...others] = textControls;
@@ -110,6 +113,13 @@ function promptTarget(graph: JsonObject, textControls: readonly WorkflowTextCont
   }
   if (candidate) throw ambiguous('工作流存在多个提示词输入，无法自动判断正向目标；请配置明确的输入绑定。');
   throw failure('MEDIA_WORKFLOW_PROMPT_INPUT_NOT_FOUND');
+}
+
+/** One text says what is wanted, the other what is not: the sampler's links tell which is which. */
+function wantedOf(graph: JsonObject, candidates: readonly Candidate[]): Candidate | undefined {
+  const ids = candidates.map(([id]) => id);
+  const [wanted, ...others] = wantedTexts(graph as ComfyPromptGraph, ids);
+  return others.length === 0 ? candidates.find(([id]) => id === wanted) : undefined;
 }
 
 const has = (node: unknown, parameter: string) => Object.hasOwn(objectOf(objectOf(node).inputs), parameter);
