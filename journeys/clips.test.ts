@@ -1,6 +1,6 @@
 // Films are made shot by shot, each by one run of ComfyUI, whatever happens to the window.
 import assert from 'node:assert/strict';
-import { spawn } from 'node:child_process';
+import { execFileSync, spawn } from 'node:child_process';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
 import type { ProjectSnapshot } from '../config/contracts/project-answers.ts';
@@ -9,6 +9,7 @@ import { enterSmallInternet } from '../local-backend/network/test-public-network
 import { addClipProduct, CLIP_WEIGHT, FILM } from '../server/test-clip-product.ts';
 import { installProduct, placeWeight } from '../server/test-product-installation.ts';
 import type { Answer } from '../server/test-server.ts';
+import { addSpeechWorkflow, SPEECH_WORKFLOW } from '../server/test-speech-workflow.ts';
 import { comfyBehaviour, copyComfyFolder } from '../stand-ins/comfy/comfy-folder.ts';
 import { browserCanvas } from './canvas-page.ts';
 import { until } from './until.ts';
@@ -23,6 +24,7 @@ const KEY = 'only-the-server-knows';
 if (enterSmallInternet({ addresses: [FAR], hosts: [['comfy.test', '127.0.0.1']] })) {
   const comfy = copyComfyFolder();
   const product = installProduct({ change: addClipProduct });
+  addSpeechWorkflow(product.root, comfy.root);
   const models = join(comfy.root, 'ComfyUI', 'models');
   product.placeWeights(join(models, 'checkpoints'));
   placeWeight(join(models, 'checkpoints', `${CLIP_WEIGHT}.safetensors`));
@@ -161,6 +163,73 @@ if (enterSmallInternet({ addresses: [FAR], hosts: [['comfy.test', '127.0.0.1']] 
     await shot('clips-circle');
   });
 
+  test('ComfyUI speaks in a recorded voice; who changes the text meanwhile keeps it, and gets the sound beside it', async () => {
+    const recording = join(comfy.root, 'voice.wav');
+    execFileSync('ffmpeg', ['-v', 'error', '-f', 'lavfi', '-i', 'sine=440:d=4', recording]);
+    const audio = (id: string, x: number, data: object) => ({
+      ...{ id, type: 'audio', position: { x, y: 0 }, size: { width: 350, height: 240 } },
+      data: { title: id, status: 'idle', duration: 0, ...data },
+    });
+    const modelId = `workflow:${SPEECH_WORKFLOW}`;
+    const route = { source: 'local', providerId: 'comfyui', modelId, workflowId: SPEECH_WORKFLOW };
+    const letter = audio('letter', 500, { mediaRoute: route, voiceGenerationMode: 'clone' });
+    const edge = { id: 'says', sourceNodeId: 'voice', targetNodeId: 'letter' };
+    const ports = { sourcePortId: 'out_audio', targetPortId: 'in_reference' };
+    const nodes = [audio('voice', 0, {}), letter];
+    const initialDocument = { version: 1, title: 'Speech', nodes, edges: [{ ...edge, ...ports }] };
+    await ask('/api/projects', { projectId: 'speech', initialDocument });
+    const open = async () => (await ask('/api/projects/speech')) as unknown as ProjectSnapshot;
+    const letterOf = async () => (await open()).document.nodes.find(({ id }) => id === 'letter')!.data;
+
+    const speech = await setup.open({ search: '?project=speech' });
+    const action = (id: string) => `[data-action-ui-id="${id}"]`;
+    const click = async (id: string) => (await speech.waitForSelector(`${action(id)}:enabled`))!.click();
+    const shoot = async (name: string) => {
+      if (process.env.SHOTS) await speech.screenshot({ path: `${process.env.SHOTS}/${name}.png` });
+    };
+    const [chooser] = await Promise.all([
+      speech.waitForFileChooser(),
+      speech.locator(`[data-node-id="voice"] ${action('canvas.placeholder-upload')}`).click(),
+    ]);
+    await chooser.accept([recording]);
+    await speech.waitForSelector('[data-node-id="voice"] audio');
+    await speech.locator('[data-node-id="letter"] .node-card-header').click();
+    await shoot('speech-card');
+    const before = (await open()).revision;
+    await click('canvas.audio-node.voice-sample');
+    await speech.waitForSelector(`${action('canvas.audio-node.voice-sample')}[aria-busy]`);
+    await speech.waitForSelector(`${action('canvas.audio-node.voice-sample')}:not([aria-busy])`);
+    await shoot('speech-sample');
+    assert.equal(await speech.$('.audio-composer-problem'), null);
+    assert.equal((await open()).revision, before);
+
+    const write = async (text: string) => {
+      await speech.locator(action('canvas.audio-node.prompt')).click();
+      await speech.keyboard.press('End');
+      await speech.keyboard.type(text);
+    };
+    await write('Good morning.');
+    await comfyBehaviour(PORT, { stepMs: 3000 });
+    await click('canvas.audio-node.generate');
+    await until(async () => {
+      const { runs } = await ask('/api/comfyui/runs?projectId=speech');
+      return runs.some((run: Answer) => run.status === 'running' && !run.audioPreview);
+    }, 'the speech');
+    await write(' Good night.');
+    await shoot('speech-edited');
+    const kept = await speech.waitForSelector('[data-node-id="letter"] .generation-failure');
+    await shoot('speech-kept');
+    const { text, assetId } = await letterOf();
+    assert.deepEqual([text, assetId], ['Good morning. Good night.', undefined]);
+    await (await kept!.waitForSelector('[data-look="primary"]'))!.click();
+    await until(async () => (await open()).document.nodes.length === 3, 'the sound beside it');
+    await shoot('speech-fetched');
+    assert.equal((await letterOf()).text, text);
+    await speech.close();
+    await page.bringToFront();
+    await comfyBehaviour(PORT, { stepMs: 0 });
+  });
+
   test('a card makes its own shot, also by a ComfyUI on another machine that only the server reaches', async () => {
     const far = spawn(join(comfy.root, 'python_embeded', 'python.exe'), [
       ...[join(comfy.root, 'ComfyUI', 'main.py'), '--listen', FAR, '--port', String(FAR_PORT)],
@@ -174,9 +243,8 @@ if (enterSmallInternet({ addresses: [FAR], hosts: [['comfy.test', '127.0.0.1']] 
     const written = await ask('/api/comfyui/connection', connection, 'PUT');
     assert.notEqual(written.ok, false, JSON.stringify(written));
     // The models of this machine aren't there: the workflow is the user's own.
-    const { without: _, ...graph } = structuredClone(FILM);
+    const graph = structuredClone(FILM);
     graph.model!.inputs.ckpt_name = `${CLIP_WEIGHT}.safetensors`;
-    graph.sampler!.inputs.negative = ['words', 0];
     const dataBase64 = Buffer.from(JSON.stringify(graph)).toString('base64');
     await ask('/api/comfyui/workflows/import', { filename: 'film.json', dataBase64 });
     const route = { source: 'local', providerId: 'comfyui', modelId: 'film', workflowId: 'user:film.json' };

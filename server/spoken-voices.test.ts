@@ -1,8 +1,5 @@
 // A ComfyUI speaks in a recorded voice: the page's way to it, against the real server.
 import assert from 'node:assert/strict';
-import { createHash } from 'node:crypto';
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import { until } from '../journeys/until.ts';
 import { enterSmallInternet } from '../local-backend/network/test-public-network.ts';
@@ -14,42 +11,18 @@ import { comfyBehaviour, copyComfyFolder } from '../stand-ins/comfy/comfy-folder
 import { startTestMediaServer, type TestMediaServer } from './test-media-server.ts';
 import { installProduct } from './test-product-installation.ts';
 import type { Answer } from './test-server.ts';
+import { addSpeechWorkflow, SPEECH_WORKFLOW } from './test-speech-workflow.ts';
 
 const options = { skip: !enterSmallInternet({ addresses: [], hosts: [['comfy.test', '127.0.0.1']] }) };
 const PORT = 18188;
-const WORKFLOW = 'bundled:speak.json';
-const modelId = `workflow:${WORKFLOW}`;
+const modelId = `workflow:${SPEECH_WORKFLOW}`;
 const { root, remove } = copyComfyFolder();
 const installation = installProduct();
 let host: TestMediaServer;
 
-/** A workflow that takes a recording, and the review that says where. */
-function reviewSpeech(): void {
-  const node = (class_type: string, inputs: object) => ({ class_type, inputs });
-  const graph = {
-    hear: node('LoadAudio', { audio: 'none.wav' }),
-    say: node('SpeakInVoice', { text: 'none', voice: ['hear', 0] }),
-    save: node('SaveAudio', { audio: ['say', 0], filename_prefix: 'speech' }),
-  };
-  const text = JSON.stringify(graph);
-  writeFileSync(join(installation.root, 'workflows', 'speak.json'), text);
-  const slot = (node_id: string, parameter: string) => ({ node_id, parameter });
-  const file = join(installation.root, 'config', 'frozen-comfyui.json');
-  const policy = JSON.parse(readFileSync(file, 'utf8'));
-  policy.workflows[WORKFLOW] = {
-    sha256: createHash('sha256').update(text).digest('hex'),
-    requiredNodeTypes: Object.values(graph).map((each) => each.class_type),
-    semanticSlots: { prompt: slot('say', 'text'), inputAudio: slot('hear', 'audio') },
-    voiceCatalog: { voices: [], referenceAudio: true, task: 'speech' },
-  };
-  writeFileSync(file, JSON.stringify(policy));
-}
-
 before(async () => {
   if (options.skip) return;
-  reviewSpeech();
-  mkdirSync(join(root, 'ComfyUI', 'input'), { recursive: true });
-  writeFileSync(join(root, 'ComfyUI', 'input', 'none.wav'), '');
+  addSpeechWorkflow(installation.root, root);
   host = await startTestMediaServer({ QUILLION_COMFY_ROOT: root, QUILLION_RESOURCE_ROOT: installation.root });
   const { origin, token } = host.server;
   const location = new URL(`${origin}/#fabrio-session=${token}`);
@@ -88,7 +61,7 @@ test(
     const before = await host.open();
     const sample = (text: string) =>
       synthesizeVoiceSample({ projectId, canvasId: projectId }, modelId, text, data, reference, {
-        ...{ nodeId: 'speech', workflowId: WORKFLOW },
+        ...{ nodeId: 'speech', workflowId: SPEECH_WORKFLOW },
       });
     assert.ok((await sample('a'.repeat(180))).size > 1000);
     await assert.rejects(sample('a'.repeat(181)), /AUDIO_WORKFLOW_PREVIEW_REQUEST_INVALID/);
@@ -101,7 +74,7 @@ test(
       node.data.connectedInputAssets = [{ ...reference, kind: 'audio', role: 'reference' }];
       return executeMediaGeneration({
         ...{ projectId, canvasId: projectId, node, kind: 'audio', operation: 'generate', recoveryOnly },
-        route: { source: 'local', providerId: 'comfyui', modelId, workflowId: WORKFLOW },
+        route: { source: 'local', providerId: 'comfyui', modelId, workflowId: SPEECH_WORKFLOW },
       });
     };
     const { nodeId, assetId } = await speak();

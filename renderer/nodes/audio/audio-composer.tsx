@@ -269,6 +269,11 @@ function SpeechComposer({
             reference={
               reference?.nodeId ? { nodeId: reference.nodeId, assetId: reference.assetId } : undefined
             }
+            workflow={
+              option.providerId === 'comfyui' && option.workflowId
+                ? { nodeId: props.node.id, workflowId: option.workflowId }
+                : undefined
+            }
           />
         )}
       </div>

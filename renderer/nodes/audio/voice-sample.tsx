@@ -6,6 +6,7 @@ import { IconButton } from '../../ui/controls/icon-button.tsx';
 import {
   type SoundContext,
   synthesizeVoiceSample,
+  type VoicePreviewWorkflow,
   voiceSampleText,
 } from '../../voices/audioVoiceWorkbench.ts';
 import type { ConnectedReference } from '../../voices/reference/voice-reference-text.ts';
@@ -17,10 +18,11 @@ export interface VoiceSampleProps {
   modelId: string;
   data: VoiceData;
   reference?: ConnectedReference;
+  workflow?: VoicePreviewWorkflow;
 }
 
 /** Lets the chosen voice say one sentence, before it speaks a whole text. */
-export function VoiceSample({ context, modelId, data, reference }: VoiceSampleProps) {
+export function VoiceSample({ context, modelId, data, reference, workflow }: VoiceSampleProps) {
   const t = useTranslate();
   const play = useSoundPlayer();
   const [isBusy, setBusy] = useState(false);
@@ -36,7 +38,9 @@ export function VoiceSample({ context, modelId, data, reference }: VoiceSamplePr
     setBusy(true);
     setFailure(null);
     try {
-      const sound = await synthesizeVoiceSample(context, modelId, voiceSampleText, data, reference);
+      const sound = await synthesizeVoiceSample(
+        ...([context, modelId, voiceSampleText, data, reference, workflow] as const),
+      );
       if (isShown.current) await play(sound);
     } catch (error) {
       if (isShown.current) setFailure(failureOf(error));
