@@ -4,6 +4,7 @@ import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync
 import { dirname, join } from 'node:path';
 import { after, before, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { WebSocket } from 'ws';
 import { requestJson } from '../local-backend/comfy/comfy-health.ts';
 import { enterSmallInternet } from '../local-backend/network/test-public-network.ts';
 import { comfyBehaviour, copyComfyFolder } from '../stand-ins/comfy/comfy-folder.ts';
@@ -171,21 +172,32 @@ test('a clip that is asked for twice at once is made once', options, async () =>
   assert.equal((await comfyBehaviour(PORT)).prompts, prompts + 1);
 });
 
-test('a run is cancelled, alone', options, async () => {
+test('a run tells once that it counts its steps, and is cancelled alone', options, async (t) => {
   await comfyBehaviour(PORT, { stepMs: 500 });
-  const first = await queued(await openCanvas('first', { seed: 13, steps: 40 }));
+  const asked = await openCanvas('first', { seed: 13, steps: 40 });
+  const events = `${server.origin.replace('http', 'ws')}/api/events?projectId=first`;
+  const socket = new WebSocket(events, [`ql-token.${server.token}`]);
+  t.after(() => socket.terminate());
+  const counted: Answer[] = [];
+  socket.on('message', (message) => {
+    const { progress } = JSON.parse(String(message));
+    if (progress) counted.push(progress.max);
+  });
+  const first = await queued(asked);
   const second = await queued(await openCanvas('second', { seed: 14 }));
   const cancel = ({ projectId, runId }: Answer, allowGlobalInterrupt = false) =>
     ask(`/api/comfyui/runs/${runId}/cancel`, { projectId, allowGlobalInterrupt });
   assert.equal((await cancel(second)).status, 'cancelled');
   while ((await ask(`/api/comfyui/runs/${first.runId}?projectId=first`)).status !== 'running')
     await sleep(50);
+  while (counted.length === 0) await sleep(50);
   assert.equal((await cancel(first)).error, 'comfy_global_interrupt_confirmation_required');
   await comfyBehaviour(PORT, { busy: true });
   assert.equal((await cancel(first, true)).error, 'comfy_interrupt_other_run_forbidden');
   await comfyBehaviour(PORT, { busy: false });
   assert.equal((await cancel(first, true)).ok, true);
   assert.equal((await wait(first)).status, 'cancelled');
+  assert.deepEqual(counted, [40]);
   await comfyBehaviour(PORT, { stepMs: 0 });
 });
 

@@ -2,6 +2,7 @@
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { getLocalBackend } from '../backend/local-backend.ts';
 import { useCanvasStore } from '../canvas-view/use-canvas-store.ts';
+import { wakeInferenceTasks } from '../media-generation/operations/inference-tasks.ts';
 import type { CanvasStore } from '../model/canvas-store.ts';
 import { createComfyRuntimeWarmup } from '../model/project/comfy-runtime-warmup.ts';
 import { followProjectEvents } from '../model/project/project-events.ts';
@@ -56,6 +57,7 @@ export function useProjectEventSubscription(
       onFocusNodes: (nodeIds) => focusNodes(nodeIds, false),
       onRemoteDocument: store.applyProjectChange,
       onNews: refreshLists,
+      onRunCounts: () => wakeInferenceTasks(store.projectId),
       refreshConversations: async (projectId) =>
         (await loadConversations()).refreshRemoteConversations(projectId),
     });

@@ -36,10 +36,10 @@ export function createRunActivity(
         ...(executionDetails && { executionDetails, label: executionDetails.modelLabel }),
       });
     },
-    progress(telemetry: ComfyRunTelemetry, nodeClasses: ReadonlyMap<string, string>): void {
-      activity.update(taskOf(telemetry.runId), {
-        executionTelemetry: comfyRunActivityTelemetry(telemetry, nodeClasses),
-      });
+    progress(telemetry: ComfyRunTelemetry, nodeClasses: ReadonlyMap<string, string>) {
+      const executionTelemetry = comfyRunActivityTelemetry(telemetry, nodeClasses);
+      activity.update(taskOf(telemetry.runId), { executionTelemetry });
+      return executionTelemetry;
     },
     lose(runId: string): void {
       activity.update(taskOf(runId), { observationLost: true });

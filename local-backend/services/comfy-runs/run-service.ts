@@ -222,10 +222,17 @@ export function createComfyRunService(collaborators: RunServiceCollaborators) {
       return preparationFailure(error, value);
     }
     const nodeClasses = new Map<string, string>();
+    let countedSince: number | undefined;
     const collector: RunTelemetry = createComfyRunTelemetry({
       ...{ runId, projectId, endpoint, socketFactory: collaborators.webSocketFactory },
       async persist(telemetry) {
-        activity.progress(telemetry, nodeClasses);
+        const { progress, phaseStartedAt } = activity.progress(telemetry, nodeClasses);
+        // After a model has been loaded for minutes, whoever watches asks only now and then.
+        if (progress && phaseStartedAt !== countedSince) {
+          countedSince = phaseStartedAt;
+          const { promptId } = telemetry;
+          publish(projectId, 'comfy.run.status', { runId, promptId, status: 'running', progress });
+        }
         await runRepository.writeTelemetry(projectId, runId, telemetry);
       },
     });

@@ -1,17 +1,17 @@
 // What the models on this machine are at work on, asked for only while somebody looks at one of their tasks.
 import { isSameText } from '../../../config/contracts/json-values.ts';
 import type { LocalInferenceTask } from '../../../config/contracts/models/inference-activity.ts';
-import { pollInForeground } from '../../backend/foreground-poll.ts';
+import { type ForegroundPoll, pollInForeground } from '../../backend/foreground-poll.ts';
 import { getLocalBackend, type LocalBackend } from '../../backend/local-backend.ts';
 
 export interface InferenceTasksCollaborators {
   backend(): Pick<LocalBackend, 'localInferenceActivity'> | undefined;
-  startPoll(poll: () => Promise<boolean>): { dispose(): void };
+  startPoll(poll: () => Promise<boolean>): ForegroundPoll;
 }
 
 interface FollowedProject {
   followers: number;
-  poll: { dispose(): void };
+  poll: ForegroundPoll;
 }
 
 export function createInferenceTasks({ backend, startPoll }: InferenceTasksCollaborators) {
@@ -44,6 +44,10 @@ export function createInferenceTasks({ backend, startPoll }: InferenceTasksColla
 
   return Object.freeze({
     publishLocalInferenceTasks,
+    /** Something has changed at one of the project's tasks. Nobody is asked where nobody looks. */
+    wakeInferenceTasks(projectId: string): void {
+      projects.get(projectId)?.poll.wake();
+    },
     findInferenceTask: (taskId: string): LocalInferenceTask | undefined => tasks.get(taskId),
 
     subscribeInferenceTask(projectId: string, taskId: string, listener: () => void): () => void {
@@ -64,9 +68,5 @@ export function createInferenceTasks({ backend, startPoll }: InferenceTasksColla
   });
 }
 
-export const { publishLocalInferenceTasks, findInferenceTask, subscribeInferenceTask } = createInferenceTasks(
-  {
-    backend: getLocalBackend,
-    startPoll: pollInForeground,
-  },
-);
+export const { publishLocalInferenceTasks, wakeInferenceTasks, findInferenceTask, subscribeInferenceTask } =
+  createInferenceTasks({ backend: getLocalBackend, startPoll: pollInForeground });

@@ -77,6 +77,7 @@ test('the tasks are asked for while somebody follows one, and only its changes a
     startPoll(given) {
       poll = given;
       return {
+        wake: () => void given(),
         dispose() {
           poll = undefined;
         },
@@ -94,6 +95,12 @@ test('the tasks are asked for while somebody follows one, and only its changes a
   told = structuredClone(told).map((each) => ({ ...each, ...(each.taskId === 'comfy:2' && { endedAt: 1 }) }));
   await poll?.();
   assert.deepEqual([heard, tasks.findInferenceTask('comfy:1')], [1, first]);
+  // A model that was loading has begun to count its steps.
+  told = [task({ executionTelemetry: { phase: 'KSampler', progress: { value: 1, max: 8 } } })];
+  tasks.wakeInferenceTasks('another');
+  tasks.wakeInferenceTasks('p');
+  await new Promise((done) => setTimeout(done));
+  assert.equal(heard, 2);
   ends[0]!();
   assert.ok(poll);
   ends[1]!();

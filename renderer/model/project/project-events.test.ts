@@ -21,6 +21,7 @@ function windowOn(canvasId: string, isWeb = false) {
     nodes: () => [{ id: 'a' }, { id: 'b' }] as CanvasNode[],
     onFocusNodes: (ids: string[]) => told.push(ids),
     onRemoteDocument: ({ revision }: { revision?: number }) => told.push(revision),
+    onRunCounts: () => void told.push('counts'),
     refreshConversations: async () => void told.push('conversations'),
   };
   const { receive } = createProjectEventHandler(host, isWeb, page);
@@ -46,6 +47,8 @@ test('what news of a project lead to', () => {
     [{ kind: 'resume-reset', document, revision: 4 }, true, ['conversations', 4]],
     [{ conversationBodyChanged: true }, true, ['conversations']],
     [{ conversationBodyChanged: true }, false, []],
+    [{ kind: 'comfy.run.status', status: 'running' }, true, []],
+    [{ kind: 'comfy.run.status', status: 'running', progress: { value: 1, max: 8 } }, false, ['counts']],
     [focus(['b', 'gone'], { sequence: 7 }), true, ['quillion:navigate', ['b']]],
     [focus(['b'], { sequence: 7 }), true, []],
     [focus(['gone']), true, []],

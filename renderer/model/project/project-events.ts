@@ -17,6 +17,8 @@ export interface ProjectEventHost {
   onRemoteDocument?(change: IncomingChange): void;
   /** Whatever the server tells, also what has no document: a canvas that came or went. */
   onNews?(notice: ProjectNotice): void;
+  /** A run on ComfyUI has begun to count its steps. */
+  onRunCounts?(): void;
   refreshConversations?(projectId: string): Promise<void>;
 }
 
@@ -82,6 +84,7 @@ export function createProjectEventHandler(host: ProjectEventHost, isWeb: boolean
       if (event.projectId !== projectId) return;
       const { kind } = notice;
       if (isFromStream) host.onNews?.(notice);
+      if (kind === 'comfy.run.status' && event.progress) host.onRunCounts?.();
       const isConversation = event.conversationBodyChanged === true && (isFromStream || isWeb);
       if (kind === 'resume-reset' || isConversation) {
         host.refreshConversations?.(projectId).catch(() => {});
