@@ -97,6 +97,27 @@ test('a key of a language model is tried, kept, and stands nowhere', async () =>
   );
 });
 
+test('half an address of ComfyUI is none, and a wrong one is not taken leave of', async () => {
+  const address = () =>
+    page.evaluate(async () => {
+      const { localBackend } = window as unknown as { localBackend: LocalBackend };
+      return (await localBackend.comfyConnectionRead!()).localComfyUrl;
+    });
+  const before = await address();
+  await press('settings-comfyui');
+  await enter('settings-comfyui-address', 'http://comfy.example');
+  assert.equal(await address(), before);
+  await press('settings.save');
+  await told('推理服务保存失败');
+  await shoot('address');
+  await page.waitForSelector(`${action('settings.save')}:enabled`);
+  await enter('settings-comfyui-address', 'http://127.0.0.1:8199');
+  assert.equal(await address(), before);
+  await page.keyboard.press('Enter');
+  await told('推理服务设置已保存');
+  assert.equal(await address(), 'http://127.0.0.1:8199');
+});
+
 test('what was begun is saved with the settings, and is not lost without a question', async () => {
   await press('settings-memory');
   await press('settings.memory.add');
@@ -151,26 +172,6 @@ test('a workflow of a cloud service is taken from its file, without the keys in 
   assert.equal(workflowId, '1907');
   assert.equal(workflowApi!.fields.find(({ source }) => source === 'prompt')?.nodeId, '6');
   assert.doesNotMatch(JSON.stringify(selection), /secret-of-mine/);
-});
-
-test('half an address of ComfyUI is none, and a wrong one is not taken leave of', async () => {
-  const address = () =>
-    page.evaluate(async () => {
-      const { localBackend } = window as unknown as { localBackend: LocalBackend };
-      return (await localBackend.comfyConnectionRead!()).localComfyUrl;
-    });
-  const before = await address();
-  await press('settings-comfyui');
-  await enter('settings-comfyui-address', 'http://comfy.example');
-  assert.equal(await address(), before);
-  await press('settings.save');
-  await told('推理服务保存失败');
-  await shoot('address');
-  await enter('settings-comfyui-address', 'http://127.0.0.1:8199');
-  assert.equal(await address(), before);
-  await page.keyboard.press('Enter');
-  await told('推理服务设置已保存');
-  assert.equal(await address(), 'http://127.0.0.1:8199');
 });
 
 test('what is chosen holds after a restart, from the folder that the projects have moved to', async () => {
