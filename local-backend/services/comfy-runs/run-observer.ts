@@ -1,5 +1,4 @@
 // Looks after unfinished runs that nobody waits for: a few at a time, and ever less often while there is nothing to see.
-import { setTimeout as sleep } from 'node:timers/promises';
 import { type ComfyRunReceipt, isTerminalRun } from '../../../config/contracts/comfy/comfy-run.ts';
 
 export interface ObserverOptions {
@@ -137,6 +136,8 @@ export interface WaitForRun {
   };
   refresh(run: ComfyRunReceipt): Promise<ComfyRunReceipt>;
   timeoutMs: number;
+  /** Where ComfyUI tells of the end: nobody waits for the next look then. */
+  ended?: Promise<void>;
   isDisposed(): boolean;
   onObservationLost(run: ComfyRunReceipt): void;
 }
@@ -148,6 +149,7 @@ export async function waitForComfyRun(wait: WaitForRun): Promise<ComfyRunReceipt
   const { projectId, runId, runRepository, timeoutMs } = wait;
   const deadline = performance.now() + timeoutMs;
   let lost: ComfyRunReceipt['observationFailure'];
+  const rest = createRest(wait.ended);
   for (;;) {
     let run = await runRepository.get(projectId, runId);
     try {
@@ -166,8 +168,27 @@ export async function waitForComfyRun(wait: WaitForRun): Promise<ComfyRunReceipt
     if (isTerminalRun(run)) return run;
     const left = deadline - performance.now();
     if (left <= 0) return { ...run, timedOut: true, ...(lost && { failure: lost }) };
-    await sleep(Math.min(WAIT_POLL_MS, left));
+    await rest(Math.min(WAIT_POLL_MS, left));
   }
+}
+
+/** Sleeps, but not on when the end has come, or has come since the last time. */
+function createRest(ended: Promise<void> | undefined): (ms: number) => Promise<void> {
+  let hasEnded = false;
+  let wake = () => {};
+  void ended?.then(() => {
+    hasEnded = true;
+    wake();
+  });
+  return async (ms) => {
+    const { promise, resolve } = Promise.withResolvers<void>();
+    const timer = setTimeout(resolve, ms);
+    wake = resolve;
+    if (hasEnded) resolve();
+    await promise;
+    clearTimeout(timer);
+    hasEnded = false;
+  };
 }
 
 function isTransportFailure(error: unknown): error is Error {

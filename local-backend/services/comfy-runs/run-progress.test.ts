@@ -3,7 +3,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { ComfyRunReceipt } from '../../../config/contracts/comfy/comfy-run.ts';
 import { comfyRunActivityTelemetry, comfyRunExecutionDetails } from './run-details.ts';
-import { createComfyRunObserver } from './run-observer.ts';
+import { createComfyRunObserver, waitForComfyRun } from './run-observer.ts';
 import { type ComfyRunTelemetry, createComfyRunTelemetry } from './run-telemetry.ts';
 
 const endpoint = { mode: 'local-comfyui', origin: 'http://127.0.0.1:18188' };
@@ -114,4 +114,24 @@ test('runs that can’t be read are looked at ever less often, the oldest first'
     observing: false,
     disposed: true,
   });
+});
+
+test('who waits for a run hears of its end when ComfyUI tells it, not with the next look', async () => {
+  const telemetry = createComfyRunTelemetry({ runId: 'r', projectId: 'film', endpoint });
+  telemetry.bindPromptId('p');
+  let looks = 0;
+  const begun = performance.now();
+  const runRepository = { get: async () => ({}) as ComfyRunReceipt, update: async () => ({}) as never };
+  const { status } = await waitForComfyRun({
+    ...{ projectId: 'film', runId: 'r', runRepository, timeoutMs: 10_000, ended: telemetry.ended },
+    async refresh() {
+      looks += 1;
+      if (looks === 1) telemetry.receive(message('executing', { node: null }));
+      return { status: looks === 1 ? 'running' : 'succeeded' } as ComfyRunReceipt;
+    },
+    isDisposed: () => false,
+    onObservationLost: () => {},
+  });
+  assert.deepEqual([status, looks], ['succeeded', 2]);
+  assert.ok(performance.now() - begun < 1500);
 });

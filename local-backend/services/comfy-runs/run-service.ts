@@ -475,8 +475,10 @@ export function createComfyRunService(collaborators: RunServiceCollaborators) {
 
     async wait(value: unknown): Promise<ComfyRunReceipt> {
       const request = requirePayload(value);
+      const runId = textOf(request.runId);
       const run = await waitForComfyRun({
-        ...{ projectId: projectIdFrom(request), runId: textOf(request.runId), runRepository, refresh },
+        ...{ projectId: projectIdFrom(request), runId, runRepository, refresh },
+        ...{ ended: collectors.get(runId)?.ended },
         timeoutMs: comfyWaitTimeoutMs(request.timeoutMs),
         isDisposed: () => isDisposed,
         onObservationLost: ({ runId }) => activity.lose(runId),

@@ -111,6 +111,7 @@ export function createComfyRunTelemetry(options: TelemetryOptions) {
   let writing: Promise<void> | undefined;
   let socket: ProgressSocket | undefined;
   let endOutput = () => {};
+  const { promise: ended, resolve: tellEnded } = Promise.withResolvers<void>();
 
   /** One write at a time: what happened meanwhile goes with the next. */
   function save(): void {
@@ -175,6 +176,7 @@ export function createComfyRunTelemetry(options: TelemetryOptions) {
       endNode(at);
       activeNode = nodeId;
       append(nodeId === undefined ? 'graph_end' : 'node_start', at, nodeId === undefined ? {} : { nodeId });
+      if (nodeId === undefined) tellEnded();
     } else if (type === 'progress') {
       const { value, max } = data;
       const isProgress =
@@ -220,6 +222,8 @@ export function createComfyRunTelemetry(options: TelemetryOptions) {
     mark,
     receive,
     close,
+    /** As soon as ComfyUI says so. By then its history tells the outcome. */
+    ended,
     snapshot: () => clone(telemetry),
 
     recordRuntime(state: unknown): void {
