@@ -217,10 +217,20 @@ test(
     const cubes = await setup.open({ search: '?project=cubes' });
     await (await cubes.waitForSelector('[data-node-id="seen"] .node-card-header'))!.click();
     await (await cubes.waitForSelector('[data-action-ui-id="canvas.image-node.generate"]:enabled'))!.click();
-    await until(async () => {
-      const { document: stored } = await openCubes();
-      return stored.nodes.find(({ id }: Answer) => id === 'seen').data.assetId;
-    }, 'the picture of the model');
+    await until(
+      async () => {
+        const { document: stored } = await openCubes();
+        return stored.nodes.find(({ id }: Answer) => id === 'seen').data.assetId;
+      },
+      'the picture of the model',
+      async () => ({
+        page: await cubes.$eval('body', (body) => body.textContent),
+        nodes: (await openCubes()).document.nodes.map(({ id, data }: Answer) => ({ id, data })),
+        runs: (await ask('/api/comfyui/runs?projectId=cubes')).runs.map(({ status, error }: Answer) => ({
+          ...{ status, error },
+        })),
+      }),
+    );
     const { runs } = await ask('/api/comfyui/runs?projectId=cubes');
     assert.match(runs[0].executionSnapshot.source.inputs.image, /^ql-/);
     const photographs = (await openCubes()).document.nodes.filter(

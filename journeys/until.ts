@@ -4,15 +4,22 @@ import { setTimeout as sleep } from 'node:timers/promises';
 /** A busy machine may take its time; only what never comes is a fault. */
 const PATIENCE_MS = 120_000;
 
-/** Waits until the condition holds; answers what it found. */
-export async function until<Found>(look: () => Found | Promise<Found>, what: string): Promise<Found> {
+/** Waits until the condition holds; answers what it found. `instead` tells what there was in its place. */
+export async function until<Found>(
+  look: () => Found | Promise<Found>,
+  what: string,
+  instead?: () => Promise<unknown>,
+): Promise<Found> {
   const deadline = performance.now() + PATIENCE_MS;
   for (;;) {
     const found = await Promise.resolve()
       .then(look)
       .catch(() => null as Found);
     if (found) return found;
-    if (performance.now() > deadline) throw new Error(`Never came: ${what}`);
+    if (performance.now() > deadline) {
+      const there = await instead?.().catch((error: unknown) => String(error));
+      throw new Error(`Never came: ${what}${instead ? `, but ${JSON.stringify(there)}` : ''}`);
+    }
     await sleep(25);
   }
 }
