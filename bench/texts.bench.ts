@@ -1,4 +1,6 @@
-// What more changes cost when two versions of a text are compared, and odd markup when a text is read as rendered.
+// What more changes cost when two versions of a text are compared, odd markup when a text is read as rendered, and captions
+// when their file is read.
+import { exportSRT, parseSRT } from '../config/contracts/media/subtitle-codec.ts';
 import { planAgentTextDiffEdits } from '../local-backend/text/diff-edits.ts';
 import { computeLineDiffHunks } from '../local-backend/text/line-diff.ts';
 import { buildMarkdownNormalizeMap } from '../local-backend/text/markdown-map.ts';
@@ -49,4 +51,25 @@ report(
   median(() => buildMarkdownNormalizeMap(brackets)),
   median(() => buildMarkdownNormalizeMap(prose)),
   5,
+);
+
+const captions = (count: number): string =>
+  exportSRT(
+    Array.from({ length: count }, (_, index) => ({
+      ...{ startTime: index, endTime: index + 0.9, text: 'The rain had stopped, and nobody spoke.' },
+    })),
+  );
+const [short, long] = [captions(2000), captions(20_000)];
+const reading = median(() => parseSRT(long));
+report(
+  'Reading 20,000 captions against splitting them at blank lines',
+  reading,
+  median(() => long.split(/\n\n/)),
+  10,
+);
+report(
+  'Reading 20,000 captions against 2,000',
+  reading,
+  median(() => parseSRT(short)),
+  15,
 );

@@ -30,9 +30,9 @@ const transform = (source: object, actionId: string, settings: object = {}): Pro
 
 const SRT = '1\n00:00:01,000 --> 00:00:02,000\n████████\n';
 
-async function subtitleFile(): Promise<string> {
-  const path = join(host.media.folder, 'lines.srt');
-  writeFileSync(path, SRT);
+async function subtitleFile(content = SRT, name = 'lines.srt'): Promise<string> {
+  const path = join(host.media.folder, name);
+  writeFileSync(path, content);
   return (await host.imported('file', path)).assetId;
 }
 
@@ -78,6 +78,32 @@ test('a file of subtitles is linked to a copy of the film, and every tool that c
   assert.equal(lightPixels(plain.outputPath, 1.5), 0);
   const again = { ...source, assetId: plain.assetId, sourceNodeId: plain.nodeId };
   assert.match((await transform(again, 'video.erase-subtitle')).error, /^视频没有独立字幕轨/);
+});
+
+test('drawn subtitles stand alone at their time, and a file with a broken block gives no video', async () => {
+  const film = await host.imported(
+    'video',
+    host.media.make('dark.mp4', ...BLACK, '-vf', 'tpad=stop_duration=2'),
+  );
+  const cue = (index: number, from: number, text: string) =>
+    `${index}\n00:00:0${from},000 --> 00:00:0${from + 1},000\n${text}\n`;
+  const drawn = async (name: string, content: string) =>
+    transform(film.source, 'video.subtitle-generate', {
+      ...{ subtitleAssetId: await subtitleFile(content, name), subtitleRenderMode: 'burn' },
+    });
+  // Some programs leave a blank in the line between two cues.
+  const both = await drawn('both.srt', `${cue(1, 1, '████████')} \n${cue(2, 3, '██')}`);
+  const second = await drawn('second.srt', cue(1, 3, '██'));
+  assert.ok(both.ok && second.ok, both.error ?? second.error);
+  const shown = [1.5, 2.5, 3.5].map((time) => lightPixels(both.outputPath, time));
+  assert.ok(shown[0]! > 500 && shown[1]! < 50, String(shown));
+  assert.deepEqual([shown[2]! > 100, shown[2]], [true, lightPixels(second.outputPath, 3.5)]);
+
+  const before = await host.open();
+  const broken = await drawn('broken.srt', `${cue(1, 1, 'fine')}\nno time\n\n${cue(3, 3, 'fine')}`);
+  assert.match(broken.error, /^字幕内容或时间码无效/);
+  const after = await host.open();
+  assert.equal(after.document.nodes.length, before.document.nodes.length + 1, 'the file of subtitles alone');
 });
 
 test('what is said in a film of odd size stands in its picture', async () => {

@@ -3,7 +3,7 @@ import assert from 'node:assert/strict';
 import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { after, before, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { enterSmallInternet } from '../local-backend/network/test-public-network.ts';
@@ -268,6 +268,7 @@ test('a recorded voice is in the library, and leaves nothing in its project', op
     picker.entries[0].filePath,
     new RegExp(`^voice-library:${saved.entry.id}/[0-9a-f]{64}\\.wav$`),
   );
+  assert.ok(!JSON.stringify(picker).includes(dirname(saved.entry.filePath)), 'no folder of this machine');
 });
 
 test(

@@ -58,7 +58,19 @@ test('a bad block is named by its line, and the others are read', () => {
     assert.deepEqual(faults(file), [fault]);
     assert.deepEqual(texts(file), ['first']);
   }
-  assert.equal(texts(`${good}\n \n2\n00:00:03,000 --> 00:00:04,000\nsecond`).length, 1);
+});
+
+test('no caption takes up the next one, or is lost', () => {
+  const cue = (name: string, from: number, text: string) =>
+    `${name}\n00:00:0${from},000 --> 00:00:0${from + 1},000\n${text}`;
+  assert.deepEqual(texts(`${cue('1', 1, 'first')}\n \n${cue('2', 3, 'second')}\r\n\t\r\n\n`), [
+    'first',
+    'second',
+  ]);
+  const named = `WEBVTT\n\nNOTE by hand\n\n${cue('Note 1', 1, 'first')}\n\n${cue('Note 2', 3, 'second')}`;
+  assert.deepEqual(texts(named), ['first', 'second']);
+  const written = exportSRT([{ text: 'one\n\n \ntwo', startTime: 0, endTime: 1 }]);
+  assert.deepEqual(texts(written), ['one\ntwo']);
 });
 
 test('cues are written in the order of their times', () => {

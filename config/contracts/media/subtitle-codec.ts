@@ -77,32 +77,36 @@ const REFERENCES: Readonly<Record<string, string>> = {
   apos: "'",
 };
 
+/** Some programs leave blanks in the line between two cues. */
+const BETWEEN_BLOCKS = /\n(?:[^\S\n]*\n)+/;
+
 /** A part of a file between blank lines: a cue, what is wrong with it, or nothing to be shown. */
 export interface SubtitleBlock {
   lines: readonly string[];
   cue: TimedText | { fault: string; at: number } | null;
 }
 
-export function readSubtitleBlocks(content: string): SubtitleBlock[] {
+/** One at a time: of a long file only what is wanted stays in memory. */
+export function* readSubtitleBlocks(content: string): Generator<SubtitleBlock> {
   const text = withPlainLineEnds(content);
   const isWebVtt = text.trimStart().startsWith('WEBVTT');
-  const blocks = text.split(/\n{2,}/).filter((block) => block.trim() !== '');
-  return blocks.map((block) => {
-    const lines = block.trim().split('\n');
-    return { lines, cue: readBlock(lines, isWebVtt) };
-  });
+  for (const part of text.split(BETWEEN_BLOCKS)) {
+    const block = part.trim();
+    if (block === '') continue;
+    const lines = block.split('\n');
+    yield { lines, cue: readBlock(lines, isWebVtt) };
+  }
 }
 
 export function parseSRT(content: string): ParsedSubtitles {
   const subtitles: SubtitleCue[] = [];
   const errors: SubtitleFault[] = [];
   let line = 1;
-  for (const [index, { lines, cue }] of readSubtitleBlocks(content).entries()) {
-    if (cue && 'fault' in cue) {
-      errors.push({ line: line + cue.at, message: cue.fault, segment: index + 1 });
-    } else if (cue) {
-      subtitles.push({ id: generateSubtitleId(), ...cue, style: DEFAULT_SUBTITLE_STYLE });
-    }
+  let segment = 0;
+  for (const { lines, cue } of readSubtitleBlocks(content)) {
+    segment += 1;
+    if (cue && 'fault' in cue) errors.push({ line: line + cue.at, message: cue.fault, segment });
+    else if (cue) subtitles.push({ id: generateSubtitleId(), ...cue, style: DEFAULT_SUBTITLE_STYLE });
     line += lines.length + 1;
   }
   return { success: errors.length === 0, subtitles, errors };
@@ -114,10 +118,19 @@ export function exportSRT(cues: readonly TimedText[]): string {
     .toSorted((one, other) => one.startTime - other.startTime)
     .map(({ text, startTime, endTime }, index) => {
       const timing = `${formatSRTTimestamp(startTime)} --> ${formatSRTTimestamp(endTime)}`;
-      return `${index + 1}\n${timing}\n${text}`;
+      return `${index + 1}\n${timing}\n${withoutBlankLines(text)}`;
     })
     .join('\n\n');
 }
+
+/** One would end the caption, and what follows it would be read as another. */
+const withoutBlankLines = (text: string): string =>
+  text.includes('\n')
+    ? text
+        .split('\n')
+        .filter((line) => line.trim() !== '')
+        .join('\n')
+    : text;
 
 /** Leaves out what can't be read. */
 export const normalizeSRT = (text: string): string => exportSRT(parseSRT(text).subtitles);
@@ -125,13 +138,9 @@ export const normalizeSRT = (text: string): string => exportSRT(parseSRT(text).s
 export function parseSRTTimestamp(text: string): number | null {
   const parts = TIMESTAMP.exec(text.trim());
   if (!parts) return null;
-  const [hours, minutes, seconds] = [parts[1] ?? 0, parts[2], parts[3]].map(Number) as [
-    number,
-    number,
-    number,
-  ];
+  const [minutes, seconds] = [Number(parts[2]), Number(parts[3])];
   if (minutes >= 60 || seconds >= 60) return null;
-  return hours * 3600 + minutes * 60 + seconds + Number(parts[4]!.padEnd(3, '0')) / 1000;
+  return Number(parts[1] ?? 0) * 3600 + minutes * 60 + seconds + Number(`0.${parts[4]}`);
 }
 
 export function formatSRTTimestamp(seconds: number): string {
@@ -142,6 +151,7 @@ export function formatSRTTimestamp(seconds: number): string {
 }
 
 export function subtitleMarkupToText(markup: string): string {
+  if (!/[<&]/.test(markup)) return markup.trim();
   return markup
     .replaceAll(/<br\s*\/?>/gi, '\n')
     .replaceAll(/<[^>]+>/g, '')
@@ -198,7 +208,8 @@ function readBlock(
   isWebVtt: boolean,
 ): TimedText | { fault: string; at: number } | null {
   const first = lines[0]!.trim();
-  if (COMMENT.test(first)) return null;
+  // A cue may be called "Note 1".
+  if (COMMENT.test(first) && !lines[1]?.includes('-->')) return null;
   const at = lines.findIndex((line) => line.includes('-->'));
   if (at < 0) {
     const isShort = lines.length === 1;

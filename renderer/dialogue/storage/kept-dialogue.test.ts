@@ -169,7 +169,10 @@ test('a draft is stored unless another window has written one', async () => {
   await saveDialogueDraft(target, undefined, first);
   assert.equal(project.revision, revision);
   await assert.rejects(saveDialogueDraft(target, undefined, second), /已在别处修改/);
-  await assert.rejects(saveDialogueDraft(target, first, { ...first, roles: [] }), /无法保存多人配音草稿/);
+  const tooLong = draft(...Array.from({ length: 81 }, (_, index) => line(`l${index}`)));
+  for (const wrong of [tooLong, draft({ ...line('a'), roleId: 'nobody' })]) {
+    await assert.rejects(saveDialogueDraft(target, first, wrong), /无法保存多人配音草稿/);
+  }
   assert.deepEqual(node('talk').data.audioDialogueDraft, first);
   await saveDialogueDraft(target, first, second);
   assert.deepEqual(node('talk').data.audioDialogueDraft, second);
