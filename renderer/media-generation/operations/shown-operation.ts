@@ -1,5 +1,6 @@
 // A node's operation as its card shows it. A run on ComfyUI is shown as far as ComfyUI has come with it.
 import type { LocalInferenceTask } from '../../../config/contracts/models/inference-activity.ts';
+import { mediaActionSpec } from '../../media-actions/registry/media-actions.ts';
 import type { NodeMediaOperation } from './media-operations.ts';
 
 export interface ShownMediaOperation extends NodeMediaOperation {
@@ -40,7 +41,6 @@ const STAGES: Readonly<Record<string, string>> = {
   'prompt-writing': '整理模型提示词',
   'model-inference': '模型生成中',
   'codex-generating': '模型生成中',
-  processing: '正在处理',
   'comfy-submitted': '已提交，等待执行',
   'comfy-queued': '等待队列',
   'comfy-executing': '正在生成',
@@ -50,6 +50,10 @@ const STAGES: Readonly<Record<string, string>> = {
   'outcome-unknown': '结果待确认',
 };
 
-/** In Chinese, like all texts of the interface; nothing for a stage that has no words of its own. */
-export const mediaOperationStatusText = ({ stage }: Pick<NodeMediaOperation, 'stage'>): string | undefined =>
-  Object.hasOwn(STAGES, stage) ? STAGES[stage] : undefined;
+/** In Chinese, like all texts of the interface; a tool at work is named where its stage says no more. */
+export function mediaOperationStatusText({
+  stage,
+  actionId,
+}: Pick<NodeMediaOperation, 'stage' | 'actionId'>): string | undefined {
+  return Object.hasOwn(STAGES, stage) ? STAGES[stage] : mediaActionSpec(actionId)?.label;
+}

@@ -34,6 +34,7 @@ function NodeGeneration({ node }: { node: ProjectedNode }) {
         connectedInputs={inputs}
         disabled={locked}
         busy={isBusy}
+        busyLabel={generation.tool}
         sendDisabled={models.mediaModelId === '' || generation.isEmpty}
         sendLabel="生成音频"
         onModelChange={generation.chooseModel}

@@ -66,6 +66,7 @@ function NodeGeneration({ node, kind, referenceControl }: GenerationComposerProp
         settingsSummary={ratioOf(data) || capabilities.capabilities?.ratios?.[0] || '设置'}
         disabled={locked}
         busy={isBusy}
+        busyLabel={generation.tool}
         sendDisabled={models.mediaModelId === '' || generation.isEmpty}
         sendLabel={words.send}
         onModelChange={generation.chooseModel}

@@ -51,6 +51,8 @@ export interface MediaComposerProps {
   sendDisabled?: boolean;
   /** A generation is under way. */
   busy?: boolean;
+  /** What is under way, where no model generates. */
+  busyLabel?: string;
   sendLabel?: string;
   /** Spoken, where several composers stand below one another. */
   sendName?: string;
@@ -150,7 +152,7 @@ export function MediaComposer(props: MediaComposerProps) {
               actionId={`${prefix}.generate`}
               onClick={props.onSend}
             >
-              {busy ? t('生成中') : sendLabel}
+              {busy ? t(props.busyLabel ?? '生成中') : sendLabel}
             </Button>
           </>
         }

@@ -8,6 +8,7 @@ import { useCanvasCards, useConnectedInputs, useNodeEdits } from '../../canvas-v
 import type { ProjectedNode } from '../../canvas-view/cards/node-kind-view.ts';
 import type { ConnectedMediaInputs } from '../../media/connected-media-inputs.ts';
 import { ownPromptText, transcriptTextPatch } from '../../media-actions/inputs/transcripts.ts';
+import { mediaActionSpec } from '../../media-actions/registry/media-actions.ts';
 import { useMediaOperation } from '../../media-generation/operations/use-media-operation.ts';
 import { type NodeModels, useNodeModels } from './use-node-models.ts';
 import { type PromptDraft, usePromptDraft } from './use-prompt-draft.ts';
@@ -18,6 +19,8 @@ export interface NodeGeneration {
   readonly prompt: PromptDraft;
   readonly locked: boolean;
   readonly isBusy: boolean;
+  /** What is under way; nothing while a model generates. */
+  readonly tool: string | undefined;
   /** Nothing says yet what is to be made. */
   readonly isEmpty: boolean;
   /** Why nothing was begun. */
@@ -36,7 +39,7 @@ export function useNodeGeneration(node: ProjectedNode, kind: CloudMediaKind): No
   const { update } = useNodeEdits(node.id);
   const inputs = useConnectedInputs(node.id);
   const models = useNodeModels(node, kind);
-  const isBusy = useMediaOperation(node.id, { projectId, canvasId }) !== undefined;
+  const operation = useMediaOperation(node.id, { projectId, canvasId });
   const [failure, setFailure] = useState<Failure | null>(null);
   const { data } = node;
   // A text that was there before the prompt would be read first.
@@ -46,7 +49,9 @@ export function useNodeGeneration(node: ProjectedNode, kind: CloudMediaKind): No
   );
 
   return {
-    ...{ models, inputs, prompt, locked, isBusy, failure, update },
+    ...{ models, inputs, prompt, locked, failure, update },
+    isBusy: operation !== undefined,
+    tool: mediaActionSpec(operation?.actionId)?.label,
     isEmpty: prompt.text.trim() === '' && inputs.referenceText === '',
     chooseModel(modelId, more) {
       const chosen = models.select(modelId, inputs.references);
