@@ -52,10 +52,6 @@ export function registerPluginNodeTypes(
 /** The name of a node kind; kinds outside the catalogue are called by their id. */
 export const nodeTypeLabel = (type: string): string => LABELS.get(type) ?? type;
 
-/** A title that was never changed is the name of the kind, and is read in the user's language. */
-export const shownNodeTitle = (title: string, type: string, translate: (text: string) => string): string =>
-  title === nodeTypeLabel(type) ? translate(title) : title;
-
 function base({ id, catalog }: NodeKind): NodeCatalogEntry[] {
   if (!catalog) return [];
   const { label, category, acceptsFiles, createsAsset, showInAddMenu } = catalog;

@@ -1,8 +1,8 @@
 // A card drawn as a picture, with the measures of the live one.
 
 import { nodeKind } from '../../../config/canvas-model/kinds/kinds.ts';
-import { shownNodeTitle } from '../../../config/canvas-model/kinds/node-catalog.ts';
 import type { ReadableContent } from '../../../config/canvas-model/kinds/node-kind.ts';
+import { shownNodeTitle } from '../../../config/canvas-model/kinds/shown-title.ts';
 import { runsRightToLeft } from '../../../config/canvas-model/kinds/text-lines.ts';
 import type { CanvasNode, Size } from '../../../config/contracts/canvas-document.ts';
 import { objectOf } from '../../../config/contracts/json-values.ts';

@@ -1,8 +1,8 @@
 // Cards in the tiles of the GPU.
 
 import { shallow } from 'zustand/vanilla/shallow';
-import { shownNodeTitle } from '../../../config/canvas-model/kinds/node-catalog.ts';
 import type { ReadableContent } from '../../../config/canvas-model/kinds/node-kind.ts';
+import { shownNodeTitle } from '../../../config/canvas-model/kinds/shown-title.ts';
 import { runsRightToLeft } from '../../../config/canvas-model/kinds/text-lines.ts';
 import type { ShapePainter } from '../raster/shape-painter.ts';
 import type { SceneCard } from '../scene/canvas-scene.ts';

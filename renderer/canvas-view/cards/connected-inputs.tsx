@@ -1,11 +1,18 @@
 import { FileText, Link2 } from 'lucide-react';
 import type { KeyboardEvent, ReactNode } from 'react';
+import { shownNodeTitle } from '../../../config/canvas-model/kinds/shown-title.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import './connected-inputs.css';
 import { Icon } from '../../ui/controls/icon.tsx';
 
 export type ConnectedAttachment = { nodeId: string; title: string; text?: string };
-export type ConnectedReference = { nodeId: string; assetId: string; title: string; role?: string };
+export type ConnectedReference = {
+  nodeId: string;
+  assetId: string;
+  title: string;
+  kind?: string;
+  role?: string;
+};
 export type ConnectedNodeInputs = {
   attachments: readonly ConnectedAttachment[];
   references: readonly ConnectedReference[];
@@ -74,17 +81,21 @@ export function ConnectedInputAttachments({
     >
       {attachments.map(({ nodeId, title, text }) =>
         showSourceText ? (
-          <blockquote key={nodeId} className="ui-connected-text" aria-label={title}>
+          <blockquote
+            key={nodeId}
+            className="ui-connected-text"
+            aria-label={shownNodeTitle(title, 'text', t)}
+          >
             {text}
           </blockquote>
         ) : (
-          <ConnectedInputChip key={nodeId} title={title} />
+          <ConnectedInputChip key={nodeId} title={shownNodeTitle(title, 'text', t)} />
         ),
       )}
       {references.map((reference) => (
         <ConnectedInputChip
           key={`${reference.nodeId}:${reference.assetId}:${reference.role ?? 'reference'}`}
-          title={reference.title}
+          title={shownNodeTitle(reference.title, kindOf(reference), t)}
           reference
           control={referenceControl?.(reference)}
         />
@@ -92,6 +103,8 @@ export function ConnectedInputAttachments({
     </div>
   );
 }
+
+const kindOf = ({ kind = 'asset' }: ConnectedReference): string => (kind === 'asset' ? 'file' : kind);
 
 export type DockedComposerLayoutProps = { references?: ReactNode; input: ReactNode; controls: ReactNode };
 

@@ -9,7 +9,7 @@ import {
 } from 'react';
 import { isCollapsedGroup } from '../../../config/canvas-model/geometry/node-geometry.ts';
 import { sizeModeOf } from '../../../config/canvas-model/kinds/auto-node-size.ts';
-import { shownNodeTitle } from '../../../config/canvas-model/kinds/node-catalog.ts';
+import { shownNodeTitle } from '../../../config/canvas-model/kinds/shown-title.ts';
 import type { CanvasMode, Point } from '../../../config/contracts/canvas-document.ts';
 import type { CanvasEngine } from '../../canvas-engine/canvas-engine.ts';
 import { placeNodePort, restNodePort } from '../../canvas-engine/gestures/port-lean.ts';

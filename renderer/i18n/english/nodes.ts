@@ -1,5 +1,18 @@
 /** The cards on the canvas and their tools. */
 export const NODES_ENGLISH: Readonly<Record<string, string>> = {
+  图片处理: 'Edited picture',
+  语音字幕: 'subtitled',
+  可编辑字幕: 'subtitles',
+  无字幕轨: 'without subtitles',
+  自动字幕修复: 'subtitles removed',
+  模型局部修补: 'repaired by model',
+  区域插值修补: 'repaired',
+  识别文本: 'transcript',
+  时间码字幕: 'timed subtitles',
+  音量标准化: 'even volume',
+  截帧: 'Frame',
+  元素图像: 'Element',
+  '恢复音频（原参数未知）': 'Recovered sound (made in an unknown way)',
   文本节点: 'Text node',
   暂无内容: 'Nothing yet',
   双击开始输入: 'Double-click to write',

@@ -10,7 +10,7 @@ import {
 } from 'react';
 import { nodeBoxSize } from '../../../config/canvas-model/geometry/node-geometry.ts';
 import { groupColourValue } from '../../../config/canvas-model/groups/group-colours.ts';
-import { shownNodeTitle } from '../../../config/canvas-model/kinds/node-catalog.ts';
+import { shownNodeTitle } from '../../../config/canvas-model/kinds/shown-title.ts';
 import { shownTags } from '../../canvas-engine/cards/card-tags.ts';
 import { tagKey } from '../../canvas-engine/edits/canvas-tags.ts';
 import { useCanvasCards, useNodeEdits } from '../../canvas-view/cards/canvas-cards.ts';

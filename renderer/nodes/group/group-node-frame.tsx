@@ -1,7 +1,7 @@
 import { ChevronDown, ChevronRight } from 'lucide-react';
 import { type CSSProperties, useCallback, useSyncExternalStore } from 'react';
 import { groupColourValue } from '../../../config/canvas-model/groups/group-colours.ts';
-import { shownNodeTitle } from '../../../config/canvas-model/kinds/node-catalog.ts';
+import { shownNodeTitle } from '../../../config/canvas-model/kinds/shown-title.ts';
 import { textOf } from '../../../config/contracts/json-values.ts';
 import { lockedLabelOr } from '../../canvas-engine/edits/canvas-lock.ts';
 import { useCanvasCards, useNodeEdits } from '../../canvas-view/cards/canvas-cards.ts';

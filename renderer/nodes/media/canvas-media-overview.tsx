@@ -1,5 +1,6 @@
 import { memo, useEffect, useState } from 'react';
-import { nodeTypeLabel, shownNodeTitle } from '../../../config/canvas-model/kinds/node-catalog.ts';
+import { nodeTypeLabel } from '../../../config/canvas-model/kinds/node-catalog.ts';
+import { shownNodeTitle } from '../../../config/canvas-model/kinds/shown-title.ts';
 import { nodeDisplayTitle } from '../../canvas-engine/scene/card-entries.ts';
 import type { ProjectedNode } from '../../canvas-view/cards/node-kind-view.ts';
 import { useTranslate } from '../../i18n/language.tsx';

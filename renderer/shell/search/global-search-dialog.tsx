@@ -1,6 +1,8 @@
 import { FolderOpen, LayoutDashboard, type LucideIcon, Type } from 'lucide-react';
 import { type KeyboardEvent, useEffect, useMemo, useState } from 'react';
 import { useStore } from 'zustand';
+import { shownNodeTitle } from '../../../config/canvas-model/kinds/shown-title.ts';
+import { nodeDisplayTitle } from '../../canvas-engine/scene/card-entries.ts';
 import { useCanvasStore } from '../../canvas-view/use-canvas-store.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { requestCanvasFocus } from '../../model/viewport/viewport-registry.ts';
@@ -66,8 +68,12 @@ function Search({ onClose, workspace, operations }: Omit<GlobalSearchDialogProps
     for (const project of projects) void directory.request(project.projectId).catch(() => {});
   }, [directory, projects]);
   const results = useMemo(
-    () => searchWorkspace(query, { projects, canvases, nodes }),
-    [query, projects, canvases, nodes],
+    () =>
+      searchWorkspace(query, {
+        ...{ projects, canvases, nodes },
+        titleOf: (node) => shownNodeTitle(nodeDisplayTitle(node), node.type, t),
+      }),
+    [query, projects, canvases, nodes, t],
   );
 
   const go = (result: SearchResult) => {

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import type { CanvasList, ProjectSummary } from '../../../config/contracts/project-answers.ts';
 import { searchWorkspace } from './search-results.ts';
 
@@ -17,11 +18,12 @@ test('names come before texts, and an unreadable project is not offered', () => 
     data: { title, text },
   });
   const nodes = [node('n', 'Scene', `${'long '.repeat(30)}the harbour wakes`), node('m', 'Other', '')];
-  const found = searchWorkspace(' HARBOUR', { projects, canvases, nodes });
+  const titleOf = ({ data }: CanvasNode) => String(data.title);
+  const found = searchWorkspace(' HARBOUR', { projects, canvases, nodes, titleOf });
   assert.deepEqual(
     found.map(({ key }) => key),
     ['p c', 'p', 'n'],
   );
   assert.match(found[2]!.detail, /^….*the harbour wakes$/);
-  assert.deepEqual(searchWorkspace('  ', { projects, canvases, nodes }), []);
+  assert.deepEqual(searchWorkspace('  ', { projects, canvases, nodes, titleOf }), []);
 });

@@ -3,13 +3,14 @@
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { textOf } from '../../../config/contracts/json-values.ts';
 import type { CanvasList, ProjectSummary } from '../../../config/contracts/project-answers.ts';
-import { nodeDisplayTitle } from '../../canvas-engine/scene/card-entries.ts';
 
 export interface SearchSources {
   projects: readonly ProjectSummary[];
   canvases: Readonly<Record<string, CanvasList>>;
   /** Of the open canvas. */
   nodes: readonly CanvasNode[];
+  /** As people read it. */
+  titleOf(node: CanvasNode): string;
 }
 
 export type SearchResult = { key: string; title: string; detail: string } & (
@@ -22,7 +23,10 @@ const MAX_RESULTS = 40;
 const AROUND = 40;
 
 /** Names that begin with the words come first, then names that hold them, then texts. */
-export function searchWorkspace(query: string, { projects, canvases, nodes }: SearchSources): SearchResult[] {
+export function searchWorkspace(
+  query: string,
+  { projects, canvases, nodes, titleOf }: SearchSources,
+): SearchResult[] {
   const wanted = query.trim().toLowerCase();
   if (wanted === '') return [];
   const found: { rank: number; result: SearchResult }[] = [];
@@ -53,7 +57,7 @@ export function searchWorkspace(query: string, { projects, canvases, nodes }: Se
         kind: 'node',
         key: node.id,
         nodeId: node.id,
-        title: nodeDisplayTitle(node),
+        title: titleOf(node),
         detail: text.slice(0, 2 * AROUND),
       },
       text,

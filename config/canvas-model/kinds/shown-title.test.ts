@@ -1,0 +1,26 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { shownNodeTitle } from './shown-title.ts';
+
+test('names that Fabrio gives are translated, and those that people give are not', () => {
+  const uuid = '41bcae31-0fa2-4ff0-a6c7-0123456789ab';
+  for (const [title, type, shown] of [
+    ['图像', 'image', '<图像>'],
+    ['图像', 'text', '图像'],
+    [`generated-provider-${uuid}.png`, 'image', '<图像>'],
+    [`${uuid}.png`, 'image', `${uuid}.png`],
+    ['图片处理-foreground.png', 'image', '<图片处理>-foreground.png'],
+    ['fox.mp4-无字幕轨.mp4-语音字幕.mp4', 'video', 'fox.mp4-<无字幕轨>.mp4-<语音字幕>.mp4'],
+    ['fox.mp4 尾帧', 'image', 'fox.mp4 <尾帧>'],
+    ['音频 · 识别文本', 'text', '<音频> · <识别文本>'],
+    ['旁白', 'audio', '<旁白>'],
+    ['我的旁白', 'audio', '我的旁白'],
+    ['海边 音频', 'audio', '海边 音频'],
+    ['分镜尾帧', 'image', '分镜尾帧'],
+  ] as const) {
+    assert.equal(
+      shownNodeTitle(title, type, (text) => `<${text}>`),
+      shown,
+    );
+  }
+});

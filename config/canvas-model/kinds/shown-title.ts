@@ -1,0 +1,47 @@
+// What a card is called on the screen. A name that Fabrio gives is stored in Chinese, whatever the interface speaks, so that
+// it reads alike for everyone who opens the project.
+import { nodeTypeLabel } from './node-catalog.ts';
+
+/** What a result is called whose source has no name. */
+const SOURCES = [
+  '图片处理',
+  '图片',
+  '图像',
+  '视频',
+  '音频',
+  '网页',
+  '绘图动画',
+  '四视角',
+  '当前机位',
+  '分镜',
+];
+/** What is added to the name of the source. */
+const MADE = [
+  ...['语音字幕', '可编辑字幕', '无字幕轨', '自动字幕修复', '模型局部修补', '区域插值修补'],
+  ...['识别文本', '时间码字幕', '音量标准化', '尾帧'],
+  ...['截帧', '元素图像', '录制', '画面录制（无音轨）', '3D 模型'],
+];
+const GIVEN_PARTS = new RegExp(
+  `^(?:${SOURCES.join('|')})(?=-| · )|(?<=[- ])(?:${MADE.join('|')})(?=$|[-.]| · )`,
+  'g',
+);
+/** Names that nobody else gives, as a whole. */
+const GIVEN = [
+  '多人配音',
+  '恢复音频（原参数未知）',
+  '旁白',
+  '解说',
+  '背景音乐',
+  '字幕动效',
+  '剧本',
+  '网页文字',
+];
+/** The file of a generated medium is called after its run, which says nothing to anybody. */
+const FILE_OF_A_RUN = /^(?:generated|codex-image)-.*[0-9a-f]{12}.*\.\w+$/;
+
+/** Titles that a person has typed stay as they are. */
+export function shownNodeTitle(title: string, type: string, translate: (text: string) => string): string {
+  const ofKind = nodeTypeLabel(type);
+  if (title === ofKind || FILE_OF_A_RUN.test(title)) return translate(ofKind);
+  return GIVEN.includes(title) ? translate(title) : title.replace(GIVEN_PARTS, (part) => translate(part));
+}
