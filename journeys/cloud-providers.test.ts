@@ -1,21 +1,24 @@
 // Keys of cloud providers in the whole application: kept by the desktop's keyring, used by the host, seen by nobody else.
 import assert from 'node:assert/strict';
-import { existsSync, readdirSync, readFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
-import type { Page } from 'puppeteer-core';
+import type { ElementHandle, Page } from 'puppeteer-core';
 import type {
   CloudMediaTask,
   MediaProviderQueryResult,
 } from '../config/contracts/cloud-media/provider-requests.ts';
 import type { LocalBackend } from '../config/contracts/local-backend-api.ts';
 import { answerJson, openTestProvider } from '../desktop/media/providers/test-provider.ts';
+import { createTestMedia } from '../local-backend/media/test-media.ts';
 import { LOOPBACK_CERTIFICATE } from '../stand-ins/https/loopback.ts';
 import { type ApplicationSetup, openApplicationSetup } from './application-setup.ts';
 import { openKeyring } from './keyring.ts';
+import { until } from './until.ts';
 
 const KEY = 'sk-fabrio-0123456789abcdef';
 const FILM_BYTES = 20 * 1024 * 1024;
+const media = createTestMedia({ after });
 
 let setup: ApplicationSetup;
 let keyring: Awaited<ReturnType<typeof openKeyring>>;
@@ -162,4 +165,168 @@ test('a key works after a restart, and stands nowhere', async (context) => {
   assert.equal(seen.filter(({ url }) => url === '/v1/text_to_video').length, 1);
   assert.ok(credentials());
   assert.deepEqual(filesWith(KEY), []);
+});
+
+const action = (id: string) => `[data-action-ui-id="${id}"]`;
+const press = (id: string) => page.locator(`${action(id)}:enabled`).click();
+const card = (id: string) => `.native-canvas-active[data-node-id="${id}"]`;
+const told = (text: string) => page.waitForSelector(`.settings-feedback::-p-text(${text})`);
+const shoot = async (name: string) => {
+  if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/${name}.png` });
+};
+
+async function enter(id: string, text: string): Promise<void> {
+  await (await page.waitForSelector(action(id)))!.click({ count: 3 });
+  await page.keyboard.type(text);
+}
+
+async function openModelSettings(): Promise<void> {
+  await page.keyboard.down('Control');
+  await page.keyboard.press(',');
+  await page.keyboard.up('Control');
+  await press('settings-generationModels');
+  await press('settings.generation-model.edit');
+}
+
+async function importWorkflow(graph: object): Promise<void> {
+  const file = join(setup.folder, 'workflow.json');
+  writeFileSync(file, JSON.stringify(graph));
+  const picker = (await page.waitForSelector(action('settings.cloud-workflow.file'), {
+    hidden: true,
+  })) as ElementHandle<HTMLInputElement>;
+  await picker.uploadFile(file);
+}
+
+async function useModel(): Promise<void> {
+  await press('settings.route.confirm');
+  await page.waitForSelector(action('settings.generation-model.edit'));
+  await page.keyboard.press('Escape');
+  await page.waitForSelector('.settings-dialog', { hidden: true });
+}
+
+async function generate(nodeId: string, prompt: string): Promise<void> {
+  await page.locator(`${card(nodeId)} .node-card-header`).click();
+  await enter('canvas.image-node.prompt', prompt);
+  await press('canvas.image-node.generate');
+}
+
+/** Two of them are linked to the third. */
+async function layOutPictures(): Promise<void> {
+  const node = (id: string, x: number, y: number) => ({
+    ...{ id, type: 'image', position: { x, y }, size: { width: 350, height: 300 } },
+    data: { title: id, status: 'idle', slots: [], currentSlotIndex: 0 },
+  });
+  const link = (from: string) => ({
+    ...{ id: `${from}-both`, sourceNodeId: from, targetNodeId: 'both' },
+    ...{ sourcePortId: 'canvas-source', targetPortId: 'canvas-target', purpose: 'input' },
+    ...{ dataType: 'asset', semanticType: 'derivation' },
+  });
+  const content = {
+    nodes: [node('fox', 0, 0), node('one', 500, 0), node('two', 500, 400), node('both', 1000, 0)],
+    edges: [link('one'), link('two')],
+  };
+  await page.evaluate(async (content) => {
+    const { localBackend } = window as unknown as { localBackend: LocalBackend };
+    const place = { projectId: 'default' };
+    const { revision, document } = await localBackend.projectOpen!(place);
+    const change = { action: 'test.pictures', summary: 'pictures', expectedRevision: revision };
+    await localBackend.projectTransact!({
+      ...place,
+      ...change,
+      document: { ...document, ...content } as never,
+    });
+  }, content);
+  for (const [id, colour] of Object.entries({ one: 'red', two: 'green' })) {
+    await page.locator('button[aria-label="适应全部节点"]').click();
+    await page.locator(`${card(id)} .node-card-header`).click();
+    const [chooser] = await Promise.all([
+      page.waitForFileChooser(),
+      page.click(`${card(id)} ${action('canvas.placeholder-upload')}`),
+    ]);
+    await chooser.accept([
+      media.make(`${id}.png`, '-f', 'lavfi', '-i', `color=${colour}:s=64x64`, '-frames:v', '1'),
+    ]);
+    await page.waitForSelector(`${card(id)} img`);
+  }
+}
+
+test('a workflow of one’s own makes a picture; what it can’t take is refused before anything is sent', async (context) => {
+  const picture = readFileSync(
+    media.make('fox.png', '-f', 'lavfi', '-i', 'testsrc=s=64x64', '-frames:v', '1'),
+  );
+  let looks = 0;
+  const { baseUrl, seen } = await openTestProvider(context, ({ url }, response) => {
+    if (url === '/fox.png') response.writeHead(200, { 'content-type': 'image/png' }).end(picture);
+    else if (url.endsWith('/create')) answerJson(response, { code: 0, data: { taskId: '77' } });
+    else if (++looks < 2) answerJson(response, { code: 804 });
+    else answerJson(response, { code: 0, data: [{ fileUrl: `${baseUrl}/fox.png`, fileType: 'png' }] });
+  });
+  const encode = (text: string) => ({ class_type: 'CLIPTextEncode', inputs: { text, clip: ['1', 0] } });
+  const texts = { 5: encode('blurry'), 6: encode('a lake') };
+  const sampler = { seed: 156680208700286, steps: 20, positive: ['6', 0], negative: ['5', 0] };
+  const graph = {
+    ...texts,
+    3: { class_type: 'KSampler', inputs: sampler },
+    9: { class_type: 'Upload', inputs: { api_key: 'secret-of-mine' } },
+  };
+
+  await openModelSettings();
+  await press('settings.route.source.cloud');
+  await press('settings.route.provider');
+  await page.locator('[role="option"]::-p-text(RunningHub)').click();
+  await enter('settings.route.workflow', '1907');
+  await press('settings.route.confirm');
+  await told('并导入工作流 API 配置');
+  await importWorkflow(texts);
+  await told('请选择工作流的正向提示词输入');
+  await press('settings.route.confirm');
+  await until(
+    async () => (await page.$$('.settings-feedback::-p-text(请选择工作流的正向提示词输入)')).length === 2,
+    'the refusal',
+  );
+  await importWorkflow(graph);
+  await told('已读取');
+  await enter('settings.media-provider.apiKey', KEY);
+  await enter('settings.media-provider.baseUrl', baseUrl);
+  await shoot('workflow');
+  await useModel();
+
+  await layOutPictures();
+  await generate('fox', 'a fox in the snow');
+  await until(() => page.$(`${card('fox')} img`), 'the picture');
+  await shoot('picture');
+  const [order] = seen;
+  assert.doesNotMatch(JSON.stringify(seen), /api_key|secret-of-mine/);
+  const { workflowId, nodeInfoList } = JSON.parse(order!.body);
+  assert.equal(workflowId, '1907');
+  const sent = new Map<string, unknown>(
+    nodeInfoList.map((input: Record<string, unknown>) => [
+      `${input.nodeId}.${input.fieldName}`,
+      input.fieldValue,
+    ]),
+  );
+  assert.deepEqual([sent.get('6.text'), sent.get('5.text')], ['a fox in the snow', '']);
+  const seed = Number(sent.get('3.seed'));
+  assert.ok(Number.isInteger(seed) && seed >= 0 && seed <= 2147483646, `${seed}`);
+
+  // The settings know the workflow still, and take another file for it.
+  await openModelSettings();
+  await importWorkflow({ ...graph, 10: { class_type: 'LoadImage', inputs: { image: 'example.png' } } });
+  await told('已读取');
+  await useModel();
+  const before = seen.length;
+  await generate('both', 'both of them');
+  const kept = async () => {
+    const { localBackend } = window as unknown as { localBackend: LocalBackend };
+    const { document } = await localBackend.projectOpen!({ projectId: 'default' });
+    return JSON.stringify(document.nodes.find(({ id }) => id === 'both')!.data);
+  };
+  await until(
+    async () => (await page.evaluate(kept)).includes('MEDIA_PROVIDER_REFERENCE_UNSUPPORTED'),
+    'the refusal in the node',
+  );
+  await shoot('refused');
+  assert.equal(seen.length, before);
+  // The file itself is the user's.
+  assert.deepEqual(filesWith('secret-of-mine'), [join(setup.folder, 'workflow.json')]);
 });

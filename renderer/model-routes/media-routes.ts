@@ -46,6 +46,10 @@ function currentStore(): MediaModelRoutesStore | undefined {
 
 export const currentMediaModelRoutes = (): MediaRouteSettings | undefined => currentStore()?.read();
 
+/** Until what it answers is called. */
+export const subscribeMediaModelRoutes = (listener: () => void): (() => void) | undefined =>
+  currentStore()?.subscribe(listener);
+
 export const rememberLastUsedMediaRoute = (
   kind: CloudMediaKind,
   route: MediaRoute,

@@ -1,4 +1,6 @@
+import { equalJson } from '../../config/contracts/json-values.ts';
 import { readApplicationSettings, writeApplicationSettings } from '../model-routes/application-settings.ts';
+import { subscribeMediaModelRoutes } from '../model-routes/media-routes.ts';
 import type { ApplicationSettings } from './application-settings.ts';
 
 export interface SettingsStore<Chosen> {
@@ -23,10 +25,15 @@ export function createSettingsStore<Chosen>(
   };
   let current = read();
   const adopt = () => {
-    current = read();
+    const chosen = read();
+    // Much else is stored beside it, and who follows it may begin anew.
+    if (equalJson(chosen, current)) return;
+    current = chosen;
     for (const listener of listeners) listener();
   };
   page.addEventListener('storage', adopt);
+  // The chosen models are kept elsewhere, and come later than the page.
+  subscribeMediaModelRoutes(adopt);
   return Object.freeze<SettingsStore<Chosen>>({
     current: () => current,
     change(patch) {

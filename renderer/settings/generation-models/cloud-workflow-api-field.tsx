@@ -22,10 +22,12 @@ export interface CloudWorkflowApiFieldProps {
   kind: string;
   route: MediaRoute;
   onChange: (route: MediaRoute) => void;
+  /** What keeps a workflow that was read from being used; null once it is. */
+  onProblem: (problem: Failure | null) => void;
 }
 
 /** Takes the file that a cloud service exports for a workflow, and asks what it leaves open. */
-export function CloudWorkflowApiField({ kind, route, onChange }: CloudWorkflowApiFieldProps) {
+export function CloudWorkflowApiField({ kind, route, onChange, onProblem }: CloudWorkflowApiFieldProps) {
   const t = useTranslate();
   const picker = useRef<HTMLInputElement>(null);
   /** Read, but not right yet. */
@@ -38,11 +40,13 @@ export function CloudWorkflowApiField({ kind, route, onChange }: CloudWorkflowAp
     try {
       onChange(routeWithWorkflow(route, kind, next));
       setPending(null);
+      onProblem(null);
       const count = next.workflowApi.fields.length;
       setTold({ text: '已读取 {count} 个工作流参数；节点将显示可调整的常见选项。', values: { count } });
     } catch (error) {
       setPending(next);
       setTold(failureOf(error));
+      onProblem(failureOf(error));
     }
   }
 
@@ -58,7 +62,7 @@ export function CloudWorkflowApiField({ kind, route, onChange }: CloudWorkflowAp
 
   const config = shown?.workflowApi;
   const change = (workflow: ImportedWorkflow['workflowApi']) =>
-    shown && apply({ ...shown, workflowApi: workflow });
+    shown && apply({ workflowId: workflowId || shown.workflowId, workflowApi: workflow });
   const sizes = config ? sizeNodes(config) : [];
   const status =
     told ?? (config && { text: '已配置 {count} 个输入。', values: { count: config.fields.length } });
@@ -93,7 +97,7 @@ export function CloudWorkflowApiField({ kind, route, onChange }: CloudWorkflowAp
               { value: '', label: '请选择提示词输入' },
               ...promptCandidates(config).map((field) => ({
                 value: fieldKey(field),
-                label: `${t('节点')} ${field.nodeId} · ${field.label || field.fieldName}`,
+                label: `${t('节点 {id}', { id: field.nodeId })} · ${field.label || field.fieldName}`,
               })),
             ]}
             onChange={(key) => change(withPrompt(config, key))}
@@ -109,7 +113,7 @@ export function CloudWorkflowApiField({ kind, route, onChange }: CloudWorkflowAp
               { value: '', label: '保持工作流默认尺寸' },
               ...sizes.map((nodeId) => ({
                 value: nodeId,
-                label: `${t('节点')} ${nodeId} · ${t('宽度 / 高度')}`,
+                label: `${t('节点 {id}', { id: nodeId })} · ${t('宽度 / 高度')}`,
               })),
             ]}
             onChange={(nodeId) => change(withSizeNode(config, nodeId))}

@@ -206,7 +206,12 @@ function RouteForm({ models, kind, route, options }: RouteFormProps) {
         </p>
       )}
       {route && needsWorkflow && (
-        <CloudWorkflowApiField kind={kind} route={route} onChange={models.setPending} />
+        <CloudWorkflowApiField
+          key={route.providerId}
+          {...{ kind, route }}
+          onChange={models.setPending}
+          onProblem={models.setWorkflowProblem}
+        />
       )}
       {provider?.source === 'cloud' && (
         <ProviderCredential key={provider.id} models={models} provider={provider} />

@@ -9,6 +9,7 @@ import type {
   MediaProviderCredentialSave,
   MediaProviderPublicState,
 } from '../../../config/contracts/cloud-media/provider-requests.ts';
+import type { Failure } from '../../../config/contracts/failure.ts';
 import { equalJson } from '../../../config/contracts/json-values.ts';
 import type { MediaRoute, MediaRouteMap } from '../../../config/contracts/models/media-routes.ts';
 import type { GenerationModelOption } from '../../model-routes/generation-model-option.ts';
@@ -24,6 +25,8 @@ export interface GenerationModelsState
   pendingRoute: MediaRoute | null | undefined;
   /** Typed since the form was opened; a stored key is never read. */
   typedCredential: TypedCredential | null;
+  /** What the imported workflow still lacks: it isn't in the pending route yet. */
+  workflowProblem: Failure | null;
 }
 
 export interface TypedCredential {
@@ -37,9 +40,14 @@ export const secretNames = ({ credentialFields }: MediaProvider): readonly strin
 
 const PROBLEMS: Readonly<Record<string, string>> = {
   deployment_required: '请填写部署 ID。',
-  workflow_required: '请填写工作流 ID，或导入工作流 API 配置。',
+  workflow_required: '请填写工作流 ID，并导入工作流 API 配置。',
   workflow_configuration_invalid: '工作流 API 配置无效，请重新导入。',
 };
+
+/** The service runs only what the imported file describes. */
+const lacksWorkflow = ({ providerId, modelId, workflowApi }: MediaRoute): boolean =>
+  !workflowApi &&
+  mediaProviderIn(providerId)?.models.find(({ id }) => id === modelId)?.status === 'workflow-required';
 
 export type LocalService = NonNullable<SettingsDraft['inferenceServiceMode']> | 'codex-cli-image';
 export type GenerationModels = ReturnType<typeof createGenerationModels>;
@@ -49,6 +57,7 @@ export function createGenerationModels(settings: SettingsController) {
     kind: settings.state.getState().mediaKind as CloudMediaKind,
     pendingRoute: undefined,
     typedCredential: null,
+    workflowProblem: null,
     configuredProviderIds: [],
     providerBaseUrls: {},
   }));
@@ -76,8 +85,9 @@ export function createGenerationModels(settings: SettingsController) {
     }
   }
 
-  const setPending = (pendingRoute: MediaRoute | null | undefined) => setState({ pendingRoute });
-  const closeForm = () => setState({ pendingRoute: undefined, typedCredential: null });
+  const setPending = (pendingRoute: MediaRoute | null) => setState({ pendingRoute });
+  const begin = (pendingRoute: MediaRoute | null) => setState({ pendingRoute, workflowProblem: null });
+  const closeForm = () => setState({ pendingRoute: undefined, typedCredential: null, workflowProblem: null });
   /** The route as it was when its form was opened. */
   let opened: MediaRoute | null = null;
 
@@ -115,9 +125,11 @@ export function createGenerationModels(settings: SettingsController) {
   }
 
   async function confirm(): Promise<void> {
-    const { kind, pendingRoute } = getState();
+    const { kind, pendingRoute, workflowProblem } = getState();
     if (!pendingRoute) return;
+    if (workflowProblem) return settings.sayFailure('generationModels', '{reason}', workflowProblem);
     const [problem] = validateMediaRoutes({ mediaRoutes: { [kind]: pendingRoute } });
+    if (lacksWorkflow(pendingRoute)) return say(PROBLEMS.workflow_required!);
     if (problem) return say(PROBLEMS[problem.split(':')[1]!] ?? '此模型不能生成所选类型的内容。');
     if (!(await saveTypedCredential())) return;
     if (await writeRoute(kind, pendingRoute)) closeForm();
@@ -147,25 +159,29 @@ export function createGenerationModels(settings: SettingsController) {
         settings.sayFailure('generationModels', '读取媒体凭据状态失败：{reason}', error);
       }
     },
-    selectKind: (kind: CloudMediaKind) => setState({ kind, pendingRoute: undefined, typedCredential: null }),
+    selectKind(kind: CloudMediaKind): void {
+      closeForm();
+      setState({ kind });
+    },
     openForm(options: readonly GenerationModelOption[]): void {
       const { kind } = getState();
       say('');
       opened =
         routes()[kind] ?? firstRoute('local', kind, options) ?? firstRoute('cloud', kind, options) ?? null;
-      setPending(opened);
+      begin(opened);
     },
     closeForm,
     setPending,
+    setWorkflowProblem: (workflowProblem: Failure | null) => setState({ workflowProblem }),
     chooseSource: (source: MediaRoute['source'], options: readonly GenerationModelOption[]) =>
-      setPending(firstRoute(source, getState().kind, options) ?? null),
+      begin(firstRoute(source, getState().kind, options) ?? null),
     chooseProvider(
       source: MediaRoute['source'],
       providerId: string,
       options: readonly GenerationModelOption[],
     ): void {
       const route = firstRoute(source, getState().kind, options, providerId);
-      if (route) setPending(route);
+      if (route) begin(route);
     },
     confirm,
     /** Takes effect at once, with the program that computes. */
@@ -177,7 +193,7 @@ export function createGenerationModels(settings: SettingsController) {
       if (service === 'codex-cli-image') {
         const route = firstRoute('local', 'image', options, service);
         if (!route) return say('Codex CLI 尚未发现可用的原生图片工具，请登录后刷新。');
-        setPending(route);
+        begin(route);
         return;
       }
       const providerId = service === 'local-adapter' ? service : 'comfyui';
