@@ -1,8 +1,10 @@
 // A script of three people is cast, spoken and cut on the timeline. What was spoken once is never spoken again.
 import assert from 'node:assert/strict';
+import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, before, beforeEach, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { zipSync } from 'fflate';
 import type { Page } from 'puppeteer-core';
 import type { CanvasNode } from '../config/contracts/canvas-document.ts';
 import type { AudioDialogueMixReceipt } from '../config/contracts/media/audio-dialogue.ts';
@@ -13,10 +15,11 @@ import {
   type ListeningInstallation,
 } from '../stand-ins/listeners/listening-installation.ts';
 import { installCosyVoice } from '../stand-ins/voice-runtimes/voice-runtimes.ts';
+import { speakingAdapter } from '../stand-ins/workers/worker-resources.ts';
 import { type BrowserSetup, openBrowserSetup } from './browser-setup.ts';
 import { until } from './until.ts';
 
-const TIMEOUT = { timeout: 180_000 };
+const TIMEOUT = { timeout: 300_000 };
 const SCRIPT =
   'Anna: The rain has stopped.\nBen: Wait. It is dark!\nNarrator: Three knocks.\nAnna: Who is there?';
 const action = (id: string) => `[data-action-ui-id="${id}"]`;
@@ -32,7 +35,10 @@ before(async () => {
   setup = await openBrowserSetup(undefined, ['--autoplay-policy=no-user-gesture-required']);
   const models = join(ears.root, 'models');
   await installCosyVoice(join(models, 'program'));
+  writeFileSync(join(models, 'talker-1.safetensors'), 'weights');
+  const worker = join(import.meta.dirname, '../stand-ins/workers/speaking_worker.py');
   await setup.request('/api/models/config', { roots: [models] }, 'PUT');
+  await setup.request('/api/model-adapters/register', { manifest: speakingAdapter(worker) });
 });
 after(async () => {
   await setup?.close();
@@ -60,10 +66,21 @@ const nodes = async (): Promise<CanvasNode[]> => (await snapshot()).document.nod
 /** As the project took it: the node of the whole dialogue, and where each line lies in its sound. */
 const wholeSound = async () => {
   const [whole, ...others] = (await nodes()).filter(({ data }) => data.audioDialogueMix);
-  const { takes, assetId } = whole!.data.audioDialogueMix as AudioDialogueMixReceipt;
+  const { takes, assetId, source } = whole!.data.audioDialogueMix as Required<AudioDialogueMixReceipt>;
   assert.deepEqual([others.length, whole!.parentId, whole!.assetId], [0, 'talk', assetId]);
-  return { assetId, takes, duration: whole!.data.duration };
+  return { assetId, takes, source };
 };
+interface StoredSound {
+  readonly duration: number;
+  readonly artifactPath: string;
+}
+const sounds = async () => {
+  const models = await setup.request(`/api/projects/${project}/read-models`);
+  return (models as { assets: Record<string, StoredSound> }).assets;
+};
+/** All are plain WAV files of one channel. */
+const samplesOf = ({ artifactPath }: StoredSound) =>
+  new Int16Array(new Uint8Array(readFileSync(artifactPath)).buffer, 44);
 const scriptOf = async (id: string) =>
   (await nodes()).find((node) => node.id === id)?.data.audioDialogueDraft as AudioDialogueDraft | undefined;
 const click = async (page: Page, id: string, within = '') =>
@@ -124,6 +141,10 @@ async function cast(page: Page): Promise<void> {
     await page.waitForSelector(action('dialogue.role-menu'), { hidden: true });
   }
 }
+async function chooseModel(page: Page, name: string): Promise<void> {
+  await click(page, 'dialogue.model');
+  await (await page.waitForSelector(`[role="option"] ::-p-text(${name})`))!.click();
+}
 const isSpoken = (page: Page) =>
   page.waitForSelector('::-p-text(All lines are spoken)', { timeout: 120_000 });
 const missing = (page: Page, count: number) =>
@@ -141,9 +162,27 @@ const close = async (page: Page) => {
 const clipStarts = (page: Page) =>
   page.$$eval('.dialogue-clip', (clips) => clips.map((clip) => (clip as HTMLElement).style.left));
 
+/** Where lines lie over each other, all are heard; where that would be too loud, all of it is softer. */
+async function isSumOfLines({ takes, assetId, source }: Awaited<ReturnType<typeof wholeSound>>) {
+  const ends = takes.map(({ start, frames }) => start + frames);
+  assert.ok(takes.some(({ start }, at) => at > 0 && start < ends[at - 1]!));
+  const assets = await sounds();
+  const [heard, apart] = [samplesOf(assets[assetId]!), samplesOf(assets[source.assetId]!)];
+  const sum = new Float64Array(heard.length);
+  takes.forEach(({ start, frames }, at) => {
+    const from = source.takes[at]!.start;
+    for (let frame = 0; frame < frames; frame += 1) sum[start + frame]! += apart[from + frame]!;
+  });
+  const peak = sum.reduce((most, each) => Math.max(most, Math.abs(each)), 0) / 32_768;
+  const factor = peak > 1 ? 0.98 / peak : 1;
+  assert.ok(heard.every((sample, at) => Math.abs(sample - sum[at]! * factor) < 3));
+}
+
 test('three speakers are spoken once, overlap, and become a group that opens again', TIMEOUT, async () => {
   const page = await openWorkspace();
   await paste(page, SCRIPT);
+  await page.waitForSelector(action('dialogue.cast'));
+  assert.equal((await page.$$(action('dialogue.cast'))).length, 3);
   await cast(page);
   const others = somebodyElse();
   await click(page, 'dialogue.speak-all');
@@ -187,6 +226,7 @@ test('three speakers are spoken once, overlap, and become a group that opens aga
   assert.ok(clips.every(({ type, assetId, data }) => type === 'audio' && assetId && data.status === 'ready'));
   const whole = await wholeSound();
   assert.deepEqual(whole.takes.map(({ id }) => id).sort(), clips.map(({ id }) => id).sort());
+  await isSumOfLines(whole);
   await again.close();
 
   const reopened = await openWorkspace('canvas.group-node.dialogue');
@@ -205,6 +245,12 @@ test('what was spoken before a stop stays', TIMEOUT, async () => {
   const script = Array.from({ length: 10 }, (_, index) => `Anna: Line number ${index}.`).join('\n');
   await paste(page, script, 'dialogue.close');
   await cast(page);
+  // One model can't imitate the voice of a recording.
+  await chooseModel(page, 'talker-1');
+  await click(page, 'dialogue.speak-all');
+  await isTold(page, 'has no voice yet');
+  assert.equal(spoken, 0);
+  await chooseModel(page, 'CosyVoice');
   await click(page, 'dialogue.speak-all');
   await page.waitForSelector('::-p-text(2 of 10 lines spoken)', { timeout: 120_000 });
   await click(page, 'dialogue.stop-run');
@@ -222,12 +268,18 @@ test('a part of a line is spoken anew, and nothing around it changes', TIMEOUT, 
   await cast(page);
   await click(page, 'dialogue.speak-all');
   await isSpoken(page);
+  const [id, before] = Object.entries(await sounds()).find(([key]) =>
+    key.startsWith('asset:dialogue-line_'),
+  )!;
+  const starts = await clipStarts(page);
   await page.click('.dialogue-line-take [aria-haspopup="menu"]');
   await (await page.waitForSelector('[role="menuitem"] ::-p-text(Speak a part anew)'))!.click();
   await page.waitForSelector(`${action('dialogue.repair')} .audio-trim-edge`);
+  // Half a second, after the first one.
+  const fromEnd = Math.round((before.duration - 1.5) / 0.05);
   for (const [edge, key, steps] of [
     ['start', 'ArrowRight', 20],
-    ['end', 'ArrowLeft', 20],
+    ['end', 'ArrowLeft', fromEnd],
   ] as const) {
     await page.focus(`.audio-trim-edge[data-edge="${edge}"]`);
     for (let step = 0; step < steps; step += 1) await page.keyboard.press(key);
@@ -237,15 +289,17 @@ test('a part of a line is spoken anew, and nothing around it changes', TIMEOUT, 
   await click(page, 'dialogue.repair-apply');
   await page.waitForSelector('::-p-text(This part was spoken anew)');
   await isSpoken(page);
+  assert.deepEqual(await clipStarts(page), starts);
   await close(page);
   const clip = (await nodes()).find(({ parentId }) => parentId === 'talk')!;
-  const heard = (await setup.request(`/api/projects/${project}/read-models`)) as {
-    assets: Record<string, { label: string; duration: number }>;
-  };
-  const takes = Object.entries(heard.assets).filter(([id]) => id.startsWith('asset:dialogue-line_'));
-  assert.equal(takes.length, 2);
-  assert.equal(new Set(takes.map(([, { duration }]) => duration)).size, 1);
-  assert.ok(takes.some(([id]) => id === clip.assetId));
+  assert.notEqual(clip.assetId, id);
+  const [old, repaired] = [samplesOf(before), samplesOf((await sounds())[clip.assetId!]!)];
+  const changed = [...repaired.keys()].filter((at) => repaired[at] !== old[at]);
+  const rate = old.length / before.duration;
+  const end = before.duration - fromEnd * 0.05;
+  assert.equal(repaired.length, old.length);
+  assert.ok(changed.length > rate / 4);
+  assert.ok(changed[0]! >= rate - 1 && changed.at(-1)! <= end * rate + 1, `${changed[0]} ${changed.at(-1)}`);
   await page.close();
 });
 
@@ -263,6 +317,15 @@ test('what can’t be is told in a sentence, and changes nothing', TIMEOUT, asyn
   await cast(page);
   await click(page, 'dialogue.speak-all');
   await isTold(page, 'Line 1 has no words');
+
+  const word = join(ears.root, 'long.docx');
+  writeFileSync(word, zipSync({ 'word/document.xml': new Uint8Array(9 * 1024 ** 2) }));
+  await click(page, 'dialogue.import');
+  const [chooser] = await Promise.all([page.waitForFileChooser(), click(page, 'dialogue.script-file')]);
+  await chooser.accept([word]);
+  await isTold(page, 'The Word file is damaged, or its text is too large');
+  await page.keyboard.press('Escape');
+  assert.equal((await page.$$('.dialogue-words')).length, 2);
   assert.equal(spoken, 0);
 
   // Two windows write the same script: the second is told, and overwrites nothing.

@@ -1,9 +1,17 @@
 // The edits that agents and other clients make to a canvas. Each answers a new document and leaves the given one as it
 // was; one that doesn't accept its request throws, and then nothing is written.
 
+import { audioDialogueDataIssue } from '../../contracts/agents/dialogue-data.ts';
 import type { CanvasDocument, CanvasEdge, CanvasNode } from '../../contracts/canvas-document.ts';
 import { requireIdentifier, requireIdentifiers } from '../../contracts/identifiers.ts';
-import { isObject, isWholeNumber, type JsonObject, listOf } from '../../contracts/json-values.ts';
+import {
+  equalJson,
+  isObject,
+  isWholeNumber,
+  type JsonObject,
+  listOf,
+  objectOf,
+} from '../../contracts/json-values.ts';
 import type { CanonicalPatchOperation } from '../../contracts/project-answers.ts';
 import { patchWithoutValidation } from '../document/canonical-document.ts';
 import { nodesById } from '../document/document-index.ts';
@@ -64,6 +72,7 @@ export function addNode(request: JsonObject): CanvasEdit {
       if (!isObject(node)) throw new Error('canvas_node_invalid');
       const id = requireIdentifier(node.id, 'canvas_node_id');
       if (document.nodes.some((existing) => existing.id === id)) throw new Error('canvas_node_exists');
+      requireDialogueData(node.type, node.data, {});
       const added = { ...document, nodes: [...document.nodes, node as unknown as CanvasNode] };
       return { document: { ...added, edges: withEdges(added, listOf(request.edges)) } };
     },
@@ -82,7 +91,9 @@ export function updateNode(request: JsonObject): CanvasEdit {
       if (!Object.keys(patch).every((field) => MUTABLE_NODE_FIELDS.includes(field))) {
         throw new Error('canvas_node_patch_field_forbidden');
       }
-      if (!document.nodes.some(({ id }) => id === nodeId)) throw new Error('canvas_node_not_found');
+      const before = document.nodes.find(({ id }) => id === nodeId);
+      if (!before) throw new Error('canvas_node_not_found');
+      requireDialogueData(before.type, patch.data, before.data);
       const update = (node: CanvasNode): CanvasNode => {
         const updated = { ...node, ...patch };
         return patch.parentId === null ? withoutParent(updated) : updated;
@@ -91,6 +102,13 @@ export function updateNode(request: JsonObject): CanvasEdit {
       return { document: { ...document, nodes } };
     },
   };
+}
+
+/** What the node has already may come back unchanged. */
+function requireDialogueData(type: unknown, data: unknown, before: JsonObject): void {
+  const changed = Object.entries(objectOf(data)).filter(([name, value]) => !equalJson(value, before[name]));
+  const issue = audioDialogueDataIssue(String(type), Object.fromEntries(changed));
+  if (issue) throw new Error(issue);
 }
 
 /** Children of a removed node stay where they are. */

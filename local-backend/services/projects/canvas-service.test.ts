@@ -113,6 +113,11 @@ test('edits of nodes and edges answer what they changed', async (context) => {
     ],
     ['updateNode', { nodeId: 'a', patch: { type: 'image' } }, 'canvas_node_patch_field_forbidden'],
     ['updateNode', { nodeId: 'gone', patch: {} }, 'canvas_node_not_found'],
+    [
+      'updateNode',
+      { nodeId: 'a', patch: { data: { audioDialogueMix: {} } } },
+      'audioDialogueMix 是生成回执，请使用配音工具登记成品',
+    ],
     ['group', { nodeIds: ['a', 'b'], label: 'x'.repeat(41) }, 'canvas_group_label_invalid'],
     ['deleteNodes', { nodeIds: ['a', 'a'] }, 'canvas_node_ids_duplicate'],
     ['addEdge', { edge: edge('no id!', 'a', 'b') }, 'canvas_edge_id_invalid'],
