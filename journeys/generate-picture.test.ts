@@ -1,13 +1,17 @@
 // A person chooses a model, writes a prompt and presses generate.
 import assert from 'node:assert/strict';
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import type { Page } from 'puppeteer-core';
+import type { JsonObject } from '../config/contracts/json-values.ts';
+import type { LocalInferenceSnapshot } from '../config/contracts/models/inference-activity.ts';
 import type { ProjectSnapshot } from '../config/contracts/project-answers.ts';
 import { enterSmallInternet } from '../local-backend/network/test-public-network.ts';
 import { textToImage } from '../server/test-comfy-canvas.ts';
 import { type ComfyFolder, comfyBehaviour, copyComfyFolder } from '../stand-ins/comfy/comfy-folder.ts';
 import { installCosyVoice } from '../stand-ins/voice-runtimes/voice-runtimes.ts';
+import { paintingAdapter } from '../stand-ins/workers/worker-resources.ts';
 import { type BrowserSetup, openBrowserSetup } from './browser-setup.ts';
 import { until } from './until.ts';
 
@@ -35,9 +39,10 @@ const node = (id: string, x = 0) => ({
 });
 const card = (id: string) => `.native-canvas-active[data-node-id="${id}"]`;
 const action = (id: string) => `[data-action-ui-id="${id}"]`;
-const stored = async () =>
-  ((await setup.request(`/api/projects/${PROJECT}`)) as ProjectSnapshot).document.nodes;
-const dataOf = async (nodeId: string) => (await stored()).find(({ id }) => id === nodeId)!.data;
+const stored = async (projectId = PROJECT) =>
+  ((await setup.request(`/api/projects/${projectId}`)) as ProjectSnapshot).document.nodes;
+const dataOf = async (nodeId: string, projectId = PROJECT) =>
+  (await stored(projectId)).find(({ id }) => id === nodeId)!.data;
 
 /** With the fox selected. */
 async function showBoard(projectId = PROJECT): Promise<Page> {
@@ -218,6 +223,85 @@ test('a queue of films that is stopped finishes the one at work and orders no ot
   await page.waitForSelector('.native-canvas-active[data-node-id^="frame_"] img');
   await shoot(page, 'last-frame');
   await page.close();
+});
+
+test('what a local model makes lands only on the canvas that it was asked on', TIMEOUT, async () => {
+  const projectId = 'late';
+  const models = join(comfy.root, 'painters');
+  mkdirSync(models);
+  writeFileSync(join(models, 'painter-1.safetensors'), Buffer.alloc(1024));
+  await setup.request('/api/models/config', { roots: [models] }, 'PUT');
+  await setup.request('/api/model-adapters/register', { manifest: paintingAdapter() });
+  const listed = (await setup.request('/api/models')) as { models: { id: string; name: string }[] };
+  const { id: modelId } = listed.models.find(({ name }) => name.startsWith('painter'))!;
+  const mediaRoute = { source: 'local', providerId: 'local-adapter', modelId };
+  const nodes = ['fox', 'owl'].map((id, index) => {
+    const { data, ...place } = node(id, index * 400);
+    // The model is done once there is such a file.
+    return { ...place, data: { ...data, mediaRoute, prompt: `await:${join(models, id)}` } };
+  });
+  const initialDocument = { version: 1, title: 'Late', nodes, edges: [] };
+  await setup.request('/api/projects', { projectId, initialDocument });
+  await setup.request(`/api/projects/${projectId}/canvases`, { canvasId: 'other' });
+
+  const edit = async (path: string, change: JsonObject, canvasId = projectId) => {
+    const { revision } = (await setup.request(`/api/projects/${projectId}`)) as ProjectSnapshot;
+    const asked = { projectId, canvasId, expectedRevision: revision, ...change };
+    const answer = (await setup.request(`/api/canvas/${path}`, asked)) as { ok: boolean };
+    assert.ok(answer.ok, JSON.stringify(answer).slice(0, 300));
+  };
+  const assets = async () => {
+    const answer = await setup.request(`/api/assets?projectId=${projectId}`);
+    return (answer as { assets: { lifecycle: string }[] }).assets.filter(
+      ({ lifecycle }) => lifecycle === 'independent',
+    ).length;
+  };
+  const begin = async (page: Page, id: string) => {
+    await page.click(`${card(id)} .node-card-header`);
+    await page.click(`${action('canvas.image-node.generate')}:enabled`);
+    await until(async () => {
+      const path = `/api/media/local-inference/activity?projectId=${projectId}`;
+      const { tasks } = (await setup.request(path)) as LocalInferenceSnapshot;
+      return tasks.some(({ status, sourceNodeId }) => status === 'running' && sourceNodeId === id);
+    }, 'the model at work');
+  };
+
+  const page = await showBoard(projectId);
+  await begin(page, 'fox');
+  for (let progress = 5; progress <= 100; progress += 5) {
+    const patch = [{ op: 'add', path: '/nodes/0/data/progress', value: progress }];
+    await edit('patch', { patch, action: 'canvas.node.update', payload: { nodeId: 'fox', patch } });
+  }
+  for (const id of ['a', 'b', 'c', 'd', 'e']) {
+    await edit('add-node', { node: { id, type: 'text', data: { title: id, text: id } } }, 'other');
+  }
+  // Whoever only looks around changes nothing.
+  await page.click(`${card('owl')} .node-card-header`);
+  await page.mouse.wheel({ deltaY: 40 });
+  writeFileSync(join(models, 'fox'), '');
+  await page.waitForSelector(`${card('fox')} img`);
+  assert.deepEqual([await assets(), (await stored(projectId)).length], [1, 2]);
+
+  await begin(page, 'owl');
+  const { position } = (await stored(projectId)).find(({ id }) => id === 'fox')!;
+  for (const place of [{ x: position.x - 100, y: 50 }, position]) {
+    await edit('update-node', { nodeId: 'fox', patch: { position: place } });
+  }
+  writeFileSync(join(models, 'owl'), '');
+  await page.waitForSelector(`${card('owl')} ::-p-text(Check and bring back)`);
+  await shoot(page, 'kept');
+  const failure = (await dataOf('owl', projectId)).generationFailure as JsonObject;
+  assert.ok(existsSync(String(failure.recoverableOutputPath)));
+  assert.deepEqual([await assets(), (await stored(projectId)).length], [1, 2]);
+  await page.close();
+
+  const later = await showBoard(projectId);
+  await (await later.waitForSelector(`${card('owl')} ::-p-text(Check and bring back)`))!.click({ count: 2 });
+  await later.waitForSelector(`${card('owl')} img`);
+  await until(async () => (await dataOf('owl', projectId)).status === 'ready', 'the node as it should be');
+  await shoot(later, 'brought-back');
+  assert.deepEqual([await assets(), (await stored(projectId)).length], [2, 2]);
+  await later.close();
 });
 
 /** What the card says of the generation, in the order in which it was first said. */

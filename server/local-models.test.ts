@@ -15,17 +15,9 @@ import { type TestContext, test } from 'node:test';
 import { isProcessAlive } from '../local-backend/processes/process-alive.ts';
 import { createLocalBackendClient } from '../renderer/backend/local-backend-client.ts';
 import { executeMediaGeneration } from '../renderer/media-generation/media-generation.ts';
-import { installWorkers, speakingAdapter } from '../stand-ins/workers/worker-resources.ts';
+import { installWorkers, paintingAdapter, speakingAdapter } from '../stand-ins/workers/worker-resources.ts';
 import { startTestServer } from './test-server.ts';
 
-/** Outside the workers of the application, where no contract binds it to speech. */
-const SCRIPT = join(import.meta.dirname, '../stand-ins/workers/speaking_worker.py');
-const PAINTER = {
-  ...{ id: 'painter', family: 'painters', kind: 'image', operations: ['generate', 'edit'] },
-  match: { filePatterns: ['painter-*'] },
-  conditioning: [{ kind: 'image', roles: ['reference'], maxItems: 1 }],
-  capabilities: { seed: { minimum: 0, maximum: 4294967295, step: 1, integer: true, default: 0 } },
-};
 const cardOf = (type: string, data: object) => ({
   ...{ id: 'card', type, position: { x: 0, y: 0 }, size: { width: 300, height: 80 } },
   data: { status: 'idle', ...data },
@@ -54,8 +46,7 @@ async function setUp(t: TestContext) {
     server.ask('/api/model-adapters/register', { manifest, ...more });
   const registered = await register(speakingAdapter(resources.worker));
   assert.equal(registered.ok, true, JSON.stringify(registered));
-  const painter = { ...speakingAdapter(SCRIPT), ...PAINTER };
-  assert.equal((await register({ ...painter, voiceCatalog: undefined })).ok, true);
+  assert.equal((await register(paintingAdapter())).ok, true);
   const listed: { id: string; name: string }[] = (await server.ask('/api/models')).models;
   const [modelId, painterId] = ['talker', 'painter'].map(
     (name) => listed.find((model) => model.name.startsWith(name))?.id,

@@ -58,7 +58,13 @@ test('A failed generation is told by what can still be done about it', () => {
   const kept =
     'MEDIA_OUTPUT_RECOVERABLE:GENERATED_MEDIA_SETTLEMENT_FAILED；生成结果已保留：/out/a.png；恢复导入该文件，不要重新生成';
   assert.equal(actionsOf({ errorMessage: kept }).recover, '恢复成品');
-  assert.equal(actionsOf({ generationFailure: { status: 'outcome-unknown' } }).recover, '核对并恢复');
+  const recoverableOutputPath = '/out/a.png';
+  for (const generationFailure of [
+    { status: 'outcome-unknown' },
+    { status: 'recoverable-output', code: 'GENERATED_MEDIA_REVISION_CONFLICT', recoverableOutputPath },
+  ]) {
+    assert.equal(actionsOf({ generationFailure }).recover, '核对并恢复');
+  }
 });
 
 test('A missing file is empty only when nothing tells where it was', () => {

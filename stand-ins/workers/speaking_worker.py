@@ -53,6 +53,10 @@ def behave(text, folder):
             print(os.getpid(), file=pids, flush=True)
         time.sleep(2)
         speak(rest, named)
+    elif kind == "await":
+        while not os.path.exists(rest):
+            time.sleep(0.05)
+        return None
     elif kind == "link":
         os.symlink("/etc/hostname", named)
     elif kind == "empty":

@@ -71,6 +71,15 @@ export function speakingAdapter(worker: string, more: object = {}) {
   };
 }
 
+/** The same worker for pictures. It lies outside the workers of the application, where no contract binds it to speech. */
+export const paintingAdapter = () => ({
+  ...speakingAdapter(join(import.meta.dirname, 'speaking_worker.py')),
+  ...{ id: 'painter', family: 'painters', label: 'Painter', kind: 'image' },
+  ...{ operations: ['generate', 'edit'], match: { filePatterns: ['painter-*'] }, voiceCatalog: undefined },
+  conditioning: [{ kind: 'image', roles: ['reference'], maxItems: 1 }],
+  capabilities: { seed: { minimum: 0, maximum: 4294967295, step: 1, integer: true, default: 0 } },
+});
+
 /** The interpreter itself: what stands for it on the path may take longer to start than to speak. */
 export const PYTHON = execFileSync('python3', ['-c', 'import sys; print(sys.executable)'], {
   encoding: 'utf8',

@@ -24,7 +24,10 @@ export const GENERATION_MESSAGES: MessageTable = {
     '原任务没有可恢复的成品。',
     'The earlier task has left nothing to bring back.',
   ],
-  GENERATED_MEDIA_REVISION_CONFLICT: KEPT,
+  GENERATED_MEDIA_REVISION_CONFLICT: [
+    '生成期间画布有改动。成品已经保留，确认仍然需要后可以放入画布。',
+    'The canvas changed while this was made. The result is kept: bring it back if it still fits.',
+  ],
   GENERATED_MEDIA_SOURCE_MISSING: KEPT,
   GENERATED_MEDIA_SETTLEMENT_FAILED: KEPT,
   MEDIA_BACKEND_UNAVAILABLE: [

@@ -18,6 +18,8 @@ export interface GenerationOptions {
   /** Only fetches what an earlier attempt has made. */
   recoveryOnly?: boolean;
   audioBatch?: { id: string; last: boolean };
+  /** One of several that were asked for together: each result changes the canvas for the next. */
+  inBatch?: boolean;
   clip?: ClipOfRun;
   /** Where the node stands, when that may not be the open canvas any more. */
   scope?: { projectId: string; canvasId: string };

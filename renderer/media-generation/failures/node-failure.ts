@@ -26,3 +26,7 @@ export function isOutcomeUnknown(data: Data): boolean {
   const isOnComfy = providerId === 'comfyui' && retryGeneration === false;
   return status === 'outcome-unknown' || (isOnComfy && (status === 'submitted' || status === 'settlement'));
 }
+
+/** The result is there, but the canvas has changed since it was ordered: only the user knows whether it still fits. */
+export const isOutdatedResult = (data: Data): boolean =>
+  objectOf(data.generationFailure).code === 'GENERATED_MEDIA_REVISION_CONFLICT';

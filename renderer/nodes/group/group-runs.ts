@@ -60,7 +60,7 @@ export function createGroupRuns() {
     try {
       for (const [index, { id }] of nodes.entries()) {
         const audioBatch = { id: batchId, last: index === nodes.length - 1 };
-        await generate(id, undefined, document, isBatch ? { audioBatch } : {});
+        await generate(id, undefined, document, { inBatch: true, ...(isBatch && { audioBatch }) });
       }
     } catch (error) {
       request.tellFailure(error);

@@ -8,6 +8,7 @@ import type { Said } from '../../../config/contracts/messages/message-table.ts';
 import {
   hasPendingCloudTask,
   isOutcomeUnknown,
+  isOutdatedResult,
   isTerminalEngineFailure,
 } from '../../media-generation/failures/node-failure.ts';
 
@@ -76,7 +77,7 @@ export interface FailureActions {
 
 export function failureActions(data: Data, { variant }: GenerationFailurePresentation): FailureActions {
   const returnToEditing = canReturnToModelPreparationEditing(data);
-  const mustCheck = isOutcomeUnknown(data) || hasPendingCloudTask(data);
+  const mustCheck = isOutcomeUnknown(data) || hasPendingCloudTask(data) || isOutdatedResult(data);
   return {
     returnToEditing,
     clearPlaceholder: variant === 'uncertain',

@@ -109,6 +109,24 @@ test('a result that was only kept is brought in at once; what can’t be brought
   assert.equal((written.at(-1)![1] as { generationFailure: unknown }).generationFailure, told);
 });
 
+test('a result that the canvas has outrun waits for its user, unless several were asked for together', async () => {
+  const told = {
+    ...{ status: 'recoverable-output', recoverableOutputPath: '/exports/a.png' },
+    code: 'GENERATED_MEDIA_REVISION_CONFLICT',
+  };
+  const error = Object.assign(new Error(told.code), { told });
+  const { generate, written } = generation(async ({ recoveryOnly }) => {
+    if (!recoveryOnly) throw error;
+    return { ...made, status: 'recovered' };
+  });
+  await assert.rejects(generate('n'), error);
+  assert.partialDeepStrictEqual(written, [['n', { status: 'recoverable_error', generationFailure: told }]]);
+  const cloud = { source: 'cloud', providerId: 'custom', modelId: 'm' };
+  assert.equal((await generate('n', picture({ mediaRoute: cloud }))).status, 'recovered');
+  assert.equal((await generate('n', undefined, undefined, { inBatch: true })).status, 'recovered');
+  assert.equal((await generate('n', undefined, undefined, { recoveryOnly: true })).status, 'recovered');
+});
+
 test('a result is written although the canvas keeps changing, and a late "queued" takes nothing back', async () => {
   const clip: CanvasNode = {
     ...picture({ status: 'completed', assetId: 'a', provenance: { runId: '1' } }),

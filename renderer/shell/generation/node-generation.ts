@@ -15,6 +15,7 @@ import {
   readyStatus,
   restingStatus,
 } from '../../media-generation/failures/failed-node.ts';
+import { isOutdatedResult } from '../../media-generation/failures/node-failure.ts';
 import type {
   GenerationOperation,
   MediaGenerationRequest,
@@ -54,7 +55,7 @@ export function createNodeGeneration(collaborators: NodeGenerationCollaborators)
     nodeId: string,
     replacement?: CanvasNode,
     given?: CanvasDocument,
-    { signal, recoveryOnly, clip, scope: wanted }: GenerationOptions = {},
+    { signal, recoveryOnly, clip, scope: wanted, inBatch = false }: GenerationOptions = {},
   ): Promise<MediaGenerationResult> {
     const { document, ...open } = openCanvas();
     const { projectId, canvasId } = wanted ?? open;
@@ -85,7 +86,7 @@ export function createNodeGeneration(collaborators: NodeGenerationCollaborators)
       };
       const told = { signal, recoveryOnly, ...(clip && { clip }), onOperation, onCloudTask };
       const request = requestOf(scope, node, prepared, told);
-      return await generate(scope, node, prepared, request);
+      return await generate(scope, node, prepared, request, inBatch);
     } finally {
       collaborators.clearOperation(nodeId, operationId);
       running.delete(key);
@@ -97,6 +98,7 @@ export function createNodeGeneration(collaborators: NodeGenerationCollaborators)
     node: CanvasNode,
     document: CanvasDocument,
     request: MediaGenerationRequest,
+    inBatch: boolean,
   ): Promise<MediaGenerationResult> {
     let result: MediaGenerationResult;
     try {
@@ -105,14 +107,15 @@ export function createNodeGeneration(collaborators: NodeGenerationCollaborators)
       const description = collaborators.describeFailure(error);
       const failed = failedNode(node, error, description);
       const isKept = description?.status === 'recoverable-output' && !request.recoveryOnly;
-      if (isKept) request.onOperation?.(pageUpdate(node.id, 'committing'));
+      const comesByItself = isKept && (inBatch || !isForUser(request, failed));
+      if (comesByItself) request.onOperation?.(pageUpdate(node.id, 'committing'));
       // What can't be noted in the node must not hide why there is no result.
       if (!leavesNodeAlone(node, request.operation, description)) {
         await commitResult(scope, node.id, failed).catch((reason) =>
           console.error('[generation] the failure could not be written into the node', reason),
         );
       }
-      const kept = isKept ? await bringIn(request, failed) : undefined;
+      const kept = comesByItself ? await bringIn(request, failed) : undefined;
       if (!kept) throw error;
       result = kept;
     }
@@ -120,7 +123,7 @@ export function createNodeGeneration(collaborators: NodeGenerationCollaborators)
     return result;
   }
 
-  /** The canvas was edited while a model worked, so its result was only kept. Nobody should have to ask for it. */
+  /** What was only kept is brought in, unless its user has to decide about it. */
   async function bringIn(
     request: MediaGenerationRequest,
     failed: NodePatch,
@@ -216,6 +219,13 @@ const hasTrace = (node: CanvasNode): boolean => {
   const { errorMessage, generationFailure, status } = node.data;
   return Boolean(errorMessage || generationFailure) || ![readyStatus(node), 'idle'].includes(textOf(status));
 };
+
+/**
+ * The canvas was edited while a model of this machine worked. What a provider has made is judged as it arrives: only an edit
+ * at that very moment can have kept it out.
+ */
+const isForUser = ({ route }: MediaGenerationRequest, failed: NodePatch): boolean =>
+  isOutdatedResult(failed) && route?.source !== 'cloud';
 
 const TO_FOLLOW_UP: readonly unknown[] = ['recoverable-output', 'outcome-unknown', 'submitted'];
 
