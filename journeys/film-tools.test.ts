@@ -242,6 +242,9 @@ test('the comparison ends on the last colours; a table of colours gives the same
 test('a thing in a film is marked, and gets an effect that is followed', async () => {
   await select('one');
   await press('canvas.video-node.more');
+  await page.waitForSelector(
+    `${action('canvas.video-node.tool-crop-replace')}[data-hover-label^="需要"]:disabled`,
+  );
   await press('canvas.video-node.tool-track-composite');
   const panel = action('canvas.video-tool.track-composite.panel');
   const corner = await page.waitForSelector(`${panel} [data-handle="nw"]`);

@@ -130,6 +130,27 @@ if (enterSmallInternet({ addresses: [], hosts: [['comfy.test', '127.0.0.1']] }))
     assert.ok(after!.at(320, 290)[0]! > 240, 'the marked part is red');
   });
 
+  test('a thing in a film is cut out, made into something else and put back where it was', async () => {
+    const source = ['-f', 'lavfi', '-i', 'testsrc2=s=640x360:r=24:d=2', '-pix_fmt', 'yuv420p'];
+    const film = await bring('video', media.make('street.mp4', ...source));
+    await openTool('video', film, 'crop-replace');
+    await page.waitForSelector(`${action('canvas.video-tool.crop-replace.apply')}:disabled`);
+    await page.locator('::-p-aria([name="区域编辑要求"])').fill('a red car');
+    await shot('crop');
+    await press('canvas.video-tool.crop-replace.apply');
+    const result = await resultBeside(film);
+    const [before, after] = [film, result].map((node) => pixelsOf(assetPath(node), 0.5));
+    const outside: [x: number, y: number][] = [
+      [20, 20],
+      [620, 180],
+      [320, 340],
+    ];
+    for (const place of outside) assert.deepEqual(after!.at(...place), before!.at(...place));
+    assert.ok(after!.at(320, 180)[0]! > 240, 'the middle is red');
+    const [kept] = (await nodes('video')).filter(({ id }) => id === film.id);
+    assert.equal(kept!.data.assetId, film.data.assetId);
+  });
+
   test('a 3D model that is turned while it is photographed: the picture says so, and ComfyUI hears nothing', async () => {
     const request = <Answer>(path: string, body?: object) => setup.request(path, body) as Promise<Answer>;
     const { save: _, size: __, ...graph } = textToImage();

@@ -93,6 +93,10 @@ export const MEDIA_TOOLS_ENGLISH: Readonly<Record<string, string>> = {
   生成字幕: 'Make subtitles',
   去除字幕: 'Remove subtitles',
   局部修补: 'Mend a part',
+  裁剪并替换: 'Crop and replace',
+  '框选画面中的一处，按描述换成别的内容再贴回原位。结果是新的节点，原视频不变。':
+    'Frame a part of the picture: a model makes something else of it and puts that back. The result gets a node of its own, and the film stays as it is.',
+  需要一个能按描述修改视频选区的模型: 'Needs a model that changes a marked part of a film',
   截取当前画面: 'Take this frame',
   添加水印: 'Add a watermark',
   调整尺寸: 'Change the size',

@@ -1,17 +1,15 @@
 import { useMemo, useState } from 'react';
-import { isFiniteNumber, isNonBlank, textOf } from '../../../../config/contracts/json-values.ts';
+import { isNonBlank, textOf } from '../../../../config/contracts/json-values.ts';
 import { useCanvasCards } from '../../../canvas-view/cards/canvas-cards.ts';
-import { useTranslate } from '../../../i18n/language.tsx';
 import { useAnnotationSelectionPreview } from '../../../media/use-inspection-preview.ts';
 import { TextArea } from '../../../ui/controls/field.tsx';
-import { NumberField } from '../../../ui/controls/inline-fields.tsx';
 import { SegmentedChoice } from '../../../ui/controls/segmented-choice.tsx';
 import { SettingsSelect } from '../../../ui/controls/select.tsx';
-import { SettingsCheckbox } from '../../../ui/controls/switch.tsx';
 import { MediaAnnotationSelectionFields } from '../../image/fields/annotation-selection-fields.tsx';
 import { ImageToolHandles } from '../../image/handles/image-tool-handles.tsx';
 import { ToolPanel } from '../../toolbar/tool-panel.tsx';
 import { ToolPanelActions } from '../../toolbar/tool-panel-actions.tsx';
+import { FilmRange } from './film-range.tsx';
 import { FilmStill } from './film-still.tsx';
 import {
   appliedRepair,
@@ -38,7 +36,6 @@ const MOTIONS = [
   { value: 'sam3', label: '跟随对象' },
 ];
 const WIDTH = 440;
-const SHORTEST = 0.04;
 
 /** Takes subtitles or a part of the picture out of a film. */
 export function ErasePanel(props: VideoToolPanelProps) {
@@ -137,52 +134,7 @@ export function ErasePanel(props: VideoToolPanelProps) {
           />
         </FilmStill>
       )}
-      {mode !== 'track' && <TimeRange {...props} time={time} />}
+      {mode !== 'track' && <FilmRange {...props} time={time} />}
     </ToolPanel>
-  );
-}
-
-/** The whole film, or from a moment to another. */
-function TimeRange({ film, settings, disabled, onChange, time }: VideoToolPanelProps & { time: number }) {
-  const t = useTranslate();
-  const { duration = 0 } = film;
-  const { eraseStartTime: start, eraseEndTime: end } = settings;
-  const isPart = isFiniteNumber(start) && isFiniteNumber(end);
-  const whole = { ...settings, eraseStartTime: undefined, eraseEndTime: undefined };
-  const from = Math.min(time, Math.max(0, duration - SHORTEST));
-  return (
-    <div className="film-range">
-      <SettingsCheckbox
-        label="只处理一段"
-        checked={isPart}
-        disabled={disabled || duration === 0}
-        onChange={(isOn) =>
-          onChange(isOn ? { ...settings, eraseStartTime: from, eraseEndTime: duration } : whole)
-        }
-      />
-      {isPart && (
-        // biome-ignore lint/a11y/useSemanticElements: a fieldset is for a form's own fields
-        <div role="group" aria-label={t('只处理一段')}>
-          <NumberField
-            label="从（秒）"
-            value={start}
-            min={0}
-            max={end - SHORTEST}
-            step={SHORTEST}
-            disabled={disabled}
-            onInput={(eraseStartTime) => onChange({ ...settings, eraseStartTime })}
-          />
-          <NumberField
-            label="到（秒）"
-            value={end}
-            min={start + SHORTEST}
-            max={duration}
-            step={SHORTEST}
-            disabled={disabled}
-            onInput={(eraseEndTime) => onChange({ ...settings, eraseEndTime })}
-          />
-        </div>
-      )}
-    </div>
   );
 }

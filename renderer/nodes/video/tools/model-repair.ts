@@ -19,20 +19,42 @@ export const productRoute = ({ id }: NodeModelProduct) => ({
 
 export function findProduct(
   options: readonly GenerationModelOption[],
-  offers: (mode: ProductMode) => boolean,
+  offers: (mode: ProductMode, product: NodeModelProduct) => boolean,
 ): NodeModelProduct | undefined {
   return options.find(
-    ({ product }) => product?.nodeKind === 'video' && product.capabilityProfile.modes.some(offers),
+    ({ product }) =>
+      product?.nodeKind === 'video' && product.capabilityProfile.modes.some((mode) => offers(mode, product)),
   )?.product;
 }
 
 export const repairsFilms = ({ mediaActionId }: ProductMode): boolean => mediaActionId === REPAIR;
 
+/** The model gets nothing but the marked rectangle, and what it makes of that is put back. */
+export const replacesCrops = (mode: ProductMode, { executionProfile }: NodeModelProduct): boolean => {
+  const { videoRegionMask } = objectOf(objectOf(executionProfile.templateBindings)[mode.id]);
+  return repairsFilms(mode) && objectOf(videoRegionMask).strategy === 'cropped-reference';
+};
+
+/** In the middle, where things and people are. */
+const USUAL_CROP = { cropX: 30, cropY: 25, cropWidth: 40, cropHeight: 50 };
+
+/** Opens the tool with this model at work, which marked parts are repaired by from now on. */
+export function cropReplacePatch(data: JsonObject, product: NodeModelProduct): JsonObject {
+  const patch = modelRepairPatch(data, product, replacesCrops);
+  const editorSettings = { annotationSelection: USUAL_CROP, ...objectOf(patch.editorSettings) };
+  return { ...patch, editorTool: 'crop-replace', editorSettings };
+}
+
 /** From now on the node's repairs are made by this model. */
-export function modelRepairPatch(data: JsonObject, product: NodeModelProduct): JsonObject {
+export function modelRepairPatch(
+  data: JsonObject,
+  product: NodeModelProduct,
+  prefers: (mode: ProductMode, product: NodeModelProduct) => boolean = repairsFilms,
+): JsonObject {
   const stored = storedSelection(data);
   const selection = nodeProductSelection(product, stored);
-  const mode = product.capabilityProfile.modes.find(repairsFilms)!;
+  const { modes } = product.capabilityProfile;
+  const mode = modes.find((each) => prefers(each, product)) ?? modes.find(repairsFilms)!;
   const chosen = {
     route: productRoute(product),
     selection: selectModelProductMode(product, selection, mode, stored),

@@ -5,10 +5,12 @@ import type { NodeModelProduct } from '../../../model-routes/generation-model-op
 import { nodeOwnMediaRoute } from '../../../model-routes/media-routes.ts';
 import { useNodeModels } from '../../composer/use-node-models.ts';
 import { makesEffects } from '../derived/effect-shot.ts';
-import { findProduct, repairsFilms } from './model-repair.ts';
+import { findProduct, repairsFilms, replacesCrops } from './model-repair.ts';
 
 export interface VideoModels {
   repairProduct?: NodeModelProduct;
+  /** The one that is made for it, else any that repairs a marked part. */
+  cropProduct?: NodeModelProduct;
   effectsProduct?: NodeModelProduct;
   canUpscaleByModel: boolean;
 }
@@ -18,8 +20,10 @@ export function useVideoModels(node: ProjectedNode): VideoModels {
   const { mediaModelOptions } = useNodeModels(node, 'video');
   return useMemo(() => {
     const route = nodeOwnMediaRoute(node);
+    const repairProduct = findProduct(mediaModelOptions, repairsFilms);
     return {
-      repairProduct: findProduct(mediaModelOptions, repairsFilms),
+      repairProduct,
+      cropProduct: findProduct(mediaModelOptions, replacesCrops) ?? repairProduct,
       effectsProduct: findProduct(mediaModelOptions, makesEffects),
       canUpscaleByModel:
         route !== undefined && mediaActionWorkflowCapability(route, 'video.nimbra-upscale') !== undefined,

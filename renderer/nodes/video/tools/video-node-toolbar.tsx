@@ -10,7 +10,7 @@ import { useToolSettings } from '../../toolbar/use-tool-settings.ts';
 import { effectShotNode } from '../derived/derived-nodes.ts';
 import { videoEffectShot } from '../derived/effect-shot.ts';
 import { useNarrationMotion } from '../derived/use-narration-motion.ts';
-import { modelRepairPatch } from './model-repair.ts';
+import { cropReplacePatch, modelRepairPatch } from './model-repair.ts';
 import { useVideoModels } from './use-video-models.ts';
 import type { VideoToolAction } from './use-video-tool-action.ts';
 import type { ToolFilm } from './video-tool-panel-props.ts';
@@ -34,6 +34,8 @@ export interface VideoNodeToolbarProps {
   onDownload: () => void;
 }
 
+const NO_MODEL = '需要一个能按描述修改视频选区的模型';
+
 /** What can be done with the film that a card shows. */
 export function VideoNodeToolbar(props: VideoNodeToolbarProps) {
   const { node, toolbarRef, player, action, onDownload } = props;
@@ -41,7 +43,7 @@ export function VideoNodeToolbar(props: VideoNodeToolbarProps) {
   const { update } = useNodeEdits(node.id);
   const { value: settings, write, commit } = useToolSettings(node);
   const active = activeVideoTool(node.data);
-  const { repairProduct, effectsProduct, canUpscaleByModel } = useVideoModels(node);
+  const { repairProduct, cropProduct, effectsProduct, canUpscaleByModel } = useVideoModels(node);
   const openNarration = useNarrationMotion(node, props.film.assetId, player, action.tell);
   const hasMaterial = props.film.url !== undefined;
   const disabled = locked || !hasMaterial || action.isRunning;
@@ -60,7 +62,9 @@ export function VideoNodeToolbar(props: VideoNodeToolbarProps) {
     'narration-motion': () => void openNarration(),
     'prompt-effects': effectsProduct && (() => createVideoEffectShot(effectsProduct)),
   };
-  const tools = VIDEO_TOOLS.filter(({ id }) => !Object.hasOwn(flows, id) || flows[id] !== undefined);
+  const tools = VIDEO_TOOLS.filter(({ id }) => !Object.hasOwn(flows, id) || flows[id] !== undefined).map(
+    (tool) => (tool.id === 'crop-replace' && !cropProduct ? { ...tool, unavailableReason: NO_MODEL } : tool),
+  );
   const apply = (tool: string, applied: JsonObject) => {
     commit();
     void action.run(videoActionOfTool(tool), withoutAbsent(applied));
@@ -73,7 +77,9 @@ export function VideoNodeToolbar(props: VideoNodeToolbarProps) {
     else if (isDirectTool(tool)) apply(tool, directToolSettings(tool, settings, playhead()));
     else {
       commit();
-      update(videoToolPatch({ ...node.data, editorSettings: settings }, tool));
+      const data = { ...node.data, editorSettings: settings };
+      const opensCrop = tool === 'crop-replace' && active !== tool && cropProduct;
+      update(opensCrop ? cropReplacePatch(data, cropProduct) : videoToolPatch(data, tool));
     }
   };
   return (

@@ -1,4 +1,5 @@
 import { ColorAdjustPanel } from '../../media/color/color-adjust-panel.tsx';
+import { CropReplacePanel } from './crop-replace-panel.tsx';
 import { EnhancePanel } from './enhance-panel.tsx';
 import { ErasePanel } from './erase-panel.tsx';
 import { ResizePanel } from './resize-panel.tsx';
@@ -27,6 +28,8 @@ export function VideoToolPanel({ tool, ...props }: VideoToolPanelProps & { tool:
     case 'erase-subtitle':
     case 'region-repair':
       return <ErasePanel {...props} />;
+    case 'crop-replace':
+      return <CropReplacePanel {...props} />;
     case 'watermark':
       return <WatermarkPanel {...props} />;
     case 'resize':

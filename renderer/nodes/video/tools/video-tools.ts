@@ -4,6 +4,7 @@ import {
   Bandage,
   Captions,
   CaptionsOff,
+  Crop,
   Crosshair,
   Download,
   Droplets,
@@ -32,6 +33,7 @@ export const VIDEO_TOOLS: readonly NodeToolbarTool[] = [
   { id: 'subtitle-generate', label: '生成字幕', icon: Captions, ...panel },
   { id: 'erase-subtitle', label: '去除字幕', icon: CaptionsOff, ...panel },
   { id: 'region-repair', label: '局部修补', icon: Bandage, ...panel },
+  { id: 'crop-replace', label: '裁剪并替换', icon: Crop, ...panel },
   { id: 'frame', label: '截取当前画面', icon: ImageDown },
   { id: 'watermark', label: '添加水印', icon: Droplets, ...panel },
   { id: 'resize', label: '调整尺寸', icon: Scaling, ...panel },
@@ -47,8 +49,8 @@ export const VIDEO_TOOLS: readonly NodeToolbarTool[] = [
 
 export const PINNED_VIDEO_TOOLS = ['color-adjust', 'subtitle-generate', 'region-repair', 'frame', 'download'];
 
-/** Those that can begin on a film that is only connected. */
-export const EMPTY_VIDEO_TOOLS = VIDEO_TOOLS.filter(({ popup }) => popup !== undefined);
+/** Those that can begin on a film that is only connected. The other one needs a model first. */
+export const EMPTY_VIDEO_TOOLS = VIDEO_TOOLS.filter(({ id, popup }) => popup && id !== 'crop-replace');
 export const PINNED_EMPTY_VIDEO_TOOLS = ['erase-subtitle', 'region-repair'];
 
 const ERASING = 'erase-subtitle';
@@ -57,8 +59,14 @@ const ERASE_MODES: Readonly<Record<string, string>> = {
   [ERASING]: 'subtitle',
 };
 
+const ACTIONS: Readonly<Record<string, string>> = {
+  'region-repair': ERASING,
+  'crop-replace': ERASING,
+  asr: 'subtitle-generate',
+};
+
 export const videoActionOfTool = (tool: string): string =>
-  `video.${tool === 'region-repair' ? ERASING : tool === 'asr' ? 'subtitle-generate' : tool}`;
+  `video.${Object.hasOwn(ACTIONS, tool) ? ACTIONS[tool] : tool}`;
 
 export const isDirectTool = (tool: string): boolean => tool === 'frame' || tool === 'audio-separate';
 

@@ -1,0 +1,67 @@
+import { useState } from 'react';
+import { isNonBlank, textOf } from '../../../../config/contracts/json-values.ts';
+import { useTranslate } from '../../../i18n/language.tsx';
+import { TextArea } from '../../../ui/controls/field.tsx';
+import { ImageToolHandles } from '../../image/handles/image-tool-handles.tsx';
+import { ToolPanel } from '../../toolbar/tool-panel.tsx';
+import { ToolPanelActions } from '../../toolbar/tool-panel-actions.tsx';
+import { FilmRange } from './film-range.tsx';
+import { FilmStill } from './film-still.tsx';
+import { appliedRepair, repairSelection, withRepairSelection } from './repair-settings.ts';
+import type { VideoToolPanelProps } from './video-tool-panel-props.ts';
+
+const WIDTH = 440;
+
+/** Cuts a rectangle out of a film, has a model make something else of it, and puts that back in its place. */
+export function CropReplacePanel(props: VideoToolPanelProps) {
+  const { anchor, film, settings, disabled, onChange, onClose, onApply } = props;
+  const t = useTranslate();
+  const [time, setTime] = useState(film.time ?? 0);
+  return (
+    <ToolPanel
+      anchor={anchor}
+      title="裁剪并替换"
+      owner="video"
+      width={WIDTH}
+      actionId="canvas.video-tool.crop-replace.panel"
+      onClose={onClose}
+      footer={
+        <ToolPanelActions
+          actionId="canvas.video-tool.crop-replace.apply"
+          label="确认处理"
+          disabled={disabled || !isNonBlank(settings.prompt)}
+          onCancel={onClose}
+          onApply={() => onApply(appliedRepair(settings))}
+        />
+      }
+    >
+      <FilmStill
+        url={film.url}
+        time={time}
+        duration={film.duration}
+        disabled={disabled}
+        onTime={(next) => {
+          setTime(next);
+          onChange({ ...settings, annotationAtSec: next });
+        }}
+      >
+        <ImageToolHandles
+          tool="annotate"
+          selectionUrl=""
+          settings={repairSelection(settings)}
+          disabled={disabled}
+          onChange={(selection) => onChange(withRepairSelection(settings, selection))}
+        />
+      </FilmStill>
+      <TextArea
+        label="区域编辑要求"
+        rows={2}
+        value={textOf(settings.prompt)}
+        disabled={disabled}
+        onValueChange={(prompt) => onChange({ ...settings, prompt })}
+      />
+      <FilmRange {...props} time={time} />
+      <p>{t('框选画面中的一处，按描述换成别的内容再贴回原位。结果是新的节点，原视频不变。')}</p>
+    </ToolPanel>
+  );
+}
