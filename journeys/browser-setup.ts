@@ -22,7 +22,7 @@ export interface BrowserSetup {
   request(path: string, body?: object, method?: string): Promise<unknown>;
   /** What the start entry opens. */
   sessionAddress(): string;
-  stopServer(): Promise<void>;
+  stopServer(signal?: NodeJS.Signals): Promise<void>;
   startServer(): Promise<void>;
   close(): Promise<void>;
 }
@@ -61,10 +61,10 @@ export async function openBrowserSetup(
     });
     await until(async () => (await fetch(`${origin}/agent/health`)).ok && token(), 'the server');
   }
-  async function stopServer(): Promise<void> {
+  async function stopServer(signal?: NodeJS.Signals): Promise<void> {
     if (!server || server.exitCode !== null) return;
     const gone = once(server, 'exit');
-    server.kill();
+    server.kill(signal);
     await gone;
   }
 

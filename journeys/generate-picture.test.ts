@@ -225,6 +225,35 @@ test('a queue of films that is stopped finishes the one at work and orders no ot
   await page.close();
 });
 
+test(
+  'a server that is killed goes on with the run that it had begun, and orders no second one',
+  TIMEOUT,
+  async () => {
+    const projectId = 'killed';
+    const workflowId = 'bundled:text-to-image.json';
+    const mediaRoute = { source: 'local', providerId: 'comfyui', modelId: workflowId, workflowId };
+    const { data, ...place } = node('fox');
+    const nodes = [{ ...place, data: { ...data, mediaRoute, prompt: 'a fox that stays' } }];
+    const initialDocument = { version: 1, title: 'Killed', nodes, edges: [] };
+    await setup.request('/api/projects', { projectId, initialDocument });
+    const page = await showBoard(projectId);
+    await page.click(`${action('canvas.image-node.generate')}:enabled`);
+    await workSlowly(page);
+    const { prompts } = await comfyBehaviour(COMFY_PORT, { stepMs: 1500 });
+    await setup.stopServer('SIGKILL');
+    await setup.startServer();
+    // The page was signed in to the server that is gone.
+    await page.waitForSelector('::-p-text(its outcome is not known)');
+    await page.close();
+    const later = await showBoard(projectId);
+    await until(() => later.$(`${card('fox')} img`), 'the picture');
+    assert.equal((await comfyBehaviour(COMFY_PORT, { stepMs: 0 })).prompts, prompts);
+    const { runs } = (await setup.request(`/api/comfyui/runs?projectId=${projectId}`)) as { runs: object[] };
+    assert.equal(runs.length, 1);
+    await later.close();
+  },
+);
+
 test('what a local model makes lands only on the canvas that it was asked on', TIMEOUT, async () => {
   const projectId = 'late';
   const models = join(comfy.root, 'painters');
