@@ -80,7 +80,15 @@ test('saves again while calls were still arriving', async () => {
 test('refuses with the reason a person can read, and lets the window go on', async () => {
   const release = registerExitGuard('window_work_under_way');
   const guarded = window();
+  let isStored = false;
+  participate({
+    dirty: () => !isStored,
+    async flush() {
+      isStored = true;
+    },
+  });
   await guarded.prepare({ phase: 'inspect' });
+  assert.ok(isStored, 'who quits all the same loses no edit');
   await guarded.prepare();
   assert.deepEqual(guarded.replies, [
     { token: 't', ok: true, dirty: true },

@@ -47,7 +47,7 @@ export function createWorkspacePersistenceCoordinator(host: WorkspacePersistence
     const { token } = message;
     if (message.phase === 'inspect') {
       // What can be stored is stored without a question: only the rest could get lost.
-      if (isWindowDirty() && !hasExitGuard()) await storeWaiting();
+      if (isWindowDirty()) await storeWaiting();
       await host.reply({ token, ok: true, dirty: isWindowDirty() });
       return;
     }

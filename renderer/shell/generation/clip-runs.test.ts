@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
+import { hasExitGuard } from '../../persistence/persistence-registry.ts';
 import {
   type ClipExecutionManager,
   type ComfyServiceCallbacks,
@@ -64,6 +65,7 @@ test('films land where they were ordered; another project that is open by then s
   });
   const all = runs.handleRunAllPipeline();
   await new Promise((done) => setTimeout(done));
+  assert.ok(hasExitGuard(), 'whoever quits now loses a film');
   progress(40);
   await runs.handleRunAllPipeline();
   const remote = { projectId: 'c', document: canvasOf('c').getDocument() };
@@ -72,6 +74,7 @@ test('films land where they were ordered; another project that is open by then s
   progress(50);
   resolve();
   await all;
+  assert.ok(!hasExitGuard());
   assert.deepEqual(written, [
     'http://127.0.0.1:9',
     ['studio', 10],

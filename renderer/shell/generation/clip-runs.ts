@@ -6,6 +6,7 @@ import { type Failure, failureOf } from '../../../config/contracts/failure.ts';
 import { type JsonObject, objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import type { NodePatch } from '../../media-generation/failures/failed-node.ts';
 import type { MediaOperationRecord } from '../../media-generation/operations/media-operations.ts';
+import { guardPersistenceMethods } from '../../persistence/persistence-registry.ts';
 import type { ExecutionManagerHolder } from './execution-manager-holder.ts';
 import type { CommitNodeResult } from './node-result.ts';
 
@@ -176,7 +177,7 @@ export function createClipRuns(collaborators: ClipRunCollaborators): ClipRuns {
   const configured = (document: CanvasDocument) =>
     manager.get((execution) => applyExecutionSettings(execution, document));
 
-  return Object.freeze<ClipRuns>({
+  const runs: ClipRuns = {
     state,
     async handleRunAllPipeline() {
       if (!canPrepareGeneration()) {
@@ -230,7 +231,11 @@ export function createClipRuns(collaborators: ClipRunCollaborators): ClipRuns {
         waiting.map((clip) => execution.takeUpClip(document, clip, update, projectId)),
       );
     },
-  });
+  };
+  // Whoever quits ends the ComfyUI of this machine too, and with it a film that took an hour so far: he is told first.
+  const orders = ['handleRunAllPipeline', 'handleGenerateSingleClip'] as const;
+  guardPersistenceMethods(runs, orders, 'window_work_under_way');
+  return Object.freeze(runs);
 }
 
 /** Its run may still end well. */
