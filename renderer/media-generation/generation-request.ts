@@ -48,6 +48,8 @@ export interface MediaOperationUpdate {
   cancelable: boolean;
   indeterminate?: boolean;
   error?: string;
+  /** The tool that works, where nothing new is generated. */
+  actionId?: string;
 }
 
 export interface MediaGenerationResult {

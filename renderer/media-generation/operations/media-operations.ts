@@ -5,8 +5,6 @@ import type { MediaOperationUpdate } from '../generation-request.ts';
 export interface MediaOperationRecord extends MediaOperationUpdate {
   /** Without one, the canvas that is named like the project. */
   canvasId?: string;
-  /** The native action that works. */
-  actionId?: string;
   /** The request of an agent that owns it. */
   agentActionId?: string;
 }

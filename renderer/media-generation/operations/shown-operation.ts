@@ -55,5 +55,7 @@ export function mediaOperationStatusText({
   stage,
   actionId,
 }: Pick<NodeMediaOperation, 'stage' | 'actionId'>): string | undefined {
-  return Object.hasOwn(STAGES, stage) ? STAGES[stage] : mediaActionSpec(actionId)?.label;
+  const tool = mediaActionSpec(actionId)?.label;
+  if (tool && stage === 'model-inference') return tool;
+  return Object.hasOwn(STAGES, stage) ? STAGES[stage] : tool;
 }

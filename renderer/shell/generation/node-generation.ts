@@ -65,10 +65,11 @@ export function createNodeGeneration(collaborators: NodeGenerationCollaborators)
     if (running.has(key)) throw failure('generation_already_running');
     running.add(key);
     let operationId = generationOperationId(nodeId);
+    const actionId = toolOf(replacement ?? document.nodes.find(({ id }) => id === nodeId));
     const onOperation = (update: MediaOperationUpdate) => {
       if (update.operationId !== operationId) collaborators.clearOperation(nodeId, operationId);
       operationId = update.operationId;
-      collaborators.publishOperation(nodeId, scope, update);
+      collaborators.publishOperation(nodeId, scope, { ...(actionId && { actionId }), ...update });
     };
     try {
       onOperation(pageUpdate(nodeId, 'preparation'));
@@ -188,6 +189,10 @@ export function createNodeGeneration(collaborators: NodeGenerationCollaborators)
 
   return handleGenerateMedia;
 }
+
+/** The tool that the node is given to; a generation has none. */
+const toolOf = (node: CanvasNode | undefined): string | undefined =>
+  node?.data.operation === 'edit' ? textOf(node.data.mediaActionId) : undefined;
 
 function requestOf(
   scope: Scope,
