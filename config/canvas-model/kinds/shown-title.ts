@@ -4,16 +4,8 @@ import { nodeTypeLabel } from './node-catalog.ts';
 
 /** What a result is called whose source has no name. */
 const SOURCES = [
-  '图片处理',
-  '图片',
-  '图像',
-  '视频',
-  '音频',
-  '网页',
-  '绘图动画',
-  '四视角',
-  '当前机位',
-  '分镜',
+  ...['图片处理', '图片', '图像', '视频', '音频', '网页', '绘图动画'],
+  ...['四视角', '当前机位', '分镜'],
 ];
 /** What is added to the name of the source. */
 const MADE = [
@@ -27,21 +19,17 @@ const GIVEN_PARTS = new RegExp(
 );
 /** Names that nobody else gives, as a whole. */
 const GIVEN = [
-  '多人配音',
+  ...['多人配音', '旁白', '解说', '背景音乐', '字幕动效', '剧本', '网页文字'],
   '恢复音频（原参数未知）',
-  '旁白',
-  '解说',
-  '背景音乐',
-  '字幕动效',
-  '剧本',
-  '网页文字',
 ];
 /** The file of a generated medium is called after its run, which says nothing to anybody. */
-const FILE_OF_A_RUN = /^(?:generated|codex-image)-.*[0-9a-f]{12}.*\.\w+$/;
+const FILE_OF_A_RUN = /^(?:generated|codex-image)-.*?[0-9a-f]{12}.*?\.[a-z0-9]{2,5}(?=$|[- ])/;
 
 /** Titles that a person has typed stay as they are. */
 export function shownNodeTitle(title: string, type: string, translate: (text: string) => string): string {
   const ofKind = nodeTypeLabel(type);
-  if (title === ofKind || FILE_OF_A_RUN.test(title)) return translate(ofKind);
-  return GIVEN.includes(title) ? translate(title) : title.replace(GIVEN_PARTS, (part) => translate(part));
+  if (title === ofKind || GIVEN.includes(title)) return translate(title);
+  const [file = ''] = FILE_OF_A_RUN.exec(title) ?? [];
+  const rest = title.slice(file.length).replace(GIVEN_PARTS, (part) => translate(part));
+  return file === '' ? rest : translate(ofKind) + rest;
 }
