@@ -1,6 +1,6 @@
 // The settings in the whole application: what is chosen holds after a restart, storage moves, and a key stands nowhere.
 import assert from 'node:assert/strict';
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
@@ -8,15 +8,19 @@ import { after, before, test } from 'node:test';
 import type { ElementHandle, Page } from 'puppeteer-core';
 import type { LocalBackend } from '../config/contracts/local-backend-api.ts';
 import type { MediaRouteSettings } from '../config/contracts/models/media-routes.ts';
+import { startBus, startPowerService, type TestBus } from '../desktop/runtime/system/test-power-service.ts';
 import type { StorageMigrationJournal } from '../desktop/storage/storage-journal.ts';
 import { type ApplicationSetup, openApplicationSetup } from './application-setup.ts';
 import { openKeyring } from './keyring.ts';
+import { until } from './until.ts';
 
 const KEY = 'sk-fabrio-fedcba9876543210';
 
 let setup: ApplicationSetup;
 let keyring: Awaited<ReturnType<typeof openKeyring>>;
 let page: Page;
+let bus: TestBus;
+let power: Awaited<ReturnType<typeof startPowerService>>;
 /** A chat server with one model. */
 const asked: (string | undefined)[] = [];
 const chat = createServer((request, response) => {
@@ -29,12 +33,16 @@ before(async () => {
   await new Promise<void>((resolve) => chat.listen(0, '127.0.0.1', resolve));
   setup = await openApplicationSetup();
   keyring = await openKeyring(setup.folder);
-  Object.assign(setup.environment, keyring.environment);
+  bus = await startBus();
+  power = await startPowerService(bus);
+  Object.assign(setup.environment, keyring.environment, { DBUS_SYSTEM_BUS_ADDRESS: bus.address });
   page = await setup.start();
 });
 after(async () => {
   await setup.close();
   keyring.close();
+  power.process.kill();
+  bus.process.kill();
   chat.close();
 });
 
@@ -177,6 +185,8 @@ test('a workflow of a cloud service is taken from its file, without the keys in 
 test('what is chosen holds after a restart, from the folder that the projects have moved to', async () => {
   await press('settings-general');
   await press('settings-general-theme.dark');
+  await press('settings-general-preventSleep');
+  await press('settings-general-trayVisible');
   await press('settings-save');
   await enter('settings.save.interval-minutes', '7');
   await page.keyboard.press('Enter');
@@ -193,10 +203,17 @@ test('what is chosen holds after a restart, from the folder that the projects ha
   await press('settings.storage.schedule');
   await told('已安排迁移');
   await press('settings.save');
+  await told('此系统没有可用的托盘');
+  await press('settings-general');
+  await press('settings-general-trayVisible');
+  await press('settings.save');
   await page.waitForSelector('.settings-dialog', { hidden: true });
+  await until(power.isKeptAwake, 'the lock against sleep');
 
   await quit();
+  await until(() => !power.isKeptAwake(), 'its end');
   page = await setup.start();
+  await until(power.isKeptAwake, 'the lock of the next start');
   assert.equal(await page.$eval('[data-theme]', (root) => root.getAttribute('data-theme')), 'dark');
   assert.ok(readdirSync(empty).length > 0);
   await openSettings();
@@ -254,5 +271,14 @@ test('a move that a power cut ends in its middle loses nothing, whenever that is
   } while (move().status !== 'pending');
   page = await setup.start();
   assert.deepEqual([move().status, existsSync(join(target, 'large.bin'))], ['complete', true]);
+  assert.equal(await projects(), known);
+
+  // The disk with the new folder is away for one start.
+  await quit();
+  renameSync(target, `${target}-away`);
+  [page] = await Promise.all([setup.start(), setup.answer('项目文件夹没有使用新位置', 'Return')]);
+  await quit();
+  renameSync(`${target}-away`, target);
+  [page] = await Promise.all([setup.start(), setup.answer('项目文件夹已回到新位置', 'Return')]);
   assert.equal(await projects(), known);
 });

@@ -65,6 +65,8 @@ async function applied(
     console.warn(`[desktop] the storage folder did not move: ${outcome.error}`);
     if (app.hasDisplay) tellFailure(dialogs, outcome, label);
   }
+  const isBack = status === 'failed' && outcome.status === 'complete';
+  if (isBack && app.hasDisplay) tellReturn(dialogs, outcome, label);
   return outcome.activeRoot;
 }
 
@@ -72,22 +74,31 @@ async function applied(
 const isNews = ({ failedAt = 0, recoveredAt = 0, relocationError }: StorageOutcome, startedAt: number) =>
   Math.max(failedAt, recoveredAt) >= startedAt || relocationError !== undefined;
 
+type Dialogs = Pick<DesktopRuntime['dialogs'], 'message'>;
+
 function tellFailure(
-  dialogs: Pick<DesktopRuntime['dialogs'], 'message'>,
+  dialogs: Dialogs,
   { activeRoot, target, operationId, error }: StorageOutcome,
   label: string,
 ): void {
   const reason = failureOf(error);
+  const lines = [
+    `正在使用：${activeRoot}`,
+    `新位置：${target ?? '未知'}`,
+    `原因：${hasMessage(reason) ? messageFor(reason, 'zh') : error}`,
+  ];
   const copy = `${target}.migrating-${operationId}`;
-  const leftover = existsSync(copy) ? `\n\n未完成的副本可以删除：${copy}` : '';
-  const box = {
-    type: 'warning',
-    title: `${label}没有使用新位置`,
-    message: `${label}没有使用新位置`,
-    detail: `正在使用：${activeRoot}\n新位置：${target ?? '未知'}\n原因：${hasMessage(reason) ? messageFor(reason, 'zh') : error}${leftover}`,
-    buttons: ['知道了'],
-    defaultId: 0,
-    cancelId: 0,
-  } as const;
-  dialogs.message(null, box).catch(() => {});
+  if (existsSync(copy)) lines.push('', `未完成的副本可以删除：${copy}`);
+  tell(dialogs, 'warning', `${label}没有使用新位置`, lines);
+}
+
+/** What was done while the disk was away is in the old folder, and nobody would look for it there. */
+function tellReturn(dialogs: Dialogs, { activeRoot, source }: StorageOutcome, label: string): void {
+  const lines = [`正在使用：${activeRoot}`, '', `找不到它时使用的是原文件夹，那时的修改仍在那里：${source}`];
+  tell(dialogs, 'folder', `${label}已回到新位置`, lines);
+}
+
+function tell(dialogs: Dialogs, type: 'warning' | 'folder', title: string, lines: readonly string[]): void {
+  const box = { type, title, message: title, detail: lines.join('\n'), buttons: ['知道了'] };
+  dialogs.message(null, { ...box, defaultId: 0, cancelId: 0 }).catch(() => {});
 }

@@ -1,27 +1,23 @@
 import assert from 'node:assert/strict';
-import { type ChildProcess, execFileSync, spawn } from 'node:child_process';
-import { once } from 'node:events';
+import { type ChildProcess, spawn } from 'node:child_process';
 import { after, before, test } from 'node:test';
 import { sessionBus } from '@jellybrick/dbus-next';
 import { createPower } from './power.ts';
 import { exported } from './status-item.ts';
+import { startBus, startPowerService, type TestBus } from './test-power-service.ts';
 import { createTray } from './tray.ts';
 
 const running: ChildProcess[] = [];
 const environment = { ...process.env };
 
-/** A bus of its own, and its address. */
-async function startBus(): Promise<string> {
-  const bus = spawn('dbus-daemon', ['--session', '--nofork', '--nopidfile', '--print-address'], {
-    stdio: ['ignore', 'pipe', 'ignore'],
-  });
-  running.push(bus);
-  const [address] = await once(bus.stdout!, 'data');
-  return String(address).trim();
+async function openBus(): Promise<TestBus> {
+  const bus = await startBus();
+  running.push(bus.process);
+  return bus;
 }
 
 before(async () => {
-  process.env.DBUS_SESSION_BUS_ADDRESS = await startBus();
+  process.env.DBUS_SESSION_BUS_ADDRESS = (await openBus()).address;
 });
 after(() => {
   for (const child of running) child.kill();
@@ -71,28 +67,22 @@ test('a tray shows the icon with its menu, and tells of clicks', async () => {
 });
 
 test('the system stays awake until the lock is released', async () => {
-  process.env.DBUS_SYSTEM_BUS_ADDRESS = await startBus();
+  const bus = await openBus();
+  process.env.DBUS_SYSTEM_BUS_ADDRESS = bus.address;
   const power = createPower('Fabrio');
   assert.equal(await power.preventSuspend(), null, 'no service, no lock');
 
-  running.push(spawn('/usr/bin/python3', ['-m', 'dbusmock', '--system', '--template', 'logind']));
-  const locks = () => {
-    try {
-      return execFileSync('systemd-inhibit', ['--list', '--no-pager'], { encoding: 'utf8', stdio: 'pipe' });
-    } catch {
-      return '';
-    }
-  };
+  const { process: service, isKeptAwake } = await startPowerService(bus);
+  running.push(service);
   const until = async (isSo: () => boolean) => {
     for (const end = Date.now() + 10_000; !isSo() && Date.now() < end; ) {
       await new Promise((resolve) => setTimeout(resolve, 50));
     }
     return isSo();
   };
-  assert.ok(await until(() => locks() !== ''), 'the stand-in for the service answers');
   const held = await power.preventSuspend();
   assert.ok(held?.isRunning());
-  assert.match(locks(), /Fabrio/);
+  assert.ok(isKeptAwake());
   held?.release();
-  assert.ok(await until(() => !locks().includes('Fabrio')));
+  assert.ok(await until(() => !isKeptAwake()));
 });
