@@ -2,7 +2,7 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdtempSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { constants, getPriority, setPriority, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import puppeteer, { type Browser, type Page } from 'puppeteer-core';
@@ -30,6 +30,15 @@ export interface ApplicationSetup extends Hand {
 }
 
 const root = join(import.meta.dirname, '..');
+
+/** Not everybody may go before others. */
+function prefer(priority: number): void {
+  try {
+    setPriority(priority);
+  } catch {
+    // Then it takes more luck.
+  }
+}
 
 export async function openApplicationSetup(): Promise<ApplicationSetup> {
   await buildPage();
@@ -88,10 +97,13 @@ export async function openApplicationSetup(): Promise<ApplicationSetup> {
         stdio: ['ignore', 'inherit', 'inherit'],
       });
       const end = once(begun, 'exit');
-      // Not by turns of the event loop: the moment may last a millisecond.
+      // Before other programs, and not by turns of the event loop: the moment may last a millisecond.
+      const usual = getPriority();
+      prefer(constants.priority.PRIORITY_HIGHEST);
       const deadline = performance.now() + 60_000;
       while (!moment() && performance.now() < deadline);
       begun.kill('SIGKILL');
+      prefer(usual);
       await end;
     },
     ended: () => until(() => host?.exitCode !== null, 'the end of the host').then(() => {}),

@@ -182,7 +182,21 @@ test('a workflow of a cloud service is taken from its file, without the keys in 
   assert.doesNotMatch(JSON.stringify(selection), /secret-of-mine/);
 });
 
-test('what is chosen holds after a restart, from the folder that the projects have moved to', async () => {
+const journal = () => join(setup.folder, 'profile', 'storage-migration.json');
+const move = () => JSON.parse(readFileSync(journal(), 'utf8')) as StorageMigrationJournal;
+const projects = () =>
+  page.evaluate(async () => {
+    const { localBackend } = window as unknown as { localBackend: LocalBackend };
+    return JSON.stringify(await localBackend.projectList!());
+  });
+async function startAndRead(notice: string): Promise<void> {
+  [page] = await Promise.all([setup.start(), setup.answer(notice, 'Return')]);
+}
+
+test('what is chosen holds after a restart, also when a power cut ends the move of the projects', async () => {
+  const known = await projects();
+  // While it is copied, there is time to see the copy.
+  writeFileSync(join(setup.folder, 'profile/Fabrio/projects/large.bin'), Buffer.alloc(64 * 1024 ** 2, 1));
   await press('settings-general');
   await press('settings-general-theme.dark');
   await press('settings-general-preventSleep');
@@ -209,16 +223,19 @@ test('what is chosen holds after a restart, from the folder that the projects ha
   await press('settings.save');
   await page.waitForSelector('.settings-dialog', { hidden: true });
   await until(power.isKeptAwake, 'the lock against sleep');
-
   await quit();
   await until(() => !power.isKeptAwake(), 'its end');
-  page = await setup.start();
-  await until(power.isKeptAwake, 'the lock of the next start');
+
+  const planned = readFileSync(journal());
+  const { operationId = '' } = move();
+  const copy = `${empty}.migrating-${operationId}`;
+  await setup.startUntil(() => existsSync(copy));
+  assert.deepEqual([move().status, readdirSync(empty)], ['pending', []]);
+  await startAndRead('项目文件夹没有使用新位置');
+  assert.equal(await projects(), known);
   assert.equal(await page.$eval('[data-theme]', (root) => root.getAttribute('data-theme')), 'dark');
-  assert.ok(readdirSync(empty).length > 0);
+  await until(power.isKeptAwake, 'the lock of this start');
   await openSettings();
-  await press('settings-storage');
-  await told('存储迁移已完成');
   await press('settings-save');
   assert.equal(
     await page.$eval(action('settings.save.interval-minutes'), (field) => (field as HTMLInputElement).value),
@@ -226,59 +243,31 @@ test('what is chosen holds after a restart, from the folder that the projects ha
   );
   await press('settings-agentModels');
   await page.waitForSelector('.language-model-card ::-p-text(使用中)');
-});
-
-test('a move that a power cut ends in its middle loses nothing, whenever that is', async () => {
-  const journal = join(setup.folder, 'profile', 'storage-migration.json');
-  const move = () => JSON.parse(readFileSync(journal, 'utf8')) as StorageMigrationJournal;
-  const projects = () =>
-    page.evaluate(async () => {
-      const { localBackend } = window as unknown as { localBackend: LocalBackend };
-      return JSON.stringify(await localBackend.projectList!());
-    });
-  const known = await projects();
-  const target = join(setup.folder, 'third');
-  const schedule = async () => {
-    await openSettings();
-    await press('settings-storage');
-    await enter('settings.storage.target', target);
-    await press('settings.storage.schedule');
-    await told('已安排迁移');
-    await quit();
-  };
-  const source = move().target!;
-  writeFileSync(join(source, 'large.bin'), Buffer.alloc(64 * 1024 ** 2, 1));
-
-  await page.keyboard.press('Escape');
-  await schedule();
-  const copy = `${target}.migrating-${move().operationId}`;
-  await setup.startUntil(() => existsSync(copy));
-  assert.deepEqual([move().status, existsSync(target)], ['pending', false]);
-  [page] = await Promise.all([setup.start(), setup.answer('项目文件夹没有使用新位置', 'Return')]);
-  assert.equal(await projects(), known);
-  await openSettings();
   await press('settings-storage');
   await told('上次存储迁移失败，仍使用原目录');
   await page.keyboard.press('Escape');
+  await quit();
 
-  await schedule();
-  const planned = readFileSync(journal);
+  rmSync(copy, { recursive: true });
   do {
-    // It was written after all before the process was gone: back to what was planned.
-    rmSync(target, { recursive: true, force: true });
-    writeFileSync(journal, planned);
-    await setup.startUntil(() => existsSync(target));
+    // As it was planned. On a busy machine the process may have written more before it was gone.
+    rmSync(empty, { recursive: true, force: true });
+    writeFileSync(journal(), planned);
+    await setup.startUntil(() => existsSync(empty));
   } while (move().status !== 'pending');
   page = await setup.start();
-  assert.deepEqual([move().status, existsSync(join(target, 'large.bin'))], ['complete', true]);
+  assert.deepEqual([move().status, existsSync(join(empty, 'large.bin'))], ['complete', true]);
   assert.equal(await projects(), known);
+});
 
-  // The disk with the new folder is away for one start.
+test('a disk that is away for one start brings the projects back with it', async () => {
+  const known = await projects();
+  const place = move().target!;
   await quit();
-  renameSync(target, `${target}-away`);
-  [page] = await Promise.all([setup.start(), setup.answer('项目文件夹没有使用新位置', 'Return')]);
+  renameSync(place, `${place}-away`);
+  await startAndRead('项目文件夹没有使用新位置');
   await quit();
-  renameSync(`${target}-away`, target);
-  [page] = await Promise.all([setup.start(), setup.answer('项目文件夹已回到新位置', 'Return')]);
+  renameSync(`${place}-away`, place);
+  await startAndRead('项目文件夹已回到新位置');
   assert.equal(await projects(), known);
 });
