@@ -12,7 +12,7 @@ import {
 } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { after, test } from 'node:test';
-import type { ElementHandle } from 'puppeteer-core';
+import type { ElementHandle, Page } from 'puppeteer-core';
 import type { LocalBackend } from '../config/contracts/local-backend-api.ts';
 import { createTestMedia } from '../local-backend/media/test-media.ts';
 import { applicationCanvas } from './canvas-page.ts';
@@ -142,4 +142,17 @@ test('a page reads the film that its user has picked, whole, and no other file',
   }, 'another window');
   await other!.waitForSelector('.canvas-view');
   await isRefused(film, other);
+});
+
+test('a finished task that two windows report is told of once, by the system while its window is behind', async () => {
+  const [other] = (await page.browser().pages()).filter((each) => each !== page && each.url() === page.url());
+  const report = (reader: Page, taskId: string) =>
+    reader.evaluate((id) => {
+      const { localBackend } = window as unknown as { localBackend: LocalBackend };
+      const notice = { kind: 'agent', projectId: 'default', taskId: id, notification: true } as const;
+      return localBackend.notifyTaskCompletion!(notice);
+    }, taskId) as Promise<{ accepted: boolean; submitted: boolean }>;
+  let run = 0;
+  await until(async () => (await report(page, `run-${++run}`)).submitted, 'a notice of the system');
+  assert.equal((await report(other!, `run-${run}`)).accepted, false);
 });
