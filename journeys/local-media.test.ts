@@ -9,17 +9,27 @@ import {
   rmSync,
   symlinkSync,
   truncateSync,
+  writeFileSync,
 } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { after, test } from 'node:test';
 import type { ElementHandle, Page } from 'puppeteer-core';
 import type { LocalBackend } from '../config/contracts/local-backend-api.ts';
 import { createTestMedia } from '../local-backend/media/test-media.ts';
+import { copyComfyFolder } from '../stand-ins/comfy/comfy-folder.ts';
 import { applicationCanvas } from './canvas-page.ts';
 import { until } from './until.ts';
 
 const media = createTestMedia({ after });
 process.env.FABRIO_AVATAR_TOOL = join(import.meta.dirname, '../stand-ins/avatar-tool');
+// It is about to start as long as its folder is there.
+const comfy = copyComfyFolder();
+after(comfy.remove);
+writeFileSync(
+  join(comfy.root, 'ComfyUI', 'main.py'),
+  'import os, time\nwhile os.path.exists(__file__): time.sleep(0.2)\n',
+);
+process.env.QUILLION_COMFY_ROOT = comfy.root;
 const { setup, page } = await applicationCanvas({ after });
 
 const LARGE = 450 * 1024 ** 2;
@@ -32,6 +42,7 @@ type Calls = Pick<
   | 'selectMediaFiles'
   | 'newWorkspaceWindow'
   | 'projectOpen'
+  | 'projectCanonicalPatch'
   | 'projectReadAssetBytes'
 >;
 
@@ -112,6 +123,44 @@ test('the avatar tool gets one picture, hands back one avatar, and reaches nothi
     ...{ camera: 'denied', opened: false, host: 'undefined', width: 320, told: 'no avatar' },
   });
   await setup.press('alt+F4');
+});
+
+test('who quits while films are queued is told to stop the queue first', async () => {
+  const action = (id: string) => `[data-action-ui-id="${id}"]`;
+  const projectId = 'default';
+  const workflowId = 'bundled:text-to-image.json';
+  const mediaRoute = { source: 'local', providerId: 'comfyui', modelId: workflowId, workflowId };
+  const patch = ['one', 'two'].map((id, index) => ({
+    ...{ op: 'add' as const, path: '/nodes/-' },
+    value: {
+      ...{ id, type: 'video', position: { x: index * 400, y: 900 }, size: { width: 350, height: 260 } },
+      data: { title: id, status: 'idle', slots: [], currentSlotIndex: 0, prompt: 'a fox', mediaRoute },
+    },
+  }));
+  const { revision: expectedRevision } = await ask('projectOpen', { projectId });
+  const added = await ask('projectCanonicalPatch', { projectId, expectedRevision, patch });
+  assert.equal(added.ok, true);
+  await page.keyboard.press('Escape');
+  await until(async () => {
+    await page.keyboard.press('f');
+    return page.$('[data-node-id="two"]');
+  }, 'the films');
+  await page.keyboard.down('Control');
+  await page.keyboard.press('a');
+  await page.keyboard.up('Control');
+  await page.locator(`${action('canvas.selection.video-queue')}:enabled`).click();
+  await page.locator(`${action('canvas.video-queue.confirm')}:enabled`).click();
+  await page.waitForSelector(`${action('shell.video-queue')} ::-p-text(0/2)`);
+  await setup.press('alt+F4');
+  await setup.answer('退出 Fabrio', 'Return');
+  const told = '视频队列仍在执行，请先停止队列并等待当前任务结束。';
+  await until(async () => {
+    const dialogs = (await page.browser().pages()).filter((each) => each !== page);
+    const texts = await Promise.all(dialogs.map((each) => each.evaluate(() => document.body.textContent)));
+    return texts.some((text) => text?.includes(told));
+  }, 'the reason');
+  await setup.answer('退出前保存未完成', 'Escape');
+  await page.waitForSelector(`${action('shell.video-queue')} button:enabled`);
 });
 
 test('a page reads the film that its user has picked, whole, and no other file', async () => {
