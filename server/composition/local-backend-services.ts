@@ -169,6 +169,7 @@ export function createLocalBackendServices(
         ...{ projectRepository, mediaProbe, mediaInspectionService, runtimes: mediaRuntimes },
         fileStorage: projectFileStorage,
       }),
+      runtime: mediaRuntimes.foregroundRuntime,
       ...{
         runRepository,
         projectRepository,

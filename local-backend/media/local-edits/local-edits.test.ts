@@ -6,6 +6,7 @@ import { type TestContext, test } from 'node:test';
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import { createComfyImageSourcePreparation } from '../../services/comfy-runs/image-source-preparation.ts';
 import { pixelsOf } from '../recipes/test-recipe.ts';
+import { createImageForegroundRuntime } from '../runtimes/images/foreground-runtime.ts';
 import { imageAssetReplacementPlans } from './image-asset-replacement.ts';
 import { createEditingStudio, runOf, showing } from './test-local-edits.ts';
 import { cropRectangle } from './video-cropped-reference.ts';
@@ -16,7 +17,10 @@ async function editedPicture(t: TestContext, actionId: string, settings: JsonObj
   const studio = createEditingStudio(t);
   const source = studio.media.make('source.png', '-f', 'lavfi', '-i', 'testsrc2=s=200x100', '-frames:v', '1');
   const { sha256 } = studio.add('asset:photo', source, 'image');
-  const { prepare } = createComfyImageSourcePreparation(studio.edits);
+  const { prepare } = createComfyImageSourcePreparation({
+    ...studio.edits,
+    runtime: createImageForegroundRuntime({ getManagedRoot: () => undefined }),
+  });
   const staged = await prepare({
     ...{ graph: {}, inputNodeId: '1', source, identity: { sha256, size: 1 }, modelMask },
     annotation: { actionId, sourceAssetId: 'asset:photo', settings },

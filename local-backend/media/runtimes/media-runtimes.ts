@@ -5,6 +5,7 @@ import { createSeeThroughLayerRuntime, type SeeThroughOptions } from '../layers/
 import { createDrawingAnimationRuntime, type DrawingRenderer } from './films/drawing-animation.ts';
 import { createVideoTrackingRuntime, type VideoTracker } from './films/video-tracking.ts';
 import { createImageElementLayersRuntime } from './images/element-layers.ts';
+import { createImageForegroundRuntime, type ImageForegroundRuntime } from './images/foreground-runtime.ts';
 import { createImageProcessingRuntime, type ImageProcessor } from './images/image-processing.ts';
 import { createObjectAlphaMatteRuntime } from './images/object-matte.ts';
 import {
@@ -33,6 +34,8 @@ export interface MediaRuntimes {
   readonly videoSuperResolver?: VideoSuperResolver;
   /** Cuts out, mends and composes pictures. */
   readonly imageProcessor?: ImageProcessor;
+  /** Prepares the pictures from which ComfyUI makes 3D shapes. */
+  readonly foregroundRuntime?: ImageForegroundRuntime;
 }
 
 export interface MediaRuntimeOptions
@@ -75,6 +78,7 @@ export function createMediaRuntimes(
     videoSuperResolver: createVideoSuperResolutionRuntime({ ...folders, configRoot }),
     videoTracker: createVideoTrackingRuntime({ ...folders, configRoot }),
     imageProcessor: createImageProcessingRuntime({ ...folders, configRoot, operationBackends }),
+    foregroundRuntime: createImageForegroundRuntime({ ...folders, getModelIndex }),
   } satisfies MediaRuntimes);
 }
 

@@ -34,7 +34,7 @@ export interface ImageSourceCollaborators {
   /** Makes pictures with masks. */
   imageProcessor?: PictureComposer;
   /** Cuts the subject out. */
-  runtime?: {
+  runtime: {
     prepareReference(request: { source: string; sourceSha256: string }): Promise<{
       bytes: Uint8Array;
       preparation: JsonObject;
@@ -60,10 +60,7 @@ const REFERENCES = {
   },
 };
 
-export function createComfyImageSourcePreparation({
-  imageProcessor,
-  runtime,
-}: ImageSourceCollaborators = {}) {
+export function createComfyImageSourcePreparation({ imageProcessor, runtime }: ImageSourceCollaborators) {
   async function prepare(request: ImageSource): Promise<StagedImage> {
     const { graph, inputNodeId, parameter, source, identity, annotation } = request;
     const actionId = textOf(annotation?.actionId) || 'image.annotate';
@@ -74,7 +71,6 @@ export function createComfyImageSourcePreparation({
     if (!needsShapeForeground(graph, inputNodeId, parameter)) {
       return { bytes: await readFile(source), extension, identity };
     }
-    if (!runtime) throw new Error('三维参考图处理需要已配置的本地运行环境。');
     const { bytes, preparation } = await runtime.prepareReference({ source, sourceSha256: identity.sha256 });
     if (preparation.sourceSha256 !== identity.sha256 || preparation.preparedSha256 !== sha256(bytes)) {
       throw new Error('三维参考图处理身份校验失败。');

@@ -40,6 +40,7 @@ const ON_PROCESSOR = { CUDA_VISIBLE_DEVICES: '-1', HIP_VISIBLE_DEVICES: '-1', RO
 
 export function createImageForegroundRuntime(options: ImageForegroundOptions) {
   const { getManagedRoot, getModelIndex, execute = executePreparation, ...folders } = options;
+  const { env = process.env } = folders;
 
   async function prepareReference({
     source,
@@ -51,9 +52,10 @@ export function createImageForegroundRuntime(options: ImageForegroundOptions) {
     signal?: AbortSignal;
   }): Promise<ShapeReference> {
     const root = (await getManagedRoot()) ?? '';
-    const { python, worker, model, profile } = await resolveInstalledForegroundResources(
+    const { worker, model, profile, ...managed } = await resolveInstalledForegroundResources(
       ...([root, undefined, undefined, getModelIndex, folders] as const),
     );
+    const python = env.FABRIO_IMAGE_PYTHON || managed.python;
     if (!python) throw new Error('三维参考图处理需要已配置的本地运行环境。');
     const folder = await mkdtemp(join(tmpdir(), 'fabrio-shape-reference-'));
     const output = join(folder, 'prepared.png');
@@ -62,8 +64,10 @@ export function createImageForegroundRuntime(options: ImageForegroundOptions) {
         ...['-s', '-B', '-X', 'utf8', worker, '--source', source, '--source-sha256', sourceSha256],
         ...['--output', output, '--model', model, '--model-profile-json', JSON.stringify(profile)],
       ];
-      const env = { ...process.env, ...ON_PROCESSOR };
-      const preparation = await execute(python, args, { env, ...(signal && { signal }) });
+      const preparation = await execute(python, args, {
+        env: { ...env, ...ON_PROCESSOR },
+        ...(signal && { signal }),
+      });
       const bytes = await readFile(output);
       const { schema, method, providers, ...told } = preparation;
       const isOurs =
