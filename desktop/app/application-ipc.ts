@@ -93,8 +93,12 @@ export function registerDesktopApplicationIpc(collaborators: ApplicationIpcColla
     ...{ resourceLayout: services.resourceLayout, providerSettings: collaborators.agentProviderSettings },
   });
   runtime.app.on('final-quit', codexImages.cancelAll);
+  const hostApplicationService = createHostApplicationRegistry({
+    userDataPath: join(services.projectsRoot, '.quillion'),
+  });
   registerDesktopMediaIpc({
     ...collaborators,
+    hostApplications: hostApplicationService,
     documents: applicationDocuments(runtime.app.path('documents')),
   });
   registerMediaStreamsIpc(collaborators);
@@ -120,9 +124,7 @@ export function registerDesktopApplicationIpc(collaborators: ApplicationIpcColla
   });
   registerNativeCatalogIpc({
     ...collaborators,
-    hostApplicationService: createHostApplicationRegistry({
-      userDataPath: join(services.projectsRoot, '.quillion'),
-    }),
+    hostApplicationService,
     modelPackages: () =>
       createModelAdapterRegistry(
         services.projectsRoot,

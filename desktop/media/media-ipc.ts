@@ -16,7 +16,10 @@ import type { AgentBridgeRequestAuthority } from '../app/server-process/server-r
 import type { DesktopRuntime, IpcRegistry, Sender } from '../runtime/desktop-runtime.ts';
 import { createMediaAnalysis } from './media-analysis.ts';
 import { createMediaTools } from './media-tools.ts';
-import { createDesktopMediaTransformAuthority } from './media-transform-authority.ts';
+import {
+  createDesktopMediaTransformAuthority,
+  type MediaTransformAuthorityOptions,
+} from './media-transform-authority.ts';
 import { createPickedFiles } from './picked-files.ts';
 import { inspectMediaReadabilityBatch, inspectProjectAssetReadabilityBatch } from './readability.ts';
 import { renderMaster } from './render-master.ts';
@@ -32,6 +35,7 @@ export interface DesktopMediaIpcCollaborators {
     readonly projectsRoot: string;
     readonly resourceLayout: ApplicationResourceLayout;
   };
+  hostApplications: MediaTransformAuthorityOptions['hostApplications'];
   /** Holds what films and pictures of the user's are left in. */
   documents: string;
 }
@@ -52,7 +56,7 @@ const MOST_ATTACHMENTS = 30;
 const MAX_ATTACHMENT_BYTES = 64 * 1024 ** 2;
 
 export function registerDesktopMediaIpc(collaborators: DesktopMediaIpcCollaborators): void {
-  const { ipc, runtime, requests, services, documents } = collaborators;
+  const { ipc, runtime, requests, services, hostApplications, documents } = collaborators;
   const { projectStore, projectsRoot, resourceLayout } = services;
   const { resourceRoot } = resourceLayout;
   const closing = new AbortController();
@@ -66,7 +70,7 @@ export function registerDesktopMediaIpc(collaborators: DesktopMediaIpcCollaborat
   const fonts = createCaptionFonts(resourceRoot);
   const picked = createPickedFiles();
   const transforms = createDesktopMediaTransformAuthority({
-    ...{ projectStore, projectRoot: projectsRoot, resourceLayout },
+    ...{ projectStore, projectRoot: projectsRoot, resourceLayout, hostApplications },
     getModelIndex: async () => {
       const catalog = await requests.invoke(modelCatalogPath(undefined, { indexOnly: true }));
       return listOf(objectOf(catalog).models) as object[];

@@ -1,6 +1,7 @@
 // The host's own service for changing pictures, sounds and films: what a page asks for runs here, and goes on when the
 // server is started anew.
 import { configuredManagedRoot } from '../../local-backend/comfy/comfy-settings-files.ts';
+import { discoverManagedRootCandidates } from '../../local-backend/comfy/settings/launch-settings.ts';
 import { createProjectFileStorage } from '../../local-backend/files/project-file-storage.ts';
 import { createMediaProbeService } from '../../local-backend/media/probe/media-probe-service.ts';
 import {
@@ -17,7 +18,7 @@ import type { ApplicationResourceLayout } from '../../local-backend/runtime/appl
 import { hostMediaTools } from './host-media-tools.ts';
 
 export interface MediaTransformAuthorityOptions
-  extends Pick<MediaRuntimeOptions, 'getModelIndex' | 'getModelProductConfiguration'> {
+  extends Pick<MediaRuntimeOptions, 'getModelIndex' | 'getModelProductConfiguration' | 'hostApplications'> {
   projectStore: TransformRepository;
   /** The folder that directly holds the project folders. */
   projectRoot: string;
@@ -43,6 +44,7 @@ export function createDesktopMediaTransformAuthority({
     runtimes: createMediaRuntimes(resourceLayout, {
       ...models,
       getManagedRoot: () => configuredManagedRoot(projectRoot),
+      getManagedRootCandidates: () => discoverManagedRootCandidates(projectRoot, projectRoot, env),
     }),
     voiceLibrary: createVoiceLibraryRepository(projectRoot),
     ffmpegCandidates,

@@ -40,8 +40,8 @@ export interface MediaRuntimes {
 
 export interface MediaRuntimeOptions
   extends Pick<ImageOperationBackendOptions, 'getModelProductConfiguration'>,
-    Pick<PhotoshopMaskOptions, 'hostApplications'>,
-    Pick<SeeThroughOptions, 'getManagedRootCandidates'> {
+    Required<Pick<PhotoshopMaskOptions, 'hostApplications'>>,
+    Required<Pick<SeeThroughOptions, 'getManagedRootCandidates'>> {
   getManagedRoot(): string | undefined;
   getModelIndex: GetModelIndex;
 }
