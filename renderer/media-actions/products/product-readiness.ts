@@ -16,6 +16,7 @@ import {
 import type { NodeModelProduct } from '../../model-routes/generation-model-option.ts';
 import { productMode } from './product-selection.ts';
 
+const UNCHECKED = '权重身份尚未核验';
 const OPEN_STATUSES: readonly unknown[] = ['not-inspected', 'unverified'];
 
 /** In the order in which a person would solve them; empty for a product that can run. */
@@ -39,8 +40,7 @@ export function modelProductPreparationProblems(
     status !== 'indexed' && (status === 'disabled' ? '该模型已停用' : '模型或依赖文件尚未完整索引'),
     ...unavailable.map(({ id, lora }) => `${lora?.label ?? id} 的兼容声明或文件尚不可用`),
     isStale && '模型设置已更新，本节点仍保留旧选择',
-    modelProductWeightFiles(product, selection).some((file) => file.status !== 'matched') &&
-      '权重身份尚未核验',
+    modelProductWeightFiles(product, selection).some((file) => file.status !== 'matched') && UNCHECKED,
   ].filter((problem): problem is string => Boolean(problem));
 }
 
@@ -100,3 +100,8 @@ export function modelProductRequiresIdentityVerification(
     statuses.every((status) => status === 'matched' || OPEN_STATUSES.includes(status))
   );
 }
+
+/** A run looks at the files by itself, so nobody has to prepare anything. */
+export const lacksOnlyVerification = (product: NodeModelProduct, selection: ModelProductSelection): boolean =>
+  modelProductRequiresIdentityVerification(product, selection) &&
+  modelProductPreparationProblems(product, selection).every((problem) => problem === UNCHECKED);

@@ -4,7 +4,7 @@ import type { ProductMode } from '../../../config/contracts/models/model-product
 import type { NodeModelProduct } from '../../model-routes/generation-model-option.ts';
 import { modelSwitchParameterPatch } from './model-switch.ts';
 import { productParameterValues, withRatio } from './product-parameters.ts';
-import { modelProductPreparationProblems } from './product-readiness.ts';
+import { lacksOnlyVerification, modelProductPreparationProblems } from './product-readiness.ts';
 import {
   initialProductSelection,
   productSelectionForExecution,
@@ -97,6 +97,14 @@ test('what keeps a product from running is said in the order in which it is solv
     'gone 的兼容声明或文件尚不可用',
     '模型设置已更新，本节点仍保留旧选择',
   ]);
+});
+
+test('files that nobody has looked at yet are no reason to prepare a model, anything else is', () => {
+  const weightInspection = { files: [{ artifactId: 'w', status: 'not-inspected' }] };
+  const product = painter([mode('make', 'generate')], { weightInspection });
+  const selection = { ...initialProductSelection(product), loras: [] };
+  assert.equal(lacksOnlyVerification(product, selection), true);
+  assert.equal(lacksOnlyVerification(product, { ...selection, loras: [{ id: 'gone' }] }), false);
 });
 
 test("another model takes the settings of the last one away, and never the user's words or pictures", () => {

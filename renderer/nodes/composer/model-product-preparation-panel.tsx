@@ -3,7 +3,7 @@ import { useEffect, useRef, useState } from 'react';
 import type { CloudMediaKind } from '../../../config/contracts/cloud-media/provider-protocol.ts';
 import type { ModelProductSelection } from '../../../config/contracts/models/product-selection.ts';
 import { useTranslate } from '../../i18n/language.tsx';
-import { modelProductRequiresIdentityVerification } from '../../media-actions/products/product-readiness.ts';
+import { lacksOnlyVerification } from '../../media-actions/products/product-readiness.ts';
 import type { NodeModelProduct } from '../../model-routes/generation-model-option.ts';
 import {
   cancelModelAdaptation,
@@ -64,7 +64,7 @@ export function ModelProductPreparationPanel(props: ModelProductPreparationPanel
     );
   }
   if (!needed && !status) return null;
-  if (!runs && modelProductRequiresIdentityVerification(product, selection)) {
+  if (!runs && lacksOnlyVerification(product, selection)) {
     return status?.status === 'failed' ? <p className="composer-notice">{t(status.message)}</p> : null;
   }
   const prepare = () => {
