@@ -118,12 +118,6 @@ export function withinAssetTimeFilter(
   return isFiniteNumber(changedAt) && now - changedAt <= days * DAY_MS;
 }
 
-/** Changes with the file behind a node, whose address may stay the same. */
-export function assetContentIdentity(data: Record<string, unknown>): string {
-  const { contentVersion, version, sha256, updatedAt, path, url } = data;
-  return JSON.stringify([contentVersion || version || sha256 || updatedAt || '', path || '', url || '']);
-}
-
 export type AssetUse = 'any' | 'used' | 'unused' | 'hidden';
 export type AssetOrder = 'newest' | 'name' | 'size';
 

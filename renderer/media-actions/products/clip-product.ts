@@ -5,33 +5,16 @@ import {
 } from '../../../config/canvas-model/links/connected-inputs.ts';
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { failure } from '../../../config/contracts/failure.ts';
-import { type JsonObject, listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import { objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import type { ModelProductConfiguration } from '../../../config/contracts/models/model-product.ts';
 import type { ModelProductSelection } from '../../../config/contracts/models/product-selection.ts';
-import type { LocalBackend } from '../../backend/local-backend.ts';
 import {
   type ConnectedMediaReference,
   collectConnectedMediaInputs,
 } from '../../media/connected-media-inputs.ts';
 import { productModeInputs } from '../inputs/product-mode-inputs.ts';
 import { productPromptText } from '../inputs/transcripts.ts';
-import { productSelectionForExecution, storedSelection } from './product-selection.ts';
-import { readNodeModelProduct } from './read-product.ts';
-
-export interface ProductPreparation {
-  readonly projectId: string;
-  readonly productId: string;
-  readonly kind: string;
-  readonly operation: string;
-  readonly agentSettings: JsonObject;
-  readonly data: JsonObject;
-}
-
-/** What a run of ComfyUI is asked with. It is refused when the product has changed since. */
-export interface PreparedProductExecution {
-  readonly productSelection: ModelProductSelection;
-  readonly expectedExecutionDigest: string;
-}
+import { storedSelection } from './product-selection.ts';
 
 const FOLLOWED = ['model', 'lora'];
 const STAGE = 'director_stage';
@@ -141,48 +124,4 @@ export function clipProductSelection(
     .filter(({ kind, role }) => mode?.inputs.some((slot) => slot.kind === kind && slot.role === role))
     .map(({ nodeId: sourceNodeId, kind, role = 'reference' }) => ({ sourceNodeId, kind, role }));
   return { ...fitting, inputs };
-}
-
-export async function prepareClipProductExecution(
-  backend: LocalBackend | undefined,
-  document: CanvasDocument,
-  clip: CanvasNode,
-  projectId: string,
-  previousTailFrame?: ConnectedMediaReference,
-  prompt?: string,
-): Promise<PreparedProductExecution> {
-  const snapshot = await backend?.modelProductConfiguration?.();
-  if (!backend || snapshot?.status !== 'valid') throw failure('MODEL_EXECUTION_CONFIGURATION_UNAVAILABLE');
-  const { configuration } = snapshot;
-  const selection = clipProductSelection(document, clip, configuration, previousTailFrame, prompt);
-  const inputs = listOf(selection.inputs).map(objectOf);
-  const data = {
-    ...clip.data,
-    prompt: selection.parameters.prompt,
-    mediaProductSelection: selection,
-    connectedInputAssets: inputs.map(({ sourceNodeId, kind, role }) => ({
-      nodeId: sourceNodeId,
-      kind,
-      role,
-    })),
-  };
-  const { productId } = selection;
-  const agentSettings = objectOf(document.settings);
-  try {
-    return await prepareModelProductExecution(backend, {
-      ...{ projectId, productId, kind: 'video', operation: 'generate', agentSettings, data },
-    });
-  } catch (error) {
-    throw Object.assign(error as Error, { productSelection: selection });
-  }
-}
-
-export async function prepareModelProductExecution(
-  backend: LocalBackend,
-  { productId, operation, data }: ProductPreparation,
-): Promise<PreparedProductExecution> {
-  const product = await readNodeModelProduct(backend, productId);
-  const productSelection = productSelectionForExecution(product, data, operation);
-  const compiled = objectOf(await backend.modelProductCompile!(productSelection));
-  return { productSelection, expectedExecutionDigest: textOf(compiled.executionDigest) };
 }

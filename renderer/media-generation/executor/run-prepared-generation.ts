@@ -9,7 +9,7 @@ import { failure } from '../../../config/contracts/failure.ts';
 import { type JsonObject, listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import type { MediaRoute } from '../../../config/contracts/models/media-routes.ts';
 import type { CanvasScope, LocalBackend } from '../../backend/local-backend.ts';
-import { resolveRepairedNodeTarget } from '../../media-actions/products/route-repair.ts';
+import { resolveRepairedNodeTarget, untilCancelled } from '../../media-actions/products/route-repair.ts';
 import { normalizeComfyProductRoute } from '../../model-routes/media-routes.ts';
 import { isGenerationError } from '../failures/generation-errors.ts';
 import { recordGenerationFailure } from '../failures/generation-failures.ts';
@@ -82,7 +82,9 @@ async function runRoads(
 
   const isVoiceFile =
     kind === 'audio' && operation === 'voice-change' && VOICE_FILE.test(textOf(node.data.speakerVoicePath));
-  let request = isVoiceFile ? { ...given, route: VOICE_ROUTE } : await withProduct(given, backend);
+  let request = isVoiceFile
+    ? { ...given, route: VOICE_ROUTE }
+    : await untilCancelled(withProduct(given, backend), given.signal);
   if (operation === 'edit') {
     const edited = await prepareEdit({ ...shared, request });
     if (edited.result) return edited.result;
@@ -99,7 +101,7 @@ async function runRoads(
 }
 
 /** An older route may name a model that has become part of a product since. */
-function withProduct(request: PreparedGenerationRequest, backend: LocalBackend) {
+async function withProduct(request: PreparedGenerationRequest, backend: LocalBackend) {
   const { route, workflowVoicePreview } = request;
   const isAlias = route && !route.productId && !workflowVoicePreview && !isNativeEdit(request);
   return isAlias ? resolveRepairedNodeTarget(backend, request) : request;
