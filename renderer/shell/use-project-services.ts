@@ -17,8 +17,9 @@ import {
   useCanvasModelPreparation,
   useLastUsedMediaRoutes,
 } from '../model-routes/catalog/use-model-catalog.ts';
+import { currentMediaModelRoutes, resolveNodeMediaRoute } from '../model-routes/media-routes.ts';
 import { type LoadConversations, withoutConversations } from '../persistence/conversation-port.ts';
-import type { ApplicationSettings } from '../settings/application-settings.ts';
+import { INFERENCE_CONFIGURATION_CHANGED_EVENT } from '../settings/model-catalog-event.ts';
 import type { Workspace } from './workspace.ts';
 
 export const useCanvasViewportControls = (store: CanvasStore): CanvasViewportControls =>
@@ -94,14 +95,25 @@ export function useProjectModels(store: CanvasStore, canvasId: string, enabled: 
   useLastUsedMediaRoutes();
 }
 
-export function useComfyRuntimeWarmup(
-  settings: ApplicationSettings,
-  store: CanvasStore,
-  enabled: boolean,
-  routeOfNode: Parameters<typeof createComfyRuntimeWarmup>[1],
-): void {
-  const nodes = useCanvasStore(store, ({ document }) => document.nodes);
-  const [warmup] = useState(() => createComfyRuntimeWarmup(getLocalBackend(), routeOfNode));
-  useEffect(() => warmup.update(settings, nodes, enabled), [warmup, settings, nodes, enabled]);
-  useEffect(() => warmup.dispose, [warmup]);
+/** For the settings of this installation, and whatever the open canvas is made with. */
+export function useComfyRuntimeWarmup(store: CanvasStore, enabled: boolean): void {
+  useEffect(() => {
+    const backend = getLocalBackend();
+    if (!enabled || !backend) return undefined;
+    const warmup = createComfyRuntimeWarmup(backend, () => {
+      const { nodes, settings: stored = {} } = store.getDocument();
+      const settings = readApplicationSettings(stored);
+      const lastUsed = currentMediaModelRoutes()?.lastUsed;
+      const ofNodes = nodes.map((node) => resolveNodeMediaRoute(node, settings, undefined, lastUsed));
+      return { settings, routes: [...Object.values(settings.mediaRoutes ?? {}), ...ofNodes] };
+    });
+    warmup.touch();
+    const leave = store.subscribe(warmup.touch);
+    window.addEventListener(INFERENCE_CONFIGURATION_CHANGED_EVENT, warmup.restart);
+    return () => {
+      leave();
+      window.removeEventListener(INFERENCE_CONFIGURATION_CHANGED_EVENT, warmup.restart);
+      warmup.dispose();
+    };
+  }, [store, enabled]);
 }

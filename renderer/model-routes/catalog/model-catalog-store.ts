@@ -3,7 +3,10 @@ import type { LocalBackend } from '../../../config/contracts/local-backend-api.t
 import type { ModelCatalogView } from '../../../config/contracts/models/catalog-view.ts';
 import { isMediaRouteNotice } from '../../../config/contracts/models/media-routes.ts';
 import type { ModelProductRegistrySnapshot } from '../../../config/contracts/models/registry/registry-snapshot.ts';
-import { MODEL_CATALOG_CHANGED_EVENT } from '../../settings/model-catalog-event.ts';
+import {
+  INFERENCE_CONFIGURATION_CHANGED_EVENT,
+  MODEL_CATALOG_CHANGED_EVENT,
+} from '../../settings/model-catalog-event.ts';
 import {
   type ModelCatalogSources,
   type ModelCatalogState,
@@ -36,7 +39,7 @@ export interface ModelCatalogStoreOptions {
 /** What of the page's knowledge about models they make old. */
 export const MODEL_CHANGE_EVENTS = [
   MODEL_CATALOG_CHANGED_EVENT,
-  'quillion:inference-configuration-changed',
+  INFERENCE_CONFIGURATION_CHANGED_EVENT,
 ] as const;
 
 export const NO_MODEL_CATALOG: ModelCatalogState = Object.freeze({

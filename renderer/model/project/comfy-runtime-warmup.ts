@@ -1,63 +1,61 @@
-// Has the host prepare the local runtime for the models that a canvas uses, before the first generation waits for it.
-import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
+// Has the user's ComfyUI up for the models of a canvas, before the first generation waits for its start.
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
 import type { MediaRoute } from '../../../config/contracts/models/media-routes.ts';
 import type { ApplicationSettings } from '../../settings/application-settings.ts';
 
-type Route = MediaRoute | undefined;
+export interface WarmupInputs {
+  readonly settings: ApplicationSettings;
+  /** Of the settings and of every node. */
+  readonly routes: readonly (MediaRoute | undefined)[];
+}
 
 export interface ComfyRuntimeWarmup {
-  /** Asks again only when the models or the settings of the runtime changed. */
-  update(settings: ApplicationSettings, nodes: readonly CanvasNode[], enabled: boolean): void;
+  /** Something may have changed. It is looked at once there is a moment of rest. */
+  touch(): void;
+  /** What was asked before holds no more. */
+  restart(): void;
   dispose(): void;
 }
 
 const MAX_PRODUCTS = 16;
-const DEFERRAL_MS = 250;
+const REST_MS = 500;
 
+/** Asks again only when the models or the settings of ComfyUI are others. One that fails tells the generation why. */
 export function createComfyRuntimeWarmup(
-  backend: LocalBackend | undefined,
-  routeOfNode: (node: CanvasNode) => Route,
+  backend: Pick<LocalBackend, 'runtimeEnsure'>,
+  read: () => WarmupInputs,
 ): ComfyRuntimeWarmup {
-  let requested = '';
-  let scheduled = '';
+  let asked = '';
   let timer: ReturnType<typeof setTimeout> | undefined;
 
-  function request(key: string, prepareProductIds: string[]): void {
-    scheduled = '';
-    requested = key;
-    if (!backend?.runtimeEnsure) return;
-    Promise.resolve(backend.runtimeEnsure({ kind: 'comfyui', prepareProductIds })).catch(() => {
-      if (requested === key) requested = '';
-    });
+  function look(): void {
+    const { settings, routes } = read();
+    const { inferenceServiceMode, localComfyUrl, comfyuiManagedRoot, comfyLaunchArgs } = settings;
+    const prepareProductIds = localProducts(routes);
+    const key = JSON.stringify([
+      ...[inferenceServiceMode, localComfyUrl, comfyuiManagedRoot, comfyLaunchArgs, prepareProductIds],
+    ]);
+    if (key === asked) return;
+    asked = key;
+    backend.runtimeEnsure?.({ kind: 'comfyui', prepareProductIds }).catch(() => undefined);
   }
 
-  function cancel(): void {
+  function touch(): void {
     clearTimeout(timer);
-    scheduled = '';
+    timer = setTimeout(look, REST_MS);
   }
 
   return Object.freeze<ComfyRuntimeWarmup>({
-    update(settings, nodes, enabled) {
-      if (!enabled) return cancel();
-      const products = localProducts([
-        ...Object.values(settings.mediaRoutes ?? {}),
-        ...nodes.map(routeOfNode),
-      ]);
-      const { inferenceServiceMode, localComfyUrl, comfyuiManagedRoot, comfyLaunchArgs } = settings;
-      const parts = [inferenceServiceMode, localComfyUrl, comfyuiManagedRoot, comfyLaunchArgs, products];
-      const key = JSON.stringify(parts);
-      if (key === scheduled) return;
-      cancel();
-      if (key === requested) return;
-      scheduled = key;
-      timer = setTimeout(() => request(key, products), DEFERRAL_MS);
+    touch,
+    restart() {
+      asked = '';
+      touch();
     },
-    dispose: cancel,
+    dispose: () => clearTimeout(timer),
   });
 }
 
-export function localProducts(routes: readonly Route[]): string[] {
+function localProducts(routes: WarmupInputs['routes']): string[] {
   const ids = routes.flatMap((route) =>
     route?.source === 'local' && route.providerId === 'comfyui' ? [route.productId ?? route.modelId] : [],
   );

@@ -11,6 +11,7 @@ import type { AppearancePreferences } from '../appearance.ts';
 import type { AppearanceStore } from '../appearance-store.ts';
 import type { ApplicationSettings } from '../application-settings.ts';
 import { deriveLegacyMediaRoutes, validateMediaRoutes } from '../generation-models/media-route-rules.ts';
+import { INFERENCE_CONFIGURATION_CHANGED_EVENT } from '../model-catalog-event.ts';
 import type { SettingsSectionId } from '../sections.ts';
 import type { SettingsStore } from '../settings-store.ts';
 
@@ -364,5 +365,5 @@ export function createSettingsController(
 }
 
 function announceConnection(detail: SettingsDraft): void {
-  window.dispatchEvent(new CustomEvent('quillion:inference-configuration-changed', { detail }));
+  window.dispatchEvent(new CustomEvent(INFERENCE_CONFIGURATION_CHANGED_EVENT, { detail }));
 }

@@ -28,6 +28,7 @@ import type { SidebarOperations } from '../sidebar/sidebar-operations.ts';
 import {
   useCanvasFocusRequests,
   useCanvasViewportControls,
+  useComfyRuntimeWarmup,
   useProjectEventSubscription,
   useProjectMemoryPresence,
   useProjectModels,
@@ -92,8 +93,10 @@ export function WorkspaceStage(props: WorkspaceStageProps) {
   });
   useProjectEventSubscription(workspace, canvas, focusNodes);
   useProjectMemoryPresence(projectId, true);
-  useProjectModels(canvas, canvasId, status !== 'booting' && status !== 'unavailable');
-  useAwaitedRuns(workspace, clips, canvas, canvasId, status !== 'booting' && status !== 'unavailable');
+  const isOpen = status !== 'booting' && status !== 'unavailable';
+  useProjectModels(canvas, canvasId, isOpen);
+  useComfyRuntimeWarmup(canvas, isOpen);
+  useAwaitedRuns(workspace, clips, canvas, canvasId, isOpen);
   useCurrentSurfaceDelivery({
     canvasOpen: true,
     canvasReady: status === 'ready',
