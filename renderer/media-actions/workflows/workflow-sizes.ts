@@ -3,7 +3,6 @@ import {
   type Dimensions,
   dimensionSuggestion,
   type IntegerConstraint,
-  onGrid,
 } from '../../../config/contracts/comfy/comfy-dimension-constraints.ts';
 import { isFiniteNumber } from '../../../config/contracts/json-values.ts';
 import { sidesOfRatio } from '../../../config/contracts/values/aspect-ratio.ts';
@@ -48,17 +47,4 @@ export function workflowRatioDimensions(
   const size = dimensionSuggestion(sides.across * scale, sides.down * scale, width, height);
   if (!size) throw new Error('当前工作流无法提供此画幅，请修改比例或像素尺寸。');
   return size;
-}
-
-export function workflowPixelSizeProblem(
-  workflowId: string,
-  width: unknown,
-  height: unknown,
-): string | undefined {
-  const constraints = workflowSizeConstraints(workflowId);
-  if (!constraints || (width === undefined && height === undefined)) return undefined;
-  if (onGrid(width, constraints.width) && onGrid(height, constraints.height)) return undefined;
-  const nearest = dimensionSuggestion(Number(width), Number(height), constraints.width, constraints.height);
-  const proposal = nearest ? `可修改为 ${nearest.width}×${nearest.height}；` : '';
-  return `当前像素尺寸不可执行。${proposal}请选择画幅比例或修改像素尺寸后生成。`;
 }

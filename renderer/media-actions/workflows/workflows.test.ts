@@ -27,7 +27,6 @@ import {
   singleWorkflowMediaInput,
   workflowControlValues,
 } from './workflow-inputs.ts';
-import { workflowPixelSizeProblem } from './workflow-sizes.ts';
 
 const SHIPPED = 'bundled:text-to-image.json';
 const fileOf = (workflowId: string) =>
@@ -117,8 +116,6 @@ test('a node’s size follows what it says, its ratio, and the grid of its workf
     }
   }
   assert.throws(() => nodeOutputDimensions({ width: 700 }, 'image'), /同时填写/);
-  assert.match(workflowPixelSizeProblem(SHIPPED, 1001, 1001) ?? '', /可修改为 1000×1000/);
-  assert.equal(workflowPixelSizeProblem(SHIPPED, 1000, 1000), undefined);
 });
 
 test('the workflow of a product follows what is connected, unless the route names another', () => {

@@ -1,4 +1,4 @@
-import { useEffect, useSyncExternalStore } from 'react';
+import { useSyncExternalStore } from 'react';
 import {
   createVoiceLibraryStore,
   currentVoiceLibraryStore,
@@ -8,12 +8,6 @@ import {
 
 /** For a page whose backend keeps no voices. */
 const NO_LIBRARY: VoiceLibraryStore = createVoiceLibraryStore();
-
-/** Has the voices read while the calling view is there. */
-export function useVoiceLibraryWarmup(): void {
-  const store = currentVoiceLibraryStore();
-  useEffect(() => store?.subscribe(() => undefined), [store]);
-}
 
 /** With `watch` false it causes no reading. */
 export function useVoiceLibrary(watch = true): VoiceLibrary {
