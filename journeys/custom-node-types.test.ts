@@ -24,3 +24,10 @@ test('a declared kind stands in the menu and on the canvas', async () => {
   await page.locator('[role="menuitem"] ::-p-text(Relief)').click();
   await page.waitForSelector('[data-node-kind="file"] ::-p-text(Makes a relief)');
 });
+
+test('a 3D model that is still to be made takes words, pictures and a model to make it', async () => {
+  await press('canvas.add-node-menu');
+  await press('canvas.add.model');
+  await page.waitForSelector('[data-node-kind="file"] ::-p-text(生成可预览的 3D 文件)');
+  await page.waitForSelector('.node-composer ::-p-text(生成 3D 模型)');
+});

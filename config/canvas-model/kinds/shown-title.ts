@@ -21,6 +21,7 @@ const GIVEN_PARTS = new RegExp(
 const GIVEN = [
   ...['多人配音', '旁白', '解说', '背景音乐', '字幕动效', '剧本', '网页文字'],
   '恢复音频（原参数未知）',
+  '3D 模型',
 ];
 /** The file of a generated medium is called after its run, which says nothing to anybody. */
 const FILE_OF_A_RUN = /^(?:generated|codex-image)-.*?[0-9a-f]{12}.*?\.[a-z0-9]{2,5}(?=$|[- ])/;

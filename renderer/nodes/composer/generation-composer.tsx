@@ -15,13 +15,14 @@ import { useNodeGeneration } from './use-node-generation.ts';
 
 export interface GenerationComposerProps {
   node: ProjectedNode;
-  kind: 'image' | 'video';
+  kind: 'image' | 'video' | '3d';
   referenceControl?: (reference: ConnectedReference, option: GenerationModelOption | undefined) => ReactNode;
 }
 
 const WORDS = {
   image: { prompt: '图片提示词', placeholder: '描述你想要的画面…', send: '生成图片' },
   video: { prompt: '视频提示词', placeholder: '描述镜头里发生的事…', send: '生成视频' },
+  '3d': { prompt: '3D 模型提示词', placeholder: '描述想要的物体，或连接它的图片…', send: '生成 3D 模型' },
 };
 
 /** Lets the selected node make its picture or film, where there is somebody to make it. */
@@ -35,7 +36,10 @@ function NodeGeneration({ node, kind, referenceControl }: GenerationComposerProp
   const { models, inputs, prompt, locked, isBusy } = generation;
   const { data } = node;
   const words = WORDS[kind];
-  const hasNoModels = models.mediaModelOptions.length === 0;
+  // Cloud services make 3D models for agents only: their results have no way into a node.
+  const options = models.mediaModelOptions.filter(({ origin }) => kind !== '3d' || origin === 'local');
+  const hasNoModels = options.length === 0;
+  const isEmpty = generation.isEmpty && (kind !== '3d' || inputs.references.length === 0);
   const isReading = hasNoModels && models.isPending;
   const { option } = models;
   const capabilities = useModelMediaCapabilities(kind, option, { referenceCount: inputs.references.length });
@@ -55,7 +59,7 @@ function NodeGeneration({ node, kind, referenceControl }: GenerationComposerProp
         kind={kind}
         modelId={models.mediaModelId}
         modelLabel={isReading ? '正在读取模型…' : models.mediaModelLabel}
-        modelOptions={models.mediaModelOptions}
+        modelOptions={options}
         renderModelMenu={hasNoModels && !isReading ? () => <NoModels /> : undefined}
         prompt={prompt.text}
         promptLabel={words.prompt}
@@ -67,7 +71,7 @@ function NodeGeneration({ node, kind, referenceControl }: GenerationComposerProp
         disabled={locked}
         busy={isBusy}
         busyLabel={generation.tool}
-        sendDisabled={models.mediaModelId === '' || generation.isEmpty}
+        sendDisabled={models.mediaModelId === '' || isEmpty}
         sendLabel={words.send}
         onModelChange={generation.chooseModel}
         onPromptChange={prompt.write}

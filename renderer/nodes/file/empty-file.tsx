@@ -35,7 +35,7 @@ export function EmptyFile({ node }: { node: CanvasNode }) {
   };
   return (
     <div className="file-card-notice">
-      {definition && <p>{definition.description || definition.instruction}</p>}
+      {definition && <p>{t(definition.description || definition.instruction)}</p>}
       {formats.length > 0 && <p className="file-card-formats">{formats.join(' ')}</p>}
       {editing.importFiles && (
         <Button

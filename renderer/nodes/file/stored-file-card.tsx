@@ -37,10 +37,11 @@ const ICONS: Partial<Record<FileDisplayKind, LucideIcon>> = {
 export interface StoredFileCardProps extends NodeCardProps {
   /** What only this kind of file has. */
   renderTools?: (toolbar: RefObject<HTMLDivElement | null>) => ReactNode;
+  renderComposer?: () => ReactNode;
 }
 
 /** A file of the project: what it holds as far as that can be shown, and the way to take it out. */
-export function StoredFileCard({ renderTools, ...props }: StoredFileCardProps) {
+export function StoredFileCard({ renderTools, renderComposer, ...props }: StoredFileCardProps) {
   const { node, isSelected, compactPreview } = props;
   const t = useTranslate();
   const { editing, edits, locked } = useCanvasCards();
@@ -85,6 +86,7 @@ export function StoredFileCard({ renderTools, ...props }: StoredFileCardProps) {
   );
   return renderNodeFrame(props, title, ICONS[kind] ?? File, body, 'file', {
     actionId: PREFIX,
+    renderComposer,
     onDoubleClick: () => {
       if (!assetId || kind === 'zip' || isEditable) return;
       const href = resourceAssetHref(assetId, editing.projectId, fileName);

@@ -73,7 +73,10 @@ export function NodeExternalToolsMenu(props: ExternalToolsProps & { onDone?: () 
           icon={Box}
           label="图片转 3D"
           actionId="canvas.image-node.tool-image-to-3d"
-          onPick={onCreateModelFromImage}
+          onPick={() => {
+            onCreateModelFromImage();
+            onDone?.();
+          }}
         />
       )}
       {source && reveal && (

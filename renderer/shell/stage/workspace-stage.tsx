@@ -13,6 +13,7 @@ import { CustomNodeTypesDialog } from '../../nodes/custom/custom-node-types-dial
 import { useCustomNodeTypes } from '../../nodes/custom/use-custom-node-types.ts';
 import { useComfyNodeEntry } from '../../nodes/file/comfy/comfy-node-menu.tsx';
 import { drawingEntry } from '../../nodes/file/drawing/drawing-menu.ts';
+import { modelEntry } from '../../nodes/file/model/model-menu.ts';
 import { renderNodeCard } from '../../nodes/node-card.tsx';
 import { nodeKindView } from '../../nodes/node-kinds.ts';
 import { nodeMenuEntries } from '../../nodes/node-menu.ts';
@@ -133,6 +134,7 @@ export function WorkspaceStage(props: WorkspaceStageProps) {
           nodeMenuEntries={nodeMenuEntries}
           addedEntries={(add) => [
             drawingEntry(add),
+            modelEntry(add),
             comfyNodes.entry(add),
             ...pluginEntries,
             ...customNodeEntries(customTypes, add, () => setManagingTypes(true)),

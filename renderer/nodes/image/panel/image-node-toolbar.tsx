@@ -2,7 +2,9 @@ import type { RefObject } from 'react';
 import { currentProjectMediaAssetId } from '../../../../config/canvas-model/kinds/media-references.ts';
 import { useCanvasCards, useNodeEdits } from '../../../canvas-view/cards/canvas-cards.ts';
 import type { ProjectedNode } from '../../../canvas-view/cards/node-kind-view.ts';
+import { useCanvasSurface } from '../../../canvas-view/surface/surface-context.ts';
 import { mediaEditorToolPatch } from '../../../media-actions/registry/media-action-patches.ts';
+import { createModelFromImage } from '../../file/model/model-menu.ts';
 import { MediaToolbarTools } from '../../toolbar/media-toolbar-tools.tsx';
 import { ReferenceWorkspace } from '../reference/reference-workspace.tsx';
 import type { ImageToolRunner } from '../run/use-image-tool-run.ts';
@@ -19,12 +21,18 @@ export interface ImageNodeToolbarProps {
 
 /** The tools of a picture, and the one that is open. */
 export function ImageNodeToolbar({ node, pictureUrl, runner, toolbarRef }: ImageNodeToolbarProps) {
-  const { locked, editing } = useCanvasCards();
+  const cards = useCanvasCards();
+  const { locked, editing } = cards;
   const { projectId, canvasId } = editing;
   const { update } = useNodeEdits(node.id);
   const offered = useOfferedTools(node);
   const open = imageTool(node.data.editorTool);
   const assetId = currentProjectMediaAssetId(node);
+  const engine = useCanvasSurface()?.engine;
+  const makeModel = () => {
+    const modelId = createModelFromImage(cards, node);
+    requestAnimationFrame(() => engine?.reveal(modelId));
+  };
   return (
     <>
       <MediaToolbarTools
@@ -38,6 +46,7 @@ export function ImageNodeToolbar({ node, pictureUrl, runner, toolbarRef }: Image
           kind: 'image',
           source: assetId ? { assetId } : undefined,
           target: { projectId, canvasId, nodeId: node.id },
+          ...(!locked && { onCreateModelFromImage: makeModel }),
         }}
         onPick={(tool) => {
           runner.clear();
