@@ -18,6 +18,7 @@ import { executeMediaGeneration } from '../renderer/media-generation/media-gener
 import { installWorkers, paintingAdapter, speakingAdapter } from '../stand-ins/workers/worker-resources.ts';
 import { startTestServer } from './test-server.ts';
 
+const SCULPTOR = { id: 'sculptor', family: 'sculptors', kind: '3d', match: { filePatterns: ['sculptor-*'] } };
 const cardOf = (type: string, data: object) => ({
   ...{ id: 'card', type, position: { x: 0, y: 0 }, size: { width: 300, height: 80 } },
   data: { status: 'idle', ...data },
@@ -38,7 +39,7 @@ async function setUp(t: TestContext) {
   });
   const models = join(home, 'models');
   mkdirSync(join(models, 'tts'), { recursive: true });
-  for (const [index, name] of ['talker-1', 'painter-1'].entries()) {
+  for (const [index, name] of ['talker-1', 'painter-1', 'sculptor-1'].entries()) {
     writeFileSync(join(models, `tts/${name}.safetensors`), Buffer.alloc(1024 + index));
   }
   const { config } = await server.ask('/api/models/config', { roots: [models] }, 'PUT');
@@ -47,8 +48,9 @@ async function setUp(t: TestContext) {
   const registered = await register(speakingAdapter(resources.worker));
   assert.equal(registered.ok, true, JSON.stringify(registered));
   assert.equal((await register(paintingAdapter())).ok, true);
+  assert.equal((await register({ ...paintingAdapter(), ...SCULPTOR })).ok, true);
   const listed: { id: string; name: string }[] = (await server.ask('/api/models')).models;
-  const [modelId, painterId] = ['talker', 'painter'].map(
+  const [modelId, painterId, sculptorId] = ['talker', 'painter', 'sculptor'].map(
     (name) => listed.find((model) => model.name.startsWith(name))?.id,
   );
   const projectId = 'film';
@@ -71,9 +73,18 @@ async function setUp(t: TestContext) {
     return server.ask('/api/media/local-inference/cancel', { taskId: task.taskId });
   };
   return {
-    ...{ server, register, registered, modelId, painterId, generate, canvas, write, project, projectId },
+    ...{ server, register, registered, modelId, painterId, sculptorId, generate, canvas, write },
+    ...{ project, projectId },
     ...{ startedProcesses, runs, cancel, worker: resources.worker, log },
   };
+}
+
+/** From now on this process is a page of the server. */
+async function standForPage({ origin, token }: { origin: string; token: string }): Promise<void> {
+  const address = new URL(`${origin}/#fabrio-session=${token}`);
+  const page = { location: address, history: { replaceState() {} }, addEventListener() {} };
+  Object.assign(globalThis, { ...page, window: undefined });
+  Object.assign(globalThis, { window: { localBackend: await createLocalBackendClient() } });
 }
 
 async function until(holds: () => boolean): Promise<void> {
@@ -117,9 +128,7 @@ test('a local model draws into the card that waits for it, and the next picture 
 
 test('the page has a local model draw and speak into the cards that ask for it', async (t) => {
   const { server, canvas, write, painterId, modelId, projectId } = await setUp(t);
-  const address = new URL(`${server.origin}/#fabrio-session=${server.token}`);
-  Object.assign(globalThis, { location: address, history: { replaceState() {} }, addEventListener() {} });
-  Object.assign(globalThis, { window: { localBackend: await createLocalBackendClient() } });
+  await standForPage(server);
   const speech = { ...cardOf('audio', { text: 'hello', speed: 1, pitch: 0, duration: 0 }), id: 'speech' };
   await write([cardOf('image', { slots: [], prompt: 'a house' }), speech]);
   for (const [id, kind, model] of [
@@ -135,6 +144,18 @@ test('the page has a local model draw and speak into the cards that ask for it',
   const lastUsed = async () => (await server.ask('/api/comfyui/connection')).mediaModelRoutes?.lastUsed ?? {};
   while (!(await lastUsed()).audio) await new Promise((resolve) => setTimeout(resolve, 20));
   assert.equal((await lastUsed()).image.modelId, painterId);
+});
+
+test('a 3D model is made into the node that waits for it', async (t) => {
+  const { server, canvas, write, sculptorId, projectId } = await setUp(t);
+  await standForPage(server);
+  await write([cardOf('file', { status: 'missing', customNodePreviewKind: 'model', prompt: 'a vase' })]);
+  const [node] = (await canvas()).document.nodes;
+  const route = { source: 'local', providerId: 'local-adapter', modelId: sculptorId! } as const;
+  const request = { projectId, node, kind: '3d', operation: 'generate', route } as const;
+  assert.equal((await executeMediaGeneration(request)).nodeId, 'card');
+  const [made] = (await canvas()).document.nodes;
+  assert.equal(made.data.mimeType, 'model/gltf-binary', JSON.stringify(made));
 });
 
 test('one worker speaks all lines of a batch, and ends with the last', async (t) => {

@@ -1,10 +1,12 @@
 """
 A worker as a speech model has one: it reads requests, one JSON object a line, and ffmpeg says their text. For a model of the
-family "painters" it paints instead. A text that begins with one of the words in `behave` makes it do what a real worker only
+family "painters" it paints instead, for one of the family "sculptors" it makes a 3D model. A text that begins with one of the words in `behave` makes it do what a real worker only
 does on a bad day.
 """
+import base64
 import json
 import os
+import struct
 import subprocess
 import sys
 import time
@@ -34,6 +36,27 @@ def paint(seed, path):
     source = f"color=c=0x{seed % 0xFFFFFF:06x}:s=64x48"
     command = ["ffmpeg", "-v", "error", "-y", "-f", "lavfi", "-i", source, "-frames:v", "1", path]
     subprocess.run(command, check=True, stdin=subprocess.DEVNULL)
+
+
+def sculpt(path):
+    """A triangle."""
+    corners = struct.pack("<9f", 0, 0, 0, 1, 0, 0, 0, 1, 0)
+    data = "data:application/octet-stream;base64," + base64.b64encode(corners).decode()
+    place = {"bufferView": 0, "componentType": 5126, "count": 3, "type": "VEC3", "min": [0, 0, 0], "max": [1, 1, 0]}
+    scene = {
+        "asset": {"version": "2.0"},
+        "scene": 0,
+        "scenes": [{"nodes": [0]}],
+        "nodes": [{"mesh": 0}],
+        "meshes": [{"primitives": [{"attributes": {"POSITION": 0}}]}],
+        "accessors": [place],
+        "bufferViews": [{"buffer": 0, "byteLength": len(corners)}],
+        "buffers": [{"byteLength": len(corners), "uri": data}],
+    }
+    text = json.dumps(scene).encode()
+    text += b" " * (-len(text) % 4)
+    with open(path, "wb") as model:
+        model.write(struct.pack("<4s4I", b"glTF", 2, 20 + len(text), len(text), 0x4E4F534A) + text)
 
 
 def behave(text, folder):
@@ -112,6 +135,9 @@ def answer(request, is_loaded):
     if request["model"].get("family") == "painters":
         output = os.path.join(folder, "picture.png")
         paint(request["input"]["seed"], output)
+    elif request["model"].get("family") == "sculptors":
+        output = os.path.join(folder, "model.glb")
+        sculpt(output)
     elif output is None:
         output = os.path.join(folder, "speech.wav")
         speak(text, output)
