@@ -3,7 +3,7 @@ import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
-import type { Page } from 'puppeteer-core';
+import type { Page, Viewport } from 'puppeteer-core';
 import type { VoiceLibrarySnapshot } from '../config/contracts/media/voice-library.ts';
 import type { ProjectSnapshot } from '../config/contracts/project-answers.ts';
 import {
@@ -59,8 +59,11 @@ const dataOf = async (id: string) => (await stored()).find((node) => node.id ===
 const voices = async () =>
   ((await setup.request('/api/media/voice-library')) as VoiceLibrarySnapshot).entries;
 
-async function showNode(id: string): Promise<Page> {
-  const page = await setup.open({ search: `?project=${PROJECT}`, look: { language: 'en' } });
+async function showNode(id: string, viewport?: Viewport): Promise<Page> {
+  const page = await setup.open({
+    ...{ search: `?project=${PROJECT}`, look: { language: 'en' } },
+    ...(viewport && { viewport }),
+  });
   await (await page.waitForSelector(`${card(id)} .node-card-header`))!.click();
   return page;
 }
@@ -71,7 +74,7 @@ const shoot = async (page: Page, name: string) => {
 };
 
 test('a recorded sentence becomes the voice of a text', TIMEOUT, async () => {
-  const page = await showNode('letter');
+  const page = await showNode('letter', { width: 800, height: 600 });
   await click(page, 'canvas.audio-node.model');
   await click(page, 'canvas.composer.model');
   await click(page, 'canvas.audio-node.clone-recording');
@@ -87,6 +90,8 @@ test('a recorded sentence becomes the voice of a text', TIMEOUT, async () => {
   // Nobody stops it.
   await page.waitForSelector('.voice-recording ::-p-text(10.0 s / 10 s)');
   await shoot(page, 'recorded');
+  const hidden = await page.$eval('.tool-panel-body', (body) => body.scrollHeight - body.clientHeight);
+  assert.equal(hidden, 0, 'all of the card is seen');
   await click(page, 'canvas.audio-node.use-recording');
   await page.waitForSelector(`${action('canvas.audio-node.clone-recording')} ::-p-text(My recording)`);
   const [voice, ...others] = await voices();
