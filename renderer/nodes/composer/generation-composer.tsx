@@ -39,6 +39,9 @@ function NodeGeneration({ node, kind, referenceControl }: GenerationComposerProp
   // Cloud services make 3D models for agents only: their results have no way into a node.
   const options = models.mediaModelOptions.filter(({ origin }) => kind !== '3d' || origin === 'local');
   const hasNoModels = options.length === 0;
+  const isOffered = kind !== '3d' || options.some(({ id }) => id === models.mediaModelId);
+  const modelId = isOffered ? models.mediaModelId : '';
+  const modelLabel = isOffered ? models.mediaModelLabel : hasNoModels ? '请添加模型' : '选择模型';
   const isEmpty = generation.isEmpty && (kind !== '3d' || inputs.references.length === 0);
   const isReading = hasNoModels && models.isPending;
   const { option } = models;
@@ -57,8 +60,8 @@ function NodeGeneration({ node, kind, referenceControl }: GenerationComposerProp
     <NodeComposer node={node}>
       <MediaComposer
         kind={kind}
-        modelId={models.mediaModelId}
-        modelLabel={isReading ? '正在读取模型…' : models.mediaModelLabel}
+        modelId={modelId}
+        modelLabel={isReading ? '正在读取模型…' : modelLabel}
         modelOptions={options}
         renderModelMenu={hasNoModels && !isReading ? () => <NoModels /> : undefined}
         prompt={prompt.text}
@@ -71,7 +74,7 @@ function NodeGeneration({ node, kind, referenceControl }: GenerationComposerProp
         disabled={locked}
         busy={isBusy}
         busyLabel={generation.tool}
-        sendDisabled={models.mediaModelId === '' || isEmpty}
+        sendDisabled={modelId === '' || isEmpty}
         sendLabel={words.send}
         onModelChange={generation.chooseModel}
         onPromptChange={prompt.write}
