@@ -89,6 +89,7 @@ test('a recorded sentence becomes the voice of a text', TIMEOUT, async () => {
   await click(page, 'canvas.audio-node.start-recording');
   // Nobody stops it.
   await page.waitForSelector('.voice-recording ::-p-text(10.0 s / 10 s)');
+  await page.waitForSelector(`${action('canvas.audio-node.use-recording')}:enabled`);
   await shoot(page, 'recorded');
   const hidden = await page.$eval('.tool-panel-body', (body) => body.scrollHeight - body.clientHeight);
   assert.equal(hidden, 0, 'all of the card is seen');
