@@ -58,19 +58,19 @@ const resultOf = (id: string, actionId: string): Promise<CanvasNode> =>
     });
   }, actionId) as Promise<CanvasNode>;
 
-async function fill(id: string, file: string): Promise<void> {
+async function fill(id: string, file: string, shown = 'video'): Promise<void> {
   await select(id);
   const [chooser] = await Promise.all([
     page.waitForFileChooser(),
     page.click(`${card(id)} ${action('canvas.placeholder-upload')}`),
   ]);
   await chooser.accept([file]);
-  await page.waitForSelector(`${card(id)} video`);
+  await page.waitForSelector(`${card(id)} ${shown}`);
 }
 
-async function openPage(): Promise<void> {
+async function openPage(projectId = PROJECT): Promise<void> {
   await page?.close();
-  page = await setup.open({ search: `?project=${PROJECT}`, viewport: { width: 1440, height: 900 } });
+  page = await setup.open({ search: `?project=${projectId}`, viewport: { width: 1440, height: 900 } });
   const session = await page.createCDPSession();
   await session.send('Browser.setDownloadBehavior', { behavior: 'allow', downloadPath: downloadFolder });
 }
@@ -279,4 +279,30 @@ test('who opens another project while a film is enhanced finds the result where 
   await resultOf('alone', 'video.enhance');
   assert.deepEqual(await stored('other'), []);
   assert.equal(await page.$('.native-canvas-active[data-node-id]'), null);
+});
+
+test('a tool on an empty picture asks which of two to take', async () => {
+  const nodes = [node('one', 0, 0), node('two', 0, 400), node('shot', 600, 0)].map((each) => ({
+    ...each,
+    type: 'image',
+  }));
+  const document = { version: 1, title: 'Pictures', nodes, edges: [link('one'), link('two')] };
+  await setup.request('/api/projects', { projectId: 'pictures', initialDocument: document });
+  await openPage('pictures');
+  for (const [id, source] of [
+    ['one', 'testsrc'],
+    ['two', 'testsrc2'],
+  ] as const) {
+    const file = media.make(`${id}.png`, '-f', 'lavfi', '-i', `${source}=s=320x180`, '-frames:v', '1');
+    await fill(id, file, 'img');
+  }
+  await select('shot');
+  await press('canvas.image-node.more');
+  await press('canvas.image-node.tool-crop');
+  const menu = await page.waitForSelector(action('canvas.image-node.source-menu'));
+  await shoot('pictures');
+  await (await menu!.$$('[role="menuitem"]'))[1]!.click();
+  const dataOf = async (id: string) => (await stored('pictures')).find((each) => each.id === id)!.data;
+  const { assetId } = await dataOf('two');
+  await until(async () => (await dataOf('shot')).assetId === assetId, 'the chosen picture');
 });
