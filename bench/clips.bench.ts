@@ -17,7 +17,10 @@ const PORT = 18188;
 /** Four steps make a clip, which then takes half a minute: real ones take longer. */
 const STEP_MS = 7500;
 
-enterSmallInternet({ addresses: [], hosts: [] });
+if (!enterSmallInternet({ addresses: [], hosts: [['comfy.test', '127.0.0.1']] })) {
+  console.log('needs a network of its own');
+  process.exit();
+}
 const comfy = copyComfyFolder();
 const product = installProduct({ change: addClipProduct });
 const models = join(comfy.root, 'ComfyUI', 'models');
