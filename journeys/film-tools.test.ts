@@ -185,6 +185,36 @@ test('a film is saved under the ending that it has, with its subtitles in the pi
   assert.equal(downloads().length, 2);
 });
 
+test('a card shows how far its film is; who cancels finds all as it was, and may begin anew', async () => {
+  await bring(media.film('long.mp4', { size: '320x180', seconds: 30 }));
+  const isLong = ({ type, data }: CanvasNode) => type === 'video' && data.title === 'long.mp4';
+  const long = await until(async () => (await stored()).find(isLong), 'the film');
+  const resize = async (id: string) => {
+    await select(id);
+    await press('canvas.video-node.more');
+    await press('canvas.video-node.tool-resize');
+    await press('canvas.video-tool.resize.apply');
+  };
+  const count = (await stored()).length;
+  await resize(long!.id);
+  await page.waitForSelector(`${card(long!.id)} progress`);
+  await shoot('progress');
+  await press('canvas.media-operation.cancel');
+  await page.waitForSelector(action('canvas.media-operation.status'), { hidden: true });
+  await shoot('cancelled');
+  assert.equal((await stored()).length, count);
+
+  await resize('one');
+  const { id, data, position } = await resultOf('one', 'video.resize');
+  assert.equal(pixelsOf(String(data.artifactPath)).width, 2560);
+  assert.ok(position.x > (await storedNode('one')).position.x, 'beside its source');
+  for (const made of [id, long!.id]) {
+    await select(made);
+    await page.keyboard.press('Delete');
+  }
+  await until(async () => (await stored()).length === count - 1, 'the canvas as it was');
+});
+
 test('the comparison ends on the last colours; a table of colours gives the same look after a restart', async () => {
   const asked: string[] = [];
   page.on('request', (request) => {

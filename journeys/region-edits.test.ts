@@ -6,14 +6,14 @@ import { after, test } from 'node:test';
 import type { ElementHandle } from 'puppeteer-core';
 import type { CanvasNode } from '../config/contracts/canvas-document.ts';
 import type { ProjectSnapshot } from '../config/contracts/project-answers.ts';
-import { pixelsOf } from '../local-backend/media/recipes/test-recipe.ts';
+import { changedFrames, framesOf, pixelsOf } from '../local-backend/media/recipes/test-recipe.ts';
 import { createTestMedia } from '../local-backend/media/test-media.ts';
 import { enterSmallInternet } from '../local-backend/network/test-public-network.ts';
 import { testModel } from '../renderer/media/models/test-model.ts';
 import { textToImage } from '../server/test-comfy-canvas.ts';
 import { installProduct, placeWeight } from '../server/test-product-installation.ts';
 import { addRegionProducts, REGION_WEIGHTS } from '../server/test-region-products.ts';
-import { copyComfyFolder } from '../stand-ins/comfy/comfy-folder.ts';
+import { comfyBehaviour, copyComfyFolder } from '../stand-ins/comfy/comfy-folder.ts';
 import { browserCanvas } from './canvas-page.ts';
 import { until } from './until.ts';
 
@@ -30,13 +30,26 @@ if (enterSmallInternet({ addresses: [], hosts: [['comfy.test', '127.0.0.1']] }))
     ...{ QUILLION_COMFY_ROOT: comfy.root, QUILLION_RESOURCE_ROOT: product.root },
     ...{ FABRIO_IMAGE_PYTHON: PYTHON, FABRIO_VIDEO_TRACKING_PYTHON: PYTHON },
   });
+  const COMFY_PORT = 18188;
   const media = createTestMedia({ after });
   const { setup, page } = await browserCanvas({ after });
   await setup.request('/api/models/config', { roots: [models] }, 'PUT');
 
+  interface Run {
+    runId: string;
+    workflowId: string;
+    sourceNodeId: string;
+  }
   const action = (id: string) => `[data-action-ui-id="${id}"]`;
   const press = (id: string) => page.locator(action(id)).click();
   const stored = async () => (await setup.request('/api/projects/default')) as ProjectSnapshot;
+  const request = <Answer>(path: string, body?: object) => setup.request(path, body) as Promise<Answer>;
+  /** As another page would. */
+  const change = (path: string, body: object) =>
+    until(async () => {
+      const { revision: expectedRevision } = await stored();
+      return (await request<{ ok: boolean }>(path, { projectId: 'default', expectedRevision, ...body })).ok;
+    }, path);
   const nodes = async (kind: string) => (await stored()).document.nodes.filter(({ type }) => type === kind);
   const shot = async (name: string) => {
     if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/${name}.png` });
@@ -48,8 +61,10 @@ if (enterSmallInternet({ addresses: [], hosts: [['comfy.test', '127.0.0.1']] }))
     const input = await page.waitForSelector(`${action('canvas.assets-panel')} input[type="file"]`);
     await (input as ElementHandle<HTMLInputElement>).uploadFile(file);
     await press('canvas.assets');
-    await page.locator('.ui-toast button').click();
     const found = await until(async () => (await nodes(kind)).find(({ id }) => !known.has(id)), file);
+    await page.waitForSelector(`[data-node-id="${found!.id}"]`);
+    // What is told of it lies over the tools.
+    await page.waitForSelector('.ui-toast', { hidden: true });
     return found as CanvasNode;
   }
 
@@ -115,17 +130,46 @@ if (enterSmallInternet({ addresses: [], hosts: [['comfy.test', '127.0.0.1']] }))
     await page.waitForSelector('.image-tool-panel', { hidden: true });
   });
 
-  test('a marked part of a film is repaired after words', async () => {
-    const film = await bring(
-      'video',
-      media.make('film.mp4', '-f', 'lavfi', '-i', 'testsrc2=s=640x360:r=24:d=1', '-pix_fmt', 'yuv420p'),
-    );
+  test('a picture that is replaced while the model works stays; what the model made is kept and named', async () => {
+    const draw = (name: string, source: string) =>
+      media.make(name, '-f', 'lavfi', '-i', `${source}=s=400x300`, '-frames:v', '1');
+    const photo = await bring('image', draw('quay.png', 'testsrc2'));
+    const { data } = await bring('image', draw('harbour.png', 'smptebars'));
+    await openTool('image', photo, 'annotate');
+    await (await page.waitForSelector(action('canvas.image-tool.prompt')))!.type('a red wall');
+    await comfyBehaviour(COMFY_PORT, { stepMs: 3000 });
+    await press('canvas.enhance-image.submit');
+    const isRunning = async () => {
+      const { runs } = await request<{ runs: Run[] }>('/api/comfyui/runs?projectId=default');
+      return runs.some(({ sourceNodeId }) => sourceNodeId === photo.id);
+    };
+    await until(isRunning, 'the run');
+    await change('/api/canvas/update-node', { nodeId: photo.id, patch: { data } });
+    await comfyBehaviour(COMFY_PORT, { stepMs: 0 });
+    await page.waitForSelector(`[data-node-id="${photo.id}"] ::-p-text(新图片未改动，模型结果已保留)`);
+    await shot('replaced');
+    const shown = (await nodes('image')).find(({ id }) => id === photo.id)!;
+    assert.equal(shown.data.assetId, data.assetId);
+  });
+
+  test('one second of a marked part of a camera’s film is repaired after words', async () => {
+    const picture = ['-f', 'lavfi', '-i', 'testsrc2=s=640x360:r=24:d=4'];
+    const sound = ['-f', 'lavfi', '-i', 'sine=440:d=4', '-c:a', 'pcm_s16le'];
+    const file = media.make('film.mov', ...picture, ...sound, '-pix_fmt', 'yuv420p');
+    const film = await bring('video', file);
     await openTool('video', film, 'region-repair');
     await page.locator('::-p-text(按描述修补)').click();
     await page.locator('::-p-aria([name="区域编辑要求"])').fill('a wall');
+    await page.locator('::-p-aria([name="只处理一段"][role="checkbox"])').click();
+    await page.locator('::-p-aria([name="到（秒）"])').fill(String(86 / 24));
+    await page.locator('::-p-aria([name="从（秒）"])').fill(String(62 / 24));
     await shot('film');
     await press('canvas.video-tool.erase-subtitle.apply');
-    const [before, after] = [film, await resultBeside(film)].map((node) => pixelsOf(assetPath(node), 0.5));
+    const repaired = assetPath(await resultBeside(film));
+    const changed = changedFrames(file, repaired);
+    assert.deepEqual([changed.length, changed[0], changed.at(-1)], [24, 62, 85]);
+    assert.ok(framesOf(repaired, '0:a').length > 100, 'its sound');
+    const [before, after] = [file, repaired].map((path) => pixelsOf(path, 3));
     assert.deepEqual(after!.at(320, 20), before!.at(320, 20));
     assert.ok(after!.at(320, 290)[0]! > 240, 'the marked part is red');
   });
@@ -152,7 +196,6 @@ if (enterSmallInternet({ addresses: [], hosts: [['comfy.test', '127.0.0.1']] }))
   });
 
   test('a 3D model that is turned while it is photographed: the picture says so, and ComfyUI hears nothing', async () => {
-    const request = <Answer>(path: string, body?: object) => setup.request(path, body) as Promise<Answer>;
     const { save: _, size: __, ...graph } = textToImage();
     graph.sampler!.inputs.latent_image = ['encoded', 0];
     const redraw = {
@@ -167,12 +210,6 @@ if (enterSmallInternet({ addresses: [], hosts: [['comfy.test', '127.0.0.1']] }))
     writeFileSync(cube, testModel());
     const model = await bring('file', cube);
 
-    const projectId = 'default';
-    const change = (path: string, body: object) =>
-      until(async () => {
-        const { revision: expectedRevision } = await stored();
-        return (await request<{ ok: boolean }>(path, { projectId, expectedRevision, ...body })).ok;
-      }, path);
     const workflowId = 'user:redraw.json';
     const mediaRoute = { source: 'local', providerId: 'comfyui', modelId: 'redraw', workflowId };
     const position = { ...model.position, x: model.position.x + 400 };
@@ -200,11 +237,12 @@ if (enterSmallInternet({ addresses: [], hosts: [['comfy.test', '127.0.0.1']] }))
     await page.locator('button[aria-label="适应全部节点"]').click();
     await page.locator('[data-node-id="seen"] .node-card-header').click();
     await page.locator(`${action('canvas.image-node.generate')}:enabled`).click();
-    const told = await page.waitForSelector('[data-node-id="seen"] [role="alert"]');
+    // Without a graphics card a busy machine draws the model for many seconds.
+    const told = () => page.$eval('[data-node-id="seen"] [role="alert"]', ({ textContent }) => textContent);
+    assert.match((await until(told, 'the sentence'))!, /渲染期间三维模型或机位已变化/);
     await shot('turned');
-    assert.match((await told!.evaluate(({ textContent }) => textContent))!, /渲染期间三维模型或机位已变化/);
     assert.ok(isTurned);
-    const { runs } = await request<{ runs: { workflowId: string }[] }>('/api/comfyui/runs?projectId=default');
+    const { runs } = await request<{ runs: Run[] }>('/api/comfyui/runs?projectId=default');
     assert.ok(!runs.some((run) => run.workflowId === workflowId));
   });
 }

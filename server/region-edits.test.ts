@@ -1,10 +1,9 @@
 // Only a part of a picture or film is changed: by the running server, on a ComfyUI that paints everything red.
 import assert from 'node:assert/strict';
-import { execFileSync } from 'node:child_process';
 import { mkdirSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
-import { pixelsOf } from '../local-backend/media/recipes/test-recipe.ts';
+import { changedFrames, pixelsOf } from '../local-backend/media/recipes/test-recipe.ts';
 import { enterSmallInternet } from '../local-backend/network/test-public-network.ts';
 import { comfyBehaviour, copyComfyFolder } from '../stand-ins/comfy/comfy-folder.ts';
 import { type ImportedMedia, startTestMediaServer, type TestMediaServer } from './test-media-server.ts';
@@ -166,26 +165,7 @@ test(
 
     const { ok, outputs, error } = await promote(await succeeded(await queue(film, repair)));
     assert.ok(ok, error);
-    const frames = (path: string): string[] =>
-      execFileSync('ffmpeg', [
-        '-v',
-        'error',
-        '-i',
-        path,
-        '-map',
-        '0:v',
-        '-pix_fmt',
-        'yuv420p',
-        '-f',
-        'framemd5',
-        '-',
-      ])
-        .toString()
-        .split('\n')
-        .filter((line) => line && !line.startsWith('#'))
-        .map((line) => line.split(',').at(-1)!);
-    const [before, after] = [frames(film.path), frames(outputs[0].outputPath)];
-    const changed = before.flatMap((frame, index) => (frame === after[index] ? [] : [index]));
-    assert.deepEqual([changed.length, changed[0], changed.at(-1), after.length], [24, 62, 85, before.length]);
+    const changed = changedFrames(film.path, outputs[0].outputPath);
+    assert.deepEqual([changed.length, changed[0], changed.at(-1)], [24, 62, 85]);
   },
 );

@@ -1,11 +1,10 @@
 // A part of a picture or film is changed, and nothing else: looked at pixel by pixel and frame by frame.
 import assert from 'node:assert/strict';
-import { execFileSync } from 'node:child_process';
 import { copyFileSync } from 'node:fs';
 import { type TestContext, test } from 'node:test';
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import { createComfyImageSourcePreparation } from '../../services/comfy-runs/image-source-preparation.ts';
-import { pixelsOf } from '../recipes/test-recipe.ts';
+import { changedFrames, framesOf, pixelsOf } from '../recipes/test-recipe.ts';
 import { createImageForegroundRuntime } from '../runtimes/images/foreground-runtime.ts';
 import { imageAssetReplacementPlans } from './image-asset-replacement.ts';
 import { createEditingStudio, runOf, showing } from './test-local-edits.ts';
@@ -159,14 +158,6 @@ test('a selection is cut out on even pixels and never beyond its edge, or refuse
   assert.throws(() => cut({ ...middle, annotationSelectionMode: 'brush', maskStrokes: [] }), /需要矩形选区/);
 });
 
-/** The digest of every frame as it is stored, or of all sound. */
-const framesOf = (file: string, stream = '0:v', more: string[] = []): string[] =>
-  execFileSync('ffmpeg', ['-v', 'error', '-i', file, '-map', stream, ...more, '-f', 'framemd5', '-'])
-    .toString()
-    .split('\n')
-    .filter((line) => line && !line.startsWith('#'))
-    .map((line) => line.split(',').at(-1)!.trim());
-
 async function repairedFilm(
   t: TestContext,
   name: string,
@@ -199,12 +190,6 @@ async function repairedFilm(
   return { studio, source, run, model, ...settled, result: settled.staged.absolutePath };
 }
 
-const changed = (source: string, result: string): number[] => {
-  const before = framesOf(source, '0:v', ['-pix_fmt', 'yuv420p']);
-  const after = framesOf(result, '0:v', ['-pix_fmt', 'yuv420p']);
-  assert.equal(after.length, before.length);
-  return before.flatMap((frame, index) => (frame === after[index] ? [] : [index]));
-};
 const SECOND = Array.from({ length: 24 }, (_, index) => 62 + index);
 
 test('one second of a film is repaired; all other frames and the sound stay', async (t) => {
@@ -213,7 +198,7 @@ test('one second of a film is repaired; all other frames and the sound stay', as
   const aac = ['-c:a', 'aac'];
   const made = await repairedFilm(t, 'film.mp4', aac, region, cropped);
   const { source, result, run, model, studio, validateSnapshot, provenance } = made;
-  assert.deepEqual(changed(source, result), SECOND);
+  assert.deepEqual(changedFrames(source, result), SECOND);
   const copied = ['-c', 'copy'];
   assert.deepEqual(framesOf(result, '0:a', copied), framesOf(source, '0:a', copied));
   const [before, after] = [pixelsOf(source, 3), pixelsOf(result, 3)];
@@ -244,7 +229,7 @@ test('what was brushed over in a film of a camera is repaired to the pixel, and 
   };
   const annotationSelection = { annotationSelectionMode: 'brush', maskStrokes: [stroke] };
   const made = await repairedFilm(t, 'camera.mov', ['-c:a', 'pcm_s16le'], { annotationSelection }, {});
-  assert.deepEqual(changed(made.source, made.result), SECOND);
+  assert.deepEqual(changedFrames(made.source, made.result), SECOND);
   assert.deepEqual([made.provenance?.sound, framesOf(made.result, '0:a').length > 100], ['aac', true]);
   const [before, after] = [pixelsOf(made.source, 3), pixelsOf(made.result, 3)];
   assert.ok((after.at(160, 90)[0] ?? 0) > 230);

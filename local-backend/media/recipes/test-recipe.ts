@@ -83,6 +83,21 @@ export function pixelsOf(file: string, time = 0): Pixels {
   return { width, height, at };
 }
 
+/** The digest of every frame as it is stored, or of all sound. */
+export const framesOf = (file: string, stream = '0:v', more: readonly string[] = []): string[] =>
+  execFileSync('ffmpeg', ['-v', 'error', '-i', file, '-map', stream, ...more, '-f', 'framemd5', '-'])
+    .toString()
+    .split('\n')
+    .filter((line) => line && !line.startsWith('#'))
+    .map((line) => line.split(',').at(-1)!.trim());
+
+/** The numbers of the frames that are not what they were; none may be missing. */
+export function changedFrames(before: string, after: string): number[] {
+  const [old, now] = [before, after].map((file) => framesOf(file, '0:v', ['-pix_fmt', 'yuv420p']));
+  if (old!.length !== now!.length) throw new Error(`${old!.length} frames became ${now!.length}`);
+  return old!.flatMap((frame, index) => (frame === now![index] ? [] : [index]));
+}
+
 /** As many as there are, of one channel. */
 export function samplesOf(file: string): Int16Array {
   const raw = ['-ac', '1', '-f', 's16le', '-'];
