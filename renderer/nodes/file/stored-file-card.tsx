@@ -27,6 +27,7 @@ import { FilePreview } from './file-preview.tsx';
 import './stored-file-card.css';
 
 const PREFIX = 'canvas.file-node';
+const ENDING = /\.[a-z0-9]{1,8}$/i;
 const ICONS: Partial<Record<FileDisplayKind, LucideIcon>> = {
   zip: FileArchive,
   text: FileText,
@@ -50,7 +51,10 @@ export function StoredFileCard({ renderTools, renderComposer, ...props }: Stored
   useAutoNodeSize(node);
   const kind = fileNodeDisplayKind(node.data);
   const assetId = currentProjectMediaAssetId(node);
-  const fileName = textOf(node.data.name) || textOf(node.data.title) || t('文件');
+  const named = textOf(node.data.name) || textOf(node.data.title) || t('文件');
+  // What was made here is called by its title, which has no ending.
+  const [ending = ''] = ENDING.exec(textOf(node.data.artifactPath)) ?? [];
+  const fileName = ENDING.test(named) ? named : named + ending;
   const title = textOf(node.data.title) || fileName;
 
   const withContent = async (use: (content: Blob) => unknown) => {

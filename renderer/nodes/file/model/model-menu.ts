@@ -8,10 +8,12 @@ import { MODEL_GENERATION_PRESET } from '../../custom/custom-node-definition.ts'
 import { customNodeSnapshotFields } from '../../custom/custom-node-snapshot.ts';
 import { nodeBeside } from '../../media/derived-node.ts';
 
-const newModelData = () => {
-  const { name } = MODEL_GENERATION_PRESET;
-  return { title: name, name, status: 'missing', ...customNodeSnapshotFields(MODEL_GENERATION_PRESET) };
-};
+/** Without a file name: it gets that of its file. */
+const newModelData = () => ({
+  title: MODEL_GENERATION_PRESET.name,
+  status: 'missing',
+  ...customNodeSnapshotFields(MODEL_GENERATION_PRESET),
+});
 
 export const modelEntry = (onAdd: (node: CanvasNode) => void): MenuEntry => ({
   id: MODEL_GENERATION_PRESET.id,
