@@ -1,7 +1,7 @@
 // Draws a 3D model out of sight, for its pictures only.
 import { MathUtils, Vector3 } from 'three';
 import type { Size } from '../../../config/contracts/canvas-document.ts';
-import { createRenderer, disposeRenderer } from '../../media/models/model-renderer.ts';
+import { createRenderer, disposeRenderer, GraphicsLostError } from '../../media/models/model-renderer.ts';
 import {
   applyModelCamera,
   applyStudioEnvironment,
@@ -11,6 +11,7 @@ import {
 } from '../../media/models/model-scene.ts';
 import { renderModelStoryboardSheet, renderModelView } from '../../media/models/model-sheet.ts';
 import { modelFormatOf, parseModelBytes } from '../../media/models/parse-model.ts';
+import { pause } from '../../media-generation/executor/revision-retries.ts';
 import type { ModelStand } from './export-model-storyboard.ts';
 import type { StoryboardPlan } from './storyboard-plan.ts';
 
@@ -24,15 +25,49 @@ export interface PhotographRequest {
   dimensions: Size;
 }
 
+/** After a reset of the graphics driver the browser needs a moment to draw again. */
+const PAUSES_MS = [300, 1000, 3000];
+
 export async function photographModel(request: PhotographRequest): Promise<HTMLCanvasElement> {
+  for (const milliseconds of PAUSES_MS) {
+    try {
+      return await photograph(request);
+    } catch (error) {
+      if (!(error instanceof GraphicsLostError)) throw error;
+      console.warn('[3d] the place to draw in was lost; the picture is taken again', error);
+    }
+    await pause(milliseconds);
+  }
+  return photograph(request);
+}
+
+async function photograph(request: PhotographRequest): Promise<HTMLCanvasElement> {
   const { bytes, name, mimeType, plan, view, dimensions } = request;
   const format = modelFormatOf(bytes, name, mimeType);
   if (!format) throw new Error('支持 GLB、内嵌 glTF、OBJ 和 STL 模型');
   const model = await parseModelBytes(bytes, format);
   const { scene, camera, center, radius, bounds } = createModelScene(model, view.modelRotationDegrees);
   const renderer = createRenderer();
-  const disposeEnvironment = applyStudioEnvironment(scene, renderer);
+  /** What is drawn after a loss is an empty picture, or an error of any kind. */
+  const requireGraphics = (cause?: unknown) => {
+    if (renderer.getContext().isContextLost()) throw new GraphicsLostError({ cause });
+  };
+  let disposeEnvironment = () => {};
   try {
+    disposeEnvironment = applyStudioEnvironment(scene, renderer);
+    const picture = draw();
+    requireGraphics();
+    return picture;
+  } catch (error) {
+    requireGraphics(error);
+    throw error;
+  } finally {
+    disposeModelTree(scene);
+    disposeEnvironment();
+    disposeRenderer(renderer);
+  }
+
+  function draw(): HTMLCanvasElement {
     camera.aspect = dimensions.width / dimensions.height;
     frameModelCamera(camera, center, radius);
     if (!view.referenceMode) {
@@ -51,9 +86,5 @@ export async function photographModel(request: PhotographRequest): Promise<HTMLC
       camera.fov = MathUtils.radToDeg(half * 2);
     }
     return renderModelView(renderer, scene, camera, dimensions);
-  } finally {
-    disposeModelTree(scene);
-    disposeEnvironment();
-    disposeRenderer(renderer);
   }
 }
