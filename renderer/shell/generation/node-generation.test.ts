@@ -125,6 +125,10 @@ test('a result that the canvas has outrun waits for its user, unless several wer
   assert.equal((await generate('n', picture({ mediaRoute: cloud }))).status, 'recovered');
   assert.equal((await generate('n', undefined, undefined, { inBatch: true })).status, 'recovered');
   assert.equal((await generate('n', undefined, undefined, { recoveryOnly: true })).status, 'recovered');
+  // Whoever begins two at once has edited nothing.
+  const both = await Promise.all([generate('n'), generate('m', { ...picture(), id: 'm' })]);
+  assert.deepEqual([both[0].status, both[1].status], ['recovered', 'recovered']);
+  await assert.rejects(generate('n'), error);
 });
 
 test('a result is written although the canvas keeps changing, and a late "queued" takes nothing back', async () => {

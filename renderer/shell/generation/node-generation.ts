@@ -46,9 +46,15 @@ export interface NodeGenerationCollaborators {
 
 const OPERATIONS: readonly unknown[] = ['generate', 'edit', 'voice-change'];
 
+/** A generation at work. Each result of several changes the canvas for the others: none of them is outdated by that. */
+interface Work {
+  readonly canvas: string;
+  isOneOfSeveral: boolean;
+}
+
 export function createNodeGeneration(collaborators: NodeGenerationCollaborators) {
   const { openCanvas, backend, commitResult } = collaborators;
-  const running = new Set<string>();
+  const running = new Map<string, Work>();
 
   /** Resolves when the result has landed; rejects with an error that can be shown as it is. */
   async function handleGenerateMedia(
@@ -61,9 +67,14 @@ export function createNodeGeneration(collaborators: NodeGenerationCollaborators)
     const { projectId, canvasId } = wanted ?? open;
     const scope = { projectId, canvasId };
     const isOpen = projectId === open.projectId && canvasId === open.canvasId;
-    const key = JSON.stringify([projectId, canvasId, nodeId]);
+    const canvas = JSON.stringify([projectId, canvasId]);
+    const key = JSON.stringify([canvas, nodeId]);
     if (running.has(key)) throw failure('generation_already_running');
-    running.add(key);
+    const work: Work = { canvas, isOneOfSeveral: inBatch };
+    for (const other of running.values()) {
+      if (other.canvas === canvas) other.isOneOfSeveral = work.isOneOfSeveral = true;
+    }
+    running.set(key, work);
     let operationId = generationOperationId(nodeId);
     const actionId = toolOf(replacement ?? document.nodes.find(({ id }) => id === nodeId));
     const onOperation = (update: MediaOperationUpdate) => {
@@ -87,7 +98,7 @@ export function createNodeGeneration(collaborators: NodeGenerationCollaborators)
       };
       const told = { signal, recoveryOnly, ...(clip && { clip }), onOperation, onCloudTask };
       const request = requestOf(scope, node, prepared, told);
-      return await generate(scope, node, prepared, request, inBatch);
+      return await generate(scope, node, prepared, request, work);
     } finally {
       collaborators.clearOperation(nodeId, operationId);
       running.delete(key);
@@ -99,7 +110,7 @@ export function createNodeGeneration(collaborators: NodeGenerationCollaborators)
     node: CanvasNode,
     document: CanvasDocument,
     request: MediaGenerationRequest,
-    inBatch: boolean,
+    work: Work,
   ): Promise<MediaGenerationResult> {
     let result: MediaGenerationResult;
     try {
@@ -108,7 +119,7 @@ export function createNodeGeneration(collaborators: NodeGenerationCollaborators)
       const description = collaborators.describeFailure(error);
       const failed = failedNode(node, error, description);
       const isKept = description?.status === 'recoverable-output' && !request.recoveryOnly;
-      const comesByItself = isKept && (inBatch || !isForUser(request, failed));
+      const comesByItself = isKept && (work.isOneOfSeveral || !isForUser(request, failed));
       if (comesByItself) request.onOperation?.(pageUpdate(node.id, 'committing'));
       // What can't be noted in the node must not hide why there is no result.
       if (!leavesNodeAlone(node, request.operation, description)) {
