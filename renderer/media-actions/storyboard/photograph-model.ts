@@ -1,7 +1,12 @@
 // Draws a 3D model out of sight, for its pictures only.
 import { MathUtils, Vector3 } from 'three';
 import type { Size } from '../../../config/contracts/canvas-document.ts';
-import { createRenderer, disposeRenderer, GraphicsLostError } from '../../media/models/model-renderer.ts';
+import {
+  createRenderer,
+  disposeRenderer,
+  GraphicsLostError,
+  untilDrawn,
+} from '../../media/models/model-renderer.ts';
 import {
   applyModelCamera,
   applyStudioEnvironment,
@@ -55,6 +60,7 @@ async function photograph(request: PhotographRequest): Promise<HTMLCanvasElement
   let disposeEnvironment = () => {};
   try {
     disposeEnvironment = applyStudioEnvironment(scene, renderer);
+    await untilDrawn(renderer);
     const picture = draw();
     requireGraphics();
     return picture;

@@ -28,6 +28,22 @@ function newRenderer(): WebGLRenderer {
   }
 }
 
+const LOOK_MS = 20;
+
+/**
+ * Without a graphics card the light of the studio takes seconds. Reading a picture would wait for it, and the whole page with
+ * it; this leaves the page to its other work meanwhile.
+ */
+export async function untilDrawn(renderer: WebGLRenderer): Promise<void> {
+  const gl = renderer.getContext() as WebGL2RenderingContext;
+  const drawn = gl.fenceSync(gl.SYNC_GPU_COMMANDS_COMPLETE, 0);
+  gl.flush();
+  while (drawn && !gl.isContextLost() && gl.clientWaitSync(drawn, 0, 0) === gl.TIMEOUT_EXPIRED) {
+    await new Promise((resolve) => setTimeout(resolve, LOOK_MS));
+  }
+  gl.deleteSync(drawn);
+}
+
 /** A page has only few contexts, and gets one back only when it is dropped. */
 export function disposeRenderer(renderer: WebGLRenderer): void {
   renderer.dispose();
