@@ -158,7 +158,6 @@ export function createWindowFrame(
       if (current.width === width && current.height === height) return;
       await new Promise((resolve) => setTimeout(resolve, 10));
     }
-    // Taking the loan back also takes back what the page had before it, unless the window has another size by then.
     const metrics = { width, height: height + 1, deviceScaleFactor: 0, mobile: false };
     await target.session.send('Emulation.setDeviceMetricsOverride', metrics);
     isSizeLent = true;
@@ -241,6 +240,10 @@ export function createWindowFrame(
       if (focus) await takeFocus();
       if (!hidden) return;
       await settle({ windowState: 'normal' }, () => state === 'normal');
+      const { height } = wanted ?? current;
+      // Without its loan the page is as small as before it, unless the window takes another size meanwhile. The window of
+      // a page that was slow to ask has the right one already.
+      if (isSizeLent) await settle({ height: height - 1 }, () => current.height !== height);
       if (wanted) await move(wanted);
       if (isSizeLent) await target.session.send('Emulation.clearDeviceMetricsOverride');
       wanted = null;
