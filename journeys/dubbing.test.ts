@@ -111,15 +111,19 @@ function somebodyElse(): { stop(): Promise<number> } {
   };
 }
 
+async function openTool(page: Page, tool: string): Promise<void> {
+  const handle = tool.startsWith('canvas.group') ? action('canvas.group-node.label') : '.node-card-header';
+  await (await page.waitForSelector(`[data-node-id="talk"] ${handle}`))!.click();
+  await click(page, tool);
+  await page.waitForSelector(action('dialogue.workspace'));
+}
+
 async function openWorkspace(tool = 'canvas.audio-node.tool-multi-speaker'): Promise<Page> {
   const page = await setup.open({ search: `?project=${project}`, look: { language: 'en' } });
   page.on('request', (request) => {
     if (request.url().endsWith('/api/model-adapters/generate')) spoken += 1;
   });
-  const handle = tool.startsWith('canvas.group') ? action('canvas.group-node.label') : '.node-card-header';
-  await (await page.waitForSelector(`[data-node-id="talk"] ${handle}`))!.click();
-  await click(page, tool);
-  await page.waitForSelector(action('dialogue.workspace'));
+  await openTool(page, tool);
   return page;
 }
 
@@ -236,7 +240,34 @@ test('three speakers are spoken once, overlap, and become a group that opens aga
   await close(reopened);
   assert.equal(spoken, 4);
   assert.deepEqual(await wholeSound(), whole);
+
+  // Nothing that was written last is lost: not in a page that is loaded again at once, nor in one that ends without a word.
+  const write = async (page: Page, words: string) => {
+    await (await page.waitForSelector('.dialogue-words ::-p-text(The rain)'))!.click();
+    await page.keyboard.press('End');
+    await page.keyboard.type(words);
+  };
+  const isWritten = async (page: Page, words: string) => {
+    await page.waitForSelector(`.dialogue-words ::-p-text(stopped.${words})`);
+    await missing(page, 1);
+    assert.equal(await page.$(action('dialogue.restore-script')), null);
+  };
+  reopened.on('dialog', (dialog) => void dialog.accept());
+  await openTool(reopened, 'canvas.group-node.dialogue');
+  await write(reopened, ' Now');
+  await reopened.reload();
+  await openTool(reopened, 'canvas.group-node.dialogue');
+  await isWritten(reopened, ' Now');
+  await write(reopened, ' or never');
+  // As often as the page keeps it.
+  await sleep(1000);
   await reopened.close();
+  assert.doesNotMatch((await scriptOf('talk'))!.lines[0]!.text, /never/);
+  const last = await openWorkspace('canvas.group-node.dialogue');
+  await isWritten(last, ' Now or never');
+  await close(last);
+  assert.equal((await scriptOf('talk'))?.lines[0]?.text, 'The rain has stopped. Now or never');
+  await last.close();
 });
 
 test('what was spoken before a stop stays', TIMEOUT, async () => {

@@ -1,13 +1,16 @@
 // Keeps the script of an open workspace. A window that closes waits for it, and nothing that another window wrote is overwritten.
+import { createStore } from 'zustand/vanilla';
 import type {
   AudioDialogueDraft,
   AudioDialogueLine,
 } from '../../../config/contracts/media/dialogue-draft.ts';
+import { canonicalPluginStateJSON } from '../../../config/contracts/values/plugin-state-json.ts';
 import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
+import type { WrittenText } from '../../nodes/text/text-draft-keeper.ts';
 import { registerPersistenceParticipant, yieldToPage } from '../../persistence/persistence-registry.ts';
 import type { DialogueTake } from '../draft/dialogue-take.ts';
 import type { DialogueDraftSaver, DialogueSaverInput } from '../draft/dialogue-work.ts';
-import { isSameDraft, saveDialogueDraft } from './save-draft.ts';
+import { isSameDraft, saveDialogueDraft, type Unconfirmed } from './save-draft.ts';
 import { persistDialogueTake } from './stored-takes.ts';
 import { writeDialogueGroup } from './write-group.ts';
 
@@ -20,6 +23,12 @@ export interface DraftSaver extends DialogueDraftSaver {
   keepUp(): void;
   /** To be told when nothing is spoken any more: lines that are stored leave nothing to save. */
   rested(): void;
+  /** The script as a text that is being written, for whoever keeps such texts. */
+  readonly script: WrittenText['state'];
+  /** What could not be saved is given up. */
+  giveUp(): void;
+  /** The workspace is gone: what it could not save is free for the next one. */
+  left(): void;
 }
 
 type Occasion = 'on the way' | 'window closes' | 'finished';
@@ -33,10 +42,33 @@ export function createDraftSaver(input: () => DialogueSaverInput): DraftSaver {
   let changes = 0;
   let drawn = 0;
   let saved = 0;
+  let unconfirmed: Unconfirmed = { drafts: [], bases: [] };
   let keptUp = 0;
+  /** Up to here the project has the script, though perhaps not the whole sound of it. */
+  let stored = 0;
+  const textOf = (draft: AudioDialogueDraft | undefined) => canonicalPluginStateJSON(draft) ?? '';
+  const script = createStore(() => ({
+    ...{ draft: '', savedText: textOf(base), isDirty: false, message: undefined as unknown },
+  }));
+  let followed: AudioDialogueDraft | undefined;
   let running: { readonly done: Promise<void>; readonly stop: AbortController } | undefined;
 
   const isDirty = () => changes !== saved || running !== undefined;
+
+  function followScript(): void {
+    const { draft } = input();
+    if (changes === stored || draft === followed) return;
+    followed = draft;
+    script.setState({ draft: textOf(draft), isDirty: true });
+  }
+  function isStored(upTo: number): void {
+    stored = upTo;
+    unconfirmed = { drafts: [], bases: [] };
+    followed = undefined;
+    script.setState({ savedText: textOf(base), isDirty: false });
+    // What was written meanwhile grew from what is stored now.
+    followScript();
+  }
 
   /** A group that is saved on the way still awaits its whole sound: that is made when the workspace closes. */
   async function save(asGroup: boolean, occasion: Occasion, signal: AbortSignal): Promise<void> {
@@ -45,9 +77,10 @@ export function createDraftSaver(input: () => DialogueSaverInput): DraftSaver {
     const upTo = changes;
     if (!asGroup) {
       await storeLeftTakes(input(), signal);
-      await saveDialogueDraft(target, base, draft, signal);
+      await saveDialogueDraft(target, base, draft, signal, unconfirmed);
       base = draft;
       saved = upTo;
+      isStored(upTo);
       return;
     }
     const current = draft.lines.flatMap((line) => {
@@ -56,11 +89,12 @@ export function createDraftSaver(input: () => DialogueSaverInput): DraftSaver {
     });
     const isFinished = occasion !== 'on the way';
     const written = await writeDialogueGroup(target, {
-      ...{ draft, base, groupBasis, signal, operationId: randomUUID(), isFinished },
+      ...{ draft, base, groupBasis, signal, unconfirmed, operationId: randomUUID(), isFinished },
       ...{ takes: new Map(current), unavailable: takes.unavailable },
     });
     groupBasis = written.basis;
     base = draft;
+    isStored(upTo);
     if (!isFinished) return;
     saved = upTo;
     onSaved(written.document, written.groupId);
@@ -109,6 +143,7 @@ export function createDraftSaver(input: () => DialogueSaverInput): DraftSaver {
       const { storedDraft, draft } = input();
       // A script that somebody else has stored counts as known once it is on the screen.
       if (!isDirty() && base !== storedDraft && isSameDraft(storedDraft, draft)) base = storedDraft;
+      followScript();
     },
 
     keepUp() {
@@ -122,8 +157,14 @@ export function createDraftSaver(input: () => DialogueSaverInput): DraftSaver {
     rested() {
       const { target, draft } = input();
       if (target.isGroup || running || drawn !== changes || leftTakes(input()).length > 0) return;
-      if (base === draft || isSameDraft(base, draft)) saved = changes;
+      if (base !== draft && !isSameDraft(base, draft)) return;
+      saved = changes;
+      isStored(changes);
     },
+
+    script,
+    giveUp: () => isStored(changes),
+    left: () => script.setState({ message: 'left' }),
 
     register() {
       const { projectId, nodeId } = input().target;

@@ -59,6 +59,8 @@ const takeOf = (of: AudioDialogueLine, value = 0.5): DialogueTake => ({
 
 /** A project as the desktop has one. Somebody else edits it before the next writes, as often as `edits` says. */
 let project: { document: CanvasDocument; revision: number; edits: number };
+/** How many writes succeed without an answer, since the server ends. */
+let lostAnswers = 0;
 let assets: Record<string, Record<string, unknown>>;
 const node = (id: string) => project.document.nodes.find((each) => each.id === id)!;
 const change = (id: string, changes: Partial<CanvasNode>) => {
@@ -113,6 +115,10 @@ beforeEach(() => {
       if (isStale(request)) return conflict;
       const document = applyCanonicalPatch(project.document, request.patch);
       project = { ...project, document, revision: project.revision + 1 };
+      if (lostAnswers > 0) {
+        lostAnswers -= 1;
+        throw new Error('connection lost');
+      }
       return { ok: true, ...project };
     },
   } as unknown as LocalBackend;
@@ -176,6 +182,10 @@ test('a draft is stored unless another window has written one', async () => {
   assert.deepEqual(node('talk').data.audioDialogueDraft, first);
   await saveDialogueDraft(target, first, second);
   assert.deepEqual(node('talk').data.audioDialogueDraft, second);
+  // Broken from outside: the workspace opens without a script, and what is written there can be stored.
+  change('talk', { data: { ...node('talk').data, audioDialogueDraft: { lines: 'none' } } });
+  await saveDialogueDraft(target, undefined, first);
+  assert.deepEqual(node('talk').data.audioDialogueDraft, first);
 });
 
 const shelfInput = (of: AudioDialogueDraft, more: Partial<DialogueTakesInput> = {}): DialogueTakesInput => ({
@@ -262,6 +272,16 @@ test('a finished dialogue is a group with a clip for each line, and opens as it 
   assert.deepEqual([after.draft, after.savedClips], [shorter, savedClips]);
   assert.equal(second.document.nodes.length, document.nodes.length - 1);
   await assert.rejects(writeDialogueGroup(group, { ...request, groupBasis: basis }), /画布分组已变化/);
+
+  const unconfirmed = { drafts: [], bases: [] };
+  const own = { ...request, groupBasis: second.basis, unconfirmed };
+  lostAnswers = 1;
+  await assert.rejects(
+    writeDialogueGroup(group, { ...own, draft: draft(line('a', 'A')) }),
+    /connection lost/,
+  );
+  const third = await writeDialogueGroup(group, { ...own, draft: draft(line('a', 'B')) });
+  assert.equal(buildGroupDubbingContext(node('talk'), third.document.nodes).draft.lines[0]!.text, 'B');
 });
 
 test('the whole dialogue is one sound too, which follows its lines and is made once', async () => {
@@ -370,6 +390,19 @@ test('a saver keeps every edit, and tells of one that was made elsewhere', async
   await saver.flush();
   assert.equal(saver.isDirty(), false);
   assert.deepEqual(node('talk').data.audioDialogueDraft, draft(line('a', 'two')));
+
+  // The server ends after it wrote, and before it says so: what was written stays this window's own.
+  lostAnswers = 1;
+  edit('two, and');
+  await assert.rejects(saver.flush(), /connection lost/);
+  edit('two, and more');
+  const { draft: typed, savedText, isDirty } = saver.script.getState();
+  await saver.flush();
+  assert.deepEqual(node('talk').data.audioDialogueDraft, draft(line('a', 'two, and more')));
+  // Until then it was a text like others that are being written.
+  assert.deepEqual([JSON.parse(typed), isDirty], [draft(line('a', 'two, and')), true]);
+  assert.deepEqual(JSON.parse(savedText), draft(line('a', 'two')));
+  assert.equal(saver.script.getState().isDirty, false);
 
   // A line was spoken, and is stored.
   saver.markChanged();

@@ -16,13 +16,22 @@ type Saved = Extract<CanonicalPatchAnswer, { ok: true }> | ProjectSnapshot;
 export const isSameDraft = (stored: unknown, draft: AudioDialogueDraft | undefined): boolean =>
   equalJson(stored, draft && clone(draft));
 
-/** Another window may have written another script meanwhile: it stays. */
+/** What this workspace sent without hearing whether it was written, as when the server ended at that moment. */
+export interface Unconfirmed {
+  readonly drafts: AudioDialogueDraft[];
+  /** Of the dubbing group. */
+  readonly bases: string[];
+}
+
+/** Another window may have written another script meanwhile: it stays. What no window can open keeps nobody from writing. */
 export function requireOwnDraft(
   { canvasLocked }: CanvasDocument,
   stored: unknown,
   base: AudioDialogueDraft | undefined,
+  { drafts }: Unconfirmed,
 ): void {
-  if (canvasLocked || !isSameDraft(stored, base)) {
+  const isOpenable = stored === undefined || validAudioDialogueDraft(stored);
+  if (canvasLocked || (isOpenable && ![base, ...drafts].some((own) => isSameDraft(stored, own)))) {
     throw new Error('此音频节点的配音草稿已在别处修改，请核对后重新打开。');
   }
 }
@@ -33,6 +42,7 @@ export async function saveDialogueDraft(
   base: AudioDialogueDraft | undefined,
   draft: AudioDialogueDraft,
   signal?: AbortSignal,
+  unconfirmed: Unconfirmed = { drafts: [], bases: [] },
 ): Promise<Saved> {
   if (!getLocalBackend(target)?.projectCanonicalPatch || !validAudioDialogueDraft(draft)) {
     throw new Error('当前项目无法保存多人配音草稿。');
@@ -43,7 +53,8 @@ export async function saveDialogueDraft(
     const { document, revision } = snapshot;
     const stored = node.data.audioDialogueDraft;
     if (isSameDraft(stored, draft)) return snapshot;
-    requireOwnDraft(document, stored, base);
+    requireOwnDraft(document, stored, base, unconfirmed);
+    unconfirmed.drafts.push(draft);
     return backend.projectCanonicalPatch!({
       ...{ projectId, canvasId, expectedRevision: revision },
       patch: [

@@ -1,11 +1,11 @@
 import { useEffect, useLayoutEffect, useRef, useState } from 'react';
-import type { DialogueDraftSaver, DialogueSaverInput } from '../draft/dialogue-work.ts';
-import { createDraftSaver } from './draft-saver.ts';
+import type { DialogueSaverInput } from '../draft/dialogue-work.ts';
+import { createDraftSaver, type DraftSaver } from './draft-saver.ts';
 
-/** What is lost at most when the power fails. Each time is a step that the canvas can undo. */
+/** How late others see the edits of a group. Until then the page keeps them. Each time is a step that the canvas can undo. */
 const KEEP_UP_MS = 120_000;
 
-export function useDialogueDraftSaver(input: DialogueSaverInput): DialogueDraftSaver {
+export function useDialogueDraftSaver(input: DialogueSaverInput): DraftSaver {
   const latest = useRef(input);
   const [saver] = useState(() => createDraftSaver(() => latest.current));
   useLayoutEffect(() => {

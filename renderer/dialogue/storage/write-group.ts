@@ -17,7 +17,7 @@ import type { ClipSound } from './clip-node.ts';
 import { withDialogueGroup } from './grouped-dialogue.ts';
 import { isSpokenAlike } from './line-takes.ts';
 import { writeForDialogue } from './open-target.ts';
-import { isSameDraft, requireOwnDraft } from './save-draft.ts';
+import { isSameDraft, requireOwnDraft, type Unconfirmed } from './save-draft.ts';
 import { type ProjectAssets, persistDialogueTake, readProjectAssets } from './stored-takes.ts';
 import { hasWholeDialogue, mixWholeDialogue, registerWholeDialogue } from './whole-dialogue.ts';
 
@@ -32,6 +32,7 @@ export interface DialogueGroupWrite {
   readonly unavailable: readonly string[];
   /** Then its whole sound follows the script, too. */
   readonly isFinished: boolean;
+  readonly unconfirmed?: Unconfirmed;
   readonly signal?: AbortSignal;
   readonly operationId: string;
 }
@@ -51,6 +52,7 @@ export async function writeDialogueGroup(
   request: DialogueGroupWrite,
 ): Promise<WrittenDialogueGroup> {
   const { draft, base, groupBasis, isFinished, signal, operationId } = request;
+  const { unconfirmed = { drafts: [], bases: [] } } = request;
   if (!validAudioDialogueDraft(draft)) throw new Error('当前项目无法保存多人配音。');
   const { projectId, canvasId, nodeId } = target;
   const { sounds, takes, assets } = await finishedSounds(target, request);
@@ -63,14 +65,17 @@ export async function writeDialogueGroup(
     const { document, revision } = snapshot;
     if (document.canvasLocked) throw new Error('请先解锁画布，再保存多人配音。');
     if (target.isGroup) {
-      if (groupBasis !== dialogueGroupBasis(node, document.nodes)) {
+      const basis = dialogueGroupBasis(node, document.nodes);
+      if (basis !== groupBasis && !unconfirmed.bases.includes(basis)) {
         throw new Error('画布分组已变化，请重新打开多人配音。');
       }
     } else if (!isSameDraft(node.data.audioDialogueDraft, draft)) {
-      requireOwnDraft(document, node.data.audioDialogueDraft, base);
+      requireOwnDraft(document, node.data.audioDialogueDraft, base, unconfirmed);
     }
-    const patch = canvasPatch(document, withDialogueGroup(document, nodeId, { draft, sounds, hasWhole }));
+    const grouped = withDialogueGroup(document, nodeId, { draft, sounds, hasWhole });
+    const patch = canvasPatch(document, grouped);
     if (patch.length === 0) return { ...snapshot, ok: true as const };
+    unconfirmed.bases.push(dialogueGroupBasis(nodesById(grouped).get(nodeId)!, grouped.nodes));
     return backend.projectCanonicalPatch!({
       ...{ projectId, canvasId, expectedRevision: revision, patch },
       ...{ action: 'canvas.dialogue.group', summary: '保存多人配音分组' },

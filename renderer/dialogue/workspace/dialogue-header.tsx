@@ -1,5 +1,6 @@
 import { AudioLines, CircleStop, FileInput, Redo2, Undo2 } from 'lucide-react';
 import type { Ref } from 'react';
+import { useStore } from 'zustand';
 import { useTranslate } from '../../i18n/language.tsx';
 import { Button } from '../../ui/controls/button.tsx';
 import { IconButton } from '../../ui/controls/icon-button.tsx';
@@ -20,7 +21,8 @@ export interface DialogueHeaderProps {
 /** What is under way, and what is done with the dialogue as a whole. */
 export function DialogueHeader(props: DialogueHeaderProps) {
   const { work, disabled, hasScript, importButton, onImport, onModel, onClose } = props;
-  const { editing, run, takes, models, modelId, leave } = work;
+  const { editing, run, takes, models, modelId, leave, keeper } = work;
+  const [offer] = useStore(keeper.offers);
   const t = useTranslate();
   const told = run.error ?? run.status;
   return (
@@ -35,6 +37,17 @@ export function DialogueHeader(props: DialogueHeaderProps) {
               {t('不保存，直接关闭')}
             </Button>
           )}
+        </p>
+      )}
+      {!told && offer && !disabled && (
+        <p className="dialogue-notice" role="status">
+          <span>{t('这里有上次没来得及保存的文字')}</span>
+          <Button size="s" actionId="dialogue.restore-script" onClick={() => void keeper.restoreOffer()}>
+            {t('恢复')}
+          </Button>
+          <Button size="s" look="quiet" onClick={keeper.discardOffer}>
+            {t('舍弃')}
+          </Button>
         </p>
       )}
       <div>

@@ -2,7 +2,7 @@ import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { currentProjectMediaAssetId } from '../../../config/canvas-model/kinds/media-references.ts';
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { failureOf } from '../../../config/contracts/failure.ts';
-import { isNonBlank, isObject } from '../../../config/contracts/json-values.ts';
+import { isNonBlank, isObject, objectOf } from '../../../config/contracts/json-values.ts';
 import type { AudioDialogueMixReceipt } from '../../../config/contracts/media/audio-dialogue.ts';
 import {
   type AudioDialogueDraft,
@@ -23,6 +23,7 @@ import { dialogueVoiceOptions, roleDefaultVoice } from '../speech/voice-choices.
 import { importDialogueAvatar, saveDialogueTakeAsset } from '../storage/save-files.ts';
 import { useDialogueDraftSaver } from '../storage/use-dialogue-draft-saver.ts';
 import { useDialogueTakes } from '../storage/use-dialogue-takes.ts';
+import { useKeptScript } from '../storage/use-kept-script.ts';
 import { groupOf } from '../storage/write-group.ts';
 import type { GroupDubbingContext } from '../timeline/dialogue-group.ts';
 import { createPlayhead } from '../timeline/playhead.ts';
@@ -56,6 +57,13 @@ const SAVED_AFTER_MS = 3000;
 
 const storedDraftOf = ({ data }: CanvasNode): AudioDialogueDraft | undefined =>
   validAudioDialogueDraft(data.audioDialogueDraft) ? data.audioDialogueDraft : undefined;
+
+/** Agents and other programs write into nodes, too. */
+function receiptOf({ data }: CanvasNode): AudioDialogueMixReceipt | undefined {
+  const { takes } = objectOf(data.audioDialogueMix);
+  const isReadable = Array.isArray(takes) && takes.every(isObject);
+  return isReadable ? (data.audioDialogueMix as unknown as AudioDialogueMixReceipt) : undefined;
+}
 
 /** Everything that the workspace knows and does; what it looks like is another matter. */
 export function useDialogueWorkspace(props: AudioDialogueWorkspaceProps) {
@@ -114,9 +122,7 @@ export function useDialogueWorkspace(props: AudioDialogueWorkspaceProps) {
     isDisabled: disabled,
     hasModel: model !== undefined,
   });
-  const receipt = isObject(node.data.audioDialogueMix)
-    ? (node.data.audioDialogueMix as unknown as AudioDialogueMixReceipt)
-    : undefined;
+  const receipt = receiptOf(node);
   const takes = useDialogueTakes({
     ...{ draft, catalog, voices, target, receipt, savedClips: groupContext?.savedClips ?? [] },
     onError: run.tellError,
@@ -136,6 +142,8 @@ export function useDialogueWorkspace(props: AudioDialogueWorkspaceProps) {
     // What was told of the script before no longer holds.
     if (!run.isBusy) run.tellStatus(undefined);
   };
+
+  const keeper = useKeptScript(saver, editing.edit, target, disabled);
 
   const placements = useMemo(
     () => layoutDialogueTimeline(draft, (line) => takes.displayed(line)?.durationMs),
@@ -281,9 +289,13 @@ export function useDialogueWorkspace(props: AudioDialogueWorkspaceProps) {
     );
   }, [run, saver, target, receipt, disabled, onClose]);
 
+  const leave = () => {
+    saver.giveUp();
+    onClose();
+  };
   const hasUnsaved = saver.isDirty() || (target.isGroup && !saver.isWhole());
   return {
-    ...{ draft, editing, target, playhead, placements, takes, playback, run, close },
+    ...{ draft, editing, target, playhead, placements, takes, playback, run, close, keeper },
     ...{
       models,
       modelId,
@@ -299,7 +311,7 @@ export function useDialogueWorkspace(props: AudioDialogueWorkspaceProps) {
     },
     hasTones: takesInlineDirections(catalog) || takesStyleInstruction(catalog),
     /** Only what could not be saved may be left behind. */
-    leave: failedClosing && run.error !== undefined && hasUnsaved ? onClose : undefined,
+    leave: failedClosing && run.error !== undefined && hasUnsaved ? leave : undefined,
   };
 }
 

@@ -30,6 +30,8 @@ export interface TextDraftKeeper {
   discardOffer(): void;
   /** What the card holds becomes an offer, since another text is about to take its place. */
   putAside(): void;
+  /** The page may be gone in a moment. */
+  keepNow(): void;
   /** The card is gone. What it could not save is free for the next one. */
   leave(): void;
 }
@@ -71,6 +73,9 @@ export function createTextDraftKeeper(options: TextDraftKeeperOptions): TextDraf
     } else if (hasLeft && now.message) letGo();
   });
 
+  function keepNow(): void {
+    if (timer !== undefined) keep();
+  }
   function dropOffer(): void {
     offers.setState(offers.getState().slice(1), true);
     keep();
@@ -109,13 +114,14 @@ export function createTextDraftKeeper(options: TextDraftKeeperOptions): TextDraf
       await save();
     },
     discardOffer: dropOffer,
+    keepNow,
     putAside() {
       const { draft, savedText } = editor.state.getState();
       offers.setState([{ text: draft, base: savedText }, ...offers.getState()], true);
     },
     leave() {
       hasLeft = true;
-      if (timer !== undefined) keep();
+      keepNow();
     },
   });
 }

@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react';
 import { useStore } from 'zustand';
+import { onPageLeaving } from '../../backend/page-leaving.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { announceUnsavedDraft } from '../../persistence/unsaved-drafts.ts';
 import { createTextDraftKeeper, type TextDraftKeeper, type WrittenText } from './text-draft-keeper.ts';
@@ -34,6 +35,7 @@ export function useTextDraftKeeper({
     void keeper.recover(mounted.signal);
     return () => mounted.abort();
   }, [keeper, canRecover]);
+  useEffect(() => onPageLeaving(keeper.keepNow), [keeper]);
   useEffect(() => keeper.leave, [keeper]);
   return keeper;
 }

@@ -44,9 +44,12 @@ function createTextDrafts(page: Window): TextDrafts {
     async write(key, drafts) {
       try {
         const database = await open();
-        const store = database?.transaction(STORE, 'readwrite', { durability: 'strict' }).objectStore(STORE);
+        const transaction = database?.transaction(STORE, 'readwrite', { durability: 'strict' });
+        const store = transaction?.objectStore(STORE);
         if (drafts.length > 0) store?.put(drafts, key);
         else store?.delete(key);
+        // A page that is being left has no time to do it by itself.
+        transaction?.commit();
       } catch {
         // The draft then lives as long as the page.
       }
