@@ -182,7 +182,9 @@ test('everything can be read and nothing is cut off, in any theme, language and 
     { theme: 'light', language: 'en' },
     { theme: 'dark', language: 'zh' },
   ]) {
-    const page = await setup.open({ look, search: '?project=B' });
+    const page = await setup.open({ look, search: '?project=B', viewport: { width: 800, height: 600 } });
+    // Its sidebar is folded, which otherwise asks for the names.
+    await page.waitForSelector(`${action('shell.canvas-title')}:enabled`);
     for (const [width, height] of [
       [1920, 1080],
       [1280, 720],

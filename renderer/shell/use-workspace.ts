@@ -1,3 +1,4 @@
+import { useEffect } from 'react';
 import { useStore } from 'zustand';
 import { useCanvasStore } from '../canvas-view/use-canvas-store.ts';
 import { useTranslate } from '../i18n/language.tsx';
@@ -42,6 +43,8 @@ export function useCanvasTitle(workspace: Workspace): {
   const { projectId, canvasId } = useOpenCanvas(workspace);
   const { directory } = workspace;
   const canvases = useStore(directory.state, (state) => state.lists[projectId]?.canvases);
+  // A window without a sidebar has nobody else who asks for them.
+  useEffect(() => void directory.request(projectId).catch(() => {}), [directory, projectId]);
   const displayName = canvases?.find((canvas) => canvas.canvasId === canvasId)?.displayName ?? '';
   return {
     canvasId,
