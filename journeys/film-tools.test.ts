@@ -206,6 +206,7 @@ test('a card shows how far its film is; who cancels finds all as it was, and may
 
   await resize('one');
   const { id, data, position } = await resultOf('one', 'video.resize');
+  assert.equal(await page.$(`${card(long!.id)} [role="alert"]`), null, 'what was cancelled is no error');
   assert.equal(pixelsOf(String(data.artifactPath)).width, 2560);
   assert.ok(position.x > (await storedNode('one')).position.x, 'beside its source');
   for (const made of [id, long!.id]) {

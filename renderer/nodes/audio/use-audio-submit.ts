@@ -5,6 +5,7 @@ import { failure as coded, type Failure, failureOf } from '../../../config/contr
 import { canvasLockedMessage } from '../../canvas-engine/edits/canvas-lock.ts';
 import { useCanvasCards } from '../../canvas-view/cards/canvas-cards.ts';
 import { mediaActionSpec } from '../../media-actions/registry/media-actions.ts';
+import { toolFailure } from '../media/generation-failure.ts';
 
 export interface AudioSubmit {
   /** Why a tool did nothing. */
@@ -39,7 +40,7 @@ export function useAudioSubmit(nodeId: string): AudioSubmit {
         setFailure(null);
       } catch (error) {
         // Of a generation the node itself tells.
-        setFailure(isAction ? failureOf(error) : null);
+        setFailure(isAction ? toolFailure(error) : null);
       }
     },
   };

@@ -1,6 +1,6 @@
 // How a failed generation is told, and what the user may do about it.
 import { canReturnToModelPreparationEditing } from '../../../config/contracts/comfy/model-node-failure.ts';
-import { failureOf, isFailure } from '../../../config/contracts/failure.ts';
+import { type Failure, failureOf, isFailure } from '../../../config/contracts/failure.ts';
 import { isObject, objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import { keptOutputPathOfNode } from '../../../config/contracts/media/kept-output.ts';
 import { hasMessage } from '../../../config/contracts/messages/message-for.ts';
@@ -91,6 +91,12 @@ export function failureActions(data: Data, { variant }: GenerationFailurePresent
 }
 
 export const wasCancelled = (data: Data): boolean => objectOf(data.generationFailure).status === 'cancelled';
+
+/** What the card has to say of a tool that ended. Who cancelled it knows that. */
+export function toolFailure(error: unknown): Failure | null {
+  const failure = failureOf(error);
+  return failure.code === 'SURFACE_ABORTED' ? null : failure;
+}
 
 const FAILED_STATUS = ['error', 'failed', 'recoverable_error', 'status_unknown'];
 

@@ -5,6 +5,7 @@ import { type JsonObject, objectOf } from '../../../../config/contracts/json-val
 import { getLocalBackend } from '../../../backend/local-backend.ts';
 import { useCanvasCards } from '../../../canvas-view/cards/canvas-cards.ts';
 import { resolveNodeMediaRoute } from '../../../model-routes/media-routes.ts';
+import { toolFailure } from '../../media/generation-failure.ts';
 import { runImageToolAction } from './run-image-tool.ts';
 
 export interface ImageToolRunner {
@@ -38,7 +39,7 @@ export function useImageToolRun(): ImageToolRunner {
       setMessage(await runImageToolAction({ node, actionId, tool, settings, route, store, generate }));
       return true;
     } catch (error) {
-      setMessage(failureOf(error));
+      setMessage(toolFailure(error) ?? '');
       return false;
     } finally {
       isBusy.current = false;

@@ -5,6 +5,7 @@ import { type JsonObject, objectOf } from '../../../../config/contracts/json-val
 import { projectNativeVideoActionSettings } from '../../../../config/contracts/media/video-action-settings.ts';
 import { useCanvasCards, useNodeEdits } from '../../../canvas-view/cards/canvas-cards.ts';
 import { mediaActionNodePatch } from '../../../media-actions/registry/media-action-patches.ts';
+import { toolFailure } from '../../media/generation-failure.ts';
 import { videoSlotsOf } from '../../media/media-slots.ts';
 
 export interface VideoToolAction {
@@ -36,7 +37,7 @@ export function useVideoToolAction(node: CanvasNode): VideoToolAction {
         await host.onGenerateMedia(node.id, { ...node, data });
         update({ editorSettings: settings, editorTool: undefined, editorRecipeActionId: actionId });
       } catch (error) {
-        setFailure(failureOf(error));
+        setFailure(toolFailure(error));
       }
       underWay.current = false;
       setRunning(false);
