@@ -21,7 +21,7 @@ export interface ToolPanelProps {
   /** Spoken in place of the title, in the user's language. */
   label?: string;
   owner: 'image' | 'video' | 'audio' | 'file';
-  /** The card that it floats over, as high as its content, in place of beside the toolbar's. */
+  /** The card that it floats over, in place of beside the toolbar's. */
   over?: string;
   actionId: string;
   width?: number;
@@ -51,7 +51,6 @@ export function ToolPanel(props: ToolPanelProps) {
     if (!panel || !card) return undefined;
     const place = over === undefined ? placeBeside : placeOver;
     setMoved(place(card.getBoundingClientRect(), panel));
-    if (over === undefined) return undefined;
     const grown = new ResizeObserver(() =>
       setMoved((before) => before && clampFloatingPanelPosition(panel, before.left, before.top)),
     );
@@ -73,8 +72,9 @@ export function ToolPanel(props: ToolPanelProps) {
       data-action-ui-id={actionId}
       // The width holds before there is a place, which depends on it.
       style={{
-        ...{ width, ...surface.style, ...(moved && { ...moved, bottom: undefined }) },
-        ...(over !== undefined && moved && { maxHeight: WHOLE_WINDOW }),
+        ...{ width, ...surface.style },
+        // Away from the toolbar, the room above or below that says nothing.
+        ...(moved && { ...moved, bottom: undefined, maxHeight: WHOLE_WINDOW }),
       }}
     >
       <header data-floating-panel-drag-handle="" onPointerDown={begin}>
