@@ -1,4 +1,4 @@
-import { File } from 'lucide-react';
+import type { LucideIcon } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { useCanvasCards } from '../../canvas-view/cards/canvas-cards.ts';
@@ -16,6 +16,7 @@ export interface FilePreviewProps {
   node: CanvasNode;
   kind: FileDisplayKind;
   name: string;
+  icon: LucideIcon;
 }
 
 /** The content of a file, as far as it can be shown. What can't be is not read either. */
@@ -30,7 +31,7 @@ export function FilePreview(props: FilePreviewProps) {
     case 'audio':
       return <PlayedFile {...props} />;
     default:
-      return <NamedFile name={props.name} />;
+      return <NamedFile name={props.name} icon={props.icon} />;
   }
 }
 
@@ -67,13 +68,13 @@ function PdfFile({ url, name }: { url: string; name: string }) {
   return <iframe className="file-card-page" src={`${shown}#view=FitH&toolbar=0`} title={name} />;
 }
 
-function PlayedFile({ node, kind, name }: FilePreviewProps) {
+function PlayedFile({ node, kind, name, icon }: FilePreviewProps) {
   const { projectId } = useCanvasCards().editing;
   const { url, state, retry } = useProjectMediaStream(projectId, node);
   const { isUnplayable, onError } = useUnplayable(url);
   if (state === 'failed') return <AssetMissingNotice node={node} onRetry={retry} />;
   if (!url) return <Reading />;
-  if (isUnplayable) return <NamedFile name={name} note="此格式无法在这里播放，可下载后查看。" />;
+  if (isUnplayable) return <NamedFile name={name} icon={icon} note="此格式无法在这里播放，可下载后查看。" />;
   const Player = kind === 'video' ? 'video' : 'audio';
   return (
     <Player className="file-card-player nodrag" src={url} controls preload="metadata" onError={onError} />
@@ -86,11 +87,11 @@ const Reading = () => (
   </div>
 );
 
-function NamedFile({ name, note }: { name: string; note?: string }) {
+function NamedFile({ name, icon, note }: { name: string; icon: LucideIcon; note?: string }) {
   const t = useTranslate();
   return (
     <div className="file-card-notice">
-      <Icon icon={File} size="hero" />
+      <Icon icon={icon} size="hero" />
       <p>{name}</p>
       {note && <p role="status">{t(note)}</p>}
     </div>

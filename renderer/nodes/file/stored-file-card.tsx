@@ -2,6 +2,7 @@ import { Box, Download, File, FileArchive, FileText, type LucideIcon, Table2 } f
 import { type ReactNode, type RefObject, useState } from 'react';
 import { parseDelimitedTable } from '../../../config/canvas-model/kinds/delimited-table.ts';
 import { currentProjectMediaAssetId } from '../../../config/canvas-model/kinds/media-references.ts';
+import { shownNodeTitle } from '../../../config/canvas-model/kinds/shown-title.ts';
 import { failureOf } from '../../../config/contracts/failure.ts';
 import { textOf } from '../../../config/contracts/json-values.ts';
 import { placedBeside } from '../../canvas-engine/edits/add-node.ts';
@@ -51,11 +52,12 @@ export function StoredFileCard({ renderTools, renderComposer, ...props }: Stored
   useAutoNodeSize(node);
   const kind = fileNodeDisplayKind(node.data);
   const assetId = currentProjectMediaAssetId(node);
-  const named = textOf(node.data.name) || textOf(node.data.title) || t('文件');
+  const given = shownNodeTitle(textOf(node.data.title), node.type, t);
+  const named = textOf(node.data.name) || given || t('文件');
   // What was made here is called by its title, which has no ending.
   const [ending = ''] = ENDING.exec(textOf(node.data.artifactPath)) ?? [];
   const fileName = ENDING.test(named) ? named : named + ending;
-  const title = textOf(node.data.title) || fileName;
+  const title = given || fileName;
 
   const withContent = async (use: (content: Blob) => unknown) => {
     setReading(true);
@@ -71,7 +73,8 @@ export function StoredFileCard({ renderTools, renderComposer, ...props }: Stored
   // From afar nothing of a text can be read; an editor that is open already stays.
   const [isOpened, setOpened] = useState(false);
   if (isEditable && !compactPreview && !isOpened) setOpened(true);
-  const preview = <FilePreview node={node} kind={kind} name={title} />;
+  const icon = ICONS[kind] ?? File;
+  const preview = <FilePreview node={node} kind={kind} name={title} icon={icon} />;
   const body = (
     <div className="file-card" data-file-kind={kind}>
       {!assetId && <EmptyFile node={node} />}
@@ -88,7 +91,7 @@ export function StoredFileCard({ renderTools, renderComposer, ...props }: Stored
       )}
     </div>
   );
-  return renderNodeFrame(props, title, ICONS[kind] ?? File, body, 'file', {
+  return renderNodeFrame(props, title, icon, body, 'file', {
     actionId: PREFIX,
     renderComposer,
     onDoubleClick: () => {

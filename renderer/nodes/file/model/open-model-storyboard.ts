@@ -3,6 +3,7 @@ import { currentProjectMediaAssetId } from '../../../../config/canvas-model/kind
 import type { CanvasNode } from '../../../../config/contracts/canvas-document.ts';
 import { type JsonObject, objectOf, textOf } from '../../../../config/contracts/json-values.ts';
 import { type CanvasScope, getLocalBackend } from '../../../backend/local-backend.ts';
+import { resourceModelFormat } from '../../../media/resources/preview-kind.ts';
 import { resourceAssetHref } from '../../../media/resources/resource-address.ts';
 import { requestResourcePreview } from '../../../media/resources/resource-preview-request.ts';
 import { modelStoryboardPreview } from '../../../media-actions/storyboard/model-storyboard-preview.ts';
@@ -16,7 +17,8 @@ export async function openModelStoryboard(
 ): Promise<void> {
   const assetId = currentProjectMediaAssetId(node);
   if (!projectId || !assetId) throw new Error('请先将 3D 模型保存到当前工程');
-  const href = resourceAssetHref(assetId, projectId, textOf(node.data.name) || textOf(node.data.title));
+  const name = textOf(node.data.name) || textOf(node.data.title);
+  const href = resourceAssetHref(assetId, projectId, name);
   const request = modelStoryboardPreview(projectId, node, assetId, href, settings);
   const plan = objectOf(request.storyboardSettings);
   const askDesktop = getLocalBackend({ projectId, canvasId })?.remoteDesktopNodeAction;
@@ -26,5 +28,7 @@ export async function openModelStoryboard(
     return;
   }
   keep(plan);
-  requestResourcePreview({ ...request, canvasId });
+  // Called as the card is, so that the model has one tab.
+  const isFileName = resourceModelFormat('', name) !== undefined;
+  requestResourcePreview({ ...request, ...(isFileName && { href }), canvasId });
 }
