@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import type {
   PermissionRecord,
   PermissionRecords,
@@ -69,8 +69,11 @@ export function PermissionRecordList() {
 function Records({ retentionDays: days, maxBytes, directory, events }: PermissionRecords) {
   const t = useTranslate();
   const size = Math.floor(maxBytes / MEGABYTE);
+  const list = useRef<HTMLDivElement>(null);
+  // They open at the end of the page, below what is seen of it.
+  useEffect(() => list.current?.scrollIntoView({ block: 'nearest' }), []);
   return (
-    <div className="settings-block permission-records">
+    <div ref={list} className="settings-block permission-records">
       <p className="settings-hint">
         {t('最多保留 {days} 天或 {size} MB，显示最近 30 项。', { days, size })} <code>{directory}</code>
       </p>
