@@ -377,5 +377,28 @@ test('what can’t be is told in a sentence, and changes nothing', TIMEOUT, asyn
   await page.waitForSelector(action('dialogue.workspace'), { hidden: true });
   assert.equal((await scriptOf('talk'))?.lines[1]?.text, 'Hello. First.');
   await page.close();
+
+  // A page that ends in the middle of that leaves its script, which is offered: it takes nobody's place by itself.
+  await openTool(other, 'canvas.audio-node.tool-multi-speaker');
+  assert.equal(await other.$(action('dialogue.restore-script')), null);
+  const { revision: expectedRevision, document } = await snapshot();
+  const { data } = document.nodes.find(({ id }) => id === 'talk')!;
+  const script = data.audioDialogueDraft as AudioDialogueDraft;
+  const lines = script.lines.map((line) => ({ ...line, text: line.text.replace('First', 'Third') }));
+  const patch = { data: { ...data, audioDialogueDraft: { ...script, lines } } };
+  await setup.request('/api/canvas/update-node', {
+    ...{ projectId: project, expectedRevision, nodeId: 'talk', patch },
+  });
+  await write(other, ' Fourth.');
+  await isTold(other, 'changed elsewhere');
   await other.close();
+  const last = await openWorkspace();
+  await last.waitForSelector('.dialogue-words ::-p-text(Hello. Third.)');
+  await last.waitForSelector(action('dialogue.restore-script'));
+  await shoot(last, 'offered');
+  await click(last, 'dialogue.restore-script');
+  await last.waitForSelector('.dialogue-words ::-p-text(Hello. First. Fourth.)');
+  await close(last);
+  assert.equal((await scriptOf('talk'))?.lines[1]?.text, 'Hello. First. Fourth.');
+  await last.close();
 });
