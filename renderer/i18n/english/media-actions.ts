@@ -24,7 +24,7 @@ export const MEDIA_ACTIONS_ENGLISH: Readonly<Record<string, string>> = {
   转文字: 'Transcribe',
   调整尺寸: 'Resize',
   生成字幕: 'Make subtitles',
-  字幕消除与局部修补: 'Remove subtitles, repair a part',
+  字幕消除与局部修补: 'Mend the film',
   跟踪合成: 'Follow and compose',
   导出跟踪数据: 'Export tracking data',
   手绘动画: 'Hand-drawn animation',

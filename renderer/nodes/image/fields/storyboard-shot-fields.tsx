@@ -18,7 +18,8 @@ export interface StoryboardShotFieldsProps {
   onChange: (settings: JsonObject) => void;
 }
 
-const { shotSizes, descriptionMaximumLength } = storyboardConfiguration;
+const { shotSizes, descriptionMaximumLength, suggestedShots } = storyboardConfiguration;
+const SUGGESTED = suggestedShots.map(({ description }) => description);
 
 /** The camera and the words of one cell at a time. */
 export function StoryboardShotFields({ settings, disabled, onChange }: StoryboardShotFieldsProps) {
@@ -45,7 +46,8 @@ export function StoryboardShotFields({ settings, disabled, onChange }: Storyboar
         label="镜头说明"
         rows={3}
         maxLength={descriptionMaximumLength}
-        value={shot.description}
+        // What the user wrote stays as it is.
+        value={SUGGESTED.includes(shot.description) ? t(shot.description) : shot.description}
         disabled={disabled}
         onValueChange={(description) => change({ description })}
       />
