@@ -221,8 +221,23 @@ test('three speakers are spoken once, overlap, and become a group that opens aga
   await again.mouse.up();
   await again.waitForSelector('.dialogue-track:nth-of-type(3)');
   const starts = await clipStarts(again);
-  await close(again);
-  await shoot(again, 'grouped');
+
+  // The server is killed when the group is there and its whole sound isn't: that is made when the group is closed next.
+  const network = await again.createCDPSession();
+  await network.send('Fetch.enable', {
+    patterns: [{ urlPattern: '*/api/media/materialize-generated-bytes' }],
+  });
+  const isHeld = new Promise((resolve) => network.once('Fetch.requestPaused', resolve));
+  await click(again, 'dialogue.close');
+  await isHeld;
+  await setup.stopServer('SIGKILL');
+  await again.close();
+  await setup.startServer();
+  const grouped = await openWorkspace('canvas.group-node.dialogue');
+  await isSpoken(grouped);
+  await close(grouped);
+  await shoot(grouped, 'grouped');
+  await grouped.close();
 
   const [group, ...members] = await nodes();
   const clips = members.filter(({ parentId, data }) => parentId === 'talk' && data.audioDialogueTake);
@@ -231,7 +246,6 @@ test('three speakers are spoken once, overlap, and become a group that opens aga
   const whole = await wholeSound();
   assert.deepEqual(whole.takes.map(({ id }) => id).sort(), clips.map(({ id }) => id).sort());
   await isSumOfLines(whole);
-  await again.close();
 
   const reopened = await openWorkspace('canvas.group-node.dialogue');
   await isSpoken(reopened);
