@@ -115,6 +115,12 @@ function completed(
   }
 }
 
+/** Where the copy lies until it is whole. */
+export const stagingFolder = ({
+  target,
+  operationId,
+}: Pick<StorageMigrationJournal, 'target' | 'operationId'>): string => `${target}.migrating-${operationId}`;
+
 function movePending(
   journalPath: string,
   journal: StorageMigrationJournal,
@@ -130,7 +136,7 @@ function movePending(
     const source = requireAbsoluteDirectory(journal.source, 'STORAGE_SOURCE_INVALID');
     const identity = { operationId, source, target };
     const marker = markerName(operationId);
-    const staging = `${target}.migrating-${operationId}`;
+    const staging = stagingFolder({ target, operationId });
 
     const earlier = existsSync(staging) ? undefined : publishedDigest(journal, identity);
     if (earlier) {

@@ -7,7 +7,7 @@ import { hasMessage, messageFor } from '../../config/contracts/messages/message-
 import { assetCenterRoot, ensureStorageRoot, resolveDesktopProjectRoot } from '../app/application-folders.ts';
 import type { DesktopRuntime } from '../runtime/desktop-runtime.ts';
 import { createStorageMigrationAuthority, type StorageMigrationAuthority } from './storage-authority.ts';
-import type { StorageOutcome } from './storage-migration.ts';
+import { type StorageOutcome, stagingFolder } from './storage-migration.ts';
 
 export interface StorageFolder {
   root: string;
@@ -76,18 +76,15 @@ const isNews = ({ failedAt = 0, recoveredAt = 0, relocationError }: StorageOutco
 
 type Dialogs = Pick<DesktopRuntime['dialogs'], 'message'>;
 
-function tellFailure(
-  dialogs: Dialogs,
-  { activeRoot, target, operationId, error }: StorageOutcome,
-  label: string,
-): void {
+function tellFailure(dialogs: Dialogs, outcome: StorageOutcome, label: string): void {
+  const { activeRoot, target, error } = outcome;
   const reason = failureOf(error);
   const lines = [
     `正在使用：${activeRoot}`,
     `新位置：${target ?? '未知'}`,
     `原因：${hasMessage(reason) ? messageFor(reason, 'zh') : error}`,
   ];
-  const copy = `${target}.migrating-${operationId}`;
+  const copy = stagingFolder(outcome);
   if (existsSync(copy)) lines.push('', `未完成的副本可以删除：${copy}`);
   tell(dialogs, 'warning', `${label}没有使用新位置`, lines);
 }
