@@ -1,5 +1,5 @@
-// Files that need not be there. Only their absence is no error: one that can't be read is told.
-import { readFileSync } from 'node:fs';
+// Files and folders that need not be there. Only their absence is no error: one that can't be read is told.
+import { readdirSync, readFileSync } from 'node:fs';
 import { errorCode } from './error-code.ts';
 
 /** For `catch` behind a promise. */
@@ -12,5 +12,14 @@ export function optionalBytes(path: string): Buffer | undefined {
     return readFileSync(path);
   } catch (error) {
     return unlessMissing(error);
+  }
+}
+
+/** What lies in a folder; with `recursive` also below it, each by its path from there. */
+export function optionalNames(folder: string, { recursive = false } = {}): string[] {
+  try {
+    return readdirSync(folder, { encoding: 'utf8', recursive });
+  } catch (error) {
+    return unlessMissing(error) ?? [];
   }
 }

@@ -1,12 +1,12 @@
 // Reads the record of what agents were allowed and refused: a folder of files, each with a line of JSON for an event.
-import { readdirSync, readFileSync } from 'node:fs';
+import { readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import type {
   PermissionRecord,
   PermissionRecords,
 } from '../../../config/contracts/agents/permission-records.ts';
 import { isFiniteNumber, isObject, parsedJson } from '../../../config/contracts/json-values.ts';
-import { errorCode } from '../../files/error-code.ts';
+import { optionalNames } from '../../files/optional-file.ts';
 
 /** By name they are in the order of their time. */
 const SEGMENT = /^\d{4}-\d\d-\d\d-\d{8}\.jsonl$/;
@@ -22,7 +22,8 @@ export function createPermissionRecords(configurationFile: string, now: () => nu
     recent(): PermissionRecords {
       const oldest = now() - RETENTION_DAYS * DAY_MS;
       const events: PermissionRecord[] = [];
-      for (const segment of segmentsOf(directory).reverse()) {
+      const segments = optionalNames(directory).filter((name) => SEGMENT.test(name));
+      for (const segment of segments.sort().reverse()) {
         if (events.length === SHOWN) break;
         const lines = readFileSync(join(directory, segment), 'utf8').split('\n').reverse();
         // A line that was cut off is none.
@@ -32,17 +33,6 @@ export function createPermissionRecords(configurationFile: string, now: () => nu
       return { retentionDays: RETENTION_DAYS, maxBytes: MAX_BYTES, directory, events };
     },
   });
-}
-
-function segmentsOf(directory: string): string[] {
-  try {
-    return readdirSync(directory)
-      .filter((name) => SEGMENT.test(name))
-      .sort();
-  } catch (error) {
-    if (errorCode(error) === 'ENOENT') return [];
-    throw error;
-  }
 }
 
 const isRecord = (value: unknown): value is PermissionRecord => isObject(value) && isFiniteNumber(value.at);

@@ -23,7 +23,8 @@ import {
   writeFlushedFileSync,
 } from '../../files/atomic-file.ts';
 import { ensureContained } from '../../files/contained-path.ts';
-import { errorCode, isAccessError } from '../../files/error-code.ts';
+import { isAccessError } from '../../files/error-code.ts';
+import { optionalNames } from '../../files/optional-file.ts';
 import { ProjectPayloadFiles } from '../agents/project-payload-files.ts';
 import { buildProjectSidecar, SCHEMA_VERSION, writeProjectSidecar } from '../projects/project-sidecar.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
@@ -336,14 +337,8 @@ function replaceDamagedDatabase(databasePath: string, bytes: Uint8Array): void {
 }
 
 /** The names of the recovery images in a folder, newest first. */
-function recoveryImages(folder: string): string[] {
-  try {
-    return readdirSync(folder).filter(isProjectRecoverySnapshot).sort().reverse();
-  } catch (error) {
-    if (errorCode(error) === 'ENOENT') return [];
-    throw error;
-  }
-}
+const recoveryImages = (folder: string): string[] =>
+  optionalNames(folder).filter(isProjectRecoverySnapshot).sort().reverse();
 
 function stampOf(recoveryImage: string): number {
   return Number(recoveryImage.split('-')[1]);

@@ -1,10 +1,10 @@
 // Every edit writes the canvas into a file of its own, and undo reaches back a hundred of them. What no image of the
 // database names any more goes after a day: in small steps, each under the project's lock and none while somebody waits.
-import { existsSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs';
+import { existsSync, readFileSync, rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { setImmediate as pause } from 'node:timers/promises';
 import { ensureContained } from '../../files/contained-path.ts';
-import { errorCode } from '../../files/error-code.ts';
+import { optionalNames } from '../../files/optional-file.ts';
 import { DATABASE_NAME, openProjectDatabase, RECOVERY_FOLDER, signatureOf } from './database-image.ts';
 import type { ProjectDatabase } from './engine.ts';
 
@@ -61,7 +61,7 @@ async function unusedFiles(
   const old: string[] = [];
   for (const folder of FOLDERS) {
     ensureContained(projectDirectory, join(projectDirectory, folder));
-    for (const [index, name] of entriesOf(join(projectDirectory, folder)).entries()) {
+    for (const [index, name] of optionalNames(join(projectDirectory, folder)).entries()) {
       if (index % 500 === 0) await pause();
       const path = join(projectDirectory, folder, name);
       const found = OWN_FILE.test(name) && statSync(path, { throwIfNoEntry: false });
@@ -110,20 +110,13 @@ function* namedPayloads(db: ProjectDatabase, projectDirectory: string): Generato
 /** The database, the copies that stand by for a damaged one, and those from before a migration. */
 function imagesOf(projectDirectory: string): string[] {
   const copies = [RECOVERY_FOLDER, '.migration'].flatMap((folder) =>
-    entriesOf(join(projectDirectory, folder), true).map((name) => join(projectDirectory, folder, name)),
+    optionalNames(join(projectDirectory, folder), { recursive: true }).map((name) =>
+      join(projectDirectory, folder, name),
+    ),
   );
   return [join(projectDirectory, DATABASE_NAME), ...copies.filter((path) => path.endsWith('.sqlite'))];
 }
 
 function imagesAsTheyAre(projectDirectory: string): string {
   return JSON.stringify(imagesOf(projectDirectory).map((path) => [path, signatureOf(path)]));
-}
-
-function entriesOf(folder: string, recursive = false): string[] {
-  try {
-    return readdirSync(folder, { encoding: 'utf8', recursive });
-  } catch (error) {
-    if (errorCode(error) === 'ENOENT') return [];
-    throw error;
-  }
 }

@@ -1,5 +1,5 @@
 // What the skills of a folder say of themselves. A SKILL.md is read again only when its size or time changed.
-import { type Dirent, lstatSync, type Stats } from 'node:fs';
+import { lstatSync, type Stats } from 'node:fs';
 import { lstat, readdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { SkillSource, SkillSummary } from '../../../../config/contracts/agents/skill-catalog.ts';
@@ -7,7 +7,6 @@ import { isObject, listOf, objectOf, textOf } from '../../../../config/contracts
 import { catalogName } from '../../../../config/contracts/values/catalog-names.ts';
 import { atomicJson, readJson } from '../../../files/atomic-file.ts';
 import { parseFrontmatter, sha256 } from '../../../files/catalog-files.ts';
-import { errorCode } from '../../../files/error-code.ts';
 import { unlessMissing } from '../../../files/optional-file.ts';
 
 const INDEX_VERSION = 1;
@@ -93,13 +92,7 @@ async function readIndex(file: string): Promise<Map<string, IndexEntry>> {
 }
 
 async function foldersOf(root: string): Promise<string[]> {
-  let entries: Dirent[];
-  try {
-    entries = await readdir(root, { withFileTypes: true });
-  } catch (error) {
-    if (errorCode(error) === 'ENOENT') return [];
-    throw error;
-  }
+  const entries = (await readdir(root, { withFileTypes: true }).catch(unlessMissing)) ?? [];
   return entries
     .filter((entry) => entry.isDirectory() && !entry.name.startsWith('.'))
     .map(({ name }) => name);
