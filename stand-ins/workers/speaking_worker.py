@@ -1,7 +1,7 @@
 """
 A worker as a speech model has one: it reads requests, one JSON object a line, and ffmpeg says their text. For a model of the
-family "painters" it paints instead, for one of the family "sculptors" it makes a 3D model. A text that begins with one of the words in `behave` makes it do what a real worker only
-does on a bad day.
+family "painters" it paints instead, for one of the family "sculptors" it makes a 3D model. A text that begins with one of
+the words in `behave` makes it do what a real worker only does on a bad day.
 """
 import base64
 import json

@@ -10,7 +10,7 @@ import type { WrittenText } from '../../nodes/text/text-draft-keeper.ts';
 import { registerPersistenceParticipant, yieldToPage } from '../../persistence/persistence-registry.ts';
 import type { DialogueTake } from '../draft/dialogue-take.ts';
 import type { DialogueDraftSaver, DialogueSaverInput } from '../draft/dialogue-work.ts';
-import { isSameDraft, saveDialogueDraft, type Unconfirmed } from './save-draft.ts';
+import { allConfirmed, isSameDraft, saveDialogueDraft } from './save-draft.ts';
 import { persistDialogueTake } from './stored-takes.ts';
 import { writeDialogueGroup } from './write-group.ts';
 
@@ -42,7 +42,7 @@ export function createDraftSaver(input: () => DialogueSaverInput): DraftSaver {
   let changes = 0;
   let drawn = 0;
   let saved = 0;
-  let unconfirmed: Unconfirmed = { drafts: [], bases: [] };
+  let unconfirmed = allConfirmed();
   let keptUp = 0;
   /** Up to here the project has the script, though perhaps not the whole sound of it. */
   let stored = 0;
@@ -63,7 +63,7 @@ export function createDraftSaver(input: () => DialogueSaverInput): DraftSaver {
   }
   function isStored(upTo: number): void {
     stored = upTo;
-    unconfirmed = { drafts: [], bases: [] };
+    unconfirmed = allConfirmed();
     followed = undefined;
     script.setState({ savedText: textOf(base), isDirty: false });
     // What was written meanwhile grew from what is stored now.

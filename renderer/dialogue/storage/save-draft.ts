@@ -22,6 +22,7 @@ export interface Unconfirmed {
   /** Of the dubbing group. */
   readonly bases: string[];
 }
+export const allConfirmed = (): Unconfirmed => ({ drafts: [], bases: [] });
 
 /** Another window may have written another script meanwhile: it stays. What no window can open keeps nobody from writing. */
 export function requireOwnDraft(
@@ -42,7 +43,7 @@ export async function saveDialogueDraft(
   base: AudioDialogueDraft | undefined,
   draft: AudioDialogueDraft,
   signal?: AbortSignal,
-  unconfirmed: Unconfirmed = { drafts: [], bases: [] },
+  unconfirmed = allConfirmed(),
 ): Promise<Saved> {
   if (!getLocalBackend(target)?.projectCanonicalPatch || !validAudioDialogueDraft(draft)) {
     throw new Error('当前项目无法保存多人配音草稿。');

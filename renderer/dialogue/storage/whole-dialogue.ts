@@ -95,7 +95,8 @@ async function storeSource(group: DialogueTarget, { items }: WholeDialogue) {
   }));
   const { blob, receipt } = await mixDialogue(apart);
   const { sourceAssetId } = await storeSound(group, 'dialogue-source_', blob, {
-    ...{ label: DIALOGUE_TITLE, metadata: { hidden: true } },
+    label: DIALOGUE_TITLE,
+    metadata: { hidden: true },
   });
   return { assetId: sourceAssetId, takes: receipt.takes };
 }

@@ -1,5 +1,4 @@
 // Puts a finished dialogue on the canvas, in one step that can be undone.
-
 import { childrenOf, nodesById } from '../../../config/canvas-model/document/document-index.ts';
 import { canvasPatch } from '../../../config/canvas-model/merge/canvas-patch.ts';
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
@@ -17,7 +16,7 @@ import type { ClipSound } from './clip-node.ts';
 import { withDialogueGroup } from './grouped-dialogue.ts';
 import { isSpokenAlike } from './line-takes.ts';
 import { writeForDialogue } from './open-target.ts';
-import { isSameDraft, requireOwnDraft, type Unconfirmed } from './save-draft.ts';
+import { allConfirmed, isSameDraft, requireOwnDraft, type Unconfirmed } from './save-draft.ts';
 import { type ProjectAssets, persistDialogueTake, readProjectAssets } from './stored-takes.ts';
 import { hasWholeDialogue, mixWholeDialogue, registerWholeDialogue } from './whole-dialogue.ts';
 
@@ -52,7 +51,7 @@ export async function writeDialogueGroup(
   request: DialogueGroupWrite,
 ): Promise<WrittenDialogueGroup> {
   const { draft, base, groupBasis, isFinished, signal, operationId } = request;
-  const { unconfirmed = { drafts: [], bases: [] } } = request;
+  const { unconfirmed = allConfirmed() } = request;
   if (!validAudioDialogueDraft(draft)) throw new Error('当前项目无法保存多人配音。');
   const { projectId, canvasId, nodeId } = target;
   const { sounds, takes, assets } = await finishedSounds(target, request);

@@ -58,7 +58,7 @@ export function PermissionRecordList() {
       </SettingsRow>
       {failed && (
         <p className="settings-feedback" role="alert">
-          {t('{reason}', { reason: failed })}
+          {t(failed)}
         </p>
       )}
       {records && <Records {...records} />}

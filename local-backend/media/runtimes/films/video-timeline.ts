@@ -35,15 +35,8 @@ export async function readTimeline(
   { generatedRegion = false } = {},
 ): Promise<VideoTimeline> {
   const args = [
-    '-v',
-    'error',
-    '-select_streams',
-    'v:0',
-    '-show_entries',
-    ENTRIES,
-    '-of',
-    'json',
-    singleFile(source),
+    ...['-v', 'error', '-select_streams', 'v:0', '-show_entries', ENTRIES],
+    ...['-of', 'json', singleFile(source)],
   ];
   const probed = await runCaptured(command, args, {
     signal,
