@@ -2,12 +2,11 @@ import { useState } from 'react';
 import { isNonBlank, textOf } from '../../../../config/contracts/json-values.ts';
 import { useTranslate } from '../../../i18n/language.tsx';
 import { TextArea } from '../../../ui/controls/field.tsx';
-import { ImageToolHandles } from '../../image/handles/image-tool-handles.tsx';
 import { ToolPanel } from '../../toolbar/tool-panel.tsx';
 import { ToolPanelActions } from '../../toolbar/tool-panel-actions.tsx';
 import { FilmRange } from './film-range.tsx';
-import { FilmStill } from './film-still.tsx';
-import { appliedRepair, repairSelection, withRepairSelection } from './repair-settings.ts';
+import { MarkedStill } from './marked-still.tsx';
+import { appliedRepair } from './repair-settings.ts';
 import type { VideoToolPanelProps } from './video-tool-panel-props.ts';
 
 const WIDTH = 440;
@@ -35,24 +34,7 @@ export function CropReplacePanel(props: VideoToolPanelProps) {
         />
       }
     >
-      <FilmStill
-        url={film.url}
-        time={time}
-        duration={film.duration}
-        disabled={disabled}
-        onTime={(next) => {
-          setTime(next);
-          onChange({ ...settings, annotationAtSec: next });
-        }}
-      >
-        <ImageToolHandles
-          tool="annotate"
-          selectionUrl=""
-          settings={repairSelection(settings)}
-          disabled={disabled}
-          onChange={(selection) => onChange(withRepairSelection(settings, selection))}
-        />
-      </FilmStill>
+      <MarkedStill {...props} time={time} onTime={setTime} />
       <TextArea
         label="区域编辑要求"
         rows={2}

@@ -6,11 +6,10 @@ import { TextArea } from '../../../ui/controls/field.tsx';
 import { SegmentedChoice } from '../../../ui/controls/segmented-choice.tsx';
 import { SettingsSelect } from '../../../ui/controls/select.tsx';
 import { MediaAnnotationSelectionFields } from '../../image/fields/annotation-selection-fields.tsx';
-import { ImageToolHandles } from '../../image/handles/image-tool-handles.tsx';
 import { ToolPanel } from '../../toolbar/tool-panel.tsx';
 import { ToolPanelActions } from '../../toolbar/tool-panel-actions.tsx';
 import { FilmRange } from './film-range.tsx';
-import { FilmStill } from './film-still.tsx';
+import { MarkedStill } from './marked-still.tsx';
 import {
   appliedRepair,
   type EraseMode,
@@ -114,26 +113,7 @@ export function ErasePanel(props: VideoToolPanelProps) {
           />
         </>
       )}
-      {hasRegion && (
-        <FilmStill
-          url={film.url}
-          time={time}
-          duration={film.duration}
-          disabled={disabled}
-          onTime={(next) => {
-            setTime(next);
-            if (isByModel) onChange({ ...settings, annotationAtSec: next });
-          }}
-        >
-          <ImageToolHandles
-            tool="annotate"
-            selectionUrl={preview.url}
-            settings={selection}
-            disabled={disabled}
-            onChange={(next) => onChange(withRepairSelection(settings, next))}
-          />
-        </FilmStill>
-      )}
+      {hasRegion && <MarkedStill {...props} time={time} selectionUrl={preview.url} onTime={setTime} />}
       {mode !== 'track' && <FilmRange {...props} time={time} />}
     </ToolPanel>
   );
