@@ -158,6 +158,7 @@ export function createWindowFrame(
       if (current.width === width && current.height === height) return;
       await new Promise((resolve) => setTimeout(resolve, 10));
     }
+    // One pixel more than the window will have: a page that is lent exactly that size falls back to the one from before.
     const metrics = { width, height: height + 1, deviceScaleFactor: 0, mobile: false };
     await target.session.send('Emulation.setDeviceMetricsOverride', metrics);
     isSizeLent = true;
