@@ -352,6 +352,15 @@ test('what an earlier attempt has left comes first, and only a proved end makes 
     assert.ok(count(asked) > 0, asked);
     assert.deepEqual([result.status, count('comfyRunQueue')], [status, submits], asked);
   }
+
+  // Another window was faster.
+  const waiting = nodeOf({ generationFailure: keptFailure });
+  const there = { ...nodeOf({ assetId: 'k', provenance: { sourcePath: '/p/k.png' } }), id: 'there' };
+  const second = setUp({
+    projectOpen: { projectId: 'p', revision: 3, document: { nodes: [waiting, there] } },
+  });
+  assert.equal((await second.generate({ node: waiting })).nodeId, 'there');
+  assert.equal(second.count('projectImportAsset'), 0);
 });
 
 test('whoever only wants a result back never gets a new one', async () => {

@@ -61,7 +61,7 @@ export function createDraftSaver(input: () => DialogueSaverInput): DraftSaver {
     followed = draft;
     script.setState({ draft: textOf(draft), isDirty: true });
   }
-  function isStored(upTo: number): void {
+  function noteStored(upTo: number): void {
     stored = upTo;
     unconfirmed = allConfirmed();
     followed = undefined;
@@ -80,7 +80,7 @@ export function createDraftSaver(input: () => DialogueSaverInput): DraftSaver {
       await saveDialogueDraft(target, base, draft, signal, unconfirmed);
       base = draft;
       saved = upTo;
-      isStored(upTo);
+      noteStored(upTo);
       return;
     }
     const current = draft.lines.flatMap((line) => {
@@ -94,7 +94,7 @@ export function createDraftSaver(input: () => DialogueSaverInput): DraftSaver {
     });
     groupBasis = written.basis;
     base = draft;
-    isStored(upTo);
+    noteStored(upTo);
     if (!isFinished) return;
     saved = upTo;
     onSaved(written.document, written.groupId);
@@ -159,11 +159,11 @@ export function createDraftSaver(input: () => DialogueSaverInput): DraftSaver {
       if (target.isGroup || running || drawn !== changes || leftTakes(input()).length > 0) return;
       if (base !== draft && !isSameDraft(base, draft)) return;
       saved = changes;
-      isStored(changes);
+      noteStored(changes);
     },
 
     script,
-    giveUp: () => isStored(changes),
+    giveUp: () => noteStored(changes),
     left: () => script.setState({ message: 'left' }),
 
     register() {

@@ -4,7 +4,7 @@ import type { SingleAssetImport } from '../../../config/contracts/asset-operatio
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import type { CloudMediaKind } from '../../../config/contracts/cloud-media/provider-protocol.ts';
 import { failure, thrown } from '../../../config/contracts/failure.ts';
-import { objectOf, withoutAbsent } from '../../../config/contracts/json-values.ts';
+import { objectOf, textOf, withoutAbsent } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
 import { placeBeside } from '../executor/generation-run.ts';
 import { withRevisionRetries } from '../executor/revision-retries.ts';
@@ -36,6 +36,20 @@ export async function importRetainedOutput(
     const { document, revision } = await projectOpen({ projectId, canvasId });
     const stored = document.nodes.find(({ id }) => id === node.id);
     if (!stored) throw failure('MEDIA_SOURCE_NODE_NOT_FOUND');
+    // Another window may have asked for it at the same moment.
+    const there = document.nodes.find(
+      ({ data }) => data.assetId && objectOf(data.provenance).sourcePath === path,
+    );
+    if (there) {
+      return {
+        ok: true,
+        assetId: textOf(there.data.assetId),
+        nodeId: there.id,
+        revision,
+        ledgerId: undefined,
+        placements: [],
+      };
+    }
     const { item, isWanted } = importOf(stored, kind, path);
     isFulfilled = isWanted;
     return projectImportAsset({ projectId, canvasId, ...item, expectedRevision: revision });

@@ -60,7 +60,10 @@ export function createGroupRuns() {
     try {
       for (const [index, { id }] of nodes.entries()) {
         const audioBatch = { id: batchId, last: index === nodes.length - 1 };
-        await generate(id, undefined, document, { inBatch: true, ...(isBatch && { audioBatch }) });
+        await generate(id, undefined, document, {
+          inBatch: nodes.length > 1,
+          ...(isBatch && { audioBatch }),
+        });
       }
     } catch (error) {
       request.tellFailure(error);
