@@ -1,5 +1,6 @@
 // A display of our own with a window manager, so that tests open real windows without touching the user's.
 import { type ChildProcess, spawn } from 'node:child_process';
+import { randomInt } from 'node:crypto';
 import { setTimeout as wait } from 'node:timers/promises';
 
 export interface VirtualDisplay {
@@ -7,13 +8,13 @@ export interface VirtualDisplay {
   close(): void;
 }
 
+const NUMBERS = { first: 100, last: 30_000 };
+const TRIES = 5;
+
 export async function openVirtualDisplay(): Promise<VirtualDisplay> {
   if (process.platform !== 'linux') return { env: {}, close: () => {} };
-  const server = spawn('Xvfb', ['-displayfd', '3', '-screen', '0', '1920x1080x24', '-nolisten', 'tcp'], {
-    stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
-  });
-  const display = await displayNumber(server);
-  const env = { DISPLAY: `:${display}`, XDG_SESSION_TYPE: 'x11' };
+  const { server, number } = await startServer();
+  const env = { DISPLAY: `:${number}`, XDG_SESSION_TYPE: 'x11' };
   const manager = spawn('openbox', [], { stdio: 'ignore', env: { ...process.env, ...env } });
   await wait(200);
   return {
@@ -25,10 +26,30 @@ export async function openVirtualDisplay(): Promise<VirtualDisplay> {
   };
 }
 
-function displayNumber(server: ChildProcess): Promise<string> {
+/**
+ * The number is chosen here. A server that looks for a free one by itself takes that of a display which it can't see from a
+ * network of its own, and with it the socket in the folder that both share: browsers without a window then can't draw in 3D.
+ */
+async function startServer(): Promise<{ server: ChildProcess; number: number }> {
+  for (let attempt = 1; ; attempt += 1) {
+    const number = randomInt(NUMBERS.first, NUMBERS.last);
+    const options = ['-displayfd', '3', '-screen', '0', '1920x1080x24', '-nolisten', 'tcp'];
+    const server = spawn('Xvfb', [`:${number}`, ...options], {
+      stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
+    });
+    try {
+      await untilReady(server);
+      return { server, number };
+    } catch (error) {
+      if (attempt === TRIES) throw error;
+    }
+  }
+}
+
+function untilReady(server: ChildProcess): Promise<void> {
   return new Promise((resolve, reject) => {
     server.once('error', reject);
     server.once('exit', (code) => reject(new Error(`Xvfb ended with ${code}`)));
-    server.stdio[3]?.once('data', (data: Buffer) => resolve(data.toString().trim()));
+    server.stdio[3]?.once('data', () => resolve());
   });
 }
