@@ -1,7 +1,5 @@
 import { useState } from 'react';
 import { CHARACTER_ROLES } from '../../../config/canvas-model/story/lore-anchors.ts';
-import { failureOf } from '../../../config/contracts/failure.ts';
-import type { Said } from '../../../config/contracts/messages/message-table.ts';
 import {
   type AnchorPicture,
   anchorFromDraft,
@@ -12,6 +10,7 @@ import { useTranslate } from '../../i18n/language.tsx';
 import { Button } from '../../ui/controls/button.tsx';
 import { TextArea, TextField } from '../../ui/controls/field.tsx';
 import { SettingsSelect } from '../../ui/controls/select.tsx';
+import { useAttempt } from '../../ui/controls/use-attempt.ts';
 import { Dialog } from '../../ui/surfaces/dialog.tsx';
 import './lore-anchor-form.css';
 
@@ -81,8 +80,7 @@ function AnchorFields({
 }: LoreAnchorFormProps & { request: LoreAnchorRequest }) {
   const t = useTranslate();
   const [draft, setDraft] = useState(() => newAnchorDraft(pictures));
-  const [isBusy, setBusy] = useState(false);
-  const [fault, setFault] = useState<Said | null>(null);
+  const { isBusy, problem, setProblem, attempt } = useAttempt();
   const change = (member: keyof LoreAnchorDraft) => (value: string) =>
     setDraft((before) => ({ ...before, [member]: value }));
   const field = ([member, label]: readonly [TextMember, string]) => (
@@ -99,22 +97,9 @@ function AnchorFields({
     </div>
   );
   const submit = async () => {
-    if (isBusy) return;
     const answer = anchorFromDraft(draft, pictures);
-    if ('fault' in answer) {
-      setFault(answer.fault);
-      return;
-    }
-    setBusy(true);
-    setFault(null);
-    try {
-      await onSubmit(nodeId, answer.anchor);
-      onClose();
-    } catch (error) {
-      setFault(failureOf(error));
-    } finally {
-      setBusy(false);
-    }
+    if ('fault' in answer) setProblem(answer.fault);
+    else if (await attempt(() => onSubmit(nodeId, answer.anchor))) onClose();
   };
   const images = pictures.map(({ assetId, label }) => ({ value: assetId, label }));
   return (
@@ -142,9 +127,9 @@ function AnchorFields({
       <div className="lore-anchor-wide">
         <TextArea label="约束（每行一条）" value={draft.constraints} onValueChange={change('constraints')} />
       </div>
-      {fault && (
+      {problem && (
         <p className="ui-error lore-anchor-wide" role="alert">
-          {t(fault)}
+          {t(problem)}
         </p>
       )}
       <footer className="lore-anchor-wide">

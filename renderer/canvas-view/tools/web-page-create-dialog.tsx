@@ -6,6 +6,7 @@ import { useTranslate } from '../../i18n/language.tsx';
 import { webPageErrorMessage } from '../../media/web-page-error.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { TextField } from '../../ui/controls/field.tsx';
+import { useAttempt } from '../../ui/controls/use-attempt.ts';
 import { Dialog } from '../../ui/surfaces/dialog.tsx';
 import { useCanvasCards } from '../cards/canvas-cards.ts';
 import { requireHtmlFile } from './html-file.ts';
@@ -26,26 +27,15 @@ export function WebPageCreateDialog(props: WebPageCreateDialogProps) {
   const { editing } = useCanvasCards();
   const input = useRef<HTMLInputElement>(null);
   const [address, setAddress] = useState('');
-  const [isBusy, setBusy] = useState(false);
-  const [problem, setProblem] = useState<string | null>(null);
+  const { isBusy, problem, setProblem, attempt } = useAttempt(webPageErrorMessage);
   useEffect(() => {
     if (!open) return;
     setAddress('');
     setProblem(null);
-  }, [open]);
+  }, [open, setProblem]);
 
   const run = async (work: () => Promise<void>) => {
-    if (isBusy) return;
-    setBusy(true);
-    setProblem(null);
-    try {
-      await work();
-      onClose();
-    } catch (error) {
-      setProblem(webPageErrorMessage(error));
-    } finally {
-      setBusy(false);
-    }
+    if (await attempt(work)) onClose();
   };
   const { writeInStore } = editing;
   const create: LocalBackend['webPageCreate'] = getLocalBackend()?.webPageCreate;

@@ -1,5 +1,4 @@
 import { type ReactNode, useCallback, useEffect, useState } from 'react';
-import { type Failure, failureOf } from '../../../config/contracts/failure.ts';
 import { type JsonObject, listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import type { ModelCatalogView } from '../../../config/contracts/models/catalog-view.ts';
 import type { NativeAudioCloneConfigurationSnapshot } from '../../../config/contracts/models/voice-clone-runtime.ts';
@@ -8,6 +7,7 @@ import voiceCloning from '../../../config/model-audio-clone.json' with { type: '
 import { useTranslate } from '../../i18n/language.tsx';
 import { Button } from '../../ui/controls/button.tsx';
 import type { SelectOption } from '../../ui/controls/select-option.ts';
+import { useAttempt } from '../../ui/controls/use-attempt.ts';
 import { useSettings } from '../dialog/settings-context.tsx';
 import { MODEL_CATALOG_CHANGED_EVENT } from '../model-catalog-event.ts';
 import { SchemaValueFields } from '../schema-value-fields.tsx';
@@ -81,27 +81,21 @@ function RuntimeForm({ title, schema, value, suggestions, onSave, onRemove }: Ru
   const [configuration, setConfiguration] = useState(() =>
     configurationDefaults(schema, value, { requiredOnly: true }),
   );
-  const [busy, setBusy] = useState(false);
-  const [told, setTold] = useState<string | Failure | null>(null);
-  const run = async (work: () => Promise<void>, done: string) => {
-    setBusy(true);
-    setTold(null);
-    try {
-      await work();
-      window.dispatchEvent(new Event(MODEL_CATALOG_CHANGED_EVENT));
-      setTold(done);
-    } catch (error) {
-      setTold(failureOf(error));
-    } finally {
-      setBusy(false);
-    }
+  const { isBusy, problem, attempt } = useAttempt();
+  const [done, setDone] = useState('');
+  const run = async (work: () => Promise<void>, told: string) => {
+    setDone('');
+    if (!(await attempt(work))) return;
+    window.dispatchEvent(new Event(MODEL_CATALOG_CHANGED_EVENT));
+    setDone(told);
   };
-  const button = (label: string, work: () => Promise<void>, done: string): ReactNode => (
+  const told = problem ?? done;
+  const button = (label: string, work: () => Promise<void>, told: string): ReactNode => (
     <Button
       size="s"
-      disabled={busy}
+      disabled={isBusy}
       actionId={`settings.voice-runtime.${title}`}
-      onClick={() => void run(work, done)}
+      onClick={() => void run(work, told)}
     >
       {t(label)}
     </Button>
@@ -111,7 +105,7 @@ function RuntimeForm({ title, schema, value, suggestions, onSave, onRemove }: Ru
       <SchemaValueFields
         schema={schema}
         value={configuration}
-        disabled={busy}
+        disabled={isBusy}
         suggestions={suggestions}
         onChange={setConfiguration}
       />
@@ -119,7 +113,7 @@ function RuntimeForm({ title, schema, value, suggestions, onSave, onRemove }: Ru
         {button('保存运行环境', () => onSave(configuration), '运行环境已检查并保存。')}
         {onRemove && button('移除运行环境', onRemove, '运行环境已移除。')}
         {told && (
-          <span className="settings-feedback" role={typeof told === 'string' ? 'status' : 'alert'}>
+          <span className="settings-feedback" role={problem ? 'alert' : 'status'}>
             {t(told)}
           </span>
         )}

@@ -1,11 +1,12 @@
 import { type ReactNode, useEffect, useState } from 'react';
 import { useStore } from 'zustand';
 import { createStore } from 'zustand/vanilla';
-import { type Failure, failureOf } from '../../../config/contracts/failure.ts';
+import { failureOf } from '../../../config/contracts/failure.ts';
 import { objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { Button } from '../../ui/controls/button.tsx';
 import { TextField } from '../../ui/controls/field.tsx';
+import { useAttempt } from '../../ui/controls/use-attempt.ts';
 import { useSettings, useSettingsService } from '../dialog/settings-context.tsx';
 import type { SettingsController } from '../dialog/settings-controller.ts';
 import { SettingsGroup, SettingsRow } from '../widgets.tsx';
@@ -72,25 +73,16 @@ function SoundLibraryDirectoryField() {
   const t = useTranslate();
   const { soundLibraryDirectory, soundLibrarySelectDirectory } = useSettings().backend() ?? {};
   const [directory, setDirectory] = useState('');
-  const [error, setError] = useState<Failure | null>(null);
-  const [busy, setBusy] = useState(false);
+  const { isBusy, problem, setProblem, attempt } = useAttempt();
   useEffect(() => {
     soundLibraryDirectory?.().then(
       (folder) => setDirectory(textOf(folder)),
-      (failed) => setError(failureOf(failed)),
+      (error) => setProblem(failureOf(error)),
     );
-  }, [soundLibraryDirectory]);
+  }, [soundLibraryDirectory, setProblem]);
   const choose = async () => {
-    setError(null);
-    setBusy(true);
-    try {
-      const folder = await soundLibrarySelectDirectory?.();
-      if (typeof folder === 'string') setDirectory(folder);
-    } catch (failed) {
-      setError(failureOf(failed));
-    } finally {
-      setBusy(false);
-    }
+    const folder = await soundLibrarySelectDirectory?.();
+    if (typeof folder === 'string') setDirectory(folder);
   };
   return (
     <SettingsRow label="音效库下载目录">
@@ -100,14 +92,14 @@ function SoundLibraryDirectoryField() {
         readOnly
         value={directory}
         placeholder={soundLibrarySelectDirectory ? '正在读取…' : '使用浏览器本地存储'}
-        error={error ? t(error) : undefined}
+        error={problem ? t(problem) : undefined}
         onValueChange={() => {}}
       />
       <Button
-        busy={busy}
+        busy={isBusy}
         disabled={!soundLibrarySelectDirectory}
         actionId="settings.sound-library.choose"
-        onClick={() => void choose()}
+        onClick={() => void attempt(choose)}
       >
         {t('选择文件夹')}
       </Button>

@@ -3,10 +3,10 @@ import type {
   PermissionRecord,
   PermissionRecords,
 } from '../../../config/contracts/agents/permission-records.ts';
-import { type Failure, failureOf } from '../../../config/contracts/failure.ts';
 import { readPermissionRecords } from '../../backend/workspace-files.ts';
 import { useLanguage, useTranslate } from '../../i18n/language.tsx';
 import { Button } from '../../ui/controls/button.tsx';
+import { useAttempt } from '../../ui/controls/use-attempt.ts';
 import { SettingsGroup, SettingsRow } from '../widgets.tsx';
 
 const KINDS: Readonly<Record<string, string>> = {
@@ -24,21 +24,8 @@ const MEGABYTE = 1024 ** 2;
 export function PermissionRecordList() {
   const t = useTranslate();
   const [records, setRecords] = useState<PermissionRecords | null>(null);
-  const [failed, setFailed] = useState<Failure | null>(null);
-  const [isLoading, setLoading] = useState(false);
-
-  async function load(): Promise<void> {
-    setLoading(true);
-    setFailed(null);
-    try {
-      setRecords(await readPermissionRecords());
-    } catch (error) {
-      setFailed(failureOf(error));
-    } finally {
-      setLoading(false);
-    }
-  }
-
+  const { isBusy, problem, attempt } = useAttempt();
+  const load = () => attempt(async () => setRecords(await readPermissionRecords()));
   return (
     <SettingsGroup title="Agent 权限">
       <SettingsRow label="权限记录" description="Agent 对文件和命令的请求，以及是否允许。">
@@ -49,16 +36,16 @@ export function PermissionRecordList() {
         )}
         <Button
           size="s"
-          busy={isLoading}
+          busy={isBusy}
           actionId="settings-general-permission-records"
           onClick={() => void load()}
         >
           {t(records ? '刷新权限记录' : '查看权限记录')}
         </Button>
       </SettingsRow>
-      {failed && (
+      {problem && (
         <p className="settings-feedback" role="alert">
-          {t(failed)}
+          {t(problem)}
         </p>
       )}
       {records && <Records {...records} />}

@@ -1,11 +1,10 @@
-import { useMemo, useRef, useState } from 'react';
-import { failureOf } from '../../../config/contracts/failure.ts';
-import type { Said } from '../../../config/contracts/messages/message-table.ts';
+import { useMemo, useRef } from 'react';
 import { AssetRowThumbnail } from '../../canvas-view/assets/asset-row-thumbnail.tsx';
 import { useTranslate } from '../../i18n/language.tsx';
 import { resourceAssetHref } from '../../media/resources/resource-address.ts';
 import { ResourcePreview } from '../../media/resources/resource-preview.tsx';
 import { Button } from '../../ui/controls/button.tsx';
+import { useAttempt } from '../../ui/controls/use-attempt.ts';
 import { Dialog } from '../../ui/surfaces/dialog.tsx';
 import { isFilm, type OutputAsset } from './context-lists.ts';
 
@@ -98,21 +97,8 @@ export function OutputRelinkButton({
 }) {
   const t = useTranslate();
   const chooser = useRef<HTMLInputElement>(null);
-  const [isBusy, setBusy] = useState(false);
-  const [trouble, setTrouble] = useState<Said | null>(null);
+  const { isBusy, problem, attempt } = useAttempt();
   const label = asset.label || asset.assetId;
-  const relink = async (file: File | undefined) => {
-    if (!file || isBusy) return;
-    setTrouble(null);
-    setBusy(true);
-    try {
-      await onRelink(asset.assetId, file);
-    } catch (error) {
-      setTrouble(failureOf(error));
-    } finally {
-      setBusy(false);
-    }
-  };
   return (
     <>
       <input
@@ -124,7 +110,7 @@ export function OutputRelinkButton({
         onChange={(event) => {
           const [file] = event.target.files ?? [];
           event.target.value = '';
-          void relink(file);
+          if (file) void attempt(() => onRelink(asset.assetId, file));
         }}
       />
       <Button
@@ -135,10 +121,10 @@ export function OutputRelinkButton({
       >
         {t(isBusy ? '重链中…' : '重新链接')}
       </Button>
-      {trouble && (
+      {problem && (
         <p className="ui-error" role="alert">
           {t('重链失败：')}
-          {t(trouble)}
+          {t(problem)}
         </p>
       )}
     </>

@@ -5,6 +5,7 @@ import { useLanguage, useTranslate } from '../../i18n/language.tsx';
 import { Button } from '../../ui/controls/button.tsx';
 import { EmptyState } from '../../ui/controls/empty-state.tsx';
 import { IconButton } from '../../ui/controls/icon-button.tsx';
+import { useAttempt } from '../../ui/controls/use-attempt.ts';
 import { Dialog } from '../../ui/surfaces/dialog.tsx';
 import { useRetainedValue } from '../../ui/surfaces/presence.ts';
 import { projectFailure } from '../projects/project-failure.ts';
@@ -44,8 +45,7 @@ export function ArchivedChatsPanel({
   const language = useLanguage();
   const [rows, setRows] = useState<readonly ArchivedChat[]>([]);
   const [deleting, setDeleting] = useState<ArchivedChat | null>(null);
-  const [isBusy, setBusy] = useState(false);
-  const [error, setError] = useState<Said | null>(null);
+  const { isBusy, problem, setProblem, attempt } = useAttempt(projectFailure);
   const newest = useRef(0);
   const reload = useCallback(async () => {
     newest.current += 1;
@@ -60,19 +60,12 @@ export function ArchivedChatsPanel({
     };
   }, [reload]);
 
-  const run = async (work: Promise<unknown> | undefined) => {
-    setBusy(true);
-    setError(null);
-    try {
-      await work;
+  const run = (work: () => Promise<unknown> | undefined) =>
+    attempt(async () => {
+      await work();
       setDeleting(null);
       await reload();
-    } catch (failed) {
-      setError(projectFailure(failed));
-    } finally {
-      setBusy(false);
-    }
-  };
+    });
   return (
     <>
       {rows.length === 0 ? (
@@ -87,7 +80,7 @@ export function ArchivedChatsPanel({
                 icon={ArchiveRestore}
                 label="恢复聊天"
                 disabled={isBusy}
-                onClick={() => void run(chats?.restore(chat))}
+                onClick={() => void run(() => chats?.restore(chat))}
               />
               <IconButton
                 icon={Trash2}
@@ -99,16 +92,16 @@ export function ArchivedChatsPanel({
           ))}
         </ul>
       )}
-      {error && !deleting && <p role="alert">{t(error)}</p>}
+      {problem && !deleting && <p role="alert">{t(problem)}</p>}
       <ChatDeleteConfirmDialog
         row={deleting}
         busy={isBusy}
-        error={error}
+        error={problem}
         onCancel={() => {
           setDeleting(null);
-          setError(null);
+          setProblem(null);
         }}
-        onConfirm={() => void run(deleting ? chats?.delete(deleting) : undefined)}
+        onConfirm={() => void run(() => (deleting ? chats?.delete(deleting) : undefined))}
       />
     </>
   );
