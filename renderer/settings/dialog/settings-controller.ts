@@ -91,7 +91,10 @@ export interface SettingsController {
   readonly state: StoreApi<SettingsState>;
   readonly projectMemory: ProjectMemory | undefined;
   backend(): LocalBackend | undefined;
+  /** Says so in the dialog when it can't be stored. */
   set<Key extends SettingsKey>(key: Key, value: SettingsDraft[Key]): void;
+  /** Fails instead. */
+  store<Key extends SettingsKey>(key: Key, value: SettingsDraft[Key]): void;
   /** Changes the working copy alone. */
   patchDraft(patch: Partial<SettingsDraft>): void;
   say(line: FeedbackLine, text: string, values?: FailureValues): void;
@@ -164,8 +167,9 @@ export function createSettingsController(
   let isAsking = false;
   let hasTouched = false;
   let isOpen = true;
-  /** Whether the last one was taken. */
-  let connectionWrites = Promise.resolve(true);
+  let hostWrites = Promise.resolve();
+  /** Whose last write the host has refused. */
+  const refused = new Set<'connection' | 'managed-root'>();
 
   const patchDraft = (patch: Partial<SettingsDraft>) =>
     state.setState(({ draft }) => ({ draft: { ...draft, ...patch } }));
@@ -176,30 +180,46 @@ export function createSettingsController(
   const sayFailure: SettingsController['sayFailure'] = (line, text, error) =>
     say(line, text, { reason: failureOf(error) });
 
-  function set<Key extends SettingsKey>(key: Key, value: SettingsDraft[Key]): void {
+  function store<Key extends SettingsKey>(key: Key, value: SettingsDraft[Key]): void {
+    const isOfHost = isOneOf(DESKTOP_KEYS, key) || isOneOf(CONNECTION_KEYS, key);
+    // First of all: what can't be stored must not look chosen.
+    if (isOneOf(APPEARANCE_KEYS, key)) appearance.change({ [key]: value });
+    else if (!isOfHost && key !== 'localModelDirectory') application.change({ [key]: value });
     patchDraft({ [key]: value } as Partial<SettingsDraft>);
     hasTouched = true;
-    if (isOneOf(DESKTOP_KEYS, key)) {
-      touchedPreferences.add(key);
-      return;
-    }
-    if (isOneOf(CONNECTION_KEYS, key)) {
-      writeConnection();
-      return;
-    }
-    if (key === 'localModelDirectory') return;
+    if (isOneOf(DESKTOP_KEYS, key)) touchedPreferences.add(key);
+    if (isOneOf(CONNECTION_KEYS, key)) writeConnection();
+    if (key === 'comfyuiManagedRoot') writeManagedRoot();
+  }
+
+  const set: SettingsController['set'] = (key, value) => {
     try {
-      if (isOneOf(APPEARANCE_KEYS, key)) appearance.change({ [key]: value });
-      else application.change({ [key]: value });
+      store(key, value);
       say('general', '');
     } catch (error) {
       say('general', '设置保存失败，请重试：{reason}', { reason: messageOf(error) });
-      return;
     }
-    if (key === 'comfyuiManagedRoot') void writeManagedRoot();
-  }
+  };
 
   /** One after another, each with what holds by then: the last one wins. */
+  function writeToHost(
+    what: 'connection' | 'managed-root',
+    write: () => Promise<unknown>,
+    failed: string,
+  ): void {
+    hostWrites = hostWrites.then(async () => {
+      try {
+        await write();
+        refused.delete(what);
+        announceConnection(state.getState().draft);
+      } catch (error) {
+        refused.add(what);
+        if (isOpen) sayFailure('connection', failed, error);
+        else showToast(failureOf(error), { tone: 'error' });
+      }
+    });
+  }
+
   function writeConnection(): void {
     const write = backend()?.comfyConnectionWrite;
     if (!write) {
@@ -207,29 +227,18 @@ export function createSettingsController(
       return;
     }
     say('connection', '正在保存推理服务…');
-    connectionWrites = connectionWrites.then(async () => {
-      try {
-        const stored = await write(pick(state.getState().draft, CONNECTION_KEYS));
-        application.change(pick(stored, CONNECTION_KEYS) as ApplicationSettings);
-        announceConnection(state.getState().draft);
-        say('connection', '推理服务设置已保存。');
-        return true;
-      } catch (error) {
-        if (isOpen) sayFailure('connection', '推理服务保存失败：{reason}', error);
-        else showToast(failureOf(error), { tone: 'error' });
-        return false;
-      }
-    });
+    const writeAndFollow = async () => {
+      const stored = await write(pick(state.getState().draft, CONNECTION_KEYS));
+      application.change(pick(stored, CONNECTION_KEYS) as ApplicationSettings);
+      say('connection', '推理服务设置已保存。');
+    };
+    writeToHost('connection', writeAndFollow, '推理服务保存失败：{reason}');
   }
 
-  async function writeManagedRoot(): Promise<void> {
-    const { draft } = state.getState();
-    try {
-      await backend()?.comfyManagedRootWrite?.({ root: draft.comfyuiManagedRoot ?? '' });
-      announceConnection(draft);
-    } catch (error) {
-      sayFailure('connection', '运行目录保存失败：{reason}', error);
-    }
+  function writeManagedRoot(): void {
+    const write = async () =>
+      backend()?.comfyManagedRootWrite?.({ root: state.getState().draft.comfyuiManagedRoot ?? '' });
+    writeToHost('managed-root', write, '运行目录保存失败：{reason}');
   }
 
   async function readConnection(): Promise<void> {
@@ -324,6 +333,7 @@ export function createSettingsController(
     projectMemory,
     backend,
     set,
+    store,
     patchDraft,
     say,
     sayFailure,
@@ -344,7 +354,8 @@ export function createSettingsController(
       state.setState({ isSaving: true });
       try {
         for (const work of works) if (!(await work.save())) return;
-        if (!(await connectionWrites)) {
+        await hostWrites;
+        if (refused.size > 0) {
           state.setState({ activeCategory: 'comfyui' });
           return;
         }

@@ -23,7 +23,7 @@ export interface SaveSectionProps {
 /** Backups: whether, where and how often. The project itself is always stored at once. */
 export function SaveSection({ projectId, requestBackup, onBackupNotice }: SaveSectionProps) {
   const t = useTranslate();
-  const { set, backend } = useSettings();
+  const { store, backend } = useSettings();
   const draft = useSettingsDraft();
   const { autoSave = true, autoSaveDirectory = '', autoSaveIntervalMinutes = 1 } = draft;
   const [directoryInput, setInput] = useState(autoSaveDirectory);
@@ -50,7 +50,7 @@ export function SaveSection({ projectId, requestBackup, onBackupNotice }: SaveSe
 
   function save<Key extends SavingKey>(key: Key, value: SettingsDraft[Key]): boolean {
     try {
-      set(key, value);
+      store(key, value);
       say('保存设置已保存。');
       return true;
     } catch (error) {

@@ -1,0 +1,49 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
+import type { ApplicationSettings } from '../application-settings.ts';
+import { createSettingsController } from './settings-controller.ts';
+
+globalThis.window ??= new EventTarget() as Window & typeof globalThis;
+
+function setUp(backend: object = {}, change = (_: ApplicationSettings): void => {}) {
+  let isClosed = false;
+  const settings = createSettingsController({
+    appearance: { current: () => ({}) as never, change() {}, subscribe: () => () => {} },
+    application: { current: () => ({}), change, subscribe: () => () => {} },
+    backend: () => backend as LocalBackend,
+    onClose: () => {
+      isClosed = true;
+    },
+  });
+  const { state } = settings;
+  const said = (line: 'general' | 'connection') => state.getState().feedback[line]?.text;
+  return { settings, said, draft: () => state.getState().draft, isClosed: () => isClosed };
+}
+
+test('what the page can’t store doesn’t look chosen', () => {
+  const { settings, said, draft } = setUp({}, () => {
+    throw new Error('QuotaExceededError');
+  });
+  settings.set('completionNotifications', false);
+  assert.equal(draft().completionNotifications, undefined);
+  assert.match(said('general') ?? '', /失败/);
+  assert.throws(() => settings.store('autoSaveDirectory', '/backups'), /Quota/);
+});
+
+test('“save” stays open while the host refuses a folder, and closes once it takes one', async () => {
+  const kept: string[] = [];
+  const { settings, said, isClosed } = setUp({
+    async comfyManagedRootWrite({ root }: { root: string }) {
+      if (root === '/gone') throw new Error('COMFY_MANAGED_ROOT_TOO_LONG');
+      kept.push(root);
+    },
+  });
+  settings.set('comfyuiManagedRoot', '/gone');
+  await settings.saveAll();
+  assert.deepEqual([isClosed(), kept], [false, []]);
+  assert.match(said('connection') ?? '', /运行目录保存失败/);
+  settings.set('comfyuiManagedRoot', '/comfy');
+  await settings.saveAll();
+  assert.deepEqual([isClosed(), kept], [true, ['/comfy']]);
+});
