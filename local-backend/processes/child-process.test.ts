@@ -22,6 +22,20 @@ test('stopping a shell ends what it started, and what ignores the request is for
   assert.deepEqual(descendants.map(isProcessAlive), [false, false]);
 });
 
+test('what still runs ends with the process that has started it', async () => {
+  const module = JSON.stringify(new URL('./child-process.ts', import.meta.url).href);
+  const program = `const { startChild } = await import(${module});
+    const { process: child } = startChild('sh', ['-c', 'sleep 60 & echo $!; wait'], { stdio: ['ignore', 'pipe', 'ignore'] });
+    child.stdout.once('data', (line) => process.stdout.write(String(line), () => process.exit()));`;
+  const { process: starter, exited } = startChild(process.execPath, ['--input-type=module', '-e', program]);
+  const [line] = await once(starter.stdout!, 'data');
+  await exited;
+  for (let wait = 0; wait < 100 && isProcessAlive(Number(line)); wait += 1) {
+    await new Promise((resolve) => setTimeout(resolve, 10));
+  }
+  assert.equal(isProcessAlive(Number(line)), false);
+});
+
 test('a program that does not exist settles with its error and can be stopped', async () => {
   const child = startChild('no-such-program-here', []);
   assert.equal(((await child.exited).error as NodeJS.ErrnoException).code, 'ENOENT');

@@ -25,6 +25,15 @@ const ON_WINDOWS = process.platform === 'win32';
 const DEFAULT_GRACE_MS = 2000;
 const POLL_MS = 20;
 
+const running = new Set<ChildProcess>();
+// In a group of its own, a child would outlive this process and go on with work that nobody waits for.
+process.on('exit', () => {
+  for (const { pid } of running) {
+    if (ON_WINDOWS) startTreeKiller(pid as number);
+    else signalGroup(pid as number, 'SIGTERM');
+  }
+});
+
 /** The arguments reach the program as they are: no shell reads them. */
 export function startChild(
   command: string,
@@ -33,8 +42,12 @@ export function startChild(
 ): RunningChild {
   // A group of its own makes the child and its descendants reachable by one signal.
   const child = spawn(command, args, { ...options, detached: !ON_WINDOWS, windowsHide: true });
+  if (child.pid !== undefined) running.add(child);
   const exited = new Promise<ChildExit>((resolve) => {
-    child.once('exit', (code, signal) => resolve({ code, signal }));
+    child.once('exit', (code, signal) => {
+      running.delete(child);
+      resolve({ code, signal });
+    });
     child.on('error', (error) => {
       if (child.pid === undefined) resolve({ code: null, signal: null, error });
     });
@@ -93,6 +106,8 @@ async function endTree(child: ChildProcess): Promise<void> {
 }
 
 async function killTree(pid: number): Promise<void> {
-  const killer = spawn('taskkill', ['/PID', String(pid), '/T', '/F'], { stdio: 'ignore', windowsHide: true });
-  await once(killer, 'exit');
+  await once(startTreeKiller(pid), 'exit');
 }
+
+const startTreeKiller = (pid: number): ChildProcess =>
+  spawn('taskkill', ['/PID', String(pid), '/T', '/F'], { stdio: 'ignore', windowsHide: true });
