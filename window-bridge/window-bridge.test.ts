@@ -142,9 +142,11 @@ test('the closing waits for every call that is not known to go its own way', () 
   const answers = [
     'runtime:status',
     'project:save-backup',
+    'clip:export',
+    'model-adapter:generate',
     'project:transact',
     'settings:update:apply',
     'new',
   ];
-  assert.deepEqual(answers.map(participatesInExitSave), [false, false, true, true, true]);
+  assert.deepEqual(answers.map(participatesInExitSave), [false, false, false, false, true, true, true]);
 });

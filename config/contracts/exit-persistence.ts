@@ -2,16 +2,19 @@
 import { CHANNELS } from './ipc-channels.ts';
 import { OPERATIONS, type PageOperations } from './operations/index.ts';
 
-export const PROJECT_EXIT_OPTIONAL_SNAPSHOT_CHANNELS: readonly string[] = Object.freeze(
+const channelsWhere = (holds: (operation: PageOperations[string]) => boolean): readonly string[] =>
   Object.values<PageOperations[string]>(OPERATIONS)
-    .filter(({ exitPersistence }) => exitPersistence === 'optional-snapshot')
-    .map(({ channel }) => channel),
+    .filter(holds)
+    .map(({ channel }) => channel);
+
+export const PROJECT_EXIT_OPTIONAL_SNAPSHOT_CHANNELS: readonly string[] = Object.freeze(
+  channelsWhere(({ exitPersistence }) => exitPersistence === 'optional-snapshot'),
 );
 
 /**
  * Runtime discovery and installer downloads have lifecycles of their own. A reload waits for the save that it asks for:
- * counted, it would wait for itself. What a window listens to is nothing to save. A model at work on this machine ends with
- * the application, and whoever quits has agreed to that; its run is on record before it begins.
+ * counted, it would wait for itself. What a window listens to is nothing to save. What may take as long as media does ends
+ * with the application, and whoever quits has agreed to that; a run is on record before it begins.
  */
 export const EXIT_PERSISTENCE_EXEMPT_CHANNELS: ReadonlySet<string> = new Set([
   CHANNELS.runtimeEnsure,
@@ -25,8 +28,8 @@ export const EXIT_PERSISTENCE_EXEMPT_CHANNELS: ReadonlySet<string> = new Set([
   CHANNELS.followedProjects,
   CHANNELS.comfyRunPreflight,
   CHANNELS.comfyRunQueue,
-  CHANNELS.comfyRunWait,
-  CHANNELS.modelAdapterGenerate,
+  CHANNELS.mediaAnalyzeVideo,
+  ...channelsWhere(({ timeout }) => timeout === 'long-media'),
 ]);
 
 /** The calls of the closing itself: always let through, never counted. */

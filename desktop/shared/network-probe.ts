@@ -11,7 +11,6 @@ export interface NetworkResource {
 export type NetworkProbeResult =
   { url: string; reachable: true; status: number } | { url: string; reachable: false; error: string };
 
-/** The only ones that may be asked without encryption. */
 const PROBE_LIMIT = 12;
 const PROBE_MS = 5000;
 

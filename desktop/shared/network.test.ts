@@ -3,7 +3,7 @@ import { once } from 'node:events';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { after, before, test } from 'node:test';
-import { createNetwork } from '../runtime/system/network.ts';
+import { createNetwork, systemProxy } from '../runtime/system/network.ts';
 import { getDesktopNetworkResource, probeNetworkServices } from './network-probe.ts';
 import { createDesktopProxyResolver } from './proxy-resolver.ts';
 
@@ -42,6 +42,15 @@ test('requests take the way that the user has set, and loopback stays direct', a
     await network.setProxyMode('direct');
   }
   await assert.rejects(get('http://example.test/a'), { code: 'ENOTFOUND' });
+});
+
+test('a proxy that cannot be used or read is none', async () => {
+  const proxies = await systemProxy({
+    http_proxy: 'http://user:no#escape@proxy.test:3128',
+    https_proxy: 'proxy.test:3128',
+    all_proxy: 'socks5://127.0.0.1:1080',
+  });
+  assert.deepEqual(proxies, { http: undefined, https: 'proxy.test:3128', bypass: [] });
 });
 
 test('a resource is read within its bounds', async () => {

@@ -103,8 +103,9 @@ async function printed(program: string, args: string[]): Promise<string> {
   return (await promisify(execFile)(program, args, { timeout: 2000, windowsHide: true })).stdout;
 }
 
+/** Nothing for what is no proxy that we can speak to: one that can't be read must not keep the application from starting. */
 function hostOf(address: string | undefined): string | undefined {
-  if (!address) return undefined;
-  const { hostname, port } = new URL(address.includes('://') ? address : `http://${address}`);
-  return `${hostname}:${port || 80}`;
+  const url = address ? URL.parse(address.includes('://') ? address : `http://${address}`) : null;
+  if (!url || !/^https?:$/.test(url.protocol)) return undefined;
+  return `${url.hostname}:${url.port || (url.protocol === 'https:' ? 443 : 80)}`;
 }
