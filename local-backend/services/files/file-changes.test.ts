@@ -1,26 +1,31 @@
 import assert from 'node:assert/strict';
-import { readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
 import { join, relative } from 'node:path';
-import { test } from 'node:test';
+import { type TestContext, test } from 'node:test';
+import { sha256 } from '../../files/catalog-files.ts';
 import { createProjectFileStorage } from '../../files/project-file-storage.ts';
 import { mountDisk } from '../../files/test-disk.ts';
 import { attachProjectCanvasStore } from '../../repositories/canvases/canvas-collection.ts';
 import { createProjectStoreManager } from '../../repositories/manager/manager.ts';
 import { createFileService } from './file-service.ts';
 
+const projectId = 'film';
+
+async function openProject(t: TestContext, projectsRoot: string) {
+  const manager = createProjectStoreManager(projectsRoot);
+  t.after(() => manager.close());
+  const repository = attachProjectCanvasStore(projectsRoot, manager);
+  const storage = createProjectFileStorage(undefined, { projectsRoot });
+  await repository.createProject(projectId, { nodes: [], edges: [] });
+  const expectedRevision = async () => (await repository.openProject(projectId)).revision;
+  return { repository, storage, files: createFileService(repository, storage), expectedRevision };
+}
+
 test('a text that was saved, and a file that was linked, are there after a power cut', async (t) => {
   const disk = mountDisk(t);
   if (!disk) return t.skip('no disk can be mounted here');
-  const manager = createProjectStoreManager(disk.root);
-  t.after(() => manager.close());
-  const repository = attachProjectCanvasStore(disk.root, manager);
-  const files = createFileService(
-    repository,
-    createProjectFileStorage(undefined, { projectsRoot: disk.root }),
-  );
-  const projectId = 'film';
-  await repository.createProject(projectId, { nodes: [], edges: [] });
-  const expectedRevision = async () => (await repository.openProject(projectId)).revision;
+  const { repository, files, expectedRevision } = await openProject(t, disk.root);
   const sourcePath = join(disk.root, 'scene.txt');
   writeFileSync(sourcePath, 'first');
   const assetId = 'asset:scene';
@@ -38,4 +43,67 @@ test('a text that was saved, and a file that was linked, are there after a power
   const dataBase64 = Buffer.from('third').toString('base64');
   assert.ok((await files.relink({ ...(await change()), name: 'scene.txt', dataBase64 })).ok);
   assert.equal(await storedAfterCut(), 'third');
+});
+
+test('a picture that was deleted leaves its file to another one of the same content', async (t) => {
+  const root = mkdtempSync(join(tmpdir(), 'fabrio-files-'));
+  t.after(() => rmSync(root, { recursive: true, force: true }));
+  const { repository, storage, files, expectedRevision } = await openProject(t, root);
+  const place = (name: string, content: string) => {
+    const path = join(root, name);
+    writeFileSync(path, content);
+    return path;
+  };
+  // Two films that both end in black hand the very same picture on.
+  const frames: string[] = [];
+  for (const name of ['first', 'second']) {
+    const film = { kind: 'video', nodeId: name, assetId: `asset:${name}` } as const;
+    const sourcePath = place(`${name}.mp4`, name);
+    await repository.importAsset(projectId, {
+      ...film,
+      sourcePath,
+      expectedRevision: await expectedRevision(),
+    });
+    const next = { kind: 'video', nodeId: `${name}-next`, assetId: `asset:${name}-next` } as const;
+    const nextPath = place(`${name}-next.mp4`, `${name}-next`);
+    await repository.importAsset(projectId, {
+      ...next,
+      sourcePath: nextPath,
+      expectedRevision: await expectedRevision(),
+    });
+    const edge = { id: name, sourceNodeId: name, sourcePortId: 'out_last_frame' };
+    const { document, revision } = await repository.openProject(projectId);
+    const to = { targetNodeId: next.nodeId, targetPortId: 'in_first_frame' };
+    await repository.transact(projectId, {
+      document: { ...document, edges: [...document.edges, { ...edge, ...to }] },
+      expectedRevision: revision,
+    });
+    const artifactPath = join(storage.roots(projectId).assets, `frame_${name}.png`);
+    writeFileSync(artifactPath, 'black');
+    const frame = await repository.registerDerivedFrameAsset(projectId, {
+      assetId: `asset:frame_${sha256(name)}`,
+      ...{ sourceAssetId: film.assetId, sourceNodeId: name, targetNodeId: next.nodeId },
+      ...{ sourceSha256: sha256(name), artifactPath, sha256: sha256('black'), size: 5, atSec: 1 },
+      expectedRevision: await expectedRevision(),
+    });
+    assert.ok(frame.ok);
+    frames.push(frame.assetId);
+  }
+  const [first = '', second = ''] = frames;
+  const change = async (assetId: string) => ({
+    projectId,
+    assetId,
+    expectedRevision: await expectedRevision(),
+  });
+  const pathOf = async (assetId: string) =>
+    String((await repository.getAsset(projectId, assetId))?.artifactPath);
+  assert.equal(await pathOf(first), await pathOf(second));
+
+  assert.ok((await files.delete(await change(first))).ok);
+  assert.ok(existsSync(await pathOf(second)));
+  assert.ok((await files.restore(await change(first))).ok);
+  assert.ok((await files.delete(await change(second))).ok);
+  assert.ok((await files.delete(await change(first))).ok);
+  assert.ok((await files.restore(await change(second))).ok);
+  assert.equal(readFileSync(await pathOf(second), 'utf8'), 'black');
 });

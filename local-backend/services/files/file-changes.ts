@@ -147,7 +147,7 @@ export function createFileChanges(context: FileServiceContext) {
         action: 'file.delete',
         summary: `删除文件 ${nameOf(asset)}`,
       });
-      if (answer.ok && trashPath) {
+      if (answer.ok && trashPath && !(await sharesItsFile(context, projectId, asset))) {
         moveToTrash(file!.path, trashPath);
         // Somebody may have taken the deletion back before the file had moved.
         const now = await repository.getAsset(projectId, assetId);
@@ -231,7 +231,17 @@ function renamedType({ kind = '', mimeType }: ProjectAsset, name: string): strin
   return isPossible ? named : (mimeType ?? named);
 }
 
-/** In the trash, or still in its place when a process died between the record and the move. */
+/** Pictures of the same content may have one file. It stays in its place, from where each of them can come back. */
+async function sharesItsFile(
+  { repository }: FileServiceContext,
+  projectId: string,
+  { assetId, artifactPath }: ProjectAsset,
+): Promise<boolean> {
+  const assets = await repository.listAssets(projectId);
+  return assets.some((other) => other.assetId !== assetId && other.artifactPath === artifactPath);
+}
+
+/** In the trash, or still in its place when others need it too, or a process died between the record and the move. */
 function deletedFile(
   { storage }: FileServiceContext,
   projectId: string,
