@@ -18,7 +18,7 @@ import mediaKinds from '../../../config/media-kinds.json' with { type: 'json' };
 import { replacePrivateFileSync } from '../../files/atomic-file.ts';
 import { parseCatalogJson } from '../../files/catalog-files.ts';
 import { type Watch, type WatchFolder, watchFolder } from '../../files/folder-watch.ts';
-import { whileMarked } from '../../repositories/projects/lock-markers.ts';
+import { whileMarked } from '../../processes/lock-markers.ts';
 import { COMFY_EXTERNAL_PORT, COMFY_MANAGED_ORIGIN } from '../comfy-access.ts';
 import {
   assertComfyEndpoint,

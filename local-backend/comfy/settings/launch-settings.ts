@@ -4,7 +4,7 @@ import { dirname, isAbsolute, join } from 'node:path';
 import { listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import { replaceFileSync } from '../../files/atomic-file.ts';
 import { parseCatalogJson } from '../../files/catalog-files.ts';
-import { whileMarked } from '../../repositories/projects/lock-markers.ts';
+import { whileMarked } from '../../processes/lock-markers.ts';
 import {
   parseComfyLaunchArgs,
   readComfyLaunchFlagDeclarations,

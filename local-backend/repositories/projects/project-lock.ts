@@ -7,7 +7,6 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { isObject } from '../../../config/contracts/json-values.ts';
 import { isSharingError } from '../../files/atomic-file.ts';
 import { errorCode } from '../../files/error-code.ts';
-import { createTurns, type EndTurn } from '../../processes/turns.ts';
 import {
   createLockMarkerRecovery,
   type LockMarkerRecovery,
@@ -16,7 +15,8 @@ import {
   markerSnapshot,
   publishLockMarker,
   removeMarker,
-} from './lock-markers.ts';
+} from '../../processes/lock-markers.ts';
+import { createTurns, type EndTurn } from '../../processes/turns.ts';
 
 export type ReleaseLock = () => void;
 

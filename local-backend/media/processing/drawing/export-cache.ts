@@ -4,7 +4,7 @@ import { type JsonObject, objectOf } from '../../../../config/contracts/json-val
 import { removeAbandonedFolder } from '../../../files/abandoned-folder.ts';
 import { hashInBlocks } from '../../../files/metered-copy.ts';
 import { isFile, smallJsonOf } from '../../../files/path-facts.ts';
-import { takeOwnedLock } from '../../../processes/owned-lock.ts';
+import { takeOwnedLock } from '../../../processes/lock-markers.ts';
 
 export interface DrawingExportEntry {
   readonly cacheRoot: string;
@@ -29,7 +29,7 @@ export async function takeExportEntry(
     if (/^drawing-[0-9a-f]{64}$/.test(other)) removeAbandonedFolder(join(root, other));
   }
   const lock = join(cacheRoot, 'active.lock');
-  await takeOwnedLock(lock, HELD);
+  takeOwnedLock(lock, HELD);
   return {
     ...{ cacheRoot, lock },
     video: join(cacheRoot, `animation${extension}`),

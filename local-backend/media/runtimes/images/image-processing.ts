@@ -22,7 +22,7 @@ import {
 } from '../../../../config/contracts/media/image-processing/recipe.ts';
 import { IMAGE_PROCESSING } from '../../../../config/contracts/media/image-processing/table.ts';
 import { hashInBlocks } from '../../../files/metered-copy.ts';
-import { takeOwnedLock } from '../../../processes/owned-lock.ts';
+import { takeOwnedLock } from '../../../processes/lock-markers.ts';
 import { findWorker, managedRootOf } from '../worker-folders.ts';
 import type { ImageProcessingAttachment } from './attachments.ts';
 import { dispatchLayers, dispatchMask } from './backend-dispatch.ts';
@@ -289,7 +289,7 @@ async function carryOut(
   onProgress?.(operation === 'element-layers' ? 65 : 10);
   if (operation !== 'panorama-repair') return program.carryOut(file);
   const lock = join(workDir, 'execution.lock');
-  await takeOwnedLock(lock, 'EEXIST: file already exists');
+  takeOwnedLock(lock, 'EEXIST: file already exists');
   try {
     await program.carryOut(file);
   } finally {

@@ -1,12 +1,13 @@
 // Marker files that name the process holding something. A marker appears whole or not at all; one whose owner is gone
 // is removed under a guard named after that very marker, so that nobody removes a marker he did not inspect.
 import { hash, randomUUID } from 'node:crypto';
-import { linkSync, lstatSync, readFileSync, unlinkSync, writeFileSync } from 'node:fs';
-import { isObject, isWholeNumber } from '../../../config/contracts/json-values.ts';
-import { pauseThread, withSharingRetrySync } from '../../files/atomic-file.ts';
-import { errorCode } from '../../files/error-code.ts';
-import { optionalBytes } from '../../files/optional-file.ts';
-import { isProcessAlive, processIdentity, processStartedAt } from '../../processes/process-alive.ts';
+import { linkSync, lstatSync, mkdirSync, unlinkSync, writeFileSync } from 'node:fs';
+import { dirname } from 'node:path';
+import { isObject, isWholeNumber } from '../../config/contracts/json-values.ts';
+import { pauseThread, withSharingRetrySync } from '../files/atomic-file.ts';
+import { errorCode } from '../files/error-code.ts';
+import { optionalBytes } from '../files/optional-file.ts';
+import { isProcessAlive, processIdentity, processStartedAt } from './process-alive.ts';
 
 export interface ProjectLockMarker {
   pid: number;
@@ -123,6 +124,12 @@ export function whileMarked<Result>(file: string, work: () => Result): Result {
     if (performance.now() > deadline) throw new Error('project_write_lock_timeout');
     pauseThread(POLL_MS);
   }
+}
+
+/** For long work that one process at a time may do. Whoever has the lock gives it back by removing the file. */
+export function takeOwnedLock(lock: string, held: string): void {
+  mkdirSync(dirname(lock), { recursive: true });
+  if (!createLockMarkerRecovery(lock, randomUUID()).claim(lock)) throw new Error(held);
 }
 
 /** `base` is the lock marker after which the guards are named. */
