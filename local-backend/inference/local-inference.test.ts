@@ -101,6 +101,28 @@ test('what is made stays made when the list of tasks can’t be written any more
     return 'a picture';
   });
   assert.deepEqual([result, statuses(activity)], ['a picture', []]);
+  let isEnded = false;
+  const taskId = activity.begin({ label: 'fills the disk' }, () => {
+    isEnded = true;
+  });
+  await activity.cancel(taskId);
+  assert.deepEqual([isEnded, statuses(activity)], [true, ['cancelling']]);
+  activity.finish(taskId, 'cancelled');
+  assert.equal(activity.hasForegroundWork(), false);
+});
+
+test('what is told again is not written again', async () => {
+  const activity = createLocalInferenceActivity();
+  const root = newRoot();
+  activity.configure(root, 'bridge');
+  const taskId = activity.begin({ label: 'a run' });
+  activity.update(taskId, { status: 'running', label: 'a run' });
+  const { observedAt } = readLocalInferenceJournal(root, 'bridge')!;
+  await sleep(5);
+  activity.update(taskId, { status: 'running', label: 'a run' });
+  assert.equal(readLocalInferenceJournal(root, 'bridge')?.observedAt, observedAt);
+  activity.update(taskId, { status: 'unknown' });
+  assert.notEqual(readLocalInferenceJournal(root, 'bridge')?.observedAt, observedAt);
 });
 
 test('a cancel ends once, and a failed one changes nothing', async () => {

@@ -5,6 +5,7 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
 import type { ChildProcess } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
+import { isDeepStrictEqual } from 'node:util';
 import type {
   CancelInference,
   FinishedStatus,
@@ -51,7 +52,7 @@ export function createLocalInferenceActivity(
     if (journal) writeInferenceJournal(journal, instanceId, tasks.values());
   }
 
-  /** For changes that count whether or not they can be written down. */
+  /** For what counts whether or not it can be written down: on a full disk, work must still end and be ended. */
   function writeIfPossible(): void {
     try {
       write();
@@ -69,31 +70,31 @@ export function createLocalInferenceActivity(
     }
     tasks.delete(taskId);
     tasks.set(taskId, { ...details, taskId, status: 'running', startedAt: Date.now(), cancel });
-    write();
+    writeIfPossible();
     return taskId;
   }
 
   function update(taskId: string, patch: Partial<LocalInferenceTask>): void {
     const task = tasks.get(taskId);
     if (!isUnfinished(task)) return;
+    // Runs are told anew at each look at them.
+    const news = Object.entries(patch).filter(
+      ([name, value]) => !isDeepStrictEqual(task[name as keyof LocalInferenceTask], value),
+    );
+    if (news.length === 0) return;
     Object.assign(task, patch);
-    if (Object.keys(patch).every((name) => PROGRESS.includes(name))) {
+    if (news.every(([name]) => PROGRESS.includes(name))) {
       progressTimer ??= setTimeout(writeIfPossible, PROGRESS_MS).unref();
-    } else write();
+    } else writeIfPossible();
   }
 
   function finish(taskId: string, status: FinishedStatus = 'succeeded'): void {
     if (!isFinishedStatus(status)) throw new Error('local_inference_terminal_required');
-    if (conclude(taskId, status)) write();
-  }
-
-  /** Whether it changed anything. */
-  function conclude(taskId: string, status: FinishedStatus): boolean {
     const task = tasks.get(taskId);
-    if (!isUnfinished(task)) return false;
+    if (!isUnfinished(task)) return;
     if (hasOpenProcess(task)) task.pendingTerminal = status;
     else settle(task, status);
-    return true;
+    writeIfPossible();
   }
 
   function settle(task: LocalInferenceTask, status: FinishedStatus): void {
@@ -119,8 +120,7 @@ export function createLocalInferenceActivity(
         await prepareDispatch(context);
         const result = await execute(taskId);
         const isRefused = (result as { ok?: unknown } | undefined)?.ok === false;
-        // The work is done: no full disk may take its result away.
-        if (conclude(taskId, isRefused ? 'failed' : 'succeeded')) writeIfPossible();
+        finish(taskId, isRefused ? 'failed' : 'succeeded');
         return result;
       } catch (error) {
         const { name, message } = error instanceof Error ? error : new Error(String(error));
@@ -129,9 +129,7 @@ export function createLocalInferenceActivity(
         const isLost = isAborted || /fetch failed|timeout|network|econn/i.test(message);
         if (details.route === 'loopback-http' && isLost) {
           update(taskId, { status: 'outcome-unknown', observationLost: true });
-        } else if (conclude(taskId, isAborted || /cancelled/i.test(message) ? 'cancelled' : 'failed')) {
-          writeIfPossible();
-        }
+        } else finish(taskId, isAborted || /cancelled/i.test(message) ? 'cancelled' : 'failed');
         throw error;
       }
     });

@@ -37,11 +37,7 @@ export async function runInference<Result>(
     (taskId) => {
       const tell = (patch: RecognitionTelemetry) => {
         telemetry = { ...telemetry, ...patch };
-        try {
-          localInferenceActivity.update(taskId, { executionTelemetry: telemetry });
-        } catch {
-          // The work goes on unseen.
-        }
+        localInferenceActivity.update(taskId, { executionTelemetry: telemetry });
       };
       return work({
         tell,
