@@ -4,8 +4,6 @@
  */
 
 import { createReadStream } from 'node:fs';
-import { mkdtemp, rm } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { ComfyRunReceipt } from '../../../config/contracts/comfy/comfy-run.ts';
 import { IMAGE_REGION_EDITS } from '../../../config/contracts/comfy/compiler/image-region-mask.ts';
@@ -19,6 +17,7 @@ import {
 } from '../../../config/contracts/json-values.ts';
 import { normalizeImageProcessingSettings } from '../../../config/contracts/media/image-processing/recipe.ts';
 import type { ProjectFileStorage } from '../../files/project-file-storage.ts';
+import { inTemporaryFolder } from '../../files/temporary-folder.ts';
 import type { PictureSize } from '../runtimes/images/operation-adapter.ts';
 import type { ImageProcessingRequest } from '../runtimes/images/processing-request.ts';
 import type { AssetFiles } from '../transform/transform-source.ts';
@@ -66,8 +65,7 @@ export async function settleImageAnnotation({
   if (source?.sha256 !== sha256) throw failure('picture_edit_source_changed');
 
   const frame = isOutpaint ? outpaintFrame(preparation) : regionFrame(run);
-  const folder = await mkdtemp(join(tmpdir(), 'fabrio-annotation-composite-'));
-  try {
+  return inTemporaryFolder('fabrio-annotation-composite-', async (folder) => {
     const answer = await imageProcessor.process({
       ...{ source: source.file, sourceSha256: sha256, actionId, settings, workDir: folder, ...frame },
       ...{ editedSource: staged.absolutePath, editedSha256: staged.sha256 },
@@ -100,9 +98,7 @@ export async function settleImageAnnotation({
         ...provenance,
       },
     };
-  } finally {
-    await rm(folder, { recursive: true, force: true });
-  }
+  });
 }
 
 async function requireContent(source: FrozenSource): Promise<void> {

@@ -4,8 +4,6 @@
  */
 
 import { createReadStream } from 'node:fs';
-import { mkdtemp, rm } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { ComfyRunReceipt } from '../../../config/contracts/comfy/comfy-run.ts';
 import { TOLERANCE, type VideoRegionMask } from '../../../config/contracts/comfy/compiler/video-region.ts';
@@ -20,6 +18,7 @@ import {
 } from '../../../config/contracts/json-values.ts';
 import { hashInBlocks } from '../../files/metered-copy.ts';
 import type { ProjectFileStorage } from '../../files/project-file-storage.ts';
+import { inTemporaryFolder } from '../../files/temporary-folder.ts';
 import type { AnnotationMaskHandoff } from '../inspection/selection-preview.ts';
 import type { MediaProbeResult, MediaProbeService } from '../probe/media-probe-service.ts';
 import type { VideoTracker } from '../runtimes/films/video-tracking.ts';
@@ -81,8 +80,7 @@ export async function settleVideoAnnotation(
   if (region.tracking) await requireTrackedMask(tracked, { film, edited, fps: region.fps, mediaProbe });
   requireCover(film, edited, region);
 
-  const workDir = await mkdtemp(join(tmpdir(), 'fabrio-video-repair-'));
-  try {
+  return inTemporaryFolder('fabrio-video-repair-', async (workDir) => {
     const asked = { projectId, assetId, annotationSettings: mask.recipe, annotationAtSec: mask.atSec };
     return (await inspector.withAnnotationMask(asked, async (drawn): Promise<LocalEditSettlement> => {
       requireSameMask(drawn, mask);
@@ -111,9 +109,7 @@ export async function settleVideoAnnotation(
         },
       };
     })) as LocalEditSettlement;
-  } finally {
-    await rm(workDir, { recursive: true, force: true });
-  }
+  });
 }
 
 /** One clip may fill several inputs; the mask of a selection fills one. */

@@ -1,14 +1,14 @@
 // The way of repairing a film in which a model sees nothing but the selected rectangle: it is cut out before the run and put
 // back into the whole film afterwards.
 
-import { mkdtemp, readFile, rm, stat } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { readFile, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { VideoRegionMask } from '../../../config/contracts/comfy/compiler/video-region.ts';
 import { failure } from '../../../config/contracts/failure.ts';
 import { isFiniteNumber, type JsonObject, listOf } from '../../../config/contracts/json-values.ts';
 import { sha256 } from '../../files/catalog-files.ts';
 import type { ProjectFileStorage } from '../../files/project-file-storage.ts';
+import { inTemporaryFolder } from '../../files/temporary-folder.ts';
 import type { StagedImage } from '../../services/comfy-runs/image-source-preparation.ts';
 import type { AnnotationMaskHandoff } from '../inspection/selection-preview.ts';
 import { executeMediaTransform } from '../tools/transcoder.ts';
@@ -64,8 +64,7 @@ export async function stageCrop({
   const { sourceDimensions, selectionMaskSha256 } = mask.provenance;
   const crop = cropRectangle(recipe, listOf(sourceDimensions));
   const { start, duration } = region;
-  const folder = await mkdtemp(join(tmpdir(), 'fbo-clip-region-'));
-  try {
+  return inTemporaryFolder('fbo-clip-region-', async (folder) => {
     const file = join(folder, 'region.mp4');
     await executeMediaTransform([
       ...['-v', 'error', '-ss', secondsText(start), '-i', source],
@@ -85,9 +84,7 @@ export async function stageCrop({
         ...{ sourceDimensions, start, duration },
       },
     };
-  } finally {
-    await rm(folder, { recursive: true, force: true });
-  }
+  });
 }
 
 export interface CropToCompose {

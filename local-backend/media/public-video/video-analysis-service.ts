@@ -3,8 +3,7 @@
  * project, a file of the web, or a page of a video platform. The program that looks is the user's; nothing of it stays, and
  * nothing is written into the project.
  */
-import { mkdtemp, readFile, rename, rm, stat } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { readFile, rename, stat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { failure } from '../../../config/contracts/failure.ts';
 import { projectIdFrom } from '../../../config/contracts/identifiers.ts';
@@ -16,6 +15,7 @@ import { createFileDigests, type FileDigests } from '../../files/file-digests.ts
 import { validateDownloadedMedia } from '../../files/file-identity.ts';
 import { isFile } from '../../files/path-facts.ts';
 import type { ProjectFileStorage } from '../../files/project-file-storage.ts';
+import { inTemporaryFolder } from '../../files/temporary-folder.ts';
 import { downloadRemoteMedia } from '../../network/remote-media-download.ts';
 import { placeOfProgram, withProgramsOf } from '../../processes/search-path.ts';
 import type { ApplicationResourceLayout } from '../../runtime/application-resources.ts';
@@ -188,19 +188,18 @@ export function createVexloVideoAnalysisService({
       const ffmpeg = ffmpegCandidates.map((candidate) => placeOfProgram(candidate)).find(Boolean);
       const isComplete = isFile(runtime.python) && isFile(join(runtime.site, 'vexlo_video', '__main__.py'));
       if (!ffmpeg || !isComplete) throw new Error('VEXLO_VIDEO_RUNTIME_UNAVAILABLE');
-      const work = await mkdtemp(join(tmpdir(), 'Fabrio-vexlo-video-'));
-      const env = {
-        ...withProgramsOf(dirname(ffmpeg), process.env),
-        VEXLO_VIDEO_HOME: join(work, 'profile'),
-        VEXLO_VIDEO_MODELS: join(layout.dataRoot, '.quillion', 'vexlo-video', 'models'),
-      };
-      try {
-        return await analyzed(projectId, request, ffmpeg, { work, env });
-      } catch (error) {
-        throw withoutPaths(error as Error, [work, storage.roots(projectId).project]);
-      } finally {
-        await rm(work, { recursive: true, force: true }).catch(() => undefined);
-      }
+      return inTemporaryFolder('Fabrio-vexlo-video-', async (work) => {
+        const env = {
+          ...withProgramsOf(dirname(ffmpeg), process.env),
+          VEXLO_VIDEO_HOME: join(work, 'profile'),
+          VEXLO_VIDEO_MODELS: join(layout.dataRoot, '.quillion', 'vexlo-video', 'models'),
+        };
+        try {
+          return await analyzed(projectId, request, ffmpeg, { work, env });
+        } catch (error) {
+          throw withoutPaths(error as Error, [work, storage.roots(projectId).project]);
+        }
+      });
     },
   });
 }

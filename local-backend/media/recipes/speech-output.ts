@@ -1,9 +1,9 @@
 // What happens to speech once a model has spoken it: its voice is adjusted, and a short taste of it is answered.
-import { mkdtemp, readFile, rm, stat, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { readFile, stat, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { isNonBlank, type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
 import { hasAudioVoiceAdjustment } from '../../../config/contracts/media/voice-adjustment.ts';
+import { inTemporaryFolder } from '../../files/temporary-folder.ts';
 import { executeMediaTransform } from '../tools/transcoder.ts';
 import { audioLoudnessPlans, type LoudnessRecord } from './audio-loudness.ts';
 import { voiceAdjustmentArgs } from './audio-voice.ts';
@@ -29,7 +29,7 @@ export function withVoiceAdjustmentFile<Result>(
   value: unknown,
   consume: (file: string) => Result | Promise<Result>,
 ): Promise<Result> {
-  return inFolder('Fabrio-voice-adjust-', async (folder) => {
+  return inTemporaryFolder('Fabrio-voice-adjust-', async (folder) => {
     const adjusted = join(folder, 'adjusted.wav');
     const source = typeof input === 'string' ? input : join(folder, 'source.wav');
     if (typeof input !== 'string') await writeFile(source, input, { flag: 'wx' });
@@ -55,7 +55,7 @@ export async function generatedSpeechPreview(
   const adjusted = await adjustGeneratedWav(input, value);
   if (!normalizeDialogueLoudness) return speechPreviewBytes(adjusted);
   requirePreviewWav(adjusted);
-  return inFolder('Fabrio-dialogue-loudness-', async (folder) => {
+  return inTemporaryFolder('Fabrio-dialogue-loudness-', async (folder) => {
     const [source, output] = [join(folder, 'source.wav'), join(folder, 'leveled.wav')];
     await writeFile(source, adjusted, { flag: 'wx' });
     const request = { source, output, dialogue: true, executeFfmpeg: executeMediaTransform };
@@ -95,13 +95,4 @@ function isPreviewText(prompt: unknown, inlineDirections: boolean): boolean {
   if (!inlineDirections || prompt.length > LONGEST_DIRECTED_PREVIEW) return false;
   const spoken = prompt.replaceAll(DIRECTION, '');
   return isNonBlank(spoken) && spoken.length <= LONGEST_PREVIEW;
-}
-
-async function inFolder<Result>(prefix: string, work: (folder: string) => Promise<Result>): Promise<Result> {
-  const folder = await mkdtemp(join(tmpdir(), prefix));
-  try {
-    return await work(folder);
-  } finally {
-    await rm(folder, { recursive: true, force: true });
-  }
 }

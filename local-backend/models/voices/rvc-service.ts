@@ -2,7 +2,7 @@
 // of its own, which reads a file with what is asked of it.
 import { randomUUID } from 'node:crypto';
 import { existsSync, realpathSync, statSync } from 'node:fs';
-import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { mkdir, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { delimiter, dirname, extname, isAbsolute, join, resolve } from 'node:path';
 import {
@@ -14,6 +14,7 @@ import {
 } from '../../../config/contracts/json-values.ts';
 import { isInside, isSamePath } from '../../files/contained-path.ts';
 import { isFile, realPathOf, stampOf } from '../../files/path-facts.ts';
+import { inTemporaryFolder } from '../../files/temporary-folder.ts';
 import type { LocalInferenceActivity } from '../../inference/local-inference.ts';
 import { isWaveFile } from '../../media/wave-header.ts';
 import { type CaptureOptions, runCaptured } from '../../processes/captured-run.ts';
@@ -230,46 +231,45 @@ export function createRvcVoiceConversionService(options: RvcServiceOptions) {
       !existsSync(outputPath);
     if (!isFree) throw new Error('RVC_OUTPUT_INVALID');
     await mkdir(dirname(outputPath), { recursive: true });
-    const folder = await mkdtemp(join(tmpdir(), 'fabrio-rvc-request-'));
     const asked = { sourcePath, voicePath, indexPath, pitch, speed, outputPath };
     const stop = new AbortController();
-    try {
-      const file = join(folder, 'request.json');
-      await writeFile(file, JSON.stringify({ runtimeRoot: runtime.root, ...asked }));
-      const receipt = await activity.run(
-        {
-          ...request.task,
-          ...{ projectId, kind: 'audio', label: '音色转换', route: 'native-local-inference' },
-        },
-        () =>
-          ask(runtime, [file], {
-            timeout: CONVERSION_MS,
-            env: { ...withFolderOnPath(env, runtime.root), PYTHONUTF8: '1' },
-            signal: signal ? AbortSignal.any([signal, stop.signal]) : stop.signal,
-          }),
-        () => stop.abort(),
-      );
-      const { ok, sampleRate, seconds, device, error } = receipt;
-      const isSound =
-        ok === true &&
-        isFiniteNumber(sampleRate) &&
-        sampleRate >= LOWEST_RATE &&
-        isFiniteNumber(seconds) &&
-        seconds > 0;
-      if (!isSound) {
-        const detail = withoutPrivateText(textOf(error)).slice(-SHOWN_CHARACTERS) || 'missing receipt';
-        throw new Error(`RVC_OUTPUT_INVALID:${detail}`);
+    return inTemporaryFolder('fabrio-rvc-request-', async (folder) => {
+      try {
+        const file = join(folder, 'request.json');
+        await writeFile(file, JSON.stringify({ runtimeRoot: runtime.root, ...asked }));
+        const receipt = await activity.run(
+          {
+            ...request.task,
+            ...{ projectId, kind: 'audio', label: '音色转换', route: 'native-local-inference' },
+          },
+          () =>
+            ask(runtime, [file], {
+              timeout: CONVERSION_MS,
+              env: { ...withFolderOnPath(env, runtime.root), PYTHONUTF8: '1' },
+              signal: signal ? AbortSignal.any([signal, stop.signal]) : stop.signal,
+            }),
+          () => stop.abort(),
+        );
+        const { ok, sampleRate, seconds, device, error } = receipt;
+        const isSound =
+          ok === true &&
+          isFiniteNumber(sampleRate) &&
+          sampleRate >= LOWEST_RATE &&
+          isFiniteNumber(seconds) &&
+          seconds > 0;
+        if (!isSound) {
+          const detail = withoutPrivateText(textOf(error)).slice(-SHOWN_CHARACTERS) || 'missing receipt';
+          throw new Error(`RVC_OUTPUT_INVALID:${detail}`);
+        }
+        requireGoing();
+        if (!(await isWaveFile(outputPath))) throw new Error('RVC_OUTPUT_INVALID');
+        const applied = { voicePath, indexPath, pitch, speed, device, modelApplied: true as const };
+        return { ok: true, outputPath, sampleRate, seconds, backend: 'rvc', metadata: applied };
+      } catch (error) {
+        await rm(outputPath, { force: true });
+        throw error;
       }
-      requireGoing();
-      if (!(await isWaveFile(outputPath))) throw new Error('RVC_OUTPUT_INVALID');
-      const applied = { voicePath, indexPath, pitch, speed, device, modelApplied: true as const };
-      return { ok: true, outputPath, sampleRate, seconds, backend: 'rvc', metadata: applied };
-    } catch (error) {
-      await rm(outputPath, { force: true });
-      throw error;
-    } finally {
-      await rm(folder, { recursive: true, force: true });
-    }
+    });
   }
 
   return Object.freeze({

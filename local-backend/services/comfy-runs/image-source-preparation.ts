@@ -1,11 +1,11 @@
 // Turns a project's picture into what a workflow takes: another format, a reference with its region, or a cut-out.
-import { mkdtemp, readFile, rm, stat } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { readFile, stat } from 'node:fs/promises';
 import { extname, join, resolve } from 'node:path';
 import { type ComfyPromptGraph, classOf } from '../../../config/contracts/comfy/prompt-graph.ts';
 import { type JsonObject, listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import { sha256 } from '../../files/catalog-files.ts';
 import { type FileIdentity, hashFile } from '../../files/file-identity.ts';
+import { inTemporaryFolder } from '../../files/temporary-folder.ts';
 import type { PictureComposer } from '../../media/local-edits/local-edit.ts';
 import { imageFormatConversionPlan } from '../../media/recipes/image-format.ts';
 import type { ImageProcessingRequest } from '../../media/runtimes/images/processing-request.ts';
@@ -153,15 +153,6 @@ const asPng = (bytes: Uint8Array): StagedImage => ({
   extension: '.png',
   identity: { sha256: sha256(bytes), size: bytes.length },
 });
-
-async function inTemporaryFolder<Result>(prefix: string, work: (folder: string) => Promise<Result>) {
-  const folder = await mkdtemp(join(tmpdir(), prefix));
-  try {
-    return await work(folder);
-  } finally {
-    await rm(folder, { recursive: true, force: true });
-  }
-}
 
 /** A shape is made of the subject alone, so the picture that it is seen in needs its background cut off. */
 export function needsShapeForeground(
