@@ -64,11 +64,11 @@ export function createCosyVoiceService(options: CosyVoiceServiceOptions) {
     startupTimeoutMs: options.startupTimeoutMs ?? longMediaTimeoutMs(process.env),
   });
 
-  function enqueue<Result>(work: () => Promise<Result>): Promise<Result> {
+  function enqueue<Result>(work: () => Promise<Result>, signal?: AbortSignal): Promise<Result> {
     return inTurn(async () => {
       life.signal.throwIfAborted();
       return work();
-    });
+    }, signal);
   }
 
   function release(): Promise<void> {
@@ -95,9 +95,10 @@ export function createCosyVoiceService(options: CosyVoiceServiceOptions) {
     return runtime ? reader.voicePacks(runtime) : { voicePacks: [], voicePackIssues: [] };
   }
 
-  /** In turn with all others. `batch` is the key of the batch to which the work belongs. */
+  /** In turn with all others, unless it is given up before. `batch` is the key of the batch to which the work belongs. */
   function speakInTurn<Result>(
     batch: { readonly key: string; readonly isLast: boolean } | undefined,
+    signal: AbortSignal,
     work: () => Promise<Result>,
   ): Promise<Result> {
     return enqueue(async () => {
@@ -116,7 +117,7 @@ export function createCosyVoiceService(options: CosyVoiceServiceOptions) {
           await release().catch(() => releaseAfter(IDLE_MS));
         }
       }
-    });
+    }, signal);
   }
 
   function ensure(): Promise<WorkerHealth> {

@@ -11,6 +11,7 @@ import { hashInBlocks } from '../../files/metered-copy.ts';
 import type { LocalInferenceActivity } from '../../inference/local-inference.ts';
 import { adjustGeneratedWav, generatedSpeechPreview } from '../../media/recipes/speech-output.ts';
 import { isWave } from '../../media/wave-header.ts';
+import { whileWanted } from '../../processes/while-wanted.ts';
 import { resolveAdapterConditioning } from '../adapters/conditioning.ts';
 import type { AdapterGenerationRequest } from '../service/generation-request.ts';
 import { type CosyVoiceCatalog, type SelectedVoice, selectCatalogVoice } from './cosyvoice-catalog.ts';
@@ -51,6 +52,7 @@ export interface SpeakingWorker {
   startAndVerify(): Promise<unknown>;
   speakInTurn<Result>(
     batch: { readonly key: string; readonly isLast: boolean } | undefined,
+    signal: AbortSignal,
     work: () => Promise<Result>,
   ): Promise<Result>;
   discoverRuntime(): Promise<CosyVoiceRuntime | undefined>;
@@ -200,11 +202,7 @@ export function createSpeechGeneration(options: SpeechGenerationOptions, speakin
         ...{ projectId, progressId: given.progressId, sourceNodeId, kind: 'audio', label: '语音生成' },
         ...{ route: 'loopback-http', endpoint: speaking.origin },
       },
-      (taskId) =>
-        speaking.speakInTurn(batch, () => {
-          stop.signal.throwIfAborted();
-          return speak(request, stop.signal, taskId);
-        }),
+      (taskId) => speaking.speakInTurn(batch, stop.signal, () => speak(request, stop.signal, taskId)),
       () => stop.abort(new Error('COSYVOICE_GENERATION_CANCELLED')),
     );
   }
@@ -216,7 +214,8 @@ export function createSpeechGeneration(options: SpeechGenerationOptions, speakin
     };
     const startedAt = performance.now();
     tellPhase('加载 CosyVoice 模型');
-    await untilAborted(speaking.startAndVerify(), signal);
+    // A start can't be taken back: whoever gives up leaves it to the release of the worker.
+    await whileWanted(speaking.startAndVerify(), signal);
     const runtimePreparation = Math.round(performance.now() - startedAt);
     speaking.worker.bindToTask();
     tellPhase('CosyVoice 合成与解码');
@@ -290,17 +289,4 @@ function selectVoice({ pack, voicePath, voice, input }: ReadyRequest, catalog: C
       selection: 'reference',
     } satisfies SelectedVoice as SelectedVoice,
   };
-}
-
-/** A start can't be taken back: whoever gives up leaves it to the release of the worker. */
-async function untilAborted(work: Promise<unknown>, signal: AbortSignal): Promise<void> {
-  const { promise, reject } = Promise.withResolvers<never>();
-  const stop = () => reject(signal.reason);
-  signal.addEventListener('abort', stop, { once: true });
-  try {
-    await Promise.race([work, promise]);
-  } finally {
-    signal.removeEventListener('abort', stop);
-    work.catch(() => {});
-  }
 }

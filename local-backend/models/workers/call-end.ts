@@ -1,5 +1,7 @@
 // What may end a call before its answer: its time, or its caller.
 
+import { whileWanted } from '../../processes/while-wanted.ts';
+
 export const cancelled = () => new Error('model_adapter_cancelled');
 
 /** Answers what takes both watches back. A signal that is aborted already stops at once. */
@@ -19,13 +21,5 @@ export function watchCall(
 
 /** Follows what others do, for as long as the caller wants to wait. */
 export async function waitForSession(work: Promise<unknown>, signal: AbortSignal | undefined): Promise<void> {
-  if (signal?.aborted) throw cancelled();
-  const { promise, reject } = Promise.withResolvers<never>();
-  const onAbort = () => reject(cancelled());
-  signal?.addEventListener('abort', onAbort, { once: true });
-  try {
-    await Promise.race([work, promise]);
-  } finally {
-    signal?.removeEventListener('abort', onAbort);
-  }
+  await whileWanted(work, signal, cancelled);
 }

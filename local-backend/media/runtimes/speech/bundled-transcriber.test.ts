@@ -89,6 +89,22 @@ test('whatever goes wrong ends the worker and says why; the next recording is he
   });
 });
 
+test('a recording that is given up before its turn is not waited for', async (t) => {
+  const { hear, modelOf } = setUp(t);
+  const model = await modelOf('ears');
+  const [atWork, waiting] = [new AbortController(), new AbortController()];
+  const ends: string[] = [];
+  const first = hear('slow.wav', model, atWork.signal).catch(() => ends.push('at work'));
+  const second = hear('good.wav', model, waiting.signal).catch(({ message }) => ends.push(message));
+  const third = hear('good.wav', model);
+  waiting.abort();
+  await second;
+  atWork.abort();
+  await first;
+  assert.deepEqual(ends, ['MEDIA_TRANSFORM_CANCELLED', 'at work']);
+  assert.equal((await third).end, 5);
+});
+
 test('a package that reaches outside its folder, or whose weights nobody has catalogued, is not offered', async (t) => {
   const weights = (file: string) => ({ artifacts: { weights: { file, sha256: WEIGHTS_SHA256 } } });
   const { root, transcriber, index } = setUp(t, {

@@ -129,19 +129,22 @@ export function createBundledAudioTranscriber(options: BundledTranscriberOptions
     },
 
     transcribe: (job: RecognitionJob): Promise<RecognizedTranscript> =>
-      inTurn(async () => {
-        if (job.signal?.aborted) throw new Error('MEDIA_TRANSFORM_CANCELLED');
-        const model = job.model ?? (await modelFor(job.settings));
-        if (!isLoadable(model)) return legacy.transcribe(job);
-        try {
-          return await recognize(job, model);
-        } catch (error) {
-          await worker.stop();
-          throw error;
-        } finally {
-          worker.rest();
-        }
-      }),
+      inTurn(
+        async () => {
+          const model = job.model ?? (await modelFor(job.settings));
+          if (!isLoadable(model)) return legacy.transcribe(job);
+          try {
+            return await recognize(job, model);
+          } catch (error) {
+            await worker.stop();
+            throw error;
+          } finally {
+            worker.rest();
+          }
+        },
+        job.signal,
+        () => new Error('MEDIA_TRANSFORM_CANCELLED'),
+      ),
 
     dispose: () => worker.stop(),
   });
