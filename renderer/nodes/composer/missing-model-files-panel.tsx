@@ -1,10 +1,9 @@
 import { FolderSearch } from 'lucide-react';
-import { useState } from 'react';
-import { type Failure, failureOf } from '../../../config/contracts/failure.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import type { NodeModelProduct } from '../../model-routes/generation-model-option.ts';
 import { Button } from '../../ui/controls/button.tsx';
+import { useAttempt } from '../../ui/controls/use-attempt.ts';
 import { indexModelCatalogRoots } from './index-model-catalog-roots.ts';
 import './composer.css';
 
@@ -16,23 +15,11 @@ export interface MissingModelFilesPanelProps {
 /** Which files a model lacks, and the way to those that lie elsewhere. */
 export function MissingModelFilesPanel({ product, disabled }: MissingModelFilesPanelProps) {
   const t = useTranslate();
-  const [isRunning, setRunning] = useState(false);
-  const [failure, setFailure] = useState<Failure | null>(null);
+  const { isBusy, problem, attempt } = useAttempt();
   const missing = [product.primary, ...product.dependencies].filter(({ status }) => status === 'missing');
   if (missing.length === 0) return null;
   const backend = getLocalBackend();
 
-  const choose = async () => {
-    setRunning(true);
-    setFailure(null);
-    try {
-      await indexModelCatalogRoots(backend ?? {}, 'files');
-    } catch (error) {
-      setFailure(failureOf(error));
-    } finally {
-      setRunning(false);
-    }
-  };
   const files = [...new Set(missing.map(({ artifactId }) => artifactId))].join(t('、'));
   return (
     <div className="composer-notice">
@@ -40,13 +27,13 @@ export function MissingModelFilesPanel({ product, disabled }: MissingModelFilesP
       <Button
         size="s"
         icon={FolderSearch}
-        busy={isRunning}
+        busy={isBusy}
         disabled={disabled || !backend?.selectModelFiles}
-        onClick={() => void choose()}
+        onClick={() => void attempt(() => indexModelCatalogRoots(backend ?? {}, 'files'))}
       >
         {t('选择已有文件')}
       </Button>
-      {failure && <p role="alert">{t(failure)}</p>}
+      {problem && <p role="alert">{t(problem)}</p>}
     </div>
   );
 }

@@ -1,7 +1,6 @@
 import { CircleCheck, Hourglass, TriangleAlert } from 'lucide-react';
-import { useState } from 'react';
 import { nodeTypeLabel } from '../../../config/canvas-model/kinds/node-catalog.ts';
-import { type Failure, failureOf } from '../../../config/contracts/failure.ts';
+import { failureOf } from '../../../config/contracts/failure.ts';
 import { isFiniteNumber, textOf } from '../../../config/contracts/json-values.ts';
 import { lockedLabelOr } from '../../canvas-engine/edits/canvas-lock.ts';
 import { useCanvasCards, useNodeEdits } from '../../canvas-view/cards/canvas-cards.ts';
@@ -11,6 +10,7 @@ import { TaskProgressBar } from '../../media/download-import-progress.tsx';
 import { Button } from '../../ui/controls/button.tsx';
 import { Icon } from '../../ui/controls/icon.tsx';
 import { Spinner } from '../../ui/controls/spinner.tsx';
+import { useAttempt } from '../../ui/controls/use-attempt.ts';
 import { showAlert } from '../../ui/notices/alerts.ts';
 import { renderNodeFrame } from '../frame/node-frame.tsx';
 import { useAutoNodeSize } from '../frame/use-auto-node-size.ts';
@@ -32,29 +32,19 @@ export function PlaceholderNodeCard(props: NodeCardProps) {
   const { editing, locked } = useCanvasCards();
   const { projectId, canvasId } = editing;
   const { remove } = useNodeEdits(node.id);
-  const [isBusy, setBusy] = useState(false);
-  const [failed, setFailed] = useState<Failure | null>(null);
+  const { isBusy, problem: failed, attempt } = useAttempt();
   useAutoNodeSize(node);
   const phase = status === 'generating' || status === 'ready' ? status : 'failed';
   const percent = isFiniteNumber(progress) ? Math.min(100, Math.max(0, progress)) : 0;
   const problem = textOf(errorMessage) ? failureOf(errorMessage) : (failed ?? '生成结果无效');
 
-  const materialize = async () => {
-    setBusy(true);
-    setFailed(null);
-    try {
-      await editing.storing(() => materializePlaceholderNode(projectId, node.id, canvasId));
-    } catch (error) {
-      setFailed(failureOf(error));
-    } finally {
-      setBusy(false);
-    }
-  };
+  const materialize = () =>
+    attempt(() => editing.storing(() => materializePlaceholderNode(projectId, node.id, canvasId)));
   const retry = () => {
     const prompt = [
       `请重试占位节点 ${node.id} 的生成，并把结果写回该节点。`,
       textOf(targetType) && `目标类型：${textOf(targetType)}`,
-      `失败原因：${textOf(errorMessage) || failed?.code || '生成结果无效'}`,
+      `失败原因：${textOf(errorMessage) || (failed && failureOf(failed).code) || '生成结果无效'}`,
     ]
       .filter(Boolean)
       .join('\n');

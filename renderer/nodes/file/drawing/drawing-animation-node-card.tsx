@@ -1,5 +1,5 @@
 import { FileDown, PenLine } from 'lucide-react';
-import { type RefObject, useLayoutEffect, useMemo, useRef, useState } from 'react';
+import { type RefObject, useLayoutEffect, useMemo, useRef } from 'react';
 import {
   DRAWING_ANIMATION_PRESET,
   type DrawingScene,
@@ -19,6 +19,7 @@ import { useTranslate } from '../../../i18n/language.tsx';
 import { readProjectAssetBlob } from '../../../media/resources/read-project-asset.ts';
 import { saveFile } from '../../../media/save-file.ts';
 import { Button } from '../../../ui/controls/button.tsx';
+import { useAttempt } from '../../../ui/controls/use-attempt.ts';
 import { renderNodeFrame } from '../../frame/node-frame.tsx';
 import { useAutoNodeSize } from '../../frame/use-auto-node-size.ts';
 import { NodeOperationStatus } from '../../media/node-operation-status.tsx';
@@ -38,8 +39,7 @@ export function DrawingAnimationNodeCard(props: NodeCardProps) {
   const { projectId, canvasId } = editing;
   const { scene, refusal } = useMemo(() => shownScene(node.data.drawingScene), [node.data.drawingScene]);
   const { pictures, error } = useDrawingSceneImages(scene, projectId);
-  const [isBusy, setBusy] = useState(false);
-  const [failure, setFailure] = useState<Failure | null>(null);
+  const { isBusy, problem, attempt } = useAttempt();
   const surface = useRef<HTMLCanvasElement>(null);
   useAutoNodeSize(node);
   useLayoutEffect(() => {
@@ -52,19 +52,9 @@ export function DrawingAnimationNodeCard(props: NodeCardProps) {
   };
   const motion = objectOf(node.data.motionProject);
   const assetKey = textOf(motion.assetId);
-  const saveScript = async () => {
-    if (isBusy) return;
-    setBusy(true);
-    setFailure(null);
-    try {
-      saveFile(await readProjectAssetBlob({ projectId, assetKey }), textOf(motion.name));
-    } catch (thrown) {
-      setFailure(failureOf(thrown));
-    } finally {
-      setBusy(false);
-    }
-  };
-  const told = refusal ?? (error || failure);
+  const saveScript = () =>
+    attempt(async () => saveFile(await readProjectAssetBlob({ projectId, assetKey }), textOf(motion.name)));
+  const told = refusal ?? (error || problem);
   const body = (
     <div className="drawing-card">
       <div className="drawing-card-preview">

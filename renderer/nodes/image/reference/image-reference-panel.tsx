@@ -28,6 +28,7 @@ import { Icon } from '../../../ui/controls/icon.tsx';
 import { IconButton } from '../../../ui/controls/icon-button.tsx';
 import { CanvasParameterSlider } from '../../../ui/controls/parameter-slider.tsx';
 import { SegmentedChoice } from '../../../ui/controls/segmented-choice.tsx';
+import { useAttempt } from '../../../ui/controls/use-attempt.ts';
 import { ImageReferenceTile, referenceName } from './image-reference-tile.tsx';
 import './image-reference-panel.css';
 
@@ -64,8 +65,7 @@ export function ImageReferencePanel({ node, disabled, onClose, onGenerate }: Ima
   const [angle, setAngle] = useState<number | null>(null);
   const [subject, setSubject] = useState<ReferenceBox | null>(null);
   const [scale, setScale] = useState(90);
-  const [isBusy, setBusy] = useState(false);
-  const [problem, setProblem] = useState<Said | null>(null);
+  const { isBusy, problem, setProblem, attempt } = useAttempt();
   const entries = useReferenceCatalog(kind, setProblem);
   const wanted = useDeferredValue(query);
   const shown = useMemo(
@@ -85,9 +85,7 @@ export function ImageReferencePanel({ node, disabled, onClose, onGenerate }: Ima
       : undefined;
 
   const generate = async () => {
-    setBusy(true);
-    setProblem(null);
-    try {
+    await attempt(async () => {
       const keep = async (file: File) => (await attachFile(editing, 'image', file)).assetId;
       const { pose, clothing } = chosen;
       const draft: ImageReferenceDraft = {
@@ -105,11 +103,7 @@ export function ImageReferencePanel({ node, disabled, onClose, onGenerate }: Ima
         }),
       };
       await onGenerate(draft);
-    } catch (error) {
-      setProblem(failureOf(error));
-    } finally {
-      setBusy(false);
-    }
+    });
   };
   return (
     <section className="image-tool-panel image-reference" aria-label={t('姿势与服装')}>
