@@ -38,7 +38,7 @@ const nameOf = ({ name, id }: LibrarySound): string => name ?? id;
 export function AudioSoundLibraryDialog({ node, open, onClose }: AudioSoundLibraryDialogProps) {
   const t = useTranslate();
   const { editing } = useCanvasCards();
-  const play = useSoundPlayer();
+  const play = useSoundPlayer(open);
   const [category, setCategory] = useState(CATEGORIES[0] ?? '');
   const [count, setCount] = useState(PAGE);
   const [busyId, setBusyId] = useState<string | null>(null);

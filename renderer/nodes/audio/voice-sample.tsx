@@ -1,5 +1,5 @@
 import { LoaderCircle, Volume2 } from 'lucide-react';
-import { useEffect, useRef, useState } from 'react';
+import { useState } from 'react';
 import { type Failure, failureOf } from '../../../config/contracts/failure.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { IconButton } from '../../ui/controls/icon-button.tsx';
@@ -27,25 +27,15 @@ export function VoiceSample({ context, modelId, data, reference, workflow }: Voi
   const play = useSoundPlayer();
   const [isBusy, setBusy] = useState(false);
   const [failure, setFailure] = useState<Failure | null>(null);
-  const isShown = useRef(true);
-  useEffect(() => {
-    isShown.current = true;
-    return () => {
-      isShown.current = false;
-    };
-  }, []);
   const listen = async () => {
     setBusy(true);
     setFailure(null);
     try {
-      const sound = await synthesizeVoiceSample(
-        ...([context, modelId, voiceSampleText, data, reference, workflow] as const),
-      );
-      if (isShown.current) await play(sound);
+      await play(await synthesizeVoiceSample(context, modelId, voiceSampleText, data, reference, workflow));
     } catch (error) {
-      if (isShown.current) setFailure(failureOf(error));
+      setFailure(failureOf(error));
     } finally {
-      if (isShown.current) setBusy(false);
+      setBusy(false);
     }
   };
   return (
