@@ -4,7 +4,7 @@ import known from '../../../config/contracts/media/audioTranscription.json' with
 import { useTranslate } from '../../i18n/language.tsx';
 import { Button } from '../../ui/controls/button.tsx';
 import { SettingsSelect } from '../../ui/controls/select.tsx';
-import { useAudioTools } from './use-audio-tools.ts';
+import { RecognizerSelect } from '../media/recognizer-select.tsx';
 
 export interface CaptionPanelProps {
   mode: 'transcribe' | 'dubbing-captions';
@@ -22,7 +22,6 @@ export default function CaptionPanel({ mode, onConfirm }: CaptionPanelProps) {
   const [recognizer, setRecognizer] = useState('');
   const isChinese = language === 'zh';
   const names = new Intl.DisplayNames([t('zh-CN')], { type: 'language' });
-  const { tools } = useAudioTools();
   const settings = audioTranscriptionSettings({
     language,
     ...(isChinese && { sourceDialect: dialect }),
@@ -37,7 +36,10 @@ export default function CaptionPanel({ mode, onConfirm }: CaptionPanelProps) {
           value={language}
           options={LANGUAGES.map((value) => ({ value, label: names.of(value) ?? value }))}
           actionUiId="canvas.audio-node.spoken-language"
-          onChange={setLanguage}
+          onChange={(next) => {
+            setLanguage(next);
+            setRecognizer('');
+          }}
         />
       </div>
       {isChinese && (
@@ -48,22 +50,23 @@ export default function CaptionPanel({ mode, onConfirm }: CaptionPanelProps) {
             value={dialect}
             options={DIALECTS}
             actionUiId="canvas.audio-node.dialect"
-            onChange={setDialect}
+            onChange={(next) => {
+              setDialect(next);
+              setRecognizer('');
+            }}
           />
         </div>
       )}
-      {tools && tools.recognizers.length > 0 && (
-        <div className="composer-field">
-          <span className="composer-field-label">{t('识别模型')}</span>
-          <SettingsSelect
-            label="识别模型"
-            value={recognizer}
-            options={[{ value: '', label: '自动选择' }, ...tools.recognizers]}
-            actionUiId="canvas.audio-node.recognizer"
-            onChange={setRecognizer}
-          />
-        </div>
-      )}
+      <div className="composer-field">
+        <span className="composer-field-label">{t('识别模型')}</span>
+        <RecognizerSelect
+          language={language}
+          dialect={isChinese ? dialect : undefined}
+          value={recognizer}
+          actionUiId="canvas.audio-node.recognizer"
+          onChange={setRecognizer}
+        />
+      </div>
       <Button
         look="primary"
         actionId="canvas.audio-node.transcribe"

@@ -2,7 +2,7 @@ import { useState } from 'react';
 import { useTranslate } from '../../i18n/language.tsx';
 import { Button } from '../../ui/controls/button.tsx';
 import { SettingsSelect } from '../../ui/controls/select.tsx';
-import { useAudioTools } from './use-audio-tools.ts';
+import { useAudioTools } from '../media/use-audio-tools.ts';
 
 /** Chooses the model that takes voice and music apart. */
 export function VoiceIsolationPanel({ onConfirm }: { onConfirm: (modelId: string) => void }) {

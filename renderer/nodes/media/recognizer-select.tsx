@@ -1,9 +1,6 @@
-import { useEffect, useState } from 'react';
-import { listOf, objectOf } from '../../../config/contracts/json-values.ts';
 import { audioRecognizerOptions } from '../../../config/contracts/media/audio-transcription.ts';
-import { getLocalBackend } from '../../backend/local-backend.ts';
 import { SettingsSelect } from '../../ui/controls/select.tsx';
-import type { SelectOption } from '../../ui/controls/select-option.ts';
+import { useAudioTools } from './use-audio-tools.ts';
 
 export interface RecognizerSelectProps {
   language: string;
@@ -12,13 +9,16 @@ export interface RecognizerSelectProps {
   disabled?: boolean;
   /** Earlier versions listened with Whisper when nothing was chosen. */
   hasLegacyDefault?: boolean;
+  actionUiId: string;
   onChange: (recognizer: string) => void;
 }
 
 /** Who listens to what is said: the recognisers that ship, and those that the user keeps beside them. */
 export function RecognizerSelect(props: RecognizerSelectProps) {
-  const { language, dialect, value, disabled, hasLegacyDefault, onChange } = props;
-  const own = useOwnRecognizers(language);
+  const { language, dialect, value, disabled, hasLegacyDefault, actionUiId, onChange } = props;
+  // While they can't be read, those that ship are there all the same.
+  const { recognizers = [] } = useAudioTools().tools ?? {};
+  const own = recognizers.filter(({ languages }) => !languages || languages.includes(language));
   const known = [
     { value: '', label: hasLegacyDefault ? 'Whisper（默认）' : '按语言自动选择' },
     ...audioRecognizerOptions(language, dialect),
@@ -31,30 +31,8 @@ export function RecognizerSelect(props: RecognizerSelectProps) {
       value={value}
       options={isKnown ? known : [...known, { value, label: value, disabled: true }]}
       disabled={disabled}
-      actionUiId="canvas.video-tool.recognizer"
+      actionUiId={actionUiId}
       onChange={onChange}
     />
   );
-}
-
-interface OwnRecognizer extends SelectOption {
-  languages?: readonly string[];
-}
-
-function useOwnRecognizers(language: string): SelectOption[] {
-  const [recognizers, setRecognizers] = useState<readonly OwnRecognizer[]>([]);
-  useEffect(() => {
-    let isOver = false;
-    Promise.resolve(getLocalBackend()?.modelCatalog?.('audio-tools'))
-      .then((catalog) => {
-        const found = listOf(objectOf(objectOf(catalog).audioTools).recognizers);
-        if (!isOver) setRecognizers(found as OwnRecognizer[]);
-      })
-      // Those that ship are there all the same.
-      .catch(() => {});
-    return () => {
-      isOver = true;
-    };
-  }, []);
-  return recognizers.filter(({ languages }) => !languages || languages.includes(language));
 }

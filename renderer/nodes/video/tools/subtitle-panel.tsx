@@ -81,6 +81,7 @@ export function SubtitlePanel(props: VideoToolPanelProps) {
           language={language}
           value={recognizer}
           disabled={disabled}
+          actionUiId="canvas.video-tool.recognizer"
           onChange={(next) => onChange({ ...settings, recognizer: next || undefined })}
         />
       )}

@@ -6,6 +6,8 @@ import { getLocalBackend } from '../../backend/local-backend.ts';
 interface AudioTool {
   readonly value: string;
   readonly label: string;
+  /** That a recogniser understands; all without them. */
+  readonly languages?: readonly string[];
 }
 
 export interface AudioTools {
@@ -38,6 +40,10 @@ async function readAudioTools(): Promise<AudioTools> {
 
 const toolsOf = (listed: unknown): AudioTool[] =>
   listOf(listed).map((tool) => {
-    const { value, label } = objectOf(tool);
-    return { value: textOf(value), label: textOf(label) || textOf(value) };
+    const { value, label, languages } = objectOf(tool);
+    return {
+      value: textOf(value),
+      label: textOf(label) || textOf(value),
+      ...(Array.isArray(languages) && { languages }),
+    };
   });
