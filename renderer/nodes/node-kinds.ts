@@ -1,6 +1,7 @@
 // The kinds of node that have a card of their own, one folder each.
 import type { ComponentType } from 'react';
 import type { FindKindView, NodeCardProps, NodeKindView } from '../canvas-view/cards/node-kind-view.ts';
+import { assetKindView } from './asset/asset-kind.ts';
 import { audioKindView } from './audio/audio-kind.ts';
 import { fileKindView } from './file/file-kind.ts';
 import { PlainNodeCard } from './frame/plain-node-card.tsx';
@@ -24,6 +25,7 @@ const VIEWS: readonly NodeKindView[] = [
   fileKindView,
   tableKindView,
   placeholderKindView,
+  assetKindView,
 ];
 
 const BY_KIND = new Map(VIEWS.flatMap((view) => view.kinds.map((kind) => [kind, view])));
