@@ -63,7 +63,6 @@ export function openProjectStore(projectsRoot: string, projectId: string): Proje
   return store;
 }
 
-/** The save stands last: nothing of a migration that failed reaches the file. */
 /** Answers false where nothing can be written now: a project of the present version can be looked at all the same. */
 function isSaved(store: ProjectStore, wasCurrent: boolean): boolean {
   try {
@@ -76,6 +75,7 @@ function isSaved(store: ProjectStore, wasCurrent: boolean): boolean {
   }
 }
 
+/** The save comes after all migrations: nothing of one that failed reaches the file. */
 function bringUpToDate(store: ProjectStore, openingBytes: Uint8Array | undefined, damage?: string): void {
   createCanvasSnapshotSchema(store.image.db);
   const wasCurrent = isCurrentVersion(store.image.db);

@@ -1,10 +1,11 @@
 // Removes a project for good. Its fence stays, so that a process which still has it in memory can't write it again.
 import { randomUUID } from 'node:crypto';
-import { lstatSync, mkdirSync, readFileSync, rmSync } from 'node:fs';
+import { mkdirSync, readFileSync, rmSync } from 'node:fs';
 import { readdir, rm } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
 import type { ProjectDeletion } from '../../../config/contracts/project-answers.ts';
 import { flushNames, renameSyncWithSharingRetry, writeFlushedFileSync } from '../../files/atomic-file.ts';
+import { stampOf } from '../../files/path-facts.ts';
 import { ARCHIVES, UNFINISHED_ARCHIVE } from '../archives/archive-format.ts';
 import { readSnapshotRevision } from '../database/database-image.ts';
 import type { ProjectAccess } from './project-access.ts';
@@ -63,9 +64,9 @@ export async function deleteProject(
 export async function removeDeletedRemains(projectsRoot: string): Promise<void> {
   const archives = join(projectsRoot, ARCHIVES);
   const isOld = (path: string) => {
-    // Another process may have just given it its place.
-    const found = lstatSync(path, { throwIfNoEntry: false });
-    return found !== undefined && Date.now() - found.mtimeMs > ARRIVAL_MS;
+    // Nothing for one that another process has just given its place.
+    const [, modified = Number.POSITIVE_INFINITY] = stampOf(path) ?? [];
+    return Date.now() - modified > ARRIVAL_MS;
   };
   // What can't be removed now is tried again at the next start.
   const remove = (path: string) => rm(path, { ...REMOVAL, force: true }).catch(() => {});

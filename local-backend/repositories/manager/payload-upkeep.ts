@@ -34,6 +34,7 @@ export function createPayloadUpkeep(
     };
     let isDone = true;
     try {
+      if (!access.projectExists(projectId)) return;
       isDone = await removeUnusedPayloads(access.projectDirectory(projectId), {
         exclusively,
         isWanted: isBusy,
@@ -53,8 +54,7 @@ export function createPayloadUpkeep(
       isRunning = true;
       for (const projectId of await readdir(access.projectsRoot).catch(() => [])) {
         const isDue = Date.now() >= (nextRuns.get(projectId) ?? 0) && !busy.has(projectId);
-        if (isDue && PROJECT_ID.test(projectId) && access.projectExists(projectId))
-          await lookAfter(projectId);
+        if (isDue && PROJECT_ID.test(projectId)) await lookAfter(projectId);
       }
       isRunning = false;
     },

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
@@ -94,12 +94,21 @@ test('one project that cannot be read does not hide the others', (context) => {
   writeProject(root, 'old', { schemaVersion: 9, document: '{"title":"no graph yet"}' });
   mkdirSync(join(root, 'broken'));
   writeFileSync(join(root, 'broken', 'project.sqlite'), Buffer.alloc(5000, 7));
+  // What can't even be looked at, as the folder of another user: a test may run as root, whom no right stops.
+  mkdirSync(join(root, 'closed'));
+  symlinkSync('project.sqlite', join(root, 'closed', 'project.sqlite'));
+  mkdirSync(join(root, 'notes'));
   assert.deepEqual(
-    listProjects(root).map(({ projectId, unavailable, error }) => [projectId, unavailable, error]),
+    listProjects(root).map(({ projectId, unavailable, error }) => [
+      projectId,
+      unavailable,
+      error?.split(':', 1)[0],
+    ]),
     [
       ['film', undefined, undefined],
       ['old', undefined, undefined],
       ['broken', true, 'project_database_corrupt'],
+      ['closed', true, 'ELOOP'],
       ['newer', true, 'project_schema_version_unsupported'],
     ],
   );

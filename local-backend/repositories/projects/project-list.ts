@@ -30,7 +30,6 @@ export function listProjects(projectsRoot: string): ProjectSummary[] {
   mkdirSync(projectsRoot, { recursive: true });
   return readdirSync(projectsRoot, { withFileTypes: true })
     .filter((entry) => entry.isDirectory() && PROJECT_ID.test(entry.name))
-    .filter((entry) => databaseFile(join(projectsRoot, entry.name)) !== undefined)
     .flatMap(({ name }) => listEntry(join(projectsRoot, name), name) ?? [])
     .sort((a, b) => (b.updatedAt ?? 0) - (a.updatedAt ?? 0) || a.projectId.localeCompare(b.projectId));
 }
@@ -120,7 +119,8 @@ export function readProjectCoverAssets(directory: string, projectId: string): Co
 
 function listEntry(directory: string, projectId: string): ProjectSummary | undefined {
   try {
-    return readProjectListMetadata(directory, projectId);
+    const isProject = databaseFile(directory) !== undefined;
+    return isProject ? readProjectListMetadata(directory, projectId) : undefined;
   } catch (error) {
     return { projectId, unavailable: true, error: messageOf(error) };
   }

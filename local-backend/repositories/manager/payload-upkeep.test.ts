@@ -1,0 +1,25 @@
+import assert from 'node:assert/strict';
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, symlinkSync, utimesSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { createProjectFileLock } from '../projects/project-lock.ts';
+import { createPayloadUpkeep } from './payload-upkeep.ts';
+import { createProjectAccess } from './project-access.ts';
+
+test('a project folder that can’t be looked at keeps nobody from looking after the others', async (t) => {
+  const root = mkdtempSync(join(tmpdir(), 'fabrio-upkeep-'));
+  t.after(() => rmSync(root, { recursive: true, force: true }));
+  mkdirSync(join(root, 'a-closed'));
+  symlinkSync('project.sqlite', join(root, 'a-closed', 'project.sqlite'));
+  const access = createProjectAccess(root);
+  t.after(() => access.discard('film'));
+  const { payloadFiles } = access.get('film');
+  payloadFiles.put({ text: 'long gone' }, 'canvases/history/objects');
+  const folder = payloadFiles.folder('canvases/history/objects');
+  const [name = ''] = readdirSync(folder);
+  utimesSync(join(folder, name), 1, 1);
+  t.mock.method(console, 'error', () => {});
+  await createPayloadUpkeep(access, createProjectFileLock(root), () => false).run();
+  assert.ok(!existsSync(join(folder, name)));
+});
