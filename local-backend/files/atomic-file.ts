@@ -1,6 +1,6 @@
 // Replaces files whole: a reader, and a crash, meet the old content or the new, never a part.
 import { randomBytes, randomUUID } from 'node:crypto';
-import { closeSync, fsyncSync, openSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { closeSync, copyFileSync, fsyncSync, openSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { copyFile, mkdir, readFile, rename, writeFile } from 'node:fs/promises';
 import { dirname, resolve } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -35,10 +35,12 @@ export async function readJson<T = unknown>(path: string, fallback: T): Promise<
 }
 
 /** Before a file that can't be understood is replaced: a copy stays beside it, since somebody may still mend it. */
-export async function keepDamaged(path: string): Promise<void> {
-  await copyFile(path, `${path}.damaged-${Date.now()}`).catch((error) => {
+export function keepDamaged(path: string): void {
+  try {
+    copyFileSync(path, `${path}.damaged-${Date.now()}`);
+  } catch (error) {
     if (errorCode(error) !== 'ENOENT') throw error;
-  });
+  }
 }
 
 /**

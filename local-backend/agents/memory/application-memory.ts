@@ -1,5 +1,5 @@
 // What the agent knows of its user, in every project: one list in one file, replaced whole.
-import { existsSync, mkdirSync, readFileSync, renameSync } from 'node:fs';
+import { mkdirSync, readFileSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
 import { failure } from '../../../config/contracts/failure.ts';
 import {
@@ -11,7 +11,8 @@ import {
   objectOf,
   parsedJson,
 } from '../../../config/contracts/json-values.ts';
-import { replaceFileSync } from '../../files/atomic-file.ts';
+import { keepDamaged, replaceFileSync } from '../../files/atomic-file.ts';
+import { optionalBytes } from '../../files/optional-file.ts';
 
 export interface ApplicationMemoryEntry extends JsonObject {
   scope: 'user';
@@ -65,13 +66,6 @@ export function createApplicationMemoryService({ userDataPath }: { userDataPath:
     }
   }
 
-  /** What can't be read is set aside before another list takes its place. */
-  function keepDamaged(): void {
-    if (existsSync(file) && !isObject(parsedJson(readFileSync(file, 'utf8')))) {
-      renameSync(file, `${file}.damaged-${Date.now()}`);
-    }
-  }
-
   return Object.freeze({
     file,
     read,
@@ -83,7 +77,7 @@ export function createApplicationMemoryService({ userDataPath }: { userDataPath:
       }
       const memory = { revision: current.revision + 1, entries: normalizeEntries(entries) };
       mkdirSync(dirname(file), { recursive: true });
-      keepDamaged();
+      if (!isObject(parsedJson(optionalBytes(file)?.toString('utf8') ?? '{}'))) keepDamaged(file);
       replaceFileSync(file, `${JSON.stringify(memory, null, 2)}\n`);
       return { ok: true as const, ...memory };
     },

@@ -1,5 +1,13 @@
 import assert from 'node:assert/strict';
-import { chmodSync, existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  chmodSync,
+  existsSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { createServer, type IncomingMessage } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -97,6 +105,15 @@ test('a provider is stored with its key apart, becomes the default, and goes aga
   settings.remove('cloud-my-gw-2');
   assert.equal(existsSync(settings.credentialPath), false);
   assert.throws(() => settings.remove('codex-cli'), { code: 'AGENT_PROVIDER_BUILTIN_CANNOT_DELETE' });
+});
+
+test('a damaged file of keys costs the keys in it, and no new one', () => {
+  settings.save(GATEWAY);
+  writeFileSync(settings.credentialPath, '{"version":2,"prov');
+  assert.equal(settings.publicState().provider?.credentialConfigured, false);
+  assert.equal(settings.save(GATEWAY).provider?.credentialConfigured, true);
+  const kept = readdirSync(join(folder, 'agent')).filter((name) => name.includes('.damaged-'));
+  assert.equal(kept.length, 1);
 });
 
 test('a key stays with the place that it was entered for', async () => {

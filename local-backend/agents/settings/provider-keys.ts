@@ -1,11 +1,18 @@
 // The keys that the user has entered, encrypted by the system. No answer, log or other file holds one.
 import { createHash } from 'node:crypto';
-import { mkdirSync, readFileSync, rmSync } from 'node:fs';
+import { mkdirSync, rmSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { failure } from '../../../config/contracts/failure.ts';
-import { isNonEmptyText, type JsonObject, objectOf, textOf } from '../../../config/contracts/json-values.ts';
-import { replacePrivateFileSync } from '../../files/atomic-file.ts';
-import { errorCode } from '../../files/error-code.ts';
+import {
+  isNonEmptyText,
+  isObject,
+  type JsonObject,
+  objectOf,
+  parsedJson,
+  textOf,
+} from '../../../config/contracts/json-values.ts';
+import { keepDamaged, replacePrivateFileSync } from '../../files/atomic-file.ts';
+import { optionalBytes } from '../../files/optional-file.ts';
 import { readOpenCodeCredential } from '../providers/provider-credentials.ts';
 
 /** What the system offers for secrets; a server has none. */
@@ -43,14 +50,11 @@ export type ProviderKeys = ReturnType<typeof createProviderKeys>;
 export function createProviderKeys(file: string, storage: SecureStorage | undefined) {
   const unavailable = () => failure('AGENT_PROVIDER_SECURE_STORAGE_UNAVAILABLE');
 
+  const storedText = () => optionalBytes(file)?.toString('utf8') ?? '{}';
+
+  /** The keys of a damaged file have to be entered again: they must not keep the user from his settings. */
   function read(): Record<string, StoredKey> {
-    let stored: JsonObject;
-    try {
-      stored = objectOf(JSON.parse(readFileSync(file, 'utf8')));
-    } catch (error) {
-      if (errorCode(error) === 'ENOENT') return {};
-      throw error;
-    }
+    const stored = objectOf(parsedJson(storedText()));
     if (stored.version === 1 && isNonEmptyText(stored.ciphertext)) {
       return { [LEGACY_PROVIDER_ID]: { ciphertext: stored.ciphertext } };
     }
@@ -61,6 +65,7 @@ export function createProviderKeys(file: string, storage: SecureStorage | undefi
   }
 
   function write(providers: Record<string, StoredKey>): void {
+    if (!isObject(parsedJson(storedText()))) keepDamaged(file);
     if (Object.keys(providers).length === 0) {
       rmSync(file, { force: true });
       return;

@@ -113,7 +113,7 @@ export function createSkillMarketService(
   const configure = (value: unknown) =>
     inTurn(async () => {
       const config = await changedConfig(value);
-      if (!isObject(await readJson<unknown>(file, undefined))) await keepDamaged(file);
+      if (!isObject(await readJson<unknown>(file, undefined))) keepDamaged(file);
       await atomicJson(file, config);
       const sources = sourceUrls(config);
       for (const url of repositories.keys()) if (!sources.includes(url)) repositories.delete(url);

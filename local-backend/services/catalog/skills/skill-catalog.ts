@@ -57,7 +57,7 @@ export function createSkillCatalogService(
   const changeState = (change: (state: JsonObject) => JsonObject) =>
     inTurn(async () => {
       const stored = await readJson<unknown>(stateFile, undefined);
-      if (!isObject(stored)) await keepDamaged(stateFile);
+      if (!isObject(stored)) keepDamaged(stateFile);
       const state = objectOf(stored);
       await atomicJson(stateFile, { ...state, ...change(state) });
     });

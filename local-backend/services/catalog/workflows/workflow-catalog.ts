@@ -69,7 +69,7 @@ export function createWorkflowCatalogRepository(root: string, { bundledRoot }: {
       const stored = await readCatalogState(stateFile);
       const state = stored ?? (await fresh());
       change(state);
-      if (!stored) await keepDamaged(stateFile);
+      if (!stored) keepDamaged(stateFile);
       await writeCatalogState(stateFile, state);
     });
 
