@@ -176,6 +176,17 @@ test('a page reads the film that its user has picked, whole, and no other file',
   assert.deepEqual(await picking, [film]);
   assert.deepEqual(await readBack(film), [LARGE, LARGE, 'ftyp', 0]);
 
+  const speak = (language: string) =>
+    page.evaluate((tag) => {
+      document.documentElement.lang = tag;
+    }, language);
+  const chinese = await page.evaluate(() => document.documentElement.lang);
+  await speak('en');
+  const picksNothing = ask('selectMediaFiles');
+  await setup.answer('Choose media files', 'Escape');
+  assert.deepEqual(await picksNothing, []);
+  await speak(chinese);
+
   const moved = join(documents, 'river.mp4');
   renameSync(film, moved);
   symlinkSync(moved, film);

@@ -31,7 +31,7 @@ export async function openWindowSetup(remoteDebuggingPort?: string): Promise<Win
     remoteDebuggingPort,
     dialogs: {
       tokens: readFileSync(join(root, 'renderer/styles/tokens.css'), 'utf8'),
-      texts: DIALOG_TEXTS,
+      texts: () => DIALOG_TEXTS.zh,
     },
   });
   return {

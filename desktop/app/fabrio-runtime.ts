@@ -3,7 +3,7 @@ import { readFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { createDesktopRuntime, type DesktopRuntime } from '../runtime/desktop-runtime.ts';
 import { userDataDirectory } from './application-folders.ts';
-import { DIALOG_TEXTS } from './dialog-texts.ts';
+import { DIALOG_TEXTS, languageOf } from './dialog-texts.ts';
 
 const folder = resolve(import.meta.dirname, '..', '..');
 const DEBUGGING_SWITCH = '--remote-debugging-port=';
@@ -20,7 +20,7 @@ export function createFabrioRuntime(args: readonly string[]): DesktopRuntime {
     dialogs: {
       tokens: readFileSync(join(folder, 'renderer/styles/tokens.css'), 'utf8'),
       icon: `data:image/png;base64,${readFileSync(join(folder, 'renderer/public/favicon.png'), 'base64')}`,
-      texts: DIALOG_TEXTS,
+      texts: (owner) => DIALOG_TEXTS[languageOf(owner)],
     },
   });
 }

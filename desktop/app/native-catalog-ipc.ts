@@ -9,6 +9,7 @@ import type { PackageDeclaration } from '../../local-backend/models/catalogue/di
 import { scanModels } from '../../local-backend/models/catalogue/scan-models.ts';
 import type { HostApplicationRegistry } from '../../local-backend/services/host/host-application-registry.ts';
 import type { DesktopRuntime, IpcRegistry } from '../runtime/desktop-runtime.ts';
+import { saidOver } from './dialog-texts.ts';
 
 export interface NativeCatalogIpcCollaborators {
   ipc: Pick<IpcRegistry, 'handle'>;
@@ -36,26 +37,37 @@ export function registerNativeCatalogIpc({
   }
   ipc.handle(CHANNELS.selectHostApplicationExecutable, async ({ window }) => {
     const filters = [{ name: 'Application', extensions: APPLICATION_FILES }];
-    const [chosen = null] = await dialogs.openFiles(window, { title: '选择应用程序', filters });
+    const [chosen = null] = await dialogs.openFiles(window, {
+      title: saidOver(window, ['选择应用程序', 'Choose an application']),
+      filters,
+    });
     return chosen;
   });
   ipc.handle(CHANNELS.selectModelDirectory, ({ window }) =>
-    dialogs.openFolder(window, { title: '选择模型文件夹' }),
+    dialogs.openFolder(window, { title: saidOver(window, ['选择模型文件夹', 'Choose a folder of models']) }),
   );
   ipc.handle(CHANNELS.scanModelDirectory, (_sender, folder) =>
     isNonBlank(folder) ? scanModels(folder, modelPackages()) : [],
   );
   ipc.handle(CHANNELS.selectModelFiles, ({ window }) => {
     const filters = [{ name: 'LoRA model files', extensions: MODEL_FILES }];
-    return dialogs.openFiles(window, { title: '选择模型文件', multiple: true, filters });
+    return dialogs.openFiles(window, {
+      title: saidOver(window, ['选择模型文件', 'Choose model files']),
+      multiple: true,
+      filters,
+    });
   });
   ipc.handle(CHANNELS.selectVoiceFiles, async ({ window }) => {
     const filters = [{ name: 'Voice files', extensions: VOICE_FILES }];
     return describeVoiceFiles(
-      await dialogs.openFiles(window, { title: '选择音色文件', multiple: true, filters }),
+      await dialogs.openFiles(window, {
+        title: saidOver(window, ['选择音色文件', 'Choose voice files']),
+        multiple: true,
+        filters,
+      }),
     );
   });
   ipc.handle(CHANNELS.selectVoiceDirectory, ({ window }) =>
-    dialogs.openFolder(window, { title: '选择音色文件夹' }),
+    dialogs.openFolder(window, { title: saidOver(window, ['选择音色文件夹', 'Choose a folder of voices']) }),
   );
 }

@@ -4,6 +4,7 @@ import { CHANNELS } from '../../config/contracts/ipc-channels.ts';
 import { createSoundLibraryStore } from '../../local-backend/media/sound-library-store.ts';
 import type { DesktopRuntime, IpcRegistry } from '../runtime/desktop-runtime.ts';
 import type { Network } from '../runtime/system/network.ts';
+import { saidOver } from './dialog-texts.ts';
 
 export interface SoundLibraryIpcCollaborators {
   ipc: Pick<IpcRegistry, 'handle'>;
@@ -19,7 +20,10 @@ export function registerSoundLibraryIpc(collaborators: SoundLibraryIpcCollaborat
   const store = createSoundLibraryStore(userData, network.fetch, join(configRoot, 'sound-library.json'));
   ipc.handle(CHANNELS.soundLibraryDirectory, () => store.directory());
   ipc.handle(CHANNELS.soundLibrarySelectDirectory, async ({ window }) => {
-    const options = { title: '选择音效下载目录', path: await store.directory() };
+    const options = {
+      title: saidOver(window, ['选择音效下载目录', 'Choose where sounds are kept']),
+      path: await store.directory(),
+    };
     const chosen = await runtime.dialogs.openFolder(window, options);
     return chosen === null ? null : store.selectDirectory(chosen);
   });

@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { CHANNELS } from '../../config/contracts/ipc-channels.ts';
 import type { CrashRecoveryManager } from '../release/crash-recovery.ts';
 import type { DesktopRuntime, IpcRegistry } from '../runtime/desktop-runtime.ts';
+import { saidOver } from './dialog-texts.ts';
 
 export interface SupportIpcCollaborators {
   ipc: Pick<IpcRegistry, 'handle'>;
@@ -37,7 +38,7 @@ export function registerDesktopSupportIpc(collaborators: SupportIpcCollaborators
   ipc.handle(CHANNELS.exportRuntimeDiagnostics, async ({ window }) => {
     const generatedAt = new Date().toISOString();
     const filePath = await dialogs.saveFile(window.destroyed ? null : window, {
-      title: '导出诊断信息',
+      title: saidOver(window, ['导出诊断信息', 'Export diagnostics']),
       path: join(app.path('documents'), `fabrio-diagnostics-${generatedAt.slice(0, 10)}.json`),
       filters: [{ name: 'JSON', extensions: ['json'] }],
     });

@@ -24,9 +24,10 @@ test('a task that two windows report is told once, and only while nobody looks',
   assert.deepEqual(await report(inFront, DONE), { accepted: false, inApp: false, submitted: false });
   const here = { accepted: true, inApp: true, submitted: false };
   assert.deepEqual(await report(inFront, { ...DONE, taskId: 'run-2' }), here);
+  await report({ ...behind, language: 'en' } as AppWindow, { ...DONE, taskId: 'run-4' });
   const silent = { ...DONE, taskId: 'run-3', notification: false };
   assert.deepEqual(await report(behind, silent), { accepted: true, inApp: false, submitted: false });
-  assert.deepEqual(shown, ['Agent 任务已完成']);
+  assert.deepEqual(shown, ['Agent 任务已完成', 'An agent has finished']);
 
   for (let run = 0; run < 512; run += 1) await report(inFront, { ...DONE, taskId: `later-${run}` });
   assert.equal((await report(behind, DONE)).accepted, true, 'the oldest is forgotten');

@@ -2,8 +2,10 @@
 import { failure } from '../../config/contracts/failure.ts';
 import { PROJECT_ID } from '../../config/contracts/identifiers.ts';
 import { hasControlCharacter, isNonBlank, objectOf } from '../../config/contracts/json-values.ts';
+import type { Sentence } from '../../config/contracts/messages/message-table.ts';
 import type { AppWindow } from '../runtime/desktop-runtime.ts';
 import { notifyThrough, type SystemNotice } from '../runtime/system/notifications.ts';
+import { saidOver } from './dialog-texts.ts';
 
 export interface TaskCompletionNotice {
   kind: 'agent' | 'media' | 'test';
@@ -25,7 +27,11 @@ export interface TaskCompletionAnswer {
 type ReportingWindow = AppWindow & { requestWorkspaceShow?(request: { focus: boolean }): void };
 
 const MOST_REMEMBERED = 512;
-const BODIES = { agent: 'Agent 任务已完成', media: '媒体任务已完成', test: '完成通知测试' };
+const BODIES: Readonly<Record<TaskCompletionNotice['kind'], Sentence>> = {
+  agent: ['Agent 任务已完成', 'An agent has finished'],
+  media: ['媒体任务已完成', 'A media task has finished'],
+  test: ['完成通知测试', 'Test of the notice'],
+};
 
 export function createTaskCompletionNotifications({
   notify = notifyThrough,
@@ -45,7 +51,7 @@ export function createTaskCompletionNotifications({
     if (!notification || inApp) return { accepted: true, inApp, submitted: false };
     const submitted = await notify(window, {
       title: 'Fabrio',
-      body: BODIES[kind],
+      body: saidOver(window, BODIES[kind]),
       onClick: () => void reveal(window).catch(console.error),
     });
     return { accepted: true, inApp: !submitted, submitted };

@@ -2,9 +2,11 @@
 
 import { join } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
+import type { Sentence } from '../../config/contracts/messages/message-table.ts';
 import { isLoopbackHost } from '../../config/contracts/values/loopback-url.ts';
 import type { CrashRecoveryManager } from '../release/crash-recovery.ts';
 import type { AppWindow, DesktopRuntime } from '../runtime/desktop-runtime.ts';
+import { saidOver } from './dialog-texts.ts';
 import { attachRendererStartupGuard, type RendererStartup } from './startup-guard.ts';
 import { attachWorkspaceAppearance } from './workspace-appearance.ts';
 import {
@@ -124,12 +126,20 @@ export function createDesktopWorkspaceWindows(
     window: WorkspaceWindow | undefined,
     incident: { code: string; message: string },
   ): Promise<void> {
+    const said = (sentence: Sentence) => saidOver(window, sentence);
     const answer = await runtime.dialogs.message(window ?? null, {
       type: 'error',
-      title: 'Fabrio需要恢复',
-      message: `${incident.code}：${incident.message}`,
-      detail: '界面在短时间内连续异常，已停止自动重载以避免恢复循环。重启后将恢复已保存的项目数据。',
-      buttons: ['重启应用', '打开诊断目录', '稍后'],
+      title: said(['Fabrio需要恢复', 'Fabrio needs to recover']),
+      message: said([`${incident.code}：${incident.message}`, incident.code]),
+      detail: said([
+        '界面在短时间内连续异常，已停止自动重载以避免恢复循环。重启后将恢复已保存的项目数据。',
+        'The window failed several times in a short while, so it is not loaded again by itself. After a restart, all that was saved is there.',
+      ]),
+      buttons: [
+        said(['重启应用', 'Restart']),
+        said(['打开诊断目录', 'Open diagnostics folder']),
+        said(['稍后', 'Later']),
+      ],
       defaultId: 0,
       cancelId: 2,
     });

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { requireProjectId } from '../../config/contracts/identifiers.ts';
 import { CHANNELS } from '../../config/contracts/ipc-channels.ts';
 import { listOf, objectOf } from '../../config/contracts/json-values.ts';
+import type { Sentence } from '../../config/contracts/messages/message-table.ts';
 import type { ModelProductRegistrySnapshot } from '../../config/contracts/models/registry/registry-snapshot.ts';
 import { MEDIA_ROUTES } from '../../config/contracts/operations/media.ts';
 import { modelCatalogPath } from '../../config/contracts/operations/model-catalog-path.ts';
@@ -12,6 +13,7 @@ import { requestFor } from '../../config/contracts/operations/routes.ts';
 import { createCaptionFonts } from '../../local-backend/media/timeline/caption-fonts.ts';
 import type { WorkerProjectStoreManager } from '../../local-backend/repositories/manager/worker-manager.ts';
 import type { ApplicationResourceLayout } from '../../local-backend/runtime/application-resources.ts';
+import { saidOver } from '../app/dialog-texts.ts';
 import type { AgentBridgeRequestAuthority } from '../app/server-process/server-requests.ts';
 import type { DesktopRuntime, IpcRegistry, Sender } from '../runtime/desktop-runtime.ts';
 import { createMediaAnalysis } from './media-analysis.ts';
@@ -116,19 +118,25 @@ export function registerDesktopMediaIpc(collaborators: DesktopMediaIpcCollaborat
 
   async function pickFiles(
     { page, window }: Sender,
-    title: string,
+    title: Sentence,
     filter: typeof MEDIA_FILTER,
     check?: (paths: readonly string[]) => Promise<void>,
   ): Promise<string[]> {
     const remember = picked.rememberSelectedMedia(page);
-    const paths = await runtime.dialogs.openFiles(window, { title, multiple: true, filters: [filter] });
+    const paths = await runtime.dialogs.openFiles(window, {
+      title: saidOver(window, title),
+      multiple: true,
+      filters: [filter],
+    });
     await check?.(paths);
     await remember(paths);
     return paths;
   }
-  ipc.handle(CHANNELS.selectMediaFiles, (sender) => pickFiles(sender, '选择媒体文件', MEDIA_FILTER));
+  ipc.handle(CHANNELS.selectMediaFiles, (sender) =>
+    pickFiles(sender, ['选择媒体文件', 'Choose media files'], MEDIA_FILTER),
+  );
   ipc.handle(CHANNELS.selectAgentAttachmentFiles, (sender) =>
-    pickFiles(sender, '选择附件', ATTACHMENT_FILTER, checkAttachments),
+    pickFiles(sender, ['选择附件', 'Choose attachments'], ATTACHMENT_FILTER, checkAttachments),
   );
 }
 

@@ -2,6 +2,7 @@
 import type { Failure } from '../../../config/contracts/failure.ts';
 import { hasMessage, messageFor } from '../../../config/contracts/messages/message-for.ts';
 import type { AppWindow, Dialogs } from '../../runtime/desktop-runtime.ts';
+import { languageOf } from '../dialog-texts.ts';
 import type { SaveDialogs, SavePurpose, SavingWindow } from './save-handshake-types.ts';
 
 const inEnglish = (reason: Failure | undefined): string =>
@@ -35,9 +36,8 @@ export function createSaveDialogs(dialogs: Pick<Dialogs, 'message'>): SaveDialog
   } satisfies SaveDialogs);
 }
 
-/** The question speaks the language of the window that it stands over. */
 const textsFor = (window: SavingWindow | undefined): SaveTexts =>
-  window?.language?.startsWith('en') ? ENGLISH : CHINESE;
+  languageOf(window) === 'en' ? ENGLISH : CHINESE;
 
 function question(texts: SaveTexts, dirty: boolean, needsSave: boolean, purpose?: SavePurpose) {
   const { title, sure, save, unsure, buttons } = texts[purpose ?? 'exit'];

@@ -9,6 +9,7 @@ import type {
   DirectorComparisonRequest,
 } from '../../../config/contracts/media/director-snapshots.ts';
 import { createSnapshotStagingService } from '../../../local-backend/services/director/snapshot-staging.ts';
+import { saidOver } from '../../app/dialog-texts.ts';
 import type { DesktopRuntime, IpcRegistry } from '../../runtime/desktop-runtime.ts';
 import { DirectorCompareError } from './compare-error.ts';
 import { createDirectorCompareRequestRegistry } from './compare-requests.ts';
@@ -67,7 +68,10 @@ export function registerDirectorComparisonIpc(collaborators: DirectorComparisonC
 
   ipc.handle(CHANNELS.selectDirectorModel, async ({ window }) => {
     const filters = [{ name: '3D models', extensions: ['glb', 'gltf'] }];
-    const [chosen = null] = await runtime.dialogs.openFiles(window, { title: '选择 3D 模型', filters });
+    const [chosen = null] = await runtime.dialogs.openFiles(window, {
+      title: saidOver(window, ['选择 3D 模型', 'Choose a 3D model']),
+      filters,
+    });
     return chosen;
   });
 }

@@ -1,6 +1,8 @@
 // The words on the dialogs, handed in by the application.
 
 export interface DialogTexts {
+  /** Their own, in which dates are written too. */
+  language: string;
   cancel: string;
   open: string;
   save: string;

@@ -12,7 +12,8 @@ export interface DialogLook {
   tokens: string;
   /** Address of the window's icon. */
   icon?: string;
-  texts: DialogTexts;
+  /** For a window by its language. */
+  texts(owner: AppWindow | null): DialogTexts;
 }
 
 export interface DialogRequest<Result> {
@@ -51,7 +52,7 @@ export async function askInWindow<Result>(
   const values = {
     ...request.values,
     look,
-    texts: style.texts,
+    texts: style.texts(owner),
     icon: style.icon ?? '',
     style: `${style.tokens}\n${readFileSync(`${import.meta.dirname}/dialog.css`, 'utf8')}`,
   };

@@ -29,7 +29,7 @@ export function fileDialogPage(bridge: PageBridge, { element, icon, show, seen }
   const filters: FileFilter[] = options.filters?.length
     ? [...options.filters]
     : [{ name: texts.allFiles, extensions: ['*'] }];
-  const day = new Intl.DateTimeFormat('zh-CN', { dateStyle: 'medium' });
+  const day = new Intl.DateTimeFormat(texts.language, { dateStyle: 'medium' });
   let shown: ListedFolder = { path: folder, trail: [], files: [] };
   let chosen = new Set<string>();
   let current = -1;
