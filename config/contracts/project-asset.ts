@@ -36,3 +36,11 @@ export interface ProjectAsset {
   referenceCount?: number;
   [member: string]: unknown;
 }
+
+/** Whether the project still has it, with media that can be shown. */
+export const isPresentAsset = <Asset extends Pick<ProjectAsset, 'tombstoned' | 'available'>>(
+  asset: Asset | null | undefined,
+): asset is Asset => Boolean(asset) && !asset!.tombstoned && asset!.available !== false;
+
+export const contentVersionOf = ({ contentVersion, version }: ProjectAsset): number =>
+  Number(contentVersion ?? version ?? 0);

@@ -2,7 +2,7 @@
 import { failure } from '../../config/contracts/failure.ts';
 import { isObject, textOf } from '../../config/contracts/json-values.ts';
 import { parseSRT, type SubtitleCue } from '../../config/contracts/media/subtitle-codec.ts';
-import type { ProjectAsset } from '../../config/contracts/project-asset.ts';
+import { isPresentAsset, type ProjectAsset } from '../../config/contracts/project-asset.ts';
 import type { ProjectFileStorage } from '../files/project-file-storage.ts';
 
 export interface ResolvedSubtitleFile {
@@ -35,7 +35,7 @@ export async function resolveSubtitleFile({
   storage,
 }: SubtitleFileRequest): Promise<ResolvedSubtitleFile> {
   const asset = await repository.getAsset(projectId, assetId);
-  if (asset?.kind !== 'file' || asset.available === false || asset.tombstoned) {
+  if (!isPresentAsset(asset) || asset.kind !== 'file') {
     throw failure('subtitle_link_unavailable');
   }
   const source = storage.resolveAsset(projectId, asset.artifactPath ?? '');

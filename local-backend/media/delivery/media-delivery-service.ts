@@ -3,7 +3,7 @@
 import { lstat } from 'node:fs/promises';
 import { projectIdFrom, requireIdentifier } from '../../../config/contracts/identifiers.ts';
 import { isObject, type JsonObject } from '../../../config/contracts/json-values.ts';
-import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
+import { isPresentAsset, type ProjectAsset } from '../../../config/contracts/project-asset.ts';
 import type { FileDigests } from '../../files/file-digests.ts';
 import type { ProjectFileStorage } from '../../files/project-file-storage.ts';
 import { mediaFileVersion, mediaIdentity } from './media-identity.ts';
@@ -134,6 +134,6 @@ export function createMediaDeliveryService(
 }
 
 function present(asset: StoredAsset | null | undefined): StoredAsset {
-  if (!asset || asset.tombstoned || asset.available === false) throw new Error('asset_not_found');
+  if (!isPresentAsset(asset)) throw new Error('asset_not_found');
   return asset;
 }

@@ -6,6 +6,7 @@ import { readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
+import type { Size } from '../../../config/contracts/media/image-crop.ts';
 import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
 import type { MediaProbeService } from '../probe/media-probe-service.ts';
 import { colorAdjustImageGraph, withImageLook } from '../recipes/color-filters.ts';
@@ -20,6 +21,8 @@ export interface PreviewSource {
   frame?: { atSec: number; png: Buffer } | undefined;
   /** In seconds, of a film. */
   duration?: number | undefined;
+  /** Of a picture. */
+  size?: Size | undefined;
 }
 
 export interface PreviewSources {

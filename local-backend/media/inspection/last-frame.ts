@@ -7,7 +7,7 @@ import type { DerivedFrame, DerivedFrameAnswer } from '../../../config/contracts
 import { projectIdFrom, requireIdentifier, requirePayload } from '../../../config/contracts/identifiers.ts';
 import { hasOnly, isFiniteNumber, objectOf, pick } from '../../../config/contracts/json-values.ts';
 import type { DerivedLastFrameResult } from '../../../config/contracts/media/media-inspection.ts';
-import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
+import { isPresentAsset, type ProjectAsset } from '../../../config/contracts/project-asset.ts';
 import { flushFileSync } from '../../files/atomic-file.ts';
 import { sha256 } from '../../files/catalog-files.ts';
 import type { FileDigests } from '../../files/file-digests.ts';
@@ -49,7 +49,7 @@ export function createLastFrames({ repository, storage, mediaProbe, digests, ...
   async function openFilm(projectId: string, assetId: string): Promise<{ file: string; sha256: string }> {
     const unavailable = () => new Error('MEDIA_FRAME_SOURCE_UNAVAILABLE');
     const asset = await repository.getAsset(projectId, assetId);
-    const isThere = asset?.kind === 'video' && !asset.tombstoned && asset.available !== false;
+    const isThere = isPresentAsset(asset) && asset.kind === 'video';
     if (!isThere || !asset.artifactPath) throw unavailable();
     const file = storage.resolveAsset(projectId, asset.artifactPath);
     if (await isPlaylistFile(file)) throw unavailable();
@@ -175,8 +175,7 @@ function isFrameOf(asset: ProjectAsset, { sourceAssetId, sourceSha256 }: Link): 
   return (
     asset.kind === 'image' &&
     asset.mimeType === 'image/png' &&
-    !asset.tombstoned &&
-    asset.available !== false &&
+    isPresentAsset(asset) &&
     made.source === 'canvas-video-frame' &&
     made.frameRole === 'last-frame' &&
     made.sourceAssetId === sourceAssetId &&

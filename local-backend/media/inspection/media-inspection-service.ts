@@ -18,7 +18,7 @@ import type {
   MediaInspectionReport,
 } from '../../../config/contracts/media/media-inspection.ts';
 import { normalizeNativeVideoActionSettings } from '../../../config/contracts/media/video-action-settings.ts';
-import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
+import { isPresentAsset, type ProjectAsset } from '../../../config/contracts/project-asset.ts';
 import { mediaAspectRatio } from '../../../config/contracts/values/aspect-ratio.ts';
 import { sha256 } from '../../files/catalog-files.ts';
 import { createFileDigests, type FileDigests } from '../../files/file-digests.ts';
@@ -121,7 +121,7 @@ export function createMediaInspectionService({
     colorSettings,
   }: CheckedInspection): Promise<OpenMedia> {
     const asset = await repository.getAsset(projectId, assetId);
-    if (!asset?.artifactPath || asset.tombstoned || asset.available === false) throw unavailable();
+    if (!isPresentAsset(asset) || !asset.artifactPath) throw unavailable();
     const { kind } = asset;
     if (kind !== 'image' && kind !== 'video' && kind !== 'audio') {
       throw new Error('MEDIA_INSPECTION_KIND_UNSUPPORTED');
@@ -186,8 +186,8 @@ export function createMediaInspectionService({
     }
   }
 
-  async function measured({ source, file }: OpenMedia): Promise<Size> {
-    const { width, height } = await mediaProbe.inspect(file, 'image');
+  async function measured({ source, file }: OpenMedia, known?: Size): Promise<Size> {
+    const { width, height } = known ?? (await mediaProbe.inspect(file, 'image'));
     if (!isSide(width) || !isSide(height)) throw new Error('MEDIA_INSPECTION_DIMENSIONS_INVALID');
     Object.assign(source, { width, height, aspectRatio: mediaAspectRatio(width, height) });
     return { width, height };
@@ -225,14 +225,14 @@ export function createMediaInspectionService({
       ? previewSources.use(`${projectId}:${assetId}`, previewSourceSignature(file, asset))
       : undefined;
     const graded = await gradedIn(request, media, preview);
-    const size = kind === 'image' ? await measured(media) : undefined;
+    const size = kind === 'image' ? await measured(media, preview?.size) : undefined;
     const view = region && size && regionView(region, size, maxDim);
     const { nativeTransform } = objectOf(asset.provenance);
     if (objectOf(nativeTransform).schema === TRANSFORM_SCHEMA) {
       Object.assign(source, { nativeTransform, transformProvenanceScope: TRANSFORM_SCOPE });
     }
     const duration = kind === 'video' ? (preview?.duration ?? (await durationOf(file))) : undefined;
-    if (preview) preview.duration = duration;
+    if (preview) Object.assign(preview, { duration, size });
     const times = momentsIn(request, duration);
     const shown = await inspectVisualFrames({
       ...{ ...tools, file, kind, duration, times, maxDim, graded },

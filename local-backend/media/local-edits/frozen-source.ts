@@ -1,7 +1,7 @@
 // The file that an edit began with. Nothing made of it may be stored once it, or what shows it, is another one.
 import { currentProjectMediaAssetId } from '../../../config/canvas-model/kinds/media-references.ts';
 import type { ProjectSnapshot } from '../../../config/contracts/project-answers.ts';
-import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
+import { contentVersionOf, isPresentAsset } from '../../../config/contracts/project-asset.ts';
 import type { FileIdentity } from '../../files/file-identity.ts';
 import { hashInBlocks } from '../../files/metered-copy.ts';
 import type { AssetFiles } from '../transform/transform-source.ts';
@@ -27,7 +27,7 @@ export async function freezeSource(
 ): Promise<FrozenSource | undefined> {
   const read = async () => {
     const asset = await repository.getAsset(projectId, assetId);
-    return asset?.artifactPath && asset.available !== false && !asset.tombstoned ? asset : undefined;
+    return isPresentAsset(asset) && asset.artifactPath ? asset : undefined;
   };
   const found = await read();
   if (!found?.artifactPath) return undefined;
@@ -43,9 +43,6 @@ export async function freezeSource(
     hash: () => hashInBlocks(file),
   };
 }
-
-const contentVersionOf = ({ contentVersion, version }: ProjectAsset): number =>
-  Number(contentVersion ?? version ?? 0);
 
 export function showsSource(
   { document }: Pick<ProjectSnapshot, 'document'>,

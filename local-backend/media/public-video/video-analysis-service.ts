@@ -10,7 +10,7 @@ import { projectIdFrom } from '../../../config/contracts/identifiers.ts';
 import { hasOnly, type JsonObject, objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import { identifyVexloVideoLink } from '../../../config/contracts/media/vexlo-video-input.ts';
 import type { VexloVideoAnalysisReport } from '../../../config/contracts/media/video-analysis.ts';
-import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
+import { isPresentAsset, type ProjectAsset } from '../../../config/contracts/project-asset.ts';
 import { createFileDigests, type FileDigests } from '../../files/file-digests.ts';
 import { validateDownloadedMedia } from '../../files/file-identity.ts';
 import { isFile } from '../../files/path-facts.ts';
@@ -63,7 +63,7 @@ const SHOWN_SIDE = 768;
 const LEFT_OUT = ['--no-vlm', '--no-ocr', '--no-asr', '--no-speakers', '--no-stems'];
 
 const isThere = (asset: ProjectAsset | null | undefined): asset is ProjectAsset & { artifactPath: string } =>
-  asset?.kind === 'video' && !asset.tombstoned && asset.available !== false && Boolean(asset.artifactPath);
+  isPresentAsset(asset) && asset.kind === 'video' && Boolean(asset.artifactPath);
 
 export function createVexloVideoAnalysisService({
   repository,

@@ -13,7 +13,7 @@ import {
 import type { ImageProcessingRecipe } from '../../../config/contracts/media/image-processing/recipe.ts';
 import type { MediaTransformResult } from '../../../config/contracts/media/media-transform.ts';
 import type { CanonicalPatchAnswer, ProjectSnapshot } from '../../../config/contracts/project-answers.ts';
-import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
+import { isPresentAsset, type ProjectAsset } from '../../../config/contracts/project-asset.ts';
 import { mediaAspectRatio } from '../../../config/contracts/values/aspect-ratio.ts';
 import { isFile } from '../../files/path-facts.ts';
 import type { ProjectFileStorage } from '../../files/project-file-storage.ts';
@@ -81,9 +81,8 @@ export async function panoramaRepairContext({
   const made = objectOf(baseAsset?.provenance);
   if (previous) {
     const isThere =
-      baseAsset?.artifactPath &&
-      baseAsset.tombstoned !== true &&
-      baseAsset.available !== false &&
+      isPresentAsset(baseAsset) &&
+      baseAsset.artifactPath &&
       isFile(storage.resolveAsset(projectId, baseAsset.artifactPath));
     if (!isThere) throw new Error('已有极区修补结果不可用，禁止重新推理覆盖历史。');
     const isRecorded =

@@ -3,7 +3,7 @@
 import { listOf, objectOf } from '../../../config/contracts/json-values.ts';
 import { projectClipSubtitleCues } from '../../../config/contracts/media/clip-subtitle-cues.ts';
 import type { SubtitleCue } from '../../../config/contracts/media/subtitle-codec.ts';
-import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
+import { isPresentAsset, type ProjectAsset } from '../../../config/contracts/project-asset.ts';
 import type { FileDigests } from '../../files/file-digests.ts';
 import type { ProjectFileStorage } from '../../files/project-file-storage.ts';
 import type { MediaProbeService } from '../probe/media-probe-service.ts';
@@ -89,7 +89,7 @@ async function provenFile(
 ): Promise<{ asset: ProjectAsset; path: string }> {
   const unavailable = () => new Error(`clip_asset_unavailable:${assetId}`);
   const asset = await repository.getAsset(projectId, assetId);
-  if (!asset || asset.tombstoned || asset.available === false) throw unavailable();
+  if (!isPresentAsset(asset)) throw unavailable();
   const path = storage.resolveAsset(projectId, asset.artifactPath ?? '');
   if (await isPlaylistFile(path)) throw unavailable();
   if (asset.sha256 && (await digests.digestOf(path)).sha256 !== asset.sha256) {

@@ -3,7 +3,7 @@ import { mediaKindOf } from '../../../config/canvas-model/kinds/kinds.ts';
 import { currentProjectMediaAssetId } from '../../../config/canvas-model/kinds/media-references.ts';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { objectOf } from '../../../config/contracts/json-values.ts';
-import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
+import { isPresentAsset, type ProjectAsset } from '../../../config/contracts/project-asset.ts';
 import type { MediaKind } from '../../files/file-identity.ts';
 import type { ProjectFileStorage } from '../../files/project-file-storage.ts';
 import type { MediaProbeService } from '../probe/media-probe-service.ts';
@@ -24,7 +24,7 @@ export async function readStoredAsset(
   assetId: string,
 ): Promise<{ asset: ProjectAsset; file: string } | undefined> {
   const asset = await repository.getAsset(projectId, assetId);
-  if (!asset?.artifactPath || asset.tombstoned || asset.available === false) return undefined;
+  if (!isPresentAsset(asset) || !asset.artifactPath) return undefined;
   const file = storage.resolveAsset(projectId, asset.artifactPath);
   if (await isPlaylistFile(file)) throw new Error(UNAVAILABLE);
   return { asset, file };

@@ -14,7 +14,7 @@ import type {
   ConditioningKind,
   ConditioningRole,
 } from '../../../config/contracts/models/adapter-manifest.ts';
-import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
+import { isPresentAsset, type ProjectAsset } from '../../../config/contracts/project-asset.ts';
 
 export const MAX_CONDITIONING_ITEMS = 8;
 
@@ -147,12 +147,7 @@ export async function resolveAdapterConditioning(request: ConditioningRequest): 
   for (const item of validateConditioningRequests(adapter, input)) {
     const { assetId, kind, role } = item;
     const asset = await projectRepository.getAsset(projectId, assetId);
-    if (
-      !asset?.artifactPath ||
-      asset.assetId !== assetId ||
-      asset.tombstoned ||
-      (asset as { available?: boolean }).available === false
-    ) {
+    if (!isPresentAsset(asset) || !asset.artifactPath || asset.assetId !== assetId) {
       throw new Error('model_adapter_conditioning_asset_unavailable');
     }
     if (asset.kind !== kind) throw new Error('model_adapter_conditioning_kind_mismatch');

@@ -5,6 +5,7 @@ import { readFile, rm } from 'node:fs/promises';
 import { basename, isAbsolute, join, resolve } from 'node:path';
 import { isNonBlank, type JsonObject, listOf, textOf } from '../../../config/contracts/json-values.ts';
 import { readAudioGenerationBatch } from '../../../config/contracts/models/audio-generation-batch.ts';
+import { isPresentAsset } from '../../../config/contracts/project-asset.ts';
 import { isSamePath } from '../../files/contained-path.ts';
 import { makeFolderIn } from '../../files/folder-in.ts';
 import { hashInBlocks } from '../../files/metered-copy.ts';
@@ -140,7 +141,7 @@ export function createSpeechGeneration(options: SpeechGenerationOptions, speakin
   /** The file of a sound of the project. */
   async function soundOf(projectId: string, assetId: unknown): Promise<string | undefined> {
     const asset = isNonBlank(assetId) ? await projectRepository.getAsset(projectId, assetId) : undefined;
-    const isThere = asset?.kind === 'audio' && asset.artifactPath && !asset.tombstoned;
+    const isThere = isPresentAsset(asset) && asset.kind === 'audio' && asset.artifactPath;
     return isThere ? fileStorage.resolveAsset(projectId, asset.artifactPath!) : undefined;
   }
 

@@ -21,7 +21,11 @@ import type {
 } from '../../../../config/contracts/media/image-processing/foreground.ts';
 import { normalizeImageProcessingSettings } from '../../../../config/contracts/media/image-processing/recipe.ts';
 import type { ForegroundReferenceReport } from '../../../../config/contracts/media/media-inspection.ts';
-import type { ProjectAsset } from '../../../../config/contracts/project-asset.ts';
+import {
+  contentVersionOf,
+  isPresentAsset,
+  type ProjectAsset,
+} from '../../../../config/contracts/project-asset.ts';
 import { hashInBlocks } from '../../../files/metered-copy.ts';
 import { smallTextOf } from '../../../files/path-facts.ts';
 import type { ProjectFileStorage } from '../../../files/project-file-storage.ts';
@@ -77,12 +81,6 @@ const LEGACY_PREPROCESSING = 'legacy-saved-binary-alpha-unknown-preprocessing';
 const MAX_EXECUTION_INPUT_BYTES = 512 * 1024;
 const CUT_OUTS: readonly unknown[] = ['image.remove-bg', 'image.layers'];
 
-export const contentVersionOf = ({ contentVersion, version }: ProjectAsset): number =>
-  contentVersion ?? (version as number | undefined) ?? 0;
-
-const isLive = (asset: ProjectAsset | null | undefined): asset is ProjectAsset =>
-  Boolean(asset) && asset!.tombstoned !== true && asset!.available !== false;
-
 const continuationOf = (asset: ProjectAsset): ForegroundContinuation | undefined => {
   const { foregroundContinuation } = objectOf(asset.provenance);
   return isObject(foregroundContinuation)
@@ -111,7 +109,7 @@ export async function resolveForegroundCorrection(
     throw new Error('FOREGROUND_CORRECTION_SOURCE_CHANGED');
   }
   const mask = await input.repository.getAsset(input.projectId, binding.baseMaskAssetId);
-  if (!isLive(mask) || mask.sha256 !== binding.baseMaskSha256 || mask.mimeType !== 'image/png') {
+  if (!isPresentAsset(mask) || mask.sha256 !== binding.baseMaskSha256 || mask.mimeType !== 'image/png') {
     throw new Error('FOREGROUND_CORRECTION_MASK_CHANGED');
   }
   const made = objectOf(mask.provenance);
@@ -144,7 +142,9 @@ export async function foregroundCorrectionValidator(
   const { asset, sourcePath, settings } = input;
   const fresh = await input.repository.getAsset(input.projectId, asset.assetId);
   const isSame =
-    isLive(fresh) && fresh.sha256 === asset.sha256 && contentVersionOf(fresh) === contentVersionOf(asset);
+    isPresentAsset(fresh) &&
+    fresh.sha256 === asset.sha256 &&
+    contentVersionOf(fresh) === contentVersionOf(asset);
   if (!isSame) throw new Error('FOREGROUND_CORRECTION_SOURCE_CHANGED');
   if (settings.foregroundSelection && sourcePath && !maskSource?.executionSource) {
     const processed = { path: sourcePath, sha256: String(asset.sha256) };
@@ -179,7 +179,7 @@ async function nativeStateSource(state: ExactAsset, input: StateInput): Promise<
   const saved = await input.repository.getAsset(input.projectId, state.assetId);
   const made = objectOf(saved?.provenance);
   const isState =
-    isLive(saved) &&
+    isPresentAsset(saved) &&
     saved.sha256 === state.sha256 &&
     saved.mimeType === 'application/json' &&
     made.internalImageProcessingEvidence === true &&
@@ -214,7 +214,7 @@ async function continuationSource(
   const original = await input.repository.getAsset(input.projectId, source.assetId);
   const made = objectOf(saved.provenance);
   const isOriginal =
-    isLive(original) &&
+    isPresentAsset(original) &&
     original.kind === 'image' &&
     original.assetId !== asset.assetId &&
     original.sha256 === source.sha256 &&
@@ -289,7 +289,7 @@ async function refinedEdge(
     const [made, own] = [objectOf(found?.provenance), objectOf(asset.provenance)];
     const isCertified =
       (!certified || (certified.assetId === assetId && certified.sha256 === sha256)) &&
-      isLive(found) &&
+      isPresentAsset(found) &&
       found.sha256 === sha256 &&
       found.mimeType === mimeType &&
       made.internalImageProcessingEvidence === true &&

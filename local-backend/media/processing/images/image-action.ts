@@ -1,5 +1,6 @@
 // A picture tool as an action on a picture of the project. The result is only saved while the picture, and every mask that it was
 // made with, are still what they were.
+
 import { dirname } from 'node:path';
 import { failure } from '../../../../config/contracts/failure.ts';
 import { type JsonObject, objectOf } from '../../../../config/contracts/json-values.ts';
@@ -8,11 +9,11 @@ import {
   normalizeNativeImageActionSettings,
 } from '../../../../config/contracts/media/image-action-settings.ts';
 import { normalizeImageProcessingSettings } from '../../../../config/contracts/media/image-processing/recipe.ts';
+import { contentVersionOf } from '../../../../config/contracts/project-asset.ts';
 import { hashInBlocks } from '../../../files/metered-copy.ts';
 import type { ActionRun, CheckedPlans } from '../../transform/media-action.ts';
 import {
   type CorrectionInput,
-  contentVersionOf,
   foregroundCorrectionValidator,
   resolveForegroundCorrection,
 } from './foreground-correction.ts';

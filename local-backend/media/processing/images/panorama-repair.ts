@@ -1,10 +1,12 @@
 // Fills in the poles of a panorama: only those that are missing, on top of what was repaired before.
+
 import type { JsonObject } from '../../../../config/contracts/json-values.ts';
 import { normalizeImageProcessingSettings } from '../../../../config/contracts/media/image-processing/recipe.ts';
 import type {
   MediaTransformRecovery,
   MediaTransformResult,
 } from '../../../../config/contracts/media/media-transform.ts';
+import { contentVersionOf } from '../../../../config/contracts/project-asset.ts';
 import { sha256 } from '../../../files/catalog-files.ts';
 import { hashInBlocks } from '../../../files/metered-copy.ts';
 import {
@@ -18,7 +20,7 @@ import { keptWork, newStem } from '../../transform/planned-run.ts';
 import { PICTURES_TOGETHER } from '../../transform/saved-together.ts';
 import type { KeptWorkError } from '../../transform/transform-operations.ts';
 import { newWorkFolder } from '../../transform/work-folders.ts';
-import { contentVersionOf, foregroundCorrectionValidator } from './foreground-correction.ts';
+import { foregroundCorrectionValidator } from './foreground-correction.ts';
 import { requireProcessor } from './image-action.ts';
 import { imageProcessingPlans } from './image-plans.ts';
 

@@ -36,7 +36,6 @@ const MAX_OUTPUT_BYTES = 1024 ** 2;
 const MAX_PICTURE_BYTES = 8 * 1024 ** 2;
 const PNG_SIGNATURE = '89504e470d0a1a0a';
 const FAILED = '三维参考图前景处理失败，请检查图片或前景处理依赖。';
-const ON_PROCESSOR = { CUDA_VISIBLE_DEVICES: '-1', HIP_VISIBLE_DEVICES: '-1', ROCR_VISIBLE_DEVICES: '-1' };
 
 export function createImageForegroundRuntime(options: ImageForegroundOptions) {
   const { getManagedRoot, getModelIndex, execute = executePreparation, ...folders } = options;
@@ -65,7 +64,7 @@ export function createImageForegroundRuntime(options: ImageForegroundOptions) {
         ...['--output', output, '--model', model, '--model-profile-json', JSON.stringify(profile)],
       ];
       const preparation = await execute(python, args, {
-        env: { ...env, ...ON_PROCESSOR },
+        env,
         ...(signal && { signal }),
       });
       const bytes = await readFile(output);

@@ -54,7 +54,6 @@ export function pictureProgram(
   const { threads, maximumPixels } = IMAGE_PROCESSING;
   const env = {
     ...options.env,
-    ...{ CUDA_VISIBLE_DEVICES: '-1', HIP_VISIBLE_DEVICES: '-1', ROCR_VISIBLE_DEVICES: '-1' },
     ...{ OMP_NUM_THREADS: String(threads), OPENBLAS_NUM_THREADS: '1' },
   };
   const run = (...args: string[]) =>
