@@ -12,18 +12,7 @@ test('what an agent adds, links and moves can be seen, dragged, copied and delet
   const setup = await openBrowserSetup();
   context.after(() => setup.close());
   const stored = async () => (await setup.request('/api/projects/default')) as ProjectSnapshot;
-  /** Reads the project again when the page has saved something in the meantime, as every agent has to. */
-  const agent = async (operation: string, request: object) => {
-    for (;;) {
-      const { revision: expectedRevision } = await stored();
-      const body = { projectId: 'default', expectedRevision, ...request };
-      const answer = (await setup.request(`/api/canvas${operation}`, body)) as {
-        ok: boolean;
-        error?: string;
-      };
-      if (answer.ok || (await stored()).revision === expectedRevision) return answer;
-    }
-  };
+  const agent = (operation: string, request: object) => setup.edit(`/api/canvas${operation}`, request);
   await (await setup.open()).close();
   assert.equal((await agent('/add-node', { node: text('a') })).ok, true);
   assert.equal((await agent('/add-node', { node: text('b') })).ok, true);

@@ -5,11 +5,14 @@ import { mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import puppeteer, { type Browser, type Page, type Viewport } from 'puppeteer-core';
+import type { CanvasDocument } from '../config/contracts/canvas-document.ts';
+import type { ProjectSnapshot } from '../config/contracts/project-answers.ts';
 import { installedBrowser } from '../desktop/runtime/installed-browser.mjs';
 import { freePort } from '../local-backend/processes/free-port.ts';
 import { readAgentBridgeCredential } from '../local-backend/runtime/agent-bridge-credential.ts';
 import { buildPage } from '../scripts/build-page.ts';
 import { removeFolder } from './remove-folder.ts';
+import { type EditAnswer, editNewest } from './stored-edit.ts';
 import { until } from './until.ts';
 
 export interface BrowserSetup {
@@ -20,6 +23,12 @@ export interface BrowserSetup {
   open(options?: { viewport?: Viewport; look?: object; search?: string; inPrivate?: boolean }): Promise<Page>;
   /** Asks the server as another program would. */
   request(path: string, body?: object, method?: string): Promise<unknown>;
+  /** Edits a project as another program would; a whole document or an edge may need to know what is there. */
+  edit(
+    path: string,
+    change: object | ((document: CanvasDocument) => object),
+    projectId?: string,
+  ): Promise<EditAnswer>;
   /** What the start entry opens. */
   sessionAddress(): string;
   stopServer(signal?: NodeJS.Signals): Promise<void>;
@@ -68,6 +77,15 @@ export async function openBrowserSetup(
     await gone;
   }
 
+  const request: BrowserSetup['request'] = async (path, body, method = body ? 'POST' : 'GET') => {
+    const answer = await fetch(origin + path, {
+      method,
+      headers: { 'X-Quillion-Token': token(), 'Content-Type': 'application/json' },
+      ...(body && { body: JSON.stringify(body) }),
+    });
+    return answer.json();
+  };
+
   await startServer();
   return {
     browser,
@@ -94,14 +112,15 @@ export async function openBrowserSetup(
       await page.waitForSelector('#root[data-app-startup-ready="true"]');
       return page;
     },
-    async request(path, body, method = body ? 'POST' : 'GET') {
-      const answer = await fetch(origin + path, {
-        method,
-        headers: { 'X-Quillion-Token': token(), 'Content-Type': 'application/json' },
-        ...(body && { body: JSON.stringify(body) }),
-      });
-      return answer.json();
-    },
+    request,
+    edit: (path, change, projectId = 'default') =>
+      editNewest(
+        () => request(`/api/projects/${projectId}`) as Promise<ProjectSnapshot>,
+        ({ revision: expectedRevision, document }) => {
+          const asked = typeof change === 'function' ? change(document) : change;
+          return request(path, { projectId, expectedRevision, ...asked }) as Promise<EditAnswer>;
+        },
+      ),
     async close() {
       await browser.close();
       await stopServer();

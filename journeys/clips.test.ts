@@ -47,11 +47,8 @@ if (enterSmallInternet({ addresses: [FAR], hosts: [['comfy.test', '127.0.0.1']] 
   const shot = async (name: string) => {
     if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/${name}.png` });
   };
-  const change = (path: string, body: object) =>
-    until(async () => {
-      const { revision: expectedRevision } = await stored();
-      return (await ask(path, { projectId, expectedRevision, ...body })).ok;
-    }, path);
+  const change = async (path: string, body: object) =>
+    assert.partialDeepStrictEqual(await setup.edit(path, body), { ok: true });
   const mediaRoute = { source: 'local', providerId: 'comfyui', modelId: 'filmer', productId: 'filmer' };
   async function addClips(names: readonly string[], data: Record<string, object> = {}): Promise<void> {
     for (const [index, id] of names.entries()) {

@@ -35,10 +35,7 @@ test(
     const page = await setup.open();
     const projectId = 'default';
     const node = { id: 'idea', type: 'text', data: { title: '', text: 'a fox' } };
-    await until(async () => {
-      const { revision: expectedRevision } = await ask(`/api/projects/${projectId}`);
-      return (await ask('/api/canvas/add-node', { projectId, expectedRevision, node })).ok;
-    }, 'the idea');
+    assert.equal((await setup.edit('/api/canvas/add-node', { node })).ok, true);
     await page.waitForSelector('[data-node-id="idea"]');
 
     const run = await ask('/api/comfyui/runs', {
@@ -124,11 +121,7 @@ test(
       ...{ id: 'wrong', sourceNodeId: idOf('KSampler'), targetNodeId: idOf('SaveImage') },
       ...{ sourcePortId: 'comfy-out:0', targetPortId: 'comfy-in:images' },
     };
-    const refusal = await until(async () => {
-      const { revision: expectedRevision } = await ask(`/api/projects/${projectId}`);
-      const { error } = await ask('/api/canvas/add-edge', { projectId, expectedRevision, edge });
-      return error !== 'revision_conflict' && error;
-    }, 'an answer');
+    const { error: refusal } = await setup.edit('/api/canvas/add-edge', { edge });
     assert.equal(refusal, 'project_document_comfy_edge_invalid', 'a latent is no picture');
     if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/comfy-node.png` });
 
@@ -158,11 +151,7 @@ test(
       data: { title: 'Scene', color: 'blue' },
     };
     for (const added of [scene, ...films]) {
-      await until(async () => {
-        const { revision: expectedRevision } = await ask(`/api/projects/${projectId}`);
-        const answer = await ask('/api/canvas/add-node', { projectId, expectedRevision, node: added });
-        return answer.ok;
-      }, added.id);
+      assert.equal((await setup.edit('/api/canvas/add-node', { node: added })).ok, true);
     }
     await page.keyboard.press('Escape');
     await page.keyboard.press('f');

@@ -2,9 +2,11 @@
 import assert from 'node:assert/strict';
 import { after, before, test } from 'node:test';
 import type { ElementHandle, Page } from 'puppeteer-core';
+import type { CanvasDocument } from '../config/contracts/canvas-document.ts';
 import type { DrawingScene } from '../config/contracts/drawingAnimation.ts';
 import type { ProjectSnapshot } from '../config/contracts/project-answers.ts';
 import { type ApplicationSetup, openApplicationSetup } from './application-setup.ts';
+import { type EditAnswer, editNewest } from './stored-edit.ts';
 import { until } from './until.ts';
 
 let setup: ApplicationSetup;
@@ -47,6 +49,11 @@ async function ask(path: string, body?: object): Promise<unknown> {
   return answer.json();
 }
 const canvas = async () => (await ask('/projects/default')) as ProjectSnapshot;
+const edit = (path: string, change: (newest: { document: CanvasDocument }) => object) =>
+  editNewest(canvas, (newest) => {
+    const place = { projectId: 'default', expectedRevision: newest.revision };
+    return ask(path, { ...place, ...change(newest) }) as Promise<EditAnswer>;
+  });
 const drawing = async () => (await canvas()).document.nodes.find(({ data }) => data.drawingScene)!;
 const scene = async () => (await drawing()).data.drawingScene as DrawingScene;
 const layers = async () => (await scene()).layers.map(({ name }) => name).join(' ');
@@ -180,9 +187,8 @@ test('two windows draw on one sheet, and each shows what the other did', async (
 
 test('on a canvas that was locked meanwhile nothing moves and nothing is written', async () => {
   const lock = async (canvasLocked: boolean) => {
-    const { revision: expectedRevision, document } = await canvas();
-    const written = { projectId: 'default', expectedRevision, document: { ...document, canvasLocked } };
-    assert.partialDeepStrictEqual(await ask('/canvas', written), { ok: true });
+    const answer = await edit('/canvas', ({ document }) => ({ document: { ...document, canvasLocked } }));
+    assert.partialDeepStrictEqual(answer, { ok: true });
   };
   await lock(true);
   await page.waitForSelector('.drawing-room[data-disabled]');
@@ -232,9 +238,8 @@ test('what was drawn last is there after closing at once', async () => {
 
 test('a drawing that breaks the rules says so, is not opened, and stays as it was written', async () => {
   const { id: nodeId, data } = await drawing();
-  const { revision: expectedRevision } = await canvas();
   const patch = { data: { ...data, drawingScene: { ...(await scene()), width: 101 } } };
-  const answer = await ask('/canvas/update-node', { projectId: 'default', nodeId, patch, expectedRevision });
+  const answer = await edit('/canvas/update-node', () => ({ nodeId, patch }));
   assert.partialDeepStrictEqual(answer, { ok: true });
   const card = `[data-node-id="${nodeId}"]`;
   await page.waitForSelector(`${card} [role="alert"] ::-p-text(绘图动画：画幅尺寸须为偶数。)`);

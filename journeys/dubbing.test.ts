@@ -6,7 +6,7 @@ import { after, before, beforeEach, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { zipSync } from 'fflate';
 import type { Page } from 'puppeteer-core';
-import type { CanvasNode } from '../config/contracts/canvas-document.ts';
+import type { CanvasDocument, CanvasNode } from '../config/contracts/canvas-document.ts';
 import type { AudioDialogueMixReceipt } from '../config/contracts/media/audio-dialogue.ts';
 import type { AudioDialogueDraft } from '../config/contracts/media/dialogue-draft.ts';
 import type { ProjectSnapshot } from '../config/contracts/project-answers.ts';
@@ -95,10 +95,8 @@ function somebodyElse(): { stop(): Promise<number> } {
   const work = async () => {
     for (let moves = 0; ; await sleep(100)) {
       if (isOver) return moves;
-      const { revision: expectedRevision } = await snapshot();
       const patch = { position: { x: 600 + moves, y: 0 } };
-      const request = { projectId: project, expectedRevision, nodeId: 'note', patch };
-      const answer = (await setup.request('/api/canvas/update-node', request)) as { ok: boolean };
+      const answer = await setup.edit('/api/canvas/update-node', { nodeId: 'note', patch }, project);
       if (answer.ok) moves += 1;
     }
   };
@@ -395,14 +393,13 @@ test('what can’t be is told in a sentence, and changes nothing', TIMEOUT, asyn
   // A page that ends in the middle of that leaves its script, which is offered: it takes nobody's place by itself.
   await openTool(other, 'canvas.audio-node.tool-multi-speaker');
   assert.equal(await other.$(action('dialogue.restore-script')), null);
-  const { revision: expectedRevision, document } = await snapshot();
-  const { data } = document.nodes.find(({ id }) => id === 'talk')!;
-  const script = data.audioDialogueDraft as AudioDialogueDraft;
-  const lines = script.lines.map((line) => ({ ...line, text: line.text.replace('First', 'Third') }));
-  const patch = { data: { ...data, audioDialogueDraft: { ...script, lines } } };
-  await setup.request('/api/canvas/update-node', {
-    ...{ projectId: project, expectedRevision, nodeId: 'talk', patch },
-  });
+  const rewrite = ({ nodes }: CanvasDocument) => {
+    const { data } = nodes.find(({ id }) => id === 'talk')!;
+    const script = data.audioDialogueDraft as AudioDialogueDraft;
+    const lines = script.lines.map((line) => ({ ...line, text: line.text.replace('First', 'Third') }));
+    return { nodeId: 'talk', patch: { data: { ...data, audioDialogueDraft: { ...script, lines } } } };
+  };
+  await setup.edit('/api/canvas/update-node', rewrite, project);
   await write(other, ' Fourth.');
   await isTold(other, 'changed elsewhere');
   await other.close();

@@ -2,7 +2,7 @@
 import assert from 'node:assert/strict';
 import { after, before, test } from 'node:test';
 import type { Page } from 'puppeteer-core';
-import type { CanvasNode } from '../config/contracts/canvas-document.ts';
+import type { CanvasDocument, CanvasNode } from '../config/contracts/canvas-document.ts';
 import type { ProjectSnapshot } from '../config/contracts/project-answers.ts';
 import { type BrowserSetup, openBrowserSetup } from './browser-setup.ts';
 import { until } from './until.ts';
@@ -167,14 +167,10 @@ test('A canvas of a pinned project is renamed in either of its rows', async () =
 test('A node that this version does not know hides nothing of what others do', async () => {
   const page = await openProject('odd', [textNode('a', 0, 'mine')]);
   const write = async (nodes: CanvasNode[]) => {
-    const { revision, document } = (await setup.request('/api/projects/odd')) as ProjectSnapshot;
-    const next = { ...document, nodes: [...document.nodes, ...nodes] };
-    const answer = await setup.request('/api/canvas', {
-      projectId: 'odd',
-      expectedRevision: revision,
-      document: next,
+    const add = (document: CanvasDocument) => ({
+      document: { ...document, nodes: [...document.nodes, ...nodes] },
     });
-    assert.equal((answer as { ok: boolean }).ok, true);
+    assert.equal((await setup.edit('/api/canvas', add, 'odd')).ok, true);
   };
   await write([
     textNode('tiny', 400, 'small', { size: { width: 9, height: 9 } }),

@@ -44,6 +44,14 @@ async function bring(...files: string[]): Promise<void> {
   await press('canvas.assets');
 }
 
+/** The first press may only select the card, when that has just come. */
+const openText = (text: string, opened: string) =>
+  until(async () => {
+    const isOpen = page.waitForSelector(`${opened}:focus`, { timeout: 3000 });
+    await Promise.race([isOpen, page.locator(text).click()]);
+    return isOpen;
+  }, `${opened} to write in`);
+
 async function answerAlert(text: string): Promise<void> {
   await hasText(text, '[role="alertdialog"]');
   await page.click('[role="alertdialog"] button');
@@ -54,9 +62,7 @@ test('a result takes its place on the canvas of its placeholder, whichever is th
   const open = async (canvasId = '') =>
     (await setup.request(`/api/projects/default${canvasId && `/canvases/${canvasId}`}`)) as ProjectSnapshot;
   const add = async (canvasId: string, node: object) => {
-    const { revision: expectedRevision } = await open();
-    const request = { projectId: 'default', canvasId, expectedRevision, node };
-    assert.partialDeepStrictEqual(await setup.request('/api/canvas/add-node', request), { ok: true });
+    assert.partialDeepStrictEqual(await setup.edit('/api/canvas/add-node', { canvasId, node }), { ok: true });
   };
   const data = {
     status: 'ready',
@@ -138,16 +144,13 @@ test('a subtitle is written where it stands, on its own canvas, while others wor
   const moving = (async () => {
     while (!moves.isOver) {
       moves.count += 1;
-      const request = { projectId: 'default', canvasId: 'default', nodeId: 'result' };
-      const { revision: expectedRevision } = await openDefault();
       const patch = { position: { x: 40, y: 120 + moves.count } };
-      await setup.request('/api/canvas/update-node', { ...request, patch, expectedRevision });
+      await setup.edit('/api/canvas/update-node', { canvasId: 'default', nodeId: 'result', patch });
       await sleep(100);
     }
   })();
   for (const text of [' late', ' again']) {
-    await page.locator('button.cue-text ::-p-text(A gull)').click();
-    await page.waitForSelector('textarea.cue-text:focus');
+    await openText('button.cue-text ::-p-text(A gull)', 'textarea.cue-text');
     await page.keyboard.type(text);
     await page.keyboard.press('Enter');
   }
@@ -168,8 +171,7 @@ test('JSON that somebody else has changed is not written over, and the draft sta
   await bring(file('shots.json', '{"shots": 1}'));
   const field = '.file-editor textarea[aria-label="shots.json"]';
   const type = async (text: string) => {
-    await page.locator(field).click();
-    await page.waitForSelector(`${field}:not(:read-only):focus`);
+    await openText(field, `${field}:not(:read-only)`);
     await page.keyboard.type(text);
   };
   await type(' ');

@@ -211,13 +211,9 @@ test('a queue of films that is stopped finishes the one at work and orders no ot
   await until(async () => (await page.$$('.native-canvas-active video')).length === 2, 'both films');
 
   // The third film goes on where the second one ends.
-  const { document, revision } = (await setup.request('/api/projects/films')) as ProjectSnapshot;
   const ports = { sourcePortId: 'out_last_frame', targetPortId: 'in_first_frame' };
   const edge = { id: 'goes-on', sourceNodeId: 'owl', targetNodeId: 'hare', ...ports };
-  await setup.request('/api/canvas', {
-    ...{ projectId: 'films', expectedRevision: revision, action: 'test.link', summary: 'link' },
-    document: { ...document, edges: [...document.edges, edge] },
-  });
+  await setup.edit('/api/canvas/add-edge', { edge }, 'films');
   await page.click(`${card('hare')} .node-card-header`);
   await page.click(`${action('canvas.video-node.generate')}:enabled`);
   await page.waitForSelector('.native-canvas-active[data-node-id^="frame_"] img');
@@ -274,9 +270,7 @@ test('what a local model makes lands only on the canvas that it was asked on', T
   await setup.request(`/api/projects/${projectId}/canvases`, { canvasId: 'other' });
 
   const edit = async (path: string, change: JsonObject, canvasId = projectId) => {
-    const { revision } = (await setup.request(`/api/projects/${projectId}`)) as ProjectSnapshot;
-    const asked = { projectId, canvasId, expectedRevision: revision, ...change };
-    const answer = (await setup.request(`/api/canvas/${path}`, asked)) as { ok: boolean };
+    const answer = await setup.edit(`/api/canvas/${path}`, { canvasId, ...change }, projectId);
     assert.ok(answer.ok, JSON.stringify(answer).slice(0, 300));
   };
   const assets = async () => {

@@ -18,6 +18,7 @@ import type { LocalBackend } from '../config/contracts/local-backend-api.ts';
 import { createTestMedia } from '../local-backend/media/test-media.ts';
 import { copyComfyFolder } from '../stand-ins/comfy/comfy-folder.ts';
 import { applicationCanvas } from './canvas-page.ts';
+import { editNewest } from './stored-edit.ts';
 import { until } from './until.ts';
 
 const media = createTestMedia({ after });
@@ -137,8 +138,10 @@ test('who quits while films are queued is told to stop the queue first', async (
       data: { title: id, status: 'idle', slots: [], currentSlotIndex: 0, prompt: 'a fox', mediaRoute },
     },
   }));
-  const { revision: expectedRevision } = await ask('projectOpen', { projectId });
-  const added = await ask('projectCanonicalPatch', { projectId, expectedRevision, patch });
+  const added = await editNewest(
+    () => ask('projectOpen', { projectId }),
+    ({ revision: expectedRevision }) => ask('projectCanonicalPatch', { projectId, expectedRevision, patch }),
+  );
   assert.equal(added.ok, true);
   await page.keyboard.press('Escape');
   await until(async () => {

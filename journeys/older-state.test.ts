@@ -3,7 +3,6 @@ import assert from 'node:assert/strict';
 import { readdirSync, rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import type { ProjectSnapshot } from '../config/contracts/project-answers.ts';
 import { openBrowserSetup } from './browser-setup.ts';
 
 test('a canvas that comes back as an older state says from when it is', async (context) => {
@@ -11,10 +10,8 @@ test('a canvas that comes back as an older state says from when it is', async (c
   context.after(() => setup.close());
   await (await setup.open()).close();
   for (const id of ['first', 'second']) {
-    const { revision } = (await setup.request('/api/projects/default')) as ProjectSnapshot;
     const node = { id, type: 'text', data: { title: id, text: id } };
-    const body = { projectId: 'default', expectedRevision: revision, node };
-    assert.equal(((await setup.request('/api/canvas/add-node', body)) as { ok: boolean }).ok, true);
+    assert.equal((await setup.edit('/api/canvas/add-node', { node })).ok, true);
   }
   await setup.stopServer();
   const folder = join(setup.projectsRoot, 'default/canvases/current/checkpoints');

@@ -75,9 +75,8 @@ test('layers lie on each other, and leave as an archive', async () => {
       imageLayer: { role: index === 2 ? 'remaining-background' : `element-${index + 1}`, name, batchId },
     },
   }));
-  const { revision: expectedRevision } = await opened();
-  const request = { projectId: 'default', canvasId: 'default', expectedRevision, items };
-  assert.partialDeepStrictEqual(await setup.request('/api/assets/import-batch', request), { ok: true });
+  const request = { canvasId: 'default', items };
+  assert.partialDeepStrictEqual(await setup.edit('/api/assets/import-batch', request), { ok: true });
   const session = await setup.browser.target().createCDPSession();
   await session.send('Browser.setDownloadBehavior', { behavior: 'allow', downloadPath: folder });
   await page.locator('[data-node-id="layer-0"]').click();

@@ -45,11 +45,8 @@ if (enterSmallInternet({ addresses: [], hosts: [['comfy.test', '127.0.0.1']] }))
   const stored = async () => (await setup.request('/api/projects/default')) as ProjectSnapshot;
   const request = <Answer>(path: string, body?: object) => setup.request(path, body) as Promise<Answer>;
   /** As another page would. */
-  const change = (path: string, body: object) =>
-    until(async () => {
-      const { revision: expectedRevision } = await stored();
-      return (await request<{ ok: boolean }>(path, { projectId: 'default', expectedRevision, ...body })).ok;
-    }, path);
+  const change = async (path: string, body: object) =>
+    assert.partialDeepStrictEqual(await setup.edit(path, body), { ok: true });
   const nodes = async (kind: string) => (await stored()).document.nodes.filter(({ type }) => type === kind);
   const shot = async (name: string) => {
     if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/${name}.png` });

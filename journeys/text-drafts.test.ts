@@ -70,13 +70,11 @@ test('what was typed is back in its card, and saved', async () => {
 });
 
 test('a text that was changed meanwhile stays until the user decides', async () => {
-  const { revision, document } = await stored();
-  const [node] = document.nodes;
-  const changed: CanvasDocument = {
-    ...document,
-    nodes: [{ ...node!, data: { ...node!.data, text: 'theirs' } }],
-  };
-  await setup.request('/api/canvas', { projectId: 'film', expectedRevision: revision, document: changed });
+  const change = ({ nodes: [node] }: CanvasDocument) => ({
+    nodeId: node!.id,
+    patch: { data: { ...node!.data, text: 'theirs' } },
+  });
+  await setup.edit('/api/canvas/update-node', change, 'film');
   const page = await openPage();
   const restore = await page.waitForSelector('.text-card-message button');
   assert.equal(await storedText(), 'theirs');

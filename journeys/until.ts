@@ -11,7 +11,8 @@ export async function until<Found>(
   instead?: () => Promise<unknown>,
 ): Promise<Found> {
   const deadline = performance.now() + PATIENCE_MS;
-  for (;;) {
+  // What takes long is looked for less often: each look costs the very program that is waited for.
+  for (let pauseMs = 20; ; pauseMs = Math.min(pauseMs * 1.3, 250)) {
     const found = await Promise.resolve()
       .then(look)
       .catch(() => null as Found);
@@ -20,6 +21,6 @@ export async function until<Found>(
       const there = await instead?.().catch((error: unknown) => String(error));
       throw new Error(`Never came: ${what}${instead ? `, but ${JSON.stringify(there)}` : ''}`);
     }
-    await sleep(25);
+    await sleep(pauseMs);
   }
 }

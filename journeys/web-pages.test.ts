@@ -4,6 +4,7 @@ import { once } from 'node:events';
 import { createServer } from 'node:http';
 import { after, test } from 'node:test';
 import type { Frame } from 'puppeteer-core';
+import type { CanvasDocument } from '../config/contracts/canvas-document.ts';
 import type { ProjectSnapshot } from '../config/contracts/project-answers.ts';
 import type { WebPageCreated } from '../config/contracts/web-page.ts';
 import { enterSmallInternet } from '../local-backend/network/test-public-network.ts';
@@ -67,17 +68,11 @@ after(() => {
 const opened = async () => (await setup.request('/api/projects/default')) as ProjectSnapshot;
 /** Alone on the canvas, and in sight. */
 async function save(url: string): Promise<string> {
-  const before = await opened();
-  const nodeIds = before.document.nodes.map(({ id }) => id);
-  if (nodeIds.length > 0) {
-    const removal = { projectId: 'default', expectedRevision: before.revision, nodeIds };
-    await setup.request('/api/canvas/delete-nodes', removal);
-  }
-  const { revision: expectedRevision } = await opened();
+  const nodeIds = (await opened()).document.nodes.map(({ id }) => id);
+  if (nodeIds.length > 0) await setup.edit('/api/canvas/delete-nodes', { nodeIds });
   const position = { x: 40, y: 60 };
   const source = { kind: 'url', url: `http://site.test${url}` };
-  const request = { projectId: 'default', expectedRevision, source, position };
-  const answer = (await setup.request('/api/web-pages/create', request)) as WebPageCreated;
+  const answer = (await setup.edit('/api/web-pages/create', { source, position })) as WebPageCreated;
   assert.ok(answer.ok, JSON.stringify(answer));
   return answer.nodeId;
 }
@@ -291,10 +286,8 @@ test('a page can say what it likes: only what its user does counts', options, as
   const atRest = await storedHtml(nodeId);
   await moreMessages('while the user rests');
   assert.equal(await storedHtml(nodeId), atRest);
-  const { revision: expectedRevision, document: canvas } = await opened();
-  const locked = { ...canvas, canvasLocked: true };
-  const written = { projectId: 'default', expectedRevision, document: locked };
-  assert.partialDeepStrictEqual(await setup.request('/api/canvas', written), { ok: true });
+  const lock = (document: CanvasDocument) => ({ document: { ...document, canvasLocked: true } });
+  assert.partialDeepStrictEqual(await setup.edit('/api/canvas', lock), { ok: true });
   await page.waitForSelector('.web-page-controls[inert]');
   // What was on its way when the canvas was locked may still arrive.
   await moreMessages('after the lock');

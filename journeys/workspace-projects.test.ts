@@ -153,14 +153,9 @@ test('the page catches up with a server that went away, without being loaded aga
   assert.equal(notice, 'Projects can’t be reached now. Try again in a moment.');
 
   await setup.startServer();
-  const { revision, document: stored } = (await setup.request('/api/projects/A')) as ProjectSnapshot;
   const node = { id: 'n', type: 'text', position: { x: 0, y: 0 }, size: { width: 300, height: 200 } };
-  const nodes = [...stored.nodes, { ...node, data: { title: '', text: 'from elsewhere' } }];
-  await setup.request('/api/canvas', {
-    projectId: 'A',
-    expectedRevision: revision,
-    document: { ...stored, nodes },
-  });
+  const data = { title: '', text: 'from elsewhere' };
+  await setup.edit('/api/canvas/add-node', { node: { ...node, data } }, 'A');
   await page.goto(setup.sessionAddress());
   await until(async () => (await texts('A')).includes('written alone'), 'the text in the store');
   assert.deepEqual((await texts('A')).sort(), ['from elsewhere', 'written alone']);

@@ -2,10 +2,13 @@
 // With file names, only those tests.
 import { spawn } from 'node:child_process';
 import { globSync } from 'node:fs';
+import { join } from 'node:path';
 import { buildPage } from './build-page.ts';
 import { openVirtualDisplay } from './virtual-display.ts';
 
 const started = Date.now();
+/** Some hundred processes read the same sources: what the first of them compiles, the others take from here. */
+process.env.NODE_COMPILE_CACHE ??= join(import.meta.dirname, '../node_modules/.cache/compiled');
 
 function run(
   label: string,

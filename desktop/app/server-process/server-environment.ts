@@ -44,7 +44,7 @@ export function agentBridgeEnvironment(sources: ServerEnvironmentSources): NodeJ
     QUILLION_FFPROBE: mediaTool('ffprobe', layout, env, platform),
     ...sources.proxy,
     [HOST_PID_VARIABLE]: String(process.pid),
-    NODE_COMPILE_CACHE: join(app.path('userData'), COMPILED_CODE),
+    NODE_COMPILE_CACHE: env.NODE_COMPILE_CACHE || join(app.path('userData'), COMPILED_CODE),
     QUILLION_DESKTOP_COMFY_PREWARM: '1',
     QUILLION_AGENT_PORT: String(port),
     QUILLION_ALLOWED_ORIGINS: env.QUILLION_ALLOWED_ORIGINS || (isFile ? 'file://' : developmentOrigins(env)),

@@ -1,0 +1,22 @@
+// How journeys edit a project while its page is open: the page stores too, at least the first sizes of its cards.
+import type { CanvasDocument } from '../config/contracts/canvas-document.ts';
+
+interface Newest {
+  readonly revision: number;
+  readonly document: CanvasDocument;
+}
+export interface EditAnswer {
+  readonly ok: boolean;
+  readonly error?: unknown;
+}
+
+/** What was overtaken by another edit is asked again on top of that one, as every other program has to. */
+export async function editNewest<Answer extends EditAnswer>(
+  open: () => Promise<Newest>,
+  write: (newest: Newest) => Promise<Answer>,
+): Promise<Answer> {
+  for (;;) {
+    const answer = await write(await open());
+    if (answer.ok || answer.error !== 'revision_conflict') return answer;
+  }
+}
