@@ -77,10 +77,10 @@ export function createTransformOperations({ transform, check }: TransformRunner)
   async function carryOut(running: Running, request: JsonObject): Promise<void> {
     const { operation, controller } = running;
     const { signal } = controller;
+    const { operationId, projectId, voiceId, sourceNodeId } = operation;
     if (signal.aborted) return change(running, { status: 'cancelled', stage: 'cancelled', error: CANCELLED });
     change(running, { status: 'running', stage: 'preparing' });
     try {
-      const { operationId, projectId, voiceId } = operation;
       const result = await transform(request, {
         ...{ operationId, signal, cancel: () => void cancel({ projectId, voiceId, operationId }) },
         onProgress({ stage, progress }) {
@@ -99,7 +99,9 @@ export function createTransformOperations({ transform, check }: TransformRunner)
         ...{ status, stage: status, error, ...(recovery && { recovery }) },
         ...(status === 'failed' &&
           isFailure(thrown) && { errorCode: thrown.code, errorValues: thrown.values }),
-        ...(isExplained && { failure: { ...told, operationId: operation.operationId } }),
+        ...(isExplained && {
+          failure: { ...told, operationId, sourceNodeId, sourceAssetId: textOf(request.assetId) },
+        }),
       });
     }
   }

@@ -1,0 +1,22 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { createTransformOperations, SELECTION_INCOMPLETE } from './transform-operations.ts';
+
+test('a selection that was incomplete is told with the node and the picture that it was made on', async () => {
+  const told = { code: SELECTION_INCOMPLETE, diagnostics: { missingRegions: ['foreground'] } };
+  const operations = createTransformOperations({
+    check: () => ({ actionId: 'image.remove-bg' }),
+    transform: async () => {
+      throw Object.assign(new Error('no foreground'), { nativeTransformFailure: told });
+    },
+  });
+  const request = { projectId: 'film', assetId: 'asset:cat', sourceNodeId: 'cat' };
+  const { operationId } = operations.start(request).operation;
+  const look = () => operations.status({ projectId: 'film', operationId }).operation;
+  while (look().status !== 'failed') await sleep(1);
+  assert.deepEqual(look().failure, {
+    ...told,
+    ...{ operationId, sourceNodeId: 'cat', sourceAssetId: 'asset:cat' },
+  });
+});
