@@ -1,11 +1,11 @@
 // What the page keeps in the browser. Storage may be full, or switched off so that even naming it fails; what it would
 // hold then lasts as long as the page.
 
-type Place = () => Storage;
+type Place<Use extends keyof Storage> = () => Pick<Storage, Use>;
 
-const forGood: Place = () => localStorage;
+const forGood = () => localStorage;
 
-export function recall(key: string, place = forGood): string | null {
+export function recall(key: string, place: Place<'getItem'> = forGood): string | null {
   try {
     return place().getItem(key);
   } catch {
@@ -13,13 +13,13 @@ export function recall(key: string, place = forGood): string | null {
   }
 }
 
-export function remember(key: string, text: string, place = forGood): void {
+export function remember(key: string, text: string, place: Place<'setItem'> = forGood): void {
   try {
     place().setItem(key, text);
   } catch {}
 }
 
-export function forget(key: string, place = forGood): void {
+export function forget(key: string, place: Place<'removeItem'> = forGood): void {
   try {
     place().removeItem(key);
   } catch {}

@@ -1,4 +1,6 @@
 import { useCallback, useState } from 'react';
+import { isText, listOf, parsedJson } from '../../config/contracts/json-values.ts';
+import { recall, remember } from '../backend/stored-text.ts';
 
 /** A set of ids that this installation remembers, such as the pinned projects. */
 export function useStoredIds(
@@ -12,22 +14,11 @@ export function useStoredIds(
       if (isIn) next.add(id);
       else next.delete(id);
       setIds(next);
-      try {
-        localStorage.setItem(key, JSON.stringify([...next]));
-      } catch {
-        // It then holds for this window alone.
-      }
+      remember(key, JSON.stringify([...next]));
     },
     [key],
   );
   return [ids, put];
 }
 
-function readIds(key: string): Set<string> {
-  try {
-    const stored: unknown = JSON.parse(localStorage.getItem(key) ?? '[]');
-    return new Set(Array.isArray(stored) ? stored.filter((id) => typeof id === 'string') : []);
-  } catch {
-    return new Set();
-  }
-}
+const readIds = (key: string): Set<string> => new Set(listOf(parsedJson(recall(key) ?? '')).filter(isText));

@@ -6,6 +6,7 @@ import { failureOf } from '../../config/contracts/failure.ts';
 import { DEFAULT_PROJECT_ID, PROJECT_ID } from '../../config/contracts/identifiers.ts';
 import type { LocalBackend } from '../../config/contracts/local-backend-api.ts';
 import { readBridgeSessionToken } from '../backend/bridge-session.ts';
+import { recall, remember } from '../backend/stored-text.ts';
 import { type CanvasStore, createCanvasStore } from '../model/canvas-store.ts';
 import { announceSaveFailure, SAVE_RECEIPT_EVENT } from '../model/saving/save-notices.ts';
 import { flushPersistenceScope } from '../persistence/persistence-registry.ts';
@@ -209,7 +210,7 @@ export function createWorkspace(host: WorkspaceHost): Workspace {
       active.state.subscribe(
         onChange(activeId, () => {
           canvas().dispose();
-          remember(page, activeId());
+          rememberProject(page, activeId());
           open.setState({ canvas: createCanvas(activeId()) });
           followCanvas();
           void connect();
@@ -231,7 +232,7 @@ export function createWorkspace(host: WorkspaceHost): Workspace {
     };
     page.addEventListener('hashchange', takeSession);
     page.addEventListener('focus', readLists);
-    remember(page, activeId());
+    rememberProject(page, activeId());
     followCanvas();
     void connect();
     void catalog.load();
@@ -306,26 +307,16 @@ function withDefaultProject(
 function firstProject(page: Window): string {
   const { projectId, workspaceRequested } = readWorkspaceQuery(page.location.search);
   if (projectId || workspaceRequested) return projectId;
-  const stored = [() => page.sessionStorage, () => page.localStorage].map((storage) =>
-    attempt(() => storage().getItem(ACTIVE_PROJECT_KEY)),
-  );
+  const stored = placesOf(page).map((place) => recall(ACTIVE_PROJECT_KEY, place));
   return stored.find((id) => id && PROJECT_ID.test(id)) ?? '';
 }
 
 /** For this window when it loads again, and for the next start. */
-function remember(page: Window, projectId: string): void {
-  attempt(() => page.sessionStorage.setItem(ACTIVE_PROJECT_KEY, projectId));
-  attempt(() => page.localStorage.setItem(ACTIVE_PROJECT_KEY, projectId));
+function rememberProject(page: Window, projectId: string): void {
+  for (const place of placesOf(page)) remember(ACTIVE_PROJECT_KEY, projectId, place);
 }
 
-/** Storage may be full or switched off; what it would hold is then not known. */
-function attempt<Value>(work: () => Value): Value | undefined {
-  try {
-    return work();
-  } catch {
-    return undefined;
-  }
-}
+const placesOf = (page: Window) => [() => page.sessionStorage, () => page.localStorage];
 
 /** Calls back when what it reads is another value than before. */
 function onChange<Value>(read: () => Value, changed: () => void): () => void {

@@ -1,6 +1,8 @@
 // A project's view from one start to the next. It keeps the canvas point at the centre, so that a window of
 // another size opens on the same place.
 import type { CanvasViewport } from '../../../config/contracts/canvas-document.ts';
+import { isObject, parsedJson } from '../../../config/contracts/json-values.ts';
+import { recall, remember } from '../../backend/stored-text.ts';
 import { MAX_ZOOM, MIN_ZOOM } from './viewport-math.ts';
 
 interface CanvasViewportRecord {
@@ -24,11 +26,7 @@ export function persistCanvasViewport(
     centerY: (height / 2 - y) / zoom,
     zoom,
   };
-  try {
-    localStorage.setItem(storageKey(key), JSON.stringify(record));
-  } catch {
-    // The next start then opens on the document's own view.
-  }
+  remember(storageKey(key), JSON.stringify(record));
 }
 
 export function restoreCanvasViewport(
@@ -44,17 +42,13 @@ export function restoreCanvasViewport(
 }
 
 function readRecord(key: string): CanvasViewportRecord | null {
-  try {
-    const record: unknown = JSON.parse(localStorage.getItem(storageKey(key)) ?? 'null');
-    return isRecord(record) ? record : null;
-  } catch {
-    return null;
-  }
+  const record = parsedJson(recall(storageKey(key)) ?? '');
+  return isRecord(record) ? record : null;
 }
 
 function isRecord(value: unknown): value is CanvasViewportRecord {
-  if (typeof value !== 'object' || value === null) return false;
-  const { version, centerX, centerY, zoom } = value as Partial<CanvasViewportRecord>;
+  if (!isObject(value)) return false;
+  const { version, centerX, centerY, zoom } = value;
   return (
     version === 1 &&
     Number.isFinite(centerX) &&

@@ -1,6 +1,7 @@
 // Earlier states of the memory, kept by this browser.
 import { listOf, objectOf, parsedJson, textOf } from '../../../config/contracts/json-values.ts';
 import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
+import { recall, remember } from '../../backend/stored-text.ts';
 import { type MemoryEntry, memoryEntriesIn, ofScope } from './memory-entry.ts';
 
 export interface MemorySnapshot {
@@ -19,12 +20,8 @@ const MOST = 20;
 let cached: MemorySnapshot[] = [];
 
 export function readMemorySnapshots(): MemorySnapshot[] {
-  try {
-    const stored = parsedJson(localStorage.getItem(STORAGE_KEY) ?? '');
-    if (stored !== undefined) cached = listOf(stored).map(objectOf).map(snapshotIn).filter(isSound);
-  } catch {
-    // Without storage they last as long as the page.
-  }
+  const stored = parsedJson(recall(STORAGE_KEY) ?? '');
+  if (stored !== undefined) cached = listOf(stored).map(objectOf).map(snapshotIn).filter(isSound);
   return cached;
 }
 
@@ -48,11 +45,7 @@ export function createMemorySnapshot(
 
 export function keepMemorySnapshots(snapshots: MemorySnapshot[]): MemorySnapshot[] {
   cached = snapshots;
-  try {
-    localStorage.setItem(STORAGE_KEY, JSON.stringify(snapshots));
-  } catch {
-    // As above.
-  }
+  remember(STORAGE_KEY, JSON.stringify(snapshots));
   return snapshots;
 }
 

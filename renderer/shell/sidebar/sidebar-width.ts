@@ -1,4 +1,5 @@
 // The sidebar's width and whether it is folded to a rail, from one start to the next.
+import { recall, remember } from '../../backend/stored-text.ts';
 import { clampSidebarWidth } from '../layout/responsive-layout.ts';
 
 type Store = Pick<Storage, 'getItem' | 'setItem'>;
@@ -19,31 +20,17 @@ export interface NavigationStorage {
 
 export function createNavigationStorage(storage: () => Store): NavigationStorage {
   let lastWritten: number | undefined;
-  const read = (key: string): string | null => {
-    try {
-      return storage().getItem(key);
-    } catch {
-      return null;
-    }
-  };
-  const write = (key: string, value: string) => {
-    try {
-      storage().setItem(key, value);
-    } catch {
-      // The preference then holds for this window alone.
-    }
-  };
   function writeWidth(width: number): void {
     const rounded = Math.round(width);
     if (rounded === lastWritten) return;
     lastWritten = rounded;
-    write(WIDTH_KEY, String(rounded));
+    remember(WIDTH_KEY, String(rounded), storage);
   }
   return Object.freeze<NavigationStorage>({
-    readCollapsed: () => read(MODE_KEY) === 'rail',
-    writeCollapsed: (collapsed) => write(MODE_KEY, collapsed ? 'rail' : 'full'),
+    readCollapsed: () => recall(MODE_KEY, storage) === 'rail',
+    writeCollapsed: (collapsed) => remember(MODE_KEY, collapsed ? 'rail' : 'full', storage),
     readWidth() {
-      const stored = Number(read(WIDTH_KEY) ?? Number.NaN);
+      const stored = Number(recall(WIDTH_KEY, storage) ?? Number.NaN);
       return Number.isFinite(stored) && stored > 0 ? clampSidebarWidth(stored) : DEFAULT_WIDTH;
     },
     writeWidth,
