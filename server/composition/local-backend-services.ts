@@ -86,6 +86,7 @@ export function createLocalBackendServices(
   { projectRepository, projectsRoot, resourceRoot }: LocalBackendServiceOptions,
 ) {
   if (!projectRepository) throw new Error('PROJECT_REPOSITORY_REQUIRED');
+  const layout = createApplicationResourceLayout(projectRoot, resourceRoot);
   const eventBus = createProjectEventBus();
   const projectFileStorage = createProjectFileStorage(projectRoot, { projectsRoot });
   const digests = createFileDigests();
@@ -146,7 +147,7 @@ export function createLocalBackendServices(
   const hostApplicationService = createHostApplicationRegistry({
     userDataPath: join(projectsRoot, '.quillion'),
   });
-  const mediaRuntimes = createMediaRuntimes(createApplicationResourceLayout(projectRoot, resourceRoot), {
+  const mediaRuntimes = createMediaRuntimes(layout, {
     getManagedRoot: () => configuredManagedRoot(projectsRoot),
     getModelIndex: () => models.readModelFiles(),
     getModelProductConfiguration: async () =>
@@ -154,12 +155,12 @@ export function createLocalBackendServices(
     hostApplications: hostApplicationService,
     getManagedRootCandidates: () => discoverManagedRootCandidates(projectsRoot, projectRoot),
   });
-  const looking = {
+  const mediaFiles = {
     ...{ repository: projectRepository, storage: projectFileStorage, mediaProbe, digests },
     ffmpegCandidates: resolveMediaBinaryCandidates('ffmpeg', { projectRoot, resourcesRoot: resourceRoot }),
   };
   const mediaInspectionService = createMediaInspectionService({
-    ...{ ...looking, resolveForegroundReference, imageProcessor: mediaRuntimes.imageProcessor },
+    ...{ ...mediaFiles, resolveForegroundReference, imageProcessor: mediaRuntimes.imageProcessor },
   });
   const fileService = createFileService(projectRepository, projectFileStorage, mediaProbe, voiceLibrary);
   const canvasService = createCanvasService(projectRepository, eventBus);
@@ -188,15 +189,13 @@ export function createLocalBackendServices(
       workflowCatalog: catalogs.workflowCatalogService,
       ...(models.productExecutionService && { productExecutionService: models.productExecutionService }),
     },
-    { projectsRoot, configRoot: createApplicationResourceLayout(projectRoot, resourceRoot).configRoot },
+    { projectsRoot, configRoot: layout.configRoot },
   );
   const agentProviderSettingsService = createAgentProviderSettings({
     userDataPath: join(projectRoot, '.quillion'),
     overridePath:
       process.env.QUILLION_PROVIDER_OVERRIDE || join(projectRoot, '.quillion', 'agent-providers.local.json'),
-    bundledConfigPath: shippedProviderFile(
-      createApplicationResourceLayout(projectRoot, resourceRoot).configRoot,
-    ),
+    bundledConfigPath: shippedProviderFile(layout.configRoot),
   });
   // Operations name their services by these members; one that isn't here is still to come.
   const services = Object.freeze({
@@ -216,19 +215,12 @@ export function createLocalBackendServices(
     dependencyService: createAssetDependencyService(projectRepository, eventBus),
     mediaService,
     mediaTransformService: createMediaTransformService({
-      repository: projectRepository,
-      storage: projectFileStorage,
-      ...{ mediaProbe, voiceLibrary, runtimes: mediaRuntimes },
+      ...mediaFiles,
+      ...{ voiceLibrary, runtimes: mediaRuntimes },
     }),
     mediaInspectionService,
-    vexloVideoAnalysis: createVexloVideoAnalysisService({
-      ...{ ...looking, layout: createApplicationResourceLayout(projectRoot, resourceRoot) },
-    }),
-    clipExportService: createClipExportService({
-      repository: projectRepository,
-      storage: projectFileStorage,
-      ...{ digests, mediaProbe, resourceRoot },
-    }),
+    vexloVideoAnalysis: createVexloVideoAnalysisService({ ...mediaFiles, layout }),
+    clipExportService: createClipExportService({ ...mediaFiles, resourceRoot }),
     mediaStreams: createProjectMediaStreamAuthority(mediaService),
     configurationResources: createConfigurationResourceService({
       comfy: comfyConnectionService,
@@ -241,8 +233,7 @@ export function createLocalBackendServices(
     }),
     agentProviderSettingsService,
     codexImageGenerationService: createCodexImageGenerationService({
-      ...{ repository: projectRepository, storage: projectFileStorage, mediaProbe },
-      ffmpegCandidates: resolveMediaBinaryCandidates('ffmpeg', { projectRoot, resourcesRoot: resourceRoot }),
+      ...mediaFiles,
       resolveCli: () => resolveCodexImageCli({ projectRoot, providerSettings: agentProviderSettingsService }),
     }),
     snapshotStagingService: createSnapshotStagingService({ projectsRoot }),
