@@ -66,6 +66,7 @@ export interface DesktopApp extends Events<AppEvents> {
 const GPU_CHECK_MS = 20_000;
 const EXIT_BOUND_MS = 8000;
 const SAME_SIGNAL_MS = 500;
+const INSISTING_MS = 10_000;
 
 export function createApp(
   application: Application,
@@ -120,16 +121,12 @@ export function createApp(
     exit(0);
   }
 
-  // The first signal asks like a closing window does, the second one doesn't. A terminal sends its own to every process
-  // in it, and the parents among them pass it on: what comes at once is one signal.
-  let signalled = Number.POSITIVE_INFINITY;
+  const meaningOf = createSignalReader();
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
     process.on(signal, () => {
-      if (performance.now() - signalled > SAME_SIGNAL_MS) exit(1);
-      else if (signalled === Number.POSITIVE_INFINITY) {
-        signalled = performance.now();
-        quit();
-      }
+      const meaning = meaningOf(performance.now());
+      if (meaning === 'insists') exit(1);
+      else if (meaning === 'asks') quit();
     });
   }
 
@@ -160,6 +157,20 @@ export function createApp(
       next = args;
     },
   });
+}
+
+/**
+ * A signal asks like a closing window does, and a second one soon after it insists. Later on the user may have answered, and
+ * stayed. A terminal sends its own to every process in it, and the parents among them pass it on: what comes at once is one.
+ */
+export function createSignalReader() {
+  let last = Number.NEGATIVE_INFINITY;
+  return (now: number): 'asks' | 'insists' | 'repeats' => {
+    const since = now - last;
+    if (since <= SAME_SIGNAL_MS) return 'repeats';
+    last = now;
+    return since <= INSISTING_MS ? 'insists' : 'asks';
+  };
 }
 
 /** The browser replaces a lost GPU process in silence; only its process number tells. */
