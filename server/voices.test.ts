@@ -125,6 +125,10 @@ test(
     assert.equal(Buffer.from(await sound.arrayBuffer()).toString('latin1', 0, 4), 'RIFF');
     assert.deepEqual([runtime.starts().length, await isListening()], [1, false]);
 
+    const garbled = await speak('garbled', { voiceAdjustment: { pitch: 3 } });
+    assert.equal(garbled.status, 'recoverable-output', JSON.stringify(garbled));
+    assert.ok(existsSync(garbled.recoverableOutputPath), 'speech whose voice could not be adjusted is kept');
+
     const reference = join(models, 'anna.mp3');
     await placeSound(reference, 3);
     const styled = { voicePath: reference, voiceText: 'Hello.', emotion: 'happy' };
@@ -132,7 +136,7 @@ test(
       const line = await speak(`Line ${index}`, { audioBatch: { id: BATCH, last } }, styled);
       assert.equal(line.ok, true, JSON.stringify(line));
     }
-    assert.deepEqual([runtime.starts().length, await isListening()], [2, false]);
+    assert.deepEqual([runtime.starts().length, await isListening()], [3, false]);
     assert.partialDeepStrictEqual(runtime.requests().at(-1), {
       ...{ text: 'Line 2', mode: 'instruct2', prompt_audio: reference, prompt_text: 'Hello.' },
     });

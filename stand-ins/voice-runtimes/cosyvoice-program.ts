@@ -91,6 +91,7 @@ function serve(): void {
 async function speak(body: Record<string, string>): Promise<Buffer> {
   appendFileSync(join(root, 'requests'), `${JSON.stringify(body)}\n`);
   if (body.text?.startsWith('slowly')) await sleep(600_000);
+  if (body.text?.startsWith('garbled')) return Buffer.from('RIFF____WAVE'.padEnd(100, '?'));
   const folder = mkdtempSync(join(tmpdir(), 'fabrio-said-'));
   const file = join(folder, 'said.wav');
   const words = `aevalsrc=0.5*sin(2*PI*t*(300+60*sin(5*t)))*abs(sin(9*t)):d=${0.5 + (body.text?.length ?? 0) / 20}`;

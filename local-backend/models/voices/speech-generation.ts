@@ -91,7 +91,7 @@ const PACK_UNSUPPORTED =
 export function createSpeechGeneration(options: SpeechGenerationOptions, speaking: SpeakingWorker) {
   const { projectRepository, fileStorage, mediaProbe } = options;
   const { activity, client, settings, life } = speaking;
-  const { projectFolder, capture, settle } = createSpeechSettlement(options);
+  const { projectFolder, capture, settle, keepSpoken } = createSpeechSettlement(options);
 
   return async function generate(given: AdapterGenerationRequest): Promise<JsonObject> {
     const request = readSpeechRequest(given, settings());
@@ -102,7 +102,9 @@ export function createSpeechGeneration(options: SpeechGenerationOptions, speakin
     if (!captured || preview) {
       return { ...(await generatedSpeechPreview(bytes, request.adjustment, normalizeDialogueLoudness)) };
     }
-    const adjusted = await adjustGeneratedWav(bytes, request.adjustment);
+    const adjusted = await adjustGeneratedWav(bytes, request.adjustment).catch((reason) =>
+      keepSpoken(request.projectId, bytes, reason),
+    );
     return settle(request, 'cosyvoice', adjusted, voiceMetadata, captured);
   };
 

@@ -1,5 +1,6 @@
 // Brings what was spoken into its project, against what the canvas was when the speech began.
 import { randomUUID } from 'node:crypto';
+import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import {
   type AudioGenerationRecipe,
@@ -7,6 +8,7 @@ import {
   audioGenerationRecipeMatches,
 } from '../../../config/canvas-model/kinds/audio-recipe.ts';
 import { type JsonObject, listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import { makeFolderIn } from '../../files/folder-in.ts';
 import type { ProjectFileStorage } from '../../files/project-file-storage.ts';
 import type { MediaProbeService } from '../../media/probe/media-probe-service.ts';
 import {
@@ -33,6 +35,8 @@ export interface OutputBasis {
 
 type Provider = 'cosyvoice' | 'rvc';
 
+const EXPORTS = 'exports';
+
 export function createSpeechSettlement({
   projectRepository,
   fileStorage,
@@ -41,7 +45,7 @@ export function createSpeechSettlement({
   const projectFolder = (projectId: string) => fileStorage.roots(projectId).project;
   const settlement = createGeneratedOutputSettlement({
     repository: projectRepository,
-    exportRootFor: (projectId) => join(projectFolder(projectId), 'exports'),
+    exportRootFor: (projectId) => join(projectFolder(projectId), EXPORTS),
     mediaProbe,
   });
 
@@ -66,6 +70,14 @@ export function createSpeechSettlement({
         : undefined,
     );
     return { basis, recipe: audioGenerationRecipe(source) } satisfies OutputBasis;
+  }
+
+  /** Speech took minutes, and stays as it was spoken when something after it fails. */
+  async function keepSpoken(projectId: string, bytes: Buffer, reason: unknown): Promise<never> {
+    const folder = await makeFolderIn(projectFolder(projectId), EXPORTS);
+    const file = join(folder, `generated-cosyvoice-${randomUUID()}.wav`);
+    await writeFile(file, bytes, { flag: 'wx' });
+    throw new KeptOutputError(reason, file);
   }
 
   async function settle(
@@ -107,5 +119,5 @@ export function createSpeechSettlement({
     };
   }
 
-  return { projectFolder, capture, settle };
+  return { projectFolder, capture, settle, keepSpoken };
 }
