@@ -44,6 +44,13 @@ export function createSidebarOperations(workspace: Workspace, run: ActionRunner)
     return isDone;
   };
 
+  async function reveal(path: string): Promise<void> {
+    const show = backend()?.revealPath;
+    if (!show) throw new Error('folder_opening_unsupported');
+    const answer = await show(path);
+    if (answer?.ok === false) throw thrown(answer.error ? answer : 'folder_opening_failed');
+  }
+
   return Object.freeze<SidebarOperations>({
     handleNewWindow: () => run('新建窗口', async () => backend()?.newWorkspaceWindow?.()),
     handleCreateProject: () => run('新建项目', () => catalog.createProject()),
@@ -74,10 +81,7 @@ export function createSidebarOperations(workspace: Workspace, run: ActionRunner)
       runWithNotice('打开所在文件夹', '已在文件资源管理器中打开。', async () => {
         const { projectDirectory } = { ...(await backend()?.projectDiagnostics?.({ projectId })) };
         if (!projectDirectory) throw new Error('project_folder_unknown');
-        const reveal = backend()?.revealPath;
-        if (!reveal) throw new Error('folder_opening_unsupported');
-        const answer = await reveal(projectDirectory);
-        if (answer?.ok === false) throw thrown(answer.error ? answer : 'folder_opening_failed');
+        await reveal(projectDirectory);
       }),
     handleOpenCanvas: ({ projectId }, canvasId) =>
       run('打开创作页', () => workspace.openCanvas(projectId, canvasId)),
@@ -112,12 +116,13 @@ export function createSidebarOperations(workspace: Workspace, run: ActionRunner)
         lastArchive = (await catalog.archiveProject(projectId)).archivePath;
       });
       if (!isDone) return false;
-      const text = finding('project_archived', { path: lastArchive });
-      const reveal = backend()?.revealPath;
-      if (!reveal) await showAlert(text, '归档项目');
+      const path = lastArchive;
+      const text = finding('project_archived', { path });
+      if (!backend()?.revealPath) await showAlert(text, '归档项目');
       else {
         const labels = { confirmLabel: '打开所在文件夹', cancelLabel: '知道了' };
-        if (await confirmAction({ title: '归档项目', text, ...labels })) await reveal(lastArchive);
+        const isWanted = await confirmAction({ title: '归档项目', text, ...labels });
+        if (isWanted) await run('打开所在文件夹', () => reveal(path));
       }
       return true;
     },
