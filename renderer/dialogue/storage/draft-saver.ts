@@ -27,8 +27,6 @@ export interface DraftSaver extends DialogueDraftSaver {
   readonly script: WrittenText['state'];
   /** What could not be saved is given up. */
   giveUp(): void;
-  /** The workspace is gone: what it could not save is free for the next one. */
-  left(): void;
 }
 
 type Occasion = 'on the way' | 'window closes' | 'finished';
@@ -47,9 +45,7 @@ export function createDraftSaver(input: () => DialogueSaverInput): DraftSaver {
   /** Up to here the project has the script, though perhaps not the whole sound of it. */
   let stored = 0;
   const textOf = (draft: AudioDialogueDraft | undefined) => canonicalPluginStateJSON(draft) ?? '';
-  const script = createStore(() => ({
-    ...{ draft: '', savedText: textOf(base), isDirty: false, message: undefined as unknown },
-  }));
+  const script = createStore(() => ({ draft: '', savedText: textOf(base), isDirty: false }));
   let followed: AudioDialogueDraft | undefined;
   let running: { readonly done: Promise<void>; readonly stop: AbortController } | undefined;
 
@@ -164,7 +160,6 @@ export function createDraftSaver(input: () => DialogueSaverInput): DraftSaver {
 
     script,
     giveUp: () => noteStored(changes),
-    left: () => script.setState({ message: 'left' }),
 
     register() {
       const { projectId, nodeId } = input().target;

@@ -27,7 +27,6 @@ export function useKeptScript(
     // The workspace saves by itself what it shows.
     save: async () => true,
   });
-  // After the keeper, which looks for it only once it has left.
-  useEffect(() => saver.left, [saver]);
+  useEffect(() => () => keeper.leave(Promise.resolve()), [keeper]);
   return keeper;
 }

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { createStore } from 'zustand/vanilla';
 import { createTextDraftKeeper } from './text-draft-keeper.ts';
 import type { TextDraft, TextDrafts } from './text-drafts.ts';
 import { createTextNodeEditor } from './text-node-editor.ts';
@@ -39,9 +40,10 @@ test('a draft that waits for an answer outlives what is typed and saved meanwhil
   assert.deepEqual([keeper.offers.getState(), kept.get('n')], [[earlier], [earlier]]);
 
   editor.write('theirs and mine');
-  keeper.leave();
+  const settled = editor.settle();
+  keeper.leave(settled);
   assert.deepEqual(kept.get('n'), [{ text: 'theirs and mine', base: 'theirs' }, earlier]);
-  await editor.saveTextNode();
+  await settled;
   assert.deepEqual(kept.get('n'), [earlier]);
   assert.deepEqual(said, [true, false]);
 
@@ -49,4 +51,33 @@ test('a draft that waits for an answer outlives what is typed and saved meanwhil
   await keeper.restoreOffer();
   assert.deepEqual(writes, ['theirs and mine', 'still typing', 'lost words']);
   assert.deepEqual(kept.get('n'), []);
+});
+
+test('what a card on a locked canvas could not save is free for the next one', async () => {
+  const kept = new Map<string, readonly TextDraft[]>();
+  const turns = new Map<string, Promise<void>>();
+  const drafts: TextDrafts = {
+    read: async (key) => kept.get(key) ?? [],
+    write: async (key, list) => void kept.set(key, list),
+    own(key, work) {
+      const turn = (turns.get(key) ?? Promise.resolve()).then(work);
+      turns.set(key, turn);
+      return turn;
+    },
+  };
+  const card = () => {
+    const state = createStore(() => ({ draft: 'first', savedText: 'first', isDirty: false }));
+    const write = (draft: string) => state.setState({ draft, isDirty: draft !== 'first' });
+    const text = { state, write };
+    const keeper = createTextDraftKeeper({
+      ...{ text, save: async () => false, drafts, key: 'n', onDirtyChange() {} },
+    });
+    return { text, keeper };
+  };
+  const locked = card();
+  locked.text.write('first words');
+  locked.keeper.leave(Promise.resolve());
+  const next = card();
+  await next.keeper.recover();
+  assert.equal(next.text.state.getState().draft, 'first words');
 });

@@ -5,7 +5,7 @@ import type { TextDraft, TextDrafts } from './text-drafts.ts';
 /** A text that is written on a card. */
 export interface WrittenText {
   readonly state: Pick<
-    StoreApi<{ draft: string; savedText: string; isDirty: boolean; message: unknown }>,
+    StoreApi<{ draft: string; savedText: string; isDirty: boolean }>,
     'getState' | 'subscribe'
   >;
   write(draft: string): void;
@@ -32,8 +32,8 @@ export interface TextDraftKeeper {
   putAside(): void;
   /** The page may be gone in a moment. */
   keepNow(): void;
-  /** The card is gone. What it could not save is free for the next one. */
-  leave(): void;
+  /** The card is gone. What it could not save in the end is free for the next one. */
+  leave(settled: Promise<unknown>): void;
 }
 
 const WRITE_EVERY_MS = 500;
@@ -43,7 +43,6 @@ export function createTextDraftKeeper(options: TextDraftKeeperOptions): TextDraf
   const offers = createStore<readonly TextDraft[]>(() => []);
   let timer: ReturnType<typeof setTimeout> | undefined;
   let release: (() => void) | null = null;
-  let hasLeft = false;
 
   function keep(): void {
     clearTimeout(timer);
@@ -70,7 +69,7 @@ export function createTextDraftKeeper(options: TextDraftKeeperOptions): TextDraf
     } else if (now.draft !== before.draft || !before.isDirty) {
       if (!release) hold();
       timer ??= setTimeout(keep, WRITE_EVERY_MS);
-    } else if (hasLeft && now.message) letGo();
+    }
   });
 
   function keepNow(): void {
@@ -119,9 +118,9 @@ export function createTextDraftKeeper(options: TextDraftKeeperOptions): TextDraf
       const { draft, savedText } = editor.state.getState();
       offers.setState([{ text: draft, base: savedText }, ...offers.getState()], true);
     },
-    leave() {
-      hasLeft = true;
+    leave(settled) {
       keepNow();
+      settled.then(letGo, letGo);
     },
   });
 }

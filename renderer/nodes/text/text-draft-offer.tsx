@@ -15,7 +15,7 @@ export interface KeptText {
   canRecover: boolean;
 }
 
-/** Keeps what is typed in the card, and brings back what an earlier page left. */
+/** Keeps what is typed in the card, and brings back what an earlier page left. Tell the keeper when the card goes. */
 export function useTextDraftKeeper({
   text,
   save,
@@ -36,7 +36,6 @@ export function useTextDraftKeeper({
     return () => mounted.abort();
   }, [keeper, canRecover]);
   useEffect(() => onPageLeaving(keeper.keepNow), [keeper]);
-  useEffect(() => keeper.leave, [keeper]);
   return keeper;
 }
 

@@ -24,11 +24,11 @@ import { useNodeToolbarToolPreference } from '../../canvas-view/cards/node-toolb
 import { useCanvasSurface } from '../../canvas-view/surface/surface-context.ts';
 import { useAddToChat } from '../../chat/add-to-chat.ts';
 import { useTranslate } from '../../i18n/language.tsx';
-import { registerPersistenceParticipant } from '../../persistence/persistence-registry.ts';
 import { isComposing } from '../../ui/surfaces/surface-stack.ts';
 import { renderNodeFrame } from '../frame/node-frame.tsx';
 import { useAutoNodeSize } from '../frame/use-auto-node-size.ts';
 import { useNodeEditing } from '../frame/use-node-editing.ts';
+import { useSettling } from '../frame/use-settling.ts';
 import { NodeActionBar } from '../toolbar/node-action-bar.tsx';
 import { NodeToolbarTools } from '../toolbar/node-toolbar-tools.tsx';
 import type { NodeToolbarTool } from '../toolbar/node-tools.ts';
@@ -78,19 +78,7 @@ export function TextNodeCard(props: NodeCardProps) {
 
   const text = textOf(node.data.text);
   useEffect(() => editor.follow(text), [editor, text]);
-  useEffect(() => {
-    const unregister = registerPersistenceParticipant({
-      scope: { projectId, resource: 'text-document' },
-      label: '文本节点',
-      prepare: editor.settle,
-      flush: editor.settle,
-      dirty: editor.isUnsettled,
-    });
-    return () => {
-      if (editor.state.getState().isDirty) void editor.saveTextNode();
-      unregister();
-    };
-  }, [editor, projectId]);
+  useSettling(editor, { projectId, resource: 'text-document', label: '文本节点', keeper });
 
   const caret = useRef<number | undefined>(undefined);
   const edit = (at?: number) => {

@@ -10,11 +10,11 @@ import { useCanvasCards } from '../../canvas-view/cards/canvas-cards.ts';
 import type { NodeCardProps, ProjectedNode } from '../../canvas-view/cards/node-kind-view.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { webPageErrorMessage } from '../../media/web-page-error.ts';
-import { registerPersistenceParticipant } from '../../persistence/persistence-registry.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { IconButton } from '../../ui/controls/icon-button.tsx';
 import { renderNodeFrame } from '../frame/node-frame.tsx';
 import { useAutoNodeSize } from '../frame/use-auto-node-size.ts';
+import { useSettling } from '../frame/use-settling.ts';
 import { CardActionBar } from '../toolbar/card-action-bar.tsx';
 import bridge from './frame/bridge.ts?bundled';
 import { buildWebPageFrameDocument } from './frame-document.ts';
@@ -136,20 +136,8 @@ function useWebPageSession(node: ProjectedNode): WebPageSession {
     held.current = { key, session };
   }
   const { session } = held.current;
-  useEffect(() => {
-    const unregister = registerPersistenceParticipant({
-      scope: { projectId, resource: 'web-page' },
-      label: '网页节点',
-      prepare: session.settle,
-      flush: session.settle,
-      dirty: session.isUnsettled,
-    });
-    return () => {
-      session.close();
-      // A page that is still being stored is waited for, whether its card is seen or not.
-      session.settle().then(unregister, unregister);
-    };
-  }, [session, projectId]);
+  useEffect(() => session.close, [session]);
+  useSettling(session, { projectId, resource: 'web-page', label: '网页节点' });
   return session;
 }
 

@@ -7,10 +7,11 @@ import { jsonFault } from '../../../media/text-files/json-fault.ts';
 import { fileFailure } from '../../../media/text-files/text-file.ts';
 import { isComposing } from '../../../ui/surfaces/surface-stack.ts';
 import { useNodeEditing } from '../../frame/use-node-editing.ts';
+import { useSettling } from '../../frame/use-settling.ts';
 import { DraftArea } from '../../text/draft-area.tsx';
 import type { FileEditorProps } from './file-editor.tsx';
 import { TextFileNotice } from './text-file-notice.tsx';
-import { type TextFileSentences, useSettling, useTextFile } from './use-text-file.ts';
+import { type TextFileSentences, useTextFile } from './use-text-file.ts';
 
 const FAILURES = [
   [/file_content_changed/i, '文件已被其他操作修改，当前草稿仍保留。可复制草稿后重新读取文件。'],
@@ -32,7 +33,7 @@ export function JsonFileEditor({ node, name, canEdit, fallback }: FileEditorProp
   const { projectId } = useCanvasCards().editing;
   const open = useTextFile(node, SENTENCES);
   const { file } = open;
-  useSettling(file, projectId, 'JSON 文件');
+  useSettling(file, { projectId, resource: 'file', label: 'JSON 文件', keeper: open.keeper });
   const { isRead, draft, isDirty, message } = useStore(file.state);
   const [isEditing, setEditing] = useNodeEditing(node.id);
   const area = useRef<HTMLTextAreaElement>(null);

@@ -18,9 +18,10 @@ import { CanvasParameterValue } from '../../../ui/controls/parameter-value-input
 import { Spinner } from '../../../ui/controls/spinner.tsx';
 import { isComposing } from '../../../ui/surfaces/surface-stack.ts';
 import { useNodeEditing } from '../../frame/use-node-editing.ts';
+import { useSettling } from '../../frame/use-settling.ts';
 import type { FileEditorProps } from './file-editor.tsx';
 import { TextFileNotice } from './text-file-notice.tsx';
-import { type TextFileSentences, useSettling, useTextFile } from './use-text-file.ts';
+import { type TextFileSentences, useTextFile } from './use-text-file.ts';
 
 const SENTENCES: TextFileSentences = {
   unavailable: '字幕保存接口暂时不可用。',
@@ -50,7 +51,8 @@ export function SubtitleFileEditor({ node, name, canEdit, fallback }: FileEditor
       duration: () => card.current.node.data.subtitleDuration,
     }),
   );
-  useSettling(subtitles, editing.projectId, '字幕文件');
+  const { projectId } = editing;
+  useSettling(subtitles, { projectId, resource: 'file', label: '字幕文件', keeper: open.keeper });
   const { document, edit, fault } = useStore(subtitles.state);
   const isSaving = useStore(open.file.state, (state) => state.isSaving);
   const [, setEditing] = useNodeEditing(node.id);

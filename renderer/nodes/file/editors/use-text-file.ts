@@ -7,7 +7,6 @@ import { getLocalBackend } from '../../../backend/local-backend.ts';
 import { parseProjectAssetKey } from '../../../backend/project-media-stream.ts';
 import { useCanvasCards } from '../../../canvas-view/cards/canvas-cards.ts';
 import { createTextFile, type TextFile } from '../../../media/text-files/text-file.ts';
-import { registerPersistenceParticipant } from '../../../persistence/persistence-registry.ts';
 import type { TextDraftKeeper } from '../../text/text-draft-keeper.ts';
 import { useTextDraftKeeper } from '../../text/text-draft-offer.tsx';
 
@@ -74,21 +73,4 @@ export function useTextFile(node: CanvasNode, sentences: TextFileSentences): Ope
     first.current = false;
   }, [file, contentVersion]);
   return { file, keeper, reread: () => void file.open(keeper.putAside) };
-}
-
-/** Closing the window, or taking the card away, waits for what is being written. */
-export function useSettling(
-  editor: { settle(): Promise<void>; isUnsettled(): boolean },
-  projectId: string,
-  label: string,
-): void {
-  useEffect(() => {
-    const { settle, isUnsettled } = editor;
-    const unregister = registerPersistenceParticipant({
-      ...{ scope: { projectId, resource: 'file' }, label },
-      ...{ prepare: settle, flush: settle, dirty: isUnsettled },
-    });
-    // What can't be stored now is kept as a draft.
-    return () => void settle().then(unregister, unregister);
-  }, [editor, projectId, label]);
 }
