@@ -1,6 +1,6 @@
 // Where the programs of local models are looked for: the user's own choice first, then the managed ComfyUI, then what came
 // with the application. Nothing is ever downloaded.
-import { join, resolve } from 'node:path';
+import { isAbsolute, join, resolve } from 'node:path';
 import { embeddedPython } from '../../comfy/comfy-folders.ts';
 import { isFile } from '../../files/path-facts.ts';
 import { featureModelDirectory } from '../../runtime/application-resources.ts';
@@ -28,6 +28,9 @@ export const within = (folder: Place, ...path: string[]): Place =>
 export function managedRootOf({ getManagedRoot, env = process.env }: WorkerFolders): Place {
   return getManagedRoot?.() || env.QUILLION_COMFY_ROOT || undefined;
 }
+
+export const managedPython = (managedRoot: Place): Place =>
+  firstFile([managedRoot && isAbsolute(managedRoot) ? embeddedPython(managedRoot) : undefined]);
 
 /** `variable` names the one that the user has chosen. */
 export function findPython(variable: string, folders: WorkerFolders): string | undefined {

@@ -15,8 +15,7 @@ import type { ModelProductConfiguration } from '../../../../config/contracts/mod
 import { comfyCore } from '../../../comfy/comfy-folders.ts';
 import { isInside } from '../../../files/contained-path.ts';
 import { isFile } from '../../../files/path-facts.ts';
-import { resolveManagedPython } from '../stems/stem-separation.ts';
-import { findWorker, type WorkerFolders } from '../worker-folders.ts';
+import { findWorker, managedPython, type WorkerFolders } from '../worker-folders.ts';
 
 export interface ForegroundProfile extends JsonObject {
   readonly sha256: string;
@@ -80,7 +79,7 @@ export function resolveImageForegroundResources(
       : productModel(managedRoot, declared.productId, declared.id, configuration);
   if (!/\.onnx$/i.test(model) || !isProfile(profile)) throw new Error(INVALID);
   return {
-    python: resolveManagedPython(managedRoot),
+    python: managedPython(managedRoot),
     model: isFile(model) ? model : (indexedModel(path, indexedModels) ?? model),
     profile,
     worker: findWorker(WORKER, folders) ?? WORKER,

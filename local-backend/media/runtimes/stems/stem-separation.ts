@@ -2,13 +2,11 @@
 import { existsSync } from 'node:fs';
 import { mkdir, readdir, rm, stat } from 'node:fs/promises';
 import { basename, delimiter, dirname, isAbsolute, join, resolve } from 'node:path';
-import { embeddedPython } from '../../../comfy/comfy-folders.ts';
-import { isFile } from '../../../files/path-facts.ts';
 import { featureModelDirectory } from '../../../runtime/application-resources.ts';
 import { resolveMediaBinary } from '../../tools/media-binaries.ts';
 import { type RunWorker, runWorker } from '../run-worker.ts';
 import type { GetModelIndex, ModelFileIndex } from '../speech/custom-models.ts';
-import { firstFile, managedRootOf, type WorkerFolders, within } from '../worker-folders.ts';
+import { firstFile, managedPython, managedRootOf, type WorkerFolders, within } from '../worker-folders.ts';
 import { alternativeModels, takeModel } from './alternative-models.ts';
 import {
   isPinnedModel,
@@ -48,11 +46,6 @@ const MAX_OUTPUT_BYTES = 8 * 1024 ** 2;
 const MAX_REASON = 4000;
 const NAMES = { Vocals: 'fabrio-vocals', Instrumental: 'fabrio-instrumental' };
 const UNAVAILABLE = 'AUDIO_STEM_RUNTIME_UNAVAILABLE';
-
-export function resolveManagedPython(managedRoot: string | undefined): string | undefined {
-  const python = managedRoot && isAbsolute(managedRoot) ? embeddedPython(managedRoot) : undefined;
-  return python && isFile(python) ? python : undefined;
-}
 
 export function createAudioStemSeparationRuntime(options: StemSeparationOptions) {
   const { resourceRoot, workerRoot, modelRoot, env = process.env, execute = runWorker } = options;
@@ -106,7 +99,7 @@ export function createAudioStemSeparationRuntime(options: StemSeparationOptions)
   }
 
   async function findSharedRuntime(modelFolder: string, { model }: SeparatorManifest) {
-    const executable = resolveManagedPython(managedRootOf(options));
+    const executable = managedPython(managedRootOf(options));
     const launcher = firstFile(roots.map((root) => join(root, 'launcher.py')));
     if (!executable || !launcher) throw new Error(UNAVAILABLE);
     const entry = await verifySharedRuntimeAssets(dirname(launcher), modelFolder, model);
