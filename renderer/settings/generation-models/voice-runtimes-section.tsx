@@ -14,6 +14,10 @@ import { SchemaValueFields } from '../schema-value-fields.tsx';
 import { SettingsGroup } from '../widgets.tsx';
 
 const option = (value: string): SelectOption => ({ value, label: value });
+const runtimeOf = ({
+  configuration,
+  effectiveConfiguration,
+}: NativeAudioCloneConfigurationSnapshot): JsonObject => ({ ...(configuration ?? effectiveConfiguration) });
 
 /** The programs that speak with a voice of the user's, where they are installed. */
 export function VoiceRuntimesSection() {
@@ -39,16 +43,17 @@ export function VoiceRuntimesSection() {
   const configureClone = async (configuration: JsonObject | null) => {
     const audioClone = { expectedDigest: clone?.sourceDigest ?? null, configuration };
     const answer = (await modelCatalogConfigure!({ audioClone } as never)) as ModelCatalogView;
-    setClone(answer.config?.audioClone);
+    const changed = answer.config?.audioClone;
+    setClone(changed);
+    return changed && runtimeOf(changed);
   };
   return (
     <>
       {clone && modelCatalogConfigure && (
         <RuntimeForm
-          key={clone.sourceDigest}
           title="CosyVoice"
           schema={clone.schema}
-          value={{ ...(clone.configuration ?? clone.effectiveConfiguration) }}
+          value={runtimeOf(clone)}
           suggestions={suggestions}
           onSave={configureClone}
           onRemove={clone.sourceDigest ? () => configureClone(null) : undefined}
@@ -60,7 +65,10 @@ export function VoiceRuntimesSection() {
           schema={voiceCloning as unknown as JsonObject}
           value={{}}
           suggestions={suggestions}
-          onSave={async (configuration) => void (await qwenAudioRuntimeRegister({ configuration } as never))}
+          onSave={async (configuration) => {
+            await qwenAudioRuntimeRegister({ configuration } as never);
+            return configuration;
+          }}
         />
       )}
     </>
@@ -72,25 +80,26 @@ interface RuntimeFormProps {
   schema: JsonObject;
   value: JsonObject;
   suggestions: Record<string, SelectOption[]>;
-  onSave(configuration: JsonObject): Promise<void>;
-  onRemove?: (() => Promise<void>) | undefined;
+  /** Both answer what is in use from then on. */
+  onSave(configuration: JsonObject): Promise<JsonObject | undefined>;
+  onRemove?: (() => Promise<JsonObject | undefined>) | undefined;
 }
 
 function RuntimeForm({ title, schema, value, suggestions, onSave, onRemove }: RuntimeFormProps) {
   const t = useTranslate();
-  const [configuration, setConfiguration] = useState(() =>
-    configurationDefaults(schema, value, { requiredOnly: true }),
-  );
+  const filled = (used: JsonObject) => configurationDefaults(schema, used, { requiredOnly: true });
+  const [configuration, setConfiguration] = useState(() => filled(value));
   const { isBusy, problem, attempt } = useAttempt();
   const [done, setDone] = useState('');
-  const run = async (work: () => Promise<void>, told: string) => {
+  const run = async (work: () => Promise<JsonObject | undefined>, told: string) => {
     setDone('');
-    if (!(await attempt(work))) return;
+    const isDone = await attempt(async () => setConfiguration(filled((await work()) ?? {})));
+    if (!isDone) return;
     window.dispatchEvent(new Event(MODEL_CATALOG_CHANGED_EVENT));
     setDone(told);
   };
   const told = problem ?? done;
-  const button = (label: string, work: () => Promise<void>, told: string): ReactNode => (
+  const button = (label: string, work: () => Promise<JsonObject | undefined>, told: string): ReactNode => (
     <Button
       size="s"
       disabled={isBusy}
