@@ -21,6 +21,7 @@ import { Icon } from '../../ui/controls/icon.tsx';
 import { IconButton } from '../../ui/controls/icon-button.tsx';
 import { useExclusivePopover } from '../../ui/surfaces/exclusive-popover.ts';
 import { Popover } from '../../ui/surfaces/popover.tsx';
+import { isComposing } from '../../ui/surfaces/surface-stack.ts';
 import { useCanvasCards } from '../cards/canvas-cards.ts';
 import { useCanvasDocument, useCanvasSelection } from '../cards/use-canvas-document.ts';
 import './tag-manager.css';
@@ -103,6 +104,7 @@ export function CanvasTagManager({ onLocate }: { onLocate: (ids: readonly string
                   onBlur={(event) => rename(tag, event.currentTarget.value)}
                   onKeyDown={(event) => {
                     event.stopPropagation();
+                    if (isComposing(event.nativeEvent)) return;
                     if (event.key === 'Enter') rename(tag, event.currentTarget.value);
                     if (event.key === 'Escape') setRenaming(null);
                   }}

@@ -14,6 +14,7 @@ import { Icon } from '../../ui/controls/icon.tsx';
 import { IconButton } from '../../ui/controls/icon-button.tsx';
 import { SettingsSelect } from '../../ui/controls/select.tsx';
 import { Popover } from '../../ui/surfaces/popover.tsx';
+import { entersText } from '../../ui/surfaces/surface-stack.ts';
 import type { Anchor } from '../../ui/surfaces/use-popover-placement.ts';
 import { lineColor, paletteOf, roleColor } from '../draft/colors.ts';
 import type { DialogueVoiceOption } from '../draft/dialogue-take.ts';
@@ -161,7 +162,7 @@ function RoleSettings(props: RoleMenuProps & { role: AudioDialogueRole }) {
             data-action-ui-id="dialogue.role-name"
             onFocus={({ target }) => target.select()}
             onChange={({ target }) => onRole(role.id, { name: target.value })}
-            onKeyDown={({ key, currentTarget }) => key === 'Enter' && currentTarget.blur()}
+            onKeyDown={(event) => entersText(event) && event.currentTarget.blur()}
             onBlur={() => setNaming(false)}
           />
         ) : (

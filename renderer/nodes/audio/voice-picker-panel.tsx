@@ -212,7 +212,7 @@ function ManualVoice({ data, disabled, onChange }: ManualVoiceProps) {
       actionId="canvas.audio-node.voice-id"
       onValueChange={setDraft}
       onBlur={commit}
-      onKeyDown={({ key }) => key === 'Enter' && commit()}
+      onEnter={commit}
     />
   );
 }

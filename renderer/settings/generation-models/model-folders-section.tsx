@@ -36,7 +36,7 @@ export function ModelFoldersSection({ kind }: { kind: CloudMediaKind }) {
           value={localModelDirectory}
           actionId="settings.model.folders"
           onValueChange={(text) => patchDraft({ localModelDirectory: text })}
-          onKeyDown={(event) => event.key === 'Enter' && void folders.scanLocalModelDirectories()}
+          onEnter={() => void folders.scanLocalModelDirectories()}
         />
         <Button actionId="settings.model.scan" onClick={() => void folders.scanLocalModelDirectories()}>
           {t('扫描')}

@@ -156,7 +156,7 @@ export function SaveSection({ projectId, requestBackup, onBackupNotice }: SaveSe
             actionId="settings.save.directory"
             onValueChange={setDirectoryInput}
             onBlur={() => void validateDirectory()}
-            onKeyDown={(event) => event.key === 'Enter' && void validateDirectory()}
+            onEnter={() => void validateDirectory()}
           />
           <Button
             disabled={busy}
@@ -178,7 +178,7 @@ export function SaveSection({ projectId, requestBackup, onBackupNotice }: SaveSe
             actionId="settings.save.interval-minutes"
             onValueChange={changeInterval}
             onBlur={keepInterval}
-            onKeyDown={(event) => event.key === 'Enter' && keepInterval()}
+            onEnter={keepInterval}
           />
         </SettingsRow>
         {!autoSave && (

@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react';
 import { TextField, type TextFieldProps } from '../../ui/controls/field.tsx';
 import { useUnsavedWork } from '../dialog/settings-context.tsx';
 
-type Props = Omit<TextFieldProps, 'onValueChange' | 'onBlur' | 'onKeyDown'> & {
+type Props = Omit<TextFieldProps, 'onValueChange' | 'onBlur' | 'onEnter'> & {
   onSettle: (value: string) => void;
 };
 
@@ -21,13 +21,5 @@ export function SettledTextField({ value, onSettle, ...field }: Props) {
       return true;
     },
   });
-  return (
-    <TextField
-      {...field}
-      value={text}
-      onValueChange={setText}
-      onBlur={settle}
-      onKeyDown={(event) => event.key === 'Enter' && settle()}
-    />
-  );
+  return <TextField {...field} value={text} onValueChange={setText} onBlur={settle} onEnter={settle} />;
 }

@@ -2,6 +2,7 @@ import { ChevronDown } from 'lucide-react';
 import { type KeyboardEvent, useId, useRef, useState } from 'react';
 import { useTranslate } from '../../i18n/language.tsx';
 import { useSurface } from '../surfaces/focus.ts';
+import { isComposing } from '../surfaces/surface-stack.ts';
 import { usePopoverPlacement } from '../surfaces/use-popover-placement.ts';
 import './editable-select.css';
 import './field.css';
@@ -56,6 +57,7 @@ export function EditableSelect({
     close();
   };
   const onKeyDown = (event: KeyboardEvent) => {
+    if (isComposing(event.nativeEvent)) return;
     const step = { ArrowDown: 1, ArrowUp: -1 }[event.key] as 1 | -1 | undefined;
     if (step && options.length > 0) {
       event.preventDefault();

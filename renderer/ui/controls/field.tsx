@@ -6,6 +6,7 @@ import {
   useId,
 } from 'react';
 import { useTranslate } from '../../i18n/language.tsx';
+import { entersText } from '../surfaces/surface-stack.ts';
 import './field.css';
 
 export type FieldProps = {
@@ -24,9 +25,12 @@ type Typed<Element> = FieldProps & {
   ref?: Ref<Element>;
 };
 export type TextFieldProps = Typed<HTMLInputElement> &
-  Omit<InputHTMLAttributes<HTMLInputElement>, 'onChange' | 'value'>;
+  Omit<InputHTMLAttributes<HTMLInputElement>, 'onChange' | 'value' | 'onKeyDown'> & {
+    /** Not for the Enter that takes a word out of the input method. */
+    onEnter?: () => void;
+  };
 export type TextAreaProps = Typed<HTMLTextAreaElement> &
-  Omit<TextareaHTMLAttributes<HTMLTextAreaElement>, 'onChange' | 'value'>;
+  Omit<TextareaHTMLAttributes<HTMLTextAreaElement>, 'onChange' | 'value' | 'onKeyDown'>;
 
 export const TextField = (props: TextFieldProps) => (
   <TypedText tag="input" className="ui-input" autoComplete="off" spellCheck={false} {...props} />
@@ -48,6 +52,7 @@ function TypedText({
   error,
   hideLabel,
   onValueChange,
+  onEnter,
   actionId,
   placeholder,
   ...own
@@ -64,6 +69,7 @@ function TypedText({
           placeholder={placeholder && t(placeholder)}
           data-action-ui-id={actionId}
           onChange={(event) => onValueChange(event.target.value)}
+          onKeyDown={onEnter && ((event) => entersText(event) && onEnter())}
         />
       )}
     </Labelled>

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { createSurfaceStack } from './surface-stack.ts';
+import { createSurfaceStack, entersText } from './surface-stack.ts';
 
 test('Escape goes to the surface opened last, and a busy one keeps it to itself', () => {
   const stack = createSurfaceStack();
@@ -23,4 +23,12 @@ test('Escape goes to the surface opened last, and a busy one keeps it to itself'
 
 test('with nothing open, Escape is left to the page', () => {
   assert.equal(createSurfaceStack().escape(), false);
+});
+
+test('the Enter that takes a word out of the input method leaves a field open', () => {
+  const enters = (key: string, native: object) => entersText({ key, nativeEvent: native as KeyboardEvent });
+  assert.equal(enters('Enter', {}), true);
+  assert.equal(enters('Enter', { isComposing: true }), false);
+  assert.equal(enters('Enter', { keyCode: 229 }), false);
+  assert.equal(enters('a', {}), false);
 });

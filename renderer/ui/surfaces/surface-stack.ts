@@ -66,3 +66,7 @@ export function createPageSurfaces(page: () => Window): Pick<SurfaceStack, 'open
 export function isComposing(event: { isComposing?: boolean; keyCode?: number }): boolean {
   return event.isComposing === true || event.keyCode === 229;
 }
+
+/** Whether a field is told to take what stands in it. */
+export const entersText = ({ key, nativeEvent }: { key: string; nativeEvent: KeyboardEvent }): boolean =>
+  key === 'Enter' && !isComposing(nativeEvent);
