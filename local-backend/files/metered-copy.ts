@@ -1,6 +1,6 @@
 // Writes a stream of bytes to a new file and learns on the way what it is: size, digest and first bytes.
 import { createHash } from 'node:crypto';
-import { constants, createReadStream } from 'node:fs';
+import { constants } from 'node:fs';
 import { chmod, copyFile, open, stat } from 'node:fs/promises';
 import { addAbortSignal, Readable } from 'node:stream';
 import { isObject } from '../../config/contracts/json-values.ts';
@@ -28,9 +28,6 @@ export interface MeterLimit {
 const HEADER_BYTES = 32;
 const BLOCK_BYTES = 256 * 1024;
 const OWNER_WRITES = 0o200;
-
-/** In blocks so large that handing them on takes no time beside the work on them. */
-export const readBlocks = (path: string) => createReadStream(path, { highWaterMark: BLOCK_BYTES });
 
 /** The target must not exist. What a failed copy leaves of it is the caller's to remove. */
 export async function copyMetered(

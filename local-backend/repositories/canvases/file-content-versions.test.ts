@@ -6,6 +6,7 @@ import { hashFile } from '../../files/file-identity.ts';
 import { registerAssetBlob } from '../assets/asset-rows.ts';
 import { canvas, contentsOf, openTestProject, textNode } from '../database/test-project.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
+import { planAssetBlobGc, purgeAssetBlobs } from '../removal/blob-gc.ts';
 import { revisionedWrite } from '../writes/revisioned-write.ts';
 import {
   canvasHistoryStep,
@@ -82,6 +83,23 @@ test('undo of a text file edit brings its older text back, and redo the newer on
   assert.ok(canvasHistoryStep(store, { expectedRevision: 4, action: 'redo' }).ok);
   assert.equal(readFileSync(readAsset(store).artifactPath, 'utf8'), 'newer');
   assert.equal(readAsset(store).contentVersion, 4);
+});
+
+test('a text can be brought back after a clean-up has removed another file with the same text', (t) => {
+  const store = openEditedProject(t);
+  const copy = join(store.assetDirectory, 'copy.md');
+  writeFileSync(copy, 'older');
+  // An asset that is gone by now had brought this text into the project.
+  store.image.db.run(
+    'UPDATE asset_blobs SET artifact_path = ? WHERE sha256 = ?',
+    copy,
+    hashFile(copy).sha256,
+  );
+  const { confirmationToken } = planAssetBlobGc(store);
+  assert.equal(purgeAssetBlobs(store, { confirm: true, confirmationToken }).removed.length, 1);
+
+  assert.ok(canvasHistoryStep(store, { expectedRevision: 3, action: 'undo' }).ok);
+  assert.equal(readFileSync(readAsset(store).artifactPath, 'utf8'), 'older');
 });
 
 test('a step to a text that is not what it was changes nothing', (t) => {

@@ -4,7 +4,7 @@ import { join, relative } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
 import { ensureContained } from '../../files/contained-path.ts';
-import { hashFile } from '../../files/file-identity.ts';
+import { type FileIdentity, hashFile } from '../../files/file-identity.ts';
 import { type AssetRecord, recoverAssetNode } from '../assets/asset-recovery.ts';
 import { registerAssetBlob } from '../assets/asset-rows.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
@@ -149,20 +149,16 @@ function isVersion(value: unknown): value is FileContentVersion {
   );
 }
 
-function requireIntactVersion(store: ProjectStore, version: FileContentVersion, path: string): void {
-  const blob = store.image.db.get<{ sha256: string; byte_size: number }>(
-    'SELECT sha256, byte_size FROM asset_blobs WHERE blob_id = ?',
-    version.blobId,
-  );
-  const isSame = (sha256: string, size: number) => sha256 === version.sha256 && size === version.size;
-  if (!blob || !isSame(blob.sha256, blob.byte_size)) throw new Error(ALTERED);
-  let file: { sha256: string; size: number };
+function requireIntactVersion({ image }: ProjectStore, version: FileContentVersion, path: string): void {
+  let file: FileIdentity;
   try {
     file = hashFile(path);
   } catch (cause) {
     throw new Error(ALTERED, { cause });
   }
-  if (!isSame(file.sha256, file.size)) throw new Error(ALTERED);
+  if (file.sha256 !== version.sha256 || file.size !== version.size) throw new Error(ALTERED);
+  // A content is listed with one of its files: a clean-up that removed that one has taken it off the list.
+  registerAssetBlob(image.db, { kind: 'file', artifactPath: path, ...file });
 }
 
 function requireTextFile(asset: AssetRecord | undefined): AssetRecord {
