@@ -208,10 +208,7 @@ export function createLocalBackendServices(
     ...catalogs,
     fileService,
     assetService: createAssetService(projectRepository, projectFileStorage, eventBus),
-    artifactService: createArtifactService(projectRepository, {
-      mediaProbe,
-      exportRootFor: (projectId) => join(projectFileStorage.roots(projectId).project, 'exports'),
-    }),
+    artifactService: createArtifactService(projectRepository, { mediaProbe, storage: projectFileStorage }),
     dependencyService: createAssetDependencyService(projectRepository, eventBus),
     mediaService,
     mediaTransformService: createMediaTransformService({

@@ -82,10 +82,7 @@ export function createCodexImageGenerationService(collaborators: CodexImageColla
   const { projectsRoot } = storage;
   const catalog = createCodexImageCatalog({ projectsRoot, resolveCli, discover });
   const running = new Map<string, AbortController>();
-  const settlement = createGeneratedOutputSettlement({
-    ...{ repository, mediaProbe },
-    exportRootFor: (projectId) => join(storage.roots(projectId).project, 'exports'),
-  });
+  const settlement = createGeneratedOutputSettlement({ repository, storage, mediaProbe });
 
   async function generate(request: unknown): Promise<JsonObject> {
     const route = readImageRoute(request);

@@ -6,7 +6,7 @@
 
 import { constants, existsSync } from 'node:fs';
 import { copyFile, open, rm, writeFile } from 'node:fs/promises';
-import { basename, dirname, join } from 'node:path';
+import { basename, join } from 'node:path';
 import { audioGenerationRecipeMatches } from '../../../config/canvas-model/kinds/audio-recipe.ts';
 import type { Point } from '../../../config/contracts/canvas-document.ts';
 import { messageOf } from '../../../config/contracts/failure.ts';
@@ -45,7 +45,7 @@ export interface GeneratedOutputRepository {
 
 export interface GeneratedOutputContext {
   readonly repository: GeneratedOutputRepository;
-  exportRootFor(projectId: string): string;
+  readonly storage: { roots(projectId: string): { readonly project: string } };
   readonly mediaProbe?: {
     inspect(file: string, kind?: 'image' | 'video' | 'audio'): Promise<MediaProbeInfo>;
   };
@@ -127,15 +127,10 @@ export const mediaUrlOf = (projectId: string, assetId: string): string =>
 
 export type GeneratedOutputSettlement = ReturnType<typeof createGeneratedOutputSettlement>;
 
-export function createGeneratedOutputSettlement({
-  repository,
-  exportRootFor,
-  mediaProbe,
-}: GeneratedOutputContext) {
+export function createGeneratedOutputSettlement({ repository, storage, mediaProbe }: GeneratedOutputContext) {
   async function settle(output: GeneratedOutput): Promise<GeneratedOutputSettlementResult> {
     const startedAt = Date.now();
-    const folder = exportRootFor(output.projectId);
-    await makeFolderIn(dirname(folder), basename(folder));
+    const folder = await makeFolderIn(storage.roots(output.projectId).project, 'exports');
     let exported = await keep(output, join(folder, `${output.outputName}.bin`));
     try {
       const captured = output.basis ? { basis: output.basis } : await captureLate(output);

@@ -1,7 +1,6 @@
 // The one way to the models that run on this machine by an adapter: which there are, how they are set up, whether one would
 // run now, and what it makes.
 import { existsSync, readFileSync } from 'node:fs';
-import { join } from 'node:path';
 import { isObject, type JsonObject, textOf } from '../../../config/contracts/json-values.ts';
 import type { AdapterCompatibility } from '../../../config/contracts/models/adapter-compatibility.ts';
 import type { AdapterManifest } from '../../../config/contracts/models/adapter-manifest.ts';
@@ -299,7 +298,7 @@ export function createModelAdapterService(options: ModelAdapterServiceOptions) {
 
   const settlement = createGeneratedOutputSettlement({
     repository: options.projectRepository,
-    exportRootFor: (projectId) => join(fileStorage.roots(projectId).project, 'exports'),
+    storage: fileStorage,
     mediaProbe: options.mediaProbe,
   });
 

@@ -35,8 +35,6 @@ export interface OutputBasis {
 
 type Provider = 'cosyvoice' | 'rvc';
 
-const EXPORTS = 'exports';
-
 export function createSpeechSettlement({
   projectRepository,
   fileStorage,
@@ -45,7 +43,7 @@ export function createSpeechSettlement({
   const projectFolder = (projectId: string) => fileStorage.roots(projectId).project;
   const settlement = createGeneratedOutputSettlement({
     repository: projectRepository,
-    exportRootFor: (projectId) => join(projectFolder(projectId), EXPORTS),
+    storage: fileStorage,
     mediaProbe,
   });
 
@@ -74,7 +72,7 @@ export function createSpeechSettlement({
 
   /** Speech took minutes, and stays as it was spoken when something after it fails. */
   async function keepSpoken(projectId: string, bytes: Buffer, reason: unknown): Promise<never> {
-    const folder = await makeFolderIn(projectFolder(projectId), EXPORTS);
+    const folder = await makeFolderIn(projectFolder(projectId), 'exports');
     const file = join(folder, `generated-cosyvoice-${randomUUID()}.wav`);
     await writeFile(file, bytes, { flag: 'wx' });
     throw new KeptOutputError(reason, file);

@@ -23,10 +23,10 @@ const BASE64 = /^[A-Za-z0-9+/]*={0,2}$/;
 
 export function createGeneratedBytesImport(
   repository: ProjectStoreManager,
-  { exportRootFor, mediaProbe }: Omit<GeneratedOutputContext, 'repository'>,
+  { storage, mediaProbe }: Omit<GeneratedOutputContext, 'repository'>,
 ) {
-  const settlement = createGeneratedOutputSettlement({ repository, exportRootFor, mediaProbe });
-  const settleProviderTask = createProviderTaskSettlement(repository, exportRootFor);
+  const settlement = createGeneratedOutputSettlement({ repository, storage, mediaProbe });
+  const settleProviderTask = createProviderTaskSettlement(repository, storage);
 
   return async function materializeGeneratedBytes(request: unknown) {
     const payload = requirePayload(request) as unknown as GeneratedBytes & JsonObject;

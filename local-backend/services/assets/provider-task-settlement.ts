@@ -1,12 +1,12 @@
 // However often the output of one task of a cloud service arrives, it becomes one asset and one node. Who delivers it again
 // gets the first answer; other bytes for the same task are refused.
 import { existsSync } from 'node:fs';
-import { dirname, resolve } from 'node:path';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { failure } from '../../../config/contracts/failure.ts';
 import { objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import { sha256 } from '../../files/catalog-files.ts';
 import { hashInBlocks } from '../../files/metered-copy.ts';
+import type { GeneratedOutputContext } from '../../media/settlement/generated-output.ts';
 import type { ProjectStoreManager } from '../../repositories/manager/manager.ts';
 import { createProjectFileLock } from '../../repositories/projects/project-lock.ts';
 
@@ -55,7 +55,7 @@ const ID_DIGITS = 48;
 
 export function createProviderTaskSettlement(
   repository: Repository,
-  exportRootFor: (projectId: string) => string,
+  storage: GeneratedOutputContext['storage'],
 ) {
   const settling = new Map<string, Settling>();
 
@@ -90,7 +90,7 @@ export function createProviderTaskSettlement(
     payloadHash: string,
     settle: (receipt: ProviderTaskReceipt) => Promise<Answer>,
   ): Promise<Answer | ReplayedOutput> {
-    const lock = createProjectFileLock(dirname(resolve(exportRootFor(output.projectId))));
+    const lock = createProjectFileLock(storage.roots(output.projectId).project);
     const release = await lock.acquire([`provider-task:${receipt.provenance.providerTaskReceiptId}`]);
     try {
       const before = await replayed(output, receipt, payloadHash);
