@@ -12,6 +12,7 @@ import {
   isText,
   type JsonObject,
 } from '../../../config/contracts/json-values.ts';
+import { isLoopbackHost } from '../../../config/contracts/values/loopback-url.ts';
 
 export type ProviderTier = 'cli' | 'api' | 'local';
 
@@ -45,10 +46,6 @@ export const MAX_MODEL_LENGTH = 200;
 
 const OWN_VARIABLE = /^QUILLION_[A-Z0-9_]+$/;
 const HEADER_NAME = /^[A-Za-z0-9-]{2,64}$/;
-const LOOPBACK = ['127.0.0.1', 'localhost', '::1'];
-
-export const isLoopbackHost = ({ hostname }: URL): boolean =>
-  LOOPBACK.includes(hostname.replace(/^\[(.*)\]$/, '$1'));
 
 const matches =
   (pattern: RegExp) =>
@@ -104,7 +101,7 @@ function isLocalProxy(value: unknown): boolean {
   const url = isText(value) ? URL.parse(value) : null;
   return (
     url?.protocol === 'http:' &&
-    isLoopbackHost(url) &&
+    isLoopbackHost(url.hostname) &&
     url.port !== '' &&
     !url.username &&
     !url.password &&
@@ -119,7 +116,7 @@ function checkAddress({ kind, baseUrl, enabled, allowedHosts }: JsonObject, ensu
   const url = baseUrl ? URL.parse(String(baseUrl)) : undefined;
   ensure(url !== null, 'baseUrl');
   if (url && kind === 'local-http') {
-    ensure(isLoopbackHost(url) && ['http:', 'https:'].includes(url.protocol), 'local endpoint');
+    ensure(isLoopbackHost(url.hostname) && ['http:', 'https:'].includes(url.protocol), 'local endpoint');
   }
   if (kind !== 'cloud-api') return;
   ensure(url ? url.protocol === 'https:' : !enabled, 'cloud endpoint');

@@ -10,12 +10,8 @@ import {
 } from '../../../config/contracts/agents/model-settings.ts';
 import { failure } from '../../../config/contracts/failure.ts';
 import { type JsonObject, objectOf, textOf } from '../../../config/contracts/json-values.ts';
-import {
-  isLoopbackHost,
-  MAX_MODEL_LENGTH,
-  MAX_MODELS,
-  PROVIDER_ID,
-} from '../providers/provider-definition.ts';
+import { isLoopbackHost } from '../../../config/contracts/values/loopback-url.ts';
+import { MAX_MODEL_LENGTH, MAX_MODELS, PROVIDER_ID } from '../providers/provider-definition.ts';
 
 export interface ProviderDraft {
   id: string;
@@ -39,7 +35,7 @@ export function endpointOf(value: unknown, kind: ProviderDraft['kind']): { baseU
   const isAllowed =
     url !== null &&
     (kind === 'local-http'
-      ? isLoopbackHost(url) && ['http:', 'https:'].includes(url.protocol)
+      ? isLoopbackHost(url.hostname) && ['http:', 'https:'].includes(url.protocol)
       : url.protocol === 'https:') &&
     !url.username &&
     !url.password &&

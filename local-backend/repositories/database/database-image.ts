@@ -15,7 +15,6 @@ import {
 import { basename, dirname, join } from 'node:path';
 import { requireDocument } from '../../../config/canvas-model/document/document-validator.ts';
 import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
-import { isObject } from '../../../config/contracts/json-values.ts';
 import {
   discardFile,
   flushNames,
@@ -30,6 +29,7 @@ import { buildProjectSidecar, SCHEMA_VERSION, writeProjectSidecar } from '../pro
 import type { ProjectStore } from '../projects/project-store.ts';
 import { ProjectDatabase } from './engine.ts';
 import { readMeta } from './meta-table.ts';
+import { isPayloadReference } from './payload-files.ts';
 
 export const RECOVERY_BACKUP_LIMIT = 2;
 export const DATABASE_NAME = 'project.sqlite';
@@ -412,8 +412,7 @@ function activeColumn(db: ProjectDatabase): string {
 
 /** Whether the active canvas lies in the database itself, and not in a file beside it. */
 function isInline(db: ProjectDatabase): boolean {
-  const value: unknown = JSON.parse(activeColumn(db));
-  return !(isObject(value) && 'filePayload' in value);
+  return !isPayloadReference(JSON.parse(activeColumn(db)));
 }
 
 function readSnapshotRow(db: ProjectDatabase) {

@@ -108,7 +108,7 @@ export class PayloadFiles {
   /** Reads back what `putDocument` stored, and fails unless it is whole. */
   proveDocument(column: string): void {
     const value: unknown = JSON.parse(column);
-    if (!isReference(value)) return;
+    if (!isPayloadReference(value)) return;
     const { sha256, path } = value.filePayload as PayloadFileReference['filePayload'];
     const before = stateOf(this.target(path));
     this.#readBytes(value);
@@ -171,27 +171,27 @@ export class PayloadFiles {
   /** The text that a column stands for, proven to be the one that was stored; an inline column is its own. */
   readText(column: string): string {
     const value: unknown = JSON.parse(column);
-    return isReference(value) ? this.#readFile(value) : column;
+    return isPayloadReference(value) ? this.#readFile(value) : column;
   }
 
   /** When the file that a column refers to was written; null for an inline column. */
   storedAt(column: string): number | null {
     const value: unknown = JSON.parse(column);
-    const { path } = isReference(value) && isObject(value.filePayload) ? value.filePayload : {};
+    const { path } = isPayloadReference(value) && isObject(value.filePayload) ? value.filePayload : {};
     return typeof path === 'string' ? Math.round(statSync(this.#locate(path)).mtimeMs) : null;
   }
 
   /** In bytes, of what a column stands for. */
   sizeOf(column: string): number {
     const value: unknown = JSON.parse(column);
-    const { path } = isReference(value) && isObject(value.filePayload) ? value.filePayload : {};
+    const { path } = isPayloadReference(value) && isObject(value.filePayload) ? value.filePayload : {};
     return typeof path === 'string' ? statSync(this.#locate(path)).size : column.length;
   }
 
   /** Keeps a damaged file under another name, where nothing replaces or removes it. */
   setAside(column: string): void {
     const value: unknown = JSON.parse(column);
-    const { path } = isReference(value) && isObject(value.filePayload) ? value.filePayload : {};
+    const { path } = isPayloadReference(value) && isObject(value.filePayload) ? value.filePayload : {};
     if (typeof path !== 'string' || !existsSync(this.target(path))) return;
     renameSyncWithSharingRetry(this.target(path), `${this.target(path)}.corrupt-${Date.now()}`);
   }
@@ -202,7 +202,7 @@ export class PayloadFiles {
 
   /** As `read`, for a column that is parsed already. */
   resolve(value: unknown): unknown {
-    return isReference(value) ? JSON.parse(this.#readFile(value)) : value;
+    return isPayloadReference(value) ? JSON.parse(this.#readFile(value)) : value;
   }
 
   #readFile(reference: { filePayload: unknown }): string {
@@ -242,7 +242,7 @@ export class PayloadFiles {
   holdsValidDocument(column: string): boolean {
     const value: unknown = JSON.parse(column);
     return (
-      isReference(value) &&
+      isPayloadReference(value) &&
       isObject(value.filePayload) &&
       this.#validDocuments.has(String(value.filePayload.sha256))
     );
@@ -292,7 +292,8 @@ function holds(path: string, bytes: Buffer): boolean {
   }
 }
 
-function isReference(value: unknown): value is { filePayload: unknown } {
+/** Whether a stored value only names the file that holds it. */
+export function isPayloadReference(value: unknown): value is { filePayload: unknown } {
   return isObject(value) && Object.hasOwn(value, 'filePayload');
 }
 

@@ -1,12 +1,13 @@
 // Moves the large values of an older database into payload files, so that the image stays small.
 import { hash } from 'node:crypto';
 import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
-import { isObject, type JsonObject } from '../../../config/contracts/json-values.ts';
+import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import { createFilesSync } from '../../files/file-batch.ts';
 import { snapshotPayload } from '../canvases/stored-snapshot.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
 import { canonicalForm, requireCanonicalForm } from './canonical-form.ts';
 import { readMeta, writeMeta } from './meta-table.ts';
+import { isPayloadReference } from './payload-files.ts';
 import { keepMigrationCopy, readStoredDocument } from './schema-migrations.ts';
 
 const PAYLOADS_VERSION = 'file_payloads_version';
@@ -29,7 +30,7 @@ function normalizedEntry(store: ProjectStore, entry: unknown): unknown {
   const original = store.payloadFiles.resolve(entry);
   const { document, scriptMigration } = canonicalForm(store, original);
   if (scriptMigration.conflicts.length || JSON.stringify(document) === JSON.stringify(original)) return entry;
-  return isReference(entry) ? historyReference(store, document, entry) : document;
+  return isPayloadReference(entry) ? historyReference(store, document, entry) : document;
 }
 
 /** Not validated: a step back that no longer works must not keep the whole project from opening. */
@@ -52,10 +53,6 @@ function changeHistoryEntries(store: ProjectStore, change: (entry: unknown) => u
   );
 }
 
-function isReference(entry: unknown): entry is JsonObject {
-  return isObject(entry) && Object.hasOwn(entry, 'filePayload');
-}
-
 export function migratePayloadFiles(
   store: ProjectStore,
   openingBytes: Uint8Array | undefined,
@@ -73,7 +70,9 @@ export function migratePayloadFiles(
       const reference = snapshotPayload(store, document as CanvasDocument);
       db.run('UPDATE snapshots SET document_json = ? WHERE id = 1', reference);
     }
-    changeHistoryEntries(store, (entry) => (isReference(entry) ? entry : historyReference(store, entry)));
+    changeHistoryEntries(store, (entry) =>
+      isPayloadReference(entry) ? entry : historyReference(store, entry),
+    );
     moveLedgerPayloads(store);
     writeMeta(db, PAYLOADS_VERSION, '2');
   });

@@ -2,6 +2,7 @@
 // inside the caller's transaction, which is rolled back on every failure.
 import { isPluginFile } from '../../../config/canvas-model/kinds/file.ts';
 import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
+import { isDigest } from '../../../config/contracts/json-values.ts';
 import type {
   PluginStorageConflict,
   PluginStorageRecord,
@@ -160,10 +161,6 @@ export function copyPluginStorageScope(
   return true;
 }
 
-export function isSha256(value: unknown): value is string {
-  return typeof value === 'string' && /^[a-f0-9]{64}$/.test(value);
-}
-
 interface StorageEntry {
   key: string;
   bytes: number;
@@ -201,7 +198,7 @@ function conflictWith(
 ): PluginStorageConflict['error'] | undefined {
   if (expectedStorageRevision !== revision) return 'storage_revision_conflict';
   if (expectedValueSha256 === undefined) return undefined;
-  if (!isSha256(expectedValueSha256)) throw new Error('plugin_storage_value_hash_invalid');
+  if (!isDigest(expectedValueSha256)) throw new Error('plugin_storage_value_hash_invalid');
   return sha256(stored ?? 'null') === expectedValueSha256 ? undefined : 'storage_value_conflict';
 }
 

@@ -1,7 +1,7 @@
 // The values and the editor draft that a plug-in keeps with one of its nodes. Every change is a project revision.
 
 import { NODE_ID, PLUGIN_ID } from '../../../config/contracts/identifiers.ts';
-import { isObject } from '../../../config/contracts/json-values.ts';
+import { isDigest, isObject } from '../../../config/contracts/json-values.ts';
 import type {
   InPluginProject,
   PluginDraftAnswer,
@@ -14,7 +14,6 @@ import type { ProjectStore } from '../projects/project-store.ts';
 import { revisionedWrite, Unchanged } from '../writes/revisioned-write.ts';
 import {
   COMFYUI_WORKFLOW_DRAFT_STORAGE_KEY,
-  isSha256,
   PLUGIN_EDITOR_DRAFT_STORAGE_KEY,
   type PluginStorageChange,
   readPluginStorage as readScope,
@@ -131,7 +130,7 @@ export function readPluginDraft(store: ProjectStore, request: PluginNodeRequest)
 
 export function writePluginDraft(store: ProjectStore, request: PluginDraftWrite): PluginDraftAnswer {
   const { nodeId, pluginId, draft, baseSourceSha256, expectedRevision, expectedDraftRevision } = request;
-  if (baseSourceSha256 !== undefined && !isSha256(baseSourceSha256)) {
+  if (baseSourceSha256 !== undefined && !isDigest(baseSourceSha256)) {
     throw new Error('plugin_draft_source_hash_invalid');
   }
   // Stored without a draft, the envelope could not be read back.

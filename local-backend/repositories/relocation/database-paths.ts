@@ -1,11 +1,11 @@
 // Every path and id in a project's database, when the project gets another folder or id. Values are rewritten one by one:
 // a text that only looks like a path of the project, such as that of a folder beside it, stays as it is.
-import { isObject, isSameText, type JsonObject, parsedJson } from '../../../config/contracts/json-values.ts';
+import { isSameText, type JsonObject, parsedJson } from '../../../config/contracts/json-values.ts';
 import { rewriteProjectPaths } from '../../files/project-paths.ts';
 import type { ProjectPayloadFiles } from '../agents/project-payload-files.ts';
 import { ACTIVE_CANVAS_KEY, storedCanvasSnapshotRows } from '../canvases/canvas-snapshots.ts';
 import type { ProjectDatabase } from '../database/engine.ts';
-import type { PayloadFileReference } from '../database/payload-files.ts';
+import { isPayloadReference, type PayloadFileReference } from '../database/payload-files.ts';
 
 /** Where a project lay and what it was called, and where and what it will be. */
 export interface ProjectRelocation {
@@ -127,7 +127,7 @@ function rewrittenColumn(
   ) as JsonObject;
   const moved = rewrite(value);
   if (isSameText(moved, value)) return text;
-  if (!isReference(JSON.parse(text))) return JSON.stringify(moved);
+  if (!isPayloadReference(JSON.parse(text))) return JSON.stringify(moved);
   return isConversation ? payloadFiles.putConversation(moved) : payloadFiles.putRun(moved);
 }
 
@@ -141,8 +141,8 @@ function rewrittenPayload(
   const stored: unknown = JSON.parse(text);
   const value = payloadFiles.resolve(stored);
   const moved = rewrite(value);
-  if (!isReference(stored)) return isSameText(moved, value) ? text : JSON.stringify(moved);
-  const { filePayload, ...copied } = stored;
+  if (!isPayloadReference(stored)) return isSameText(moved, value) ? text : JSON.stringify(moved);
+  const { filePayload, ...copied } = stored as PayloadFileReference;
   const movedFields = rewrite(copied);
   if (isSameText(moved, value) && isSameText(movedFields, copied)) return text;
   return payloadFiles.put(moved, folder ?? filePayload.path.replace(/\/[^/]+$/, ''), movedFields);
@@ -153,7 +153,7 @@ function rewrittenEntries(payloadFiles: ProjectPayloadFiles, list: string, rewri
   const moved = entries.map((entry) => {
     const text = JSON.stringify(entry);
     return JSON.parse(
-      rewrittenPayload(payloadFiles, text, rewrite, isReference(entry) ? HISTORY_FOLDER : undefined),
+      rewrittenPayload(payloadFiles, text, rewrite, isPayloadReference(entry) ? HISTORY_FOLDER : undefined),
     ) as unknown;
   });
   return isSameText(moved, entries) ? list : JSON.stringify(moved);
@@ -209,6 +209,3 @@ function rewriteMeta(db: ProjectDatabase, relocation: ProjectRelocation): void {
     }
   }
 }
-
-const isReference = (value: unknown): value is PayloadFileReference =>
-  isObject(value) && Object.hasOwn(value, 'filePayload');

@@ -1,8 +1,9 @@
 // Every file that anything in a project can still name: its canvases and their steps of undo, plug-ins, tasks, agents and
 // the copies from which a damaged database is recovered. One name too many only costs disk space.
 import { lstatSync, readdirSync, readFileSync } from 'node:fs';
-import { join, resolve } from 'node:path';
+import { join } from 'node:path';
 import { isObject, type JsonObject, listOf } from '../../../config/contracts/json-values.ts';
+import { comparablePath } from '../../files/contained-path.ts';
 import { canvasesDirectory } from '../canvases/canvas-directory.ts';
 import { readCanvasHistory } from '../canvases/canvas-history.ts';
 import { storedCanvasSnapshotRows } from '../canvases/canvas-snapshots.ts';
@@ -22,10 +23,7 @@ const SESSION_FOLDERS = ['sessions/active', 'sessions/archived', 'sessions/proje
 const PAYLOAD_NAME = /^([0-9a-f]{64})\.json$/;
 
 /** Systems that keep one file for two spellings must not lose it to the other one. */
-export function gcPathKey(path: string): string {
-  const absolute = resolve(path);
-  return process.platform === 'win32' ? absolute.toLowerCase() : absolute;
-}
+export const gcPathKey = comparablePath;
 
 export function gcCollectReferencedPaths(value: unknown, keys: Set<string>): void {
   const path = namedFile(value);

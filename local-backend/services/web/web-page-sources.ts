@@ -54,7 +54,6 @@ const HTML_ACCEPT = 'text/html,application/xhtml+xml;q=0.9';
 const HTML_TYPE = /^(?:text\/html|application\/xhtml\+xml)(?:;|$)/i;
 const UNKNOWN_TYPE = 'application/octet-stream';
 const MAX_REFRESHES = 4;
-const DIGEST = /^[0-9a-f]{64}$/;
 
 /** The folder goes with all that is in it, however the work ends. */
 export async function inWorkFolder<Result>(work: (folder: string) => Promise<Result>): Promise<Result> {
@@ -153,8 +152,7 @@ export async function sourceNode(
   const { asset, path } = await ownedAsset(context, projectId, named, 'web_page_asset');
   if (!HTML_TYPE.test(asset.mimeType ?? '')) throw new Error('web_page_source_node_invalid');
   const html = readHtml(path);
-  const isShown = typeof shownSha256 === 'string' && DIGEST.test(shownSha256) && shownSha256 === html.sha256;
-  if (!isShown || asset.sha256 !== html.sha256) throw new Error('web_page_source_changed');
+  if (shownSha256 !== html.sha256 || asset.sha256 !== html.sha256) throw new Error('web_page_source_changed');
   return { node, assetId: asset.assetId, html, webPage: recordOf(node.data) ?? recordOf(asset) ?? {} };
 }
 
