@@ -2,6 +2,7 @@
 import { randomBytes } from 'node:crypto';
 import { createServer } from 'node:http';
 import { join, resolve } from 'node:path';
+import { isMediaStreamId, mediaStreamIdOf } from '../config/contracts/media/media-streams.ts';
 import { installDesktopProxyDispatcher } from '../local-backend/network/desktop-proxy-dispatcher.ts';
 import { createAbsentAgentProviders } from './agent-providers.ts';
 import { startAgentBridgeServerLifecycle } from './agentBridgeServerLifecycle.ts';
@@ -32,11 +33,7 @@ const boundary = createBridgeRequestBoundary({
   token: bridgeToken,
   isMediaRead({ method, url }) {
     const { path, isExact } = readTarget(url);
-    return (
-      (method === 'GET' || method === 'HEAD') &&
-      isExact &&
-      /^\/files\/project-streams\/[0-9a-f]{64}$/.test(path)
-    );
+    return (method === 'GET' || method === 'HEAD') && isExact && isMediaStreamId(mediaStreamIdOf(path));
   },
 });
 const localBackend = createSqliteLocalBackendComposition(PROJECT_ROOT, {

@@ -3,8 +3,12 @@
 import { requirePayload } from '../../config/contracts/identifiers.ts';
 import { CHANNELS } from '../../config/contracts/ipc-channels.ts';
 import { objectOf } from '../../config/contracts/json-values.ts';
+import {
+  isMediaStreamId,
+  MEDIA_STREAM_HANDLES,
+  mediaStreamPath,
+} from '../../config/contracts/media/media-streams.ts';
 import { mediaIdentity } from '../../local-backend/media/delivery/media-identity.ts';
-import { STREAM_PATH } from '../../local-backend/media/delivery/project-media-streams.ts';
 import type { IpcRegistry, Sender } from '../runtime/desktop-runtime.ts';
 import type { AgentBridgeRequestAuthority } from './server-process/server-requests.ts';
 
@@ -19,16 +23,13 @@ interface Owner {
   projectId: string;
 }
 
-const HANDLES_PATH = '/api/media/project-streams';
-const STREAM_ID = /^[0-9a-f]{64}$/;
-
 export function registerMediaStreamsIpc({ ipc, requests, services }: MediaStreamsIpcCollaborators): void {
   const owners = new Map<string, Owner>();
   const watched = new WeakSet<Sender['window']>();
 
   const release = (streamId: string, { projectId }: Owner) => {
     owners.delete(streamId);
-    return requests.invoke(HANDLES_PATH, 'DELETE', { projectId, streamId });
+    return requests.invoke(MEDIA_STREAM_HANDLES, 'DELETE', { projectId, streamId });
   };
 
   /** The server forgets them by itself after hours, should it not hear of this. */
@@ -44,12 +45,11 @@ export function registerMediaStreamsIpc({ ipc, requests, services }: MediaStream
 
   ipc.handle(CHANNELS.projectAcquireMediaStream, async (sender, payload) => {
     const identity = mediaIdentity(payload);
-    const answer = objectOf(await requests.invoke(HANDLES_PATH, 'POST', identity));
+    const answer = objectOf(await requests.invoke(MEDIA_STREAM_HANDLES, 'POST', identity));
     const { streamId, streamPath, projectId, assetId } = answer;
     const isValid =
-      typeof streamId === 'string' &&
-      STREAM_ID.test(streamId) &&
-      streamPath === STREAM_PATH + streamId &&
+      isMediaStreamId(streamId) &&
+      streamPath === mediaStreamPath(streamId) &&
       projectId === identity.projectId &&
       assetId === identity.assetId;
     if (!isValid) throw new Error('PROJECT_MEDIA_STREAM_INVALID');

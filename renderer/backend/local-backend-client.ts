@@ -3,6 +3,7 @@
 import { failure } from '../../config/contracts/failure.ts';
 import { objectOf } from '../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../config/contracts/local-backend-api.ts';
+import { MEDIA_STREAM_HANDLES } from '../../config/contracts/media/media-streams.ts';
 import type { Operations } from '../../config/contracts/operations/index.ts';
 import { bridgeRequestTimeoutMs } from '../../config/contracts/operations/media-operation-timeouts.ts';
 import { modelCatalogPath } from '../../config/contracts/operations/model-catalog-path.ts';
@@ -126,12 +127,12 @@ export async function createLocalBackendClient(
       return { base64: await toBase64(blob), name: 'source-audio', mimeType, size: blob.size };
     },
     async projectAcquireMediaStream(body: Fields) {
-      const path = '/api/media/project-streams';
-      const stream = (await requestLocalBackendJson({ method: 'POST', path, body })) as Fields;
+      const request = { method: 'POST', path: MEDIA_STREAM_HANDLES, body } as const;
+      const stream = (await requestLocalBackendJson(request)) as Fields;
       return { ...stream, url: origin + String(stream.streamPath) };
     },
     projectReleaseMediaStream: (body: Fields) =>
-      requestLocalBackendJson({ method: 'DELETE', path: '/api/media/project-streams', body }),
+      requestLocalBackendJson({ method: 'DELETE', path: MEDIA_STREAM_HANDLES, body }),
     enqueueBrowserImport: (body: Fields) =>
       requestLocalBackendJson({ method: 'POST', path: '/api/browser-import/enqueue', body }),
     projectImportWebFiles: (payload: WebFileImport) =>

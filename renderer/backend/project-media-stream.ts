@@ -1,3 +1,4 @@
+import { isMediaStreamId, mediaStreamPath } from '../../config/contracts/media/media-streams.ts';
 import { isLoopbackHost } from '../../config/contracts/values/loopback-url.ts';
 
 // Checks on the addresses and keys by which project media is played.
@@ -31,7 +32,7 @@ export function validateProjectMediaStream(
   const valid =
     stream.projectId === expected.projectId &&
     stream.assetId === expected.assetId &&
-    /^[0-9a-f]{64}$/.test(stream.streamId) &&
+    isMediaStreamId(stream.streamId) &&
     /^(?:video|audio)\//i.test(stream.mimeType) &&
     Number.isInteger(stream.size) &&
     stream.size >= 1 &&
@@ -48,5 +49,5 @@ function isStreamAddress(address: string, streamId: string): boolean {
   if (!url || url.username || url.password || url.search || url.hash) return false;
   const known =
     (url.protocol === 'http:' && isLoopbackHost(url.hostname)) || (web && url.origin === page.origin);
-  return known && url.pathname === `/files/project-streams/${streamId}`;
+  return known && url.pathname === mediaStreamPath(streamId);
 }

@@ -3,11 +3,9 @@ import { open } from 'node:fs/promises';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { pipeline } from 'node:stream/promises';
 import { failureOf, refusal } from '../../config/contracts/failure.ts';
+import { MEDIA_STREAM_HANDLES, mediaStreamIdOf } from '../../config/contracts/media/media-streams.ts';
 import { mediaFileVersion } from '../../local-backend/media/delivery/media-identity.ts';
-import {
-  type ProjectMediaStreamAuthority,
-  STREAM_PATH,
-} from '../../local-backend/media/delivery/project-media-streams.ts';
+import type { ProjectMediaStreamAuthority } from '../../local-backend/media/delivery/project-media-streams.ts';
 import { byteRange } from '../binary-response.ts';
 import { json } from '../json-answer.ts';
 import { readBody } from '../read-body.ts';
@@ -24,7 +22,6 @@ interface MediaStreamRequest extends RequestTarget {
   method: string;
 }
 
-const HANDLES_PATH = '/api/media/project-streams';
 const MAX_BODY_BYTES = 8192;
 const PRIVATE_HEADERS = new Map([
   ['Cache-Control', 'private, no-store'],
@@ -51,7 +48,7 @@ export function createMediaStreamController(
   async function answerRead({ req, res, method, path, isExact }: MediaStreamRequest): Promise<void> {
     if (!isExact) throw new Error('project_media_stream_unavailable');
     if (method !== 'GET' && method !== 'HEAD') return json(res, 405, refusal('method_not_allowed'));
-    const streamId = path.slice(STREAM_PATH.length);
+    const streamId = mediaStreamIdOf(path)!;
     const { filePath, version, mimeType } = await streams.resolve(streamId);
     const file = await open(filePath);
     try {
@@ -79,12 +76,12 @@ export function createMediaStreamController(
   }
 
   return Object.freeze({
-    claims: (path) => path === HANDLES_PATH || path.startsWith(STREAM_PATH),
+    claims: (path) => path === MEDIA_STREAM_HANDLES || mediaStreamIdOf(path) !== undefined,
     async answer(request) {
       const { res, path } = request;
       res.setHeaders(PRIVATE_HEADERS);
       try {
-        await (path === HANDLES_PATH ? answerHandle(request) : answerRead(request));
+        await (path === MEDIA_STREAM_HANDLES ? answerHandle(request) : answerRead(request));
       } catch (error) {
         if (res.headersSent) return void res.destroy();
         const { code } = failureOf(error);

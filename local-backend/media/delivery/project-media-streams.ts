@@ -2,6 +2,7 @@
 // It lasts until it is released, lies idle for hours, or its file changes.
 import { randomBytes } from 'node:crypto';
 import { requirePayload, requireProjectId } from '../../../config/contracts/identifiers.ts';
+import { isMediaStreamId, mediaStreamPath } from '../../../config/contracts/media/media-streams.ts';
 import type { MediaDeliveryService, MediaStreamDescriptor } from './media-delivery-service.ts';
 
 export interface ProjectMediaStreamHandle {
@@ -35,9 +36,7 @@ export interface StreamAuthorityOptions {
 export type ProjectMediaStreamAuthority = ReturnType<typeof createProjectMediaStreamAuthority>;
 
 export const STREAM_IDLE_MS = 6 * 60 * 60_000;
-export const STREAM_PATH = '/files/project-streams/';
 const MAX_STREAMS = 512;
-const STREAM_ID = /^[0-9a-f]{64}$/;
 
 export function createProjectMediaStreamAuthority(
   mediaService: Pick<MediaDeliveryService, 'streamDescriptor'>,
@@ -76,13 +75,13 @@ export function createProjectMediaStreamAuthority(
       refuseTooMany();
       const { projectId, assetId, filePath, version, mimeType, size } = described;
       const streamId = randomId();
-      if (!STREAM_ID.test(streamId) || entries.has(streamId)) {
+      if (!isMediaStreamId(streamId) || entries.has(streamId)) {
         throw new Error('project_media_stream_id_invalid');
       }
       const expiresAt = now() + idleMs;
       entries.set(streamId, { projectId, assetId, filePath, version, expiresAt, readers: new Set() });
       return {
-        ...{ projectId, assetId, streamId, streamPath: STREAM_PATH + streamId },
+        ...{ projectId, assetId, streamId, streamPath: mediaStreamPath(streamId) },
         ...{ mimeType, size, expiresAt },
       };
     },
@@ -111,9 +110,7 @@ export function createProjectMediaStreamAuthority(
     release(payload: unknown): { ok: true } {
       const { projectId, streamId } = requirePayload(payload);
       requireProjectId(projectId);
-      if (typeof streamId !== 'string' || !STREAM_ID.test(streamId)) {
-        throw new Error('project_media_stream_id_invalid');
-      }
+      if (!isMediaStreamId(streamId)) throw new Error('project_media_stream_id_invalid');
       const entry = entries.get(streamId);
       if (entry && entry.projectId !== projectId) throw new Error('project_media_scope_mismatch');
       remove(streamId);
