@@ -4,8 +4,8 @@ import { messageOf } from '../../config/contracts/failure.ts';
 import { CHANNELS } from '../../config/contracts/ipc-channels.ts';
 import { OPERATIONS, type PageOperations } from '../../config/contracts/operations/index.ts';
 import { modelCatalogPath } from '../../config/contracts/operations/model-catalog-path.ts';
-import { requestFor } from '../../config/contracts/operations/routes.ts';
 import type { KnowingIpc } from './knowing-ipc.ts';
+import { askServer } from './server-process/ask-server.ts';
 import type { AgentBridgeRequestAuthority } from './server-process/server-requests.ts';
 
 export interface ForwardedIpcCollaborators {
@@ -34,8 +34,7 @@ export function registerForwardedIpc(
   for (const operation of Object.values(operations)) {
     if (!operation.service || !operation.route || ipc.isHandled(operation.channel)) continue;
     ipc.handle(operation.channel, (_sender, payload) => {
-      const { path, method, body } = requestFor(operation, payload);
-      const answer = requests.invoke(path, method, body);
+      const answer = askServer(requests, operation, payload);
       const fallback = FALLBACKS[operation.channel];
       return fallback ? answer.catch(fallback) : answer;
     });

@@ -61,7 +61,7 @@ test('what an ended host left at work comes first, then the tasks of the server;
   assert.deepEqual(left.map(isProcessAlive), [false, false]);
   assert.deepEqual(await ask('cancel', { taskId: 'film' }), { ok: true, pending: true });
   assert.deepEqual(asked, [
-    ['/api/media/local-inference/activity?projectId=a+b'],
+    ['/api/media/local-inference/activity?projectId=a+b', 'GET', undefined],
     ['/api/media/local-inference/cancel', 'POST', { taskId: 'film' }],
   ]);
 });

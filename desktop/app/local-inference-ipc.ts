@@ -3,20 +3,20 @@ import { CHANNELS } from '../../config/contracts/ipc-channels.ts';
 import { objectOf } from '../../config/contracts/json-values.ts';
 import type { LocalInferenceSnapshot } from '../../config/contracts/models/inference-activity.ts';
 import { OPERATIONS } from '../../config/contracts/operations/index.ts';
-import { requestFor } from '../../config/contracts/operations/routes.ts';
 import {
   openInferenceJournal,
   readLocalInferenceJournal,
 } from '../../local-backend/inference/inference-journal.ts';
 import { localInferenceActivity } from '../../local-backend/inference/local-inference.ts';
 import type { IpcRegistry } from '../runtime/desktop-runtime.ts';
+import { askServer } from './server-process/ask-server.ts';
 import type { AgentBridgeRequestAuthority } from './server-process/server-requests.ts';
 
 const NOTHING_KNOWN: LocalInferenceSnapshot = { instanceId: 'bridge-unavailable', observedAt: 0, tasks: [] };
 
 export function installLocalInferenceActivityIpc(
   ipc: Pick<IpcRegistry, 'handle'>,
-  invokeBridgeJson: AgentBridgeRequestAuthority['invoke'],
+  invoke: AgentBridgeRequestAuthority['invoke'],
   projectRoot: string,
   activity = localInferenceActivity,
 ): void {
@@ -24,9 +24,12 @@ export function installLocalInferenceActivityIpc(
   let lastAnswer: LocalInferenceSnapshot | undefined;
 
   async function serversTasks(payload: unknown): Promise<LocalInferenceSnapshot> {
-    const { path } = requestFor(OPERATIONS.localInferenceActivity, payload);
     try {
-      lastAnswer = (await invokeBridgeJson(path)) as LocalInferenceSnapshot;
+      lastAnswer = (await askServer(
+        { invoke },
+        OPERATIONS.localInferenceActivity,
+        payload,
+      )) as LocalInferenceSnapshot;
       return lastAnswer;
     } catch {
       return outOfSight(lastKnown());
@@ -55,8 +58,7 @@ export function installLocalInferenceActivityIpc(
     const { taskId } = objectOf(payload);
     const isOwn = activity.snapshot().tasks.some((task) => task.taskId === taskId);
     if (isOwn) return activity.cancel(String(taskId));
-    const { path, method, body } = requestFor(OPERATIONS.localInferenceCancel, payload);
-    return invokeBridgeJson(path, method, body);
+    return askServer({ invoke }, OPERATIONS.localInferenceCancel, payload);
   });
 }
 

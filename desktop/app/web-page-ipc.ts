@@ -2,10 +2,10 @@
 import { CHANNELS } from '../../config/contracts/ipc-channels.ts';
 import { isObject, objectOf } from '../../config/contracts/json-values.ts';
 import { OPERATIONS } from '../../config/contracts/operations/index.ts';
-import { requestFor } from '../../config/contracts/operations/routes.ts';
 import { WEB_PAGE_FRAME_PATH } from '../../config/contracts/web-page.ts';
 import { forPages } from '../projects/document-delivery.ts';
 import type { IpcRegistry } from '../runtime/desktop-runtime.ts';
+import { askServer } from './server-process/ask-server.ts';
 import type { AgentBridgeRequestAuthority } from './server-process/server-requests.ts';
 
 export interface WebPageIpcCollaborators {
@@ -18,10 +18,8 @@ export interface WebPageIpcCollaborators {
 const WRITES = ['webPageCreate', 'webPageExtractSelection', 'projectFileContentWrite'] as const;
 
 export function registerWebPageIpc({ ipc, requests, services, broadcast }: WebPageIpcCollaborators): void {
-  const forward = (name: (typeof WRITES)[number] | 'webPagePrepareFrame', payload: unknown) => {
-    const { path, method, body } = requestFor(OPERATIONS[name], payload);
-    return requests.invoke(path, method, body);
-  };
+  const forward = (name: (typeof WRITES)[number] | 'webPagePrepareFrame', payload: unknown) =>
+    askServer(requests, OPERATIONS[name], payload);
 
   ipc.handle(CHANNELS.webPagePrepareFrame, async (_sender, payload) => {
     const { framePath } = objectOf(await forward('webPagePrepareFrame', payload));

@@ -9,11 +9,11 @@ import type { ModelProductRegistrySnapshot } from '../../config/contracts/models
 import { MEDIA_ROUTES } from '../../config/contracts/operations/media.ts';
 import { modelCatalogPath } from '../../config/contracts/operations/model-catalog-path.ts';
 import { MODELS } from '../../config/contracts/operations/models.ts';
-import { requestFor } from '../../config/contracts/operations/routes.ts';
 import { createCaptionFonts } from '../../local-backend/media/timeline/caption-fonts.ts';
 import type { WorkerProjectStoreManager } from '../../local-backend/repositories/manager/worker-manager.ts';
 import type { ApplicationResourceLayout } from '../../local-backend/runtime/application-resources.ts';
 import { saidOver } from '../app/dialog-texts.ts';
+import { askServer } from '../app/server-process/ask-server.ts';
 import type { AgentBridgeRequestAuthority } from '../app/server-process/server-requests.ts';
 import type { DesktopRuntime, IpcRegistry, Sender } from '../runtime/desktop-runtime.ts';
 import { createMediaAnalysis } from './media-analysis.ts';
@@ -77,10 +77,8 @@ export function registerDesktopMediaIpc(collaborators: DesktopMediaIpcCollaborat
       const catalog = await requests.invoke(modelCatalogPath(undefined, { indexOnly: true }));
       return listOf(objectOf(catalog).models) as object[];
     },
-    getModelProductConfiguration: async () => {
-      const { path } = requestFor(MODELS.modelProductConfiguration);
-      return (await requests.invoke(path)) as ModelProductRegistrySnapshot;
-    },
+    getModelProductConfiguration: async () =>
+      (await askServer(requests, MODELS.modelProductConfiguration)) as ModelProductRegistrySnapshot,
   });
   runtime.app.on('final-quit', () => {
     closing.abort();
@@ -100,8 +98,7 @@ export function registerDesktopMediaIpc(collaborators: DesktopMediaIpcCollaborat
     const { projectId, assetId, expectedRevision, sourceNodeId, sourceMediaId, label } = objectOf(payload);
     const metadata = { sourceNodeId, sourceMediaId, label };
     const artifact = { projectId, assetId, dataUrl, metadata, expectedRevision };
-    const { path, method, body } = requestFor(MEDIA_ROUTES.waveformWrite, artifact);
-    return requests.invoke(path, method, body);
+    return askServer(requests, MEDIA_ROUTES.waveformWrite, artifact);
   });
   ipc.handle(CHANNELS.renderMaster, (_sender, payload) => renderMaster(rendering, objectOf(payload).inputs));
   ipc.handle(CHANNELS.renderTimeline, (_sender, payload) =>
