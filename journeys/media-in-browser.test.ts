@@ -2,7 +2,7 @@
 import assert from 'node:assert/strict';
 import { globSync, rmSync, writeFileSync } from 'node:fs';
 import { after, test } from 'node:test';
-import type { ElementHandle } from 'puppeteer-core';
+import type { ElementHandle, HTTPResponse } from 'puppeteer-core';
 import { createTestMedia } from '../local-backend/media/test-media.ts';
 import { browserCanvas } from './canvas-page.ts';
 import { until } from './until.ts';
@@ -95,4 +95,15 @@ test('a picture whose file is gone says so, and is found again', async () => {
   ]);
   await chooser.accept([picture]);
   await isShown();
+});
+
+test('a page that is loaded anew gives back the addresses at which it played', async () => {
+  const handles = `${new URL(page.url()).origin}/api/media/project-streams`;
+  const isGiven = (answer: HTTPResponse) => answer.url() === handles && answer.request().method() === 'POST';
+  const [given] = await Promise.all([page.waitForResponse(isGiven), page.reload()]);
+  const { streamPath } = await given.json();
+  const read = async () => (await fetch(new URL(streamPath, handles))).status;
+  assert.equal(await read(), 200);
+  await page.reload();
+  await until(async () => (await read()) === 404, 'the end of the address');
 });

@@ -34,17 +34,19 @@ export async function acquireProjectMediaStream(
     identity,
   );
   let isReleased = false;
-  return {
-    ...{ url, mimeType, size },
-    release() {
-      if (isReleased) return;
-      isReleased = true;
-      release({ projectId, streamId }).catch(() => {
-        // The next call tries again; in the end the server forgets the stream by itself.
-        isReleased = false;
-      });
-    },
+  const giveBack = () => {
+    if (isReleased) return;
+    isReleased = true;
+    globalThis.window?.removeEventListener('pagehide', leave);
+    release({ projectId, streamId }).catch(() => {
+      // The next call tries again; in the end the server forgets the stream by itself.
+      isReleased = false;
+    });
   };
+  // There are only so many: a page that is loaded anew a few times would leave none for anybody.
+  const leave = ({ persisted }: PageTransitionEvent) => persisted || giveBack();
+  globalThis.window?.addEventListener('pagehide', leave);
+  return { url, mimeType, size, release: giveBack };
 }
 
 const acquireStreamAddress: AcquireAddress = (wanted, tell) => {
