@@ -30,14 +30,14 @@ import { newNodeGeometry } from '../canvas-engine/edits/node-factory.ts';
 import { wholeNodeLink } from '../canvas-engine/gestures/connect-nodes.ts';
 import { findNodeAtPoint } from '../canvas-engine/gestures/point-queries.ts';
 import type { CanvasEditing } from '../model/canvas-editing.ts';
-import { refusedFiles } from '../model/importing/import-batches.ts';
 import { filesAt } from '../model/importing/imported-files.ts';
 import { BLANK_VIEWPORT } from '../model/viewport/canvas-camera.ts';
 import { clientToCanvasPoint } from '../model/viewport/viewport-math.ts';
 import { showAlert } from '../ui/notices/alerts.ts';
-import { showToast, tellWhenLong } from '../ui/notices/toasts.ts';
+import { showToast } from '../ui/notices/toasts.ts';
 import type { MenuEntry } from '../ui/surfaces/menu.tsx';
 import { placeAsset, placeAssetOfNode } from './assets/place-asset.ts';
+import { tellImport } from './assets/tell-import.ts';
 import { fillNode } from './assets/use-media-upload.tsx';
 import type { FindKindView } from './cards/node-kind-view.ts';
 import { addMenuEntries, connectMenuEntries } from './tools/add-menu.ts';
@@ -206,25 +206,15 @@ export function createCanvasCommands(host: CanvasCommandHost): CanvasCommands {
       return node.id;
     },
     async importFiles(files, client) {
-      if (isLocked() || files.length === 0 || !editing.importFiles) return;
+      const { importFiles } = editing;
+      if (isLocked() || files.length === 0 || !importFiles) return;
       const at = client ? toCanvas(client) : commands.freePlace(IMPORTED_SIZE);
       const imported = filesAt(files, at);
-      const noticed = tellWhenLong(finding('assets_importing', { count: files.length }));
-      try {
-        const { placements, refused } = await editing.importFiles(imported);
-        const ids = placements.map(({ nodeId }) => nodeId);
-        editing.setSelection(ids);
-        requestAnimationFrame(() => (client ? engine()?.reveal(ids[0]!) : engine()?.showAll(ids)));
-        const assets = placements.filter(({ reused }) => !reused).length;
-        showToast(finding('assets_placed', { nodes: ids.length, assets }));
-        if (refused.length > 0) void showAlert(refusedFiles(refused));
-      } catch (error) {
-        const reason = failureOf(error);
-        const isKnown = reason.code !== 'import_outcome_unknown';
-        void showAlert(isKnown ? finding('asset_import_failed', { reason }) : reason);
-      } finally {
-        noticed();
-      }
+      const placements = await tellImport(files.length, () => importFiles(imported));
+      const ids = placements.map(({ nodeId }) => nodeId);
+      if (ids.length === 0) return;
+      editing.setSelection(ids);
+      requestAnimationFrame(() => (client ? engine()?.reveal(ids[0]!) : engine()?.showAll(ids)));
     },
     freePlace: (size) => placeNodeInViewport(editing.getDocument(), size, viewport(), canvasScreenSize()),
     place: (node) => add({ ...node, position: commands.freePlace(node.size) }),

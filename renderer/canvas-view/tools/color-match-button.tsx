@@ -62,12 +62,13 @@ export function ColorMatchButton(props: ColorMatchButtonProps) {
   const close = () => (progress ? stop() : setAsked(null));
   const start = async () => {
     const open = getLocalBackend({ projectId, canvasId })?.projectOpen;
-    if (!open) return;
+    const wanted = offered.length - 1;
     isStopped.current = false;
     setStopping(false);
     setFailure(null);
-    setProgress({ made: 0, of: offered.length - 1 });
+    setProgress({ made: 0, of: wanted });
     try {
+      if (!open) throw new Error('当前工程尚未准备好，尚未开始生成。');
       const { outputs } = await runColorMatchBatch({
         ...{ projectId, generate, nodeIds: offered.map(({ id }) => id) },
         referenceNodeId: reference.id,
@@ -77,7 +78,9 @@ export function ColorMatchButton(props: ColorMatchButtonProps) {
         onProgress: (made, of) => setProgress({ made, of }),
       });
       setAsked(null);
-      showToast(t('统一调色完成：{count} 个', { count: outputs.length }), { tone: 'success' });
+      const count = outputs.length;
+      if (count === wanted) showToast(t('统一调色完成：{count} 个', { count }), { tone: 'success' });
+      else showToast(t('统一调色已停止，完成 {count} 个', { count }));
     } catch (error) {
       setFailure(failureOf(error));
     }

@@ -61,6 +61,7 @@ export const GENERATION_ENGLISH: Readonly<Record<string, string>> = {
   '其余素材按基准的颜色各生成一个新版本，原素材不变。':
     'The others each get a new version in these colours. They stay as they are.',
   '统一调色完成：{count} 个': 'Colours matched: {count}',
+  '统一调色已停止，完成 {count} 个': 'Stopped. Colours matched: {count}',
   '统一调色仍在处理，请等待当前素材完成。': 'Colours are still being matched. Wait for the current one.',
   '请选择已有素材的图像或视频作为调色基准。':
     'Choose a picture or video whose colours the others are to take.',
