@@ -62,6 +62,12 @@ test('a picture comes in the size that was asked for, and the tool is asked once
   assert.equal(starts(), before);
 });
 
+test('the tool may also leave its picture in a file', async () => {
+  const made = await asked('into a file', 8);
+  assert.equal(made.ok, true, made.error);
+  assert.deepEqual([made.metadata.width, made.metadata.height], [640, 480]);
+});
+
 test('what cannot be asked for is refused before the tool starts', async () => {
   const refusals: [prompt: string, more: object, error: string][] = [
     [' ', {}, 'MEDIA_PROMPT_REQUIRED'],

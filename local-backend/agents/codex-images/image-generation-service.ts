@@ -3,8 +3,8 @@
  * was asked, and holds what it has made. The tool is asked once; whatever goes wrong afterwards, its picture stays there and can
  * be brought into the project without asking again.
  */
-import { constants, existsSync, lstatSync } from 'node:fs';
-import { copyFile, writeFile } from 'node:fs/promises';
+import { existsSync, lstatSync } from 'node:fs';
+import { readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { failure, messageOf } from '../../../config/contracts/failure.ts';
 import {
@@ -286,14 +286,16 @@ async function saveNativeImage(
   count: number,
 ): Promise<Saved> {
   const path = join(places.folder, `native-${count}.bin`);
-  if (result !== '') {
-    await writeFile(path, nativeBytes(result), { flag: 'wx' });
-    return { path, itemId };
-  }
-  const saved = ensureContained(places.folder, savedPath ?? '');
-  if (!isSavedByTool(places, saved)) throw failure('CODEX_IMAGE_SAVED_OUTPUT_INVALID');
-  await copyFile(saved, path, constants.COPYFILE_EXCL);
+  const bytes = result === '' ? await readFile(savedFile(places, savedPath)) : nativeBytes(result);
+  // Flushed, since the record will say that the picture is here, and the tool is not asked for it again.
+  await writeFile(path, bytes, { flag: 'wx', flush: true });
   return { path, itemId };
+}
+
+function savedFile(places: OperationPlaces, savedPath = ''): string {
+  const saved = ensureContained(places.folder, savedPath);
+  if (!isSavedByTool(places, saved)) throw failure('CODEX_IMAGE_SAVED_OUTPUT_INVALID');
+  return saved;
 }
 
 /** Of the one text that stands for these bytes. */
