@@ -43,6 +43,17 @@ test('every text that the page shows has an English one', () => {
   assert.deepEqual(missing, []);
 });
 
+test('no text has two English ones, of which one would be lost', async () => {
+  const files = globSync('english/*.ts', { cwd: import.meta.dirname });
+  const areas = await Promise.all(files.map((file) => import(join(import.meta.dirname, file))));
+  const texts = areas.flatMap((area) => Object.values(area as object).flatMap(Object.keys));
+  const seen = new Set<string>();
+  assert.deepEqual(
+    texts.filter((text) => seen.has(text) || !seen.add(text)),
+    [],
+  );
+});
+
 test('a text gets its values, and a failure its sentence, in the language', () => {
   assert.equal(
     translateText('en', '从版本 {number} 创建新文本节点', { number: 3 }),

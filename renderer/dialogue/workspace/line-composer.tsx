@@ -159,7 +159,7 @@ export const LineComposer = memo(function LineComposer(props: LineComposerProps)
         disabled={disabled}
         sendDisabled={props.isBusy || (isRecorded ? !take : line.text.trim() === '')}
         sendLabel={isRecorded ? '试听' : take ? '重做' : '生成'}
-        sendName={isRecorded ? t('试听项目音频') : `${t(take ? '重做' : '生成')}${label}`}
+        sendName={isRecorded ? t('试听项目音频') : t(take ? '重做{line}' : '生成{line}', { line: label })}
         sendIcon={isRecorded ? Volume2 : take ? RotateCcw : AudioLines}
         onModelChange={actions.chooseModel}
         onPromptChange={(text) => actions.write(line.id, text)}
@@ -170,7 +170,7 @@ export const LineComposer = memo(function LineComposer(props: LineComposerProps)
           <>
             <IconButton
               icon={isPlaying ? Pause : Play}
-              label={`${t('试听')}${label}`}
+              label={t('试听{line}', { line: label })}
               pressed={isPlaying}
               actionId="dialogue.play-line"
               onClick={() => actions.play(line.id)}

@@ -43,7 +43,6 @@ export const DIALOGUES_ENGLISH: Readonly<Record<string, string>> = {
   '无法读回此前的分句录音。原成品仍保留。':
     'The single lines could not be read. The finished dialogue is still there.',
   多人配音: 'Dialogue',
-  剧本: 'Script',
   多人配音草稿: 'Dialogue',
   '多人配音正在处理音频，请完成后再保存。': 'The dialogue is being spoken. Wait until it is done.',
   保存多人配音草稿: 'Save the dialogue',

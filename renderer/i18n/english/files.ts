@@ -3,7 +3,6 @@ export const FILES_ENGLISH: Readonly<Record<string, string>> = {
   绘图动画: 'Drawing animation',
   '手绘分镜与关键帧动画，可编辑真实笔画':
     'Storyboards drawn by hand and keyframe animation, editable stroke by stroke',
-  '3D 模型': '3D model',
   '连接参考图片，生成可预览的 3D 文件': 'Connect reference pictures to make a 3D file that can be previewed',
   '使用已连接的图片资产生成 3D 模型，不创建占位资产。':
     'Make a 3D model from the connected pictures, without placeholder assets.',
@@ -98,8 +97,8 @@ export const FILES_ENGLISH: Readonly<Record<string, string>> = {
   功能说明: 'What it does',
   必须遵守的约束: 'Rules that it keeps',
   文件扩展名: 'File extensions',
-  输入端口: 'Inputs',
-  输出端口: 'Outputs',
+  输入端口: 'Input',
+  输出端口: 'Output',
   添加端口: 'Add port',
   预览方式: 'Preview',
   不预览: 'None',

@@ -119,6 +119,7 @@ export const GENERATION_ENGLISH: Readonly<Record<string, string>> = {
   当前项目3D模型: '3D model of this project',
 
   生成设置: 'Generation settings',
+  生成: 'Generate',
   生成图片: 'Generate',
   生成视频: 'Generate',
   生成音频: 'Generate',
@@ -137,7 +138,6 @@ export const GENERATION_ENGLISH: Readonly<Record<string, string>> = {
   调整提示词字号: 'Text size',
   '{count} 字': '{count} chars',
   比例: 'Aspect ratio',
-  清晰度: 'Resolution',
   时长: 'Length',
   生成声音: 'With sound',
   随机种子: 'Seed',

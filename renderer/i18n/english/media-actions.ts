@@ -22,13 +22,7 @@ export const MEDIA_ACTIONS_ENGLISH: Readonly<Record<string, string>> = {
   降噪: 'Remove noise',
   响度统一: 'Even out loudness',
   转文字: 'Transcribe',
-  调整尺寸: 'Resize',
-  生成字幕: 'Make subtitles',
   字幕消除与局部修补: 'Mend the film',
-  跟踪合成: 'Follow and compose',
-  导出跟踪数据: 'Export tracking data',
   手绘动画: 'Hand-drawn animation',
-  画质增强: 'Improve quality',
-  超分放大: 'Upscale',
   音轨分离: 'Separate soundtrack',
 };

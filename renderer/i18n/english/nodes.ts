@@ -48,7 +48,7 @@ export const NODES_ENGLISH: Readonly<Record<string, string>> = {
   '例如：写一个三分钟的雨夜重逢场景': 'For example: two people meet again on a rainy night, three minutes',
   '正在写作…': 'Writing…',
   '交给 Agent 写作': 'Hand to the agent',
-  剧本: 'Screenplay',
+  剧本: 'Script',
   策划案: 'Treatment',
   提示词: 'Prompt',
   提示词内容: 'Prompt',

@@ -5,6 +5,7 @@ export const PREVIEWS_ENGLISH: Readonly<Record<string, string>> = {
   '3D 模型无法预览': 'This model can’t be shown',
   '3D 模型无法打开': 'This model can’t be opened',
   '3D 模型': '3D model',
+  '{label} 3D 模型': '3D model {label}',
   '当前设备无法显示 3D 画面。': 'This machine can’t draw in 3D.',
   '支持 GLB、内嵌 glTF、OBJ 和 STL 模型': 'Models can be GLB, self-contained glTF, OBJ or STL',
   模型文件读取失败: 'The model can’t be read',

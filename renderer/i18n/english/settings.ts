@@ -334,7 +334,6 @@ export const SETTINGS_ENGLISH: Readonly<Record<string, string>> = {
   'Agent 与记忆': 'The agent',
   偏好: 'Preference',
   搜索记忆: 'Search',
-  重新读取: 'Read again',
   添加记忆: 'Add',
   'Agent 尚未记住任何内容。': 'The agent remembers nothing yet.',
   '没有符合条件的记忆。': 'Nothing matches.',

@@ -95,7 +95,6 @@ export const WORKSPACE_ENGLISH: Readonly<Record<string, string>> = {
   沙色: 'Sand',
   显示连线: 'Show links',
   锁定外观: 'Lock the look',
-  文件: 'File',
   保存当前工程: 'Save project',
   新建窗口: 'New window',
   展开侧栏: 'Show sidebar',

@@ -59,6 +59,7 @@ const PLACE = { x: 120, y: 120 };
 export default function ModelResourcePreview(props: ModelResourcePreviewProps) {
   const { source, format, label, modelRotation, onModelViewChange, storyboardSettings } = props;
   const t = useTranslate();
+  const name = t('{label} 3D 模型', { label });
   const viewport = useRef<HTMLDivElement>(null);
   const viewer = useRef<{ shown: ModelViewer; sha256: string }>(null);
   const latest = useRef(props);
@@ -74,7 +75,7 @@ export default function ModelResourcePreview(props: ModelResourcePreviewProps) {
       .then(({ model, sha256 }) => {
         const { modelCamera, modelRotation: rotation, sourceAssetId } = latest.current;
         const shown = createModelViewer({
-          ...{ model, viewport: viewport.current!, rotation, label: `${label} 3D 模型` },
+          ...{ model, viewport: viewport.current!, rotation, label: name },
           camera: soundCamera(modelCamera),
           onView: (modelPreviewCamera) =>
             latest.current.onModelViewChange?.({
@@ -93,7 +94,7 @@ export default function ModelResourcePreview(props: ModelResourcePreviewProps) {
       viewer.current?.shown.dispose();
       viewer.current = null;
     };
-  }, [source, format, label]);
+  }, [source, format, name]);
 
   const isReady = loading.state === 'ready';
   const rotation = resourceModelRotation(modelRotation).join(',');

@@ -51,7 +51,7 @@ export function nodeFieldControls(capabilities: NodeFieldCapabilities): ModelCon
   const { resolutions = [], duration, enableAudio, seed } = capabilities;
   const found: (ModelControl | false)[] = [
     resolutions.length > 0 && {
-      ...{ id: 'resolution', label: '清晰度', type: 'string', default: resolutions[0] },
+      ...{ id: 'resolution', label: '输出清晰度', type: 'string', default: resolutions[0] },
       choices: resolutions.map((value) => ({ value, label: value })),
     },
     Boolean(duration) && durationControl(duration as Exclude<typeof duration, false | undefined>),

@@ -143,8 +143,8 @@ function TaskQueue({
 
 const SOURCES = [
   { value: 'all', label: '全部来源' },
-  { value: 'generated', label: '生成' },
-  { value: 'imported', label: '导入' },
+  { value: 'generated', label: '生成的' },
+  { value: 'imported', label: '导入的' },
 ];
 const TYPES = [
   { value: 'all', label: '全部类型' },

@@ -44,7 +44,7 @@ export function ProjectDetailPage(props: ProjectDetailPageProps) {
       data-project-id={projectId}
       data-canvas-id={canvasId}
     >
-      <nav aria-label={t('位置')}>
+      <nav aria-label={t('当前位置')}>
         <Button look="quiet" size="s" actionId="project-detail.breadcrumb-root" onClick={onBack}>
           {t('项目库')}
         </Button>
