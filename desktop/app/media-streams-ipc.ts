@@ -36,11 +36,14 @@ export function registerMediaStreamsIpc({ ipc, requests, services }: MediaStream
   function releaseWith({ window, page }: Sender): void {
     if (watched.has(window)) return;
     watched.add(window);
-    window.on('closed', () => {
+    const releaseAll = () => {
       for (const [streamId, owner] of [...owners]) {
         if (owner.page === page) release(streamId, owner).catch(() => {});
       }
-    });
+    };
+    window.on('closed', releaseAll);
+    // A page that goes in good order gives them back itself.
+    page.on('gone', releaseAll);
   }
 
   ipc.handle(CHANNELS.projectAcquireMediaStream, async (sender, payload) => {
