@@ -21,12 +21,35 @@ const MAYBE_TAKEN: Sentence = [
   '服务出错，任务可能已被接收。重试前请先在服务账户中核对。',
   'The service has a fault and may have taken the task. Check your account there before you try again.',
 ];
+const LOST: Sentence = [
+  '服务已完成任务，但结果无法取回。重试前请先在服务账户中查看。',
+  'The service has finished, but its result could not be fetched. Look in your account there before you try again.',
+];
+const NOT_SET_UP: Sentence = [
+  '所选服务尚未配置，请先在设置中完成配置。',
+  'This service is not set up yet. Do that in the settings.',
+];
+const MODEL: Sentence = [
+  '所选服务不提供此模型，请重新选择。',
+  'This service does not offer the model. Choose another one.',
+];
+const RESOLUTION: Sentence = [
+  '所选模型不支持此分辨率，请重新选择。',
+  'The model does not offer this resolution. Choose another one.',
+];
+const REFERENCE: Sentence = [
+  '所选模型不支持已连接的参考素材，请更换模型或断开连线。',
+  'The model can’t use the linked media. Change the model or remove the link.',
+];
+const REFERENCE_REQUIRED: Sentence = ['请先连接参考图片。', 'Link a picture first.'];
 
 /** Services that make media, and their keys. */
 export const PROVIDER_MESSAGES: MessageTable = {
-  provider_not_configured: [
-    '所选服务尚未配置，请先在设置中完成配置。',
-    'This service is not set up yet. Do that in the settings.',
+  provider_not_configured: NOT_SET_UP,
+  base_url_required: NOT_SET_UP,
+  media_provider_base_url_invalid: [
+    '服务地址无效，请填写以 https:// 开头的地址。',
+    'This is no address of a service. It has to begin with https://.',
   ],
   unknown_provider: ['找不到所选服务，请重新选择模型。', 'The service is gone. Choose a model again.'],
   credential_required: KEY_REQUIRED,
@@ -59,6 +82,13 @@ export const PROVIDER_MESSAGES: MessageTable = {
   media_provider_http_503: MAYBE_TAKEN,
   media_provider_http_504: MAYBE_TAKEN,
   media_provider_task_id_missing: MAYBE_TAKEN,
+  media_provider_response_invalid: MAYBE_TAKEN,
+  media_provider_response_too_large: LOST,
+  media_provider_completed_output_missing: LOST,
+  media_provider_output_url_invalid: LOST,
+  media_provider_output_size_invalid: LOST,
+  media_provider_output_expired: LOST,
+  media_provider_glb_invalid: LOST,
   media_provider_task_failed: [
     '云端任务失败，请修改设置后重新生成。',
     'The cloud task failed. Change the settings and generate again.',
@@ -71,18 +101,44 @@ export const PROVIDER_MESSAGES: MessageTable = {
     '提示词过长，请缩短后重试。',
     'The prompt is too long. Shorten it and try again.',
   ],
-  media_provider_resolution_unsupported: [
-    '所选模型不支持此分辨率，请重新选择。',
-    'The model does not offer this resolution. Choose another one.',
+  prompt_required: ['请先输入提示词。', 'Write a prompt first.'],
+  media_provider_lyrics_required: ['请先填写歌词。', 'Write the lyrics first.'],
+  media_provider_image_only: [
+    '此模型只根据图片生成，请清空提示词。',
+    'This model works from a picture alone. Empty the prompt.',
   ],
+  media_provider_text_image_exclusive: [
+    '此模型只接受提示词或图片中的一项，请去掉另一项。',
+    'This model takes a prompt or a picture, not both. Remove one.',
+  ],
+  media_provider_model_unsupported: MODEL,
+  media_provider_route_unsupported: MODEL,
+  gpt_image_model_unsupported: MODEL,
+  media_provider_voice_unsupported: [
+    '所选模型没有此音色，请重新选择。',
+    'The model does not have this voice. Choose another one.',
+  ],
+  media_provider_duration_unsupported: [
+    '所选模型不支持此时长，请重新选择。',
+    'The model does not offer this length. Choose another one.',
+  ],
+  media_provider_resolution_unsupported: RESOLUTION,
+  gpt_image_size_invalid: RESOLUTION,
+  gpt_image_legacy_size_invalid: RESOLUTION,
   media_provider_ratio_unsupported: [
     '所选模型不支持此画面比例，请重新选择。',
     'The model does not offer this format. Choose another one.',
   ],
-  media_provider_reference_unsupported: [
-    '所选模型不支持已连接的参考素材，请更换模型或断开连线。',
-    'The model can’t use the linked media. Change the model or remove the link.',
-  ],
+  media_provider_reference_unsupported: REFERENCE,
+  media_provider_reference_role_combination: REFERENCE,
+  media_provider_mode_input_mismatch: REFERENCE,
+  media_provider_image_invalid: REFERENCE,
+  media_provider_image_size: REFERENCE,
+  gpt_image_reference_limit: REFERENCE,
+  gpt_image_reference_size_invalid: REFERENCE,
+  gpt_image_reference_type_invalid: REFERENCE,
+  gpt_image_reference_required: REFERENCE_REQUIRED,
+  cloud_workflow_reference_required: REFERENCE_REQUIRED,
   MEDIA_SERVICE_REQUEST_TIMEOUT: [
     '服务没有及时响应，请稍后重试。',
     'The service did not answer in time. Try again in a moment.',
