@@ -8,6 +8,10 @@ const CONNECTION_LOST: Sentence = [
   '与服务的连接中断，请重试。',
   'The connection to the service broke off. Try again.',
 ];
+const SERVER_AWAY: Sentence = [
+  'Fabrio 的后台服务没有响应，请稍后重试；若仍无响应，请重启 Fabrio。',
+  'Fabrio’s background service does not answer. Try again in a moment; if that does not help, restart Fabrio.',
+];
 
 /** The application, its host and its server. */
 export const SYSTEM_MESSAGES: MessageTable = {
@@ -15,6 +19,12 @@ export const SYSTEM_MESSAGES: MessageTable = {
   local_backend_token_missing: SESSION_OVER,
   ECONNRESET: CONNECTION_LOST,
   ECONNREFUSED: CONNECTION_LOST,
+  AGENT_BRIDGE_START_FAILED: SERVER_AWAY,
+  AGENT_BRIDGE_PORT_OCCUPIED: SERVER_AWAY,
+  AGENT_BRIDGE_TOKEN_MISSING: SERVER_AWAY,
+  AGENT_BRIDGE_REQUEST_TIMEOUT: SERVER_AWAY,
+  AGENT_BRIDGE_CHILD_EXIT: SERVER_AWAY,
+  local_backend_timeout: SERVER_AWAY,
   bridge_session_missing: ['请从 Fabrio 启动入口重新打开本地 Web 会话', 'Open this page from Fabrio again'],
   DESKTOP_CONFIGURATION_CHANGED: [
     '通用配置已更改，请读取最新内容后重试。',
