@@ -49,8 +49,8 @@ async function until<Found>(look: () => Promise<Found>, what: string): Promise<N
   throw new Error(`Never came: ${what}`);
 }
 
-/** A new window on the project. */
-async function open(visitor: Browser, opener: Page, projectId: string): Promise<Page> {
+/** A new window on the project. None may cover another one whole: what nobody can see isn't drawn, and costs less. */
+async function open(visitor: Browser, opener: Page, projectId: string, left: number): Promise<Page> {
   const known = new Set(await visitor.pages());
   await opener.evaluate((id) => {
     localStorage.setItem('quillion:active-project', id);
@@ -61,6 +61,9 @@ async function open(visitor: Browser, opener: Page, projectId: string): Promise<
     'the window',
   );
   await page.waitForSelector('.native-canvas-active:not(.group)');
+  const tools = await page.createCDPSession();
+  const { windowId } = await tools.send('Browser.getWindowForTarget');
+  await tools.send('Browser.setWindowBounds', { windowId, bounds: { left, top: left } });
   await page.evaluate((id) => {
     window.news = [];
     const arrived = () => void window.news.push(performance.timeOrigin + performance.now());
@@ -153,8 +156,8 @@ try {
   );
   await first.waitForSelector('#root[data-app-startup-ready="true"]');
   for (const size of SIZES) {
-    const follower = await open(visitor, first, `nodes-${size}`);
-    const writer = await open(visitor, first, `nodes-${size}`);
+    const follower = await open(visitor, first, `nodes-${size}`, 0);
+    const writer = await open(visitor, first, `nodes-${size}`, 100);
     await sleep(1500);
     const drops: Awaited<ReturnType<typeof drop>>[] = [];
     for (let round = 0; round <= DRAGS; round += 1) drops.push(await drop(writer, follower));

@@ -3,6 +3,7 @@ import { test } from 'node:test';
 import type { MediaRoute } from '../../config/contracts/models/media-routes.ts';
 import type { GenerationModelOption, NodeModelProduct } from './generation-model-option.ts';
 import {
+  createNodeMediaRoutes,
   mediaKindOfNode,
   mediaRouteFromOption,
   modelOptionMatchesRoute,
@@ -52,6 +53,23 @@ test('a node generates with its own model, else with that of its product, else w
     local('p', { productId: 'p' }),
   );
   assert.equal(resolveNodeMediaRoute(node('text'), {}, undefined, stored), undefined);
+});
+
+test('the routes of a canvas follow its nodes, and the choice of other models', () => {
+  const routesOf = createNodeMediaRoutes();
+  const chosen = node('image', { mediaProductSelection: { productId: 'p' } });
+  const other = node('image');
+  const settings = { mediaRoutes: { image: local('p') } };
+  const product = local('p', { productId: 'p' });
+  const cases: [ReturnType<typeof node>[], object, Parameters<typeof routesOf>[2], unknown[]][] = [
+    [[chosen, other], settings, undefined, [product, undefined]],
+    [[node('image', { mediaRoute: local('own') }), chosen], settings, {}, [local('own'), product]],
+    [[chosen, other], settings, { image: local('last') }, [product, local('last')]],
+    [[chosen, other], {}, { image: local('last') }, [local('last'), local('last')]],
+  ];
+  for (const [nodes, chosenModels, lastUsed, expected] of cases) {
+    assert.deepEqual(routesOf(nodes, chosenModels, lastUsed), expected);
+  }
 });
 
 test('a drawing plays as a film, and a 3D file is made as one', () => {

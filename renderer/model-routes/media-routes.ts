@@ -1,6 +1,7 @@
 // Which model makes a node's picture, film or sound: the node's own choice, then that of the settings, then the one that
 // was used last.
 
+import { remembered } from '../../config/canvas-model/document/document-index.ts';
 import { isModelFileNode } from '../../config/canvas-model/kinds/media-references.ts';
 import type { CanvasNode } from '../../config/contracts/canvas-document.ts';
 import type { CloudMediaKind } from '../../config/contracts/cloud-media/provider-protocol.ts';
@@ -76,6 +77,26 @@ export function resolveNodeMediaRoute(
     (isOwn && (nodeOwnMediaRoute(node) ?? selectedProductRoute(node, settings, wanted))) ||
     completeMediaRoute(wanted && lastUsed?.[wanted]);
   return route && normalizeComfyProductRoute(node, route);
+}
+
+/**
+ * Answers the routes of all nodes of a canvas, whatever each makes. Nodes are immutable, so after an edit only the changed
+ * ones are looked at, until other models are chosen.
+ */
+export function createNodeMediaRoutes() {
+  let basis = '';
+  let known = new WeakMap<RoutedNode, { readonly route: MediaRoute | undefined }>();
+  return (
+    nodes: readonly RoutedNode[],
+    settings: { readonly mediaRoutes?: unknown },
+    lastUsed: MediaRouteMap = {},
+  ): (MediaRoute | undefined)[] => {
+    const chosen = JSON.stringify([settings.mediaRoutes, lastUsed]);
+    if (chosen !== basis) known = new WeakMap();
+    basis = chosen;
+    const routeOf = (node: RoutedNode) => resolveNodeMediaRoute(node, settings, undefined, lastUsed);
+    return nodes.map((node) => remembered(known, node, () => ({ route: routeOf(node) })).route);
+  };
 }
 
 /** What the node makes; nothing for one that holds no media. */

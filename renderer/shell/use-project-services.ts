@@ -17,7 +17,7 @@ import {
   useCanvasModelPreparation,
   useLastUsedMediaRoutes,
 } from '../model-routes/catalog/use-model-catalog.ts';
-import { currentMediaModelRoutes, resolveNodeMediaRoute } from '../model-routes/media-routes.ts';
+import { createNodeMediaRoutes, currentMediaModelRoutes } from '../model-routes/media-routes.ts';
 import { type LoadConversations, withoutConversations } from '../persistence/conversation-port.ts';
 import { INFERENCE_CONFIGURATION_CHANGED_EVENT } from '../settings/model-catalog-event.ts';
 import type { Workspace } from './workspace.ts';
@@ -100,11 +100,11 @@ export function useComfyRuntimeWarmup(store: CanvasStore, enabled: boolean): voi
   useEffect(() => {
     const backend = getLocalBackend();
     if (!enabled || !backend) return undefined;
+    const routesOf = createNodeMediaRoutes();
     const warmup = createComfyRuntimeWarmup(backend, () => {
       const { nodes, settings: stored = {} } = store.getDocument();
       const settings = readApplicationSettings(stored);
-      const lastUsed = currentMediaModelRoutes()?.lastUsed;
-      const ofNodes = nodes.map((node) => resolveNodeMediaRoute(node, settings, undefined, lastUsed));
+      const ofNodes = routesOf(nodes, settings, currentMediaModelRoutes()?.lastUsed);
       return { settings, routes: [...Object.values(settings.mediaRoutes ?? {}), ...ofNodes] };
     });
     warmup.touch();

@@ -47,6 +47,8 @@ const HASH_AFTER_MS = 200;
 const MAX_ATTEMPTS = 6;
 const UNSETTLED = 'canvas_basis_changed';
 
+const hasUser = (): boolean => globalThis.document?.hasFocus?.() ?? true;
+
 export function createCanvasWrites(options: CanvasWritesOptions): CanvasWrites {
   const { copies, incoming, backend } = options;
   const { projectId, state } = copies;
@@ -78,7 +80,8 @@ export function createCanvasWrites(options: CanvasWritesOptions): CanvasWrites {
 
   /**
    * A write names the digest of the stored document, which for a large canvas takes longer than all the rest. So it is made
-   * soon after the last write, and the next one can leave at once, also when the page is being closed.
+   * soon after the last write, and the next one can leave at once, also when the page is being closed. A window that only
+   * follows the work of others makes none before somebody turns to it: choosing a card is a change, too.
    */
   function hashStored(): void {
     isHashDue = false;
@@ -86,7 +89,7 @@ export function createCanvasWrites(options: CanvasWritesOptions): CanvasWrites {
     if (hashed) void storedCanvasHash(projectId, hashed);
   }
   state.subscribe(() => {
-    if (isHashDue || copies.stored?.document === hashed) return;
+    if (isHashDue || copies.stored?.document === hashed || !hasUser()) return;
     isHashDue = true;
     setTimeout(hashStored, HASH_AFTER_MS);
   });
