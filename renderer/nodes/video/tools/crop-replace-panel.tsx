@@ -2,11 +2,10 @@ import { useState } from 'react';
 import { isNonBlank, textOf } from '../../../../config/contracts/json-values.ts';
 import { useTranslate } from '../../../i18n/language.tsx';
 import { TextArea } from '../../../ui/controls/field.tsx';
-import { ToolPanel } from '../../toolbar/tool-panel.tsx';
-import { ToolPanelActions } from '../../toolbar/tool-panel-actions.tsx';
 import { FilmRange } from './film-range.tsx';
 import { MarkedStill } from './marked-still.tsx';
 import { appliedRepair } from './repair-settings.ts';
+import { VideoToolForm } from './video-tool-form.tsx';
 import type { VideoToolPanelProps } from './video-tool-panel-props.ts';
 
 const WIDTH = 440;
@@ -17,22 +16,13 @@ export function CropReplacePanel(props: VideoToolPanelProps) {
   const t = useTranslate();
   const [time, setTime] = useState(film.time ?? 0);
   return (
-    <ToolPanel
-      anchor={anchor}
+    <VideoToolForm
+      {...{ anchor, disabled, onClose }}
+      tool="crop-replace"
       title="裁剪并替换"
-      owner="video"
       width={WIDTH}
-      actionId="canvas.video-tool.crop-replace.panel"
-      onClose={onClose}
-      footer={
-        <ToolPanelActions
-          actionId="canvas.video-tool.crop-replace.apply"
-          label="确认处理"
-          disabled={disabled || !isNonBlank(settings.prompt)}
-          onCancel={onClose}
-          onApply={() => onApply(appliedRepair(settings))}
-        />
-      }
+      isReady={isNonBlank(settings.prompt)}
+      onApply={() => onApply(appliedRepair(settings))}
     >
       <MarkedStill {...props} time={time} onTime={setTime} />
       <TextArea
@@ -44,6 +34,6 @@ export function CropReplacePanel(props: VideoToolPanelProps) {
       />
       <FilmRange {...props} time={time} />
       <p>{t('框选画面中的一处，按描述换成别的内容再贴回原位。结果是新的节点，原视频不变。')}</p>
-    </ToolPanel>
+    </VideoToolForm>
   );
 }

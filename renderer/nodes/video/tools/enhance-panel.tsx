@@ -1,8 +1,7 @@
 import { useTranslate } from '../../../i18n/language.tsx';
 import { SettingsSelect } from '../../../ui/controls/select.tsx';
-import { ToolPanel } from '../../toolbar/tool-panel.tsx';
-import { ToolPanelActions } from '../../toolbar/tool-panel-actions.tsx';
 import { type EnhancingTool, enhanceChoices, enhanceEstimate, FRAME_RATES } from './enhance-choices.ts';
+import { VideoToolForm } from './video-tool-form.tsx';
 import type { VideoToolPanelProps } from './video-tool-panel-props.ts';
 
 const TITLES: Readonly<Record<EnhancingTool, string>> = {
@@ -22,23 +21,13 @@ export function EnhancePanel(props: VideoToolPanelProps & { tool: EnhancingTool 
       : 'minutes' in estimate
         ? t('约 {minutes} 分钟', estimate)
         : t('约 {seconds} 秒', estimate);
-  const action = `canvas.video-tool.${tool}`;
   return (
-    <ToolPanel
-      anchor={anchor}
+    <VideoToolForm
+      {...{ anchor, disabled, onClose }}
+      tool={tool}
       title={TITLES[tool]}
-      owner="video"
-      actionId={`${action}.confirm`}
-      onClose={onClose}
-      footer={
-        <ToolPanelActions
-          actionId={`${action}.apply`}
-          label="确认处理"
-          disabled={disabled}
-          onCancel={onClose}
-          onApply={() => onApply(choices.settings)}
-        />
-      }
+      isQuestion
+      onApply={() => onApply(choices.settings)}
     >
       <p>{t('预计需要 {time}。{note}，完成后自动创建并连接派生节点。', { time, note: t(choices.note) })}</p>
       <SettingsSelect
@@ -68,6 +57,6 @@ export function EnhancePanel(props: VideoToolPanelProps & { tool: EnhancingTool 
           onChange={(fps) => onChange({ ...settings, fps: Number(fps) })}
         />
       )}
-    </ToolPanel>
+    </VideoToolForm>
   );
 }

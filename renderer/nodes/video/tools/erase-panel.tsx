@@ -6,8 +6,6 @@ import { TextArea } from '../../../ui/controls/field.tsx';
 import { SegmentedChoice } from '../../../ui/controls/segmented-choice.tsx';
 import { SettingsSelect } from '../../../ui/controls/select.tsx';
 import { MediaAnnotationSelectionFields } from '../../image/fields/annotation-selection-fields.tsx';
-import { ToolPanel } from '../../toolbar/tool-panel.tsx';
-import { ToolPanelActions } from '../../toolbar/tool-panel-actions.tsx';
 import { FilmRange } from './film-range.tsx';
 import { MarkedStill } from './marked-still.tsx';
 import {
@@ -18,6 +16,7 @@ import {
   repairSelection,
   withRepairSelection,
 } from './repair-settings.ts';
+import { VideoToolForm } from './video-tool-form.tsx';
 import type { VideoToolPanelProps } from './video-tool-panel-props.ts';
 
 const MODES: readonly { value: EraseMode; label: string }[] = [
@@ -50,22 +49,13 @@ export function ErasePanel(props: VideoToolPanelProps) {
   const hasRegion = mode === 'inpaint' || mode === 'region';
   const isReady = !isByModel || isNonBlank(settings.prompt);
   return (
-    <ToolPanel
-      anchor={anchor}
+    <VideoToolForm
+      {...{ anchor, disabled, onClose }}
+      tool="erase-subtitle"
       title={mode === 'inpaint' ? '局部修补' : '去除字幕'}
-      owner="video"
       width={WIDTH}
-      actionId="canvas.video-tool.erase-subtitle.panel"
-      onClose={onClose}
-      footer={
-        <ToolPanelActions
-          actionId="canvas.video-tool.erase-subtitle.apply"
-          label="确认处理"
-          disabled={disabled || !isReady}
-          onCancel={onClose}
-          onApply={() => onApply(appliedRepair(settings))}
-        />
-      }
+      isReady={isReady}
+      onApply={() => onApply(appliedRepair(settings))}
     >
       <SettingsSelect
         label="处理模式"
@@ -115,6 +105,6 @@ export function ErasePanel(props: VideoToolPanelProps) {
       )}
       {hasRegion && <MarkedStill {...props} time={time} selectionUrl={preview.url} onTime={setTime} />}
       {mode !== 'track' && <FilmRange {...props} time={time} />}
-    </ToolPanel>
+    </VideoToolForm>
   );
 }

@@ -1,6 +1,5 @@
 import { useTranslate } from '../../../i18n/language.tsx';
-import { ToolPanel } from '../../toolbar/tool-panel.tsx';
-import { ToolPanelActions } from '../../toolbar/tool-panel-actions.tsx';
+import { VideoToolForm } from './video-tool-form.tsx';
 import type { VideoToolPanelProps } from './video-tool-panel-props.ts';
 
 const LONG_EDGE = 2560;
@@ -8,27 +7,18 @@ const LONG_EDGE = 2560;
 export function ResizePanel({ anchor, disabled, onClose, onApply }: VideoToolPanelProps) {
   const t = useTranslate();
   return (
-    <ToolPanel
-      anchor={anchor}
+    <VideoToolForm
+      {...{ anchor, disabled, onClose }}
+      tool="resize"
       title="调整尺寸"
-      owner="video"
-      actionId="canvas.video-tool.resize.confirm"
-      onClose={onClose}
-      footer={
-        <ToolPanelActions
-          actionId="canvas.video-tool.resize.apply"
-          label="确认处理"
-          disabled={disabled}
-          onCancel={onClose}
-          onApply={() => onApply({ longEdge: LONG_EDGE })}
-        />
-      }
+      isQuestion
+      onApply={() => onApply({ longEdge: LONG_EDGE })}
     >
       <p>
         {t(
           '使用 FFmpeg Lanczos 将视频按原比例缩放到长边 2560 像素；保留原帧率、时序与音轨，完成后创建并连接派生节点。',
         )}
       </p>
-    </ToolPanel>
+    </VideoToolForm>
   );
 }

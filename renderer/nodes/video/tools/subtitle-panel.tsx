@@ -7,8 +7,7 @@ import { useTranslate } from '../../../i18n/language.tsx';
 import { SegmentedChoice } from '../../../ui/controls/segmented-choice.tsx';
 import { SettingsSelect } from '../../../ui/controls/select.tsx';
 import { RecognizerSelect } from '../../media/recognizer-select.tsx';
-import { ToolPanel } from '../../toolbar/tool-panel.tsx';
-import { ToolPanelActions } from '../../toolbar/tool-panel-actions.tsx';
+import { VideoToolForm } from './video-tool-form.tsx';
 import type { VideoToolPanelProps } from './video-tool-panel-props.ts';
 
 const LANGUAGES = [
@@ -41,21 +40,13 @@ export function SubtitlePanel(props: VideoToolPanelProps) {
       ...(subtitleAssetId ? { subtitleAssetId } : recognizer && { recognizer }),
     });
   return (
-    <ToolPanel
-      anchor={anchor}
+    <VideoToolForm
+      {...{ anchor, disabled, onClose }}
+      tool="subtitle-generate"
       title="生成字幕"
-      owner="video"
-      actionId="canvas.video-tool.subtitle-generate.panel"
-      onClose={onClose}
-      footer={
-        <ToolPanelActions
-          actionId="canvas.video-tool.subtitle-generate.apply"
-          label="生成字幕"
-          disabled={disabled || !isKnown}
-          onCancel={onClose}
-          onApply={apply}
-        />
-      }
+      applyLabel="生成字幕"
+      isReady={isKnown}
+      onApply={apply}
     >
       <SettingsSelect
         label="字幕来源"
@@ -93,7 +84,7 @@ export function SubtitlePanel(props: VideoToolPanelProps) {
         onChange={(subtitleRenderMode) => onChange({ ...settings, subtitleRenderMode })}
       />
       <p>{t(NOTES[mode])}</p>
-    </ToolPanel>
+    </VideoToolForm>
   );
 }
 

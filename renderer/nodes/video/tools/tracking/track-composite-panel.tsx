@@ -12,9 +12,8 @@ import { IconButton } from '../../../../ui/controls/icon-button.tsx';
 import { SettingsSelect } from '../../../../ui/controls/select.tsx';
 import { SettingsCheckbox } from '../../../../ui/controls/switch.tsx';
 import { ImageToolHandles } from '../../../image/handles/image-tool-handles.tsx';
-import { ToolPanel } from '../../../toolbar/tool-panel.tsx';
-import { ToolPanelActions } from '../../../toolbar/tool-panel-actions.tsx';
 import { FilmStill } from '../film-still.tsx';
+import { VideoToolForm } from '../video-tool-form.tsx';
 import type { VideoToolPanelProps } from '../video-tool-panel-props.ts';
 import {
   keyframeAt,
@@ -71,22 +70,13 @@ export function TrackCompositePanel(props: VideoToolPanelProps) {
     setChosenId(added.id);
   };
   return (
-    <ToolPanel
-      anchor={anchor}
+    <VideoToolForm
+      {...{ anchor, disabled, onClose }}
+      tool="track-composite"
       title="跟踪合成"
-      owner="video"
       width={WIDTH}
-      actionId="canvas.video-tool.track-composite.panel"
-      onClose={onClose}
-      footer={
-        <ToolPanelActions
-          actionId="canvas.video-tool.track-composite.apply"
-          label="确认处理"
-          disabled={disabled || problem !== undefined}
-          onCancel={onClose}
-          onApply={() => onApply({ trackingRecipe: normalizeVideoTrackingRecipe(plan) })}
-        />
-      }
+      isReady={problem === undefined}
+      onApply={() => onApply({ trackingRecipe: normalizeVideoTrackingRecipe(plan) })}
     >
       <div className="tracking-row">
         <SettingsSelect
@@ -168,7 +158,7 @@ export function TrackCompositePanel(props: VideoToolPanelProps) {
         onChange={(isHidden) => change({ ...plan, lostPolicy: isHidden ? 'hide' : 'fail' })}
       />
       {problem && <p className="tracking-problem">{t(problem)}</p>}
-    </ToolPanel>
+    </VideoToolForm>
   );
 }
 

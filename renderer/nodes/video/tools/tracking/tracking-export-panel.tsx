@@ -1,8 +1,7 @@
 import { textOf } from '../../../../../config/contracts/json-values.ts';
 import { useTranslate } from '../../../../i18n/language.tsx';
 import { SettingsSelect } from '../../../../ui/controls/select.tsx';
-import { ToolPanel } from '../../../toolbar/tool-panel.tsx';
-import { ToolPanelActions } from '../../../toolbar/tool-panel-actions.tsx';
+import { VideoToolForm } from '../video-tool-form.tsx';
 import type { VideoToolPanelProps } from '../video-tool-panel-props.ts';
 
 const FORMATS = [
@@ -18,21 +17,12 @@ export function TrackingExportPanel(props: VideoToolPanelProps) {
   const t = useTranslate();
   const trackingExportFormat = textOf(settings.trackingExportFormat) || 'ae-corner-pin-zh';
   return (
-    <ToolPanel
-      anchor={anchor}
+    <VideoToolForm
+      {...{ anchor, disabled, onClose }}
+      tool="tracking-export"
       title="导出跟踪数据"
-      owner="video"
-      actionId="canvas.video-tool.tracking-export.panel"
-      onClose={onClose}
-      footer={
-        <ToolPanelActions
-          actionId="canvas.video-tool.tracking-export.apply"
-          label="导出"
-          disabled={disabled}
-          onCancel={onClose}
-          onApply={() => onApply({ trackingExportFormat })}
-        />
-      }
+      applyLabel="导出"
+      onApply={() => onApply({ trackingExportFormat })}
     >
       <p>{t('导出已完成的跟踪数据，保留原视频。')}</p>
       <SettingsSelect
@@ -44,6 +34,6 @@ export function TrackingExportPanel(props: VideoToolPanelProps) {
         onChange={(format) => onChange({ ...settings, trackingExportFormat: format })}
       />
       {trackingExportFormat === 'mocha-sfx' && <p>{t('导入为可编辑选区；不包含 Mocha 原生平面解算。')}</p>}
-    </ToolPanel>
+    </VideoToolForm>
   );
 }
