@@ -118,6 +118,30 @@ test('a tool on an empty card asks which film, or for a file; who cancels has be
   await page.keyboard.press('Escape');
 });
 
+test('one of several results gets a node of its own', async () => {
+  const [{ data }, { data: others }] = [await storedNode('alone'), await storedNode('two')];
+  const slots = [data, others].map(({ assetId, videoUrl: url, duration }, index) => ({
+    ...{ id: `take-${index}`, round: index + 1, status: 'ready' },
+    ...{ assetId, url, duration },
+  }));
+  const patch = { data: { ...data, slots, currentSlotIndex: 0 } };
+  const request = { nodeId: 'alone', patch };
+  const edited = await setup.edit('/api/canvas/update-node', request, PROJECT);
+  assert.partialDeepStrictEqual(edited, { ok: true });
+  await select('alone');
+  await page.waitForSelector(`${card('alone')} .media-slot:nth-child(2)`);
+  await shoot('results');
+  await press('canvas.video-node.sub-video-card.split');
+  const split = (await until(async () => (await stored())[4], 'its node')) as CanvasNode;
+  assert.deepEqual(
+    [split.data.assetId, (await storedNode('alone')).data.assetId],
+    [others.assetId, data.assetId],
+  );
+  await select(split.id);
+  await page.keyboard.press('Delete');
+  await until(async () => (await stored()).length === 4, 'the canvas as it was');
+});
+
 test('a film takes over the colours of another one', async () => {
   await select('two');
   await page.keyboard.down('Shift');

@@ -100,7 +100,7 @@ export function ImageNodeCard(props: NodeCardProps) {
         </p>
       )}
       {slots.length > 1 && (
-        <div className="image-slots nodrag">
+        <div className="media-slots nodrag">
           {slots.map((slot, index) => (
             <ImageSlotCard
               key={slot.id}

@@ -14,6 +14,7 @@ import { renderNodeFrame } from '../frame/node-frame.tsx';
 import { boundAssetNodeData } from '../media/bound-asset-data.ts';
 import { EmptyMedia } from '../media/empty-media.tsx';
 import { MediaActionBar } from '../media/media-action-bar.tsx';
+import { roundOfSlot } from '../media/media-slot-card.tsx';
 import { removeVideoSlot, selectVideoSlot, videoSlotsOf } from '../media/media-slots.ts';
 import { NodeOperationStatus } from '../media/node-operation-status.tsx';
 import { splitNodeSlots } from '../media/split-slots.ts';
@@ -84,7 +85,7 @@ export function VideoNodeCard(props: NodeCardProps) {
       action.tell(error);
     }
   };
-  const roundOf = (index: number) => (slots.length > 1 ? slots[index]?.round || index + 1 : undefined);
+  const roundOf = (index: number) => (slots.length > 1 ? roundOfSlot(slots[index]!, index) : undefined);
   const change = (patch: Record<string, unknown> | null) => patch && update(patch);
   const problem = action.failure ?? subtitles.problem;
 
@@ -115,7 +116,7 @@ export function VideoNodeCard(props: NodeCardProps) {
         </p>
       )}
       {slots.length > 1 && (
-        <div className="video-slots nodrag">
+        <div className="media-slots nodrag">
           {slots.map((slot, index) => (
             <VideoSlotCard
               key={slot.id}
