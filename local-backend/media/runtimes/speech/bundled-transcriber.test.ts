@@ -66,7 +66,7 @@ test('a recogniser of the user’s stays loaded for the next recording, and goes
 });
 
 test('whatever goes wrong ends the worker and says why; the next recording is heard', async (t) => {
-  const { root, transcriber, hear, modelOf } = setUp(t);
+  const { root, transcriber, hear, modelOf, phases } = setUp(t);
   const model = await modelOf('ears');
   const cancelled = new AbortController();
   const cases: [name: string, expected: object, signal?: AbortSignal][] = [
@@ -75,10 +75,14 @@ test('whatever goes wrong ends the worker and says why; the next recording is he
     ['slow.wav', { message: 'MEDIA_TRANSFORM_CANCELLED' }, cancelled.signal],
     ['slow.wav', { message: '语音识别超时' }],
   ];
-  setTimeout(() => cancelled.abort(), 1000);
   let last = 0;
   for (const [name, expected, signal] of cases) {
-    await assert.rejects(hear(name, model, signal), expected);
+    const failure = assert.rejects(hear(name, model, signal), expected);
+    if (signal) {
+      while (phases.at(-1) !== '语音识别 · ears') await sleep(20);
+      cancelled.abort();
+    }
+    await failure;
     const { pid } = await hear('good.wav', model);
     assert.notEqual(pid, last);
     last = pid;
