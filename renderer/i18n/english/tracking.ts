@@ -15,6 +15,7 @@ export const TRACKING_ENGLISH: Readonly<Record<string, string>> = {
   对象从这一刻起不在画面里: 'From here on it is out of the picture',
 
   添加效果: 'Add an effect',
+  局部效果: 'Effect',
   移除效果: 'Remove this effect',
   马赛克: 'Mosaic',
   明暗: 'Brightness',

@@ -128,7 +128,7 @@ export function TrackCompositePanel(props: VideoToolPanelProps) {
         actionUiId="canvas.video-tool.track-composite.mode"
         onChange={(mode) => changeTarget({ ...target, mode: mode as TrackingTarget['mode'] })}
       />
-      <ul className="tracking-layers" aria-label={t('效果')}>
+      <ul className="tracking-layers" aria-label={t('局部效果')}>
         {target.layers.map((layer, index) => (
           <TrackingLayerFields
             // biome-ignore lint/suspicious/noArrayIndexKey: effects have no names, and their fields hold nothing of their own

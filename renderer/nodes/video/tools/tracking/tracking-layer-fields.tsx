@@ -45,7 +45,7 @@ export function TrackingLayerFields({ layer, disabled, onChange, onRemove }: Tra
     <li className="tracking-layer">
       <div className="tracking-row">
         <SettingsSelect
-          label="效果"
+          label="局部效果"
           value={type}
           options={TYPES}
           disabled={disabled}
