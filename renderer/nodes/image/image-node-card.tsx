@@ -1,8 +1,7 @@
 import { Image as ImageIcon } from 'lucide-react';
 import { useCallback, useState } from 'react';
 import { isFiniteNumber, listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
-import { getLocalBackend } from '../../backend/local-backend.ts';
-import { useCanvasCards, useConnectedInputs, useNodeEdits } from '../../canvas-view/cards/canvas-cards.ts';
+import { useCanvasCards, useNodeEdits } from '../../canvas-view/cards/canvas-cards.ts';
 import type { NodeCardProps } from '../../canvas-view/cards/node-kind-view.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { UnplayableMedia, useUnplayable } from '../../media/unplayable-media.tsx';
@@ -10,7 +9,6 @@ import { useProjectAssetObjectUrl } from '../../media/use-project-asset-url.ts';
 import { mediaEditorToolPatch } from '../../media-actions/registry/media-action-patches.ts';
 import { GenerationComposer } from '../composer/generation-composer.tsx';
 import { renderNodeFrame } from '../frame/node-frame.tsx';
-import { boundAssetNodeData } from '../media/bound-asset-data.ts';
 import { EmptyMedia } from '../media/empty-media.tsx';
 import { MediaActionBar } from '../media/media-action-bar.tsx';
 import { type MediaSlot, removeImageSlot, selectImageSlot } from '../media/media-slots.ts';
@@ -35,7 +33,7 @@ export function ImageNodeCard(props: NodeCardProps) {
   const { data } = node;
   const t = useTranslate();
   const { editing, locked } = useCanvasCards();
-  const { projectId, canvasId } = editing;
+  const { projectId } = editing;
   const { update } = useNodeEdits(node.id);
   const picture = useProjectAssetObjectUrl(projectId, node);
   const { image, remember } = useNaturalSizeMemory({
@@ -52,22 +50,13 @@ export function ImageNodeCard(props: NodeCardProps) {
   const title = textOf(data.title) || t('图像');
   const status = imageNodeStatus(data);
 
-  const inputs = useConnectedInputs(node.id);
   const isMissing = picture.state === 'failed';
   const openTool = useCallback((tool: string) => update(mediaEditorToolPatch('image', {}, tool)), [update]);
   const chooser = useToolSourceChooser({
-    ...{ nodeId: node.id, kind: 'image', inputs, disabled: locked, missing: isMissing },
+    ...{ nodeId: node.id, kind: 'image', missing: isMissing },
     available: picture.url !== undefined,
     onOpenTool: openTool,
-    async onBindSource(selection) {
-      const backend = getLocalBackend({ projectId, canvasId });
-      try {
-        update(await boundAssetNodeData({ backend, projectId, kind: 'image', selection }));
-      } catch (error) {
-        runner.tell(error);
-        throw error;
-      }
-    },
+    tell: runner.tell,
   });
 
   const body = (

@@ -1,19 +1,19 @@
 import { useEffect, useMemo, useState } from 'react';
+import { getLocalBackend } from '../../backend/local-backend.ts';
 import { requestMediaUpload } from '../../canvas-view/assets/use-media-upload.tsx';
-import type { ConnectedMediaInputs, ConnectedMediaReference } from '../../media/connected-media-inputs.ts';
+import { useCanvasCards, useConnectedInputs, useNodeEdits } from '../../canvas-view/cards/canvas-cards.ts';
+import type { ConnectedMediaReference } from '../../media/connected-media-inputs.ts';
+import { boundAssetNodeData } from '../media/bound-asset-data.ts';
 import { type ToolMediaKind, toolSources } from './tool-sources.ts';
 
 export interface ToolSourceOptions {
   nodeId: string;
   kind: ToolMediaKind;
-  inputs: ConnectedMediaInputs;
   /** The node has media of its own. */
   available: boolean;
   missing: boolean;
-  disabled: boolean;
   onOpenTool: (tool: string) => void;
-  /** Puts the medium into the node. */
-  onBindSource: (reference: ConnectedMediaReference) => Promise<unknown>;
+  tell: (failure: unknown) => void;
 }
 
 export interface ToolSourceChooser {
@@ -30,11 +30,14 @@ export interface ToolSourceChooser {
  * The tool opens once the node has its media. Call it in the card, which outlives its toolbar.
  */
 export function useToolSourceChooser(options: ToolSourceOptions): ToolSourceChooser {
-  const { nodeId, kind, inputs, available, missing, disabled, onOpenTool, onBindSource } = options;
-  const sources = useMemo(() => toolSources(inputs.references, kind), [inputs.references, kind]);
+  const { nodeId, kind, available, missing, onOpenTool, tell } = options;
+  const { editing, locked } = useCanvasCards();
+  const { update } = useNodeEdits(nodeId);
+  const { references } = useConnectedInputs(nodeId);
+  const sources = useMemo(() => toolSources(references, kind), [references, kind]);
   const [choosing, setChoosing] = useState<string | null>(null);
   const [pending, setPending] = useState<{ tool: string } | null>(null);
-  const isOff = disabled || missing;
+  const isOff = locked || missing;
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: another node starts afresh
   useEffect(() => {
@@ -53,14 +56,17 @@ export function useToolSourceChooser(options: ToolSourceOptions): ToolSourceChoo
     return () => setPending((now) => (now === request ? null : now));
   };
   const bind = async (tool: string, { assetId, nodeId: sourceNodeId }: ConnectedMediaReference) => {
-    const source = sources.find((each) => each.assetId === assetId && each.nodeId === sourceNodeId);
-    if (isOff || !source) return;
+    const selection = sources.find((each) => each.assetId === assetId && each.nodeId === sourceNodeId);
+    if (isOff || !selection) return;
     setChoosing(null);
     const giveUp = begin(tool);
+    const { projectId, canvasId } = editing;
     try {
-      await onBindSource(source);
-    } catch {
+      const backend = getLocalBackend({ projectId, canvasId });
+      update(await boundAssetNodeData({ backend, projectId, kind, selection }));
+    } catch (error) {
       giveUp();
+      tell(error);
     }
   };
   return {

@@ -2,16 +2,13 @@ import { Film } from 'lucide-react';
 import { useCallback, useRef } from 'react';
 import { currentProjectMediaAssetId } from '../../../config/canvas-model/kinds/media-references.ts';
 import { isFiniteNumber, textOf } from '../../../config/contracts/json-values.ts';
-import { getLocalBackend } from '../../backend/local-backend.ts';
-import { useCanvasCards, useConnectedInputs, useNodeEdits } from '../../canvas-view/cards/canvas-cards.ts';
+import { useCanvasCards, useNodeEdits } from '../../canvas-view/cards/canvas-cards.ts';
 import type { NodeCardProps } from '../../canvas-view/cards/node-kind-view.ts';
 import { useTranslate } from '../../i18n/language.tsx';
-import type { ConnectedMediaReference } from '../../media/connected-media-inputs.ts';
 import { UnplayableMedia, useUnplayable } from '../../media/unplayable-media.tsx';
 import { useProjectMediaStream } from '../../media/use-project-media-stream.ts';
 import { GenerationComposer } from '../composer/generation-composer.tsx';
 import { renderNodeFrame } from '../frame/node-frame.tsx';
-import { boundAssetNodeData } from '../media/bound-asset-data.ts';
 import { EmptyMedia } from '../media/empty-media.tsx';
 import { MediaActionBar } from '../media/media-action-bar.tsx';
 import { roundOfSlot } from '../media/media-slot-card.tsx';
@@ -52,22 +49,12 @@ export function VideoNodeCard(props: NodeCardProps) {
   const subtitles = useLinkedSubtitleTrack(projectId, film.url ? link : undefined);
   useSubtitleTrackUrl(player, film.url && subtitles.url, link?.language);
 
-  const inputs = useConnectedInputs(node.id);
   const openTool = useCallback((tool: string) => update(videoToolPatch(data, tool)), [update, data]);
   const chooser = useToolSourceChooser({
-    ...{ nodeId: node.id, kind: 'video', inputs, disabled: locked },
+    ...{ nodeId: node.id, kind: 'video', missing: film.state === 'failed' },
     available: film.url !== undefined,
-    missing: film.state === 'failed',
     onOpenTool: openTool,
-    async onBindSource(selection: ConnectedMediaReference) {
-      const backend = getLocalBackend({ projectId, canvasId });
-      try {
-        update(await boundAssetNodeData({ backend, projectId, kind: 'video', selection }));
-      } catch (error) {
-        action.tell(error);
-        throw error;
-      }
-    },
+    tell: action.tell,
   });
 
   const remember = ({ videoWidth, videoHeight, duration }: HTMLVideoElement) => {
