@@ -20,35 +20,35 @@ export function isComfyConnection(value: unknown): value is PromptLink {
 export const classOf = (node: unknown): string => textOf(objectOf(node).class_type);
 
 /** The node that an input leads to, and all nodes before that. */
-export function ancestorsOf(graph: ComfyPromptGraph, value: unknown): Set<string> {
-  const found = new Set<string>();
-  const ahead = [value];
-  while (ahead.length > 0) {
-    const link = ahead.pop();
-    if (!isComfyConnection(link)) continue;
-    const id = String(link[0]);
-    if (found.has(id) || !Object.hasOwn(graph, id)) continue;
-    found.add(id);
-    ahead.push(...Object.values(objectOf(graph[id]?.inputs)));
-  }
-  return found;
-}
+export const ancestorsOf = (graph: ComfyPromptGraph, value: unknown): Set<string> =>
+  reachedBy(graph, [value], Object.values);
 
 /** Which of these nodes the samplers of a graph take for what is wanted. */
 export function wantedTexts(graph: ComfyPromptGraph, texts: readonly string[]): Set<string> {
-  const found = new Set<string>();
-  const seen = new Set<string>();
-  const ahead = Object.values(graph).map((node) => objectOf(node?.inputs).positive);
+  const wanted = Object.values(graph).map((node) => objectOf(node?.inputs).positive);
+  const reached = reachedBy(graph, wanted, (inputs, id) => {
+    if (texts.includes(id)) return [];
+    // What is not wanted passes through some nodes too, by an input of its own.
+    return Object.hasOwn(inputs, 'positive') ? [inputs.positive] : Object.values(inputs);
+  });
+  return reached.intersection(new Set(texts));
+}
+
+/** The nodes that these inputs lead to, each of which says by which of its own inputs it goes on. */
+function reachedBy(
+  graph: ComfyPromptGraph,
+  from: readonly unknown[],
+  onward: (inputs: JsonObject, id: string) => unknown[],
+): Set<string> {
+  const reached = new Set<string>();
+  const ahead = [...from];
   while (ahead.length > 0) {
     const link = ahead.pop();
     if (!isComfyConnection(link)) continue;
     const id = String(link[0]);
-    if (seen.has(id) || !Object.hasOwn(graph, id)) continue;
-    seen.add(id);
-    const inputs = objectOf(graph[id]?.inputs);
-    if (texts.includes(id)) found.add(id);
-    // What is not wanted passes through some nodes too, by an input of its own.
-    else ahead.push(...(Object.hasOwn(inputs, 'positive') ? [inputs.positive] : Object.values(inputs)));
+    if (reached.has(id) || !Object.hasOwn(graph, id)) continue;
+    reached.add(id);
+    ahead.push(...onward(objectOf(graph[id]?.inputs), id));
   }
-  return found;
+  return reached;
 }
