@@ -58,14 +58,15 @@ function rowBytes(entries: readonly object[], start: number): Uint8Array {
   return bytes;
 }
 
+/** In one piece, which holds until the next call: to a page, fresh memory costs far more than the copying. */
 function joined(parts: readonly Uint8Array[]): Uint8Array<ArrayBuffer> {
-  let length = 0;
-  for (const part of parts) length += part.length;
-  const whole = new Uint8Array(length);
+  const length = parts.reduce((sum, part) => sum + part.length, 0);
+  if (piece.length < length) piece = new Uint8Array(Math.ceil(length * 1.25));
   let offset = 0;
   for (const part of parts) {
-    whole.set(part, offset);
+    piece.set(part, offset);
     offset += part.length;
   }
-  return whole;
+  return piece.subarray(0, length);
 }
+let piece = new Uint8Array();
