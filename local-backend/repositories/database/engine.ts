@@ -98,6 +98,11 @@ export class ProjectDatabase {
     return this.#image;
   }
 
+  /** For a database that may rest long: its image is as large as itself. The next one is made when it is needed. */
+  forgetImage(): void {
+    this.#image = undefined;
+  }
+
   close(): void {
     this.#statements.clear();
     this.#image = undefined;

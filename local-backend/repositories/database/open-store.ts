@@ -56,6 +56,7 @@ export function openProjectStore(projectsRoot: string, projectId: string): Proje
     if (openingBytes) requireKnownVersion(db);
     createStoreSchema(db);
     bringUpToDate(store, openingBytes, damage);
+    store.image.db.forgetImage();
   } catch (error) {
     closeProjectStore(store);
     throw error;
