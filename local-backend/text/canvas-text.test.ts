@@ -9,6 +9,7 @@ import {
   hashText,
   readCanvasText,
 } from './canvas-text.ts';
+import { applyAnchoredDocumentTextEditsWithHints } from './conflict-hints.ts';
 
 function canvasWith(data: Record<string, unknown>): CanvasDocument {
   const node = { id: 'n', type: 'text', position: { x: 0, y: 0 }, size: { width: 1, height: 1 }, data };
@@ -140,6 +141,23 @@ test('an anchored edit changes the text its writer read, or nothing', () => {
   assert.equal(done.document.nodes[1]?.data.text, text.replace('last', 'first'));
   assert.equal(done.contentHash, hashText(done.content));
   assert.deepEqual(document, before);
+});
+
+test('a hint laid over the edit that failed leads to the place that it shows', () => {
+  const text = 'a cut\nno cut\na cut';
+  const edit = { annotationId: 'a', exact: 'cut', prefix: 'a ', replacement: 'X' };
+  const refused = applyAnchoredDocumentTextEditsWithHints(text, [edit]);
+  const [result] = refused.results;
+  const hints = (result && 'nearest' in result && result.nearest) || [];
+  const changed = hints.map(({ line, snippet: _, ...place }) => {
+    const { content } = applyAnchoredDocumentTextEditsWithHints(text, [{ ...edit, ...place }]);
+    return [line, content.split('\n').findIndex((each) => each.endsWith('X')) + 1];
+  });
+  assert.deepEqual(changed, [
+    [1, 1],
+    [2, 2],
+    [3, 3],
+  ]);
 });
 
 test('the hash of a request follows from its own members alone', () => {

@@ -18,11 +18,15 @@ const MAX_HINTS = HINT_MAX_CANDIDATES + 2;
 const MIN_PROBED_LENGTH = 24;
 const PROBE_LENGTH = 20;
 
+/** Laid over the edit that failed, a hint leads to its place. */
 export interface ConflictHint {
   line: number;
-  /** Both are absent where only a part of the passage was found. */
+  /** Both are absent where only a part of the passage was found. Counts among all places of `sourceExact`. */
   occurrence?: number;
   sourceExact?: string;
+  /** Empty where the edit named a context, with which `occurrence` would count other places. */
+  prefix?: '';
+  suffix?: '';
   /** The line with its neighbours, numbered. */
   snippet: string;
 }
@@ -57,8 +61,14 @@ export function attachConflictHints(
       reason === 'ambiguous'
         ? hintsAt(content, edit.exact, HINT_MAX_AMBIGUOUS)
         : nearestPlaces(content, { ...edit, exact: edit.exact }, markdownMap);
-    return hints.length > 0 ? { ...result, nearest: hints.slice(0, MAX_HINTS) } : result;
+    const nearest = hints.slice(0, MAX_HINTS).map((hint) => withoutContextOf(edit, hint));
+    return hints.length > 0 ? { ...result, nearest } : result;
   });
+}
+
+function withoutContextOf({ prefix, suffix }: AnchoredTextEdit, hint: ConflictHint): ConflictHint {
+  if (hint.occurrence === undefined) return hint;
+  return { ...hint, ...(prefix && { prefix: '' }), ...(suffix && { suffix: '' }) };
 }
 
 /** The numbered line of an offset, between its neighbours. */
