@@ -77,6 +77,19 @@ export function parentFault(
   return parent.type === 'group' ? undefined : 'no-group';
 }
 
+/** A group that lies in itself, over others or at once. */
+export function groupInCircle(nodes: ReadonlyMap<string, CanvasNode>): CanvasNode | undefined {
+  // A walk ends where an earlier one passed, so deep nesting costs no more than flat.
+  const passedBy = new Map<string, string>();
+  for (const start of nodes.values()) {
+    if (start.type !== 'group') continue;
+    let id: string | undefined = start.id;
+    for (; id && !passedBy.has(id); id = nodes.get(id)?.parentId) passedBy.set(id, start.id);
+    if (id && passedBy.get(id) === start.id) return nodes.get(id);
+  }
+  return undefined;
+}
+
 /** A group can be no source and no target of what lies in it. */
 export function joinsOwnGroup(
   source: CanvasNode,

@@ -8,7 +8,7 @@ import { requireNodeData } from '../kinds/kinds.ts';
 import { requireCustomNodePorts } from '../links/custom-node-ports.ts';
 import { requireStickers } from '../story/stickers.ts';
 import { requireStoryReview } from '../story/story-review.ts';
-import { endsOf, parentFault } from './document-index.ts';
+import { endsOf, groupInCircle, parentFault } from './document-index.ts';
 
 export const MAX_JSON_BYTES = 50 * 1024 * 1024;
 
@@ -55,14 +55,7 @@ function requireParents(nodes: Map<string, CanvasNode>) {
   for (const node of nodes.values()) {
     if (parentFault(node, nodes)) throw new Error('project_document_parent_invalid');
   }
-  // A cycle consists of groups alone. A walk ends where an earlier one passed, so deep nesting costs no more than flat.
-  const passedBy = new Map<string, string>();
-  for (const start of nodes.values()) {
-    if (start.type !== 'group') continue;
-    let id: string | undefined = start.id;
-    for (; id && !passedBy.has(id); id = nodes.get(id)?.parentId) passedBy.set(id, start.id);
-    if (id && passedBy.get(id) === start.id) throw new Error('project_document_parent_cycle');
-  }
+  if (groupInCircle(nodes)) throw new Error('project_document_parent_cycle');
 }
 
 function requireEdges(edges: unknown[], nodes: Map<string, CanvasNode>) {

@@ -119,6 +119,28 @@ test('an imported asset joins a canvas on which its neighbours moved', () => {
   assert.deepEqual([deleted.document.nodes.map(({ id }) => id), deleted.document.edges], [['photo'], []]);
 });
 
+test('a merged canvas is one that the store takes', () => {
+  const group = (id: string, parentId?: string) => ({
+    ...node(id, 0, { color: '' }),
+    type: 'group',
+    ...(parentId && { parentId }),
+  });
+  // Each window drew its group into that of the other one.
+  const stored = document([group('a'), group('b')]);
+  const local = document([group('a', 'b'), group('b')]);
+  const incoming = document([group('a'), group('b', 'a')]);
+  const conflict = { collection: 'nodes', id: 'a', field: 'parentId' };
+  assert.partialDeepStrictEqual(resolve(stored, local, incoming), {
+    strategy: 'canonical-conflict',
+    conflict,
+  });
+  assert.deepEqual(mergeKeepingLocal(stored, local, incoming).nodes, local.nodes);
+  // What was made in a group stays when the group was deleted meanwhile.
+  const made = document([...stored.nodes, { ...node('made'), parentId: 'b' }]);
+  const deleted = resolve(stored, document([group('a')]), made, { kind: 'asset.imported' });
+  assert.deepEqual(deleted.document.nodes, [group('a'), node('made')]);
+});
+
 test('members named like those of every object are merged as data', () => {
   const parse = (text: string): CanvasDocument => JSON.parse(text);
   const stored = parse('{"nodes":[],"edges":[],"settings":{}}');

@@ -4,7 +4,8 @@ import { normalizeDrawingScene } from '../../contracts/drawingAnimation.ts';
 import { isNonEmptyText } from '../../contracts/json-values.ts';
 import { isPlainObject } from '../../contracts/values/plain-json.ts';
 import { canvasValuesEqual, sameCanvasValue, sameOrder } from '../document/canvas-values.ts';
-import { withoutLooseEnds } from '../edits/loose-ends.ts';
+import { ancestorsOf, groupInCircle, nodesById } from '../document/document-index.ts';
+import { withoutLooseEnds, withoutParent } from '../edits/loose-ends.ts';
 
 /** Where two changes contradict each other. Without a field the whole node or edge is concerned. */
 export interface CanvasMergeConflict {
@@ -55,13 +56,13 @@ export function mergeAdditiveCanvasChanges(
   const newEdges = addedEntries(persisted.edges, local.edges, incoming.edges);
   if (!newNodes || !newEdges || newNodes.count + newEdges.count === 0) return null;
 
-  const nodes = [...local.nodes, ...newNodes.missing];
-  const edges = [...local.edges, ...newEdges.missing];
-  const present = new Set(nodes.map(({ id }) => id));
-  const isWhole = edges.every(
-    ({ sourceNodeId, targetNodeId }) => present.has(sourceNodeId) && present.has(targetNodeId),
-  );
-  return isWhole ? { ...local, nodes, edges, lastModified: latest(local, incoming) } : null;
+  const merged = {
+    ...local,
+    nodes: [...local.nodes, ...newNodes.missing],
+    edges: [...local.edges, ...newEdges.missing],
+    lastModified: latest(local, incoming),
+  };
+  return withoutLooseEnds(merged) === merged ? merged : null;
 }
 
 /** Null at the first contradiction, of which the callback is told. */
@@ -88,12 +89,27 @@ export function threeWayMergeCanvasDocument(
     }
     merged.lastModified = latest(local, incoming);
     // One side may have deleted what the other one linked.
-    return withoutLooseEnds(merged as CanvasDocument);
+    return withoutLooseEnds(withoutCircles(merged as CanvasDocument, local, policy));
   } catch (error) {
     if (!(error instanceof Contradiction)) throw error;
     onConflict?.(error.conflict);
     return null;
   }
+}
+
+/** Each side may have put its group into that of the other one. The store refuses groups that lie in each other. */
+function withoutCircles(merged: CanvasDocument, local: CanvasDocument, policy: MergePolicy): CanvasDocument {
+  const nodes = nodesById(merged);
+  const group = merged.nodes === local.nodes ? undefined : groupInCircle(nodes);
+  if (!group) return merged;
+  if (policy !== true) throw new Contradiction({ collection: 'nodes', id: group.id, field: 'parentId' });
+  const circle = new Set([group, ...ancestorsOf(group, nodes)]);
+  const asHere = (node: CanvasNode): CanvasNode => {
+    const parentId = nodesById(local).get(node.id)?.parentId;
+    return parentId ? { ...node, parentId } : withoutParent(node);
+  };
+  const apart = merged.nodes.map((node) => (circle.has(node) ? asHere(node) : node));
+  return withoutCircles({ ...merged, nodes: apart }, local, policy);
 }
 
 /** The local side keeps whatever both changed, also what both added; the rest of the other side comes along. */
