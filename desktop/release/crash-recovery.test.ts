@@ -30,6 +30,14 @@ test('the third failing page within a minute needs a restart, a later one does n
   assert.equal(manager.listIncidents(0).length, 1);
 });
 
+test('a page comes back although its failure cannot be noted', (t) => {
+  t.mock.method(console, 'error', () => {});
+  const file = join(directory, 'file');
+  writeFileSync(file, '');
+  const manager = createCrashRecoveryManager({ directory: join(file, 'crashes') });
+  assert.equal(manager.handleRendererGone({ reason: 'crashed', exitCode: 9 }).action, 'reload-renderer');
+});
+
 test('only a clean end leaves the next start without an incident', () => {
   const manager = createCrashRecoveryManager({ directory });
   assert.equal(manager.startSession({ pid: 1 }).incident, null);

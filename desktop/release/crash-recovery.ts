@@ -107,7 +107,12 @@ export function createCrashRecoveryManager(options: CrashRecoveryOptions): Crash
       recovery: sanitize(recovery),
     });
     const name = `incident-${incident.occurredAt.replace(/[:.]/g, '-')}-${incident.incidentId}.json`;
-    write(join(directory, name), incident);
+    try {
+      write(join(directory, name), incident);
+    } catch (error) {
+      // A full disk must not keep a page or the server from coming back.
+      console.error('[desktop] incident not kept:', incident.code, error);
+    }
     return incident;
   }
 
