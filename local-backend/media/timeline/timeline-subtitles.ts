@@ -18,14 +18,7 @@ export function buildSrt(timeline: NormalizedClipTimeline): DocumentPlan {
   const cues = captions.map((item) => {
     const startTime = finite(item.startTime);
     const endTime = startTime + Math.max(SHORTEST_SECONDS, finite(item.duration));
-    return { startTime, endTime, text: withoutBlankLines(captionText(item)) };
+    return { startTime, endTime, text: captionText(item).replaceAll('\r\n', '\n').trim() };
   });
   return documentPlan(`${exportSRT(cues)}\n`, { media: [], captions }, timeline);
 }
-
-/** A blank line ends a cue: players would take the rest for a damaged one. */
-const withoutBlankLines = (text: string): string =>
-  text
-    .replaceAll('\r\n', '\n')
-    .replaceAll(/\n\s*\n/g, '\n')
-    .trim();
