@@ -27,6 +27,7 @@ function oldDocument() {
     ],
     edges: [
       { id: '1', sourceNodeId: 'a1', targetNodeId: 'a1~2' },
+      { id: '1b', sourceNodeId: 'a1', targetNodeId: 'a1~2', purpose: 'provenance' },
       { id: '2', sourceNodeId: 'mark', targetNodeId: 'a1' },
       { id: '3', sourceNodeId: 'play', targetNodeId: 'empty-3', sourcePortId: 'out_prompt_flow' },
     ],
@@ -53,6 +54,12 @@ test('a document of old shapes becomes a valid one, and its parts stay together'
   assert.deepEqual(scriptMigration.migratedNodeIds, ['play']);
   assert.deepEqual(document.edges, [
     { id: `${image!.id}->${clone!.id}`, sourceNodeId: image!.id, targetNodeId: clone!.id },
+    {
+      id: `${image!.id}->${clone!.id}:2`,
+      sourceNodeId: image!.id,
+      targetNodeId: clone!.id,
+      purpose: 'provenance',
+    },
     { id: `play->${empty!.id}`, sourceNodeId: 'play', targetNodeId: empty!.id, sourcePortId: 'output' },
   ]);
   assert.deepEqual(document.settings, { memoryEntries: [] });

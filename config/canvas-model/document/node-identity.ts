@@ -70,7 +70,7 @@ export function normalizeCanvasFileNodeIds<Canvas extends JsonObject>(canvas: Ca
   const migrated: Canvas = { ...canvas, nodes };
   if (newIds.size === 0) return migrated;
   if (Array.isArray(canvas.edges)) {
-    Object.assign(migrated, { edges: canvas.edges.map((edge) => followEdge(edge, newIds)) });
+    Object.assign(migrated, { edges: followEdges(canvas.edges, newIds) });
   }
   if (Array.isArray(canvas.stickers)) {
     Object.assign(migrated, { stickers: canvas.stickers.map((s) => followMember(s, 'targetId', newIds)) });
@@ -161,8 +161,21 @@ function followMember(value: unknown, member: string, newIds: Map<unknown, strin
   return newId === undefined ? value : { ...(value as JsonObject), [member]: newId };
 }
 
-function followEdge(edge: unknown, newIds: Map<unknown, string>): unknown {
-  if (!isObject(edge)) return edge;
+/** Two links may join the same nodes: the second one gets a number. */
+function followEdges(edges: unknown[], newIds: Map<unknown, string>): unknown[] {
+  const taken = new Set<unknown>();
+  return edges.map((edge) => {
+    const followed = isObject(edge) ? followEdge(edge, newIds) : edge;
+    if (followed === edge) return edge;
+    const { id } = followed as JsonObject;
+    let own = id;
+    for (let number = 2; taken.has(own); number += 1) own = `${id}:${number}`;
+    taken.add(own);
+    return { ...(followed as JsonObject), id: own };
+  });
+}
+
+function followEdge(edge: JsonObject, newIds: Map<unknown, string>): JsonObject {
   // Edges of the oldest form name their ends `source` and `target`.
   const sourceMember = typeof edge.sourceNodeId === 'string' ? 'sourceNodeId' : 'source';
   const targetMember = typeof edge.targetNodeId === 'string' ? 'targetNodeId' : 'target';
