@@ -6,6 +6,8 @@ import { hasControlCharacter, isObject, type JsonObject } from './json-values.ts
 export const PROJECT_ID = /^[a-zA-Z0-9][a-zA-Z0-9_-]{0,63}$/;
 export const IDENTIFIER = /^[a-zA-Z0-9][a-zA-Z0-9:_-]{0,119}$/;
 export const NODE_ID = /^[a-zA-Z0-9][a-zA-Z0-9_-]{0,119}$/;
+/** Links are named after the nodes that they join: "a->b". */
+export const EDGE_ID = /^[a-zA-Z0-9][a-zA-Z0-9:_>-]*$/;
 export const PLUGIN_ID = /^plugin:[a-z0-9][a-z0-9-]{1,80}$/i;
 export const DEFAULT_PROJECT_ID = 'default';
 export const MAX_ASSET_IMPORT_ITEMS = 100;
@@ -43,11 +45,16 @@ export function requirePluginId(value: unknown): string {
   return requireIdentifier(value, 'plugin_id', PLUGIN_ID);
 }
 
-export function requireIdentifiers(value: unknown, name: string, minimum = 1): string[] {
+export function requireIdentifiers(
+  value: unknown,
+  name: string,
+  minimum = 1,
+  pattern: RegExp = IDENTIFIER,
+): string[] {
   if (!Array.isArray(value) || value.length < minimum || value.length > MAX_IDENTIFIERS) {
     throw new Error(`${name}_invalid`);
   }
-  const identifiers = Array.from(value, (entry) => requireIdentifier(entry, name));
+  const identifiers = Array.from(value, (entry) => requireIdentifier(entry, name, pattern));
   if (new Set(identifiers).size !== identifiers.length) throw new Error(`${name}_duplicate`);
   return identifiers;
 }

@@ -3,7 +3,7 @@
 
 import { audioDialogueDataIssue } from '../../contracts/agents/dialogue-data.ts';
 import type { CanvasDocument, CanvasEdge, CanvasNode } from '../../contracts/canvas-document.ts';
-import { requireIdentifier, requireIdentifiers } from '../../contracts/identifiers.ts';
+import { EDGE_ID, requireIdentifier, requireIdentifiers } from '../../contracts/identifiers.ts';
 import {
   equalJson,
   isObject,
@@ -142,7 +142,7 @@ export function addEdge(request: JsonObject): CanvasEdit {
     apply(document) {
       const { edge } = request;
       if (!isObject(edge)) throw new Error('canvas_edge_invalid');
-      requireIdentifier(edge.id, 'canvas_edge_id');
+      requireIdentifier(edge.id, 'canvas_edge_id', EDGE_ID);
       return { document: { ...document, edges: withEdges(document, [edge]) } };
     },
   };
@@ -153,7 +153,7 @@ export function deleteEdges(request: JsonObject): CanvasEdit {
     action: 'canvas.edges.delete',
     summary: '删除画布连线',
     apply(document) {
-      const listed = new Set(requireIdentifiers(request.edgeIds, 'canvas_edge_ids'));
+      const listed = new Set(requireIdentifiers(request.edgeIds, 'canvas_edge_ids', 1, EDGE_ID));
       return { document: { ...document, edges: document.edges.filter(({ id }) => !listed.has(id)) } };
     },
   };

@@ -53,10 +53,12 @@ test('what an agent leaves open is filled in, so that every window can show it',
   assert.ok(place.x >= 200 || place.y >= 100, 'beside the node that is there');
   const { addedNodes } = added.canvasUpdate as { addedNodes: CanvasNode[] };
   assert.deepEqual(addedNodes, [{ ...placeless, position: place, positionsByMode: {} }]);
-  const linked = await edit('addEdge', { edge: edge('ab', 'a', 'b') });
+  const linked = await edit('addEdge', { edge: edge('a->b', 'a', 'b') });
   assert.deepEqual(linked.document.edges, [
-    { ...edge('ab', 'a', 'b'), sourcePortId: 'canvas-source', targetPortId: 'canvas-target' },
+    { ...edge('a->b', 'a', 'b'), sourcePortId: 'canvas-source', targetPortId: 'canvas-target' },
   ]);
+  // So are the links called that a person draws.
+  assert.deepEqual((await edit('deleteEdges', { edgeIds: ['a->b'] })).document.edges, []);
   await assert.rejects(edit('addEdge', { edge: edge('aa', 'a', 'a') }), { message: 'canvas_edge_invalid' });
   assert.equal(events.length, 0);
 });
