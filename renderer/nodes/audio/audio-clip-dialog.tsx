@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import { type Failure, failureOf } from '../../../config/contracts/failure.ts';
+import { failureOf } from '../../../config/contracts/failure.ts';
 import { textOf } from '../../../config/contracts/json-values.ts';
 import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
 import { useCanvasCards } from '../../canvas-view/cards/canvas-cards.ts';
@@ -14,6 +14,7 @@ import {
 } from '../../media/sounds/sound-effect-edit.ts';
 import { saveAudioCandidate } from '../../model/importing/save-audio-candidate.ts';
 import { Spinner } from '../../ui/controls/spinner.tsx';
+import { useAttempt } from '../../ui/controls/use-attempt.ts';
 import { Dialog } from '../../ui/surfaces/dialog.tsx';
 import { SoundSampleEditor } from './sound-sample-editor.tsx';
 
@@ -32,40 +33,32 @@ export function AudioClipDialog({ node, url, open, onClose }: AudioClipDialogPro
   const t = useTranslate();
   const { projectId, canvasId } = useCanvasCards().editing;
   const [draft, setDraft] = useState<{ sample: SoundEffectSample; edit: SoundEffectEdit } | null>(null);
-  const [isSaving, setSaving] = useState(false);
+  const { isBusy: isSaving, problem, setProblem, attempt } = useAttempt();
   const [isSaved, setSaved] = useState(false);
-  const [failure, setFailure] = useState<Failure | null>(null);
   const isTooLong = Number(node.data.duration) > LONGEST_SECONDS;
   useEffect(() => {
     setDraft(null);
-    setFailure(null);
+    setProblem(null);
     setSaved(false);
     if (!open || !url || isTooLong) return undefined;
     let isOpen = true;
     sampleOf(url)
       .then((sample) => isOpen && setDraft({ sample, edit: defaultSoundEffectEdit(sample) }))
-      .catch((error) => isOpen && setFailure(failureOf(error)));
+      .catch((error) => isOpen && setProblem(failureOf(error)));
     return () => {
       isOpen = false;
     };
-  }, [open, url, isTooLong]);
+  }, [open, url, isTooLong, setProblem]);
 
-  const keep = async () => {
-    const { sample, edit } = draft!;
-    setSaving(true);
-    setFailure(null);
-    try {
+  const keep = () =>
+    attempt(async () => {
+      const { sample, edit } = draft!;
       const { blob, seconds: duration } = renderSoundEffectEdit(sample, edit);
       const provenance = { source: 'audio-clip', sourceAssetId: textOf(node.data.assetId), edit };
       const candidate = { id: sample.id, blob, label: t('剪辑'), duration, provenance };
       await saveAudioCandidate({ projectId, canvasId }, node, candidate);
       setSaved(true);
-    } catch (error) {
-      setFailure(failureOf(error));
-    } finally {
-      setSaving(false);
-    }
-  };
+    });
   return (
     <Dialog
       open={open}
@@ -87,9 +80,9 @@ export function AudioClipDialog({ node, url, open, onClose }: AudioClipDialogPro
             onKeep={() => void keep()}
           />
         ) : (
-          !failure && !isTooLong && <Spinner />
+          !problem && !isTooLong && <Spinner />
         )}
-        {failure && <p role="alert">{t(failure)}</p>}
+        {problem && <p role="alert">{t(problem)}</p>}
         {isSaved && <p role="status">{t('已放到画布上，可继续调整并另存。')}</p>}
       </div>
     </Dialog>

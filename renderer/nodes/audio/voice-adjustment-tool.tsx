@@ -1,6 +1,5 @@
 import { Play, SlidersHorizontal } from 'lucide-react';
 import { type RefObject, useState } from 'react';
-import { type Failure, failureOf } from '../../../config/contracts/failure.ts';
 import { textOf } from '../../../config/contracts/json-values.ts';
 import {
   audioVoiceAdjustment,
@@ -8,6 +7,7 @@ import {
 } from '../../../config/contracts/media/voice-adjustment.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { Button } from '../../ui/controls/button.tsx';
+import { useAttempt } from '../../ui/controls/use-attempt.ts';
 import { auditionAudioAdjustment, type SoundContext } from '../../voices/audioVoiceWorkbench.ts';
 import type { VoiceData } from '../../voices/voice-catalog-view.ts';
 import { ToolPanel } from '../toolbar/tool-panel.tsx';
@@ -30,19 +30,9 @@ export function VoiceAdjustmentPanel(props: VoiceAdjustmentPanelProps) {
   const t = useTranslate();
   const play = useSoundPlayer();
   const [settings, setSettings] = useState<Record<string, unknown>>(audioVoiceAdjustment);
-  const [isBusy, setBusy] = useState(false);
-  const [failure, setFailure] = useState<Failure | null>(null);
-  const listen = async () => {
-    setBusy(true);
-    setFailure(null);
-    try {
-      await play(await auditionAudioAdjustment(context, nodeId, textOf(data.assetId), settings));
-    } catch (error) {
-      setFailure(failureOf(error));
-    } finally {
-      setBusy(false);
-    }
-  };
+  const { isBusy, problem, attempt } = useAttempt();
+  const listen = () =>
+    attempt(async () => play(await auditionAudioAdjustment(context, nodeId, textOf(data.assetId), settings)));
   const isChanged = hasAudioVoiceAdjustment(settings);
   return (
     <ToolPanel
@@ -69,7 +59,7 @@ export function VoiceAdjustmentPanel(props: VoiceAdjustmentPanelProps) {
       }
     >
       <VoiceAdjustmentControls value={settings} disabled={disabled} onChange={setSettings} />
-      {failure && <p role="alert">{t(failure)}</p>}
+      {problem && <p role="alert">{t(problem)}</p>}
     </ToolPanel>
   );
 }

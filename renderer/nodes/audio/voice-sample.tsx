@@ -1,8 +1,7 @@
 import { LoaderCircle, Volume2 } from 'lucide-react';
-import { useState } from 'react';
-import { type Failure, failureOf } from '../../../config/contracts/failure.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { IconButton } from '../../ui/controls/icon-button.tsx';
+import { useAttempt } from '../../ui/controls/use-attempt.ts';
 import {
   type SoundContext,
   synthesizeVoiceSample,
@@ -25,19 +24,11 @@ export interface VoiceSampleProps {
 export function VoiceSample({ context, modelId, data, reference, workflow }: VoiceSampleProps) {
   const t = useTranslate();
   const play = useSoundPlayer();
-  const [isBusy, setBusy] = useState(false);
-  const [failure, setFailure] = useState<Failure | null>(null);
-  const listen = async () => {
-    setBusy(true);
-    setFailure(null);
-    try {
-      await play(await synthesizeVoiceSample(context, modelId, voiceSampleText, data, reference, workflow));
-    } catch (error) {
-      setFailure(failureOf(error));
-    } finally {
-      setBusy(false);
-    }
-  };
+  const { isBusy, problem, attempt } = useAttempt();
+  const listen = () =>
+    attempt(async () =>
+      play(await synthesizeVoiceSample(context, modelId, voiceSampleText, data, reference, workflow)),
+    );
   return (
     <>
       <IconButton
@@ -49,9 +40,9 @@ export function VoiceSample({ context, modelId, data, reference, workflow }: Voi
         actionId="canvas.audio-node.voice-sample"
         onClick={() => void listen()}
       />
-      {failure && (
+      {problem && (
         <p className="audio-composer-problem" role="alert">
-          {t(failure)}
+          {t(problem)}
         </p>
       )}
     </>

@@ -1,6 +1,5 @@
 import { Play, Replace, Workflow } from 'lucide-react';
 import { useState } from 'react';
-import { type Failure, failureOf } from '../../../../config/contracts/failure.ts';
 import { listOf, objectOf, textOf } from '../../../../config/contracts/json-values.ts';
 import { getLocalBackend } from '../../../backend/local-backend.ts';
 import { useCanvasCards, useNodeEdits } from '../../../canvas-view/cards/canvas-cards.ts';
@@ -14,6 +13,7 @@ import {
 import { runComfyNativeNode } from '../../../media-generation/routes/comfy-native-node.ts';
 import { Button } from '../../../ui/controls/button.tsx';
 import { IconButton } from '../../../ui/controls/icon-button.tsx';
+import { useAttempt } from '../../../ui/controls/use-attempt.ts';
 import { renderNodeFrame } from '../../frame/node-frame.tsx';
 import { withComfyClass } from './comfy-class-change.ts';
 import { ComfyClassDialog } from './comfy-class-dialog.tsx';
@@ -29,8 +29,7 @@ export function ComfyNativeNodeCard(props: NodeCardProps) {
   const { update } = useNodeEdits(node.id);
   const { catalog } = useComfyNodeCatalog();
   const [isChoosing, setChoosing] = useState(false);
-  const [isRunning, setRunning] = useState(false);
-  const [error, setError] = useState<Failure>();
+  const { isBusy: isRunning, problem, setProblem, attempt } = useAttempt();
   const [made, setMade] = useState<number>();
   const className = textOf(node.data.comfyNodeClass);
   const entry = catalog?.find((each) => each.className === className);
@@ -48,28 +47,21 @@ export function ComfyNativeNodeCard(props: NodeCardProps) {
 
   const choose = (chosen: ComfyNodeCatalogEntry) => {
     setChoosing(false);
-    setError(undefined);
+    setProblem(null);
     setMade(undefined);
     const intent = { action: 'canvas.node.update', summary: '更新节点内容', payload: { nodeId: node.id } };
     editing.updateCanvas((document) => withComfyClass(document, node.id, chosen), intent);
   };
-  const run = async () => {
-    const { projectId, canvasId } = editing;
-    const backend = getLocalBackend({ projectId, canvasId });
-    setError(undefined);
-    setMade(undefined);
-    setRunning(true);
-    try {
+  const run = () =>
+    attempt(async () => {
+      const { projectId, canvasId } = editing;
+      const backend = getLocalBackend({ projectId, canvasId });
+      setMade(undefined);
       if (!backend) throw new Error('当前执行环境没有完整的 ComfyUI 运行接口');
       const current = editing.getDocument().nodes.find(({ id }) => id === node.id) ?? node;
       const onRun = (comfyRunId: string) => update({ comfyRunId });
       setMade(await runComfyNativeNode(backend, { projectId, canvasId }, current, onRun));
-    } catch (reason) {
-      setError(failureOf(reason));
-    } finally {
-      setRunning(false);
-    }
-  };
+    });
 
   return renderNodeFrame(
     props,
@@ -113,7 +105,7 @@ export function ComfyNativeNodeCard(props: NodeCardProps) {
           {t('运行')}
         </Button>
       )}
-      {error && <p role="alert">{t(error)}</p>}
+      {problem && <p role="alert">{t(problem)}</p>}
       {made !== undefined && <p role="status">{t('已得到 {count} 个结果', { count: made })}</p>}
       <ComfyClassDialog
         open={isChoosing}
