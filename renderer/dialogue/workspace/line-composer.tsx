@@ -158,7 +158,7 @@ export const LineComposer = memo(function LineComposer(props: LineComposerProps)
         settingsSummary="配音设置"
         disabled={disabled}
         sendDisabled={props.isBusy || (isRecorded ? !take : line.text.trim() === '')}
-        sendLabel={isRecorded ? '试听' : take ? '重做' : '生成'}
+        sendLabel={isRecorded ? '试听' : take ? '重做这句' : '生成'}
         sendName={isRecorded ? t('试听项目音频') : t(take ? '重做{line}' : '生成{line}', { line: label })}
         sendIcon={isRecorded ? Volume2 : take ? RotateCcw : AudioLines}
         onModelChange={actions.chooseModel}

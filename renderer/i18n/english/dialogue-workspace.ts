@@ -53,6 +53,7 @@ export const DIALOGUE_WORKSPACE_ENGLISH: Readonly<Record<string, string>> = {
   语气: 'Tone',
   '生成{line}': 'Generate {line}',
   '重做{line}': 'Generate {line} again',
+  重做这句: 'Generate again',
   '试听{line}': 'Listen to {line}',
   试听项目音频: 'Play the recording',
   '台词已改，这是改之前的录音': 'The line was changed: this is how it was spoken before',
