@@ -1,6 +1,5 @@
 import { useEffect, useState } from 'react';
-import { failureOf, finding } from '../../../config/contracts/failure.ts';
-import type { Said } from '../../../config/contracts/messages/message-table.ts';
+import { failureOf, finding, thrown } from '../../../config/contracts/failure.ts';
 import type { ProjectSummary } from '../../../config/contracts/project-answers.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
 import { useTranslate } from '../../i18n/language.tsx';
@@ -8,6 +7,7 @@ import type { AssetCopy, ConflictStrategy } from '../../model/assets/copy-asset.
 import { Button } from '../../ui/controls/button.tsx';
 import { TextField } from '../../ui/controls/field.tsx';
 import { SettingsSelect } from '../../ui/controls/select.tsx';
+import { useAttempt } from '../../ui/controls/use-attempt.ts';
 import { showToast } from '../../ui/notices/toasts.ts';
 import { Dialog } from '../../ui/surfaces/dialog.tsx';
 import type { ProjectAssetOperations } from './project-asset-operations.ts';
@@ -26,9 +26,8 @@ export function CopyToProjectDialog({ asset, projectId, onCopy, onClose }: CopyT
   const [projects, setProjects] = useState<readonly ProjectSummary[] | null>(null);
   const [target, setTarget] = useState('');
   const [label, setLabel] = useState('');
-  const [isBusy, setBusy] = useState(false);
   const [taken, setTaken] = useState<string | null>(null);
-  const [problem, setProblem] = useState<Said | null>(null);
+  const { isBusy, problem, setProblem, attempt } = useAttempt();
   useEffect(() => {
     if (!asset) return undefined;
     let isOver = false;
@@ -47,26 +46,20 @@ export function CopyToProjectDialog({ asset, projectId, onCopy, onClose }: CopyT
     return () => {
       isOver = true;
     };
-  }, [asset, projectId]);
+  }, [asset, projectId, setProblem]);
 
-  const copy = async (strategy?: ConflictStrategy) => {
-    if (!asset) return;
-    setBusy(true);
-    setProblem(null);
-    const answer = await onCopy(asset, target, label, strategy);
-    setBusy(false);
-    if (answer.error === 'asset_name_conflict') {
-      setTaken(answer.existingLabel || label);
-      return;
-    }
-    if (!answer.ok) {
-      setProblem(failureOf(answer));
-      return;
-    }
-    const title = projects?.find((project) => project.projectId === target)?.title || target;
-    showToast(finding('asset_copied_to_project', { label: String(answer.label ?? label), project: title }));
-    onClose();
-  };
+  const copy = (strategy?: ConflictStrategy) =>
+    attempt(async () => {
+      const answer = await onCopy(asset!, target, label, strategy);
+      if (answer.error === 'asset_name_conflict') {
+        setTaken(answer.existingLabel || label);
+        return;
+      }
+      if (!answer.ok) throw thrown(answer);
+      const title = projects?.find((project) => project.projectId === target)?.title || target;
+      showToast(finding('asset_copied_to_project', { label: String(answer.label ?? label), project: title }));
+      onClose();
+    });
   const hasNone = projects?.length === 0;
   return (
     <Dialog

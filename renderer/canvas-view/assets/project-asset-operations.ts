@@ -1,6 +1,6 @@
 // What a person does with one asset of a project. Each failure is told in a dialog, and changes nothing.
 import type { AssetMetadataPatch } from '../../../config/contracts/asset-metadata-patch.ts';
-import { failureOf, finding, thrown } from '../../../config/contracts/failure.ts';
+import { failureOf, finding, refusal, thrown } from '../../../config/contracts/failure.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
 import { readProjectAssetBlob } from '../../media/resources/read-project-asset.ts';
 import { saveFile } from '../../media/save-file.ts';
@@ -136,7 +136,7 @@ export function createProjectAssetOperations(
           };
           return await copyAssetAcrossProjects(copy);
         } catch (error) {
-          return { ok: false, error: failureOf(error).code };
+          return { ...refusal(error) };
         }
       }),
   });
