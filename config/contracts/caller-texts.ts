@@ -131,4 +131,5 @@ export const CALLER_TEXTS: Readonly<Record<string, string>> = {
   film_crop_needs_rectangle: '裁切回贴需要矩形选区。',
   film_crop_too_small: '裁切选区过小或越界。',
   film_repair_processor_missing: '视频局部合成处理环境不可用；模型结果已保留。',
+  sound_not_saved: '音频尚未写入项目。',
 };

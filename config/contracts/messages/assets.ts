@@ -20,6 +20,7 @@ export const ASSET_MESSAGES: MessageTable = {
   assets_importing: ['正在导入 {count} 个文件…', 'Importing {count} files…'],
   asset_catalog_unavailable: ['无法读取项目资产，请重试', 'The assets can’t be read. Try again.'],
   asset_import_failed: ['素材导入失败：{reason}', 'Nothing was imported. {reason}'],
+  sound_not_saved: ['音频尚未写入项目。{reason}', 'The sound was not saved. {reason}'],
   assets_refused: ['{count} 个文件没有导入：{names}。{reason}', 'Not imported: {count} ({names}). {reason}'],
   asset_not_deleted: ['“{label}”未删除，请重试', '“{label}” was not deleted. Try again.'],
   media_upload_failed: ['媒体上传失败：{reason}', 'The file was not taken in. {reason}'],

@@ -217,7 +217,6 @@ export const SOUNDS_ENGLISH: Readonly<Record<string, string>> = {
   '正在写入音频。': 'A sound is being saved.',
   '当前音频节点已变化，请重新打开工具。': 'The node has changed. Open the tool again.',
   '当前环境无法保存试听音频。': 'Sounds can’t be saved here.',
-  '音频尚未写入项目。': 'The sound was not saved.',
   '保存音频时画布发生了变化，请重试。': 'The canvas changed while the sound was saved. Try again.',
   '请先打开项目，再生成音效。': 'Open a project first.',
   '音效时长超出支持范围。': 'A sound effect can’t have this length.',

@@ -1,7 +1,7 @@
 // Keeps a sound that was tried out: in its empty audio node, or in a node of its own beside the one it was made at.
 import type { AssetsImported } from '../../../config/contracts/asset-operations.ts';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
-import { failureOf } from '../../../config/contracts/failure.ts';
+import { failure, failureOf, refusal } from '../../../config/contracts/failure.ts';
 import { equalJson, objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
 import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
@@ -81,12 +81,13 @@ async function save(
       backend,
       { ...context, canvasId: context.canvasId!, expectedRevision: revision },
       [importedSound(source, candidate, id)],
-    ).catch((error: unknown) => ({ ok: false as const, error: failureOf(error).code }));
+    ).catch(refusal);
     if (answer.ok) return answer;
+    const reason = failureOf(answer);
     // The node of an earlier save was deleted; its sound is still in the project.
-    if (answer.error === 'asset_import_identity_exists' && free >= 0) ids[free] = plain(randomUUID());
-    else if (answer.error === 'revision_conflict') conflicts += 1;
-    else throw new Error('音频尚未写入项目。');
+    if (reason.code === 'asset_import_identity_exists' && free >= 0) ids[free] = plain(randomUUID());
+    else if (reason.code === 'revision_conflict') conflicts += 1;
+    else throw failure('sound_not_saved', { reason });
   }
   throw new Error('保存音频时画布发生了变化，请重试。');
 }
