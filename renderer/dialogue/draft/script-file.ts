@@ -23,7 +23,7 @@ const FILE_TOO_LARGE = '剧本文件过大，请分场导入。';
 const BODY_INVALID = 'Word 正文过大或格式无效，请分场导入。';
 const NO_TEXT = 'Word 文件中没有可读取的正文。';
 const UNREADABLE = '无法读取 Word 正文。';
-const TEXT_TOO_LONG = '正文过长，请分场导入。';
+export const TEXT_TOO_LONG = '正文过长，请分场导入。';
 
 export async function readDialogueScriptFile(file: File): Promise<DialogueScriptFile> {
   const isWord = /\.docx$/i.test(file.name);

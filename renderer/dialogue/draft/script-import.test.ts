@@ -41,6 +41,7 @@ test('a script that doesn’t fit changes nothing, and blank lines make room for
   assert.equal(imported(speakers(15)).roles.length, 16);
   assert.throws(() => imported(speakers(16)), /角色或台词数量超出范围/);
   assert.throws(() => imported('话\n'.repeat(81)), /角色或台词数量超出范围/);
+  assert.throws(() => imported('话'.repeat(160_001)), /正文过长/);
 });
 
 test('the first script brings its own roles', () => {

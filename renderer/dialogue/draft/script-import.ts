@@ -2,11 +2,13 @@
 import { equalJson } from '../../../config/contracts/json-values.ts';
 import {
   AUDIO_DIALOGUE_MAX_LINES,
+  AUDIO_DIALOGUE_MAX_MONITOR_TEXT,
   AUDIO_DIALOGUE_MAX_ROLES,
   type AudioDialogueDraft,
   type AudioDialogueLine,
 } from '../../../config/contracts/media/dialogue-draft.ts';
 import { firstRole, newLine, newRole } from './script-edits.ts';
+import { TEXT_TOO_LONG } from './script-file.ts';
 
 const SPEAKER = /^([^:：]{1,32})[:：]\s*(\S.*)$/s;
 
@@ -57,10 +59,13 @@ function hasOwnRoles({ roles: [first, ...others], lines }: AudioDialogueDraft): 
   );
 }
 
+/** A draft beyond these bounds could not be saved, and neither could anything after it. */
 export function requireRoom(draft: AudioDialogueDraft): AudioDialogueDraft {
-  const { roles, lines } = draft;
+  const { roles, lines, monitorText = '' } = draft;
   if (roles.length > AUDIO_DIALOGUE_MAX_ROLES || lines.length > AUDIO_DIALOGUE_MAX_LINES) {
     throw new Error('角色或台词数量超出范围。');
   }
+  const texts = [monitorText, ...lines.map(({ text }) => text)];
+  if (texts.some((text) => text.length > AUDIO_DIALOGUE_MAX_MONITOR_TEXT)) throw new Error(TEXT_TOO_LONG);
   return draft;
 }

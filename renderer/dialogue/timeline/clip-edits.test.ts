@@ -23,6 +23,9 @@ test('trimming cuts the sound and leaves the rest of it where it is heard', () =
     const { startMs, trim: cut } = trimmedLine(from, edge, by, 1000);
     assert.deepEqual({ startMs, trim: cut }, expected, `${edge} ${by}`);
   }
+  // A sound that is shorter than any cut, and one that begins at the latest start.
+  assert.equal(trimmedLine(placed(0, 52), 'start', 30, 52).startMs, 0);
+  assert.equal(trimmedLine(placed(600_000, 601_000), 'start', 300, 1000).startMs, 600_000);
   const unspoken = trimmedLine(placed(0, 1000), 'end', 500, undefined);
   assert.deepEqual([unspoken.provisionalMs, unspoken.trim], [1500, undefined]);
 });

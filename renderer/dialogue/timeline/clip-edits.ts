@@ -38,8 +38,8 @@ export function trimmedLine(
   }
   // There is nothing before the beginning of the timeline.
   const first = Math.max(0, used.startMs - startMs);
-  const from = clamp(used.startMs + byMs, first, used.endMs - SHORTEST_MS);
-  const moved = { ...line, startMs: startMs + from - used.startMs };
+  const from = clamp(used.startMs + byMs, first, Math.max(first, used.endMs - SHORTEST_MS));
+  const moved = { ...line, startMs: clamp(startMs + from - used.startMs, 0, AUDIO_DIALOGUE_LONGEST_MS) };
   return withTrim(moved, { ...used, startMs: from }, takeMs);
 }
 

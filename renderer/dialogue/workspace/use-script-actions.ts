@@ -5,7 +5,7 @@ import { useTranslate } from '../../i18n/language.tsx';
 import { linesFromProse, type ProseSegment, removeDialogueLine, withProse } from '../draft/monitor-text.ts';
 import { changedLine, newLine, newRole, withRoleForLine } from '../draft/script-edits.ts';
 import { readDialogueScriptFile } from '../draft/script-file.ts';
-import { importScript } from '../draft/script-import.ts';
+import { importScript, requireRoom } from '../draft/script-import.ts';
 import { remapDialogueCues, withSentenceCue } from '../draft/sentence-cues.ts';
 import type { TimelineActions } from '../timeline/dialogue-timeline.tsx';
 import { changedTrack, withLinePlaced, withNewTrack, withoutTrack } from '../timeline/track-edits.ts';
@@ -118,7 +118,8 @@ export function useScriptActions(input: ScriptActionsInput): ScriptActions {
         const role = newRole(newest.current.t('角色 {number}', { number }));
         edit((each) => withRoleForLine(each, lineId, role));
       },
-      writeProse: (segment, text) => edit((each) => withProse(each, segment, text), 'prose'),
+      writeProse: (segment, text) =>
+        void attempt(() => edit((each) => requireRoom(withProse(each, segment, text)), 'prose')),
       splitProse: (range) => void attempt(() => edit((each) => linesFromProse(each, range))),
       importText,
       async importFile(file) {
@@ -127,7 +128,9 @@ export function useScriptActions(input: ScriptActionsInput): ScriptActions {
           if (format === 'text') return importText(text);
           // Prose and lines stand mixed in such a file: all of it is kept, and what is spoken is marked in it.
           return attempt(() =>
-            edit((each) => ({ ...each, monitorText: [each.monitorText, text].filter(Boolean).join('\n') })),
+            edit((each) =>
+              requireRoom({ ...each, monitorText: [each.monitorText, text].filter(Boolean).join('\n') }),
+            ),
           );
         } catch (error) {
           run().tellError(failureOf(error));
