@@ -23,7 +23,7 @@ test('a change holds from its moment on and leaves the rest as it was', () => {
   const moved = withValuesAt(eased, box.id, 2, { x: 300, rotation: 40 });
   const again = withValuesAt(moved, box.id, 0.00005, { y: 50 });
   const [first, second, ...more] = again.layers[0]!.keyframes;
-  assert.deepEqual([first!.x, first!.y, first!.easing], [100, 50, 'hold']);
+  assert.deepEqual([first!.time, first!.x, first!.y, first!.easing], [0, 100, 50, 'hold']);
   assert.deepEqual([second!.time, second!.x, second!.y, second!.easing], [2, 300, 270, 'linear']);
   assert.equal(more.length, 0);
   assert.equal(withValuesAt(boxed, 'gone', 1, { x: 0 }), boxed);

@@ -52,9 +52,10 @@ export function withValuesAt(
   if (!shown) return scene;
   const { x, y, rotation, scale, opacity } = shown;
   return withLayer(scene, layerId, (layer) => {
-    const easing = keyframeAt(layer, time)?.easing ?? 'linear';
-    const keyframe = { time, x, y, rotation, scale, opacity, easing, ...values };
-    const others = layer.keyframes.filter((each) => !isAt(time)(each));
+    const there = keyframeAt(layer, time) ?? { time, easing: 'linear' as const };
+    const { easing } = there;
+    const keyframe = { time: there.time, x, y, rotation, scale, opacity, easing, ...values };
+    const others = layer.keyframes.filter((each) => each !== there);
     return { ...layer, keyframes: [...others, keyframe].sort((a, b) => a.time - b.time) };
   });
 }
