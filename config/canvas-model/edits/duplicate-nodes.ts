@@ -1,7 +1,7 @@
 // Copies of nodes.
 import type { CanvasDocument, CanvasMode, CanvasNode } from '../../contracts/canvas-document.ts';
 import { randomUUID } from '../../contracts/values/random-uuid.ts';
-import { movedNode, placedNode } from '../geometry/node-place.ts';
+import { movedInAllModes } from '../geometry/node-place.ts';
 import { cloneProjectMediaAssetSourceId } from '../kinds/media-references.ts';
 import { withoutParent } from './loose-ends.ts';
 
@@ -10,7 +10,7 @@ export function duplicateCanvasNode(node: CanvasNode, mode: CanvasMode, newId: s
   const declared = (node.data.assetSourceId || node.data.assetId || node.assetId) as string | undefined;
   const assetSourceId = cloneProjectMediaAssetSourceId(node, declared);
   return {
-    ...movedNode(node, 40, 40, mode),
+    ...movedInAllModes(node, 40, mode),
     id: newId,
     meta: { ...node.meta, cloneOf: node.id },
     data: assetSourceId ? { ...data, assetSourceId } : data,
@@ -26,10 +26,9 @@ export function duplicateCanvasSubgraph(
   const ids = new Map(nodes.map(({ id }) => [id, randomUUID()]));
   return {
     nodes: nodes.map((node) => {
-      const { x, y } = node.position;
       const parentId = ids.get(node.parentId ?? '');
       return {
-        ...placedNode(withoutParent(node), mode, { position: { x: x + 60, y: y + 60 } }),
+        ...movedInAllModes(withoutParent(node), 60, mode),
         id: ids.get(node.id)!,
         ...(parentId && { parentId }),
         data: clonedData(node.data),

@@ -21,6 +21,14 @@ export function movedNode(node: CanvasNode, dx: number, dy: number, mode: Canvas
   return placedNode(node, mode, { position: { x: x + dx, y: y + dy } });
 }
 
+/** For a copy: moved in one mode alone, it would lie exactly over its original in the other one. */
+export function movedInAllModes(node: CanvasNode, by: number, mode: CanvasMode): CanvasNode {
+  const moved = ({ x, y }: Point): Point => ({ x: x + by, y: y + by });
+  const places = Object.entries(node.positionsByMode ?? {}).map(([each, place]) => [each, moved(place)]);
+  const position = moved(node.positionsByMode?.[mode] ?? node.position);
+  return { ...node, position, positionsByMode: { ...Object.fromEntries(places), [mode]: position } };
+}
+
 /**
  * A node after an edit that may have named its place or size in one of the two ways only. What the edit left alone
  * follows; where it changed both, the screen decides.

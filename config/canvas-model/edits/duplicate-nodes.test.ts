@@ -1,0 +1,24 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { CanvasNode } from '../../contracts/canvas-document.ts';
+import { duplicateCanvasSubgraph } from './duplicate-nodes.ts';
+
+test('a copy lies beside its original in both modes of the canvas', () => {
+  const node = (id: string, more: Partial<CanvasNode> = {}): CanvasNode => ({
+    ...{ id, type: 'text', position: { x: 1, y: 2 }, size: { width: 200, height: 100 }, data: {} },
+    ...more,
+  });
+  const positionsByMode = { freeform: { x: 1, y: 2 }, workflow: { x: 500, y: 0 } };
+  const nodes = [node('new'), node('old', { positionsByMode, parentId: 'new' })];
+  const edges = [{ id: 'e', sourceNodeId: 'new', targetNodeId: 'old' }];
+  const copy = duplicateCanvasSubgraph({ nodes, edges }, 'workflow');
+  const [first, second] = copy.nodes;
+  assert.deepEqual(
+    [first!.position, first!.positionsByMode],
+    [{ x: 61, y: 62 }, { workflow: { x: 61, y: 62 } }],
+  );
+  assert.deepEqual(second!.position, { x: 560, y: 60 });
+  assert.deepEqual(second!.positionsByMode, { freeform: { x: 61, y: 62 }, workflow: { x: 560, y: 60 } });
+  assert.equal(second!.parentId, first!.id);
+  assert.partialDeepStrictEqual(copy.edges, [{ sourceNodeId: first!.id, targetNodeId: second!.id }]);
+});
