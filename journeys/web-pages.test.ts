@@ -3,7 +3,7 @@ import assert from 'node:assert/strict';
 import { once } from 'node:events';
 import { createServer } from 'node:http';
 import { after, test } from 'node:test';
-import type { Frame } from 'puppeteer-core';
+import type { Frame, HTTPRequest } from 'puppeteer-core';
 import type { CanvasDocument } from '../config/contracts/canvas-document.ts';
 import type { ProjectSnapshot } from '../config/contracts/project-answers.ts';
 import type { WebPageCreated } from '../config/contracts/web-page.ts';
@@ -177,6 +177,32 @@ test(
     await move(anew);
   },
 );
+
+test('what could not be stored of a page comes back with its card, and is stored then', options, async () => {
+  const nodeId = await save('/harbour');
+  const frame = await select(nodeId);
+  await choose(frame, 'adjust');
+  const before = await placeOf(frame, 'h1');
+  const refuse = (request: HTTPRequest) => {
+    void (request.method() === 'PUT' ? request.abort() : request.continue());
+  };
+  await page.setRequestInterception(true);
+  page.on('request', refuse);
+  await moveHeading(frame);
+  await page.waitForSelector('.web-page-message[data-tone="failed"]');
+  await page.mouse.click(1200, 90);
+  await page.mouse.wheel({ deltaX: 9000 });
+  await until(async () => frame.detached, 'the card out of sight');
+  page.off('request', refuse);
+  await page.setRequestInterception(false);
+  assert.ok(!(await storedHtml(nodeId)).includes('translate'));
+  await page.mouse.wheel({ deltaX: -9000 });
+  await until(async () => (await storedHtml(nodeId)).includes('translate: 100px 80px'), 'the moved heading');
+  await until(
+    async () => (await placeOf(await frameOf(nodeId), 'h1')).x === before.x + 100,
+    'it on the card',
+  );
+});
 
 test('a page that has become too large to be kept says so, and can be read again', options, async () => {
   const nodeId = await save('/long');

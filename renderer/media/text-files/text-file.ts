@@ -78,10 +78,20 @@ export function createTextFile({ read, write, isReadOnly, failureText }: TextFil
     return saved;
   }
 
+  let isKeepingUp = false;
+  /** Saves what is written faster than it can be stored: of the texts that wait, only the newest counts. */
+  async function keepUp(): Promise<void> {
+    if (isKeepingUp) return;
+    isKeepingUp = true;
+    while (state.getState().isDirty && (await save()));
+    isKeepingUp = false;
+  }
+
   return Object.freeze({
     state,
     open,
     save,
+    keepUp,
     write: (draft: string) => state.setState(({ savedText }) => ({ draft, isDirty: draft !== savedText })),
     /** Tries again what could not be written. */
     async settle(): Promise<void> {
@@ -90,6 +100,8 @@ export function createTextFile({ read, write, isReadOnly, failureText }: TextFil
         throw thrown(state.getState().message);
     },
     isUnsettled: () => pending > 0 || state.getState().isDirty,
+    /** Of the file as it was last read. */
+    sha256: () => known.sha256,
     /** Somebody else may have written the file, or a step was taken back. */
     async follow(): Promise<void> {
       const isFree = () => pending === 0 && !state.getState().isDirty;

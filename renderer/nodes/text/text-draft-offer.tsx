@@ -39,14 +39,21 @@ export function useTextDraftKeeper({
   return keeper;
 }
 
+export interface TextDraftOfferProps {
+  keeper: TextDraftKeeper;
+  readOnly: boolean;
+  /** For a text that nobody reads as such. */
+  notice?: string;
+}
+
 /** Offers what was typed before the text changed elsewhere. */
-export function TextDraftOffer({ keeper, readOnly }: { keeper: TextDraftKeeper; readOnly: boolean }) {
+export function TextDraftOffer({ keeper, readOnly, notice }: TextDraftOfferProps) {
   const t = useTranslate();
   const [offer] = useStore(keeper.offers);
   if (!offer || readOnly) return null;
   return (
     <div className="text-card-message" data-tone="notice" role="status">
-      <p title={offer.text}>{t('这里有上次没来得及保存的文字')}</p>
+      {notice ? <p>{t(notice)}</p> : <p title={offer.text}>{t('这里有上次没来得及保存的文字')}</p>}
       <button type="button" onClick={() => void keeper.restoreOffer()}>
         {t('恢复')}
       </button>

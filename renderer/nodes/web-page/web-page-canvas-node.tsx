@@ -15,6 +15,8 @@ import { IconButton } from '../../ui/controls/icon-button.tsx';
 import { renderNodeFrame } from '../frame/node-frame.tsx';
 import { useAutoNodeSize } from '../frame/use-auto-node-size.ts';
 import { useSettling } from '../frame/use-settling.ts';
+import type { TextDraftKeeper } from '../text/text-draft-keeper.ts';
+import { TextDraftOffer, useTextDraftKeeper } from '../text/text-draft-offer.tsx';
 import { CardActionBar } from '../toolbar/card-action-bar.tsx';
 import bridge from './frame/bridge.ts?bundled';
 import { buildWebPageFrameDocument } from './frame-document.ts';
@@ -31,7 +33,7 @@ export function WebPageCanvasNode(props: NodeCardProps) {
   const { node, isSelected, compactPreview } = props;
   const t = useTranslate();
   const { editing, locked } = useCanvasCards();
-  const session = useWebPageSession(node);
+  const { session, keeper } = useWebPageSession(node);
   const { frame, failure, recording, candidate, isExtracting, extractionFailure } = useStore(session.state);
   useAutoNodeSize(node);
   useEffect(() => session.setReadOnly(locked), [session, locked]);
@@ -45,9 +47,10 @@ export function WebPageCanvasNode(props: NodeCardProps) {
   // Taking back a step, or somebody else, can change the page as well.
   const { contentVersion } = node.data;
   useEffect(() => {
-    if (contentVersion !== undefined) void session.follow();
+    if (contentVersion !== undefined) void session.file.follow();
   }, [session, contentVersion]);
 
+  const reload = () => void session.open(keeper.putAside);
   const extract = async () => {
     if (!candidate) return;
     const made = newNodeGeometry(candidate.kind);
@@ -75,12 +78,13 @@ export function WebPageCanvasNode(props: NodeCardProps) {
         >
           {t(message)}
           {Boolean(failure) && (
-            <Button size="s" onClick={() => void session.open()} actionId={`${PREFIX}.retry`}>
+            <Button size="s" onClick={reload} actionId={`${PREFIX}.retry`}>
               {t('重新加载')}
             </Button>
           )}
         </p>
       )}
+      <TextDraftOffer keeper={keeper} readOnly={locked} notice="这里有上次没来得及保存的调整" />
       <WebPageExtractionDialog
         candidate={candidate}
         busy={isExtracting}
@@ -94,12 +98,7 @@ export function WebPageCanvasNode(props: NodeCardProps) {
     renderToolbarTools: () => (
       <>
         {frame && <WebPageControls session={session} />}
-        <IconButton
-          icon={RotateCw}
-          label="重新加载网页"
-          actionId={`${PREFIX}.reload`}
-          onClick={() => void session.open()}
-        />
+        <IconButton icon={RotateCw} label="重新加载网页" actionId={`${PREFIX}.reload`} onClick={reload} />
         <CardActionBar node={node} actionPrefix={PREFIX} content=".web-page" />
       </>
     ),
@@ -110,15 +109,14 @@ export function WebPageCanvasNode(props: NodeCardProps) {
 const failureText = (failure: unknown): string =>
   typeof failure === 'string' ? failure : webPageErrorMessage(failure);
 
-function useWebPageSession(node: ProjectedNode): WebPageSession {
-  const { editing } = useCanvasCards();
+/** Of the one page that the card shows: see the key of the card. */
+function useWebPageSession(node: ProjectedNode): { session: WebPageSession; keeper: TextDraftKeeper } {
+  const { editing, locked } = useCanvasCards();
   const { projectId, canvasId } = editing;
   const assetId = currentProjectMediaAssetId(node);
-  const key = JSON.stringify([projectId, canvasId, node.id, assetId]);
-  const held = useRef<{ key: string; session: WebPageSession }>(null);
-  if (held.current?.key !== key) {
+  const [session] = useState(() => {
     const { finalUrl, baseUrl, sourceUrl } = objectOf(node.data.webPage);
-    const session = createWebPageSession({
+    return createWebPageSession({
       page: { projectId, canvasId, nodeId: node.id, assetId },
       backend: getLocalBackend({ projectId, canvasId }) ?? {},
       writeInStore: editing.writeInStore,
@@ -133,12 +131,16 @@ function useWebPageSession(node: ProjectedNode): WebPageSession {
           bridge,
         ),
     });
-    held.current = { key, session };
-  }
-  const { session } = held.current;
+  });
+  const { file } = session;
+  const isRead = useStore(file.state, (state) => state.isRead);
+  const keeper = useTextDraftKeeper({
+    ...{ text: file, save: file.save, projectId, documentId: assetId },
+    canRecover: isRead && !locked,
+  });
   useEffect(() => session.close, [session]);
-  useSettling(session, { projectId, resource: 'web-page', label: '网页节点' });
-  return session;
+  useSettling(file, { projectId, resource: 'web-page', label: '网页节点', keeper });
+  return { session, keeper };
 }
 
 interface WebPageFrameProps {

@@ -1,4 +1,5 @@
 import { lazy, Suspense } from 'react';
+import { currentProjectMediaAssetId } from '../../../config/canvas-model/kinds/media-references.ts';
 import type { NodeCardProps } from '../../canvas-view/cards/node-kind-view.ts';
 import { WebPageNodeCard } from './web-page-reading.tsx';
 
@@ -9,6 +10,6 @@ const WebPageCanvasNode = lazy(async () => ({
 /** A saved web page; what shows and changes it is loaded with the first one. */
 export const WebPageCard = (props: NodeCardProps) => (
   <Suspense fallback={<WebPageNodeCard {...props} />}>
-    <WebPageCanvasNode {...props} />
+    <WebPageCanvasNode key={currentProjectMediaAssetId(props.node)} {...props} />
   </Suspense>
 );

@@ -5,6 +5,7 @@ import { failureOf } from '../../../config/contracts/failure.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
 import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
 import { MAX_WEB_PAGE_BYTES } from '../../../config/contracts/web-page.ts';
+import { createTextFile } from '../../media/text-files/text-file.ts';
 import type { CanvasEditing } from '../../model/canvas-editing.ts';
 import type {
   WebPageCandidate,
@@ -17,7 +18,6 @@ import type {
 } from './frame-messages.ts';
 import { validateWebPageFrameMessage } from './frame-messages.ts';
 import { createMessageReader } from './message-reader.ts';
-import { createPageSaver } from './page-saver.ts';
 
 export interface WebPageSessionState {
   frame: { url: string; channel: string } | null;
@@ -82,8 +82,8 @@ export function createWebPageSession({ page, backend, writeInStore, buildDocumen
   }));
   let frameWindow: Window | null = null;
   let isReady = false;
-  /** Of the page's file as it was last read or written. */
-  let sha256 = '';
+  /** What the frame holds; nothing before the file is read. */
+  let shown: string | null = null;
   let opening = 0;
   /** The card itself asked for a picture or a recording. */
   let isAwaitingMedium = false;
@@ -91,14 +91,21 @@ export function createWebPageSession({ page, backend, writeInStore, buildDocumen
   let isAwaitingChange = false;
   let preparedId: string | null = null;
 
-  const saver = createPageSaver(storePage, (failure) => state.setState({ failure }));
-
-  async function storePage(content: string): Promise<void> {
-    await writeInStore!((basis) =>
-      backend.projectFileContentWrite!({ ...basis, assetId, expectedSha256: sha256, content }),
-    );
-    ({ sha256 } = await backend.projectFileContentRead!({ projectId, assetId }));
-  }
+  const read = () => backend.projectFileContentRead!({ projectId, assetId });
+  const file = createTextFile({
+    read,
+    write: (content, expectedSha256) =>
+      writeInStore!((basis) =>
+        backend.projectFileContentWrite!({ ...basis, assetId, expectedSha256, content }),
+      ),
+    isReadOnly: () => state.getState().readOnly,
+    failureText: failureOf,
+  });
+  file.state.subscribe(({ draft, message }, before) => {
+    if (message !== before.message) state.setState({ failure: message });
+    // Somebody else has changed the page, a step was taken back, or an unsaved page has come back.
+    if (shown !== null && draft !== shown) void show();
+  });
 
   function tell(message: WebPageHostMessage): void {
     const { frame } = state.getState();
@@ -151,7 +158,9 @@ export function createWebPageSession({ page, backend, writeInStore, buildDocumen
           break;
         }
         state.setState({ failure: null });
-        saver.save(message.html);
+        shown = message.html;
+        file.write(message.html);
+        void file.keepUp();
         break;
       case 'history':
         state.setState({ history: message.history });
@@ -178,6 +187,7 @@ export function createWebPageSession({ page, backend, writeInStore, buildDocumen
   function stop(frame: HTMLIFrameElement): void {
     // At once: the workspace may not come to draw anything else as long as the page runs.
     frame.src = 'about:blank';
+    shown = null;
     state.setState({ ...UNTOUCHED, frame: null, failure: '网页占用过多资源，已停止运行。' });
   }
 
@@ -190,11 +200,17 @@ export function createWebPageSession({ page, backend, writeInStore, buildDocumen
     if (!candidate || isExtracting) return;
     state.setState({ isExtracting: true, extractionFailure: null });
     try {
-      await saver.settle();
+      await file.settle();
       const { selector, tagName, textRange, kind, text, url, dataUrl } = candidate;
       const medium = dataUrl === undefined ? { mediaUrl: url } : { dataUrl };
       const { selectionId } = await backend.webPagePrepareSelection!({
-        ...{ projectId, canvasId: page.canvasId, sourceNodeId: nodeId, sourceAssetSha256: sha256, kind },
+        ...{
+          projectId,
+          canvasId: page.canvasId,
+          sourceNodeId: nodeId,
+          sourceAssetSha256: file.sha256(),
+          kind,
+        },
         sourceElement: { selector, tagName, ...(textRange && { textRange }) },
         ...(kind === 'text' ? { text } : medium),
       });
@@ -222,51 +238,47 @@ export function createWebPageSession({ page, backend, writeInStore, buildDocumen
     }
   }
 
-  async function open(): Promise<void> {
+  /** Leaves the earlier frame. */
+  function begin(): number {
     opening += 1;
-    const turn = opening;
     isReady = false;
     isAwaitingChange = false;
-    state.setState({ ...UNTOUCHED, frame: null, failure: null });
+    state.setState({ ...UNTOUCHED, frame: null });
+    return opening;
+  }
+
+  /** Gives the page a new frame. */
+  async function show(): Promise<void> {
+    const turn = begin();
+    shown = file.state.getState().draft;
     try {
-      await saver.settle().catch((error) => {
-        // Somebody else has changed the page: theirs is the one to go on with.
-        if (failureOf(error).code !== 'file_content_changed') throw error;
-        saver.discard();
-      });
-      const stored = await backend.projectFileContentRead!({ projectId, assetId });
       const channel = randomUUID();
-      const url = await prepareFrame(buildDocument(stored.content, channel), turn);
-      if (turn !== opening) return release(url);
-      ({ sha256 } = stored);
-      state.setState({ frame: { url, channel } });
+      const url = await prepareFrame(buildDocument(shown, channel), turn);
+      if (turn === opening) state.setState({ frame: { url, channel } });
+      else release(url);
     } catch (failure) {
       if (turn === opening) state.setState({ failure });
     }
+  }
+
+  /** Reads the page anew. What could not be stored stays, unless somebody else has changed the page: see `putAside`. */
+  async function open(putAside?: () => void): Promise<void> {
+    const turn = begin();
+    shown = null;
+    state.setState({ failure: null });
+    // What fails is said by the file.
+    await file.settle().catch(() => {});
+    const isTheirs = async () => (await read().catch(() => null))?.sha256 !== file.sha256();
+    if (!file.isUnsettled() || (await isTheirs())) await file.open(putAside);
+    if (turn === opening && file.state.getState().isRead) await show();
   }
 
   return {
     state,
     tell,
     extract,
-    settle: saver.settle,
-    isUnsettled: saver.isUnsettled,
-
-    /** Reads the page anew and gives it a new frame. */
+    file,
     open,
-
-    /** Shows the page as it is now stored, when that isn't what the card has stored itself. */
-    async follow(): Promise<void> {
-      if (!state.getState().frame) return;
-      try {
-        await saver.settle();
-        const shown = sha256;
-        const stored = await backend.projectFileContentRead!({ projectId, assetId });
-        if (stored.sha256 !== shown && shown === sha256 && !saver.isUnsettled()) await open();
-      } catch {
-        // What could not be stored is said already, and stays in the frame.
-      }
-    },
 
     /** Listens to this one frame, as long as the card shows it. */
     connect(frame: HTMLIFrameElement, { url, channel }: { url: string; channel: string }): () => void {
