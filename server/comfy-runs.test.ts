@@ -152,6 +152,28 @@ test('a killed server finds its run again, with one prompt and one picture', opt
   assert.equal((await comfyBehaviour(PORT, { stepMs: 0 })).prompts, prompts + 1);
 });
 
+test(
+  'a project that gets another id keeps its runs, and the picture that it waits for',
+  options,
+  async () => {
+    const run = await queued(await openCanvas('former'));
+    assert.equal((await wait(run)).status, 'succeeded');
+    const moved = await ask('/api/projects/former/move', { nextProjectId: 'latter' });
+    assert.ok(moved.ok, moved.error);
+    const { runs } = await ask('/api/comfyui/runs?projectId=latter');
+    assert.deepEqual(
+      runs.map((each: Answer) => [each.runId, each.projectId]),
+      [[run.runId, 'latter']],
+    );
+    const { ok, outputs, error } = await promote({ ...run, projectId: 'latter' });
+    assert.ok(ok, error);
+    assert.deepEqual(
+      (await picturesOf('latter')).map(({ id }) => id),
+      [outputs[0].nodeId],
+    );
+  },
+);
+
 test('a clip that is asked for twice at once is made once', options, async () => {
   const { projectId } = await openCanvas('clip');
   const clip = { id: 'clip', type: 'clip', position: { x: 0, y: 0 }, data: { startTime: 0 } };

@@ -103,6 +103,10 @@ export function createLocalBackendServices(
   const mediaProbe = createMediaProbeService({ projectRoot, resourcesRoot: resourceRoot });
   const runRepository = createComfyRunRepository(projectRoot, {
     readTemplate: (id) => catalogs.workflowCatalogService.detail({ id, includeGraph: true }),
+    projects: {
+      listFormerProjectIds: (projectId) => projectRepository.listFormerProjectIds(projectId),
+      projectDirectory: (projectId) => projectFileStorage.roots(projectId).project,
+    },
   });
   const frozenComfyPolicy = openFrozenComfyPolicy(projectRoot, resourceRoot);
   const catalogs = createCatalogServices(projectRoot, {

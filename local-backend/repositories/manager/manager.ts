@@ -132,6 +132,7 @@ type AnyOperation = (...args: unknown[]) => Promise<unknown>;
 const COLD_READS: ReadonlySet<string> = new Set(['readProjectCoverAssets', 'getProjectCoverAsset']);
 const READS: ReadonlySet<string> = new Set([
   'openProject',
+  'listFormerProjectIds',
   'canvasHistoryState',
   'listCanvasPreviews',
   'getCanvasPreview',

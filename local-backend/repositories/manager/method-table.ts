@@ -49,6 +49,7 @@ import { diagnostics, exportDocument, listAgentConversations, listLedger } from 
 import { listProjects, readProjectCoverAssets } from '../projects/project-list.ts';
 import { bootstrap, isManagedWorkspaceTarget, updateProjectMetadata } from '../projects/project-metadata.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
+import { formerIds } from '../relocation/complete-move.ts';
 import { purgeAsset } from '../removal/asset-purge.ts';
 import { planAssetBlobGc, purgeAssetBlobs } from '../removal/blob-gc.ts';
 import * as texts from '../texts/text-documents.ts';
@@ -174,6 +175,9 @@ export function createProjectStoreManagerFacade({ access, listeners, hold }: Pro
       createProject(access, projectId, initialDocument),
     moveProject: async (projectId: string, nextProjectId: string) =>
       moveProject(access, projectId, nextProjectId),
+    /** Those that no other project has taken. */
+    listFormerProjectIds: async (projectId: string) =>
+      formerIds(access.requireExisting(projectId).image.db).filter((id) => !access.projectExists(id)),
     updateProjectMetadata: async (projectId: string, change: Parameters<typeof updateProjectMetadata>[1]) => {
       const store = access.requireExisting(projectId);
       const answer = updateProjectMetadata(store, change);

@@ -8,9 +8,18 @@ import { readMeta, writeMeta } from '../database/meta-table.ts';
 import { prepareCanvasFilesMove } from './canvas-files-move.ts';
 
 const MOVED_FROM = 'moved_from';
+const FORMER_IDS = 'former_ids';
 
-export const noteMovedFrom = (db: ProjectDatabase, projectId: string): void =>
+export function noteMovedFrom(db: ProjectDatabase, projectId: string): void {
+  writeMeta(db, FORMER_IDS, JSON.stringify([projectId, ...formerIds(db).filter((id) => id !== projectId)]));
   writeMeta(db, MOVED_FROM, projectId);
+}
+
+/** The last comes first. */
+export function formerIds(db: ProjectDatabase): string[] {
+  const last = readMeta(db, MOVED_FROM);
+  return JSON.parse(readMeta(db, FORMER_IDS) ?? JSON.stringify(last === undefined ? [] : [last]));
+}
 
 /** The same database, for the way back from another id. */
 export function imageMovedFrom(bytes: Uint8Array, projectId: string): Uint8Array {

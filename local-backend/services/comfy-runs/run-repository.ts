@@ -13,8 +13,9 @@ import {
 } from '../../../config/contracts/comfy/comfy-run.ts';
 import { requireProjectId } from '../../../config/contracts/identifiers.ts';
 import { clone, isObject } from '../../../config/contracts/json-values.ts';
-import { atomicJson } from '../../files/atomic-file.ts';
+import { atomicJson, readJson, renameWithSharingRetry } from '../../files/atomic-file.ts';
 import { errorCode } from '../../files/error-code.ts';
+import { rewriteProjectPaths } from '../../files/project-paths.ts';
 import { createProjectFileLock } from '../../repositories/projects/project-lock.ts';
 import { createProductUsageIndex, type ProductUsageCollaborators } from './product-usage-index.ts';
 import type { ComfyRunTelemetry } from './run-telemetry.ts';
@@ -27,9 +28,17 @@ const TELEMETRY = '.telemetry.json';
 export type ComfyRunRepository = ReturnType<typeof createComfyRunRepository>;
 export type ChangeRun = (run: ComfyRunReceipt) => ComfyRunReceipt;
 
+export interface RunRepositoryCollaborators extends Pick<ProductUsageCollaborators, 'readTemplate'> {
+  projects?: {
+    /** Under which the project was known, and no other is now; the last comes first. */
+    listFormerProjectIds(projectId: string): Promise<string[]>;
+    projectDirectory(projectId: string): string;
+  };
+}
+
 export function createComfyRunRepository(
   dataRoot: string,
-  { readTemplate }: Pick<ProductUsageCollaborators, 'readTemplate'> = {},
+  { readTemplate, projects }: RunRepositoryCollaborators = {},
 ) {
   const root = join(dataRoot, '.quillion', 'comfy-runs');
   const lock = createProjectFileLock(root, undefined, { timeoutMs: LOCK_MS });
@@ -70,6 +79,29 @@ export function createComfyRunRepository(
     }
   }
 
+  /** A project that got another id brings its runs along, when they are first asked for. */
+  async function bringAlong(projectId: string): Promise<void> {
+    const folder = folderOf(projectId);
+    if (!projects || existsSync(folder)) return;
+    // A project that can't be read has no runs to show either.
+    const formerIds = await projects.listFormerProjectIds(projectId).catch(() => []);
+    const formerId = formerIds.find((id) => existsSync(folderOf(id)));
+    if (formerId === undefined) return;
+    await inTurn(folder, async () => {
+      const former = folderOf(formerId);
+      if (existsSync(folder)) return;
+      const directories = [formerId, projectId].map(projects.projectDirectory) as [string, string];
+      for (const name of await readdir(former)) {
+        const path = join(former, name);
+        const record = await readJson(path, undefined);
+        if (record) await atomicJson(path, rewriteProjectPaths(record, ...directories, formerId, projectId));
+      }
+      // Last: whatever is cut short before is done again.
+      await renameWithSharingRetry(former, folder);
+      usage.forget();
+    });
+  }
+
   async function writeRun(path: string, run: ComfyRunReceipt, isNewUse: boolean): Promise<void> {
     if (isNewUse) await usage.settle(run, () => atomicJson(path, run));
     else await atomicJson(path, run);
@@ -78,6 +110,7 @@ export function createComfyRunRepository(
 
   async function readAll(projectId: string, wants: (name: string) => boolean): Promise<ComfyRunReceipt[]> {
     const folder = folderOf(projectId);
+    await bringAlong(projectId);
     const names = (await readdir(folder).catch(() => [])).filter(
       (name) => wants(name) && name.endsWith('.json') && COMFY_RUN_ID.test(name.slice(0, -'.json'.length)),
     );
@@ -98,11 +131,16 @@ export function createComfyRunRepository(
   return Object.freeze({
     async create(projectId: string, record: ComfyRunReceipt): Promise<ComfyRunReceipt> {
       const path = fileOf(projectId, record.runId);
+      await bringAlong(projectId);
       if (existsSync(path)) throw new Error('comfy_run_exists');
       await writeRun(path, record, usage.isUse(record));
       return clone(record);
     },
-    get: async (projectId: string, runId: string) => read(fileOf(projectId, runId)),
+    async get(projectId: string, runId: string): Promise<ComfyRunReceipt> {
+      const path = fileOf(projectId, runId);
+      await bringAlong(projectId);
+      return read(path);
+    },
     async update(projectId: string, runId: string, change: ChangeRun): Promise<ComfyRunReceipt> {
       const path = fileOf(projectId, runId);
       return inTurn(path, async () => {
