@@ -63,6 +63,16 @@ test('Two pictures are made at a time, and none that nobody waits for any more',
   assert.deepEqual(results, [{ missing: true }, { missing: true }, { missing: true }]);
 });
 
+test('Who waits for a picture that can not be made hears of it', async () => {
+  const service = createThumbnailService(
+    createThumbnailMemoryCache(picture, limits),
+    noDatabase,
+    async () => ({}),
+  );
+  const result = await new Promise((resolve) => service.lease(request('damaged'), resolve));
+  assert.deepEqual(result, { missing: false });
+});
+
 test('A sound is read once, also when it can not be', async () => {
   let reads = 0;
   const queue = createWaveformQueue((async () => {

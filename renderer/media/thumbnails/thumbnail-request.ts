@@ -13,7 +13,8 @@ export interface ThumbnailRequest {
   media: AssetRequest;
 }
 
-export type ThumbnailResult = { url: string; missing?: undefined } | { url?: undefined; missing: true };
+/** "missing": the medium is gone. One that is there may have no picture all the same. */
+export type ThumbnailResult = { url: string; missing?: undefined } | { url?: undefined; missing: boolean };
 
 export function nodeThumbnailRequest(projectId: string, node: CanvasNode): ThumbnailRequest | undefined {
   const reference = nodeMediaReference(node);

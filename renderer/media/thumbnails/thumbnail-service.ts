@@ -73,7 +73,7 @@ export function createThumbnailService(
   }
 
   async function make(job: Job): Promise<void> {
-    const { blob, missing } = await generate(job.request, job.abort.signal).catch(
+    const { blob, missing = false } = await generate(job.request, job.abort.signal).catch(
       () => ({}) as { blob?: Blob; missing?: true },
     );
     if (job.abort.signal.aborted || !isCurrent(job)) return;
@@ -83,7 +83,7 @@ export function createThumbnailService(
       return;
     }
     jobs.delete(job.request.key);
-    if (missing) for (const listener of job.listeners) listener.tell({ missing: true });
+    for (const listener of job.listeners) listener.tell({ missing });
   }
 
   async function publish(job: Job, blob: Blob): Promise<void> {

@@ -1,9 +1,9 @@
 // One node in the picture of a canvas: its own picture, or else a card with its title.
 import { mediaKindOf } from '../../../config/canvas-model/kinds/kinds.ts';
-import { currentProjectMediaAssetId } from '../../../config/canvas-model/kinds/media-references.ts';
 import type { Box, CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
-import { getLocalBackend } from '../../backend/local-backend.ts';
+import { thumbnailsOf } from '../../media/thumbnails/page-thumbnails.ts';
+import { nodeThumbnailRequest, type ThumbnailRequest } from '../../media/thumbnails/thumbnail-request.ts';
 
 const PICTURE_ADDRESS = /^\s*(?:https?:\/\/|blob:|data:image\/)/i;
 const OTHER_FILE =
@@ -21,7 +21,8 @@ export async function drawPreviewNode(
   projectId: string,
   signal?: AbortSignal,
 ): Promise<void> {
-  if (mediaKindOf(node.type) === 'image' && (await drawPicture(context, node, box, projectId))) return;
+  if (mediaKindOf(node.type) === 'image' && (await drawPicture(context, node, box, projectId, signal)))
+    return;
   if (!signal?.aborted) drawCard(context, node, box);
 }
 
@@ -31,32 +32,45 @@ async function drawPicture(
   node: CanvasNode,
   { x, y, width, height }: Box,
   projectId: string,
+  signal: AbortSignal | undefined,
 ): Promise<boolean> {
-  let owned: string | undefined;
+  const draw = (picture: HTMLImageElement) => context.drawImage(picture, x, y, width, height);
+  const request = nodeThumbnailRequest(projectId, node);
+  if (request) return withThumbnail(request, draw, signal);
+  const address = pictureAddress(node);
+  if (!address) return false;
   try {
-    const assetId = currentProjectMediaAssetId(node);
-    if (assetId) owned = await assetPicture(projectId, assetId);
-    const address = assetId ? owned : pictureAddress(node);
-    if (!address) return false;
     const picture = new Image();
     // A picture of elsewhere would lock the surface without its consent.
     picture.crossOrigin = 'anonymous';
     picture.src = address;
     await picture.decode();
-    context.drawImage(picture, x, y, width, height);
+    draw(picture);
     return true;
   } catch {
     return false;
-  } finally {
-    if (owned) URL.revokeObjectURL(owned);
   }
 }
 
-async function assetPicture(projectId: string, assetKey: string): Promise<string | undefined> {
-  const content = (await getLocalBackend()?.projectReadWebFile?.({ projectId, assetKey })) as
-    | Blob
-    | undefined;
-  return content?.type.startsWith('image/') ? URL.createObjectURL(content) : undefined;
+/** The canvas is drawn after each pause of the user: all its originals would be too much to read every time. */
+async function withThumbnail(
+  request: ThumbnailRequest,
+  draw: (picture: HTMLImageElement) => void,
+  signal: AbortSignal | undefined,
+): Promise<boolean> {
+  const thumbnails = thumbnailsOf(document);
+  let release = () => {};
+  try {
+    await new Promise<void>((resolve) => {
+      signal?.addEventListener('abort', () => resolve(), { once: true });
+      release = thumbnails.lease(request, () => resolve());
+    });
+    const picture = thumbnails.decoded(request.key);
+    if (picture) draw(picture);
+    return picture !== undefined;
+  } finally {
+    release();
+  }
 }
 
 /** The first address that shows a picture. */
