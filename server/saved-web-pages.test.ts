@@ -1,9 +1,10 @@
 // Saves pages of a small internet in a project, and takes texts and media out of them.
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
-import { readdirSync } from 'node:fs';
+import { mkdtempSync, readdirSync, rmSync } from 'node:fs';
 import { createServer } from 'node:http';
 import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import { enterSmallInternet } from '../local-backend/network/test-public-network.ts';
 import { type Answer, startTestServer, type TestServer } from './test-server.ts';
@@ -39,6 +40,8 @@ const site = createServer(({ url = '' }, response) => {
 });
 
 let server: TestServer;
+// Others save pages too: what is left behind is told in a folder of one's own.
+process.env.TMPDIR = mkdtempSync(join(tmpdir(), 'fabrio-saving-'));
 before(async () => {
   if (!internet) return;
   await once(site.listen(80, '11.0.0.1'), 'listening');
@@ -50,6 +53,7 @@ before(async () => {
 });
 after(() => {
   server?.remove();
+  rmSync(tmpdir(), { recursive: true, force: true });
   site.closeAllConnections();
   site.close();
 });

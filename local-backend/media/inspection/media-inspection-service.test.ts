@@ -1,14 +1,19 @@
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
-import { copyFileSync, readdirSync, writeFileSync } from 'node:fs';
+import { copyFileSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { test } from 'node:test';
+import { join } from 'node:path';
+import { after, test } from 'node:test';
 import type { MediaInspectionReport } from '../../../config/contracts/media/media-inspection.ts';
 import { hashFile } from '../../files/file-identity.ts';
 import { createMediaProbeService } from '../probe/media-probe-service.ts';
 import { createTestMedia, type TestMedia } from '../test-media.ts';
 import { createMediaInspectionService, type MediaInspectionOptions } from './media-inspection-service.ts';
 import { type RunDecoder, runDecoder } from './visual-frames.ts';
+
+// Others look at media too: what is left behind is told in a folder of one's own.
+process.env.TMPDIR = mkdtempSync(join(tmpdir(), 'fabrio-inspection-'));
+after(() => rmSync(tmpdir(), { recursive: true, force: true }));
 
 /** A project whose assets are files, by their names. */
 function inspectionOf(media: TestMedia, options: Partial<MediaInspectionOptions> = {}) {
