@@ -28,7 +28,8 @@ const image = (...slots: object[]) => ({
 });
 
 test('the other results become nodes beside theirs, and the shown one stays', () => {
-  const nodes = [image(slot('a'), slot('b'), slot('c', 'error'), slot('d'))];
+  const positionsByMode = { freeform: { x: 0, y: 0 }, workflow: { x: 9, y: 9 } };
+  const nodes = [{ ...image(slot('a'), slot('b'), slot('c', 'error'), slot('d')), positionsByMode }];
   const before = { version: 1, title: '', nodes, edges: [] } as unknown as CanvasDocument;
   const after = splitSlots(before, 'i', 'all');
   const [source, ...split] = after.nodes;
@@ -41,6 +42,7 @@ test('the other results become nodes beside theirs, and the shown one stays', ()
     ],
   );
   assert.ok(split[0]!.position.x >= 300 && split[1]!.position.x !== split[0]!.position.x);
+  assert.ok(!split[0]!.positionsByMode?.workflow, 'they would lie over each other');
   assert.deepEqual(validateCanvasDocument(after).errors, []);
 });
 

@@ -99,7 +99,8 @@ export function splitSlots(document: CanvasDocument, nodeId: string, mode: Split
 }
 
 function nodeOfSlot(source: CanvasNode, slot: MediaSlot, at: number, order: number): CanvasNode {
-  const { parentId: _, ...node } = structuredClone(source);
+  // In the other mode of the canvas it would lie over its source.
+  const { parentId: _, positionsByMode: __, ...node } = structuredClone(source);
   const round = `第 ${slot.round ?? at + 1} 轮`;
   const { assetId } = slot;
   const data: Record<string, unknown> = {
