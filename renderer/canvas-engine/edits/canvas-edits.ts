@@ -149,7 +149,10 @@ export function createCanvasEdits(editing: CanvasEditing, isLocked: () => boolea
       ),
     toggleMode: () =>
       edit({ action: 'canvas.mode', summary: '切换画布模式' }, (document) =>
-        switchCanvasMode(document, canvasModeOf(document) === 'freeform' ? 'workflow' : 'freeform'),
+        // A group that was made in the one mode has no frame for the places that its members have in the other.
+        fitGroupsToChildren(
+          switchCanvasMode(document, canvasModeOf(document) === 'freeform' ? 'workflow' : 'freeform'),
+        ),
       ),
     begin() {
       if (depth === 0) editing.beginGesture();
