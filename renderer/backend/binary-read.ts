@@ -28,6 +28,8 @@ const SLICE = 32_768;
 
 export async function toBase64(blob: Blob): Promise<string> {
   const bytes = new Uint8Array(await blob.arrayBuffer());
+  if ('toBase64' in Uint8Array.prototype) return bytes.toBase64();
+  // On an older phone, where a large file holds up the page for a while.
   let binary = '';
   for (let start = 0; start < bytes.length; start += SLICE) {
     binary += String.fromCharCode(...bytes.subarray(start, start + SLICE));

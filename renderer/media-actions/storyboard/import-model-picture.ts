@@ -5,6 +5,7 @@ import type { Point, Size } from '../../../config/contracts/canvas-document.ts';
 import { isCount, type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
 import type { RevisionConflict } from '../../../config/contracts/project-answers.ts';
+import { toBase64 } from '../../backend/binary-read.ts';
 import { withRevisionRetries } from '../../media-generation/executor/revision-retries.ts';
 
 export const MODEL_PICTURE_SOURCE = 'model-fixed-camera-render';
@@ -45,7 +46,7 @@ export async function importModelPicture(
 ): Promise<{ assetId: string; nodeId: string; revision: number }> {
   const { projectDiagnostics, projectImportAssetsBytes, projectImportWebFiles } = backend;
   const known = { ...item, kind: 'image' as const, forceCopy: true };
-  const dataBase64 = projectImportAssetsBytes && new Uint8Array(await file.arrayBuffer()).toBase64();
+  const dataBase64 = projectImportAssetsBytes && (await toBase64(file));
   const answer = await withRevisionRetries(async () => {
     const { projectId: named, revision: expectedRevision } = objectOf(
       await projectDiagnostics!({ projectId }),

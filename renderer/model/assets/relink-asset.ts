@@ -1,4 +1,5 @@
 import type { LocalBackend, RelinkRequest } from '../../../config/contracts/local-backend-api.ts';
+import { toBase64 } from '../../backend/binary-read.ts';
 
 /** Gives an asset the content of a file, by the way that carries the largest. Nothing where there is none. */
 export async function relinkAssetToFile(
@@ -15,6 +16,6 @@ export async function relinkAssetToFile(
     if (answer) return answer;
   }
   if (!authority.projectRelinkAssetBytes) return undefined;
-  const dataBase64 = new Uint8Array(await file.arrayBuffer()).toBase64();
+  const dataBase64 = await toBase64(file);
   return authority.projectRelinkAssetBytes({ ...target, name: file.name, dataBase64 });
 }

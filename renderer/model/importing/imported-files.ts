@@ -8,6 +8,7 @@ import type {
 import type { CanvasNode, Point, Size } from '../../../config/contracts/canvas-document.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
 import type { RevisionConflict } from '../../../config/contracts/project-answers.ts';
+import { toBase64 } from '../../backend/binary-read.ts';
 
 export interface ImportedFile {
   file: File;
@@ -142,7 +143,7 @@ export async function sendFiles(
       ...item,
       name: file.name,
       label: item.label ?? file.name,
-      dataBase64: new Uint8Array(await file.arrayBuffer()).toBase64(),
+      dataBase64: await toBase64(file),
     })),
   );
   return (await projectImportAssetsBytes({ ...basis, items })) as Answer;
