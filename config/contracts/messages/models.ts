@@ -55,6 +55,10 @@ export const MODEL_MESSAGES: MessageTable = {
     '三维参考图自动渲染未完成：{reason} 尚未提交图片生成。',
     'The linked 3D model could not be photographed, and nothing was generated. {reason}',
   ],
+  MODEL_STORYBOARD_IMPORT_OUTCOME_UNKNOWN: [
+    '图片可能已经导入项目。请先查看画布，不要再次生成。',
+    'The picture may be in the project already. Look at the canvas before you make it again.',
+  ],
   model_view_project_missing: [
     '当前工程尚未准备好，无法保存三维参考图片。',
     'The project is not ready to take pictures of the model.',

@@ -4,6 +4,7 @@ import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { validModelNodeFailure } from '../../../config/contracts/comfy/model-node-failure.ts';
 import { failure } from '../../../config/contracts/failure.ts';
 import { keptOutputPathOfNode } from '../../../config/contracts/media/kept-output.ts';
+import { ModelStoryboardImportUncertainError } from '../../media-actions/storyboard/export-model-storyboard.ts';
 import {
   cloudMediaTaskTerminalError,
   codexImageGenerationError,
@@ -69,6 +70,10 @@ test('each end of a generation says whether it may be started anew', () => {
     [comfyRunExecutionError({ ...run, status: 'running' }), 'outcome-unknown', false, /run record/],
     [comfyRunExecutionError({ ...run, status: 'cancelled' }), 'cancelled', false, /run record/],
     [codexImageGenerationError('CODEX_IMAGE_X', { operationId: 'o' }), 'outcome-unknown', false, /CLI login/],
+    [
+      new ModelStoryboardImportUncertainError({ assetId: 'asset:s', nodeId: 's', operationId: 'o' }),
+      ...(['outcome-unknown', false, /不要再次渲染/] as const),
+    ],
     [
       Object.assign(failure('CODEX_IMAGE_X'), { operationId: 'o', recoverableOutputPath: '/k' }),
       ...(['recoverable-output', false, /never resubmit/] as const),

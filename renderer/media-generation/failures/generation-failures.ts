@@ -19,6 +19,7 @@ import {
 } from '../../../config/contracts/json-values.ts';
 import { messageFor } from '../../../config/contracts/messages/message-for.ts';
 import type { ModelProductSelection } from '../../../config/contracts/models/product-selection.ts';
+import { isUncertainImport } from '../../media/models/model-pictures.ts';
 import type { GenerationRouteState, MediaGenerationRequest } from '../generation-request.ts';
 import { CANCELLED_STATES, isGenerationError } from './generation-errors.ts';
 import {
@@ -217,7 +218,7 @@ function ownDescription(error: unknown): JsonObject | undefined {
     const recoveryInstruction = RECOVERY_INSTRUCTIONS.sameImageOperation;
     return { code, operationId, providerId: 'codex-cli-image', ...kept, recoveryInstruction };
   }
-  if (error instanceof Error && error.name === 'ModelStoryboardImportUncertainError') {
+  if (isUncertainImport(error)) {
     return {
       ...{ code, status: 'outcome-unknown', assetId: fields.assetId, nodeId: fields.nodeId, operationId },
       ...{ retryGeneration, message, recoveryInstruction: RECOVERY_INSTRUCTIONS.uncertainStoryboard },
