@@ -17,6 +17,11 @@ const CHANGED_MEANWHILE: Sentence = [
   'The model was set up anew meanwhile. Generate once more.',
 ];
 
+const MODEL_REPLACED: Sentence = [
+  '这个节点的模型已更换，请重新选择模型。',
+  'The model of this node was replaced. Choose it again.',
+];
+
 /** Models, what they take, and where they are kept. */
 export const MODEL_MESSAGES: MessageTable = {
   model_input_count_invalid: [
@@ -43,6 +48,16 @@ export const MODEL_MESSAGES: MessageTable = {
   MODEL_EXECUTION_CONFIGURATION_CHANGED: CHANGED_MEANWHILE,
   MODEL_EXECUTION_PLAN_CHANGED: CHANGED_MEANWHILE,
   media_provider_parameters_unsupported: PARAMETERS,
+  MODEL_PRODUCT_ALIAS_IDENTITY_MISMATCH: MODEL_REPLACED,
+  MODEL_PRODUCT_ALIAS_SELECTION_MISMATCH: MODEL_REPLACED,
+  MODEL_CLIP_CONFIGURATION_CYCLE: [
+    '镜头连接的模型节点首尾相接，请断开其中一条连线。',
+    'The model nodes behind this clip are linked in a circle. Remove one of the links.',
+  ],
+  MODEL_LORA_UNKNOWN: [
+    '所选的 LoRA“{field}”已不可用，请重新选择。',
+    'The LoRA “{field}” is no longer there. Choose another one.',
+  ],
   MODEL_PRODUCT_UNAVAILABLE: [
     '所选模型当前不可用，请重新选择。',
     'The model is not available now. Choose another one.',

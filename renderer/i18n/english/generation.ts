@@ -29,6 +29,7 @@ export const GENERATION_ENGLISH: Readonly<Record<string, string>> = {
   模型或依赖文件尚未完整索引: 'Files of this model have not all been found yet',
   '模型设置已更新，本节点仍保留旧选择': 'The model has new settings; this node still has its old ones',
   权重身份尚未核验: 'The model files are not checked yet',
+  '请先选择这个模型的生成方式。': 'First choose how this model is to work.',
   '请先选择与此编辑动作对应的模型方式。': 'First choose a way of this model that fits the edit.',
   '当前生成方式与操作不匹配。': 'This way of generating does not fit what you asked for.',
   '请先明确这个模型要采用哪种编辑方式，原选择已保留。':

@@ -40,7 +40,9 @@ export async function resolveRepairedNodeTarget<Request extends RoutedRequest>(
     ? candidates.find(({ id }) => id === ofVideo.modeId)
     : (candidates.find(({ id }) => id === own?.modeId) ??
       (candidates.length === 1 ? candidates[0] : undefined));
-  if (!mode) throw failure('MODEL_PRODUCT_MODE_SELECTION_REQUIRED');
+  if (!mode) {
+    throw failure('MODEL_PRODUCT_MODE_SELECTION_REQUIRED', { text: '请先选择这个模型的生成方式。' });
+  }
 
   const repaired = { ...route, modelId: productId, productId };
   const data = {
