@@ -50,6 +50,18 @@ export const MODEL_MESSAGES: MessageTable = {
   media_provider_parameters_unsupported: PARAMETERS,
   MODEL_PRODUCT_ALIAS_IDENTITY_MISMATCH: MODEL_REPLACED,
   MODEL_PRODUCT_ALIAS_SELECTION_MISMATCH: MODEL_REPLACED,
+  lora_not_ready: [
+    '{label} 的兼容声明或文件尚不可用',
+    'The LoRA “{label}” is not there, or not known to fit this model',
+  ],
+  storyboard_grid_count_invalid: [
+    '分镜行列数须为 1 至 {maximum} 的整数。',
+    'A storyboard has 1 to {maximum} rows or columns.',
+  ],
+  workflow_control_out_of_range: [
+    '{label}不在当前工作流支持的范围内。',
+    'The workflow does not take this value for “{label}”.',
+  ],
   MODEL_CLIP_CONFIGURATION_CYCLE: [
     '镜头连接的模型节点首尾相接，请断开其中一条连线。',
     'The model nodes behind this clip are linked in a circle. Remove one of the links.',

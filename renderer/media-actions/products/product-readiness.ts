@@ -1,5 +1,7 @@
 // Whether a model product can run, and what still keeps it from running.
 
+import { finding } from '../../../config/contracts/failure.ts';
+import type { Said } from '../../../config/contracts/messages/message-table.ts';
 import { loraFits } from '../../../config/contracts/models/lora-choices.ts';
 import type { ModelProductSelection } from '../../../config/contracts/models/product-selection.ts';
 import type {
@@ -23,7 +25,7 @@ const OPEN_STATUSES: readonly unknown[] = ['not-inspected', 'unverified'];
 export function modelProductPreparationProblems(
   product: NodeModelProduct,
   selection: ModelProductSelection,
-): string[] {
+): Said[] {
   const { configurationStatus, configurationDigest, status, executionProfile } = product;
   const mode = productMode(product, selection);
   const hasTemplate = mode && modelProductBaseTemplate(executionProfile, mode.id).binding;
@@ -38,10 +40,10 @@ export function modelProductPreparationProblems(
     configurationStatus !== 'valid' && '模型配置文件无效，原参数已保留；修复文件后会自动同步',
     mode ? !hasTemplate && '当前生成方式尚未接入执行模板' : '已保存的生成方式暂不可用',
     status !== 'indexed' && (status === 'disabled' ? '该模型已停用' : '模型或依赖文件尚未完整索引'),
-    ...unavailable.map(({ id, lora }) => `${lora?.label ?? id} 的兼容声明或文件尚不可用`),
+    ...unavailable.map(({ id, lora }) => finding('lora_not_ready', { label: lora?.label ?? id })),
     isStale && '模型设置已更新，本节点仍保留旧选择',
     modelProductWeightFiles(product, selection).some((file) => file.status !== 'matched') && UNCHECKED,
-  ].filter((problem): problem is string => Boolean(problem));
+  ].filter((problem): problem is Said => Boolean(problem));
 }
 
 /** A listed product with what its registry says about it. */

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { finding } from '../../../config/contracts/failure.ts';
 import type { ProductMode } from '../../../config/contracts/models/model-product.ts';
 import type { NodeModelProduct } from '../../model-routes/generation-model-option.ts';
 import { modelSwitchParameterPatch } from './model-switch.ts';
@@ -94,7 +95,7 @@ test('what keeps a product from running is said in the order in which it is solv
   const selection = { ...initialProductSelection(painter([])), modeId: 'make', loras: [{ id: 'gone' }] };
   assert.deepEqual(modelProductPreparationProblems(product, selection), [
     '模型或依赖文件尚未完整索引',
-    'gone 的兼容声明或文件尚不可用',
+    finding('lora_not_ready', { label: 'gone' }),
     '模型设置已更新，本节点仍保留旧选择',
   ]);
 });

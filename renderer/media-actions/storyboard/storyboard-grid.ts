@@ -1,5 +1,6 @@
 // The grid of a storyboard: how many cells, and what shape the sheet and its cells have.
 
+import { failure } from '../../../config/contracts/failure.ts';
 import { isFiniteNumber, isWholeNumber, textOf } from '../../../config/contracts/json-values.ts';
 import { mediaAspectRatio, sidesOfRatio } from '../../../config/contracts/values/aspect-ratio.ts';
 import recipes from '../../../config/image-action-recipes.json' with { type: 'json' };
@@ -20,7 +21,7 @@ export const USUAL_CELL_WIDTH = 512;
 
 export function gridCount(value: unknown, maximum: number): number {
   if (!isWholeNumber(value) || value < 1 || value > maximum) {
-    throw new Error(`分镜行列数须为 1 至 ${maximum} 的整数。`);
+    throw failure('storyboard_grid_count_invalid', { maximum });
   }
   return value;
 }

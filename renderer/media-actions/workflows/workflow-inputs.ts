@@ -1,6 +1,7 @@
 // Whether a graph still has the inputs that its binding writes into, and what a person's own values write there.
 import type { ComfyInputValue } from '../../../config/contracts/comfy/comfy-run.ts';
 import { classOf, isComfyConnection } from '../../../config/contracts/comfy/prompt-graph.ts';
+import { failure } from '../../../config/contracts/failure.ts';
 import { isObject, type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
 import {
   audioControlInputIssue,
@@ -85,7 +86,7 @@ export function workflowControlValues(
     const value = mediaControls?.[control.key];
     if (value === undefined) return [];
     const fits = audioControlValueValid(control, value) && (!integer || isOnIntegerGrid(control, value));
-    if (!fits) throw new Error(`${control.label}不在当前工作流支持的范围内。`);
+    if (!fits) throw failure('workflow_control_out_of_range', { label: control.label });
     return [{ node_id, parameter, value }];
   });
 }

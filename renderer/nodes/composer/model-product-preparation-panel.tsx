@@ -1,6 +1,7 @@
 import { Sparkles } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
 import type { CloudMediaKind } from '../../../config/contracts/cloud-media/provider-protocol.ts';
+import type { Said } from '../../../config/contracts/messages/message-table.ts';
 import type { ModelProductSelection } from '../../../config/contracts/models/product-selection.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { lacksOnlyVerification } from '../../media-actions/products/product-readiness.ts';
@@ -30,7 +31,7 @@ export interface ModelProductPreparationPanelProps {
   needed: boolean;
   disabled: boolean;
   /** Why it can't. */
-  message?: string;
+  message?: Said;
 }
 
 const INVALID_CONFIGURATION = '模型配置文件无效，原参数已保留；修复文件后会自动同步。';
