@@ -5,7 +5,7 @@ import { randomUUID } from '../../contracts/values/random-uuid.ts';
 import { ancestorsOf, nodesById } from '../document/document-index.ts';
 import { withoutLooseEnds, withoutNodes, withoutParent } from '../edits/loose-ends.ts';
 import { frameAround } from '../geometry/group-frame.ts';
-import { canvasModeOf, nodeBoxSize, nodePosition } from '../geometry/node-geometry.ts';
+import { canvasModeOf, fitGroupsToChildren, nodeBoxSize, nodePosition } from '../geometry/node-geometry.ts';
 import { placedNode } from '../geometry/node-place.ts';
 import { rewireGroupEdges } from './rewired-edges.ts';
 
@@ -117,7 +117,8 @@ export function groupSelection(
   const wanted = new Set(selectedIds);
   const nodeIds = document.nodes.filter(({ id }) => wanted.has(id)).map(({ id }) => id);
   const answer = groupCanvas(document, { nodeIds, groupId: newGroupId }, { byHand: true });
-  return answer.changed ? { ...answer.document, lastModified: Date.now() } : document;
+  // The group may lie in another one, which grows with it.
+  return answer.changed ? fitGroupsToChildren({ ...answer.document, lastModified: Date.now() }) : document;
 }
 
 export function ungroupCanvas(document: CanvasDocument, groupId: string): UngroupAnswer {

@@ -5,8 +5,8 @@ import { canvasEdgeKey } from '../links/edge-validity.ts';
 import { GENERIC_SOURCE_PORT, GENERIC_TARGET_PORT } from '../links/node-ports.ts';
 
 /**
- * The edges after some groups went up in others. An edge of a dissolved group continues at the group that took
- * its place, or at its members where that would join a group with its own content.
+ * The edges after nodes joined a group, or groups went up in others. An edge of a dissolved group continues at the
+ * group that took its place, and one that would join a group with its own content at the members of that group.
  */
 export function rewireGroupEdges(
   before: CanvasDocument,
@@ -23,6 +23,7 @@ export function rewireGroupEdges(
     !targets.has(source) && !targets.has(target) && !isWithinGroup(source, target);
 
   const edges = before.edges.filter(isKept);
+  if (edges.length === before.edges.length) return before.edges;
   const keys = new Set(edges.map((edge) => canvasEdgeKey(edge, present)));
   for (const edge of before.edges) {
     if (isKept(edge)) continue;

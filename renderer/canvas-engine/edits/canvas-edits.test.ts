@@ -1,27 +1,45 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { groupSelection } from '../../../config/canvas-model/groups/groups.ts';
+import { isSoundSuccessor } from '../../../config/canvas-model/validity/canvas-validation.ts';
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import type { CanvasEditing } from '../../model/canvas-editing.ts';
 import { createCanvasEdits } from './canvas-edits.ts';
 
-test('a group stands around its members in either mode of the canvas', () => {
-  const node = (id: string, x: number): CanvasNode => ({
-    ...{ id, type: 'clip', position: { x, y: 0 }, size: { width: 100, height: 100 }, data: {} },
-    positionsByMode: { freeform: { x, y: 0 }, workflow: { x: x + 3000, y: 900 } },
-  });
-  let document: CanvasDocument = { nodes: [node('a', 0), node('b', 200)], edges: [] };
-  document = groupSelection(document, ['a', 'b'], 'group');
+const node = (id: string, x: number): CanvasNode => ({
+  ...{ id, type: 'clip', position: { x, y: 0 }, size: { width: 100, height: 100 }, data: {} },
+  positionsByMode: { freeform: { x, y: 0 }, workflow: { x: x + 3000, y: 900 } },
+});
+
+function editsOf(document: CanvasDocument) {
+  const shown = { document };
   const editing = {
     updateCanvas(update: (before: CanvasDocument) => CanvasDocument) {
-      document = update(document);
+      shown.document = update(shown.document);
       return true;
     },
   } as unknown as CanvasEditing;
-  const edits = createCanvasEdits(editing, () => false);
-  const placeOfGroup = () => document.nodes.find(({ id }) => id === 'group')!.position;
+  return { shown, edits: createCanvasEdits(editing, () => false) };
+}
+
+test('a group stands around its members in either mode of the canvas', () => {
+  const ungrouped = { nodes: [node('a', 0), node('b', 200)], edges: [] };
+  const { shown, edits } = editsOf(groupSelection(ungrouped, ['a', 'b'], 'group'));
+  const placeOfGroup = () => shown.document.nodes.find(({ id }) => id === 'group')!.position;
   edits.toggleMode();
   assert.deepEqual(placeOfGroup(), { x: 2976, y: 852 });
   edits.toggleMode();
   assert.deepEqual(placeOfGroup(), { x: -24, y: -48 });
+});
+
+test('a node may join the group that it is linked to, and goes on feeding its members', () => {
+  const edges = [{ id: 'e', sourceNodeId: 'c', targetNodeId: 'group' }];
+  const ungrouped = { nodes: [node('a', 0), node('b', 200), node('c', 900)], edges: [] };
+  const before = { ...groupSelection(ungrouped, ['a', 'b'], 'group'), edges };
+  const { shown, edits } = editsOf(before);
+  edits.moveNodes(['c'], -780, 0, { x: 150, y: 50 });
+  assert.equal(shown.document.nodes.find(({ id }) => id === 'c')!.parentId, 'group');
+  const links = shown.document.edges.map(({ sourceNodeId, targetNodeId }) => sourceNodeId + targetNodeId);
+  assert.deepEqual(links, ['ca', 'cb']);
+  assert.ok(isSoundSuccessor(shown.document, before));
 });

@@ -19,6 +19,7 @@ import {
   resizeCanvasNode,
 } from '../../../config/canvas-model/geometry/node-geometry.ts';
 import { ungroupCanvas } from '../../../config/canvas-model/groups/groups.ts';
+import { rewireGroupEdges } from '../../../config/canvas-model/groups/rewired-edges.ts';
 import type {
   Box,
   CanvasDocument,
@@ -173,5 +174,7 @@ function regroup(document: CanvasDocument, ids: readonly string[], point: Point)
     if (!moved.has(node.id) || node.parentId === target || moved.has(node.parentId ?? '')) return node;
     return target ? { ...node, parentId: target } : withoutParent(node);
   });
-  return nodes.every((node, index) => node === document.nodes[index]) ? document : { ...document, nodes };
+  if (nodes.every((node, index) => node === document.nodes[index])) return document;
+  // A link between a node and the group that it joins goes on to the group's members.
+  return { ...document, nodes, edges: rewireGroupEdges(document, nodes, new Map()) };
 }
