@@ -16,6 +16,7 @@ import type { CanonicalPatchOperation } from '../../contracts/project-answers.ts
 import { patchWithoutValidation } from '../document/canonical-document.ts';
 import { nodesById } from '../document/document-index.ts';
 import { type GroupRequest, groupCanvas, ungroupCanvas } from '../groups/groups.ts';
+import { rewireGroupEdges } from '../groups/rewired-edges.ts';
 import { edgeFault } from '../links/edge-validity.ts';
 import { withoutNodes, withoutParent } from './loose-ends.ts';
 
@@ -99,7 +100,8 @@ export function updateNode(request: JsonObject): CanvasEdit {
         return patch.parentId === null ? withoutParent(updated) : updated;
       };
       const nodes = document.nodes.map((node) => (node.id === nodeId ? update(node) : node));
-      return { document: { ...document, nodes } };
+      const edges = patch.parentId ? rewireGroupEdges(document, nodes) : document.edges;
+      return { document: { ...document, nodes, edges } };
     },
   };
 }

@@ -102,6 +102,17 @@ test('selected groups merge into the first, also when one holds the other', () =
   assert.deepEqual(empty.nodes, [group('x')]);
 });
 
+test('a link between a group and what joins it goes on to its members', () => {
+  const before = canvas([group('g'), card('a', 0, 0, { parentId: 'g' }), card('b')], {
+    edges: [{ id: 'e', sourceNodeId: 'b', targetNodeId: 'g' }],
+  });
+  const { document } = groupCanvas(before, { nodeIds: ['g', 'b'] });
+  assert.deepEqual(
+    document.edges.map(({ sourceNodeId, targetNodeId }) => [sourceNodeId, targetNodeId]),
+    [['b', 'a']],
+  );
+});
+
 test('edges to a removed group go, and a sticker on it stays on the canvas', () => {
   const sticker = { id: 's', x: 5, y: 6, emoji: '✨' };
   const before = canvas([group('g'), card('a', 0, 0, { parentId: 'g' })], {

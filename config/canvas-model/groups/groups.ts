@@ -98,8 +98,8 @@ export function groupCanvas(
         node.id === groupId ? framed(node, members.length > 0 ? frame : {}, byHand) : node,
       )
     : [newGroup(groupId, frame, byHand ? undefined : titleOf(request.label, members.length)), ...laidOut];
-  const replaced = new Map([...dissolvedIds].map((id) => [id, groupId]));
-  const edges = byHand && target ? rewireGroupEdges(document, grouped, replaced) : document.edges;
+  const replaced = new Map(byHand ? [...dissolvedIds].map((id) => [id, groupId]) : []);
+  const edges = target ? rewireGroupEdges(document, grouped, replaced) : document.edges;
   return {
     changed: true,
     document: withoutLooseEnds({ ...document, nodes: grouped, edges }),

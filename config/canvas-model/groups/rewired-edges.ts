@@ -11,7 +11,7 @@ import { GENERIC_SOURCE_PORT, GENERIC_TARGET_PORT } from '../links/node-ports.ts
 export function rewireGroupEdges(
   before: CanvasDocument,
   nodes: CanvasNode[],
-  targets: ReadonlyMap<string, string>,
+  targets: ReadonlyMap<string, string> = new Map(),
 ): CanvasEdge[] {
   const known = nodesById(before);
   const present = nodesById({ nodes });

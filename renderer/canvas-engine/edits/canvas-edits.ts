@@ -176,5 +176,5 @@ function regroup(document: CanvasDocument, ids: readonly string[], point: Point)
   });
   if (nodes.every((node, index) => node === document.nodes[index])) return document;
   // A link between a node and the group that it joins goes on to the group's members.
-  return { ...document, nodes, edges: rewireGroupEdges(document, nodes, new Map()) };
+  return { ...document, nodes, edges: rewireGroupEdges(document, nodes) };
 }
