@@ -78,6 +78,23 @@ test('Leaving a text stores it in its card and in its versions by one write', as
   await page.close();
 });
 
+test('Who writes in a text while somebody else changes it finds the words of both', async () => {
+  const page = await openProject('both', [textNode('a', 0, 'Dawn')]);
+  await openText(page, 'a');
+  await page.keyboard.type(' breaks');
+  const theirs = { nodeId: 'a', patch: { data: { ...textNode('a', 0, 'Dusk').data } } };
+  assert.equal((await setup.edit('/api/canvas/update-node', theirs, 'both')).ok, true);
+  const offer = `${card('a')} .text-card-message[role="status"]`;
+  await page.waitForSelector(offer);
+  await page.keyboard.press('Escape');
+  const text = async () => (await stored('both'))[0]!.data.text;
+  await until(async () => (await text()) === 'Dawn breaks', 'what was typed');
+  await page.locator(`${offer} ::-p-text(恢复)`).click();
+  await until(async () => (await text()) === 'Dusk', 'what the other wrote');
+  await page.waitForSelector(offer, { hidden: true });
+  await page.close();
+});
+
 test('An older version takes the place of new words only after these are a version too', async () => {
   const page = await openProject('versions', [textNode('a', 0, 'first')]);
   for (const words of [' second', ' third']) {

@@ -102,6 +102,7 @@ export const NODES_ENGLISH: Readonly<Record<string, string>> = {
   同时生成数量已达上限: 'Too many at once',
   恢复成品: 'Bring back result',
   这里有上次没来得及保存的文字: 'Some of your last words here were not saved',
+  这里留着别处刚写下的文字: 'What was just written elsewhere is kept here',
   这里有上次没来得及保存的调整: 'Some of your last changes here were not saved',
   恢复: 'Bring back',
   舍弃: 'Discard',

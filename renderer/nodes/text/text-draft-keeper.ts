@@ -30,6 +30,8 @@ export interface TextDraftKeeper {
   discardOffer(): void;
   /** What the card holds becomes an offer, since another text is about to take its place. */
   putAside(): void;
+  /** What somebody else has stored becomes an offer, since the draft of this card is about to take its place. */
+  keepTheirs(text: string): void;
   /** The page may be gone in a moment. */
   keepNow(): void;
   /** The card is gone. What it could not save in the end is free for the next one. */
@@ -37,6 +39,8 @@ export interface TextDraftKeeper {
 }
 
 const WRITE_EVERY_MS = 500;
+
+export const isTheirs = ({ text, base }: TextDraft): boolean => text === base;
 
 export function createTextDraftKeeper(options: TextDraftKeeperOptions): TextDraftKeeper {
   const { text: editor, save, drafts, key, onDirtyChange } = options;
@@ -117,6 +121,11 @@ export function createTextDraftKeeper(options: TextDraftKeeperOptions): TextDraf
     putAside() {
       const { draft, savedText } = editor.state.getState();
       offers.setState([{ text: draft, base: savedText }, ...offers.getState()], true);
+    },
+    keepTheirs(text) {
+      const ours = offers.getState().filter((offer) => !isTheirs(offer));
+      offers.setState([{ text, base: text }, ...ours], true);
+      keep();
     },
     leave(settled) {
       keepNow();

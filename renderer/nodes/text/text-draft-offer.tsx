@@ -3,7 +3,12 @@ import { useStore } from 'zustand';
 import { onPageLeaving } from '../../backend/page-leaving.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { announceUnsavedDraft } from '../../persistence/unsaved-drafts.ts';
-import { createTextDraftKeeper, type TextDraftKeeper, type WrittenText } from './text-draft-keeper.ts';
+import {
+  createTextDraftKeeper,
+  isTheirs,
+  type TextDraftKeeper,
+  type WrittenText,
+} from './text-draft-keeper.ts';
 import { textDraftsOf } from './text-drafts.ts';
 
 export interface KeptText {
@@ -53,7 +58,13 @@ export function TextDraftOffer({ keeper, readOnly, notice }: TextDraftOfferProps
   if (!offer || readOnly) return null;
   return (
     <div className="text-card-message" data-tone="notice" role="status">
-      {notice ? <p>{t(notice)}</p> : <p title={offer.text}>{t('这里有上次没来得及保存的文字')}</p>}
+      {notice ? (
+        <p>{t(notice)}</p>
+      ) : (
+        <p title={offer.text}>
+          {t(isTheirs(offer) ? '这里留着别处刚写下的文字' : '这里有上次没来得及保存的文字')}
+        </p>
+      )}
       <button type="button" onClick={() => void keeper.restoreOffer()}>
         {t('恢复')}
       </button>

@@ -5,7 +5,7 @@ import { createPageDatabase, databaseAnswer } from '../../persistence/page-datab
 
 export interface TextDraft {
   text: string;
-  /** The stored text that it grew from. */
+  /** The stored text that it grew from. It is the text itself where somebody else wrote and stored it. */
   base: string;
 }
 

@@ -77,7 +77,9 @@ export function TextNodeCard(props: NodeCardProps) {
   useAutoNodeSize(node, { disabled: isEditing || isDirty });
 
   const text = textOf(node.data.text);
-  useEffect(() => editor.follow(text), [editor, text]);
+  useEffect(() => {
+    if (!editor.follow(text)) keeper.keepTheirs(text);
+  }, [editor, keeper, text]);
   useSettling(editor, { projectId, resource: 'text-document', label: '文本节点', keeper });
 
   const caret = useRef<number | undefined>(undefined);

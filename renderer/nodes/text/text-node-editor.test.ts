@@ -108,13 +108,17 @@ test('While the window closes, the node learns of a save only when it is asked t
   assert.equal(editor.isUnsettled(), false);
 });
 
-test('What changes elsewhere is followed, except under a draft', () => {
+test('What changes elsewhere is followed, except under a draft', async () => {
   const { editor } = openEditor({}, { text: 'a' });
   editor.follow('b');
   assert.equal(editor.state.getState().draft, 'b');
   editor.write('mine');
-  editor.follow('c');
+  assert.equal(editor.follow('c'), false);
   assert.equal(editor.state.getState().draft, 'mine');
+  void editor.saveTextNode();
+  await Promise.resolve();
+  editor.write('mine and more');
+  assert.equal(editor.follow('mine'), true, 'it is no other text');
 });
 
 test('After a step back the card and its document show the text of the node', async () => {

@@ -46,8 +46,8 @@ export interface TextNodeCard {
 
 export interface TextNodeEditor {
   readonly state: StoreApi<TextNodeState>;
-  /** The node's text changed elsewhere. A draft goes before. */
-  follow(text: string): void;
+  /** The node's text changed elsewhere. Answers false where a draft stands before it. */
+  follow(text: string): boolean;
   write(draft: string): void;
   saveTextNode(text?: string, annotations?: readonly TextAnnotation[]): Promise<boolean>;
   openTextNodeVersions(text?: string): Promise<void>;
@@ -80,7 +80,8 @@ export function createTextNodeEditor(card: () => TextNodeCard): TextNodeEditor {
   }));
   let lastSave: Promise<unknown> | null = null;
   let pendingUpdate: Record<string, unknown> | null = null;
-  /** What this editor last put into the document. */
+  /** What this editor last wanted to put into the document, and what it did. */
+  let sent: string | null = null;
   let written: string | null = null;
 
   const documentId = () => textDocumentId(card().node);
@@ -114,6 +115,7 @@ export function createTextNodeEditor(card: () => TextNodeCard): TextNodeEditor {
     state.setState({ isBusy: true, message: null });
     try {
       const labels = { annotations: kept, ...READY };
+      sent = body;
       await writeTextNodeDocument(id, body, labels);
       written = body;
       state.setState(({ draft }) => ({ savedText: body, isDirty: draft !== body }));
@@ -174,9 +176,12 @@ export function createTextNodeEditor(card: () => TextNodeCard): TextNodeEditor {
     return saving;
   }
 
-  function follow(next: string): void {
-    const { isDirty, savedText } = state.getState();
-    if (!isDirty && next !== savedText) state.setState({ draft: next, savedText: next });
+  function follow(next: string): boolean {
+    const { draft, isDirty, savedText } = state.getState();
+    // News of one's own save may come before its answer, and more may be typed by then.
+    if (isDirty) return [draft, savedText, sent].includes(next);
+    if (next !== savedText) state.setState({ draft: next, savedText: next });
+    return true;
   }
 
   return Object.freeze<TextNodeEditor>({
