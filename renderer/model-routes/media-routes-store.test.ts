@@ -54,6 +54,24 @@ test('listeners hear of changes only, and of news that concern the routes', asyn
   assert.equal(tell, undefined);
 });
 
+test('routes that could not be read are asked for again by the next who needs them', async () => {
+  let loads = 0;
+  const store = createMediaModelRoutesStore({
+    async comfyConnectionRead() {
+      loads += 1;
+      if (loads === 1) throw new Error('local_backend_unreachable');
+      return answer(used('a'));
+    },
+  });
+  const known: unknown[] = [];
+  for (let listeners = 1; listeners <= 3; listeners += 1) {
+    store.subscribe(() => {});
+    await new Promise(setImmediate);
+    known.push(store.read());
+  }
+  assert.deepEqual([known, loads], [[undefined, used('a'), used('a')], 2]);
+});
+
 test('a refused write is told to its caller, and the next one still goes out', async () => {
   const sent: unknown[] = [];
   const store = createMediaModelRoutesStore({

@@ -82,8 +82,8 @@ export function createMediaModelRoutesStore(backend: MediaRoutesBackend): MediaM
         detach = backend.onModelProductConfigurationChanged?.((notice) => {
           if (isMediaRouteNotice(notice)) refresh();
         });
-        refresh();
       }
+      if (isFirst || !held) refresh();
       return () => {
         if (!listeners.delete(listener) || listeners.size > 0) return;
         detach?.();
