@@ -65,6 +65,28 @@ test('it loads for those who watch, and only what they need', async () => {
   assert.deepEqual(asked, []);
 });
 
+test('models that could not be read are asked for again by the next who needs them', async () => {
+  let loads = 0;
+  const catalog = watched({
+    async modelCatalog() {
+      loads += 1;
+      if (loads === 1) throw new Error('local_backend_unreachable');
+      return catalogOf(1, 'm');
+    },
+  });
+  const known: [string, number][] = [];
+  for (let cards = 1; cards <= 3; cards += 1) {
+    catalog.store.subscribe(() => undefined);
+    await settled();
+    known.push([catalog.store.read().localStatus, loads]);
+  }
+  assert.deepEqual(known, [
+    ['unavailable', 1],
+    ['ready', 2],
+    ['ready', 2],
+  ]);
+});
+
 test('many changes at once are one reload; when nobody watches they are none', async () => {
   const forgotten: string[] = [];
   const { store, asked, changed } = watched({}, { forget: () => void forgotten.push('all') });

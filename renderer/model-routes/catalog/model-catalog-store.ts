@@ -143,7 +143,7 @@ export function createModelCatalogStore(
     if (subscriptions === 1) {
       detach = attach();
       scheduleReload();
-    } else if (isFull && fullSubscriptions === 1) {
+    } else if ((isFull && fullSubscriptions === 1) || state.localStatus === 'unavailable') {
       scheduleReload();
     }
     let isOver = false;
