@@ -57,8 +57,8 @@ export async function openBrowserSetup(
   let server: ChildProcess | undefined;
   const token = () => readAgentBridgeCredential(port)?.sessionToken ?? '';
 
-  async function startServer(): Promise<void> {
-    server = spawn(process.execPath, [join(root, 'server/agentBridge.ts')], {
+  const spawnServer = () =>
+    spawn(process.execPath, [join(root, 'server/agentBridge.ts')], {
       stdio: ['ignore', 'ignore', 'inherit'],
       env: {
         ...process.env,
@@ -68,7 +68,13 @@ export async function openBrowserSetup(
         ...(pageFolder && { QUILLION_RENDERER_DIST: pageFolder }),
       },
     });
-    await until(async () => (await fetch(`${origin}/agent/health`)).ok && token(), 'the server');
+  async function startServer(): Promise<void> {
+    server = spawnServer();
+    await until(async () => {
+      // The port of the one before may be taken for another moment.
+      if (server!.exitCode !== null) server = spawnServer();
+      return (await fetch(`${origin}/agent/health`)).ok && token();
+    }, 'the server');
   }
   async function stopServer(signal?: NodeJS.Signals): Promise<void> {
     if (!server || server.exitCode !== null) return;

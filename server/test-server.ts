@@ -4,6 +4,7 @@ import { once } from 'node:events';
 import { mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { freePort } from '../local-backend/processes/free-port.ts';
 
 export interface TestServer {
@@ -36,7 +37,7 @@ export async function startTestServer(env: NodeJS.ProcessEnv = {}): Promise<Test
   let token = '';
   let log = '';
 
-  const start = async () => {
+  const start = async (): Promise<void> => {
     log = '';
     child = spawn(process.execPath, [join(import.meta.dirname, 'agentBridge.ts')], {
       cwd: dataRoot,
@@ -47,7 +48,13 @@ export async function startTestServer(env: NodeJS.ProcessEnv = {}): Promise<Test
       log += text;
       process.stderr.write(text);
     });
-    await once(child.stdout!, 'data');
+    const isReady = once(child.stdout!, 'data').then(() => true);
+    if (!(await Promise.race([isReady, once(child, 'exit').then(() => false)]))) {
+      // The port of a server that has just ended may be taken for another moment.
+      if (!log.includes('EADDRINUSE')) throw new Error(`The server ended at its start: ${log}`);
+      await sleep(200);
+      return start();
+    }
     token = JSON.parse(readFileSync(credentialPath, 'utf8')).sessionToken;
   };
   await start();
