@@ -85,7 +85,7 @@ test('a result takes its place on the canvas of its placeholder, whichever is th
 test('a character of an earlier canvas is seen from its sides, as far as they are there', async () => {
   await bring(media.make('mira.png', '-f', 'lavfi', '-i', 'testsrc=s=320x200', '-frames:v', '1'));
   await page.waitForSelector('.media-card-stage > img');
-  const { document, revision: expectedRevision } = await openDefault();
+  const { document } = await openDefault();
   const { assetId } = document.nodes.find(({ type, assetId }) => type === 'image' && assetId)!;
   const assetViews = [
     { view: 'front', assetId },
@@ -93,8 +93,7 @@ test('a character of an earlier canvas is seen from its sides, as far as they ar
   ];
   const data = { title: 'Mira', promptDescription: 'a red coat', assetViews };
   const node = { id: 'mira', type: 'asset', position: { x: 500, y: 120 }, data };
-  const request = { projectId: 'default', canvasId: 'default', expectedRevision, node };
-  assert.partialDeepStrictEqual(await setup.request('/api/canvas/add-node', request), { ok: true });
+  assert.partialDeepStrictEqual(await setup.edit('/api/canvas/add-node', { node }), { ok: true });
   await page.waitForSelector('[data-view="front"] img');
   await page.waitForSelector('[data-view="side"][data-unavailable]');
   await hasText('素材不可用', '.node-card[data-node-kind="asset"] .asset-missing');
