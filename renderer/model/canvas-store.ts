@@ -65,7 +65,9 @@ export interface CanvasStore extends CanvasEditing {
 
 const RETRY_AFTER_MS = 5000;
 const LONGEST_REST = 8;
-const STORE_ATTEMPTS = 6;
+const STORE_ATTEMPTS = 8;
+/** Others write as well: each attempt leaves them more room than the one before. */
+const STORE_PAUSE_MS = 15;
 
 const RETRY_INTENT: CanvasEditIntent = { action: 'canvas.transaction', summary: '重试保存画布' };
 
@@ -273,6 +275,7 @@ export function createCanvasStore(
       if (answer.error !== 'revision_conflict') throw thrown(answer);
       const { current, currentRevision } = answer;
       incoming.take(current ?? { projectId, revision: currentRevision }, 'others');
+      await new Promise((resolve) => setTimeout(resolve, STORE_PAUSE_MS * attempt));
     }
     throw new Error('canvas_basis_changed');
   }
