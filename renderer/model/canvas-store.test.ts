@@ -1,6 +1,6 @@
 // Two windows of one project over the real project store.
 import assert from 'node:assert/strict';
-import { mkdtempSync, rmSync } from 'node:fs';
+import { cpSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
@@ -31,6 +31,8 @@ interface Project {
   /** A window of its own, whose feed and service a test may hold back. */
   open(canvasId?: string): Promise<Window_>;
   restart(): void;
+  /** Copies the project's folder; the answer puts that copy back in its place. */
+  backUp(): () => void;
 }
 
 interface Window_ {
@@ -68,6 +70,15 @@ async function project(context: TestContext, document: CanvasDocument): Promise<
       for (const store of stores.splice(0)) store.dispose();
       manager.close();
       manager = openManager(root);
+    },
+    backUp() {
+      const folder = join(root, PROJECT);
+      const backup = join(root, '.backup');
+      cpSync(folder, backup, { recursive: true, preserveTimestamps: true });
+      return () => {
+        rmSync(folder, { recursive: true });
+        cpSync(backup, folder, { recursive: true, preserveTimestamps: true });
+      };
     },
   };
 }
@@ -237,6 +248,24 @@ test('a node moved in two windows is named, kept, and settled by saving again', 
   for (const document of [one.store.getDocument(), other.store.getDocument()]) {
     assert.deepEqual([xOf(document, 'a'), nodeOf(document, 'b').data.title], [10, '他人']);
   }
+});
+
+test('a window saves on when its project was put back to an older copy', async (context) => {
+  const film = await project(context, canvas(textNode('a'), textNode('b')));
+  const { store } = await film.open();
+  const putBack = film.backUp();
+  for (let times = 0; times < 4; times += 1) {
+    move(store, 'a', 10);
+    await store.flushPendingChanges();
+  }
+  putBack();
+  move(store, 'b', 7);
+  await store.flushPendingChanges();
+  const places = (document: CanvasDocument) => [xOf(document, 'a'), xOf(document, 'b')];
+  assert.deepEqual(places(store.getDocument()), [0, 7]);
+  assert.deepEqual(places((await film.manager.openProject(PROJECT)).document), [0, 7]);
+  assert.equal(await store.undo(), true);
+  assert.deepEqual(places(store.getDocument()), [0, 0]);
 });
 
 test('news of another canvas that overtake those of the open one cost nobody an edit', async (context) => {

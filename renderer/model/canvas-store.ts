@@ -274,7 +274,7 @@ export function createCanvasStore(
       if (answer.ok) return answer as Extract<Answer, { ok: true }>;
       if (answer.error !== 'revision_conflict') throw thrown(answer);
       const { current, currentRevision } = answer;
-      incoming.take(current ?? { projectId, revision: currentRevision }, 'others');
+      incoming.take(current ?? { projectId, revision: currentRevision }, 'others', expectedRevision);
       await new Promise((resolve) => setTimeout(resolve, STORE_PAUSE_MS * attempt));
     }
     throw new Error('canvas_basis_changed');

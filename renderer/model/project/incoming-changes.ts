@@ -28,8 +28,11 @@ export interface IncomingChange {
 
 export interface IncomingChanges {
   receive(change: IncomingChange): void;
-  /** What the store answers to this window. It counts in any case; only what others did is told as news. */
-  take(answer: IncomingChange, origin: 'own' | 'others'): void;
+  /**
+   * What the store answers to this window. It counts in any case; only what others did is told as news. `asked` is the
+   * revision that the request named.
+   */
+  take(answer: IncomingChange, origin: 'own' | 'others', asked?: number): void;
   /** Keeps what arrives until the work is done: only its answer tells which of it this window made itself. */
   during<Result>(work: () => Promise<Result>): Promise<Result>;
 }
@@ -49,6 +52,14 @@ export function createIncomingChanges(copies: CanvasCopies, readAgain: () => voi
 
   function seeRevision({ revision = 0 }: IncomingChange): void {
     if (revision > state.getState().projectRevision) state.setState({ projectRevision: revision });
+  }
+
+  /** Revisions only grow: a store that is behind what it was asked was put back to an earlier state, say a backup. */
+  function followBack({ revision }: IncomingChange, asked: number): void {
+    if (revision === undefined || revision >= asked) return;
+    state.setState({ projectRevision: revision });
+    const { stored } = copies;
+    if (stored) copies.stored = { document: stored.document, revision: Math.min(stored.revision, revision) };
   }
 
   /** Answers the change when it concerns the open canvas. */
@@ -181,7 +192,8 @@ export function createIncomingChanges(copies: CanvasCopies, readAgain: () => voi
       if (working > 0) waiting.push(change);
       else read(change);
     },
-    take(answer, origin) {
+    take(answer, origin, asked = 0) {
+      followBack(answer, asked);
       seeRevision(answer);
       const known = ofThisCanvas(answer);
       if (known) settle(known, origin);

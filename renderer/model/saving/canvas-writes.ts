@@ -125,7 +125,7 @@ export function createCanvasWrites(options: CanvasWritesOptions): CanvasWrites {
         takeIn(step, answer, canvasId);
         return;
       }
-      incoming.take(answer.current, 'others');
+      incoming.take(answer.current, 'others', stored.revision);
       const { failure } = state.getState();
       if (failure?.conflictBase) {
         failedIntent = step.intent;
@@ -179,19 +179,21 @@ export function createCanvasWrites(options: CanvasWritesOptions): CanvasWrites {
     let target = payload;
     for (let attempt = 1; attempt <= MAX_ATTEMPTS; attempt += 1) {
       const { stored } = copies;
+      const { projectRevision: expectedRevision } = state.getState();
       if (!stored) return;
       // Only a write that is bound to no canvas makes the one that it names the active one.
       const scope = Number.isSafeInteger(target?.expectedCanvasRevision) ? {} : { canvasId };
       const answer = await backend.projectCanonicalPatch!({
         projectId,
         ...scope,
-        expectedRevision: state.getState().projectRevision,
+        expectedRevision,
         patch: [{ op: 'replace', path: '', value: stored.document }],
         ...intent,
         payload: target,
       });
       if (!isCurrent(epoch)) return;
-      incoming.take(answer.ok ? answer : answer.current, answer.ok ? 'own' : 'others');
+      if (answer.ok) incoming.take(answer, 'own');
+      else incoming.take(answer.current, 'others', expectedRevision);
       if (answer.ok) {
         const { failure } = state.getState();
         if (failure?.activation) state.setState({ failure: null, status: 'ready' });
@@ -223,7 +225,7 @@ export function createCanvasWrites(options: CanvasWritesOptions): CanvasWrites {
       }
       if (answer.error === 'history_empty') return false;
       if (answer.error !== 'revision_conflict') throw thrown(answer);
-      incoming.take(answer.current, 'others');
+      incoming.take(answer.current, 'others', expectedRevision);
     }
     throw new Error(UNSETTLED);
   }
