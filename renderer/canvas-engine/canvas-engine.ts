@@ -17,6 +17,7 @@ import {
 import { canvasInsets, registerCanvasViewportSource } from '../model/viewport/viewport-registry.ts';
 import { type CardPlacement, createCardPlacement } from './cards/card-placement.ts';
 import { isCompact } from './cards/card-size-on-screen.ts';
+import type { CardTheme } from './cards/card-theme.ts';
 import { attachCanvasWheel, type ZoomLimits } from './gestures/canvas-wheel.ts';
 import { attachPointerGestures, type GestureProperties } from './gestures/pointer-gestures.ts';
 import type { RasterBackend } from './raster/gpu-backend.ts';
@@ -41,7 +42,7 @@ export interface EngineProperties extends GestureProperties {
   /** The small pictures of media; read once too. */
   thumbnails: ThumbnailService;
   /** The system's own words in the user's language. */
-  translate(text: string): string;
+  translate: CardTheme['translate'];
   onViewportChange(viewport: CanvasViewport): void;
 }
 
@@ -113,7 +114,7 @@ export function createCanvasEngine(elements: SurfaceElements, first: EnginePrope
     drag: () => drag,
     selected: () => properties.selectedNodeIds,
     thumbnails: first.thumbnails,
-    translate: (text) => properties.translate(text),
+    translate: (...said) => properties.translate(...said),
     backend: first.rasterBackend,
   });
   const hitEdge = (client: Point) =>

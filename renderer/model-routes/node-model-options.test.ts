@@ -4,6 +4,7 @@ import type { CloudMediaKind } from '../../config/contracts/cloud-media/provider
 import type { CloudWorkflowConfig } from '../../config/contracts/cloud-workflow/binding.ts';
 import type { MediaRoute } from '../../config/contracts/models/media-routes.ts';
 import type { ProductMode } from '../../config/contracts/models/model-product.ts';
+import { translateText } from '../i18n/translate.ts';
 import type { ConnectedMediaReference } from '../media/connected-media-inputs.ts';
 import type { GenerationModelOption, NodeModelProduct } from './generation-model-option.ts';
 import { summarizeNodeModelOptions } from './node-model-options.ts';
@@ -43,8 +44,11 @@ test('the menu says which model makes the node, also one that this machine lacks
     [summary('audio', music, []), 'music_v1', 'music_v1（待配置）', []],
   ];
   for (const [{ mediaModelId, mediaModelLabel, mediaModelOptions }, ...expected] of cases) {
-    assert.deepEqual([mediaModelId, mediaModelLabel, mediaModelOptions.map(({ label }) => label)], expected);
+    const shown = translateText('zh', mediaModelLabel);
+    assert.deepEqual([mediaModelId, shown, mediaModelOptions.map(({ label }) => label)], expected);
   }
+  const { mediaModelLabel: awaiting } = summary('audio', music, []);
+  assert.equal(translateText('en', awaiting), 'music_v1 (not set up yet)');
   const missing = summary('video', cloud('gone'), [ray]);
   assert.equal(missing.mediaModelOptions[0]!.detail, '当前项目视频模型');
   assert.equal(missing.select('gone', []), undefined);

@@ -6,7 +6,9 @@ import {
 } from '../../config/contracts/cloud-media/provider-protocol.ts';
 import { cloudWorkflowCapabilities } from '../../config/contracts/cloud-workflow/request.ts';
 import { canReturnToModelPreparationEditing } from '../../config/contracts/comfy/model-node-failure.ts';
+import { finding } from '../../config/contracts/failure.ts';
 import { objectOf } from '../../config/contracts/json-values.ts';
+import type { Said } from '../../config/contracts/messages/message-table.ts';
 import { completeMediaRoute, type MediaRoute } from '../../config/contracts/models/media-routes.ts';
 import type { ProductMode } from '../../config/contracts/models/model-product.ts';
 import type { ModelProductSelection } from '../../config/contracts/models/product-selection.ts';
@@ -29,7 +31,7 @@ import {
 export interface ModelOptionSummary {
   /** Empty when there is none. */
   mediaModelId: string;
-  mediaModelLabel: string;
+  mediaModelLabel: Said;
   mediaModelOptions: readonly GenerationModelOption[];
   /** Nothing when the model can't be chosen, or is the node's already. */
   select(modelId: string, references: readonly ConnectedMediaReference[]): ModelChoice | undefined;
@@ -76,7 +78,7 @@ export function summarizeNodeModelOptions(
   return {
     mediaModelId: current?.id ?? route?.modelId ?? '',
     mediaModelLabel: isPendingMusic
-      ? `${route.modelId}（待配置）`
+      ? finding('music_model_unconfigured', { model: route.modelId })
       : (current?.label ?? route?.modelId ?? nothingChosen),
     mediaModelOptions: offered,
     select(modelId, references) {

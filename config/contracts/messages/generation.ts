@@ -84,6 +84,10 @@ export const GENERATION_MESSAGES: MessageTable = {
   MEDIA_WORKFLOW_BINDING_MISSING: WORKFLOW_UNCLEAR,
   MEDIA_WORKFLOW_INPUT_AMBIGUOUS: WORKFLOW_UNCLEAR,
   MEDIA_WORKFLOW_PROMPT_INPUT_NOT_FOUND: WORKFLOW_UNCLEAR,
+  workflow_inputs_changed: [
+    '工作流已修改：节点 {node} 的 {input} 与当前模型不符，请选择其他工作流。',
+    'The workflow was changed: its node {node} does not take “{input}” as this model needs it. Choose another workflow.',
+  ],
   MEDIA_WORKFLOW_CONTROL_UNKNOWN: [
     '所选参数不属于当前工作流，请重新设置参数。',
     'Some settings belong to another workflow. Set them again.',

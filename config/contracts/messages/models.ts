@@ -58,6 +58,7 @@ export const MODEL_MESSAGES: MessageTable = {
     '分镜行列数须为 1 至 {maximum} 的整数。',
     'A storyboard has 1 to {maximum} rows or columns.',
   ],
+  music_model_unconfigured: ['{model}（待配置）', '{model} (not set up yet)'],
   workflow_control_out_of_range: [
     '{label}不在当前工作流支持的范围内。',
     'The workflow does not take this value for “{label}”.',

@@ -13,7 +13,7 @@ export interface CardTheme {
   border: string;
   groups: Readonly<Record<string, string>>;
   /** The words of the system in the user's language. */
-  translate: (text: string) => string;
+  translate: (text: string, values?: Readonly<Record<string, number>>) => string;
 }
 
 const GROUP_NAMES = ['ivory', 'violet', 'graphite', 'ocean', 'sage', 'plum', 'amber', 'rose'];

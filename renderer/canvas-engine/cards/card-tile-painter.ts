@@ -202,10 +202,10 @@ function paintCompactTitle(
   painter.line(left + 4, top - 18, left + 9, top - 18, 1, theme.muted);
   painter.line(left + 4, top - 14, left + 9, top - 14, 1, theme.muted);
   painter.text(title, left + 18, top - 10, width - 32, `12px ${theme.font}`, theme.muted);
-  if (!content || !('notes' in content)) return;
+  if (!content || !('notes' in content) || content.notes === undefined) return;
   painter.rect(left + 10, top + 8, width - 20, 24, theme.accent, 5);
   painter.text(
-    `已保存 · ${content.notes} 条批注`,
+    theme.translate('已保存 · {count} 条批注', { count: content.notes }),
     left + 18,
     top + 23,
     width - 36,

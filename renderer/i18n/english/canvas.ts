@@ -266,4 +266,5 @@ export const CANVAS_ENGLISH: Readonly<Record<string, string>> = {
   调整面板宽度: 'Width of the panel',
   调整面板高度: 'Height of the panel',
   调整面板大小: 'Size of the panel',
+  '已保存 · {count} 条批注': 'Saved · notes: {count}',
 };

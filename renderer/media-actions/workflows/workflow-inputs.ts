@@ -46,7 +46,9 @@ function checkInput(graph: JsonObject, { node_id, parameter, control, classType,
   const node = Object.hasOwn(graph, node_id) ? graph[node_id] : undefined;
   const inputs = objectOf(objectOf(node).inputs);
   const place = `节点 ${node_id} 的 ${parameter}`;
-  const broken = (what: string) => new Error(`工作流输入绑定失效：${what}`);
+  const refused = (text: string) =>
+    failure('workflow_inputs_changed', { node: node_id, input: parameter, text });
+  const broken = (what: string) => refused(`工作流输入绑定失效：${what}`);
   if (!Object.hasOwn(inputs, parameter)) throw broken(`${place} 不存在，请检查当前工作流版本。`);
   const value = inputs[parameter];
   if (control) {
@@ -59,7 +61,7 @@ function checkInput(graph: JsonObject, { node_id, parameter, control, classType,
     }
   }
   if (classType !== undefined && classOf(node) !== classType) {
-    throw new Error(`工作流空间条件绑定失效：节点 ${node_id} 的类型与声明不一致。`);
+    throw refused(`工作流空间条件绑定失效：节点 ${node_id} 的类型与声明不一致。`);
   }
   if (kind !== undefined && (classOf(node) !== LOADERS.image || isComfyConnection(value))) {
     throw broken(`${place} 不是可接入的图片加载输入。`);

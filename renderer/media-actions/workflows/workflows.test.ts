@@ -3,7 +3,9 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import type { ComfyPromptGraph } from '../../../config/contracts/comfy/prompt-graph.ts';
+import { messageOf } from '../../../config/contracts/failure.ts';
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
+import { messageFor } from '../../../config/contracts/messages/message-for.ts';
 import type { MediaRoute } from '../../../config/contracts/models/media-routes.ts';
 import { sha256Hex } from '../../../config/contracts/values/sha256.ts';
 import type { NodeModelProduct } from '../../model-routes/generation-model-option.ts';
@@ -49,7 +51,11 @@ test('every shipped workflow is the reviewed one, with the inputs that its bindi
   const sampler = (graph: ComfyPromptGraph) => graph['3']!;
   assert.throws(
     broken((graph) => delete graph['6']!.inputs.text),
-    /节点 6 的 text 不存在/,
+    (error) => {
+      assert.match(messageOf(error), /节点 6 的 text 不存在/);
+      assert.match(messageFor(error, 'en'), /its node 6 does not take “text”/);
+      return true;
+    },
   );
   assert.throws(
     broken((graph) => (sampler(graph).inputs.steps = ['5', 0])),

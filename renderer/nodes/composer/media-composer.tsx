@@ -1,6 +1,7 @@
 import type { LucideIcon } from 'lucide-react';
 import { ArrowUp, ChevronDown } from 'lucide-react';
 import { type ReactNode, type Ref, useRef, useState } from 'react';
+import type { Said } from '../../../config/contracts/messages/message-table.ts';
 import {
   ConnectedInputAttachments,
   type ConnectedNodeInputs,
@@ -26,7 +27,7 @@ export type ComposerModelOption = Pick<GenerationModelOption, 'id' | 'label' | '
 export interface MediaComposerProps {
   kind: string;
   modelId: string;
-  modelLabel: string;
+  modelLabel: Said;
   modelOptions: readonly ComposerModelOption[];
   /** Draws the menu in place of the plain list. */
   renderModelMenu?: (close: () => void) => ReactNode;
