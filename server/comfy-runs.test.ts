@@ -38,11 +38,6 @@ before(async () => {
   await importWorkflow('fox.json', textToImage());
 });
 after(async () => {
-  // The server leaves a ComfyUI alone that others may use.
-  await comfyBehaviour(PORT).then(
-    ({ pid }) => process.kill(pid),
-    () => {},
-  );
   await server?.stop();
   server?.remove();
   remove();

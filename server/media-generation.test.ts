@@ -55,10 +55,6 @@ before(async () => {
   assert.ok(ok !== false, error);
 });
 after(async () => {
-  await comfyBehaviour(PORT).then(
-    ({ pid }) => process.kill(pid),
-    () => {},
-  );
   await server?.stop();
   server?.remove();
   remove();

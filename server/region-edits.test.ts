@@ -32,11 +32,6 @@ before(async () => {
   await host.server.ask('/api/models/config', { roots: [models] }, 'PUT');
 });
 after(async () => {
-  // The server leaves a ComfyUI alone that others may use.
-  await comfyBehaviour(PORT).then(
-    ({ pid }) => process.kill(pid),
-    () => {},
-  );
   await host?.server.stop();
   host?.remove();
   remove();

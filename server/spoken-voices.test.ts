@@ -30,10 +30,6 @@ before(async () => {
   Object.assign(globalThis, { window: { localBackend: await createLocalBackendClient() } });
 });
 after(async () => {
-  await comfyBehaviour(PORT).then(
-    ({ pid }) => process.kill(pid),
-    () => {},
-  );
   await host?.server.stop();
   host?.remove();
   remove();

@@ -6,6 +6,7 @@ import { join } from 'node:path';
 /** Has the layout of a portable ComfyUI: `python_embeded/python.exe` and `ComfyUI/main.py`. */
 export interface ComfyFolder {
   readonly root: string;
+  /** A ComfyUI that still runs from it ends. */
   remove(): void;
 }
 
@@ -28,7 +29,7 @@ export function copyComfyFolder(): ComfyFolder {
   for (const name of ['python_embeded', 'ComfyUI']) {
     cpSync(join(import.meta.dirname, name), join(root, name), { recursive: true });
   }
-  return { root, remove: () => rmSync(root, { recursive: true, force: true }) };
+  return { root, remove: () => rmSync(root, { recursive: true, force: true, maxRetries: 3 }) };
 }
 
 /** Changes and answers how the ComfyUI on a port behaves. */
