@@ -53,6 +53,12 @@ test('a group that no dialogue can hold is refused', () => {
   assert.throws(() => dialogueDraftFromGroup(group, many), /超出多人配音支持的剧本、素材或轨道范围/);
 });
 
+test('a group whose script was written wrong opens with what lies in it', () => {
+  const broken = { ...group, data: { audioDialogueDraft: { modelId: 'm', lines: [{}] } } };
+  const { draft, savedClips } = buildGroupDubbingContext(broken, [sound('a', [0, 0])]);
+  assert.deepEqual([draft.lines.map(({ id }) => id), savedClips], [['a'], []]);
+});
+
 test('a finished dialogue opens as it was written, and tells whether anybody changed it since', () => {
   const draft = {
     ...newDialogueDraft('local:voice'),

@@ -40,8 +40,9 @@ const TRACK_HEIGHT = 112;
 const OUT_OF_TIME = '画布编排超出多人配音支持的时间范围。';
 const OUT_OF_RANGE = '分组内容超出多人配音支持的剧本、素材或轨道范围。';
 
-export const isDialogueGroup = ({ type, data }: CanvasNode): boolean =>
-  type === 'group' && data.audioDialogueDraft !== undefined;
+/** Agents and other programs write into groups, too: one whose script can't be read is as any other. */
+const isDialogueGroup = ({ type, data }: CanvasNode): boolean =>
+  type === 'group' && validAudioDialogueDraft(data.audioDialogueDraft);
 
 export function buildGroupDubbingContext(
   group: CanvasNode,
@@ -84,8 +85,7 @@ export function dialogueDraftFromGroup(group: CanvasNode, nodes: readonly Canvas
 }
 
 function storedDialogue({ data }: CanvasNode, children: readonly CanvasNode[]): DialogueOfGroup {
-  const draft = data.audioDialogueDraft;
-  if (!validAudioDialogueDraft(draft)) throw new Error(OUT_OF_RANGE);
+  const draft = data.audioDialogueDraft as AudioDialogueDraft;
   const clips = new Map(
     children.flatMap((node) => {
       const lineId = textOf(objectOf(node.data.audioDialogueTake).lineId);
