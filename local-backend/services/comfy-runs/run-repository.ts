@@ -11,11 +11,13 @@ import {
   type ComfyRunReceipt,
   isTerminalRun,
 } from '../../../config/contracts/comfy/comfy-run.ts';
-import { requireProjectId } from '../../../config/contracts/identifiers.ts';
+import { PROJECT_ID, requireProjectId } from '../../../config/contracts/identifiers.ts';
 import { clone, isObject } from '../../../config/contracts/json-values.ts';
 import { atomicJson, readJson, renameWithSharingRetry } from '../../files/atomic-file.ts';
 import { errorCode } from '../../files/error-code.ts';
+import { optionalNames } from '../../files/optional-file.ts';
 import { rewriteProjectPaths } from '../../files/project-paths.ts';
+import { DATABASE_NAME } from '../../repositories/database/database-image.ts';
 import { createProjectFileLock } from '../../repositories/projects/project-lock.ts';
 import { createProductUsageIndex, type ProductUsageCollaborators } from './product-usage-index.ts';
 import type { ComfyRunTelemetry } from './run-telemetry.ts';
@@ -51,6 +53,8 @@ export function createComfyRunRepository(
   const finished = createFilesOfProjects();
   /** The same for those that no node waits for any more. */
   const settled = createFilesOfProjects();
+  /** By project without runs: among which runs left behind it has looked for its own. */
+  const searched = new Map<string, string>();
 
   const folderOf = (projectId: string) => join(root, requireProjectId(projectId));
   function fileOf(projectId: string, runId: string, ending = '.json'): string {
@@ -83,9 +87,16 @@ export function createComfyRunRepository(
   async function bringAlong(projectId: string): Promise<void> {
     const folder = folderOf(projectId);
     if (!projects || existsSync(folder)) return;
+    // Running work is looked at every few seconds, and to ask for the ids opens the project.
+    const leftBehind = optionalNames(root).filter(
+      (id) => PROJECT_ID.test(id) && !existsSync(join(projects.projectDirectory(id), DATABASE_NAME)),
+    );
+    const found = leftBehind.join();
+    if (found === (searched.get(projectId) ?? '')) return;
     // A project that can't be read has no runs to show either.
-    const formerIds = await projects.listFormerProjectIds(projectId).catch(() => []);
-    const formerId = formerIds.find((id) => existsSync(folderOf(id)));
+    const formerIds = await projects.listFormerProjectIds(projectId).catch(() => undefined);
+    const formerId = formerIds?.find((id) => leftBehind.includes(id));
+    if (formerIds && formerId === undefined) searched.set(projectId, found);
     if (formerId === undefined) return;
     await inTurn(folder, async () => {
       const former = folderOf(formerId);
