@@ -64,9 +64,9 @@ async function openSettings(): Promise<void> {
   await page.keyboard.up('Control');
 }
 
-async function quit(): Promise<void> {
+async function quit(question = '退出 Fabrio'): Promise<void> {
   await setup.press('alt+F4');
-  await setup.answer('退出 Fabrio', 'Return');
+  await setup.answer(question, 'Return');
   await setup.ended();
 }
 
@@ -266,8 +266,11 @@ test('a disk that is away for one start brings the projects back with it', async
   await quit();
   renameSync(place, `${place}-away`);
   await startAndRead('项目文件夹没有使用新位置');
-  await quit();
+  await page.evaluate(() => {
+    document.documentElement.lang = 'en';
+  });
+  await quit('Quit Fabrio');
   renameSync(`${place}-away`, place);
-  await startAndRead('项目文件夹已回到新位置');
+  await startAndRead('The new place of the projects folder is in use again');
   assert.equal(await projects(), known);
 });

@@ -2,6 +2,7 @@
 import { CHANNELS } from '../../config/contracts/ipc-channels.ts';
 import type { DesktopRuntime, IpcRegistry } from '../runtime/desktop-runtime.ts';
 import type { DesktopApplicationServices } from './application-services.ts';
+import type { Speaking } from './dialog-texts.ts';
 import { createSaveDialogs } from './save-handshake/save-dialogs.ts';
 import {
   createDesktopPersistenceLifecycle,
@@ -26,6 +27,8 @@ export interface ApplicationLifecycleOptions {
   ipc: IpcRegistry;
   services: DesktopApplicationServices;
   windows: Iterable<SavingWindow>;
+  /** Who reads what stands over no window. */
+  reader?: Speaking;
   beforeInitialisation(): Promise<unknown>;
   initialise(): Promise<unknown>;
   /** Called once the services are there. */
@@ -109,7 +112,7 @@ export function createDesktopApplicationLifecycle(
         quit: app.quit,
         relaunch: options.relaunch,
         diagnostics: report,
-        ...createSaveDialogs(runtime.dialogs),
+        ...createSaveDialogs(runtime.dialogs, options.reader),
       });
       ipc.handle(CHANNELS.persistenceReady, ({ page }, payload) => lifecycle.reply(page, payload));
       persistence = lifecycle;

@@ -28,6 +28,7 @@ import { openStorageFolders, type StorageFolders } from '../storage/storage-root
 import { loadAgentProfileBundle } from './agent-profile-bundle.ts';
 import { importUrls } from './browser-import/protocol-lifecycle.ts';
 import { fanOutProjectChanges } from './change-fan-out.ts';
+import type { Speaking } from './dialog-texts.ts';
 import { AGENT_BRIDGE } from './server-process/server-child.ts';
 import { inspectLoopbackPort, selectAgentBridgePort } from './server-process/server-readiness.ts';
 import type { AgentBridgeRequestAuthority } from './server-process/server-requests.ts';
@@ -50,6 +51,7 @@ export interface ServiceInitialisation {
   /** The persistence-aware one. */
   ipc: IpcRegistry;
   args: readonly string[];
+  reader: Speaking;
   preferences: DesktopPreferences;
   initialBridgePort: number;
   requests: AgentBridgeRequestAuthority;
@@ -67,7 +69,7 @@ export async function initializeDesktopApplicationServices(
   const { app } = runtime;
   options.preferences.applyRuntime();
 
-  services.storage = await openStorageFolders(runtime, args);
+  services.storage = await openStorageFolders(runtime, args, options.reader);
   const projectsRoot = services.storage.projects.root;
   services.projectsRoot = projectsRoot;
   services.agentBridgePort = await selectAgentBridgePort(options.initialBridgePort);

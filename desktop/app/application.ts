@@ -33,12 +33,14 @@ import {
 import { registerImportScheme } from './browser-import/import-scheme.ts';
 import { createBrowserImportProtocolLifecycle } from './browser-import/protocol-lifecycle.ts';
 import { createDesktopShellLifecycle } from './desktop-shell.ts';
+import { type Speaking, saidOver } from './dialog-texts.ts';
 import { createFabrioRuntime } from './fabrio-runtime.ts';
 import { createKnowingIpc } from './knowing-ipc.ts';
 import { attachPersistenceWindow, createPersistenceAwareIpc } from './save-handshake/save-handshake.ts';
 import { createDesktopAgentBridgeLifecycle } from './server-process/server-child.ts';
 import { initialBridgePort } from './server-process/server-readiness.ts';
 import { createAgentBridgeRequestAuthority } from './server-process/server-requests.ts';
+import { createUserLanguage } from './user-language.ts';
 import { createDesktopWorkspaceWindows } from './workspace-windows.ts';
 
 /** Answers nothing when the application runs already: it has this start's arguments. */
@@ -66,6 +68,7 @@ export async function startDesktopApplication(): Promise<DesktopApplicationLifec
     },
   });
   preferences.applyPreReady();
+  const userLanguage = createUserLanguage(join(app.path('userData'), 'user-language'));
   const network = createNetwork();
   const proxyResolver = createDesktopProxyResolver(network.resolveProxy);
   app.on('final-quit', proxyResolver.close);
@@ -75,6 +78,7 @@ export async function startDesktopApplication(): Promise<DesktopApplicationLifec
     bridgeScript: app.hasDisplay
       ? readFileSync(join(app.path('app'), 'dist', 'window-bridge.js'), 'utf8')
       : '',
+    reader: userLanguage,
     getCrashRecovery: () => services.crashRecovery,
     offerReload(window) {
       getPersistence()?.offerReload(window).catch(console.error);
@@ -83,12 +87,14 @@ export async function startDesktopApplication(): Promise<DesktopApplicationLifec
       getPersistence()?.requestRestart(window).catch(console.error);
     },
     join: [
+      userLanguage.follow,
       (window) => attachPersistenceWindow(window, getPersistence, console.error),
       (window) => browserImports.attachWindow(window),
     ],
   });
   const desktopShell = createDesktopShellLifecycle({
     ...runtime,
+    userLanguage,
     icon: join(app.path('app'), 'renderer', 'public', 'favicon.png'),
     getMainWindow: workspace.getMainWindow,
     createWindow: workspace.createWindow,
@@ -153,6 +159,7 @@ export async function startDesktopApplication(): Promise<DesktopApplicationLifec
     ipc,
     services,
     windows: workspace.windows,
+    reader: userLanguage,
     createWindow: workspace.createWindow,
     beforeInitialisation: () => syncDesktopProxyMode(network, preferences.publicState().proxyMode),
     async initialise() {
@@ -160,6 +167,7 @@ export async function startDesktopApplication(): Promise<DesktopApplicationLifec
         runtime,
         ipc,
         args,
+        reader: userLanguage,
         preferences,
         initialBridgePort: initialBridgePort(env),
         requests,
@@ -209,7 +217,7 @@ export async function startDesktopApplication(): Promise<DesktopApplicationLifec
   } catch (error) {
     // From then on, the handlers of fatal errors know better what to do.
     if (services.crashRecovery) throw error;
-    await sayStartFailed(runtime, error);
+    await sayStartFailed(runtime, userLanguage, error);
     app.exit(1);
   }
   return lifecycle;
@@ -217,6 +225,7 @@ export async function startDesktopApplication(): Promise<DesktopApplicationLifec
 
 async function sayStartFailed(
   runtime: ReturnType<typeof createFabrioRuntime>,
+  reader: Speaking,
   error: unknown,
 ): Promise<void> {
   const message = messageOf(error);
@@ -224,9 +233,9 @@ async function sayStartFailed(
   if (!runtime.app.hasDisplay) return;
   const box = {
     type: 'error',
-    title: 'Fabrio启动失败',
+    title: saidOver(reader, ['Fabrio启动失败', 'Fabrio can’t start']),
     message,
-    buttons: ['退出'],
+    buttons: [saidOver(reader, ['退出', 'Quit'])],
     defaultId: 0,
     cancelId: 0,
   } as const;

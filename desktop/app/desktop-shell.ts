@@ -1,5 +1,7 @@
 // What the application keeps of the system while it runs: an icon in the tray, and a machine that doesn't fall asleep.
 import type { DesktopRuntime } from '../runtime/desktop-runtime.ts';
+import { saidOver } from './dialog-texts.ts';
+import type { UserLanguage } from './user-language.ts';
 import type { WorkspaceWindow } from './workspace-windows.ts';
 
 export interface DesktopShellOptions {
@@ -8,6 +10,7 @@ export interface DesktopShellOptions {
   power: DesktopRuntime['power'];
   /** Of the tray. */
   icon: string;
+  userLanguage: UserLanguage;
   getMainWindow(): WorkspaceWindow | null | undefined;
   createWindow(): Promise<WorkspaceWindow>;
 }
@@ -21,7 +24,7 @@ export interface DesktopShellLifecycle {
 }
 
 export function createDesktopShellLifecycle(options: DesktopShellOptions): DesktopShellLifecycle {
-  const { app, getMainWindow, createWindow } = options;
+  const { app, userLanguage, getMainWindow, createWindow } = options;
 
   async function showWorkspace(): Promise<void> {
     const main = getMainWindow();
@@ -40,11 +43,15 @@ export function createDesktopShellLifecycle(options: DesktopShellOptions): Deskt
       options.tray.show({
         icon: options.icon,
         tooltip: 'Fabrio',
-        menu: [[{ label: '显示 Fabrio', run: show }], [{ label: '退出', run: () => app.quit() }]],
+        menu: [
+          [{ label: saidOver(userLanguage, ['显示 Fabrio', 'Show Fabrio']), run: show }],
+          [{ label: saidOver(userLanguage, ['退出', 'Quit']), run: () => app.quit() }],
+        ],
         onClick: show,
       }),
     (shown) => shown.remove(),
   );
+  userLanguage.onChange(() => void tray.renew().catch(console.error));
   return Object.freeze({
     syncPreventSleep: awake.sync,
     syncApplicationTray: tray.sync,
@@ -72,11 +79,14 @@ function createHolding<Thing>(
     }
     return held !== null;
   };
+  const inTurn = (step: () => Promise<boolean>): Promise<boolean> => {
+    const next = last.then(step);
+    last = next.catch(() => {});
+    return next;
+  };
   return {
-    sync(wanted: boolean): Promise<boolean> {
-      const next = last.then(() => change(wanted));
-      last = next.catch(() => {});
-      return next;
-    },
+    sync: (wanted: boolean) => inTurn(() => change(wanted)),
+    /** What is held makes room for one that is made now. */
+    renew: () => inTurn(async () => held !== null && !(await change(false)) && change(true)),
   };
 }

@@ -1,8 +1,9 @@
-// What the host says to people, in the language of the window that it stands over; in Chinese while none is known.
+// What the host says to people, in the language of the window that it stands over, or else in that of the user
+// (user-language.ts); in Chinese while none is known.
 import type { Language, Sentence } from '../../config/contracts/messages/message-table.ts';
 import type { DialogTexts } from '../runtime/desktop-runtime.ts';
 
-type Speaking = { readonly language?: string } | null | undefined;
+export type Speaking = { readonly language?: string } | null | undefined;
 
 export const languageOf = (window: Speaking): Language => (window?.language?.startsWith('en') ? 'en' : 'zh');
 

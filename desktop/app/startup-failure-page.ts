@@ -1,9 +1,11 @@
 // The page a user sees when the workspace could not start. It stands alone: nothing else may be loadable.
+import { languageOf, type Speaking, saidOver } from './dialog-texts.ts';
 
-export function startupFailurePage(code: string, detail: string): string {
+export function startupFailurePage(code: string, detail: string, reader?: Speaking): string {
+  const said = (...sentence: [zh: string, en: string]) => saidOver(reader, sentence);
   const shownCode = code.replace(/[<>&"']/g, '') || 'E_RENDERER_STARTUP';
   const page = `<!doctype html>
-<html lang="zh-CN">
+<html lang="${languageOf(reader) === 'en' ? 'en' : 'zh-CN'}">
 <meta charset="utf-8">
 <title>Fabrio</title>
 <style>
@@ -16,10 +18,13 @@ export function startupFailurePage(code: string, detail: string): string {
   code { color: #f2f2f3; font: 13px ui-monospace, Consolas, "Noto Sans Mono", monospace; }
 </style>
 <main>
-  <h1>Fabrio启动失败</h1>
-  <p>错误码：<code>${shownCode}</code></p>
+  <h1>${said('Fabrio启动失败', 'Fabrio can’t start')}</h1>
+  <p>${said('错误码：', 'Error code: ')}<code>${shownCode}</code></p>
   <p>${escapeMarkup(detail.slice(0, 800))}</p>
-  <p>请重新安装，或从设置/用户数据目录导出 runtime-diagnostics 后反馈。</p>
+  <p>${said(
+    '请重新安装，或从设置/用户数据目录导出 runtime-diagnostics 后反馈。',
+    'Install it again, or report this with the folder runtime-diagnostics of your user data.',
+  )}</p>
 </main>
 </html>`;
   return `data:text/html;charset=utf-8,${encodeURIComponent(page)}`;

@@ -2,6 +2,7 @@
 
 import type { CrashRecoveryManager } from '../release/crash-recovery.ts';
 import type { AppWindow, ConsoleEntry } from '../runtime/desktop-runtime.ts';
+import type { Speaking } from './dialog-texts.ts';
 import { startupFailurePage } from './startup-failure-page.ts';
 
 export interface StartupProbe {
@@ -30,6 +31,8 @@ export interface StartupGuardOptions {
   crashRecovery?: Pick<CrashRecoveryManager, 'record'>;
   /** False: a failed start leaves the page as it is. */
   showFallback?: boolean;
+  /** Of the page that tells of the failure. */
+  reader?: Speaking;
 }
 
 /** To be called before the window's page is loaded. */
@@ -94,7 +97,7 @@ export function attachRendererStartupGuard(
         // What the user sees matters more than the record.
       }
       if (options.showFallback !== false) {
-        await page.load(startupFailurePage(code, error.message)).catch(() => {});
+        await page.load(startupFailurePage(code, error.message, options.reader)).catch(() => {});
       }
       throw error;
     });

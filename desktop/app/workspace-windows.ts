@@ -6,7 +6,7 @@ import type { Sentence } from '../../config/contracts/messages/message-table.ts'
 import { isLoopbackHost } from '../../config/contracts/values/loopback-url.ts';
 import type { CrashRecoveryManager } from '../release/crash-recovery.ts';
 import type { AppWindow, DesktopRuntime } from '../runtime/desktop-runtime.ts';
-import { saidOver } from './dialog-texts.ts';
+import { type Speaking, saidOver } from './dialog-texts.ts';
 import { attachRendererStartupGuard, type RendererStartup } from './startup-guard.ts';
 import { attachWorkspaceAppearance } from './workspace-appearance.ts';
 import {
@@ -42,6 +42,8 @@ export interface WorkspaceWindowCollaborators {
   runtime: DesktopRuntime;
   /** The script that gives the page its backend. */
   bridgeScript: string;
+  /** Who reads what stands over no window that speaks. */
+  reader?: Speaking;
   getCrashRecovery(): CrashRecoveryManager | undefined;
   /** Asks whether a page that stopped answering is to be loaded anew. */
   offerReload(window: WorkspaceWindow): void;
@@ -58,7 +60,7 @@ const BACKGROUND = '#0b0d13';
 export function createDesktopWorkspaceWindows(
   collaborators: WorkspaceWindowCollaborators,
 ): DesktopWorkspaceWindows {
-  const { runtime, getCrashRecovery, platform = process.platform } = collaborators;
+  const { runtime, reader, getCrashRecovery, platform = process.platform } = collaborators;
   const windows = new Set<WorkspaceWindow>();
   let mainWindow: WorkspaceWindow | undefined;
 
@@ -78,7 +80,11 @@ export function createDesktopWorkspaceWindows(
     });
     attachWorkspaceAppearance(opened, { theme: runtime.theme, platform });
     const { showFallback } = options;
-    const rendererStartup = attachRendererStartupGuard(opened, { crashRecovery, showFallback });
+    const rendererStartup = attachRendererStartupGuard(opened, {
+      crashRecovery,
+      showFallback,
+      reader,
+    });
     const requestWorkspaceShow = attachReveal(opened, rendererStartup, options);
     const window: WorkspaceWindow = Object.assign(opened, { rendererStartup, requestWorkspaceShow });
 
@@ -126,7 +132,7 @@ export function createDesktopWorkspaceWindows(
     window: WorkspaceWindow | undefined,
     incident: { code: string; message: string },
   ): Promise<void> {
-    const said = (sentence: Sentence) => saidOver(window, sentence);
+    const said = (sentence: Sentence) => saidOver(window ?? reader, sentence);
     const answer = await runtime.dialogs.message(window ?? null, {
       type: 'error',
       title: said(['Fabrio需要恢复', 'Fabrio needs to recover']),

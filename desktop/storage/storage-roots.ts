@@ -4,7 +4,9 @@ import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { failureOf } from '../../config/contracts/failure.ts';
 import { hasMessage, messageFor } from '../../config/contracts/messages/message-for.ts';
+import type { Sentence } from '../../config/contracts/messages/message-table.ts';
 import { assetCenterRoot, ensureStorageRoot, resolveDesktopProjectRoot } from '../app/application-folders.ts';
+import { languageOf, type Speaking, saidOver } from '../app/dialog-texts.ts';
 import type { DesktopRuntime } from '../runtime/desktop-runtime.ts';
 import { createStorageMigrationAuthority, type StorageMigrationAuthority } from './storage-authority.ts';
 import { type StorageOutcome, stagingFolder } from './storage-migration.ts';
@@ -25,6 +27,7 @@ const PATIENCE_MS = 500;
 export async function openStorageFolders(
   runtime: Pick<DesktopRuntime, 'app' | 'dialogs'>,
   args: readonly string[],
+  reader: Speaking,
 ): Promise<StorageFolders> {
   const { app } = runtime;
   const documents = app.path('documents');
@@ -34,39 +37,36 @@ export async function openStorageFolders(
     kind: 'projects',
   });
   const assets = createStorageMigrationAuthority({ journalPath: journal('asset-center-migration.json') });
-  const open = async (migration: StorageMigrationAuthority, usual: string, label: string) => ({
-    root: await ensureStorageRoot(await applied(runtime, migration, usual, label)),
-    migration,
-  });
+  const open = async (migration: StorageMigrationAuthority, usual: string, name: Sentence) => {
+    const notices = createNotices(runtime, reader, saidOver(reader, name));
+    return { root: await ensureStorageRoot(await applied(migration, usual, notices)), migration };
+  };
   return {
-    projects: await open(projects, resolveDesktopProjectRoot(args, documents), '项目文件夹'),
-    assetCenter: await open(assets, assetCenterRoot(documents), '素材中心'),
+    projects: await open(projects, resolveDesktopProjectRoot(args, documents), [
+      '项目文件夹',
+      'the projects folder',
+    ]),
+    assetCenter: await open(assets, assetCenterRoot(documents), ['素材中心', 'the asset center']),
   };
 }
 
 async function applied(
-  { app, dialogs }: Pick<DesktopRuntime, 'app' | 'dialogs'>,
   migration: StorageMigrationAuthority,
   usual: string,
-  label: string,
+  notices: ReturnType<typeof createNotices>,
 ): Promise<string> {
   const { status, source, target } = migration.status();
   const startedAt = Date.now();
   const moving = migration.applyPendingAsync(usual);
   const isSlow =
     status === 'pending' && (await Promise.race([moving, sleep(PATIENCE_MS, 'slow')])) === 'slow';
-  if (isSlow && app.hasDisplay) {
-    const title = `正在移动${label}`;
-    const detail = `从 ${source}\n到 ${target}\n\n完成后 Fabrio 会自动打开。文件较多时需要一些时间，请不要关闭电脑。`;
-    dialogs.notice({ title, message: title, detail }, moving).catch(() => {});
-  }
+  if (isSlow) notices.moving(`${source}`, `${target}`, moving);
   const outcome = await moving;
   if (outcome.status === 'failed' && isNews(outcome, startedAt)) {
     console.warn(`[desktop] the storage folder did not move: ${outcome.error}`);
-    if (app.hasDisplay) tellFailure(dialogs, outcome, label);
+    notices.failed(outcome);
   }
-  const isBack = status === 'failed' && outcome.status === 'complete';
-  if (isBack && app.hasDisplay) tellReturn(dialogs, outcome, label);
+  if (status === 'failed' && outcome.status === 'complete') notices.isBack(outcome);
   return outcome.activeRoot;
 }
 
@@ -74,28 +74,56 @@ async function applied(
 const isNews = ({ failedAt = 0, recoveredAt = 0, relocationError }: StorageOutcome, startedAt: number) =>
   Math.max(failedAt, recoveredAt) >= startedAt || relocationError !== undefined;
 
-type Dialogs = Pick<DesktopRuntime['dialogs'], 'message'>;
-
-function tellFailure(dialogs: Dialogs, outcome: StorageOutcome, label: string): void {
-  const { activeRoot, target, error } = outcome;
-  const reason = failureOf(error);
-  const lines = [
-    `正在使用：${activeRoot}`,
-    `新位置：${target ?? '未知'}`,
-    `原因：${hasMessage(reason) ? messageFor(reason, 'zh') : error}`,
-  ];
-  const copy = stagingFolder(outcome);
-  if (existsSync(copy)) lines.push('', `未完成的副本可以删除：${copy}`);
-  tell(dialogs, 'warning', `${label}没有使用新位置`, lines);
-}
-
-/** What was done while the disk was away is in the old folder, and nobody would look for it there. */
-function tellReturn(dialogs: Dialogs, { activeRoot, source }: StorageOutcome, label: string): void {
-  const lines = [`正在使用：${activeRoot}`, '', `找不到它时使用的是原文件夹，那时的修改仍在那里：${source}`];
-  tell(dialogs, 'folder', `${label}已回到新位置`, lines);
-}
-
-function tell(dialogs: Dialogs, type: 'warning' | 'folder', title: string, lines: readonly string[]): void {
-  const box = { type, title, message: title, detail: lines.join('\n'), buttons: ['知道了'] };
-  dialogs.message(null, { ...box, defaultId: 0, cancelId: 0 }).catch(() => {});
+/** What the user reads of the moves of one folder; nobody waits for an answer. */
+function createNotices(
+  { app, dialogs }: Pick<DesktopRuntime, 'app' | 'dialogs'>,
+  reader: Speaking,
+  folder: string,
+) {
+  const said = (zh: string, en: string) => saidOver(reader, [zh, en]);
+  const inUse = (root: string) => said(`正在使用：${root}`, `In use: ${root}`);
+  function tell(type: 'warning' | 'folder', title: string, lines: readonly string[]): void {
+    if (!app.hasDisplay) return;
+    const buttons = [said('知道了', 'OK')];
+    const box = { type, title, message: title, detail: lines.join('\n'), buttons };
+    dialogs.message(null, { ...box, defaultId: 0, cancelId: 0 }).catch(() => {});
+  }
+  return {
+    moving(source: string, target: string, until: Promise<unknown>): void {
+      if (!app.hasDisplay) return;
+      const title = said(`正在移动${folder}`, `Moving ${folder}`);
+      const detail = said(
+        `从 ${source}\n到 ${target}\n\n完成后 Fabrio 会自动打开。文件较多时需要一些时间，请不要关闭电脑。`,
+        `From ${source}\nTo ${target}\n\nFabrio opens by itself afterwards. Many files take a while: please don’t turn the computer off.`,
+      );
+      dialogs.notice({ title, message: title, detail }, until).catch(() => {});
+    },
+    failed(outcome: StorageOutcome): void {
+      const { activeRoot, target, error } = outcome;
+      const failed = failureOf(error);
+      const reason = hasMessage(failed) ? messageFor(failed, languageOf(reader)) : error;
+      const lines = [
+        inUse(activeRoot),
+        said(`新位置：${target ?? '未知'}`, `New place: ${target ?? 'unknown'}`),
+        said(`原因：${reason}`, `Reason: ${reason}`),
+      ];
+      const copy = stagingFolder(outcome);
+      if (existsSync(copy)) {
+        lines.push('', said(`未完成的副本可以删除：${copy}`, `This unfinished copy may be deleted: ${copy}`));
+      }
+      tell('warning', said(`${folder}没有使用新位置`, `The new place of ${folder} is not in use`), lines);
+    },
+    /** What was done while the disk was away is in the old folder, and nobody would look for it there. */
+    isBack({ activeRoot, source }: StorageOutcome): void {
+      const hint = said(
+        `找不到它时使用的是原文件夹，那时的修改仍在那里：${source}`,
+        `While it could not be found the former folder was in use, and what you changed then is still there: ${source}`,
+      );
+      tell('folder', said(`${folder}已回到新位置`, `The new place of ${folder} is in use again`), [
+        inUse(activeRoot),
+        '',
+        hint,
+      ]);
+    },
+  };
 }

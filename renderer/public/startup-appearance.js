@@ -1,15 +1,16 @@
-// Paints the window in the saved theme before any style sheet or module loads. A file of its own, because
+// Paints the window in the saved theme, and tells its language, before any style sheet or module loads. A file of its own, because
 // the page's security policy allows no inline script; plain JavaScript, because it is served as it is.
 (function applyStartupAppearance() {
+  const root = document.documentElement;
   let theme = 'light';
   try {
     const saved = JSON.parse(localStorage.getItem('fabrio:appearance:v1') || '{}');
+    if (saved.language === 'en') root.lang = 'en';
     if (saved.theme === 'dark') theme = 'dark';
     if (saved.theme === 'system' && matchMedia('(prefers-color-scheme: dark)').matches) theme = 'dark';
   } catch {
     theme = 'light';
   }
-  const root = document.documentElement;
   root.dataset.startupTheme = theme;
   root.classList.toggle('dark', theme === 'dark');
   root.style.setProperty('color-scheme', theme);

@@ -2,7 +2,7 @@
 import type { Failure } from '../../../config/contracts/failure.ts';
 import { hasMessage, messageFor } from '../../../config/contracts/messages/message-for.ts';
 import type { AppWindow, Dialogs } from '../../runtime/desktop-runtime.ts';
-import { languageOf } from '../dialog-texts.ts';
+import { languageOf, type Speaking } from '../dialog-texts.ts';
 import type { SaveDialogs, SavePurpose, SavingWindow } from './save-handshake-types.ts';
 
 const inEnglish = (reason: Failure | undefined): string =>
@@ -10,7 +10,9 @@ const inEnglish = (reason: Failure | undefined): string =>
 
 type Options = Parameters<Dialogs['message']>[1];
 
-export function createSaveDialogs(dialogs: Pick<Dialogs, 'message'>): SaveDialogs {
+export function createSaveDialogs(dialogs: Pick<Dialogs, 'message'>, reader?: Speaking): SaveDialogs {
+  const textsFor = (window: SavingWindow | undefined): SaveTexts =>
+    languageOf(window ?? reader) === 'en' ? ENGLISH : CHINESE;
   const ask = (window: SavingWindow | undefined, options: Omit<Options, 'defaultId' | 'cancelId'>) =>
     dialogs.message(window && !window.destroyed ? (window as AppWindow) : null, {
       ...options,
@@ -35,9 +37,6 @@ export function createSaveDialogs(dialogs: Pick<Dialogs, 'message'>): SaveDialog
     },
   } satisfies SaveDialogs);
 }
-
-const textsFor = (window: SavingWindow | undefined): SaveTexts =>
-  languageOf(window) === 'en' ? ENGLISH : CHINESE;
 
 function question(texts: SaveTexts, dirty: boolean, needsSave: boolean, purpose?: SavePurpose) {
   const { title, sure, save, unsure, buttons } = texts[purpose ?? 'exit'];
