@@ -13,6 +13,7 @@ import { readAgentBridgeCredential } from '../local-backend/runtime/agent-bridge
 import { buildPage } from '../scripts/build-page.ts';
 import { removeFolder } from './remove-folder.ts';
 import { type EditAnswer, editNewest } from './stored-edit.ts';
+import { showTextChanges } from './text-changes.ts';
 import { until } from './until.ts';
 
 export interface BrowserSetup {
@@ -103,6 +104,7 @@ export async function openBrowserSetup(
     async open({ viewport = { width: 1280, height: 720 }, look, search = '', inPrivate = false } = {}) {
       const page = await (inPrivate ? await browser.createBrowserContext() : browser).newPage();
       await page.setViewport(viewport);
+      await showTextChanges(page);
       if (look) {
         await page.evaluateOnNewDocument(
           (record) => localStorage.setItem('fabrio:appearance:v1', record),

@@ -63,14 +63,14 @@ async function wheel(page: Page, deltaX: number, deltaY: number, key?: 'Control'
 
 test('A new user adds two texts, writes, links and groups them, and steps back', async () => {
   const page = await open('');
-  await page.click('.canvas-empty button');
+  await page.locator('.canvas-empty button').click();
   await page.keyboard.type('雨夜');
   await page.keyboard.press('Backspace');
   await page.keyboard.type('中的车站');
   await page.keyboard.press('Escape');
-  await page.click(action('canvas.add-node-menu'));
+  await page.locator(action('canvas.add-node-menu')).click();
   await page.waitForSelector(action('canvas.add.text'));
-  await page.click(action('canvas.add.text'));
+  await page.locator(action('canvas.add.text')).click();
   await page.keyboard.type('重逢');
   await page.keyboard.press('Escape');
   await page.waitForFunction(() => window.editing.getDocument().nodes.every((node) => node.data.text));
@@ -81,7 +81,7 @@ test('A new user adds two texts, writes, links and groups them, and steps back',
   );
 
   const [first, second] = nodes.map(({ id }) => id) as [string, string];
-  await page.hover(card(first));
+  await page.locator(card(first)).hover();
   const port = await page.$eval(`${card(first)} .native-canvas-port`, (element) => {
     const { left, top, width, height } = element.getBoundingClientRect();
     return { x: left + width / 2, y: top + height / 2 };
@@ -98,7 +98,7 @@ test('A new user adds two texts, writes, links and groups them, and steps back',
   await page.keyboard.up('Control');
   const grouped = await canvas(page);
   assert.equal(grouped.nodes.filter(({ parentId }) => parentId).length, 2);
-  await page.click(action('canvas.undo'));
+  await page.locator(action('canvas.undo')).click();
   await settled(page);
   assert.equal((await canvas(page)).nodes.length, 2);
   await page.close();
@@ -133,7 +133,8 @@ test('The wheel pans, and zooms about the pointer; space and the middle button d
   assert.equal(Math.round(pulled.left - dragged.left), 50);
   assert.equal((await canvas(page)).steps, 0, 'moving the view is no edit');
 
-  await new Promise((resolve) => setTimeout(resolve, 200));
+  // Where a movement has ended is kept.
+  await page.waitForFunction(() => !document.querySelector('.canvas-panning'));
   const view = () => page.$eval('.native-canvas-world', (world) => (world as HTMLElement).style.transform);
   const left = await view();
   await page.reload();
@@ -229,14 +230,14 @@ test('An edge is selected by a click near it, and Delete takes the edge, not the
 
 test('A link dropped on empty ground offers the connected node there', async () => {
   const page = await open('nodes=2');
-  await page.hover(card('node-1'));
+  await page.locator(card('node-1')).hover();
   const port = await page.$eval(`${card('node-1')} .native-canvas-port`, (element) => {
     const { left, top } = element.getBoundingClientRect();
     return { x: left + 11, y: top + 11 };
   });
   await drag(page, port, { x: 800, y: 420 });
   await page.waitForSelector(action('canvas.add.text'));
-  await page.click(action('canvas.add.text'));
+  await page.locator(action('canvas.add.text')).click();
   await settled(page);
   const { nodes, edges } = await canvas(page);
   assert.equal(nodes.length, 3);
@@ -250,7 +251,7 @@ test('Nodes join the group they are dropped on; its collapse hides them', async 
   await drag(page, await grip(page, 'node-1'), { x: 180, y: 215 });
   const joined = await canvas(page);
   assert.equal(joined.nodes.find(({ id }) => id === 'node-1')?.parentId, 'group-0');
-  await page.click(`${card('group-0')} .group-node-toggle`);
+  await page.locator(`${card('group-0')} .group-node-toggle`).click();
   await page.waitForFunction((selector) => !document.querySelector(selector), {}, card('node-1'));
   await page.close();
 });
@@ -274,7 +275,7 @@ test('A locked canvas refuses edits and still pans, zooms and selects', async ()
 
 test('A text saved three times and restored to its first version has four', async () => {
   const page = await open('');
-  await page.click('.canvas-empty button');
+  await page.locator('.canvas-empty button').click();
   for (const text of ['一', '二', '三']) {
     await page.keyboard.type(text);
     await page.keyboard.press('Escape');
@@ -283,11 +284,11 @@ test('A text saved three times and restored to its first version has four', asyn
       {},
       text,
     );
-    if (text !== '三') await page.click(action('canvas.text-node.tool-edit'));
+    if (text !== '三') await page.locator(action('canvas.text-node.tool-edit')).click();
   }
-  await page.click(action('canvas.text-node.tool-versions'));
+  await page.locator(action('canvas.text-node.tool-versions')).click();
   await page.waitForSelector('.text-version:nth-child(3)');
-  await page.click('.text-version:nth-child(3) .text-version-restore');
+  await page.locator('.text-version:nth-child(3) .text-version-restore').click();
   await page.waitForSelector('.text-version:nth-child(4)');
   assert.equal((await canvas(page)).nodes[0]!.data.text, '一');
   await page.close();
@@ -295,7 +296,7 @@ test('A text saved three times and restored to its first version has four', asyn
 
 test('With the store out of reach the draft stays, and the card says why', async () => {
   const page = await open('offline');
-  await page.click('.canvas-empty button');
+  await page.locator('.canvas-empty button').click();
   await page.keyboard.type('不会丢');
   await page.keyboard.press('Escape');
   const message = await page.waitForSelector('.text-card-message');

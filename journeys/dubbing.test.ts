@@ -17,6 +17,7 @@ import {
 import { installCosyVoice } from '../stand-ins/voice-runtimes/voice-runtimes.ts';
 import { speakingAdapter } from '../stand-ins/workers/worker-resources.ts';
 import { type BrowserSetup, openBrowserSetup } from './browser-setup.ts';
+import { isDraftKept } from './kept-draft.ts';
 import { until } from './until.ts';
 
 const TIMEOUT = { timeout: 300_000 };
@@ -270,9 +271,10 @@ test('three speakers are spoken once, overlap, and become a group that opens aga
   await reopened.reload();
   await openTool(reopened, 'canvas.group-node.dialogue');
   await isWritten(reopened, ' Now');
+  // However slow the machine is, this doesn't reach the store.
+  await reopened.setOfflineMode(true);
   await write(reopened, ' or never');
-  // As often as the page keeps it.
-  await sleep(1000);
+  await isDraftKept(reopened, ' or never');
   await reopened.close();
   assert.doesNotMatch((await scriptOf('talk'))!.lines[0]!.text, /never/);
   const last = await openWorkspace('canvas.group-node.dialogue');
@@ -315,7 +317,7 @@ test('a part of a line is spoken anew, and nothing around it changes', TIMEOUT, 
     key.startsWith('asset:dialogue-line_'),
   )!;
   const starts = await clipStarts(page);
-  await page.click('.dialogue-line-take [aria-haspopup="menu"]');
+  await page.locator('.dialogue-line-take [aria-haspopup="menu"]').click();
   await (await page.waitForSelector('[role="menuitem"] ::-p-text(Speak a part anew)'))!.click();
   await page.waitForSelector(`${action('dialogue.repair')} .audio-trim-edge`);
   // Half a second, after the first one.

@@ -5,13 +5,14 @@ import { mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
-import { setTimeout as sleep } from 'node:timers/promises';
 import puppeteer, { type Browser, type Page } from 'puppeteer-core';
 import type { CanvasDocument } from '../config/contracts/canvas-document.ts';
 import type { ProjectSnapshot } from '../config/contracts/project-answers.ts';
 import { installedBrowser } from '../desktop/runtime/installed-browser.mjs';
 import { type BrowserSetup, openBrowserSetup } from './browser-setup.ts';
+import { isDraftKept } from './kept-draft.ts';
 import { removeFolder } from './remove-folder.ts';
+import { showTextChanges } from './text-changes.ts';
 import { until } from './until.ts';
 
 const userDataDir = mkdtempSync(join(tmpdir(), 'fabrio-drafts-'));
@@ -37,6 +38,7 @@ async function openPage(): Promise<Page> {
     userDataDir,
   });
   const page = await browser.newPage();
+  await showTextChanges(page);
   await page.goto(setup.sessionAddress().replace('/#', '/?project=film#'));
   await page.waitForSelector('[data-storage="ready"]');
   return page;
@@ -52,8 +54,7 @@ async function type(page: Page, text: string): Promise<void> {
   await page.waitForSelector('textarea.text-card-text');
   await page.keyboard.type(text);
   await page.waitForSelector('[data-storage="draft"]');
-  // At most half a second is lost.
-  await sleep(800);
+  await isDraftKept(page, text);
 }
 const stored = async () => (await setup.request('/api/projects/film')) as ProjectSnapshot;
 const storedText = async () => (await stored()).document.nodes[0]!.data.text;

@@ -79,7 +79,10 @@ test('a recorded sentence becomes the voice of a text', TIMEOUT, async () => {
   await click(page, 'canvas.composer.model');
   await click(page, 'canvas.audio-node.clone-recording');
   await click(page, 'canvas.audio-node.start-recording');
-  await page.waitForSelector('::-p-text(1.5 s / 10 s)');
+  // Too short to be a voice. The clock may leave out a tenth of a second.
+  await page.waitForFunction(
+    () => Number.parseFloat(document.querySelector('.voice-recording-now output')!.textContent) >= 1,
+  );
   await click(page, 'canvas.audio-node.stop-recording');
   await click(page, 'canvas.audio-node.use-recording');
   await page.waitForSelector('::-p-text(A recorded voice is 3 to 10 seconds long.)');
@@ -131,7 +134,7 @@ test('what a model does not support is named, and put right by one press', TIMEO
 
 test('rain and a door are made without a model, and each cut of them gets a node', TIMEOUT, async () => {
   const page = await showNode('evening');
-  await page.click(`${card('evening')} ${action('canvas.audio-node.create-effect')}`);
+  await page.locator(`${card('evening')} ${action('canvas.audio-node.create-effect')}`).click();
   await (await page.waitForSelector(action('canvas.audio-node.sound-description')))!.type(
     '雨声，然后关门三下',
   );
@@ -181,7 +184,7 @@ test('who speaks in a sound can be kept as a voice', TIMEOUT, async () => {
   const page = await showNode('hurried');
   const [chooser] = await Promise.all([
     page.waitForFileChooser(),
-    page.click(`${card('hurried')} ${action('canvas.placeholder-upload')}`),
+    page.locator(`${card('hurried')} ${action('canvas.placeholder-upload')}`).click(),
   ]);
   await chooser.accept([join(ears.root, 'microphone.wav')]);
   await page.waitForSelector(`${card('hurried')} audio`);

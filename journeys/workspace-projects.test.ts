@@ -170,6 +170,15 @@ test('the page catches up with a server that went away, without being loaded aga
   await page.close();
 });
 
+/** Once the page has followed its window. The canvas itself goes on beyond its edges. */
+async function isFaultless(page: Page, canvas: RegExp, look: string): Promise<void> {
+  const faults = async () => [
+    ...(await page.evaluate(clippedElements)).filter((fault) => !canvas.test(fault)),
+    ...(await page.evaluate(lowContrastTexts)),
+  ];
+  await until(async () => (await faults()).length === 0, `a page without faults: ${look}`, faults);
+}
+
 test('everything can be read and nothing is cut off, in any theme, language and size', async () => {
   const projects = (await setup.request('/api/projects')) as ProjectSummary[];
   assert.ok(projects.length > 3);
@@ -188,15 +197,7 @@ test('everything can be read and nothing is cut off, in any theme, language and 
     ] as const) {
       await page.setViewport({ width, height });
       await page.waitForFunction((wanted) => innerWidth === wanted, {}, width);
-      // The canvas follows the window one frame later.
-      await page.evaluate(
-        () => new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn))),
-      );
-      const clipped = await page.evaluate(clippedElements);
-      // The canvas itself goes on beyond its edges.
-      const faults = clipped.filter((fault) => !fault.includes('native-canvas'));
-      faults.push(...(await page.evaluate(lowContrastTexts)));
-      assert.deepEqual(faults, [], `${look.theme} ${width}`);
+      await isFaultless(page, /native-canvas/, `${look.theme} ${width}`);
     }
     await page.close();
   }
@@ -216,17 +217,11 @@ test('each page of the settings can be read, in any theme, language and size', a
       all.map((section) => section.getAttribute('data-action-ui-id')!),
     );
     for (const section of sections) {
-      await page.click(action(section));
+      await page.locator(action(section)).click();
       for (const width of [1280, 600]) {
         await page.setViewport({ width, height: 640 });
         await page.waitForFunction((wanted) => innerWidth === wanted, {}, width);
-        const faults = [
-          ...(await page.evaluate(clippedElements)).filter(
-            (fault) => !/native-canvas|canvas-view/.test(fault),
-          ),
-          ...(await page.evaluate(lowContrastTexts)),
-        ];
-        assert.deepEqual(faults, [], `${section} ${look.theme} ${width}`);
+        await isFaultless(page, /native-canvas|canvas-view/, `${section} ${look.theme} ${width}`);
       }
     }
     if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/narrow-${look.theme}.png` });
