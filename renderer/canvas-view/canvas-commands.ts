@@ -30,7 +30,8 @@ import { newNodeGeometry } from '../canvas-engine/edits/node-factory.ts';
 import { wholeNodeLink } from '../canvas-engine/gestures/connect-nodes.ts';
 import { findNodeAtPoint } from '../canvas-engine/gestures/point-queries.ts';
 import type { CanvasEditing } from '../model/canvas-editing.ts';
-import { filesAt } from '../model/importing/imported-files.ts';
+import { filesAt, isOneRow } from '../model/importing/imported-files.ts';
+import { mediaSizes } from '../model/importing/media-sizes.ts';
 import { BLANK_VIEWPORT } from '../model/viewport/canvas-camera.ts';
 import { clientToCanvasPoint } from '../model/viewport/viewport-math.ts';
 import { showAlert } from '../ui/notices/alerts.ts';
@@ -209,7 +210,7 @@ export function createCanvasCommands(host: CanvasCommandHost): CanvasCommands {
       const { importFiles } = editing;
       if (isLocked() || files.length === 0 || !importFiles) return;
       const at = client ? toCanvas(client) : commands.freePlace(IMPORTED_SIZE);
-      const imported = filesAt(files, at);
+      const imported = filesAt(files, at, Date.now(), isOneRow(files) ? [] : await mediaSizes(files));
       const placements = await tellImport(files.length, () => importFiles(imported));
       const ids = placements.map(({ nodeId }) => nodeId);
       if (ids.length === 0) return;

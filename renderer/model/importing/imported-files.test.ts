@@ -21,6 +21,14 @@ test('files of any name get ids that the store takes, and a place each', () => {
   assert.equal(new Set(files.map(({ position }) => position.x)).size, 3);
 });
 
+test('a tall picture reaches into no row below', () => {
+  const files = Array.from({ length: 11 }, (_, index) => new File(['x'], `${index}.png`));
+  const tall = { width: 350, height: 622 };
+  const media = files.map((_, index) => (index === 2 ? tall : { width: 350, height: 200 }));
+  const rows = new Set(filesAt(files, { x: 0, y: 0 }, 1, media).map(({ position }) => position.y));
+  assert.deepEqual([...rows], [0, 662, 902]);
+});
+
 test('what has no path is sent as bytes', async () => {
   const sent: string[] = [];
   const backend = {

@@ -67,26 +67,44 @@ export function kindOfFile({ name }: Pick<File, 'name'>): ImportKind {
   return kinds.find((kind) => EXTENSIONS[kind].includes(extension)) ?? 'file';
 }
 
-/** Side by side from one place on, a row after the other. */
-export function filesAt(files: readonly File[], { x, y }: Point, time = Date.now()): ImportedFile[] {
-  const sizes = files.map(sizeOfCard);
-  const step = (side: keyof Size) =>
-    Math.max(STEP[side], ...sizes.map((size) => (size ? size[side] + GAP : 0)));
-  const [across, down] = [step('width'), step('height')];
-  const columns = Math.max(LEAST_COLUMNS, Math.ceil(Math.sqrt(files.length * ROOM_RATIO)));
+/** Side by side from one place on, a row after the other; no row reaches into the next as far as sizes are known. */
+export function filesAt(
+  files: readonly File[],
+  { x, y }: Point,
+  time = Date.now(),
+  media: readonly (Size | undefined)[] = [],
+): ImportedFile[] {
+  const cards = files.map(sizeOfCard);
+  const steps = cards.map((card, index) => {
+    const size = card ?? media[index];
+    return size ? { width: size.width + GAP, height: size.height + GAP } : STEP;
+  });
+  const across = Math.max(STEP.width, ...steps.map(({ width }) => width));
+  const columns = columnsOf(files.length);
+  let top = y;
   return files.map((file, index) => {
+    const column = index % columns;
+    if (index > 0 && column === 0) {
+      top += Math.max(...steps.slice(index - columns, index).map(({ height }) => height));
+    }
     const stem = `${stemOf(file.name)}_${time}_${index}`;
     return {
       file,
       kind: kindOfFile(file),
       assetId: `asset:${stem}`,
       nodeId: `import_${stem}`,
-      position: { x: x + (index % columns) * across, y: y + Math.floor(index / columns) * down },
+      position: { x: x + column * across, y: top },
       // A node may be called anything; what its file is, the name of the file tells.
-      ...(sizes[index] && { size: sizes[index], metadata: { name: file.name } }),
+      ...(cards[index] && { size: cards[index], metadata: { name: file.name } }),
     };
   });
 }
+
+const columnsOf = (count: number): number =>
+  Math.max(LEAST_COLUMNS, Math.ceil(Math.sqrt(count * ROOM_RATIO)));
+
+/** Whether one row holds them all. */
+export const isOneRow = (files: readonly File[]): boolean => files.length <= columnsOf(files.length);
 
 /** Media say themselves how large they are. */
 const sizeOfCard = (file: File): Size | undefined =>

@@ -1,0 +1,39 @@
+// How large pictures and films will stand on the canvas, read from the first bytes of their files.
+import { computeNodeSize } from '../../../config/canvas-model/geometry/node-sizing.ts';
+import type { Size } from '../../../config/contracts/canvas-document.ts';
+import { kindOfFile } from './imported-files.ts';
+
+/** A picture tells its size long before its end. */
+const HEAD_BYTES = 256 * 1024;
+const AT_ONCE = 8;
+const LIMIT_MS = 1000;
+
+/** Nothing for what has no size, or doesn't tell it in time. */
+export async function mediaSizes(files: readonly File[]): Promise<(Size | undefined)[]> {
+  const sizes: (Size | undefined)[] = [];
+  for (let at = 0; at < files.length; at += AT_ONCE) {
+    sizes.push(...(await Promise.all(files.slice(at, at + AT_ONCE).map(sizeOf))));
+  }
+  return sizes;
+}
+
+async function sizeOf(file: File): Promise<Size | undefined> {
+  const kind = kindOfFile(file);
+  if (kind !== 'image' && kind !== 'video') return undefined;
+  const url = URL.createObjectURL(kind === 'image' ? file.slice(0, HEAD_BYTES, file.type) : file);
+  const element = kind === 'image' ? new Image() : document.createElement('video');
+  const known = new Promise((resolve) => {
+    element.onerror = resolve;
+    element.addEventListener(kind === 'image' ? 'load' : 'loadedmetadata', resolve);
+    setTimeout(resolve, LIMIT_MS);
+  });
+  element.src = url;
+  await known;
+  const size =
+    element instanceof HTMLVideoElement
+      ? computeNodeSize(element.videoWidth, element.videoHeight)
+      : computeNodeSize(element.naturalWidth, element.naturalHeight);
+  element.removeAttribute('src');
+  URL.revokeObjectURL(url);
+  return size;
+}
