@@ -33,3 +33,42 @@ test('what is written faster than it is stored goes out in turn, and of what wai
   await file.settle();
   assert.deepEqual(written, ['a', 'c', 'd']);
 });
+
+test('a file that is read again while it is being written shows what was written', async () => {
+  let stored = 'old';
+  const file = createTextFile({
+    read: async () => ({ content: stored, sha256: stored }),
+    async write(content) {
+      await new Promise((resolve) => setImmediate(resolve));
+      stored = content;
+    },
+    isReadOnly: () => false,
+    failureText: failureOf,
+  });
+  await file.open();
+  file.write('mine');
+  void file.save();
+  await file.open(() => assert.fail('nothing is to be put aside'));
+  assert.deepEqual([file.state.getState().draft, file.isUnsettled()], ['mine', false]);
+});
+
+test('what is typed while the file is looked at again stays', async () => {
+  let stored = 'old';
+  const read = () => new Promise<string>((resolve) => setImmediate(() => resolve(stored)));
+  const file = createTextFile({
+    read: async () => {
+      const content = await read();
+      return { content, sha256: content };
+    },
+    write: async () => {},
+    isReadOnly: () => false,
+    failureText: failureOf,
+  });
+  await file.open();
+  stored = 'theirs';
+  const followed = file.follow();
+  await read();
+  file.write('typed');
+  await followed;
+  assert.equal(file.state.getState().draft, 'typed');
+});

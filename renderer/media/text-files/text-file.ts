@@ -36,13 +36,19 @@ export function createTextFile({ read, write, isReadOnly, failureText }: TextFil
   let pending = 0;
   let queue: Promise<unknown> = Promise.resolve();
 
+  function take({ content, sha256 }: Pick<FileContent, 'content' | 'sha256'>): void {
+    known = { content, sha256 };
+    state.setState({ isRead: true, draft: content, savedText: content, isDirty: false, message: null });
+  }
+
   /** Whatever was typed gives way: `before` is the last moment to put it aside. */
   async function open(before?: () => void): Promise<void> {
+    // What is still being written would else be read as it was before.
+    await queue;
     try {
-      const { content, sha256 } = await read();
+      const found = await read();
       if (state.getState().isDirty) before?.();
-      known = { content, sha256 };
-      state.setState({ isRead: true, draft: content, savedText: content, isDirty: false, message: null });
+      take(found);
     } catch (error) {
       state.setState({ message: failureText(error) });
     }
@@ -107,7 +113,7 @@ export function createTextFile({ read, write, isReadOnly, failureText }: TextFil
       const isFree = () => pending === 0 && !state.getState().isDirty;
       if (!isFree()) return;
       const now = await read().catch(() => null);
-      if (now && now.sha256 !== known.sha256 && isFree()) await open();
+      if (now && now.sha256 !== known.sha256 && isFree()) take(now);
     },
   });
 }

@@ -46,8 +46,9 @@ export function WebPageCanvasNode(props: NodeCardProps) {
   }, [session, isWanted]);
   // Taking back a step, or somebody else, can change the page as well.
   const { contentVersion } = node.data;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each version is looked at
   useEffect(() => {
-    if (contentVersion !== undefined) void session.file.follow();
+    if (session.file.state.getState().isRead) void session.file.follow();
   }, [session, contentVersion]);
 
   const reload = () => void session.open(keeper.putAside);
