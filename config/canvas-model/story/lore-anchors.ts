@@ -10,7 +10,7 @@ import {
   type JsonObject,
   objectOf,
 } from '../../contracts/json-values.ts';
-import type { ProjectAsset } from '../../contracts/project-asset.ts';
+import { isPresentAsset, type ProjectAsset } from '../../contracts/project-asset.ts';
 
 export interface LoreReferenceView {
   view: LoreView;
@@ -115,9 +115,7 @@ export function materializeLoreAnchor(
   const issues: LoreDriftIssue[] = [];
   const assetViews = canonical.assetViews.map((view): BoundLoreView => {
     const asset = assetsById.get(view.assetId);
-    if (!asset || asset.tombstoned || asset.available === false) {
-      throw new Error('lore_anchor_asset_unavailable');
-    }
+    if (!isPresentAsset(asset)) throw new Error('lore_anchor_asset_unavailable');
     const { sha256 } = asset;
     const contentVersion = asset.contentVersion ?? 1;
     const stale =

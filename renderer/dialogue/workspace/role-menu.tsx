@@ -6,6 +6,7 @@ import {
   type AudioDialogueRole,
   DIALOGUE_AVATAR_ID,
 } from '../../../config/contracts/media/dialogue-draft.ts';
+import { isPresentAsset } from '../../../config/contracts/project-asset.ts';
 import { AssetRowThumbnail } from '../../canvas-view/assets/asset-row-thumbnail.tsx';
 import { useProjectAssetCatalog } from '../../canvas-view/assets/use-project-read-models.ts';
 import { useTranslate } from '../../i18n/language.tsx';
@@ -279,8 +280,7 @@ function AvatarAssets(props: RoleMenuProps & { role: AudioDialogueRole }) {
   const t = useTranslate();
   const { entries } = useProjectAssetCatalog(projectId);
   const pictures = entries.filter(
-    ({ kind, available, tombstoned, assetId }) =>
-      kind === 'image' && available !== false && !tombstoned && DIALOGUE_AVATAR_ID.test(assetId),
+    (asset) => asset.kind === 'image' && isPresentAsset(asset) && DIALOGUE_AVATAR_ID.test(asset.assetId),
   );
   return (
     <section>

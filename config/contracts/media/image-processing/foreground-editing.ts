@@ -4,6 +4,7 @@
  * picture, and comes back only there.
  */
 import type { JsonObject } from '../../json-values.ts';
+import { isPresentAsset } from '../../project-asset.ts';
 import type { ExactAsset } from './checks.ts';
 import type { ForegroundMaskBinding, ForegroundSelection } from './foreground.ts';
 import type { MaskStroke } from './strokes.ts';
@@ -106,8 +107,8 @@ export function certifiedSelection(
   if (!selection) return false;
   const { state } = selection;
   if (!state) return true;
-  if (isGone(source)) return false;
-  if (stateAsset && (isGone(stateAsset) || stateAsset.sha256 !== state.sha256)) return false;
+  if (!isPresentAsset(source)) return false;
+  if (stateAsset && (!isPresentAsset(stateAsset) || stateAsset.sha256 !== state.sha256)) return false;
   const certificate = source.provenance?.foregroundContinuation as JsonObject | undefined;
   const isVouchedFor =
     certificate?.version === 1 &&
@@ -169,7 +170,7 @@ function selecting(
   stateAsset?: ForegroundAsset,
 ): ForegroundEditorSettings {
   const next = { ...withAnyBackend(settings), foregroundRefine: true };
-  if (!isExact(source) || isGone(source)) return unselected(next);
+  if (!isExact(source) || !isPresentAsset(source)) return unselected(next);
   const { foregroundEditingDraft: draft, foregroundCorrections: binding } = settings;
   const own = draft && isSame(ownerOf(draft), source) ? draft : undefined;
   const state = own?.selection?.state;
@@ -289,9 +290,6 @@ const imageOf = (binding: ForegroundMaskBinding): ExactAsset => ({
 const exactly = ({ assetId = '', sha256 = '' }: ForegroundAsset): ExactAsset => ({ assetId, sha256 });
 
 const isExact = ({ assetId, sha256 }: ForegroundAsset): boolean => Boolean(assetId && sha256);
-
-const isGone = ({ available, tombstoned }: ForegroundAsset): boolean =>
-  available === false || tombstoned === true;
 
 const isSame = (one: ForegroundAsset | undefined, other: ForegroundAsset): boolean =>
   one !== undefined && one.assetId === other.assetId && one.sha256 === other.sha256;

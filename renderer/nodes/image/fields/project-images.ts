@@ -1,5 +1,5 @@
 import { useMemo } from 'react';
-import type { ProjectAsset } from '../../../../config/contracts/project-asset.ts';
+import { isPresentAsset, type ProjectAsset } from '../../../../config/contracts/project-asset.ts';
 import { useProjectAssetCatalog } from '../../../canvas-view/assets/use-project-read-models.ts';
 
 /** The pictures of a project that a tool may take. */
@@ -9,8 +9,8 @@ export function useProjectImages(projectId: string) {
   return { images, error };
 }
 
-const isUsableImage = ({ kind, tombstoned, hidden, available }: ProjectAsset): boolean =>
-  kind === 'image' && !tombstoned && !hidden && available !== false;
+const isUsableImage = (asset: ProjectAsset): boolean =>
+  asset.kind === 'image' && !asset.hidden && isPresentAsset(asset);
 
 export const imageOptions = (images: readonly ProjectAsset[]) =>
   images.map(({ assetId, label }) => ({ value: assetId, label: label || assetId }));

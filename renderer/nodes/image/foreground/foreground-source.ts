@@ -7,7 +7,7 @@ import {
   type ForegroundEditorSettings,
   transitionImageForegroundEditing,
 } from '../../../../config/contracts/media/image-processing/foreground-editing.ts';
-import type { ProjectAsset } from '../../../../config/contracts/project-asset.ts';
+import { isPresentAsset, type ProjectAsset } from '../../../../config/contracts/project-asset.ts';
 
 export interface ForegroundSource {
   /** The picture that is shown. */
@@ -18,8 +18,7 @@ export interface ForegroundSource {
 
 export const provenanceOf = (asset: ProjectAsset | undefined): JsonObject => objectOf(asset?.provenance);
 
-const isLive = ({ available, tombstoned, sha256 }: ProjectAsset): boolean =>
-  available !== false && !tombstoned && Boolean(sha256);
+const isLive = (asset: ProjectAsset): boolean => isPresentAsset(asset) && Boolean(asset.sha256);
 
 /** The masks that belong to exactly this picture, the newest first. */
 export function foregroundMasks({ picture, assets }: ForegroundSource): ProjectAsset[] {

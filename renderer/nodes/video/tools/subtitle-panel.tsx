@@ -1,6 +1,6 @@
 import { useMemo } from 'react';
 import { textOf } from '../../../../config/contracts/json-values.ts';
-import type { ProjectAsset } from '../../../../config/contracts/project-asset.ts';
+import { isPresentAsset, type ProjectAsset } from '../../../../config/contracts/project-asset.ts';
 import { useProjectAssetCatalog } from '../../../canvas-view/assets/use-project-read-models.ts';
 import { useCanvasCards } from '../../../canvas-view/cards/canvas-cards.ts';
 import { useTranslate } from '../../../i18n/language.tsx';
@@ -100,15 +100,8 @@ function useSubtitleFiles() {
   );
 }
 
-function isSubtitleFile({
-  kind,
-  artifactPath,
-  mimeType,
-  tombstoned,
-  hidden,
-  available,
-}: ProjectAsset): boolean {
-  const isReadable = !tombstoned && !hidden && available !== false;
+function isSubtitleFile(asset: ProjectAsset): boolean {
+  const { kind, artifactPath, mimeType, hidden } = asset;
   const isSubtitle = /\.(srt|vtt)$/i.test(artifactPath ?? '') || /subrip|vtt/.test(mimeType ?? '');
-  return kind === 'file' && isReadable && isSubtitle;
+  return kind === 'file' && !hidden && isPresentAsset(asset) && isSubtitle;
 }
