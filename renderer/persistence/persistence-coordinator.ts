@@ -193,9 +193,9 @@ function createSteps(host: WorkspacePersistenceHost, token: string) {
       await participant.prepare();
       check();
     }
-    const deadline = Date.now() + SETTLE_LIMIT;
+    const deadline = performance.now() + SETTLE_LIMIT;
     while (await savePass()) {
-      const left = deadline - Date.now();
+      const left = deadline - performance.now();
       if (left <= 0) throw new Error('window_save_unsettled');
       await new Promise((resolve) => setTimeout(resolve, Math.min(80, left)));
       check();

@@ -7,7 +7,7 @@ test('which writes are sent, and when', async (context) => {
   context.mock.timers.enable({ apis: ['setTimeout', 'Date'] });
   const queueAll = (tasks: Record<string, Omit<CanvasSyncTask, 'run'>>) => {
     const sent: string[] = [];
-    const queue = createCanvasSyncQueue();
+    const queue = createCanvasSyncQueue(undefined, () => Date.now());
     for (const [name, task] of Object.entries(tasks)) {
       void queue.enqueue({ run: async () => sent.push(name), discard: () => sent.push(`-${name}`), ...task });
     }
@@ -42,6 +42,18 @@ test('which writes are sent, and when', async (context) => {
   void flushed.queue.enqueue({ run: async () => flushed.sent.push('b'), delayGroup: 'h', delayMs: 500 });
   await done;
   assert.deepEqual(flushed.sent, ['a', 'b']);
+});
+
+test('a clock that is set back holds up no write', async (context) => {
+  const queue = createCanvasSyncQueue();
+  const sent: string[] = [];
+  void queue.enqueue({ run: async () => sent.push('typed'), delayGroup: 'typing', delayMs: 5 });
+  const { now } = Date;
+  context.mock.method(Date, 'now', () => now() - 3_600_000);
+  await new Promise((resolve) => setTimeout(resolve, 100));
+  const inTime = [...sent];
+  await queue.flush();
+  assert.deepEqual(inTime, ['typed']);
 });
 
 test('a failed write holds up no other, and is told in the end', async () => {

@@ -25,7 +25,11 @@ interface Waiting extends CanvasSyncTask {
   dueAt: number;
 }
 
-export function createCanvasSyncQueue(onIdle: () => void = () => {}): CanvasSyncQueue {
+/** Not by the time of day: a clock that is set back would hold up every edit until it has caught up. */
+export function createCanvasSyncQueue(
+  onIdle: () => void = () => {},
+  now = () => performance.now(),
+): CanvasSyncQueue {
   const tasks: Waiting[] = [];
   let drain: Promise<void> | null = null;
   let wake: (() => void) | null = null;
@@ -39,7 +43,7 @@ export function createCanvasSyncQueue(onIdle: () => void = () => {}): CanvasSync
   async function run(): Promise<void> {
     const errors: unknown[] = [];
     for (let next = tasks[0]; next; next = tasks[0]) {
-      const wait = next.dueAt - Date.now();
+      const wait = next.dueAt - now();
       if (wait > 0) {
         await sleep(wait);
         continue;
@@ -75,7 +79,7 @@ export function createCanvasSyncQueue(onIdle: () => void = () => {}): CanvasSync
       const joined = task.joinDelayGroup === last?.delayGroup ? last?.delayGroup : undefined;
       const delayGroup = task.delayGroup ?? joined;
       const joins = last !== undefined && delayGroup !== undefined && delayGroup === last.delayGroup;
-      const dueAt = flushing ? 0 : joins ? last.dueAt : task.delayMs ? Date.now() + task.delayMs : 0;
+      const dueAt = flushing ? 0 : joins ? last.dueAt : task.delayMs ? now() + task.delayMs : 0;
       if (joins || (last && task.key !== undefined && task.key === last.key)) {
         tasks.pop();
         last.discard?.();
