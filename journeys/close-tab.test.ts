@@ -20,4 +20,17 @@ test('a canvas that was changed a moment ago is stored when its tab is closed', 
     else await page.reload();
     await until(async () => (await nodes()) === before + 1, `the node after ${leave}`);
   }
+
+  const page = await setup.open();
+  page.on('dialog', (dialog) => void dialog.accept());
+  const title = await page.waitForSelector('.native-canvas-active .ui-title');
+  await title!.click({ count: 2 });
+  await page.waitForSelector('.ui-title-input:focus');
+  await page.keyboard.type('片头');
+  await page.reload();
+  const titles = async () =>
+    ((await setup.request('/api/projects/default')) as ProjectSnapshot).document.nodes.map(
+      ({ data }) => data.title,
+    );
+  await until(async () => (await titles()).includes('片头'), 'the name that was still being written');
 });

@@ -7,6 +7,7 @@ import type {
 import { type LoadConversations, withoutConversations } from './conversation-port.ts';
 import { installPersistenceInputBlock } from './input-block.ts';
 import { createWorkspacePersistenceCoordinator } from './persistence-coordinator.ts';
+import { takeInWrittenField } from './written-field.ts';
 
 export interface PersistenceHandshakeOptions {
   loadConversations?: LoadConversations;
@@ -47,6 +48,7 @@ export function connectPersistenceHandshake(
   const removeInputBlock = installPersistenceInputBlock(page);
   const unsubscribe = [
     onPrepare((message: WorkspacePersistencePrepare) => {
+      takeInWrittenField(page.document);
       coordinator
         .prepare(message)
         .catch((error) => console.error('[workspace-persistence] reply failed', error));

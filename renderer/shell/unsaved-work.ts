@@ -1,4 +1,5 @@
 import { persistenceParticipants } from '../persistence/persistence-registry.ts';
+import { takeInWrittenField } from '../persistence/written-field.ts';
 
 /**
  * A browser closes and reloads its tabs without letting them save first, so it asks the user while something is not
@@ -6,6 +7,7 @@ import { persistenceParticipants } from '../persistence/persistence-registry.ts'
  */
 export function guardUnsavedWork(page: Window): () => void {
   const onLeave = (event: BeforeUnloadEvent) => {
+    takeInWrittenField(page.document);
     const unsaved = persistenceParticipants().filter((participant) => participant.dirty?.());
     if (unsaved.length === 0) return;
     event.preventDefault();
