@@ -83,7 +83,7 @@ export interface CanvasCommands {
   /** Gives an asset of the project a node. */
   placeAsset(assetId: string): void;
   placeAssetOfNode(nodeId: string): Promise<void>;
-  offerConnectedNode(sourceId: string, client: Point, how: 'drop' | 'click'): void;
+  offerConnectedNode(sourceId: string, client: Point, how?: 'drop' | 'click'): void;
   openContextMenu(client: Point, nodeId: string | undefined): void;
 }
 
@@ -236,7 +236,7 @@ export function createCanvasCommands(host: CanvasCommandHost): CanvasCommands {
     async placeAssetOfNode(nodeId) {
       if (!isLocked()) await placeAssetOfNode(commands, editing, nodeId);
     },
-    offerConnectedNode(sourceId, client, how) {
+    offerConnectedNode(sourceId, client, how = 'click') {
       const source = nodesById(editing.getDocument()).get(sourceId);
       if (!source || isLocked()) return;
       const droppedAt = how === 'drop' ? toCanvas(client) : undefined;

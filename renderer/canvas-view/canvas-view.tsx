@@ -1,7 +1,6 @@
-import { FolderOpen, Globe, Type, Upload } from 'lucide-react';
-import { useEffect, useMemo, useRef, useState } from 'react';
+import { Type } from 'lucide-react';
+import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { canvasModeOf } from '../../config/canvas-model/geometry/node-geometry.ts';
-import { WEB_PAGE_NODE_INFO } from '../../config/canvas-model/kinds/node-catalog.ts';
 import type { CanvasDocument, CanvasNode } from '../../config/contracts/canvas-document.ts';
 import type { CanvasEngine } from '../canvas-engine/canvas-engine.ts';
 import type { KeptClipboard } from '../canvas-engine/edits/canvas-clipboard.ts';
@@ -15,7 +14,6 @@ import type { CanvasEditing, CanvasNavigation } from '../model/canvas-editing.ts
 import { BLANK_VIEWPORT } from '../model/viewport/canvas-camera.ts';
 import { Button } from '../ui/controls/button.tsx';
 import { EmptyState } from '../ui/controls/empty-state.tsx';
-import { IconButton } from '../ui/controls/icon-button.tsx';
 import type { MenuEntry } from '../ui/surfaces/menu.tsx';
 import { CanvasAssetsPanel } from './assets/canvas-assets-panel.tsx';
 import { useFileDrop } from './assets/use-file-drop.ts';
@@ -30,15 +28,12 @@ import { CanvasStickers } from './surface/canvas-stickers.tsx';
 import { CanvasSurface } from './surface/canvas-surface.tsx';
 import { DirectSurface } from './surface/direct-surface.tsx';
 import { useSurfaceState } from './surface/surface-context.ts';
-import { addMenuEntries } from './tools/add-menu.ts';
 import { CanvasHelpDialog } from './tools/canvas-help.tsx';
 import { CanvasMenu, type OpenCanvasMenu } from './tools/canvas-menu.tsx';
 import { CanvasMinimap } from './tools/canvas-minimap.tsx';
 import { type CanvasTool, CanvasToolbar } from './tools/canvas-toolbar.tsx';
 import { LoreAnchorForm, type LoreAnchorRequest } from './tools/lore-anchor-form.tsx';
 import { SelectionToolbar } from './tools/selection-toolbar.tsx';
-import { StickerControl } from './tools/sticker-panel.tsx';
-import { TagControl } from './tools/tag-manager.tsx';
 import { ViewportControls } from './tools/viewport-controls.tsx';
 import { WebPageCreateDialog } from './tools/web-page-create-dialog.tsx';
 import { useCanvasKeys } from './use-canvas-keys.ts';
@@ -86,6 +81,8 @@ export function CanvasView(props: CanvasViewProps) {
   const [isHelpOpen, setHelpOpen] = useState(false);
   const [isAddingPage, setAddingPage] = useState(false);
   const [menu, setMenu] = useState<OpenCanvasMenu | null>(null);
+  const addPage = useCallback(() => setAddingPage(true), []);
+  const showHelp = useCallback(() => setHelpOpen(true), []);
   useEffect(() => keepPageZoom(container.current!), []);
   const newest = useRef({ locked, engine, navigation });
   newest.current = { locked, engine, navigation };
@@ -135,7 +132,7 @@ export function CanvasView(props: CanvasViewProps) {
     nodes: document.nodes,
     selectedNodeIds: editing.getSelection(),
     locked,
-    onOpenCanvasHelp: () => setHelpOpen(true),
+    onOpenCanvasHelp: showHelp,
     onToggleCanvasMode: edits.toggleMode,
     cancelTransientUi() {
       closeMenu();
@@ -204,7 +201,7 @@ export function CanvasView(props: CanvasViewProps) {
             onConnectToEmpty={(source, _port, x, y, how) =>
               commands.offerConnectedNode(source, { x, y }, how)
             }
-            onKeyboardLink={(source, point) => commands.offerConnectedNode(source, point, 'click')}
+            onKeyboardLink={commands.offerConnectedNode}
             onContextMenu={commands.openContextMenu}
             marks={
               engine &&
@@ -251,49 +248,20 @@ export function CanvasView(props: CanvasViewProps) {
           />
         )}
         <CanvasToolbar
+          engine={engine}
+          commands={commands}
+          stickers={stickers}
+          viewOf={nodeKindView}
+          addedEntries={props.addedEntries}
           tool={tool}
-          locked={locked}
-          nodeCount={document.nodes.length}
-          addEntries={[
-            ...addMenuEntries(nodeKindView, (type) => commands.addNode(type)),
-            ...(editing.writeInStore ? [webPageEntry(() => setAddingPage(true))] : []),
-            ...(props.addedEntries ? ['-' as const, ...props.addedEntries(commands.place)] : []),
-            ...(editing.importFiles
-              ? ['-' as const, { id: 'import', label: '导入文件…', icon: Upload, onSelect: picker.pick }]
-              : []),
-          ]}
           onTool={setTool}
-          onTidy={(strategy) => {
-            const all = document.nodes.map(({ id }) => id);
-            if (edits.tidy(all, strategy)) engine?.showAll(all);
-          }}
-        >
-          <StickerControl
-            count={stickersOf(document).length}
-            allHidden={areStickersHidden}
-            disabled={locked}
-            onAddSticker={(emoji) => {
-              setStickersHidden(false);
-              if (engine) stickers.add(emoji, engine.camera.live, engine.camera.surfaceSize);
-            }}
-            onToggleHidden={() => setStickersHidden(!areStickersHidden)}
-            onClear={stickers.clear}
-          />
-          <TagControl
-            onLocate={(ids) => {
-              editing.setSelection(ids);
-              engine?.showAll(ids);
-            }}
-          />
-          <IconButton
-            icon={FolderOpen}
-            label="资产"
-            tooltipSide="top"
-            pressed={areAssetsShown}
-            actionId="canvas.assets"
-            onClick={() => setAssetsShown(!areAssetsShown)}
-          />
-        </CanvasToolbar>
+          areStickersHidden={areStickersHidden}
+          onStickersHidden={setStickersHidden}
+          areAssetsShown={areAssetsShown}
+          onAssetsShown={setAssetsShown}
+          onAddPage={addPage}
+          onPickFiles={picker.pick}
+        />
         {picker.input}
         {mediaUpload}
         {areAssetsShown && (
@@ -319,10 +287,10 @@ export function CanvasView(props: CanvasViewProps) {
             navigation={navigation}
             locked={locked}
             isMinimapShown={isMinimapShown}
-            onToggleMinimap={() => setMinimapShown(!isMinimapShown)}
+            onMinimapShown={setMinimapShown}
             onUndo={commands.undo}
             onRedo={commands.redo}
-            onHelp={() => setHelpOpen(true)}
+            onHelp={showHelp}
           />
         )}
         {engine && isMinimapShown && (
@@ -349,14 +317,6 @@ export function CanvasView(props: CanvasViewProps) {
 
 /** As the store makes it. */
 const WEB_PAGE_SIZE = { width: 640, height: 480 };
-
-const webPageEntry = (onSelect: () => void): MenuEntry => ({
-  id: 'web-page',
-  label: WEB_PAGE_NODE_INFO.label,
-  icon: Globe,
-  actionId: 'canvas.add.web-page',
-  onSelect,
-});
 
 function SurfaceMinimap({
   engine,

@@ -1,4 +1,4 @@
-import { type ReactNode, useRef } from 'react';
+import { type ReactNode, useRef, useState } from 'react';
 
 export interface FilePicker {
   pick(): void;
@@ -10,14 +10,16 @@ export interface FilePicker {
 /** Opens the system's choice of files. The element has to stand on the page. */
 export function useFilePicker(onFiles: (files: File[]) => void): FilePicker {
   const element = useRef<HTMLInputElement>(null);
-  const open = (accept: string, multiple: boolean) => {
-    if (!element.current) return;
-    Object.assign(element.current, { accept, multiple });
-    element.current.click();
-  };
+  const [actions] = useState(() => {
+    const open = (accept: string, multiple: boolean) => {
+      if (!element.current) return;
+      Object.assign(element.current, { accept, multiple });
+      element.current.click();
+    };
+    return { pick: () => open('', true), pickOne: (accept: string) => open(accept, false) };
+  });
   return {
-    pick: () => open('', true),
-    pickOne: (accept) => open(accept, false),
+    ...actions,
     input: (
       <input
         ref={element}

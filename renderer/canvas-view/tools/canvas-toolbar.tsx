@@ -1,30 +1,53 @@
-import { Hand, Lock, MousePointer2, Plus } from 'lucide-react';
-import type { ReactNode } from 'react';
-import type { TidyLayoutStrategy } from '../../../config/canvas-model/edits/tidy-layout.ts';
+import { FolderOpen, Globe, Hand, Lock, MousePointer2, Plus, Upload } from 'lucide-react';
+import { memo } from 'react';
+import { WEB_PAGE_NODE_INFO } from '../../../config/canvas-model/kinds/node-catalog.ts';
+import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
+import type { CanvasEngine } from '../../canvas-engine/canvas-engine.ts';
 import { CANVAS_LOCKED_LABEL } from '../../canvas-engine/edits/canvas-lock.ts';
+import { type StickerEdits, stickersOf } from '../../canvas-engine/edits/canvas-stickers.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { Icon } from '../../ui/controls/icon.tsx';
 import { IconButton } from '../../ui/controls/icon-button.tsx';
 import { MenuButton, type MenuEntry } from '../../ui/surfaces/menu.tsx';
+import type { CanvasCommands } from '../canvas-commands.ts';
+import { useCanvasCards } from '../cards/canvas-cards.ts';
+import type { FindKindView } from '../cards/node-kind-view.ts';
+import { useFromCanvas } from '../cards/use-canvas-document.ts';
+import { addMenuEntries } from './add-menu.ts';
 import { CanvasTidyControls } from './canvas-tidy-controls.tsx';
+import { StickerControl } from './sticker-panel.tsx';
+import { TagControl } from './tag-manager.tsx';
 
 export type CanvasTool = 'select' | 'pan';
 
 export interface CanvasToolbarProps {
+  engine: CanvasEngine | null;
+  commands: CanvasCommands;
+  stickers: StickerEdits;
+  viewOf: FindKindView;
+  addedEntries?: (add: (node: CanvasNode) => void) => MenuEntry[];
   tool: CanvasTool;
-  locked: boolean;
-  nodeCount: number;
-  addEntries: readonly MenuEntry[];
   onTool: (tool: CanvasTool) => void;
-  onTidy: (strategy: TidyLayoutStrategy) => void;
-  /** Further tools. */
-  children?: ReactNode;
+  areStickersHidden: boolean;
+  onStickersHidden: (hidden: boolean) => void;
+  areAssetsShown: boolean;
+  onAssetsShown: (shown: boolean) => void;
+  onAddPage: () => void;
+  onPickFiles: () => void;
 }
 
-/** What one works on the canvas with. */
-export function CanvasToolbar(props: CanvasToolbarProps) {
-  const { tool, locked, nodeCount, addEntries, onTool, onTidy, children } = props;
+/** What one works on the canvas with. Most edits leave it as it is: keep its properties the same for them. */
+export const CanvasToolbar = memo(function CanvasToolbar(props: CanvasToolbarProps) {
+  const { engine, commands, stickers, viewOf, addedEntries, tool, onTool, onAddPage, onPickFiles } = props;
+  const { areStickersHidden, onStickersHidden, areAssetsShown, onAssetsShown } = props;
   const t = useTranslate();
+  const { editing, edits, locked } = useCanvasCards();
+  const nodeCount = useFromCanvas(editing, ({ nodes }) => nodes.length);
+  const stickerCount = useFromCanvas(editing, (document) => stickersOf(document).length);
+  const locate = (ids: readonly string[]) => {
+    editing.setSelection(ids);
+    engine?.showAll(ids);
+  };
   return (
     <div className="canvas-toolbar" role="toolbar" aria-label={t('画布工具')} data-canvas-control="">
       {locked ? (
@@ -39,7 +62,14 @@ export function CanvasToolbar(props: CanvasToolbarProps) {
           look="primary"
           size="s"
           side="top"
-          entries={addEntries}
+          entries={[
+            ...addMenuEntries(viewOf, (type) => commands.addNode(type)),
+            ...(editing.writeInStore ? [webPageEntry(onAddPage)] : []),
+            ...(addedEntries ? ['-' as const, ...addedEntries(commands.place)] : []),
+            ...(editing.importFiles
+              ? ['-' as const, { id: 'import', label: '导入文件…', icon: Upload, onSelect: onPickFiles }]
+              : []),
+          ]}
           actionId="canvas.add-node-menu"
         />
       )}
@@ -64,9 +94,39 @@ export function CanvasToolbar(props: CanvasToolbarProps) {
         scope="canvas"
         place="toolbar"
         disabled={locked}
-        onTidy={onTidy}
+        onTidy={(strategy) => {
+          const all = editing.getDocument().nodes.map(({ id }) => id);
+          if (edits.tidy(all, strategy)) engine?.showAll(all);
+        }}
       />
-      {children}
+      <StickerControl
+        count={stickerCount}
+        allHidden={areStickersHidden}
+        disabled={locked}
+        onAddSticker={(emoji) => {
+          onStickersHidden(false);
+          if (engine) stickers.add(emoji, engine.camera.live, engine.camera.surfaceSize);
+        }}
+        onToggleHidden={() => onStickersHidden(!areStickersHidden)}
+        onClear={stickers.clear}
+      />
+      <TagControl onLocate={locate} />
+      <IconButton
+        icon={FolderOpen}
+        label="资产"
+        tooltipSide="top"
+        pressed={areAssetsShown}
+        actionId="canvas.assets"
+        onClick={() => onAssetsShown(!areAssetsShown)}
+      />
     </div>
   );
-}
+});
+
+const webPageEntry = (onSelect: () => void): MenuEntry => ({
+  id: 'web-page',
+  label: WEB_PAGE_NODE_INFO.label,
+  icon: Globe,
+  actionId: 'canvas.add.web-page',
+  onSelect,
+});

@@ -1,5 +1,5 @@
 import { CircleHelp, Map as MapIcon, Maximize, Minus, Plus, Redo2, Undo2 } from 'lucide-react';
-import { useRef, useState } from 'react';
+import { memo, useRef, useState } from 'react';
 import type { CanvasEngine } from '../../canvas-engine/canvas-engine.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import type { CanvasNavigation } from '../../model/canvas-editing.ts';
@@ -12,7 +12,7 @@ export interface ViewportControlsProps {
   navigation: CanvasNavigation;
   locked: boolean;
   isMinimapShown: boolean;
-  onToggleMinimap: () => void;
+  onMinimapShown: (shown: boolean) => void;
   onUndo: () => void;
   onRedo: () => void;
   onHelp?: () => void;
@@ -21,8 +21,8 @@ export interface ViewportControlsProps {
 const ZOOM_CHOICES = [0.25, 0.5, 1, 2];
 
 /** Steps back and forth, and the controls of the view. */
-export function ViewportControls(props: ViewportControlsProps) {
-  const { engine, navigation, locked, isMinimapShown, onToggleMinimap, onUndo, onRedo, onHelp } = props;
+export const ViewportControls = memo(function ViewportControls(props: ViewportControlsProps) {
+  const { engine, navigation, locked, isMinimapShown, onMinimapShown, onUndo, onRedo, onHelp } = props;
   const t = useTranslate();
   const trigger = useRef<HTMLButtonElement>(null);
   const [isOpen, setOpen] = useState(false);
@@ -87,7 +87,7 @@ export function ViewportControls(props: ViewportControlsProps) {
         label={isMinimapShown ? '收起缩略图' : '显示缩略图'}
         tooltipSide="top"
         pressed={isMinimapShown}
-        onClick={onToggleMinimap}
+        onClick={() => onMinimapShown(!isMinimapShown)}
       />
       {onHelp && <IconButton icon={CircleHelp} label="操作说明" tooltipSide="top" onClick={onHelp} />}
       <Menu
@@ -101,4 +101,4 @@ export function ViewportControls(props: ViewportControlsProps) {
       />
     </div>
   );
-}
+});
