@@ -11,6 +11,7 @@ import { buildPage } from '../scripts/build-page.ts';
 import { openVirtualDisplay } from '../scripts/virtual-display.ts';
 import { createHand, type Hand } from './hand.ts';
 import { removeFolder } from './remove-folder.ts';
+import { showTextChanges } from './text-changes.ts';
 import { until } from './until.ts';
 
 export interface ApplicationSetup extends Hand {
@@ -79,6 +80,7 @@ export async function openApplicationSetup(): Promise<ApplicationSetup> {
         const title = await hand.activeTitle();
         return title !== '' && title === (await page!.title());
       }, 'the window in front');
+      await showTextChanges(page!);
       return page!;
     },
     async startAgain(...args) {

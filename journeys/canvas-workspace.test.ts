@@ -61,7 +61,7 @@ test('texts, their link, their group and the view are there after closing at onc
 });
 
 test('a text saved three times and restored to its first version has four', async () => {
-  await page.click('.canvas-node-type-text');
+  await page.locator('.canvas-node-type-text').click();
   for (const text of [' and fog', ' and rain']) {
     await press('canvas.text-node.tool-edit');
     await write(text);
@@ -93,7 +93,7 @@ test('What stores itself is no reason to ask, and the question speaks the langua
   await (await page.waitForSelector('[role="option"]::-p-text(English)'))!.click();
   await page.keyboard.press('Escape');
   await page.waitForSelector('.sidebar ::-p-text(New project)');
-  await page.click('.canvas-node-type-text');
+  await page.locator('.canvas-node-type-text').click();
   await press('canvas.text-node.tool-edit');
   await page.waitForSelector('textarea:focus');
   await page.keyboard.type(' and still typing');

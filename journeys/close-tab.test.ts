@@ -13,7 +13,7 @@ test('a canvas that was changed a moment ago is stored when its tab is closed', 
     const page = await setup.open();
     const before = await nodes();
     page.on('dialog', (dialog) => void dialog.accept());
-    await page.click('[data-action-ui-id="canvas.add-node-menu"]');
+    await page.locator('[data-action-ui-id="canvas.add-node-menu"]').click();
     const item = await page.waitForSelector('[data-action-ui-id="canvas.add.text"]');
     await item!.evaluate((found) => (found as HTMLElement).click());
     if (leave === 'close') await page.close();

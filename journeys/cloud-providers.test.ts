@@ -14,6 +14,7 @@ import { createTestMedia } from '../local-backend/media/test-media.ts';
 import { LOOPBACK_CERTIFICATE } from '../stand-ins/https/loopback.ts';
 import { type ApplicationSetup, openApplicationSetup } from './application-setup.ts';
 import { openKeyring } from './keyring.ts';
+import { editNewest } from './stored-edit.ts';
 import { until } from './until.ts';
 
 const KEY = 'sk-fabrio-0123456789abcdef';
@@ -225,23 +226,29 @@ async function layOutPictures(): Promise<void> {
     nodes: [node('fox', 0, 0), node('one', 500, 0), node('two', 500, 400), node('both', 1000, 0)],
     edges: [link('one'), link('two')],
   };
-  await page.evaluate(async (content) => {
-    const { localBackend } = window as unknown as { localBackend: LocalBackend };
-    const place = { projectId: 'default' };
-    const { revision, document } = await localBackend.projectOpen!(place);
-    const change = { action: 'test.pictures', summary: 'pictures', expectedRevision: revision };
-    await localBackend.projectTransact!({
-      ...place,
-      ...change,
-      document: { ...document, ...content } as never,
-    });
-  }, content);
+  const place = { projectId: 'default', action: 'test.pictures', summary: 'pictures' };
+  const answer = await editNewest(
+    () =>
+      page.evaluate(() => {
+        const { localBackend } = window as unknown as { localBackend: LocalBackend };
+        return localBackend.projectOpen!({ projectId: 'default' });
+      }),
+    ({ revision: expectedRevision, document }) =>
+      page.evaluate(
+        (change) => {
+          const { localBackend } = window as unknown as { localBackend: LocalBackend };
+          return localBackend.projectTransact!(change as never);
+        },
+        { ...place, expectedRevision, document: { ...document, ...content } },
+      ),
+  );
+  assert.equal(answer.ok, true);
   for (const [id, colour] of Object.entries({ one: 'red', two: 'green' })) {
     await page.locator('button[aria-label="适应全部节点"]').click();
     await page.locator(`${card(id)} .node-card-header`).click();
     const [chooser] = await Promise.all([
       page.waitForFileChooser(),
-      page.click(`${card(id)} ${action('canvas.placeholder-upload')}`),
+      page.locator(`${card(id)} ${action('canvas.placeholder-upload')}`).click(),
     ]);
     await chooser.accept([
       media.make(`${id}.png`, '-f', 'lavfi', '-i', `color=${colour}:s=64x64`, '-frames:v', '1'),

@@ -169,7 +169,7 @@ test('two windows draw on one sheet, and each shows what the other did', async (
   await until(async () => (await scene()).layers.length === 5, 'all of them in the store');
 
   // Here a layer is being dragged while the other window adds one.
-  await page.click('.drawing-track-name ::-p-text(椭圆)');
+  await page.locator('.drawing-track-name ::-p-text(椭圆)').click();
   const from = await shownIn('X');
   await moveTo([480, 205]);
   await page.mouse.down();
@@ -202,7 +202,7 @@ test('on a canvas that was locked meanwhile nothing moves and nothing is written
 });
 
 test('the shown frame becomes a picture, without the outline of what is selected', async () => {
-  await page.click('.drawing-track-name ::-p-text(椭圆)');
+  await page.locator('.drawing-track-name ::-p-text(椭圆)').click();
   await press('drawing.still');
   await page.waitForSelector('.drawing-editor ::-p-text(已保存当前画面为图片)');
   const still = (await until(
@@ -244,7 +244,7 @@ test('a drawing that breaks the rules says so, is not opened, and stays as it wa
   const card = `[data-node-id="${nodeId}"]`;
   await page.waitForSelector(`${card} [role="alert"] ::-p-text(绘图动画：画幅尺寸须为偶数。)`);
   assert.equal(await page.$(`${action('drawing.open')}:enabled`), null);
-  await page.click(`${card} .drawing-card-preview`, { count: 2 });
+  await page.locator(`${card} .drawing-card-preview`).click({ count: 2 });
   assert.equal(await page.$('.drawing-editor'), null);
   assert.equal((await scene()).width, 101);
 });

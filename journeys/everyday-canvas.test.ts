@@ -249,7 +249,7 @@ test('Nodes copied in one project are pasted in another, right after it was open
   await setup.request('/api/projects', { projectId: 'target', initialDocument });
   await page.reload();
   await page.waitForSelector(card('b'));
-  await page.click('.native-canvas');
+  await page.locator('.native-canvas').click();
   await press(page, 'Control', 'a');
   await press(page, 'Control', 'c');
   await (await page.waitForSelector('[aria-label="展开target"]'))!.click();

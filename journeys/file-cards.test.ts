@@ -54,7 +54,7 @@ const openText = (text: string, opened: string) =>
 
 async function answerAlert(text: string): Promise<void> {
   await hasText(text, '[role="alertdialog"]');
-  await page.click('[role="alertdialog"] button');
+  await page.locator('[role="alertdialog"] button').click();
   await page.waitForFunction(() => !document.querySelector('[role="alertdialog"]'));
 }
 

@@ -62,7 +62,7 @@ async function fill(id: string, file: string, shown = 'video'): Promise<void> {
   await select(id);
   const [chooser] = await Promise.all([
     page.waitForFileChooser(),
-    page.click(`${card(id)} ${action('canvas.placeholder-upload')}`),
+    page.locator(`${card(id)} ${action('canvas.placeholder-upload')}`).click(),
   ]);
   await chooser.accept([file]);
   await page.waitForSelector(`${card(id)} ${shown}`);
@@ -145,7 +145,7 @@ test('one of several results gets a node of its own', async () => {
 test('a film takes over the colours of another one', async () => {
   await select('two');
   await page.keyboard.down('Shift');
-  await page.click(`${card('one')} .node-card-header`);
+  await page.locator(`${card('one')} .node-card-header`).click();
   await page.keyboard.up('Shift');
   await press('canvas.selection.color-match');
   await shoot('colours');
@@ -183,7 +183,7 @@ test('a film is saved under the ending that it has, with its subtitles in the pi
   await select('one');
   await press('canvas.video-node.tool-subtitle-generate');
   await choose('canvas.video-tool.subtitle-generate.source', 'lines.srt');
-  await page.click('::-p-text(独立字幕)');
+  await page.locator('::-p-text(独立字幕)').click();
   await press('canvas.video-tool.subtitle-generate.apply');
   const spoken = await resultOf('one', 'video.subtitle-generate');
   await select(spoken.id);
@@ -328,7 +328,7 @@ test('who opens another project while a film is enhanced finds the result where 
   await choose('canvas.video-tool.enhance.engine', '本地 CPU');
   await press('canvas.video-tool.enhance.apply');
   await page.waitForSelector('.tool-panel', { hidden: true });
-  await page.click('[aria-label="展开Other"]');
+  await page.locator('[aria-label="展开Other"]').click();
   await (await page.waitForSelector(action('shell.sidebar.canvas.other')))!.click();
   await page.waitForFunction(() => !document.querySelector('[data-node-id="alone"]'));
   await resultOf('alone', 'video.enhance');

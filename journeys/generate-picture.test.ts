@@ -78,7 +78,7 @@ test('without ComfyUI the node says so, and the settings take its folder', TIMEO
   await page.keyboard.press('Enter');
   await page.keyboard.type('a fox in the snow');
   await chooseModel(page);
-  await page.click(action('canvas.image-node.generate'));
+  await page.locator(action('canvas.image-node.generate')).click();
   const told = await page.waitForSelector('.generation-failure');
   await shoot(page, 'missing');
   const text = await told!.evaluate((panel) => panel.textContent!);
@@ -104,13 +104,13 @@ test('step by step a picture is made, also after one was cancelled', TIMEOUT, as
   await page.keyboard.press('Enter');
   await page.keyboard.up('Control');
   await workSlowly(page);
-  await page.click(action('canvas.media-operation.cancel'));
+  await page.locator(action('canvas.media-operation.cancel')).click();
   await page.waitForSelector(`${card('fox')} ::-p-text(Cancelled)`);
   await shoot(page, 'cancelled');
   const { prompt, status } = await dataOf('fox');
   assert.deepEqual([prompt, status], ['a fox in the snow', 'idle']);
   await comfyBehaviour(COMFY_PORT, { stepMs: 0 });
-  await page.click(`${action('canvas.image-node.generate')}:enabled`);
+  await page.locator(`${action('canvas.image-node.generate')}:enabled`).click();
   await until(() => page.$(`${card('fox')} img`), 'the picture');
   await shoot(page, 'picture');
   // How long it waits in between depends on the machine.
@@ -160,7 +160,7 @@ test('a text is spoken by the program that the user has for it, and plays in its
   await (await page.waitForSelector('::-p-text(Choose a recording)'))!.click();
   await (await page.waitForSelector('::-p-text(Anna)'))!.click();
   await page.type(action('canvas.audio-node.prompt'), 'Good evening.');
-  await page.click(`${action('canvas.audio-node.generate')}:enabled`);
+  await page.locator(`${action('canvas.audio-node.generate')}:enabled`).click();
   const sound = await page.waitForSelector(`${card('fox')} audio`);
   await until(() => sound!.evaluate((audio) => (audio as HTMLAudioElement).duration > 0), 'the sound');
   await sound!.evaluate((audio) => (audio as HTMLAudioElement).play());
@@ -196,14 +196,14 @@ test('a queue of films that is stopped finishes the one at work and orders no ot
   await page.keyboard.down('Control');
   await page.keyboard.press('a');
   await page.keyboard.up('Control');
-  await page.click(`${action('canvas.selection.video-queue')}:enabled`);
-  await page.click(`${action('canvas.video-queue.confirm')}:enabled`);
+  await page.locator(`${action('canvas.selection.video-queue')}:enabled`).click();
+  await page.locator(`${action('canvas.video-queue.confirm')}:enabled`).click();
   const queue = action('shell.video-queue');
   await until(() => comfyBehaviour(COMFY_PORT, { stepMs: 1500 }).then(() => true), 'ComfyUI');
   await page.waitForSelector(`${queue} ::-p-text(1/3)`);
   await page.waitForSelector(`${card('owl')} .media-operation`);
   await shoot(page, 'queue');
-  await page.click(`${queue} button`);
+  await page.locator(`${queue} button`).click();
   await comfyBehaviour(COMFY_PORT, { stepMs: 0 });
   await page.waitForSelector(queue, { hidden: true });
   const { runs } = (await setup.request('/api/comfyui/runs?projectId=films')) as { runs: object[] };
@@ -214,8 +214,8 @@ test('a queue of films that is stopped finishes the one at work and orders no ot
   const ports = { sourcePortId: 'out_last_frame', targetPortId: 'in_first_frame' };
   const edge = { id: 'goes-on', sourceNodeId: 'owl', targetNodeId: 'hare', ...ports };
   await setup.edit('/api/canvas/add-edge', { edge }, 'films');
-  await page.click(`${card('hare')} .node-card-header`);
-  await page.click(`${action('canvas.video-node.generate')}:enabled`);
+  await page.locator(`${card('hare')} .node-card-header`).click();
+  await page.locator(`${action('canvas.video-node.generate')}:enabled`).click();
   await page.waitForSelector('.native-canvas-active[data-node-id^="frame_"] img');
   await shoot(page, 'last-frame');
   await page.close();
@@ -233,7 +233,7 @@ test(
     const initialDocument = { version: 1, title: 'Killed', nodes, edges: [] };
     await setup.request('/api/projects', { projectId, initialDocument });
     const page = await showBoard(projectId);
-    await page.click(`${action('canvas.image-node.generate')}:enabled`);
+    await page.locator(`${action('canvas.image-node.generate')}:enabled`).click();
     await workSlowly(page);
     const { prompts } = await comfyBehaviour(COMFY_PORT, { stepMs: 1500 });
     await setup.stopServer('SIGKILL');
@@ -280,8 +280,8 @@ test('what a local model makes lands only on the canvas that it was asked on', T
     ).length;
   };
   const begin = async (page: Page, id: string) => {
-    await page.click(`${card(id)} .node-card-header`);
-    await page.click(`${action('canvas.image-node.generate')}:enabled`);
+    await page.locator(`${card(id)} .node-card-header`).click();
+    await page.locator(`${action('canvas.image-node.generate')}:enabled`).click();
     await until(async () => {
       const path = `/api/media/local-inference/activity?projectId=${projectId}`;
       const { tasks } = (await setup.request(path)) as LocalInferenceSnapshot;
@@ -299,7 +299,7 @@ test('what a local model makes lands only on the canvas that it was asked on', T
     await edit('add-node', { node: { id, type: 'text', data: { title: id, text: id } } }, 'other');
   }
   // Whoever only looks around changes nothing.
-  await page.click(`${card('owl')} .node-card-header`);
+  await page.locator(`${card('owl')} .node-card-header`).click();
   await page.mouse.wheel({ deltaY: 40 });
   writeFileSync(join(models, 'fox'), '');
   await page.waitForSelector(`${card('fox')} img`);

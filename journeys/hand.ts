@@ -45,7 +45,15 @@ export function createHand(environment: Record<string, string> = {}): Hand {
       await inFront(title);
       await sleep(READING_MS);
       await press(...keys);
-      await until(async () => (await activeTitle()) !== title, `the end of "${title}"`);
+      let pressedAt = performance.now();
+      await until(async () => {
+        if ((await activeTitle()) !== title) return true;
+        if (performance.now() - pressedAt < READING_MS) return false;
+        // It was drawn so late that it took no key yet; a person presses the last one again.
+        await press(keys.at(-1)!);
+        pressedAt = performance.now();
+        return false;
+      }, `the end of "${title}"`);
     },
   };
 }

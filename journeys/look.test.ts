@@ -187,7 +187,7 @@ test('a chat is deleted after a question; what keeps it from that is said in the
 test('a select near the bottom opens upwards', async () => {
   const page = await openGallery({}, { width: 1280, height: 480 });
   await page.$eval('.settings-row .ui-select', (select) => select.scrollIntoView({ block: 'end' }));
-  await page.click('.settings-row .ui-select');
+  await page.locator('.settings-row .ui-select').click();
   await page.waitForSelector('.ui-option:focus');
   const [list, trigger] = await page.evaluate(() =>
     ['.ui-listbox', '.settings-row .ui-select'].map((selector) =>

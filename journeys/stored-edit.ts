@@ -11,9 +11,9 @@ export interface EditAnswer {
 }
 
 /** What was overtaken by another edit is asked again on top of that one, as every other program has to. */
-export async function editNewest<Answer extends EditAnswer>(
-  open: () => Promise<Newest>,
-  write: (newest: Newest) => Promise<Answer>,
+export async function editNewest<Answer extends EditAnswer, Project extends Newest>(
+  open: () => Promise<Project>,
+  write: (newest: Project) => Promise<Answer>,
 ): Promise<Answer> {
   for (;;) {
     const answer = await write(await open());
