@@ -131,8 +131,8 @@ export function TrackCompositePanel(props: VideoToolPanelProps) {
       <ul className="tracking-layers" aria-label={t('局部效果')}>
         {target.layers.map((layer, index) => (
           <TrackingLayerFields
-            // biome-ignore lint/suspicious/noArrayIndexKey: effects have no names, and their fields hold nothing of their own
-            key={index}
+            // biome-ignore lint/suspicious/noArrayIndexKey: effects have no names
+            key={`${target.id} ${index}`}
             layer={layer}
             disabled={disabled}
             onChange={(patch) => changeTarget(withLayer(target, index, patch))}

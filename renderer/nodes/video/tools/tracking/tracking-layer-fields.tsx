@@ -1,5 +1,5 @@
 import { Trash2, Upload } from 'lucide-react';
-import { useRef, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { type Failure, failureOf } from '../../../../../config/contracts/failure.ts';
 import type { TrackingLayer } from '../../../../../config/contracts/media/video-tracking-recipe.ts';
 import { useFilePicker } from '../../../../canvas-view/assets/use-file-picker.tsx';
@@ -128,6 +128,15 @@ function LayerPicture({ layer, disabled, onChange }: Omit<TrackingLayerFieldsPro
   const [own, setOwn] = useState<{ value: string; label: string }[]>([]);
   const [problem, setProblem] = useState<Failure | null>(null);
   const newest = useRef(0);
+  // Other settings may change while the picture is on its way.
+  const change = useRef(onChange);
+  change.current = onChange;
+  useEffect(
+    () => () => {
+      newest.current += 1;
+    },
+    [],
+  );
   const listed = imageOptions(images);
   const options = [...own.filter(({ value }) => !listed.some((each) => each.value === value)), ...listed];
 
@@ -143,7 +152,7 @@ function LayerPicture({ layer, disabled, onChange }: Omit<TrackingLayerFieldsPro
       const { assetId } = await attachFile(editing, 'image', file);
       if (upload !== newest.current) return;
       setOwn((before) => [{ value: assetId, label: file.name }, ...before]);
-      onChange({ assetId });
+      change.current({ assetId });
     } catch (error) {
       if (upload === newest.current) setProblem(failureOf(error));
     }
