@@ -37,6 +37,9 @@ async function openPage(): Promise<Page> {
     args: ['--no-sandbox'],
     userDataDir,
   });
+  return openWindow();
+}
+async function openWindow(): Promise<Page> {
   const page = await browser.newPage();
   await showTextChanges(page);
   await page.goto(setup.sessionAddress().replace('/#', '/?project=film#'));
@@ -82,4 +85,28 @@ test('a text that was changed meanwhile stays until the user decides', async () 
   await restore!.evaluate((button) => (button as HTMLElement).click());
   await until(async () => (await storedText()) === 'stored and typed, more', 'the text in the store');
   await page.waitForSelector('.text-card-message', { hidden: true });
+});
+
+test('what two windows typed into one text at the same time is there after both have ended', async () => {
+  await browser.close();
+  const first = await openPage();
+  const second = await openWindow();
+  const before = await storedText();
+  for (const [page, words] of [
+    [first, ' first'],
+    [second, ' second'],
+  ] as const) {
+    // As on two screens: neither window takes the other one for left.
+    await page.emulateFocusedPage(true);
+    await type(page, words);
+  }
+  assert.equal(await storedText(), before);
+  await endSuddenly();
+  const page = await openPage();
+  await until(async () => (await storedText()) !== before, 'the text of one window');
+  const back = await storedText();
+  const restore = await page.waitForSelector('.text-card-message button');
+  await restore!.evaluate((button) => (button as HTMLElement).click());
+  await until(async () => (await storedText()) !== back, 'the text of the other window');
+  assert.deepEqual([back, await storedText()].sort(), [`${before} first`, `${before} second`]);
 });

@@ -9,6 +9,7 @@ test('a draft that waits for an answer outlives what is typed and saved meanwhil
   const kept = new Map<string, readonly TextDraft[]>();
   const drafts: TextDrafts = {
     read: async (key) => kept.get(key) ?? [],
+    takeOver: async (key) => kept.get(key) ?? [],
     write: async (key, list) => void kept.set(key, list),
     own: (_key, work) => work(),
   };
@@ -58,6 +59,7 @@ test('what a card on a locked canvas could not save is free for the next one', a
   const turns = new Map<string, Promise<void>>();
   const drafts: TextDrafts = {
     read: async (key) => kept.get(key) ?? [],
+    takeOver: async (key) => kept.get(key) ?? [],
     write: async (key, list) => void kept.set(key, list),
     own(key, work) {
       const turn = (turns.get(key) ?? Promise.resolve()).then(work);

@@ -91,7 +91,7 @@ export function createTextDraftKeeper(options: TextDraftKeeperOptions): TextDraf
       await drafts.own(
         key,
         async () => {
-          const kept = await drafts.read(key);
+          const kept = await drafts.takeOver(key);
           // Another card settled them, or they can't be read now: there is nothing to put in their place.
           if (kept.length === 0) return;
           const { savedText, isDirty } = editor.state.getState();

@@ -1,6 +1,7 @@
 // What is being typed in text cards and has not reached the store. A card saves when it is left, since each save makes
 // a version; until then a killed process or a power cut would take all of it. Local storage may reach the disk a minute
 // late, so the drafts have a database.
+import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
 import { createPageDatabase, databaseAnswer } from '../../persistence/page-database.ts';
 
 export interface TextDraft {
@@ -10,7 +11,11 @@ export interface TextDraft {
 }
 
 export interface TextDrafts {
+  /** Of all windows. */
   read(key: string): Promise<readonly TextDraft[]>;
+  /** Makes what all windows have left that of this one, and answers it. */
+  takeOver(key: string): Promise<readonly TextDraft[]>;
+  /** Leaves the drafts of other windows alone. */
   write(key: string, drafts: readonly TextDraft[]): Promise<void>;
   /** Runs the work when no other card, in any window, is at the drafts of the key. */
   own(key: string, work: () => Promise<void>, signal?: AbortSignal): Promise<void>;
@@ -30,13 +35,32 @@ function createTextDrafts(page: Window): TextDrafts {
   const open = createPageDatabase(page.indexedDB, 'fabrio-text-drafts-v1', (database) => {
     database.createObjectStore(STORE);
   });
+  const windowId = randomUUID();
+  const ownKey = (key: string) => `${key}\n${windowId}`;
+  /** Also those of earlier versions, whose windows shared the bare key. */
+  const ofAllWindows = (key: string) => IDBKeyRange.bound(key, `${key}\n\uffff`);
+  async function keptIn(store: IDBObjectStore, key: string): Promise<readonly TextDraft[]> {
+    const kept = (await databaseAnswer(store.getAll(ofAllWindows(key)))) as TextDraft[][];
+    return [...new Map(kept.flat().map((draft) => [draft.text, draft])).values()];
+  }
   return Object.freeze<TextDrafts>({
     async read(key) {
       try {
         const database = await open();
-        const kept =
-          database && (await databaseAnswer(database.transaction(STORE).objectStore(STORE).get(key)));
-        return Array.isArray(kept) ? kept : [];
+        return database ? await keptIn(database.transaction(STORE).objectStore(STORE), key) : [];
+      } catch {
+        return [];
+      }
+    },
+    async takeOver(key) {
+      try {
+        const database = await open();
+        if (!database) return [];
+        const store = database.transaction(STORE, 'readwrite', { durability: 'strict' }).objectStore(STORE);
+        const kept = await keptIn(store, key);
+        store.delete(ofAllWindows(key));
+        if (kept.length > 0) store.put(kept, ownKey(key));
+        return kept;
       } catch {
         return [];
       }
@@ -46,8 +70,8 @@ function createTextDrafts(page: Window): TextDrafts {
         const database = await open();
         const transaction = database?.transaction(STORE, 'readwrite', { durability: 'strict' });
         const store = transaction?.objectStore(STORE);
-        if (drafts.length > 0) store?.put(drafts, key);
-        else store?.delete(key);
+        if (drafts.length > 0) store?.put(drafts, ownKey(key));
+        else store?.delete(ownKey(key));
         // A page that is being left has no time to do it by itself.
         transaction?.commit();
       } catch {
