@@ -3,6 +3,7 @@ import assert from 'node:assert/strict';
 import { execFileSync, spawn } from 'node:child_process';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
+import type { CanvasDocument } from '../config/contracts/canvas-document.ts';
 import type { ProjectSnapshot } from '../config/contracts/project-answers.ts';
 import { pixelsOf } from '../local-backend/media/recipes/test-recipe.ts';
 import { enterSmallInternet } from '../local-backend/network/test-public-network.ts';
@@ -47,7 +48,7 @@ if (enterSmallInternet({ addresses: [FAR], hosts: [['comfy.test', '127.0.0.1']] 
   const shot = async (name: string) => {
     if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/${name}.png` });
   };
-  const change = async (path: string, body: object) =>
+  const change = async (path: string, body: Parameters<typeof setup.edit>[1]) =>
     assert.partialDeepStrictEqual(await setup.edit(path, body), { ok: true });
   const mediaRoute = { source: 'local', providerId: 'comfyui', modelId: 'filmer', productId: 'filmer' };
   async function addClips(names: readonly string[], data: Record<string, object> = {}): Promise<void> {
@@ -63,8 +64,10 @@ if (enterSmallInternet({ addresses: [FAR], hosts: [['comfy.test', '127.0.0.1']] 
     }
   }
   async function setData(nodeId: string, data: object): Promise<void> {
-    const before = (await stored()).document.nodes.find(({ id }) => id === nodeId)!.data;
-    await change('/api/canvas/update-node', { nodeId, patch: { data: { ...before, ...data } } });
+    await change('/api/canvas/update-node', ({ nodes }: CanvasDocument) => {
+      const before = nodes.find(({ id }) => id === nodeId)!.data;
+      return { nodeId, patch: { data: { ...before, ...data } } };
+    });
   }
   const prompts = async () => (await comfyBehaviour(PORT)).prompts;
 
@@ -78,7 +81,9 @@ if (enterSmallInternet({ addresses: [FAR], hosts: [['comfy.test', '127.0.0.1']] 
     await press('shell.context.toggle');
     await page.locator('[role="tab"]::-p-text(镜头)').click();
   };
-  const isResting = () => page.waitForSelector('[data-action-ui-id="shell.shots.generate-all"]:enabled');
+  /** ComfyUI has to start before the first film. */
+  const isResting = () =>
+    until(() => page.$('[data-action-ui-id="shell.shots.generate-all"]:enabled'), 'the end of the films');
   const notice = async () => {
     const told = await page.waitForSelector('.shot-list [role="alert"]');
     return told!.evaluate(({ textContent }) => textContent);

@@ -52,7 +52,7 @@ async function type(page: Page, text: string): Promise<void> {
 }
 
 async function append(page: Page, text: string): Promise<void> {
-  await page.click('.canvas-node-type-text');
+  await page.locator('.canvas-node-type-text').click();
   await press(page, action('canvas.text-node.tool-edit'));
   await type(page, text);
 }
@@ -67,21 +67,29 @@ async function delayOf(text: string, from: Page, to: Page): Promise<number> {
   return performance.now() - shown;
 }
 
+/** All that the card says. */
+let written = '';
+async function appearsToo(text: string, from: Page, to: Page): Promise<number> {
+  await append(from, text);
+  written += text;
+  return delayOf(written, from, to);
+}
+
 test('an edit in the window is in the browser within a second, and the other way round', async () => {
   await press(desktop, '.canvas-empty button');
   await type(desktop, 'Dawn');
-  const delays = [await delayOf('Dawn', desktop, web)];
-  await append(desktop, ', fog');
-  delays.push(await delayOf('Dawn, fog', desktop, web));
-  await append(desktop, ', gulls');
-  delays.push(await delayOf('Dawn, fog, gulls', desktop, web));
-  await append(web, ', rain');
-  const back = [await delayOf('Dawn, fog, gulls, rain', web, desktop)];
-  await append(web, ', wind');
-  back.push(await delayOf('Dawn, fog, gulls, rain, wind', web, desktop));
-  // A busy machine may hold up any single one.
-  for (const each of [delays, back]) {
-    assert.ok(Math.min(...each) < 1000, `after ${each.map(Math.round).join(', ')} ms`);
+  written = 'Dawn';
+  await delayOf(written, desktop, web);
+  for (const [from, to] of [
+    [desktop, web],
+    [web, desktop],
+  ] as const) {
+    // A busy machine may hold up any single one.
+    const delays: number[] = [];
+    while (delays.length < 8 && !delays.some((delay) => delay < 1000)) {
+      delays.push(await appearsToo(', fog', from, to));
+    }
+    assert.ok(Math.min(...delays) < 1000, `after ${delays.map(Math.round).join(', ')} ms`);
   }
 });
 
@@ -92,8 +100,7 @@ test('a canvas stays live while another one is current, and new ones are listed'
   await press(other, '[data-row="project"] [aria-label="新建创作页"]');
   await other.waitForSelector('.canvas-empty');
   await until(async () => (await canvases(desktop)) > known, 'the new canvas in the window');
-  await append(desktop, ', noon');
-  await delayOf('Dawn, fog, gulls, rain, wind, noon', desktop, web);
+  await appearsToo(', noon', desktop, web);
   await other.close();
   const before = await canvases(web);
   await press(desktop, '[data-row="project"] [aria-label="新建创作页"]');
@@ -113,6 +120,5 @@ test('edits are seen again after the server has died', async () => {
   }, 'the next server');
   // In an open tab this changes the fragment only.
   await web.goto(address);
-  await append(desktop, ', dusk');
-  await delayOf('Dawn, fog, gulls, rain, wind, noon, dusk', desktop, web);
+  await appearsToo(', dusk', desktop, web);
 });
