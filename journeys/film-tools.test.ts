@@ -118,6 +118,21 @@ test('a tool on an empty card asks which film, or for a file; who cancels has be
   await page.keyboard.press('Escape');
 });
 
+test('a film is moved by its picture and does not begin to play', async () => {
+  await select('two');
+  const film = (await page.$(`${card('two')} video`))!;
+  const { x, y } = (await film.boundingBox())!;
+  const isAt = (left: number) => async () => Math.abs((await film.boundingBox())!.x - left) < 2;
+  await page.mouse.move(x + 40, y + 10);
+  await page.mouse.down();
+  await page.mouse.move(x + 80, y + 10, { steps: 4 });
+  await page.mouse.up();
+  await until(isAt(x + 40), 'the moved film');
+  assert.equal(await film.evaluate((player) => (player as HTMLVideoElement).paused), true);
+  await page.locator('button[aria-label="撤销"]').click();
+  await until(isAt(x), 'the film in its old place');
+});
+
 test('one of several results gets a node of its own', async () => {
   const [{ data }, { data: others }] = [await storedNode('alone'), await storedNode('two')];
   const slots = [data, others].map(({ assetId, videoUrl: url, duration }, index) => ({

@@ -69,6 +69,8 @@ const CONTROLS = [
   'iframe',
   '.nodrag',
 ].join(',');
+/** What the browser's own player needs at the foot of a film, with its timeline. */
+const PLAYER_HEIGHT = 72;
 const TEXT_FIELDS = 'input, textarea, [contenteditable="true"]';
 const RIGHT_BUTTON = 2;
 
@@ -129,7 +131,7 @@ export function attachPointerGestures(surface: GestureSurface): PointerGestures 
       return locked ? undefined : { ...common, kind: 'resize', node, edge: handle as ResizeHandle };
     }
     const control = target.closest(CONTROLS);
-    if (control && element?.contains(control)) {
+    if (control && element?.contains(control) && !isFilmPicture(control, event)) {
       // The control works as usual; its card is selected along with it.
       if (node && !ids.includes(node)) onSelectionChange([node]);
       return undefined;
@@ -333,4 +335,9 @@ export function attachPointerGestures(surface: GestureSurface): PointerGestures 
       host.removeEventListener('contextmenu', onContextMenuEvent);
     },
   });
+}
+
+/** A film is taken hold of by its picture; the bar of its player stays a control. */
+function isFilmPicture(control: Element, { offsetY }: PointerEvent): boolean {
+  return control instanceof HTMLVideoElement && offsetY < control.clientHeight - PLAYER_HEIGHT;
 }

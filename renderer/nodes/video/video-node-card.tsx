@@ -85,7 +85,6 @@ export function VideoNodeCard(props: NodeCardProps) {
           // biome-ignore lint/a11y/useMediaCaption: its subtitles are added once they are read
           <video
             ref={player}
-            className="nodrag"
             src={film.url}
             controls
             preload="metadata"
