@@ -10,8 +10,9 @@ export async function showTextChanges(page: Page): Promise<void> {
   await page.evaluate(markTextChanges);
 }
 
-/** Runs inside the page. */
+/** Runs inside the page, not in the pages that it shows: those are kept as they are. */
 function markTextChanges(): void {
+  if (window !== window.top) return;
   const mark = () => document.head?.toggleAttribute('data-text-changed');
   new MutationObserver(mark).observe(document, { subtree: true, characterData: true });
 }
