@@ -11,6 +11,7 @@ import { enterSmallInternet } from '../local-backend/network/test-public-network
 import { openApplicationSetup } from './application-setup.ts';
 import type { BrowserSetup } from './browser-setup.ts';
 import { browserCanvas, type CanvasPage } from './canvas-page.ts';
+import { editNewest } from './stored-edit.ts';
 import { until } from './until.ts';
 
 const internet = enterSmallInternet({ addresses: ['11.0.0.1'], hosts: [['site.test', '11.0.0.1']] });
@@ -266,15 +267,17 @@ test('a text, a picture and a recording become nodes that are linked to their pa
   await page.waitForFunction(() => !document.querySelector('.ui-dialog'));
 
   await (await frame.waitForSelector('#sea'))!.click();
+  const pressedAt = performance.now();
   await press('record');
   await page.waitForSelector(action('stop'));
   await new Promise((resolve) => setTimeout(resolve, 5000));
   await press('stop');
+  const most = (performance.now() - pressedAt) / 1000;
   await page.waitForSelector('.web-page-candidate');
   await confirm(['text', 'image', 'video']);
   const video = (await opened()).document.nodes.find(({ type }) => type === 'video')!;
   const seconds = Number(video.data.duration);
-  assert.ok(seconds > 4 && seconds < 7, `${seconds} s`);
+  assert.ok(seconds > 4 && seconds < most + 1, `${seconds} s of ${most}`);
 });
 
 test('a page that talks without end is stopped, and the workspace goes on', options, async () => {
@@ -327,21 +330,17 @@ test('the desktop’s own window shows and keeps a page in the same way', option
   context.after(() => application.close());
   page = await application.start();
   await page.waitForSelector('.canvas-view');
-  const create = (path: string, x: number) =>
-    page.evaluate(
-      async (url, position) => {
-        const backend = window.localBackend!;
-        const { projectId, revision: expectedRevision } = await backend.projectOpen!({
-          projectId: 'default',
-        });
-        return backend.webPageCreate!({
-          ...{ projectId, expectedRevision, position },
-          source: { kind: 'url', url },
-        });
-      },
-      `http://site.test${path}`,
-      { x, y: 60 },
+  const create = (path: string, x: number) => {
+    const source = { kind: 'url', url: `http://site.test${path}` } as const;
+    return editNewest(
+      () => page.evaluate(() => window.localBackend!.projectOpen!({ projectId: 'default' })),
+      ({ projectId, revision: expectedRevision }) =>
+        page.evaluate((asked) => window.localBackend!.webPageCreate!(asked), {
+          ...{ projectId, expectedRevision, source },
+          position: { x, y: 60 },
+        }),
     );
+  };
   const created = await create('/harbour', 40);
   assert.ok(created.ok, JSON.stringify(created));
   const { nodeId, assetId } = created;
