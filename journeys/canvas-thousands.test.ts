@@ -18,17 +18,24 @@ async function open(query: string, look = {}): Promise<Page> {
   return page;
 }
 
+/** A moment in which the page has done all that it had to do: on a busy machine that is later. */
+const rests = (page: Page, ms: number) =>
+  page.evaluate(
+    (pause) => new Promise<void>((done) => setTimeout(() => requestIdleCallback(() => done()), pause)),
+    ms,
+  );
+
 async function show(page: Page, x: number, y: number, zoom: number): Promise<void> {
   await page.evaluate((...view) => window.showView(...view), x, y, zoom);
   // New cards are mounted over a few frames.
-  await new Promise((resolve) => setTimeout(resolve, 250));
+  await rests(page, 250);
 }
 
 /** The last picture stands once two of them, a moment apart, are alike. */
 async function drawn(page: Page): Promise<string> {
   let last = '';
   for (;;) {
-    await new Promise((resolve) => setTimeout(resolve, 80));
+    await rests(page, 80);
     const now = await picture(page);
     if (now === last) return now;
     last = now;

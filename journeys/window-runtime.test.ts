@@ -109,6 +109,7 @@ test('a page paints before it is shown, and does not leave what it shows', async
   await page.evaluate(
     `link.click(); window.open('https://example.test/b'); location.href = 'https://example.test/c'`,
   );
+  await until(() => opened.length === 2, 'both addresses');
   await page.evaluate('location.reload()');
   await setup.press('F5');
   await sleep(200);
