@@ -6,10 +6,7 @@ import { until } from './until.ts';
 
 let { setup, page } = await applicationCanvas({ after });
 
-const press = async (id: string) => {
-  const button = await page.waitForSelector(`[data-action-ui-id="${id}"]`, { visible: true });
-  await button!.click();
-};
+const press = (id: string) => page.locator(`[data-action-ui-id="${id}"]`).click();
 const write = async (text: string) => {
   await page.waitForSelector('textarea:focus');
   await page.keyboard.type(text);
@@ -25,7 +22,7 @@ const cards = () =>
   );
 
 test('texts, their link, their group and the view are there after closing at once', async () => {
-  await (await page.waitForSelector('.canvas-empty button'))!.click();
+  await page.locator('.canvas-empty button').click();
   await write('Dawn over the harbour');
   await press('canvas.add-node-menu');
   await press('canvas.add.text');
@@ -68,21 +65,19 @@ test('a text saved three times and restored to its first version has four', asyn
     await page.waitForSelector(`.canvas-node-type-text ::-p-text(${text.trim()})`);
   }
   await press('canvas.text-node.tool-versions');
-  const restore = await page.waitForSelector('.text-version:nth-child(3) .text-version-restore');
-  await restore!.click();
+  await page.locator('.text-version:nth-child(3) .text-version-restore').click();
   await page.waitForSelector('.text-version:nth-child(4)');
   assert.equal((await cards())[1]!.text, 'Dawn over the harbour');
 });
 
 test('a version is pinned, removed, and made a node of its own', async () => {
-  const button = (label: string) =>
-    page.waitForSelector(`.text-version button[aria-label="${label}"]:enabled`);
-  await (await button('置顶版本 2'))!.click();
-  await button('取消置顶版本 2');
-  await (await button('删除版本 3'))!.click();
-  await (await page.waitForSelector('[role="alertdialog"] [data-look="danger"]'))!.click();
+  const button = (label: string) => page.locator(`.text-version button[aria-label="${label}"]:enabled`);
+  await button('置顶版本 2').click();
+  await button('取消置顶版本 2').wait();
+  await button('删除版本 3').click();
+  await page.locator('[role="alertdialog"] [data-look="danger"]').click();
   await page.waitForSelector('.text-version:nth-child(4)', { hidden: true });
-  await (await button('从版本 2 创建新文本节点'))!.click();
+  await button('从版本 2 创建新文本节点').click();
   await until(async () => (await cards()).length === 4, 'the new node');
 });
 
@@ -90,7 +85,7 @@ test('What stores itself is no reason to ask, and the question speaks the langua
   await page.keyboard.press('Escape');
   await press('shell.sidebar.settings');
   await press('settings-general-language');
-  await (await page.waitForSelector('[role="option"]::-p-text(English)'))!.click();
+  await page.locator('[role="option"]::-p-text(English)').click();
   await page.keyboard.press('Escape');
   await page.waitForSelector('.sidebar ::-p-text(New project)');
   await page.locator('.canvas-node-type-text').click();

@@ -185,7 +185,7 @@ if (enterSmallInternet({ addresses: [FAR], hosts: [['comfy.test', '127.0.0.1']] 
 
     const speech = await setup.open({ search: '?project=speech' });
     const action = (id: string) => `[data-action-ui-id="${id}"]`;
-    const click = async (id: string) => (await speech.waitForSelector(`${action(id)}:enabled`))!.click();
+    const click = async (id: string) => speech.locator(`${action(id)}:enabled`).click();
     const shoot = async (name: string) => {
       if (process.env.SHOTS) await speech.screenshot({ path: `${process.env.SHOTS}/${name}.png` });
     };
@@ -219,11 +219,12 @@ if (enterSmallInternet({ addresses: [FAR], hosts: [['comfy.test', '127.0.0.1']] 
     }, 'the speech');
     await write(' Good night.');
     await shoot('speech-edited');
-    const kept = await speech.waitForSelector('[data-node-id="letter"] .generation-failure');
+    const kept = '[data-node-id="letter"] .generation-failure';
+    await speech.waitForSelector(kept);
     await shoot('speech-kept');
     const { text, assetId } = await letterOf();
     assert.deepEqual([text, assetId], ['Good morning. Good night.', undefined]);
-    await (await kept!.waitForSelector('[data-look="primary"]'))!.click();
+    await speech.locator(`${kept} [data-look="primary"]`).click();
     await until(async () => (await open()).document.nodes.length === 3, 'the sound beside it');
     await shoot('speech-fetched');
     assert.equal((await letterOf()).text, text);

@@ -63,12 +63,12 @@ test(
     if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/comfy.png` });
 
     // A workflow of one's own has the settings of its nodes, and runs with what is set there.
-    const action = (id: string) => page.waitForSelector(`[data-action-ui-id="${id}"]`);
-    await (await page.waitForSelector(`${picture} .node-card-header`))!.click();
-    await (await action('canvas.image-node.model'))!.click();
-    await (await page.waitForSelector('[role="menu"] ::-p-text(my own)'))!.click();
+    const action = (id: string) => page.locator(`[data-action-ui-id="${id}"]`);
+    await page.locator(`${picture} .node-card-header`).click();
+    await action('canvas.image-node.model').click();
+    await page.locator('[role="menu"] ::-p-text(my own)').click();
 
-    await (await action('canvas.image-node.settings'))!.click();
+    await action('canvas.image-node.settings').click();
     const steps = await page.waitForSelector('::-p-aria([name="KSampler · steps"])');
     const settings = await page.$eval('.ui-popover', (panel) => panel.textContent);
     assert.match(settings, /sampler_name/);
@@ -76,8 +76,8 @@ test(
     await steps!.click({ count: 3 });
     await steps!.type('3');
     await page.keyboard.press('Escape');
-    await (await action('canvas.image-node.prompt'))!.type('an owl');
-    await (await action('canvas.image-node.generate'))!.click();
+    await page.type('[data-action-ui-id="canvas.image-node.prompt"]', 'an owl');
+    await action('canvas.image-node.generate').click();
     const second = await until(async () => {
       const { runs } = await ask(`/api/comfyui/runs?projectId=${projectId}`);
       return runs.find(({ workflowId }: Answer) => workflowId === 'user:my own.json');
@@ -86,10 +86,10 @@ test(
 
     // A single node of ComfyUI stands on the canvas as it would there, and runs with what is wired into it.
     const addNode = async (name: string) => {
-      await (await action('canvas.add-node-menu'))!.click();
-      await (await action('canvas.add.comfy-node'))!.click();
+      await action('canvas.add-node-menu').click();
+      await action('canvas.add.comfy-node').click();
       await (await page.waitForSelector('.comfy-picker input'))!.type(name);
-      await (await page.waitForSelector(`.comfy-picker li small ::-p-text(${name})`))!.click();
+      await page.locator(`.comfy-picker li small ::-p-text(${name})`).click();
       const card = await page.waitForSelector(`.comfy-card code[title="${name}"]`);
       return card!.evaluate((code) => {
         const names = [...code.closest('.comfy-card')!.querySelectorAll('.comfy-ports li')];
@@ -155,10 +155,10 @@ test(
     }
     await page.keyboard.press('Escape');
     await page.keyboard.press('f');
-    await (await page.waitForSelector('[data-node-id="scene"] ::-p-text(Scene)'))!.click();
-    await (await action('canvas.selection.video-queue'))!.click();
-    await (await action('canvas.video-queue.confirm'))!.click();
-    await action('shell.video-queue');
+    await page.locator('[data-node-id="scene"] ::-p-text(Scene)').click();
+    await action('canvas.selection.video-queue').click();
+    await action('canvas.video-queue.confirm').click();
+    await action('shell.video-queue').wait();
     if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/queue.png` });
     await until(async () => {
       const { document: stored } = await ask(`/api/projects/${projectId}`);
@@ -204,8 +204,8 @@ test(
     };
     await ask('/api/canvas/add-edge', { ...inCubes, expectedRevision: imported.revision, edge: look });
     const cubes = await setup.open({ search: '?project=cubes' });
-    await (await cubes.waitForSelector('[data-node-id="seen"] .node-card-header'))!.click();
-    await (await cubes.waitForSelector('[data-action-ui-id="canvas.image-node.generate"]:enabled'))!.click();
+    await cubes.locator('[data-node-id="seen"] .node-card-header').click();
+    await cubes.locator('[data-action-ui-id="canvas.image-node.generate"]:enabled').click();
     await until(
       async () => {
         const { document: stored } = await openCubes();

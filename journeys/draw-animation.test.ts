@@ -20,10 +20,7 @@ before(async () => {
 after(() => setup?.close());
 
 const action = (id: string) => `[data-action-ui-id="canvas.${id}"]`;
-const press = async (id: string, on = page) => {
-  const button = await on.waitForSelector(`${action(id)}:enabled`, { visible: true });
-  await button!.click();
-};
+const press = (id: string, on = page) => on.locator(`${action(id)}:enabled`).click();
 const field = async (name: string, on = page) =>
   (await on.waitForSelector(
     `.drawing-editor ::-p-aria([name="${name}"])`,

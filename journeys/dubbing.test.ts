@@ -85,7 +85,7 @@ const samplesOf = ({ artifactPath }: StoredSound) =>
 const scriptOf = async (id: string) =>
   (await nodes()).find((node) => node.id === id)?.data.audioDialogueDraft as AudioDialogueDraft | undefined;
 const click = async (page: Page, id: string, within = '') =>
-  (await page.waitForSelector(`${within} ${action(id)}:enabled`))!.click();
+  page.locator(`${within} ${action(id)}:enabled`).click();
 const shoot = async (page: Page, name: string) => {
   if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/${name}.png` });
 };
@@ -112,7 +112,7 @@ function somebodyElse(): { stop(): Promise<number> } {
 
 async function openTool(page: Page, tool: string): Promise<void> {
   const handle = tool.startsWith('canvas.group') ? action('canvas.group-node.label') : '.node-card-header';
-  await (await page.waitForSelector(`[data-node-id="talk"] ${handle}`))!.click();
+  await page.locator(`[data-node-id="talk"] ${handle}`).click();
   await click(page, tool);
   await page.waitForSelector(action('dialogue.workspace'));
 }
@@ -139,14 +139,14 @@ async function cast(page: Page): Promise<void> {
   for (const member of await page.$$(action('dialogue.cast'))) {
     await member.click();
     await click(page, 'dialogue.role-voice');
-    await (await page.waitForSelector('[role="option"] ::-p-text(Anna)'))!.click();
+    await page.locator('[role="option"] ::-p-text(Anna)').click();
     await page.keyboard.press('Escape');
     await page.waitForSelector(action('dialogue.role-menu'), { hidden: true });
   }
 }
 async function chooseModel(page: Page, name: string): Promise<void> {
   await click(page, 'dialogue.model');
-  await (await page.waitForSelector(`[role="option"] ::-p-text(${name})`))!.click();
+  await page.locator(`[role="option"] ::-p-text(${name})`).click();
 }
 const isSpoken = (page: Page) =>
   page.waitForSelector('::-p-text(All lines are spoken)', { timeout: 120_000 });
@@ -202,7 +202,7 @@ test('three speakers are spoken once, overlap, and become a group that opens aga
   const again = await openWorkspace();
   await isSpoken(again);
   // One more word, and it is another line; without it, it is the old one.
-  await (await again.waitForSelector('.dialogue-words ::-p-text(The rain)'))!.click();
+  await again.locator('.dialogue-words ::-p-text(The rain)').click();
   await again.keyboard.press('End');
   await again.keyboard.type('!');
   await missing(again, 1);
@@ -256,7 +256,7 @@ test('three speakers are spoken once, overlap, and become a group that opens aga
 
   // Nothing that was written last is lost: not in a page that is loaded again at once, nor in one that ends without a word.
   const write = async (page: Page, words: string) => {
-    await (await page.waitForSelector('.dialogue-words ::-p-text(The rain)'))!.click();
+    await page.locator('.dialogue-words ::-p-text(The rain)').click();
     await page.keyboard.press('End');
     await page.keyboard.type(words);
   };
@@ -318,7 +318,7 @@ test('a part of a line is spoken anew, and nothing around it changes', TIMEOUT, 
   )!;
   const starts = await clipStarts(page);
   await page.locator('.dialogue-line-take [aria-haspopup="menu"]').click();
-  await (await page.waitForSelector('[role="menuitem"] ::-p-text(Speak a part anew)'))!.click();
+  await page.locator('[role="menuitem"] ::-p-text(Speak a part anew)').click();
   await page.waitForSelector(`${action('dialogue.repair')} .audio-trim-edge`);
   // Half a second, after the first one.
   const fromEnd = Math.round((before.duration - 1.5) / 0.05);
@@ -376,7 +376,7 @@ test('what can’t be is told in a sentence, and changes nothing', TIMEOUT, asyn
   // Two windows write the same script: the second is told, and overwrites nothing.
   const write = async (window: Page, words: string) => {
     await window.bringToFront();
-    await (await window.waitForSelector('.dialogue-words ::-p-text(Hello)'))!.click();
+    await window.locator('.dialogue-words ::-p-text(Hello)').click();
     await window.keyboard.press('End');
     await window.keyboard.type(words);
   };

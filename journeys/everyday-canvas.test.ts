@@ -103,10 +103,10 @@ test('An older version takes the place of new words only after these are a versi
     await page.keyboard.press('Escape');
     await page.waitForSelector(`${card('a')} ::-p-text(${words.trim()})`);
   }
-  await (await page.waitForSelector('[data-action-ui-id="canvas.text-node.tool-versions"]'))!.click();
+  await page.locator('[data-action-ui-id="canvas.text-node.tool-versions"]').click();
   const area = await page.waitForSelector('.text-document-input');
   await area!.type(' fourth');
-  await (await page.waitForSelector('.text-version:nth-child(2) .text-version-restore:enabled'))!.click();
+  await page.locator('.text-version:nth-child(2) .text-version-restore:enabled').click();
   await page.waitForSelector('.text-version:nth-child(4)');
   const versions = (await setup.request('/api/projects/text-document/versions', {
     projectId: 'versions',
@@ -117,7 +117,7 @@ test('An older version takes the place of new words only after these are a versi
     ['restore', 'manual', 'manual', 'manual'],
   );
   await (await page.$('.text-version:nth-child(3) [aria-label^="删除版本"]'))!.click();
-  await (await page.waitForSelector('[role="alertdialog"] ::-p-text(取消)'))!.click();
+  await page.locator('[role="alertdialog"] ::-p-text(取消)').click();
   await page.waitForSelector('[role="alertdialog"]', { hidden: true });
   assert.equal((await page.$$('.text-version')).length, 4);
   await page.close();
@@ -143,7 +143,7 @@ test('Whichever canvas opens shows its work, an empty one at full size', async (
   await setup.request('/api/projects/views/canvases', { canvasId, displayName: 'Second' });
   await page.reload();
   const open = async (id: string) => {
-    await (await page.waitForSelector(`[data-action-ui-id="shell.sidebar.canvas.${id}"]`))!.click();
+    await page.locator(`[data-action-ui-id="shell.sidebar.canvas.${id}"]`).click();
     await page.waitForSelector(`[data-current] [data-action-ui-id="shell.sidebar.canvas.${id}"]`);
   };
   await open(canvasId);
@@ -252,8 +252,8 @@ test('Nodes copied in one project are pasted in another, right after it was open
   await page.locator('.native-canvas').click();
   await press(page, 'Control', 'a');
   await press(page, 'Control', 'c');
-  await (await page.waitForSelector('[aria-label="展开target"]'))!.click();
-  await (await page.waitForSelector('[data-action-ui-id="shell.sidebar.canvas.target"]'))!.click();
+  await page.locator('[aria-label="展开target"]').click();
+  await page.locator('[data-action-ui-id="shell.sidebar.canvas.target"]').click();
   await page.waitForSelector('.canvas-empty');
   await press(page, 'Control', 'v');
   await until(async () => (await stored('target')).length === 2, 'the pasted nodes');

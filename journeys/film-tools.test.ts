@@ -177,7 +177,7 @@ test('a film takes over the colours of another one', async () => {
 const downloads = () => readdirSync(downloadFolder).filter((name) => !name.endsWith('.crdownload'));
 const choose = async (selectId: string, option: string) => {
   await press(selectId);
-  await (await page.waitForSelector(`[role="listbox"] ::-p-text(${option})`))!.click();
+  await page.locator(`[role="listbox"] ::-p-text(${option})`).click();
 };
 const bring = async (file: string) => {
   await press('canvas.assets');
@@ -344,7 +344,7 @@ test('who opens another project while a film is enhanced finds the result where 
   await press('canvas.video-tool.enhance.apply');
   await page.waitForSelector('.tool-panel', { hidden: true });
   await page.locator('[aria-label="展开Other"]').click();
-  await (await page.waitForSelector(action('shell.sidebar.canvas.other')))!.click();
+  await page.locator(action('shell.sidebar.canvas.other')).click();
   await page.waitForFunction(() => !document.querySelector('[data-node-id="alone"]'));
   await resultOf('alone', 'video.enhance');
   assert.deepEqual(await stored('other'), []);

@@ -52,13 +52,13 @@ async function showBoard(projectId = PROJECT): Promise<Page> {
     inPrivate: true,
   });
   page.on('dialog', (dialog) => void dialog.accept());
-  await (await page.waitForSelector(`${card('fox')} .node-card-header`))!.click();
+  await page.locator(`${card('fox')} .node-card-header`).click();
   await page.waitForSelector('.node-composer');
   return page;
 }
 async function chooseModel(page: Page): Promise<void> {
-  await (await page.waitForSelector(`${action('canvas.image-node.model')}:enabled`))!.click();
-  await (await page.waitForSelector(action('canvas.composer.model')))!.click();
+  await page.locator(`${action('canvas.image-node.model')}:enabled`).click();
+  await page.locator(action('canvas.composer.model')).click();
 }
 /** ComfyUI may be starting just now; resolves when the page shows how far it is. */
 const workSlowly = (page: Page) =>
@@ -87,7 +87,7 @@ test('without ComfyUI the node says so, and the settings take its folder', TIMEO
   await page.keyboard.down('Control');
   await page.keyboard.press(',');
   await page.keyboard.up('Control');
-  await (await page.waitForSelector(action('settings-comfyui')))!.click();
+  await page.locator(action('settings-comfyui')).click();
   await (await page.waitForSelector(action('settings-comfyui-root')))!.type(comfy.root);
   await shoot(page, 'settings');
   await page.keyboard.press('Enter');
@@ -155,10 +155,10 @@ test('a text is spoken by the program that the user has for it, and plays in its
   };
   await setup.request('/api/projects', { projectId: 'speech', initialDocument });
   const page = await showBoard('speech');
-  await (await page.waitForSelector(`${action('canvas.audio-node.model')}:enabled`))!.click();
-  await (await page.waitForSelector('::-p-text(CosyVoice)'))!.click();
-  await (await page.waitForSelector('::-p-text(Choose a recording)'))!.click();
-  await (await page.waitForSelector('::-p-text(Anna)'))!.click();
+  await page.locator(`${action('canvas.audio-node.model')}:enabled`).click();
+  await page.locator('::-p-text(CosyVoice)').click();
+  await page.locator('::-p-text(Choose a recording)').click();
+  await page.locator('::-p-text(Anna)').click();
   await page.type(action('canvas.audio-node.prompt'), 'Good evening.');
   await page.locator(`${action('canvas.audio-node.generate')}:enabled`).click();
   const sound = await page.waitForSelector(`${card('fox')} audio`);

@@ -47,7 +47,7 @@ after(async () => {
 });
 
 const action = (id: string) => `[data-action-ui-id="${id}"]`;
-const press = async (id: string) => (await page.waitForSelector(`${action(id)}:enabled`))!.click();
+const press = async (id: string) => page.locator(`${action(id)}:enabled`).click();
 async function enter(id: string, text: string): Promise<void> {
   const field = await page.waitForSelector(action(id));
   await field!.click({ count: 3 });
@@ -131,7 +131,7 @@ test('what was begun is saved with the settings, and is not lost without a quest
   await press('settings.memory.add');
   await enter('settings.memory.name', 'Blue');
   await page.keyboard.press('Escape');
-  await (await page.waitForSelector('[role=alertdialog] ::-p-text(继续编辑)'))!.click();
+  await page.locator('[role=alertdialog] ::-p-text(继续编辑)').click();
   await page.waitForSelector('[role=alertdialog]', { hidden: true });
   await enter('settings.memory.description', 'likes it');
   await press('settings-storage');
@@ -162,7 +162,7 @@ test('a workflow of a cloud service is taken from its file, without the keys in 
   await press('settings.generation-model.edit');
   await press('settings.route.source.cloud');
   await press('settings.route.provider');
-  await (await page.waitForSelector('[role="option"]::-p-text(RunningHub)'))!.click();
+  await page.locator('[role="option"]::-p-text(RunningHub)').click();
   await press('settings.route.confirm');
   await told('请填写工作流 ID');
   const picker = (await page.$(action('settings.cloud-workflow.file'))) as ElementHandle<HTMLInputElement>;

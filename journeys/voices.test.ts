@@ -64,11 +64,10 @@ async function showNode(id: string, viewport?: Viewport): Promise<Page> {
     ...{ search: `?project=${PROJECT}`, look: { language: 'en' } },
     ...(viewport && { viewport }),
   });
-  await (await page.waitForSelector(`${card(id)} .node-card-header`))!.click();
+  await page.locator(`${card(id)} .node-card-header`).click();
   return page;
 }
-const click = async (page: Page, id: string) =>
-  (await page.waitForSelector(`${action(id)}:enabled`))!.click();
+const click = async (page: Page, id: string) => page.locator(`${action(id)}:enabled`).click();
 const shoot = async (page: Page, name: string) => {
   if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/${name}.png` });
 };

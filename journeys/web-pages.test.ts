@@ -250,12 +250,12 @@ test('a text, a picture and a recording become nodes that are linked to their pa
   await page.waitForFunction(() => !document.querySelector('.ui-dialog'));
   assert.deepEqual(await made(), ['text']);
 
-  await (await frame.waitForSelector('#quay'))!.click();
+  await frame.locator('#quay').click();
   await page.waitForSelector('.web-page-candidate');
   await confirm(['text', 'image']);
 
   // What has no ground of its own is taken with the one that it stands on.
-  await (await frame.waitForSelector('h1'))!.click();
+  await frame.locator('h1').click();
   const drawing = await page.waitForSelector('.web-page-candidate img');
   const corner = await drawing!.evaluate((image) => {
     const context = document.createElement('canvas').getContext('2d')!;
@@ -266,7 +266,7 @@ test('a text, a picture and a recording become nodes that are linked to their pa
   await press('cancel-extraction');
   await page.waitForFunction(() => !document.querySelector('.ui-dialog'));
 
-  await (await frame.waitForSelector('#sea'))!.click();
+  await frame.locator('#sea').click();
   const pressedAt = performance.now();
   await press('record');
   await page.waitForSelector(action('stop'));
@@ -346,7 +346,7 @@ test('the desktop’s own window shows and keeps a page in the same way', option
   const { nodeId, assetId } = created;
   const frame = await select(nodeId);
   await choose(frame, 'adjust');
-  await (await frame.waitForSelector('#quay'))!.click();
+  await frame.locator('#quay').click();
   // The toolbar moves while it makes room for the fields.
   await page.locator(action('width')).click({ count: 3 });
   await page.keyboard.type('90');
