@@ -80,6 +80,8 @@ export async function openApplicationSetup(): Promise<ApplicationSetup> {
         const title = await hand.activeTitle();
         return title !== '' && title === (await page!.title());
       }, 'the window in front');
+      // Its first page is an empty one, which may still answer when the other's address is known.
+      await page!.waitForFunction(() => 'localBackend' in window);
       await showTextChanges(page!);
       return page!;
     },

@@ -91,10 +91,8 @@ export function SoundSampleEditor({ sample, edit, disabled, onChange, onKeep }: 
           {t('保存为调整版')}
         </Button>
       </div>
-      {preview && (
-        // biome-ignore lint/a11y/useMediaCaption: a sound without words
-        <audio ref={player} controls preload="metadata" src={preview} aria-label={t('音效试听')} />
-      )}
+      {/* biome-ignore lint/a11y/useMediaCaption: a sound without words */}
+      <audio ref={player} controls preload="metadata" src={preview} aria-label={t('音效试听')} />
       <Button size="s" look="quiet" aria-expanded={isFading} onClick={() => setFading(!isFading)}>
         {t('淡入淡出')}
       </Button>
