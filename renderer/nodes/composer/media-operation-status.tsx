@@ -2,6 +2,7 @@ import { X } from 'lucide-react';
 import { useState } from 'react';
 import type { Said } from '../../../config/contracts/messages/message-table.ts';
 import { useTranslate } from '../../i18n/language.tsx';
+import { TaskProgressBar } from '../../media/download-import-progress.tsx';
 import { cancelMediaOperation } from '../../media-generation/operations/cancel-operation.ts';
 import type { NodeMediaOperation } from '../../media-generation/operations/media-operations.ts';
 import { mediaOperationStatusText } from '../../media-generation/operations/shown-operation.ts';
@@ -61,10 +62,9 @@ export function MediaOperationStatus(props: MediaOperationStatusProps) {
               onClick={() => void cancel()}
             />
           )}
-          <progress
-            max={100}
+          <TaskProgressBar
+            label={stage === 'comfy-executing' ? '当前阶段进度' : '处理进度'}
             value={indeterminate ? undefined : progress}
-            aria-label={t(stage === 'comfy-executing' ? '当前阶段进度' : '处理进度')}
           />
         </>
       )}

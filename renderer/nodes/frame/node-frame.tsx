@@ -1,5 +1,4 @@
 import type { LucideIcon } from 'lucide-react';
-import { LoaderCircle } from 'lucide-react';
 import {
   type CSSProperties,
   type MouseEvent,
@@ -19,6 +18,7 @@ import { DirectCardsContext } from '../../canvas-view/surface/direct-cards.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { EditableTitle } from '../../ui/controls/editable-title.tsx';
 import { Icon } from '../../ui/controls/icon.tsx';
+import { Spinner } from '../../ui/controls/spinner.tsx';
 import { AssetMissingNotice } from '../media/asset-missing-notice.tsx';
 import { NodeToolbar } from '../toolbar/node-toolbar.tsx';
 import { nodeStatusState } from './node-status.ts';
@@ -99,7 +99,7 @@ export function NodeFrame({ card, title, icon, nodeType, children, ...options }:
         <NodeTags node={node} />
         {status.loading ? (
           <span className="node-card-busy" role="status" aria-label={t('正在处理')}>
-            <Icon icon={LoaderCircle} size="menu" />
+            <Spinner />
           </span>
         ) : (
           <span className="node-card-icon">

@@ -6,6 +6,7 @@ import type {
 } from '../../../config/contracts/models/inference-activity.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
 import { useTranslate } from '../../i18n/language.tsx';
+import { TaskProgressBar } from '../../media/download-import-progress.tsx';
 import {
   findInferenceTask,
   publishLocalInferenceTasks,
@@ -141,7 +142,7 @@ function TaskCard({ task, now, isLost, isCancelling, onCancel }: TaskCardProps) 
           </div>
         ))}
       </dl>
-      {percent !== undefined && <progress max={100} value={percent} aria-label={t('当前阶段进度')} />}
+      {percent !== undefined && <TaskProgressBar label="当前阶段进度" value={percent} />}
     </article>
   );
 }
