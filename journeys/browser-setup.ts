@@ -53,7 +53,13 @@ export async function openBrowserSetup(
   const browser = await puppeteer.launch({
     executablePath: installedBrowser()!,
     // Models are drawn without a graphics card too, as in the application's own windows.
-    args: ['--no-sandbox', '--enable-unsafe-swiftshader', ...browserArguments],
+    // Without one, what moves keeps a processor busy; the windows of the desktop are seen with their motion.
+    args: [
+      '--no-sandbox',
+      '--force-prefers-reduced-motion',
+      '--enable-unsafe-swiftshader',
+      ...browserArguments,
+    ],
   });
   let server: ChildProcess | undefined;
   const token = () => readAgentBridgeCredential(port)?.sessionToken ?? '';
