@@ -1,4 +1,5 @@
 import { useTranslate } from '../i18n/language.tsx';
+import { TaskProgressBar } from '../ui/controls/task-progress-bar.tsx';
 import {
   type DownloadProgress,
   downloadPercent,
@@ -25,10 +26,4 @@ export function DownloadImportProgress({ progress = AT_START }: { progress?: Dow
       <TaskProgressBar label={isDownloading ? '下载进度' : '导入进度'} value={percent} />
     </div>
   );
-}
-
-/** Without a value the bar says that work goes on, not how far. */
-export function TaskProgressBar({ label, value }: { label: string; value?: number }) {
-  const t = useTranslate();
-  return <progress className="task-progress" aria-label={t(label)} max={100} value={value} />;
 }

@@ -2,13 +2,13 @@ import { X } from 'lucide-react';
 import { useState } from 'react';
 import type { Said } from '../../../config/contracts/messages/message-table.ts';
 import { useTranslate } from '../../i18n/language.tsx';
-import { TaskProgressBar } from '../../media/download-import-progress.tsx';
 import { cancelMediaOperation } from '../../media-generation/operations/cancel-operation.ts';
 import type { NodeMediaOperation } from '../../media-generation/operations/media-operations.ts';
 import { mediaOperationStatusText } from '../../media-generation/operations/shown-operation.ts';
 import { useMediaOperation } from '../../media-generation/operations/use-media-operation.ts';
 import { IconButton } from '../../ui/controls/icon-button.tsx';
 import { Spinner } from '../../ui/controls/spinner.tsx';
+import { TaskProgressBar } from '../../ui/controls/task-progress-bar.tsx';
 import './composer.css';
 
 export interface MediaOperationStatusProps {

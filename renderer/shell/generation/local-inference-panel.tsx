@@ -6,7 +6,6 @@ import type {
 } from '../../../config/contracts/models/inference-activity.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
 import { useTranslate } from '../../i18n/language.tsx';
-import { TaskProgressBar } from '../../media/download-import-progress.tsx';
 import {
   findInferenceTask,
   publishLocalInferenceTasks,
@@ -16,6 +15,7 @@ import {
   type MediaGenerationProgress,
 } from '../../media-generation/progress/generation-progress.ts';
 import { IconButton } from '../../ui/controls/icon-button.tsx';
+import { TaskProgressBar } from '../../ui/controls/task-progress-bar.tsx';
 import './generation-status.css';
 import { createInferenceObserver, currentStep, elapsed, shownTask } from './local-inference.ts';
 
