@@ -6,18 +6,20 @@ import { kindOfFile } from './imported-files.ts';
 /** A picture tells its size long before its end. */
 const HEAD_BYTES = 256 * 1024;
 const AT_ONCE = 8;
-const LIMIT_MS = 1000;
+/** For all files together: nobody waits longer for a tidy row. */
+const LIMIT_MS = 3000;
 
 /** Nothing for what has no size, or doesn't tell it in time. */
 export async function mediaSizes(files: readonly File[]): Promise<(Size | undefined)[]> {
   const sizes: (Size | undefined)[] = [];
+  const late = new Promise<void>((resolve) => setTimeout(resolve, LIMIT_MS));
   for (let at = 0; at < files.length; at += AT_ONCE) {
-    sizes.push(...(await Promise.all(files.slice(at, at + AT_ONCE).map(sizeOf))));
+    sizes.push(...(await Promise.all(files.slice(at, at + AT_ONCE).map((file) => sizeOf(file, late)))));
   }
   return sizes;
 }
 
-async function sizeOf(file: File): Promise<Size | undefined> {
+async function sizeOf(file: File, late: Promise<void>): Promise<Size | undefined> {
   const kind = kindOfFile(file);
   if (kind !== 'image' && kind !== 'video') return undefined;
   const url = URL.createObjectURL(kind === 'image' ? file.slice(0, HEAD_BYTES, file.type) : file);
@@ -25,10 +27,9 @@ async function sizeOf(file: File): Promise<Size | undefined> {
   const known = new Promise((resolve) => {
     element.onerror = resolve;
     element.addEventListener(kind === 'image' ? 'load' : 'loadedmetadata', resolve);
-    setTimeout(resolve, LIMIT_MS);
   });
   element.src = url;
-  await known;
+  await Promise.race([known, late]);
   const size =
     element instanceof HTMLVideoElement
       ? computeNodeSize(element.videoWidth, element.videoHeight)
