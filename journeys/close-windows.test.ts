@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import { pathToFileURL } from 'node:url';
 import { CHANNELS } from '../config/contracts/ipc-channels.ts';
+import { registerWindowIpc } from '../desktop/app/ipc/window-ipc.ts';
 import { createSaveDialogs } from '../desktop/app/save-handshake/save-dialogs.ts';
 import {
   attachPersistenceWindow,
@@ -11,7 +12,6 @@ import {
   createPersistenceAwareIpc,
   type DesktopPersistenceLifecycle,
 } from '../desktop/app/save-handshake/save-handshake.ts';
-import { registerWindowIpc } from '../desktop/app/window-ipc.ts';
 import {
   createDesktopWorkspaceWindows,
   type DesktopWorkspaceWindows,

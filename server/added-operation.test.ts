@@ -11,7 +11,7 @@ import type { Readable } from 'node:stream';
 import { test } from 'node:test';
 import { operation, serverOperation } from '../config/contracts/operations/operation.ts';
 import { createRouteTable } from '../config/contracts/operations/routes.ts';
-import { registerForwardedIpc } from '../desktop/app/forwarded-ipc.ts';
+import { registerForwardedIpc } from '../desktop/app/ipc/forwarded-ipc.ts';
 import {
   createAgentBridgeRequestAuthority,
   type RequestAuthorityOptions,

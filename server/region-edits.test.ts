@@ -5,14 +5,13 @@ import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import { changedFrames, pixelsOf } from '../local-backend/media/recipes/test-recipe.ts';
 import { enterSmallInternet } from '../local-backend/network/test-public-network.ts';
-import { comfyBehaviour, copyComfyFolder } from '../stand-ins/comfy/comfy-folder.ts';
+import { copyComfyFolder } from '../stand-ins/comfy/comfy-folder.ts';
 import { type ImportedMedia, startTestMediaServer, type TestMediaServer } from './test-media-server.ts';
 import { installProduct, placeWeight } from './test-product-installation.ts';
 import { addRegionProducts, REGION_WEIGHTS } from './test-region-products.ts';
 import type { Answer } from './test-server.ts';
 
 const options = { skip: !enterSmallInternet({ addresses: [], hosts: [['comfy.test', '127.0.0.1']] }) };
-const PORT = 18188;
 const PYTHON = '/usr/bin/python3';
 const { root, remove } = copyComfyFolder();
 const product = installProduct({ change: addRegionProducts });

@@ -18,8 +18,6 @@ import { createLoginItem } from '../runtime/system/login-item.ts';
 import { createNetwork } from '../runtime/system/network.ts';
 import { createDesktopPreferences, syncDesktopProxyMode } from '../shared/desktop-preferences.ts';
 import { createDesktopProxyResolver } from '../shared/proxy-resolver.ts';
-import { registerDesktopAgentBridgeIpc } from './agent-bridge-ipc.ts';
-import { registerDesktopApplicationIpc } from './application-ipc.ts';
 import {
   createDesktopApplicationLifecycle,
   type DesktopApplicationLifecycle,
@@ -35,7 +33,9 @@ import { createBrowserImportProtocolLifecycle } from './browser-import/protocol-
 import { createDesktopShellLifecycle } from './desktop-shell.ts';
 import { type Speaking, saidOver } from './dialog-texts.ts';
 import { createFabrioRuntime } from './fabrio-runtime.ts';
-import { createKnowingIpc } from './knowing-ipc.ts';
+import { registerDesktopAgentBridgeIpc } from './ipc/agent-bridge-ipc.ts';
+import { registerDesktopApplicationIpc } from './ipc/application-ipc.ts';
+import { createKnowingIpc } from './ipc/knowing-ipc.ts';
 import { attachPersistenceWindow, createPersistenceAwareIpc } from './save-handshake/save-handshake.ts';
 import { createDesktopAgentBridgeLifecycle } from './server-process/server-child.ts';
 import { initialBridgePort } from './server-process/server-readiness.ts';

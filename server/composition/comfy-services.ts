@@ -27,15 +27,15 @@ import { createApplicationResourceLayout } from '../../local-backend/runtime/app
 import { createRuntimeRequests } from '../../local-backend/runtime/runtime-requests.ts';
 import { createWebRuntimeService } from '../../local-backend/runtime/web-runtime-service.ts';
 import { soundEffectModelOf } from '../../local-backend/services/comfy-runs/audio-output-options.ts';
+import { createComfyProxyService } from '../../local-backend/services/comfy-runs/comfy-proxy.ts';
 import {
   type AudioSourceRepository,
   createAudioSource,
-} from '../../local-backend/services/comfy-runs/audio-source.ts';
-import { createComfyProxyService } from '../../local-backend/services/comfy-runs/comfy-proxy.ts';
+} from '../../local-backend/services/comfy-runs/outputs/audio-source.ts';
 import {
   createComfyOutputPromotionService,
   type PromotionCollaborators,
-} from '../../local-backend/services/comfy-runs/output-promotion.ts';
+} from '../../local-backend/services/comfy-runs/outputs/output-promotion.ts';
 import {
   createComfyRunService,
   type RunServiceCollaborators,

@@ -17,7 +17,7 @@ import {
 } from '../../../local-backend/runtime/runtime-supervisor.ts';
 import { type CrashRecoveryManager, createCrashRecoveryManager } from '../../release/crash-recovery.ts';
 import type { DesktopRuntime, Sender } from '../../runtime/desktop-runtime.ts';
-import { registerDesktopRuntimeIpc } from '../runtime-ipc.ts';
+import { registerDesktopRuntimeIpc } from '../ipc/runtime-ipc.ts';
 import type { DesktopRuntimeStatus } from '../runtime-status.ts';
 import { createDesktopAgentBridgeLifecycle, type DesktopAgentBridgeLifecycle } from './server-child.ts';
 import { initialBridgePort, inspectLoopbackPort, selectAgentBridgePort } from './server-readiness.ts';

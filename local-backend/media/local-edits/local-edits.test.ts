@@ -3,7 +3,7 @@ import assert from 'node:assert/strict';
 import { copyFileSync } from 'node:fs';
 import { type TestContext, test } from 'node:test';
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
-import { createComfyImageSourcePreparation } from '../../services/comfy-runs/image-source-preparation.ts';
+import { createComfyImageSourcePreparation } from '../../services/comfy-runs/inputs/image-source-preparation.ts';
 import { changedFrames, framesOf, pixelsOf } from '../recipes/test-recipe.ts';
 import { createImageForegroundRuntime } from '../runtimes/images/foreground-runtime.ts';
 import { imageAssetReplacementPlans } from './image-asset-replacement.ts';

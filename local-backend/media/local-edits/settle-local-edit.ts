@@ -6,7 +6,7 @@
 import { IMAGE_REGION_EDITS } from '../../../config/contracts/comfy/compiler/image-region-mask.ts';
 import { failure } from '../../../config/contracts/failure.ts';
 import { isObject, objectOf } from '../../../config/contracts/json-values.ts';
-import type { OutputEdit } from '../../services/comfy-runs/output-promotion.ts';
+import type { OutputEdit } from '../../services/comfy-runs/outputs/output-promotion.ts';
 import type { LocalEditRequest, LocalEditSettlement } from './local-edit.ts';
 
 export interface LocalEditPorts {

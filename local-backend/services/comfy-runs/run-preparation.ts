@@ -36,23 +36,23 @@ import {
   projectAudioGenerationRecipe,
   type SoundEffectModel,
 } from './audio-output-options.ts';
-import type { AudioPreparation, createAudioSource } from './audio-source.ts';
-import type { createConnectedInputs } from './connected-inputs.ts';
 import {
   compileNativeCanvasGraph,
   type RuntimeModelBinding,
   requireDraftPrompt,
   resolveLiveModelChoices,
 } from './draft-prompt.ts';
-import { chooseModelFiles, drawSeed, namingMissingFile } from './open-values.ts';
-import { selectedReferenceAudio } from './reference-audio.ts';
-import type { RunEndpoints } from './run-endpoints.ts';
+import type { createConnectedInputs } from './inputs/connected-inputs.ts';
+import { selectedReferenceAudio } from './inputs/reference-audio.ts';
 import {
   type StagedInput,
   type StageSource,
   type StagingCollaborators,
   stageSelectedSource,
-} from './source-staging.ts';
+} from './inputs/source-staging.ts';
+import { chooseModelFiles, drawSeed, namingMissingFile } from './open-values.ts';
+import type { AudioPreparation, createAudioSource } from './outputs/audio-source.ts';
+import type { RunEndpoints } from './run-endpoints.ts';
 
 /** A workflow as its catalogue tells of it, with its graph. */
 export interface RunWorkflow extends WorkflowDetail {

@@ -20,12 +20,13 @@ import type { ComfyEndpoint } from '../../comfy/comfy-endpoint.ts';
 import type { LocalInferenceActivity } from '../../inference/local-inference.ts';
 import { readProcessIdentity } from '../../processes/process-identity.ts';
 import type { WebRuntimeService } from '../../runtime/web-runtime-service.ts';
-import type { createAudioSource } from './audio-source.ts';
-import { createConnectedInputs } from './connected-inputs.ts';
+import { createConnectedInputs } from './inputs/connected-inputs.ts';
 import {
   createComfyImageSourcePreparation,
   type ImageSourceCollaborators,
-} from './image-source-preparation.ts';
+} from './inputs/image-source-preparation.ts';
+import { createSourceStaging, type StagingCollaborators } from './inputs/source-staging.ts';
+import type { createAudioSource } from './outputs/audio-source.ts';
 import { createRunActivity } from './run-activity.ts';
 import { createComfyRunControl } from './run-control.ts';
 import {
@@ -54,7 +55,6 @@ import {
   type ProgressSocket,
   type RunTelemetry,
 } from './run-telemetry.ts';
-import { createSourceStaging, type StagingCollaborators } from './source-staging.ts';
 
 export interface RunServiceCollaborators
   extends RuntimeSelectionCollaborators,

@@ -3,7 +3,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { ComfyPromptGraph } from '../../../config/contracts/comfy/prompt-graph.ts';
 import { comfyAudioOutputOptions, type SoundEffectModel } from './audio-output-options.ts';
-import { selectedReferenceAudio } from './reference-audio.ts';
+import { selectedReferenceAudio } from './inputs/reference-audio.ts';
 import { readComfyAudioVoiceCatalog } from './voice-catalog.ts';
 
 const graph: ComfyPromptGraph = {

@@ -1,0 +1,78 @@
+// Addresses at which a page plays the films and sounds of a project. The server gives them out; the host knows which page
+// holds which, and gives them back when its window goes.
+import { requirePayload } from '../../../config/contracts/identifiers.ts';
+import { CHANNELS } from '../../../config/contracts/ipc-channels.ts';
+import { objectOf } from '../../../config/contracts/json-values.ts';
+import {
+  isMediaStreamId,
+  MEDIA_STREAM_HANDLES,
+  mediaStreamPath,
+} from '../../../config/contracts/media/media-streams.ts';
+import { mediaIdentity } from '../../../local-backend/media/delivery/media-identity.ts';
+import type { IpcRegistry, Sender } from '../../runtime/desktop-runtime.ts';
+import type { AgentBridgeRequestAuthority } from '../server-process/server-requests.ts';
+
+export interface MediaStreamsIpcCollaborators {
+  ipc: Pick<IpcRegistry, 'handle'>;
+  requests: Pick<AgentBridgeRequestAuthority, 'invoke'>;
+  services: { readonly agentBridgePort: number };
+}
+
+interface Owner {
+  page: Sender['page'];
+  projectId: string;
+}
+
+export function registerMediaStreamsIpc({ ipc, requests, services }: MediaStreamsIpcCollaborators): void {
+  const owners = new Map<string, Owner>();
+  const watched = new WeakSet<Sender['window']>();
+
+  const release = (streamId: string, { projectId }: Owner) => {
+    owners.delete(streamId);
+    return requests.invoke(MEDIA_STREAM_HANDLES, 'DELETE', { projectId, streamId });
+  };
+
+  /** The server forgets them by itself after hours, should it not hear of this. */
+  function releaseWith({ window, page }: Sender): void {
+    if (watched.has(window)) return;
+    watched.add(window);
+    const releaseAll = () => {
+      for (const [streamId, owner] of [...owners]) {
+        if (owner.page === page) release(streamId, owner).catch(() => {});
+      }
+    };
+    window.on('closed', releaseAll);
+    // A page that goes in good order gives them back itself.
+    page.on('gone', releaseAll);
+  }
+
+  ipc.handle(CHANNELS.projectAcquireMediaStream, async (sender, payload) => {
+    const identity = mediaIdentity(payload);
+    const answer = objectOf(await requests.invoke(MEDIA_STREAM_HANDLES, 'POST', identity));
+    const { streamId, streamPath, projectId, assetId } = answer;
+    const isValid =
+      isMediaStreamId(streamId) &&
+      streamPath === mediaStreamPath(streamId) &&
+      projectId === identity.projectId &&
+      assetId === identity.assetId;
+    if (!isValid) throw new Error('PROJECT_MEDIA_STREAM_INVALID');
+    const owner = { page: sender.page, projectId: identity.projectId };
+    if (sender.window.destroyed) {
+      release(streamId, owner).catch(() => {});
+      throw new Error('PROJECT_MEDIA_WINDOW_CLOSED');
+    }
+    owners.set(streamId, owner);
+    releaseWith(sender);
+    return { ...answer, url: `http://127.0.0.1:${services.agentBridgePort}${streamPath}` };
+  });
+
+  ipc.handle(CHANNELS.projectReleaseMediaStream, async ({ page }, payload) => {
+    const { streamId, projectId } = requirePayload(payload);
+    const owner = owners.get(String(streamId));
+    if (!owner) return { ok: true };
+    if (owner.page !== page || owner.projectId !== projectId) {
+      throw new Error('PROJECT_MEDIA_SCOPE_MISMATCH');
+    }
+    return release(String(streamId), owner);
+  });
+}

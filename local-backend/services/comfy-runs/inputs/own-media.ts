@@ -1,0 +1,75 @@
+// An edit works on what the node itself shows, which needs no edge: a picture or a film, often with a region marked in it.
+
+import type { CanvasNode } from '../../../../config/contracts/canvas-document.ts';
+import { IMAGE_REGION_EDITS } from '../../../../config/contracts/comfy/compiler/image-region-mask.ts';
+import type { ComfySourceBinding } from '../../../../config/contracts/comfy/run-requests.ts';
+import { isObject, type JsonObject, objectOf } from '../../../../config/contracts/json-values.ts';
+import type { SourceToStage } from './source-staging.ts';
+
+export interface OwnMedia {
+  /** What its input must take; the mask of a film is a picture. */
+  uploadKind: string;
+  /** How the asset is changed before the model sees it. */
+  annotate(assetId: string): Pick<SourceToStage, 'imageAnnotation' | 'videoAnnotation' | 'sourceMask'> & {
+    /** Tells uploads of one asset apart. */
+    variant?: string;
+  };
+}
+
+/** Nothing when the node's own medium is no source of this run. */
+export function ownMedia(
+  request: JsonObject,
+  target: CanvasNode,
+  binding: ComfySourceBinding,
+): OwnMedia | undefined {
+  const snapshot = objectOf(objectOf(request.productExecution).snapshot);
+  if (snapshot.operation !== 'edit' || snapshot.nodeKind !== binding.kind) return undefined;
+  if (binding.kind === 'image' && target.type === 'image') return ownImage(request, snapshot, binding);
+  const isFilm = binding.kind === 'video' && ['video', 'clip'].includes(target.type);
+  return isFilm && isObject(snapshot.videoRegionMask)
+    ? ownVideo(request, snapshot.videoRegionMask, binding)
+    : undefined;
+}
+
+function ownImage(request: JsonObject, snapshot: JsonObject, { node_id }: ComfySourceBinding): OwnMedia {
+  const { imageAnnotation, mediaActionId } = request;
+  const mask = isObject(snapshot.imageRegionMask) ? snapshot.imageRegionMask : undefined;
+  const isPreserved =
+    mask?.strategy === 'reference-canvas-composite' && mask.preservedReferenceNodeId === node_id;
+  return {
+    uploadKind: 'image',
+    annotate(assetId) {
+      const annotation = isObject(imageAnnotation) ? imageAnnotation : undefined;
+      if (annotation && annotation.sourceAssetId !== assetId) {
+        throw new Error('图片标记来源已变化，请重新选择原图。');
+      }
+      const actionId = annotation && (annotation.actionId ?? 'image.annotate');
+      if (IMAGE_REGION_EDITS.includes(mediaActionId) && actionId !== mediaActionId) {
+        throw new Error('图片编辑动作与蒙版配方不匹配，尚未开始生成。');
+      }
+      if (!annotation || isPreserved) return {};
+      return { imageAnnotation: annotation, sourceMask: mask, variant: 'annotation-reference' };
+    },
+  };
+}
+
+function ownVideo(request: JsonObject, mask: JsonObject, { node_id }: ComfySourceBinding): OwnMedia {
+  const annotation = isObject(request.videoAnnotation) ? request.videoAnnotation : undefined;
+  if (!annotation || request.mediaActionId !== 'video.erase-subtitle') {
+    throw new Error('VIDEO_REPAIR_MASK_SOURCE_INVALID');
+  }
+  const isMask = node_id === mask.maskSourceNodeId;
+  const isCropped = mask.strategy === 'cropped-reference';
+  return {
+    uploadKind: isMask ? 'image' : 'video',
+    annotate(assetId) {
+      if (!isMask && !isCropped) return {};
+      if (annotation.sourceAssetId !== assetId) throw new Error('VIDEO_REPAIR_CURRENT_SOURCE_CHANGED');
+      return {
+        videoAnnotation: annotation,
+        sourceMask: mask,
+        variant: isCropped ? 'cropped-video-region' : 'video-annotation-mask',
+      };
+    },
+  };
+}

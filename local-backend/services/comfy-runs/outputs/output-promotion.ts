@@ -1,0 +1,436 @@
+/*
+ * Brings the results of a finished run into the project: each becomes an asset and a node, linked to what it was made from,
+ * exactly once, also when the call is repeated or an earlier one was cut off.
+ */
+import { randomUUID } from 'node:crypto';
+import { basename } from 'node:path';
+import { canvasModeOf } from '../../../../config/canvas-model/geometry/node-geometry.ts';
+import { findPositionBeside, rectsInMode } from '../../../../config/canvas-model/geometry/node-placement.ts';
+import { computeNodeSize } from '../../../../config/canvas-model/geometry/node-sizing.ts';
+import { replaceableEmptyMediaNode } from '../../../../config/canvas-model/kinds/replaceable-media-node.ts';
+import type { UploadCommit, UploadCommitAnswer } from '../../../../config/contracts/asset-operations.ts';
+import type { CanvasDocument, Point, Size } from '../../../../config/contracts/canvas-document.ts';
+import type { ComfyRunOutput, ComfyRunReceipt } from '../../../../config/contracts/comfy/comfy-run.ts';
+import { IMAGE_REGION_EDITS } from '../../../../config/contracts/comfy/compiler/image-region-mask.ts';
+import { failureOf, messageOf } from '../../../../config/contracts/failure.ts';
+import { projectIdFrom, requirePayload } from '../../../../config/contracts/identifiers.ts';
+import {
+  isObject,
+  type JsonObject,
+  listOf,
+  objectOf,
+  pick,
+  textOf,
+} from '../../../../config/contracts/json-values.ts';
+import type { OnCanvas } from '../../../../config/contracts/operations/inputs.ts';
+import type { ProjectSnapshot } from '../../../../config/contracts/project-answers.ts';
+import { comfyFetch } from '../../../comfy/comfy-endpoint.ts';
+import type { FileIdentity } from '../../../files/file-identity.ts';
+import { MAX_STREAM_STAGING_BYTES } from '../../../files/project-file-storage.ts';
+import type { StagedOutput } from '../../../media/local-edits/local-edit.ts';
+import { type LocalEditPorts, settleLocalEdit } from '../../../media/local-edits/settle-local-edit.ts';
+import type { MediaProbeService } from '../../../media/probe/media-probe-service.ts';
+import { createTurns } from '../../../processes/turns.ts';
+import type { CommitOptions } from '../../files/upload-commits.ts';
+import type { ComfyRunRepository } from '../run-repository.ts';
+import { collectOutputs, comfyOutputMediaType, selectReviewedImageOutputs } from '../run-results.ts';
+import type { ComfyRunService } from '../run-service.ts';
+import type { createAudioSource } from './audio-source.ts';
+import { requireClip, verifyClipOwner } from './clip-attachment.ts';
+import { adjustVoice, previewSound } from './output-audio.ts';
+import {
+  type ComfyOutputDescriptor,
+  describeOutput,
+  outputAssetId,
+  outputNodeId,
+} from './output-identity.ts';
+import { mediaFieldsOf, metadataOf } from './output-metadata.ts';
+import {
+  type AppliedEdit,
+  createSettledOutputs,
+  exportedName,
+  type MaterializedOutput,
+  materialized,
+  type SettlementCollaborators,
+} from './settled-output.ts';
+
+const UNSIZED: Size = { width: 360, height: 280 };
+
+/** A result as it is stored, after its region was put back or its voice changed. */
+export interface OutputEdit extends AppliedEdit {
+  staged: StagedOutput;
+  mimeType?: string;
+  media?: JsonObject;
+  /** Of the file as ComfyUI made it. */
+  rawOutputSha256?: string;
+  /** Fails when the picture that it belongs into has changed. */
+  validateSnapshot?(snapshot: ProjectSnapshot): Promise<void>;
+}
+
+export interface PromotionCollaborators extends SettlementCollaborators, LocalEditPorts {
+  runService: Pick<ComfyRunService, 'status' | 'withOutputRuntime' | 'recordPerformanceMilestone'>;
+  runRepository: Pick<ComfyRunRepository, 'update'>;
+  fileService: {
+    commit(request: OnCanvas & UploadCommit, options?: CommitOptions): Promise<UploadCommitAnswer>;
+  };
+  mediaProbe: Pick<MediaProbeService, 'probe' | 'inspect'>;
+  audioSource: Pick<ReturnType<typeof createAudioSource>, 'replacementBasis' | 'isGenerationRequired'>;
+  fetchImpl?: typeof fetch;
+}
+
+export interface Promotion {
+  run: ComfyRunReceipt;
+  attachClipId?: string;
+  preserveSource: boolean;
+  position?: unknown;
+  primaryVideo?: ComfyRunOutput;
+  primaryAudio?: ComfyRunOutput;
+}
+
+export type ComfyOutputPromotionService = ReturnType<typeof createComfyOutputPromotionService>;
+
+const DOWNLOAD_MS = 60_000;
+const CLIP_RETRIES = 5;
+/** Afterwards both go on: the names of the results follow from the run, so none can come twice. */
+const TURN_MS = 5 * 60_000;
+const PLACE_IS_GONE = ['asset_import_identity_exists', 'asset_import_replace_target_missing'];
+const REVIEWED_AUDIO = /^SaveAudio(?:MP3|FLAC|Opus)?$/;
+
+export function createComfyOutputPromotionService(collaborators: PromotionCollaborators) {
+  const { runService, runRepository, projectRepository, fileService, fileStorage } = collaborators;
+  const { fetchImpl = fetch, mediaProbe, audioSource } = collaborators;
+  const settled = createSettledOutputs(collaborators);
+  const turns = createTurns();
+  const openCanvas = ({ projectId, canvasId }: ComfyRunReceipt) =>
+    projectRepository.openProject(projectId, { canvasId });
+
+  async function download(
+    run: ComfyRunReceipt,
+    { filename, type, subfolder }: ComfyRunOutput,
+    maxBytes = MAX_STREAM_STAGING_BYTES,
+  ): Promise<StagedOutput> {
+    const query = new URLSearchParams({ filename, type: type || 'output', ...(subfolder && { subfolder }) });
+    return runService.withOutputRuntime(run, async (endpoint) => {
+      const signal = AbortSignal.timeout(DOWNLOAD_MS);
+      const response = await comfyFetch(fetchImpl, endpoint, `/view?${query}`, { signal });
+      const isTooLarge = Number(response.headers.get('content-length') ?? 0) > maxBytes;
+      if (!response.ok || isTooLarge || !response.body) {
+        await response.body?.cancel();
+        throw new Error(response.ok ? 'comfy_output_too_large' : `comfy_output_download_${response.status}`);
+      }
+      return fileStorage.stageStream(run.projectId, basename(filename), response.body, {
+        ...{ maxBytes, signal },
+        ownsPieces: true,
+      });
+    });
+  }
+
+  /** The results in the order that their names count by. */
+  function promotable(run: ComfyRunReceipt): ComfyRunOutput[] {
+    const typed = run.outputs.map((output) => ({
+      ...output,
+      mediaType: output.mediaType ?? comfyOutputMediaType(output.filename),
+    }));
+    return selectReviewedImageOutputs(run, typed).filter(({ mediaType }) => mediaType !== 'file');
+  }
+
+  async function soundState(run: ComfyRunReceipt, outputs: MaterializedOutput[]) {
+    if (!outputs.some(({ mediaType }) => mediaType === 'audio')) return {};
+    return { currentGenerationRequired: await audioSource.isGenerationRequired(run, outputs) };
+  }
+
+  /** Answered from the record; only missing copies are made again. */
+  async function replay(run: ComfyRunReceipt): Promise<JsonObject> {
+    const stored = listOf(run.materializedOutputs) as MaterializedOutput[];
+    const missing = () => new Error('MODEL_PRIMARY_OUTPUT_MISSING');
+    const wanted = promotable(run);
+    if (wanted.length === 0) throw missing();
+    const outputs: MaterializedOutput[] = [];
+    for (const [index, output] of wanted.entries()) {
+      const record = stored[index];
+      if (!record) throw missing();
+      outputs.push({ ...record, outputPath: await settled.publishProjectOutput(run, index, output, record) });
+      await forgetKeptFiles(run, output);
+    }
+    const isChanged = outputs.length === stored.length && JSON.stringify(outputs) !== JSON.stringify(stored);
+    const updated = isChanged
+      ? await runRepository.update(run.projectId, run.runId, (record) => ({
+          ...record,
+          materializedOutputs: outputs,
+          updatedAt: Date.now(),
+        }))
+      : run;
+    return { ok: true, idempotent: true, run: updated, outputs, ...(await soundState(run, outputs)) };
+  }
+
+  async function settle(
+    promotion: Promotion,
+    output: ComfyRunOutput,
+    index: number,
+  ): Promise<MaterializedOutput> {
+    const { run, attachClipId } = promotion;
+    const descriptor = describeOutput(output);
+    const clipId = output === promotion.primaryVideo ? attachClipId : undefined;
+    const known = await settled.recoverCommittedOutput(run, output, descriptor, clipId);
+    if (known) {
+      const outputPath = await settled.publishProjectOutput(run, index, output, known);
+      await forgetKeptFiles(run, output);
+      return { ...known, outputPath };
+    }
+    const kept = attachClipId ? await settled.preservedClipOutput(run, output) : undefined;
+    const model = kept ?? (await download(run, output));
+    const files: { model: StagedOutput; trackedMask?: StagedOutput; composite: StagedOutput } = {
+      model,
+      composite: model,
+    };
+    try {
+      const mask = await trackedMask(run);
+      if (mask) files.trackedMask = mask;
+      const request = { projectId: run.projectId, run, staged: model, ...(mask && { trackedMask: mask }) };
+      let edit = await settleLocalEdit(collaborators, request);
+      if (output === promotion.primaryAudio && run.voiceAdjustment) {
+        edit = await adjustVoice(run, output, model, fileStorage);
+      }
+      files.composite = edit.staged;
+      const record = await commit(
+        promotion,
+        output,
+        index,
+        { ...descriptor, ...(edit.mimeType && { mimeType: edit.mimeType }) },
+        edit,
+      );
+      const outputPath = await settled.publishProjectOutput(run, index, output, record, edit);
+      for (const { path } of new Set(Object.values(files).filter((file) => file !== undefined))) {
+        fileStorage.removeStaging(run.projectId, path);
+      }
+      await forgetKeptFiles(run, output);
+      return { ...record, outputPath };
+    } catch (error) {
+      await rememberFailure(run, output, files, error);
+      throw error;
+    }
+  }
+
+  /** An earlier try may have left its files in staging. */
+  async function forgetKeptFiles(
+    { projectId, outputPromotionFailure }: ComfyRunReceipt,
+    output: ComfyRunOutput,
+  ) {
+    const kept = objectOf(outputPromotionFailure);
+    if (kept.outputNodeId !== output.nodeId || kept.filename !== output.filename) return;
+    for (const file of [kept.model, kept.trackedMask, kept.composite]) {
+      const { path } = objectOf(file);
+      if (typeof path === 'string') fileStorage.removeStaging(projectId, path);
+    }
+  }
+
+  async function trackedMask(run: ComfyRunReceipt): Promise<StagedOutput | undefined> {
+    const { tracking } = objectOf(objectOf(run.productExecutionSnapshot).videoRegionMask);
+    if (!isObject(tracking)) return undefined;
+    const [mask, ...others] = collectOutputs(objectOf(run.history)).filter(
+      ({ nodeId, mediaType, type }) =>
+        nodeId === tracking.maskOutputNodeId && mediaType === 'video' && type === 'output',
+    );
+    if (!mask || others.length > 0) throw new Error('VIDEO_REPAIR_TRACKED_MASK_OUTPUT_MISSING');
+    return download(run, mask);
+  }
+
+  async function commit(
+    promotion: Promotion,
+    output: ComfyRunOutput,
+    index: number,
+    descriptor: ComfyOutputDescriptor,
+    edit: OutputEdit,
+  ): Promise<MaterializedOutput> {
+    const { run, attachClipId, preserveSource, position = { x: 640 + 380 * index, y: 120 } } = promotion;
+    const { projectId, canvasId, runId, promptId, workflowId, sourceNodeId } = run;
+    const { kind } = descriptor;
+    const { staged } = edit;
+    const isMeasured = output.mediaType === 'video' || output.mediaType === 'audio';
+    const measured =
+      edit.media ?? (isMeasured ? mediaFieldsOf(await mediaProbe.probe(staged.absolutePath)) : undefined);
+    const size = measured ? undefined : await pictureSize(output, staged);
+    let snapshot = await openCanvas(run);
+    await edit.validateSnapshot?.(snapshot);
+
+    const isPrimaryAudio = output === promotion.primaryAudio;
+    const replaces = isPrimaryAudio && run.outputBinding === 'replace-source' && !preserveSource;
+    const basis = replaces ? await audioSource.replacementBasis(run) : undefined;
+    const source = snapshot.document.nodes.find(({ id }) => id === sourceNodeId);
+    const mayFill = source && !(preserveSource && kind === 'audio');
+    const empty =
+      mayFill && replaceableEmptyMediaNode(source, kind, { generates: true }) ? source.id : undefined;
+    // The ratio that a person chose is more than the pixels that the model made of it.
+    const media = measured ?? (empty && source?.data.aspectRatio ? {} : (size ?? {}));
+    const isClip = attachClipId !== undefined && output === promotion.primaryVideo;
+    const nodeId =
+      (replaces && sourceNodeId) || (isClip && attachClipId) || empty || outputNodeId(runId, index, kind);
+    const assetId = outputAssetId(runId, index);
+    const isNew = !snapshot.document.nodes.some(({ id }) => id === nodeId);
+
+    const item = {
+      stagingPath: staged.path,
+      assetId,
+      nodeId,
+      ...(replaces && { sourceNodeId }),
+      ...(isClip && { bindGeneratedClip: true as const, sourceNodeId: attachClipId }),
+      ...(!replaces && !isClip && empty && { replaceEmptyNode: true as const, sourceNodeId: empty }),
+      kind,
+      name: descriptor.materializedName ?? exportedName(output.filename, edit),
+      sha256: staged.sha256,
+      mimeType: descriptor.mimeType,
+      position: isNew ? freePosition(snapshot.document, position as Point, media) : (position as Point),
+      metadata: metadataOf(promotion, output, descriptor, edit, { media, nodeId, assetId }),
+    };
+    const request = { projectId, ...(canvasId && { canvasId }), operationId: randomUUID(), items: [item] };
+    const audit = { runId, promptId, workflowId };
+    // What was checked on one revision may not be saved on another.
+    const isFree = !edit.validateSnapshot && !attachClipId && !basis;
+    let answer: UploadCommitAnswer;
+    for (let attempt = 0; ; attempt += 1) {
+      if (attachClipId) verifyClipOwner(snapshot.document, attachClipId, runId);
+      answer = await fileService
+        .commit({ ...request, expectedRevision: snapshot.revision, audit } as OnCanvas & UploadCommit, {
+          generatedOutput: true,
+          ...(basis && { generatedOutputBasis: basis }),
+          ...(isFree && { onAnyRevision: true }),
+        })
+        .catch((error) => {
+          // The node was filled or deleted at this very moment: the next try finds another place.
+          const isTaken = isFree && PLACE_IS_GONE.includes(failureOf(error).code);
+          throw isTaken ? new Error('revision_conflict', { cause: error }) : error;
+        });
+      const isStale = !answer.ok && objectOf(answer).error === 'revision_conflict';
+      if (!isStale || !attachClipId || attempt >= CLIP_RETRIES) break;
+      snapshot = await openCanvas(run);
+    }
+    if (!answer.ok) throw new Error(textOf(objectOf(answer).error) || 'comfy_output_commit_conflict');
+
+    const placement = answer.committed.find((each) => each.nodeId === nodeId);
+    const asset = await projectRepository.getAsset(projectId, placement?.assetId ?? assetId);
+    if (!asset) throw new Error('project_output_asset_missing');
+    const { revision, ledgerId, document } = answer;
+    const written = await settled.linkSources(run, nodeId, descriptor, document, { revision, ledgerId });
+    const applied = pick(edit, ['imageLocalEdit', 'videoLocalEdit', 'voiceAdjustment']);
+    return materialized(run, output, asset, nodeId, written, { ...media, ...applied });
+  }
+
+  /** Without it the card would claim a shape that the picture doesn't have. */
+  async function pictureSize(
+    { mediaType }: ComfyRunOutput,
+    { absolutePath }: StagedOutput,
+  ): Promise<JsonObject> {
+    if (mediaType !== 'image') return {};
+    const found = await mediaProbe.inspect(absolutePath, 'image').catch(() => undefined);
+    return found?.width && found.height ? { width: found.width, height: found.height } : {};
+  }
+
+  async function rememberFailure(
+    { projectId, runId }: ComfyRunReceipt,
+    output: ComfyRunOutput,
+    files: { model: StagedOutput; trackedMask?: StagedOutput; composite: StagedOutput },
+    error: unknown,
+  ): Promise<void> {
+    const kept = ({ path, sha256, size }: FileIdentity & { path: string }) => ({ path, sha256, size });
+    const message = messageOf(error);
+    const outputPromotionFailure = {
+      status: 'prepared-output-preserved',
+      retryGeneration: false,
+      outputNodeId: output.nodeId,
+      filename: output.filename,
+      model: kept(files.model),
+      ...(files.trackedMask && { trackedMask: kept(files.trackedMask) }),
+      composite: kept(files.composite),
+      error: message,
+      at: Date.now(),
+    };
+    try {
+      await runRepository.update(projectId, runId, (stored) => ({ ...stored, outputPromotionFailure }));
+    } catch (failed) {
+      if (error instanceof Error) Object.assign(error, { recoveryRecordError: (failed as Error).message });
+    }
+  }
+
+  async function promoteRun(request: JsonObject, run: ComfyRunReceipt): Promise<JsonObject> {
+    const { projectId, runId } = run;
+    if (run.status !== 'succeeded') throw new Error(`comfy_run_not_succeeded:${run.status}`);
+    if (run.audioPreview) {
+      return { ...(await previewSound(run, download, fileStorage)) };
+    }
+    const attachClipId = await requireClip(
+      request.attachClipId,
+      run,
+      async () => (await openCanvas(run)).document,
+    );
+    const { preserveSource } = request;
+    if (preserveSource !== undefined && typeof preserveSource !== 'boolean') {
+      throw new Error('COMFY_OUTPUT_RECOVERY_INTENT_INVALID');
+    }
+    if (listOf(run.materializedOutputs).length > 0) return replay(run);
+
+    await runService.recordPerformanceMilestone({ projectId, runId, stage: 'promotion_start' });
+    const outputs = promotable(run);
+    const promotion = {
+      ...{ run, attachClipId, preserveSource: preserveSource === true },
+      position: request.position,
+      ...primaryOutputs(run, outputs),
+    };
+    requirePromotable(promotion, outputs);
+    const done: MaterializedOutput[] = [];
+    for (const [index, output] of outputs.entries()) done.push(await settle(promotion, output, index));
+    const updated = await runRepository.update(projectId, runId, (stored) => ({
+      ...stored,
+      materializedOutputs: done,
+      ...(attachClipId && { attachmentClipId: attachClipId }),
+      updatedAt: Date.now(),
+    }));
+    await runService.recordPerformanceMilestone({ projectId, runId, stage: 'promotion_complete' });
+    return { ok: true, projectId, runId, outputs: done, run: updated, ...(await soundState(run, done)) };
+  }
+
+  return Object.freeze({
+    /** Who asks while the same results are being settled waits, and gets those. */
+    async promote(value: unknown): Promise<JsonObject> {
+      const request = requirePayload(value);
+      const projectId = projectIdFrom(request);
+      const turn = await turns.take(`${projectId}:${request.runId}`, TURN_MS);
+      try {
+        return await promoteRun(request, await runService.status({ projectId, runId: request.runId }));
+      } finally {
+        turn?.end();
+      }
+    },
+  });
+}
+
+/** Not over an earlier result of the same node. */
+function freePosition(document: CanvasDocument, wanted: Point, { width, height }: JsonObject): Point {
+  const size = computeNodeSize(width, height) ?? UNSIZED;
+  return findPositionBeside(wanted, size, rectsInMode(document, canvasModeOf(document)));
+}
+
+function primaryOutputs(run: ComfyRunReceipt, outputs: ComfyRunOutput[]) {
+  const sounds = outputs.filter(({ mediaType }) => mediaType === 'audio');
+  const reviewed = sounds.filter(({ nodeId }) =>
+    REVIEWED_AUDIO.test(run.executionSnapshot?.[nodeId]?.class_type ?? ''),
+  );
+  const only = (list: ComfyRunOutput[]) => (list.length === 1 ? list[0] : undefined);
+  return {
+    primaryVideo: outputs.find(({ mediaType }) => mediaType === 'video'),
+    primaryAudio: only(reviewed) ?? only(sounds),
+  };
+}
+
+function requirePromotable(promotion: Promotion, outputs: ComfyRunOutput[]): void {
+  const { run, attachClipId, preserveSource, primaryAudio, primaryVideo } = promotion;
+  if (outputs.length === 0) throw new Error('comfy_output_missing');
+  const hasAudio = outputs.some(({ mediaType }) => mediaType === 'audio');
+  if (run.outputBinding === 'replace-source' && !preserveSource && hasAudio && !primaryAudio) {
+    throw new Error('COMFY_AUDIO_PRIMARY_OUTPUT_AMBIGUOUS');
+  }
+  if (attachClipId && !primaryVideo) throw new Error('COMFY_OUTPUT_CLIP_VIDEO_MISSING');
+  const isOnePicture = outputs.length === 1 && outputs[0]?.mediaType === 'image';
+  if (IMAGE_REGION_EDITS.includes(run.mediaActionId) && !isOnePicture) {
+    throw new Error('图片局部编辑需要一个明确的最终图片输出。');
+  }
+}

@@ -1,0 +1,255 @@
+// The steps that make the settlement of a result repeatable: finding one that is settled already, linking it to what it was
+// made from, and its copy in the project's "exports" folder.
+import { randomUUID } from 'node:crypto';
+import { constants, createReadStream, existsSync } from 'node:fs';
+import { copyFile, link, mkdir, rm } from 'node:fs/promises';
+import { basename, extname, join } from 'node:path';
+import type { CanvasDocument } from '../../../../config/contracts/canvas-document.ts';
+import type {
+  ComfyRunOutput,
+  ComfyRunReceipt,
+  OutputMediaType,
+} from '../../../../config/contracts/comfy/comfy-run.ts';
+import type { PromotedOutput } from '../../../../config/contracts/comfy/run-requests.ts';
+import {
+  isFiniteNumber,
+  type JsonObject,
+  objectOf,
+  pick,
+  textOf,
+} from '../../../../config/contracts/json-values.ts';
+import type { ProjectSnapshot } from '../../../../config/contracts/project-answers.ts';
+import type { ProjectAsset } from '../../../../config/contracts/project-asset.ts';
+import { errorCode } from '../../../files/error-code.ts';
+import type { FileIdentity } from '../../../files/file-identity.ts';
+import { hashInBlocks } from '../../../files/metered-copy.ts';
+import type { ProjectFileStorage, StagedFile } from '../../../files/project-file-storage.ts';
+import { mediaUrlOf } from '../../../media/settlement/generated-output.ts';
+import { type ComfyOutputDescriptor, exportName, isBoundTo, outputEdgeId } from './output-identity.ts';
+
+export type MaterializedOutput = JsonObject &
+  PromotedOutput & { mediaType: OutputMediaType; artifactPath?: string; assetUrl?: string };
+
+export interface SettlementCollaborators {
+  projectRepository: {
+    openProject(projectId: string, view?: { canvasId?: string }): Promise<ProjectSnapshot>;
+    getAsset(projectId: string, assetId: string): Promise<ProjectAsset | undefined>;
+  };
+  canvasService: { addEdge(request: JsonObject): Promise<unknown> };
+  fileStorage: ProjectFileStorage;
+}
+
+/** What was done to a result after ComfyUI had made it. */
+export interface AppliedEdit {
+  imageLocalEdit?: JsonObject;
+  videoLocalEdit?: JsonObject;
+  voiceAdjustment?: JsonObject;
+}
+
+export interface Written {
+  revision: number;
+  ledgerId?: number;
+}
+
+const MEDIA_FIELDS = ['duration', 'width', 'height', 'codec'];
+const EDITS = ['imageLocalEdit', 'videoLocalEdit', 'voiceAdjustment'];
+const SOURCE_PORT = 'canvas-source';
+const TARGET_PORT = 'canvas-target';
+const HEADER_BYTES = 64;
+/** Each try takes a moment only. */
+const LINK_RETRIES = 20;
+
+export const hashedFile = (path: string): Promise<FileIdentity> => hashInBlocks(path);
+
+export function createSettledOutputs({
+  projectRepository,
+  canvasService,
+  fileStorage,
+}: SettlementCollaborators) {
+  const requireSame = (found: FileIdentity, { sha256, size }: MaterializedOutput, code: string) => {
+    if (found.sha256 !== sha256 || found.size !== size) throw new Error(code);
+  };
+
+  /** On whatever the canvas has become meanwhile. */
+  async function addEdge(request: JsonObject, { revision, ledgerId }: Written): Promise<Written> {
+    let expectedRevision = revision;
+    for (let attempt = 0; ; attempt += 1) {
+      const answer = objectOf(await canvasService.addEdge({ ...request, expectedRevision }));
+      if (answer.ok === true) {
+        return { revision: Number(answer.revision), ledgerId: (answer.ledgerId ?? ledgerId) as number };
+      }
+      const isStale = answer.error === 'revision_conflict';
+      if (!isStale || attempt >= LINK_RETRIES) {
+        throw new Error(textOf(answer.error) || 'comfy_output_link_conflict');
+      }
+      expectedRevision = Number(objectOf(answer.current).revision);
+    }
+  }
+
+  /** Draws the edges that are missing. */
+  async function linkSources(
+    run: ComfyRunReceipt,
+    nodeId: string,
+    { dataType }: ComfyOutputDescriptor,
+    document: Pick<CanvasDocument, 'nodes' | 'edges'>,
+    written: Written,
+  ): Promise<Written> {
+    const { projectId, canvasId, runId, promptId, sourceNodeIds = [], sourceNodeId } = run;
+    const known = new Set(document.nodes.map(({ id }) => id));
+    const sources = new Set([...sourceNodeIds, ...(sourceNodeId ? [sourceNodeId] : [])]);
+    let latest = written;
+    for (const source of sources) {
+      const isLinked = document.edges.some(
+        (edge) =>
+          edge.sourceNodeId === source &&
+          edge.targetNodeId === nodeId &&
+          edge.sourcePortId === SOURCE_PORT &&
+          edge.targetPortId === TARGET_PORT &&
+          edge.semanticType === 'derivation',
+      );
+      if (source === nodeId || !known.has(source) || isLinked) continue;
+      const ends = { sourceNodeId: source, targetNodeId: nodeId };
+      const ports = { sourcePortId: SOURCE_PORT, targetPortId: TARGET_PORT };
+      latest = await addEdge(
+        {
+          ...{ projectId, ...(canvasId && { canvasId }), audit: { runId, promptId } },
+          summary: '连接 ComfyUI 生成结果',
+          edge: {
+            ...{ id: outputEdgeId(source, nodeId), ...ends, ...ports },
+            ...{ dataType, semanticType: 'derivation', purpose: 'provenance', animated: false },
+          },
+        },
+        latest,
+      );
+    }
+    return latest;
+  }
+
+  return Object.freeze({
+    linkSources,
+
+    /** A result that an interrupted settlement had already committed. */
+    async recoverCommittedOutput(
+      run: ComfyRunReceipt,
+      output: ComfyRunOutput,
+      descriptor: ComfyOutputDescriptor,
+      clipId?: string,
+    ): Promise<MaterializedOutput | undefined> {
+      const { projectId, canvasId } = run;
+      const { document, revision } = await projectRepository.openProject(projectId, { canvasId });
+      const [node, ...others] = document.nodes.filter((each) =>
+        isBoundTo(objectOf(each.data).provenance, run, output),
+      );
+      if (!node) return undefined;
+      if (others.length > 0) throw new Error('comfy_output_canonical_identity_ambiguous');
+      const data = objectOf(node.data);
+      const asset = await projectRepository.getAsset(projectId, textOf(data.assetId));
+      // Bytes that the project has already keep the asset of their first run.
+      const isSameContent = objectOf(data.lineage).outputSha256 === asset?.sha256;
+      const isWhole =
+        asset?.artifactPath &&
+        asset.sha256 &&
+        isFiniteNumber(asset.size) &&
+        !asset.tombstoned &&
+        asset.available !== false &&
+        (isSameContent || isBoundTo(asset.provenance ?? objectOf(asset.metadata).provenance, run, output)) &&
+        (clipId ? node.id === clipId : data.status === 'ready');
+      if (!isWhole) throw new Error('comfy_output_canonical_identity_invalid');
+      const written = await linkSources(run, node.id, descriptor, document, { revision });
+      const more = { ...pick(data, MEDIA_FIELDS), ...pick(objectOf(data.provenance), EDITS) };
+      return materialized(run, output, asset, node.id, written, more);
+    },
+
+    /** Under a name that nobody else's file is ever replaced for. Answers its path. */
+    async publishProjectOutput(
+      { projectId, runId }: ComfyRunReceipt,
+      index: number,
+      { filename }: ComfyRunOutput,
+      record: MaterializedOutput,
+      edit: AppliedEdit = record as AppliedEdit,
+    ): Promise<string> {
+      const folder = join(fileStorage.roots(projectId).project, 'exports');
+      const target = join(
+        folder,
+        exportName(runId, index, fileStorage.safeName(exportedName(filename, edit))),
+      );
+      const conflict = 'project_output_identity_conflict';
+      if (existsSync(target)) {
+        requireSame(await hashedFile(target), record, conflict);
+        return target;
+      }
+      const asset = await projectRepository.getAsset(projectId, record.assetId);
+      if (!asset?.artifactPath) throw new Error('project_output_asset_missing');
+      const source = fileStorage.resolveAsset(projectId, asset.artifactPath);
+      requireSame(await hashedFile(source), record, 'project_output_identity_mismatch');
+      await mkdir(folder, { recursive: true });
+      const temporary = `${target}.${randomUUID()}.tmp`;
+      try {
+        await copyFile(source, temporary, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE);
+        await link(temporary, target).catch(async (error) => {
+          if (errorCode(error) !== 'EEXIST') throw error;
+          requireSame(await hashedFile(target), record, conflict);
+        });
+      } finally {
+        await rm(temporary, { force: true }).catch(() => {});
+      }
+      return target;
+    },
+
+    /** The file that an earlier try had fetched for a clip; nothing when it isn't that any more. */
+    async preservedClipOutput(
+      { projectId, outputPromotionFailure }: ComfyRunReceipt,
+      { nodeId, filename }: ComfyRunOutput,
+    ): Promise<(StagedFile & { header: Uint8Array }) | undefined> {
+      const kept = objectOf(outputPromotionFailure);
+      const { path, sha256, size } = objectOf(kept.model);
+      const isOfOutput =
+        kept.status === 'prepared-output-preserved' &&
+        kept.outputNodeId === nodeId &&
+        kept.filename === filename;
+      if (!isOfOutput || typeof path !== 'string') return undefined;
+      try {
+        const absolutePath = fileStorage.resolveStaging(projectId, path, { generatedOutput: true });
+        const found = await hashedFile(absolutePath);
+        if (found.sha256 !== sha256 || found.size !== size) return undefined;
+        const [header = new Uint8Array()] = await createReadStream(absolutePath, {
+          end: HEADER_BYTES - 1,
+        }).toArray();
+        return { path, absolutePath, ...found, header };
+      } catch {
+        return undefined;
+      }
+    },
+  });
+}
+
+export function materialized(
+  { projectId, promptId }: ComfyRunReceipt,
+  { mediaType }: ComfyRunOutput,
+  { assetId, artifactPath, url, sha256, size }: ProjectAsset,
+  nodeId: string,
+  { revision, ledgerId }: Written,
+  more: JsonObject,
+): MaterializedOutput {
+  return {
+    artifactPath,
+    assetUrl: url,
+    assetId,
+    nodeId,
+    sha256: sha256 as string,
+    size: size as number,
+    ...more,
+    mediaType,
+    mediaUrl: mediaUrlOf(projectId, assetId),
+    revision,
+    ledgerId,
+    historyRef: ledgerId === undefined ? `comfy-prompt:${promptId}` : `project-ledger:${ledgerId}`,
+  };
+}
+
+export function exportedName(filename: string, edit: AppliedEdit): string {
+  const name = basename(filename);
+  const ending =
+    (edit.imageLocalEdit && '.png') || (edit.videoLocalEdit && '.mp4') || (edit.voiceAdjustment && '.wav');
+  return ending ? `${name.slice(0, name.length - extname(name).length)}${ending}` : name;
+}
