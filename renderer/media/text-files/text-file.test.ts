@@ -72,3 +72,32 @@ test('what is typed while the file is looked at again stays', async () => {
   await followed;
   assert.equal(file.state.getState().draft, 'typed');
 });
+
+test('a file whose writing was not answered is nobody else’s change', async () => {
+  let stored = 'old';
+  let isAnswered = false;
+  const file = createTextFile({
+    read: async () => ({ content: stored, sha256: stored }),
+    async write(content, expectedSha256) {
+      if (expectedSha256 !== stored) throw new Error('file_content_changed');
+      stored = content;
+      if (!isAnswered) throw new Error('ECONNRESET');
+    },
+    isReadOnly: () => false,
+    failureText: failureOf,
+  });
+  await file.open();
+  file.write('mine');
+  assert.equal(await file.save(), false);
+  file.write('mine, and more');
+  isAnswered = true;
+  assert.equal(await file.save(), true);
+  assert.equal(stored, 'mine, and more');
+  // What somebody else writes meanwhile stays theirs.
+  isAnswered = false;
+  file.write('again');
+  assert.equal(await file.save(), false);
+  stored = 'theirs';
+  assert.equal(await file.save(), false);
+  assert.equal(stored, 'theirs');
+});

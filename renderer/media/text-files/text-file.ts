@@ -33,6 +33,8 @@ export function createTextFile({ read, write, isReadOnly, failureText }: TextFil
   }));
   /** As it was last read. */
   let known = { content: '', sha256: '' };
+  /** Sent, and maybe written although no answer said so. */
+  let unanswered: string | undefined;
   let pending = 0;
   let queue: Promise<unknown> = Promise.resolve();
 
@@ -56,9 +58,16 @@ export function createTextFile({ read, write, isReadOnly, failureText }: TextFil
 
   async function store(text: string): Promise<boolean> {
     try {
+      if (unanswered !== undefined) {
+        const { content, sha256 } = await read();
+        if (content === unanswered) known = { content, sha256 };
+        unanswered = undefined;
+      }
       // An earlier write may have stored it already.
       if (text !== known.content) {
+        unanswered = text;
         await write(text, known.sha256);
+        unanswered = undefined;
         const { content, sha256 } = await read();
         if (content !== text) throw new Error('file_content_changed');
         known = { content, sha256 };
