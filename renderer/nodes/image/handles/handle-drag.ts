@@ -9,6 +9,7 @@ import {
   outpaintFields,
 } from '../../../../config/contracts/media/image-processing/outpaint.ts';
 import { quadOf, type TrackingQuad } from '../../../../config/contracts/media/video-tracking-recipe.ts';
+import { normalizeImageWatermarkSettings } from '../../../../config/contracts/media/watermark.ts';
 
 export type ToolHandle = CropHandle | 'rotate';
 export type Box = Pick<DOMRect, 'left' | 'top' | 'width' | 'height'>;
@@ -34,7 +35,6 @@ export type HandleChange = { settings: JsonObject } | { quad: TrackingQuad };
 
 export const USUAL_BORDER = 10;
 const WIDEST_BORDER = 50;
-const USUAL_MARK = 48;
 const SMALLEST_MARK = 8;
 const LARGEST_MARK = 240;
 const LEAST_CROP = 8;
@@ -122,7 +122,9 @@ function watermarkPatch(
     const rotation = Math.round(((((turned + 180) % 360) + 360) % 360) - 180);
     return { watermarkRotation: rotation === 180 ? -180 : rotation || 0, ...place };
   }
-  const size = (numberOf(settings.watermarkSize, USUAL_MARK) * now.distance) / distance;
+  // It begins at the size that is shown, also before anybody has chosen one.
+  const shown = Number(normalizeImageWatermarkSettings(settings).watermarkSize);
+  const size = (shown * now.distance) / distance;
   return { watermarkSize: Math.round(within(size, SMALLEST_MARK, LARGEST_MARK)), ...place };
 }
 

@@ -65,6 +65,7 @@ test('a watermark turns and grows around its middle', () => {
   assert.equal(pull('rotate', [500, 300], { watermarkRotation: -90 }).watermarkRotation, 90);
   assert.equal(pull('se', [1600, 300]).watermarkSize, 240);
   assert.equal(pull('se', [601, 300]).watermarkSize, 8);
+  assert.equal(pull('se', [800, 300], {}).watermarkSize, 64);
   assert.equal(pull('move', [800, 300]).watermarkX, 60);
   assert.equal(beginHandleDrag({ tool: 'watermark' }, 'move', { x: 0, y: 0 }, BOX, {}), undefined);
 });

@@ -6,14 +6,14 @@ import { mediaActionInstruction } from '../../../media-actions/registry/media-ac
 import {
   resolveStoredMediaActionExecution,
   usesNativeMediaRuntime,
+  withoutForeignWords,
 } from '../../../media-actions/registry/native-execution.ts';
 
 const REGIONAL = 'image.annotate';
 
 export function toolSettingsProblem(tool: string, given: JsonObject): Failure | undefined {
   const actionId = `image.${tool}`;
-  const { prompt: _, ...withoutPrompt } = given;
-  const settings = tool === 'erase' ? withoutPrompt : given;
+  const settings = withoutForeignWords(actionId, given);
   try {
     resolveStoredMediaActionExecution(actionId, settings);
     if (actionId === REGIONAL && !usesNativeMediaRuntime(actionId, settings)) {

@@ -12,7 +12,10 @@ import {
 import { imageActionSourceAssetId } from '../../../media-actions/edits/action-source.ts';
 import { imageActionPixelPatch } from '../../../media-actions/edits/redraw-pixels.ts';
 import { mediaActionNodePatch } from '../../../media-actions/registry/media-action-patches.ts';
-import { usesNativeMediaRuntime } from '../../../media-actions/registry/native-execution.ts';
+import {
+  usesNativeMediaRuntime,
+  withoutForeignWords,
+} from '../../../media-actions/registry/native-execution.ts';
 import { resolveStoryboardSource } from '../../../media-actions/storyboard/storyboard-source.ts';
 import {
   checkMediaActionControls,
@@ -47,11 +50,12 @@ export async function runImageToolAction(run: ImageToolRun): Promise<string> {
   const { settings, product } = await preparedSettings(run, given);
   const source = actionId === STORYBOARD ? await storyboardSource(run, settings) : undefined;
   const { route, selection } = product;
+  const executed = withoutForeignWords(actionId, settings);
   const data = {
     ...node.data,
-    ...mediaActionNodePatch(actionId, settings),
+    ...mediaActionNodePatch(actionId, executed),
     ...imageActionPixelPatch(node, actionId, selection !== undefined),
-    editorSettings: settings,
+    editorSettings: executed,
     modelParameterIntent: undefined,
     ...(actionId === 'image.layers' && { mediaRoute: undefined, mediaProductSelection: undefined }),
     ...(route && { mediaRoute: route }),
