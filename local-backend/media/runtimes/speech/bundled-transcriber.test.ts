@@ -109,6 +109,22 @@ test('a recording that is given up before its turn is not waited for', async (t)
   assert.equal((await third).end, 5);
 });
 
+test('nobody listens to a recording that is given up while the worker starts', async (t) => {
+  const { root, transcriber, modelOf } = setUp(t);
+  const givenUp = new AbortController();
+  const phases: (string | undefined)[] = [];
+  const job = {
+    ...{ audio: join(root, 'slow.wav'), workDir: root, duration: 5, signal: givenUp.signal },
+    ...{ settings: { language: 'en' }, model: await modelOf('ears') },
+    onExecutionTelemetry({ phase }: { phase?: string }) {
+      phases.push(phase);
+      givenUp.abort();
+    },
+  };
+  await assert.rejects(transcriber.transcribe(job), { message: 'MEDIA_TRANSFORM_CANCELLED' });
+  assert.deepEqual(phases, ['加载识别模型 · ears']);
+});
+
 test('a package that reaches outside its folder, or whose weights nobody has catalogued, is not offered', async (t) => {
   const weights = (file: string) => ({ artifacts: { weights: { file, sha256: WEIGHTS_SHA256 } } });
   const { root, transcriber, index } = setUp(t, {

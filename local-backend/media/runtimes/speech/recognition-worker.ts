@@ -85,6 +85,8 @@ export function createRecognitionWorker({ idleMs = IDLE_MS, timeoutMs = TIMEOUT_
       request: RecognitionRequest,
       { signal, onReady }: { signal?: AbortSignal; onReady(): void },
     ): Promise<void> {
+      // Until a worker is there, nobody has heard of it.
+      if (signal?.aborted) throw new Error('MEDIA_TRANSFORM_CANCELLED');
       const worker = current!;
       let isLate = false;
       const end = () => void stop();
