@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
-import { orderClips } from './clip-order.ts';
+import { clipPredecessors, orderClips } from './clip-order.ts';
 
 /** Clips that begin at these seconds; "continuation" where a name ends in "+". */
 function canvas(
@@ -52,4 +52,15 @@ test('what can’t be put in order is refused, with the clip that is to blame', 
     [canvas({ 'a+': 0, b: 5 }), '镜头「a」要求上一镜尾帧，但时间线上没有前置镜头'],
   ];
   for (const [document, message] of cases) assert.throws(() => orderClips(document), { message });
+});
+
+test('one clip can be made alone, whatever is wrong with the others', () => {
+  const document = canvas({ 'a+': 0, b: 5, 'c+': 9, d: 12 }, [
+    ['a', 'd'],
+    ['b', 'd'],
+  ]);
+  const before = (id: string) => clipPredecessors(document, id).get(id)?.id;
+  assert.deepEqual([before('b'), before('c')], [undefined, 'b']);
+  assert.throws(() => before('a'), { message: '镜头「a」要求上一镜尾帧，但时间线上没有前置镜头' });
+  assert.throws(() => before('d'), { message: '镜头「d」需要连接到唯一的前置镜头尾帧' });
 });

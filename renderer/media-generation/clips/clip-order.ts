@@ -21,20 +21,25 @@ export function clipsByTime({ nodes }: Pick<CanvasDocument, 'nodes'>): CanvasNod
   return nodes.filter(({ type }) => type === CLIP).toSorted(compareClipStartTime);
 }
 
-/** A link says it, or the clip itself: then it is the one before it in time. */
-export function clipPredecessors(document: CanvasDocument): Map<string, CanvasNode> {
+/**
+ * A link says it, or the clip itself: then it is the one before it in time. Whoever asks for one clip alone isn't told what is
+ * wrong with the others.
+ */
+export function clipPredecessors(document: CanvasDocument, only?: string): Map<string, CanvasNode> {
   const clips = clipsByTime(document);
+  const isAsked = ({ id }: CanvasNode) => only === undefined || id === only;
   const byId = new Map(clips.map((clip) => [clip.id, clip]));
   const predecessors = new Map<string, CanvasNode>();
   for (const { targetPortId, targetNodeId, sourceNodeId } of document.edges) {
     const target = byId.get(targetNodeId);
-    if (targetPortId !== TAIL_PORT || !target) continue;
+    if (targetPortId !== TAIL_PORT || !target || !isAsked(target)) continue;
     const source = byId.get(sourceNodeId);
     if (!source || predecessors.has(target.id)) throw clipFailure('clip_predecessor_unclear', target);
     predecessors.set(target.id, source);
   }
   for (const [index, clip] of clips.entries()) {
-    if (predecessors.has(clip.id) || clip.data.extensionMode !== 'continuation') continue;
+    const isContinued = isAsked(clip) && clip.data.extensionMode === 'continuation';
+    if (!isContinued || predecessors.has(clip.id)) continue;
     const before = clips[index - 1];
     if (!before) throw clipFailure('clip_predecessor_missing', clip);
     predecessors.set(clip.id, before);

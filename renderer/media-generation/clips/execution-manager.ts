@@ -201,7 +201,8 @@ export function createExecutionManager(options: ExecutionManagerOptions) {
     const made = (async () => {
       const { pending, isSubmitted } = await pendingOf(document, clipId, projectId);
       // What is under way was begun with its frame.
-      const before = previousTailFrame || isSubmitted ? undefined : clipPredecessors(document).get(clipId);
+      const isBegun = previousTailFrame !== undefined || isSubmitted;
+      const before = isBegun ? undefined : clipPredecessors(document, clipId).get(clipId);
       const tail = previousTailFrame ?? (before && (await madeBefore({ projectId }, before))?.tailFrame);
       return runClip(document, clip, onClipUpdate, tail, projectId, pending, isSubmitted);
     })();
