@@ -230,6 +230,11 @@ test('where nothing was taken there is nothing to look for, and otherwise nothin
       { submitMediaGeneration: new Error('GPT_IMAGE_SIZE_INVALID') },
       ...(['preparation', 'GPT_IMAGE_SIZE_INVALID'] as const),
     ],
+    [
+      { route: CLOUD },
+      { submitMediaGeneration: new Error('deployment_required') },
+      ...(['preparation', 'MODEL_NODE_PREPARATION_FAILED'] as const),
+    ],
     [{ route: CLOUD }, { submitMediaGeneration: lost }, 'submitted', 'MODEL_NODE_PREPARATION_FAILED'],
     [
       { route: CODEX },

@@ -47,6 +47,11 @@ const REFERENCE_REQUIRED: Sentence = ['请先连接参考图片。', 'Link a pic
 export const PROVIDER_MESSAGES: MessageTable = {
   provider_not_configured: NOT_SET_UP,
   base_url_required: NOT_SET_UP,
+  deployment_required: NOT_SET_UP,
+  workflow_required: NOT_SET_UP,
+  access_key_required: KEY_REQUIRED,
+  secret_key_required: KEY_REQUIRED,
+  client_secret_required: KEY_REQUIRED,
   media_provider_base_url_invalid: [
     '服务地址无效，请填写以 https:// 开头的地址。',
     'This is no address of a service. It has to begin with https://.',

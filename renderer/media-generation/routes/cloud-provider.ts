@@ -43,7 +43,7 @@ const MEDIA_KINDS: readonly string[] = ['image', 'video', 'audio'];
 const MOST_LOST_ANSWERS = 5;
 /** With these nothing was ordered: the host refused it, or the provider did. */
 const REFUSED =
-  /^(?:media_provider_(?:http_4(?!08|99)\d\d|rejected|reference|prompt|resolution|ratio|duration|parameter|control|secure|upload|base_url|route|mode|image|text_image|voice|lyrics)|gpt_image|cloud_workflow|(?:prompt|base_url)_required|provider_not_configured|unknown_provider)/i;
+  /^(?:media_provider_(?:http_4(?!08|99)\d\d|rejected|reference|prompt|resolution|ratio|duration|parameter|control|secure|upload|base_url|route|mode|image|text_image|voice|lyrics|operation|id_invalid)|gpt_image|cloud_workflow|(?!subscription_key)\w+_required$|audio_size_invalid|provider_not_configured|unknown_provider)/i;
 
 export const cloudProviderRoad: GenerationRoad = async (run) => {
   const { backend, request, route, state } = run;
