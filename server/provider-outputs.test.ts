@@ -92,6 +92,18 @@ test('an output that finds its node gone is kept and named; one that is none lea
   assert.equal((await open()).document.nodes.length, 1);
 });
 
+test('a film that was paid for may be longer than what others send', async () => {
+  const { deliver } = await canvas('film');
+  const film = execFileSync('ffmpeg', [
+    ...['-v', 'error', '-f', 'lavfi', '-i', 'testsrc=s=64x32:d=1', '-c:v', 'libx264', '-f', 'matroska', '-'],
+  ]);
+  const long = Buffer.concat([film, Buffer.alloc(26 * 1024 ** 2)]).toString('base64');
+  const { ok, error } = await deliver(long, { kind: 'video' });
+  assert.equal(ok, true, error);
+  const unasked = await deliver(long, { kind: 'video', providerTaskId: undefined });
+  assert.equal(unasked.error, 'GENERATED_MEDIA_SIZE_INVALID');
+});
+
 test('a dialogue takes the place of its node’s sound only when it is that dialogue', async () => {
   const audioDialogueDraft = {
     ...{ modelId: 'voices', roles: [{ id: 'fox', name: 'Fox', voiceId: 'v' }] },

@@ -176,6 +176,8 @@ export const ASSET_FILES = {
     route: 'POST /api/media/materialize-generated-bytes',
     scope: 'canvas',
     input: record<GeneratedBytes>(),
+    // A film of 100 MB as text.
+    maxBodyBytes: 140 * 1024 * 1024,
     answer: answers<GeneratedMediaReceipt | GeneratedMediaRefusal>(),
     service: 'artifactService.materializeGeneratedBytes',
   }),

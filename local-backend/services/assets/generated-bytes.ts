@@ -8,6 +8,7 @@ import { failure } from '../../../config/contracts/failure.ts';
 import { requirePayload, requireProjectId } from '../../../config/contracts/identifiers.ts';
 import { isNonBlank, type JsonObject, textOf } from '../../../config/contracts/json-values.ts';
 import type { GeneratedBytes } from '../../../config/contracts/models/adapter-requests.ts';
+import { MAX_STREAM_STAGING_BYTES } from '../../files/project-file-storage.ts';
 import {
   createGeneratedOutputSettlement,
   type GeneratedOutputContext,
@@ -18,6 +19,8 @@ import { dialogueMixMetadata } from './dialogue-mix.ts';
 import { createProviderTaskSettlement } from './provider-task-settlement.ts';
 
 const MAX_BYTES = 25 * 1024 ** 2;
+/** As long as one that people bring in themselves: it is paid for, and can be had in no other way. */
+const MAX_ORDERED_FILM_BYTES = MAX_STREAM_STAGING_BYTES;
 const MAX_TASK_ID = 512;
 const BASE64 = /^[A-Za-z0-9+/]*={0,2}$/;
 
@@ -35,12 +38,13 @@ export function createGeneratedBytesImport(
     if (kind !== 'image' && kind !== 'video' && kind !== 'audio')
       throw failure('GENERATED_MEDIA_TARGET_INVALID');
     const sourceNodeId = textOf(payload.sourceNodeId);
-    const bytes = decoded(payload.base64);
+    const taskId = isTaskId(payload.providerTaskId) ? payload.providerTaskId : undefined;
+    const isOrderedFilm = kind === 'video' && taskId !== undefined;
+    const bytes = decoded(payload.base64, isOrderedFilm ? MAX_ORDERED_FILM_BYTES : MAX_BYTES);
     const { operation = 'legacy', outputBinding: declared } = payload;
     const outputBinding = kind === 'audio' ? audioOutputBinding(operation, declared) : undefined;
     const uuid = randomUUID();
     const digits = uuid.replaceAll('-', '');
-    const taskId = isTaskId(payload.providerTaskId) ? payload.providerTaskId : undefined;
     const assetId = `asset:provider_${digits}`;
     const isMix = payload.audioDialogueMix !== undefined;
     const getAsset = (id: string, asset: string) => repository.getAsset(id, asset);
@@ -81,12 +85,12 @@ export function createGeneratedBytesImport(
   };
 }
 
-function decoded(base64: unknown): Buffer {
+function decoded(base64: unknown, maxBytes: number): Buffer {
   const text = textOf(base64);
   // A text that is too long isn't decoded to find that out.
-  const isWithin = text.length <= Math.ceil(MAX_BYTES / 3) * 4 && BASE64.test(text);
+  const isWithin = text.length <= Math.ceil(maxBytes / 3) * 4 && BASE64.test(text);
   const bytes = Buffer.from(isWithin ? text : '', 'base64');
-  if (bytes.length === 0 || bytes.length > MAX_BYTES) throw failure('GENERATED_MEDIA_SIZE_INVALID');
+  if (bytes.length === 0 || bytes.length > maxBytes) throw failure('GENERATED_MEDIA_SIZE_INVALID');
   return bytes;
 }
 
