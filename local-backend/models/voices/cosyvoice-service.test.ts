@@ -68,6 +68,8 @@ test('a foreign worker speaks only for the runtime that it proves to be', async 
       /^COSYVOICE_ACTIVE_RUNTIME_CONFIGURATION_MISMATCH$/,
       { '/health': health, '/v1/audio-capabilities': telling({ ...identity, modelDirectory: undefined }) },
     ],
+    // Some other server at that address, which knows no such page.
+    [/^COSYVOICE_ACTIVE_RUNTIME_IDENTITY_UNVERIFIED$/, { '/health': { ok: false, error: 'no such page' } }],
     [
       /^COSYVOICE_MODEL_STARTUP_FAILED:out of memory/,
       { '/health': { ok: false, ready: false, error: 'out of memory' } },

@@ -158,12 +158,13 @@ export function createSpeechWorker(options: SpeechWorkerOptions) {
     if (own?.exit) await end(own);
     let health = await client.health();
     await confirm(health, requested);
-    requireNoError(health);
+    // A web server that answers everything would otherwise be waited for as if it were loading its model, and its own errors
+    // taken for those of a model.
+    const isStranger = !living() && health.detail && typeof health.detail.ready !== 'boolean';
+    if (!isStranger) requireNoError(health);
     if (health.ready) return health;
     const runtime = requested ?? (await options.discoverRuntime());
     if (!runtime) throw new StartFailure('COSYVOICE_RUNTIME_NOT_FOUND');
-    // A web server that answers everything would otherwise be waited for as if it were loading its model.
-    const isStranger = !living() && health.detail && typeof health.detail.ready !== 'boolean';
     if (isStranger) throw notRetried(UNVERIFIED);
     note({ status: 'starting' });
     life.throwIfAborted();

@@ -63,9 +63,9 @@ export function createSpeechWorkerClient(origin: string, send: typeof fetch, lif
     },
 
     async loadModel(): Promise<boolean> {
-      const response = await ask('/v1/load-model', LOAD_MS, { method: 'POST' });
-      await response.body?.cancel();
-      return response.ok;
+      const response = await ask('/v1/load-model', LOAD_MS, { method: 'POST' }).catch(() => undefined);
+      await response?.body?.cancel();
+      return response?.ok === true;
     },
 
     async voices(): Promise<JsonObject> {
