@@ -1,6 +1,13 @@
 // The settings from which an audio node's sound is made. A result that comes late may replace the node only while they
 // are still the ones it was made from.
-import { equalJson, isNonEmptyText, isObject, type JsonObject, pick } from '../../contracts/json-values.ts';
+import {
+  clone,
+  equalJson,
+  isNonEmptyText,
+  isObject,
+  type JsonObject,
+  pick,
+} from '../../contracts/json-values.ts';
 
 export interface AudioGenerationRecipe {
   sourceNodeId: string;
@@ -60,7 +67,8 @@ export function audioGenerationRecipeMatches(recipe: unknown, node: AudioNode | 
   );
 }
 
-const recipeFields = (data: JsonObject): JsonObject => structuredClone(pick(data, AUDIO_RECIPE_FIELDS));
+/** As they are stored: a page may hold members without a value, which make no difference. */
+const recipeFields = (data: JsonObject): JsonObject => clone(pick(data, AUDIO_RECIPE_FIELDS));
 
 export type AudioOutputBinding = 'replace-source' | 'derive';
 
