@@ -1,7 +1,8 @@
 // What happens to speech once a model has spoken it: its voice is adjusted, and a short taste of it is answered.
 import { readFile, stat, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { isNonBlank, type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
+import { type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
+import { speechPreviewTextValid } from '../../../config/contracts/media/audio-dialogue.ts';
 import { hasAudioVoiceAdjustment } from '../../../config/contracts/media/voice-adjustment.ts';
 import { inTemporaryFolder } from '../../files/temporary-folder.ts';
 import { executeMediaTransform } from '../tools/transcoder.ts';
@@ -18,10 +19,6 @@ import {
 export type WavInput = Buffer | string;
 
 const ADJUSTMENT_TIMEOUT_MS = 120_000;
-const LONGEST_PREVIEW = 180;
-/** With the directions that some models take between the words: 33 of 303 characters. */
-const LONGEST_DIRECTED_PREVIEW = LONGEST_PREVIEW + 33 * 303;
-const DIRECTION = /\[[^[\]\r\n]{1,300}\] ?/g;
 
 /** The adjusted file is there until `consume` has ended. */
 export function withVoiceAdjustmentFile<Result>(
@@ -78,7 +75,7 @@ export function assertSpeechPreview(raw: JsonObject, inlineDirections = false): 
     operation === 'generate' &&
     !sourceNodeId &&
     !outputBinding &&
-    isPreviewText(objectOf(raw.input).prompt, inlineDirections);
+    speechPreviewTextValid(objectOf(raw.input).prompt, inlineDirections);
   const isSound =
     (normalizeDialogueLoudness === undefined || levelsPreview) && (preview !== true || isPreview);
   if (!isSound) throw new Error('AUDIO_VOICE_PREVIEW_REQUEST_INVALID');
@@ -87,12 +84,4 @@ export function assertSpeechPreview(raw: JsonObject, inlineDirections = false): 
 /** A reference recording, as the models read it. */
 export async function prepareReferenceWav(source: string, output: string): Promise<void> {
   await executeMediaTransform(voiceAdjustmentArgs({}, source, output));
-}
-
-function isPreviewText(prompt: unknown, inlineDirections: boolean): boolean {
-  if (!isNonBlank(prompt)) return false;
-  if (prompt.length <= LONGEST_PREVIEW) return true;
-  if (!inlineDirections || prompt.length > LONGEST_DIRECTED_PREVIEW) return false;
-  const spoken = prompt.replaceAll(DIRECTION, '');
-  return isNonBlank(spoken) && spoken.length <= LONGEST_PREVIEW;
 }
