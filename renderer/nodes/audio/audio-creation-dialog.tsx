@@ -16,6 +16,7 @@ import { saveSoundEffectSample } from '../../model/importing/save-audio-candidat
 import { Button } from '../../ui/controls/button.tsx';
 import { TextArea } from '../../ui/controls/field.tsx';
 import { CanvasParameterSlider } from '../../ui/controls/parameter-slider.tsx';
+import { snapParameterValue } from '../../ui/controls/parameter-value.ts';
 import { SettingsSelect } from '../../ui/controls/select.tsx';
 import { SettingsSwitch } from '../../ui/controls/switch.tsx';
 import { Dialog } from '../../ui/surfaces/dialog.tsx';
@@ -58,6 +59,11 @@ export function AudioCreationDialog({ node, open, onClose }: AudioCreationDialog
 
   const draft = drafts[chosen];
   const ask = (change: Partial<SoundEffectRequest>) => setRequest({ ...request, ...change });
+  /** Each mode makes sounds of other lengths: what is shown is what is asked for. */
+  const askIn = (mode: SoundEffectRequest['mode']) => {
+    const { minimum, maximum, step = 0.1 } = soundEffectDuration(mode);
+    ask({ mode, seconds: snapParameterValue(request.seconds, 0, minimum, maximum, step) });
+  };
   const work = async (kind: 'making' | 'saving', run: () => Promise<void>) => {
     setBusy(kind);
     setFailure(null);
@@ -128,7 +134,7 @@ export function AudioCreationDialog({ node, open, onClose }: AudioCreationDialog
               options={MODES.filter(({ value }) => value !== 'cloud' || hasCloud)}
               disabled={busy !== null}
               actionUiId="canvas.audio-node.sound-mode"
-              onChange={(mode) => ask({ mode: mode as SoundEffectRequest['mode'] })}
+              onChange={(mode) => askIn(mode as SoundEffectRequest['mode'])}
             />
           </div>
           {request.mode === 'cloud' && (
