@@ -112,6 +112,8 @@ export const AUDIO_DIALOGUE_MAX_MONITOR_TEXT = 160_000;
 export const AUDIO_DIALOGUE_MAX_PAUSE_MS = 10_000;
 /** The latest start of a line, and the longest one. */
 export const AUDIO_DIALOGUE_LONGEST_MS = 600_000;
+/** Of one line. */
+export const AUDIO_DIALOGUE_MAX_CUES = 32;
 export const AUDIO_DIALOGUE_DEFAULT_TRACK = 'track-a';
 
 export const DIALOGUE_ID = /^[a-zA-Z0-9_-]{1,80}$/;
@@ -120,7 +122,6 @@ export const DIALOGUE_AVATAR_ID = /^asset:[a-zA-Z0-9_-]{1,180}$/;
 const SOUND = /^asset:[\w.:-]{1,240}$/;
 const REFERENCE = /^(?:connected|library:.{1,248})$/;
 const MAX_CUE = 300;
-const MAX_CUES = 32;
 const SENTENCE = /(?:[^。！？!?；;\n.]|\.(?!\s|$))+(?:[。！？!?；;]+|\.(?=\s|$))?|[。！？!?；;]+/g;
 
 type Test = (value: unknown) => boolean;
@@ -248,7 +249,7 @@ function hasValidCues({ text, cues, cueRanges }: JsonObject): boolean {
   const isOf = (map: unknown, test: (value: unknown, sentence: DialogueSentence) => boolean) =>
     map === undefined ||
     (isObject(map) &&
-      Object.keys(map).length <= MAX_CUES &&
+      Object.keys(map).length <= AUDIO_DIALOGUE_MAX_CUES &&
       Object.entries(map).every(([key, value]) => {
         const sentence = /^\d+$/.test(key) ? sentences[Number(key)] : undefined;
         return sentence !== undefined && test(value, sentence);

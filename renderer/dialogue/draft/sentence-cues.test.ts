@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { newLine } from './script-edits.ts';
+import { validAudioDialogueDraft } from '../../../config/contracts/media/dialogue-draft.ts';
+import { newDialogueDraft, newLine } from './script-edits.ts';
 import { remapDialogueCues, withSentenceCue } from './sentence-cues.ts';
 
 const line = newLine({
@@ -36,4 +37,14 @@ test('the tone of the first sentence takes the place of that of the line', () =>
   assert.equal(withSentenceCue(toned, 1, '大笑').direction, '平静');
   const last = withSentenceCue({ ...newLine({ text: '好' }), cues: { 0: '轻声' } }, 0, undefined);
   assert.deepEqual([last.cues, last.cueRanges], [undefined, undefined]);
+});
+
+test('a line never gets more tones than a script may hold', () => {
+  const sentences = Array.from({ length: 40 }, (_, index) => index);
+  const toned = sentences.reduce(
+    (each, index) => withSentenceCue(each, index, '轻声'),
+    newLine({ text: '嗯。'.repeat(sentences.length) }),
+  );
+  assert.ok(validAudioDialogueDraft({ ...newDialogueDraft(), lines: [toned] }));
+  assert.equal(withSentenceCue(toned, 3, '大笑').cues?.[3], '大笑');
 });

@@ -1,5 +1,6 @@
 // The tones of single sentences, and how they stay with their sentences while the text is edited.
 import {
+  AUDIO_DIALOGUE_MAX_CUES,
   type AudioDialogueLine,
   type DialogueSentence,
   dialogueSentenceRanges,
@@ -87,7 +88,10 @@ function movedRange(
   return moved.start >= 0 && moved.start < moved.end && moved.end <= to.end - to.start ? moved : undefined;
 }
 
-/** Sets the tone of one sentence, or clears it. That of the first takes the place of the line's own. */
+/**
+ * Sets the tone of one sentence, or clears it. That of the first takes the place of the line's own. A line with as many as it can
+ * have stays as it is: with one more the script could not be saved.
+ */
 export function withSentenceCue(
   line: AudioDialogueLine,
   index: number,
@@ -97,6 +101,7 @@ export function withSentenceCue(
   const others = Object.entries(line.cues ?? {})
     .filter(([key]) => Number(key) !== index)
     .map(([key, text]) => ({ index: Number(key), label: text, range: line.cueRanges?.[key] }));
+  if (label && others.length >= AUDIO_DIALOGUE_MAX_CUES) return line;
   const own = label ? [{ index, label, range }] : [];
   return { ...line, ...asCues([...others, ...own]), ...(index === 0 && { direction: '' }) };
 }
