@@ -11,6 +11,7 @@ import { canvas, contentsOf, openTestProject, textNode } from '../database/test-
 import { importAssets } from '../imports/asset-import.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
 import { planAssetBlobGc, purgeAssetBlobs } from '../removal/blob-gc.ts';
+import { transact } from '../writes/transact.ts';
 import { writeDirectorCapture, writeWaveformArtifact } from './artifacts.ts';
 import { addAssetDependency, listAssetDependencies, removeAssetDependency } from './asset-dependencies.ts';
 import { createAssetFolder, deleteAssetFolder, setAssetFolder, setAssetHidden } from './asset-folders.ts';
@@ -142,8 +143,12 @@ test('a node shows the length and the place of the file that its asset was linke
     [data.duration, data.title, data.videoUrl],
     [60, '新', pathToFileURL(linked.asset.artifactPath!).href],
   );
+  const titled = structuredClone(documentOf(store));
+  titled.nodes.at(-1)!.data.title = 'my own name';
+  assert.ok(transact(store, { document: titled, ...now(store) }).ok);
   const unknown = link(null);
   assert.ok(unknown.ok && !('duration' in unknown.document.nodes.at(-1)!.data));
+  assert.equal(unknown.document.nodes.at(-1)!.data.title, 'my own name');
   const claim = { assetId: 'asset:clip', patch: {}, actionId: 'any', ...now(store) };
   assert.throws(() => updateManagedAsset(store, claim), { message: 'file_content_action_identity_invalid' });
 });

@@ -35,11 +35,9 @@ export function updateManagedAsset(store: ProjectStore, update: ManagedAssetUpda
     } as JsonObject;
     if (typeof record.artifactPath === 'string') record.url = pathToFileURL(record.artifactPath).href;
     const before = current.stored.document;
-    const document = lastingForm(
-      store,
-      withRecord(db, before, assetId, record, 'label' in patch, now),
-      before,
-    );
+    // Linking a film to its file again must not take the name that somebody gave its card.
+    const isRenamed = record.label !== stored.label;
+    const document = lastingForm(store, withRecord(db, before, assetId, record, isRenamed, now), before);
 
     if (action === CONTENT_WRITE && stored.kind === 'file') recordCanvasHistory(store, before, [assetId]);
     const asset = registerAssetBlob(db, record, now);
