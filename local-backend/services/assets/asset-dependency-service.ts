@@ -56,7 +56,7 @@ export function createAssetDependencyService(repository: ProjectStoreManager, ev
     async remove(request: unknown) {
       const payload = requirePayload(request);
       const projectId = projectIdFrom(payload);
-      const id = Number(payload.id ?? payload.dependencyId);
+      const id = Number(payload.dependencyId ?? payload.id);
       const expectedRevision = Number(payload.expectedRevision);
       const row = (await repository.listAssetDependencies(projectId)).find(
         (dependency) => dependency.id === id,
