@@ -103,6 +103,16 @@ test('a commit that cannot be done says why and keeps the files for another try'
   assert.equal(odd.error, 'upload_base64_invalid');
 });
 
+test('a film that came without its type is played like any other', async () => {
+  const { path: stagingPath } = await upload('film.mkv', 'film');
+  const film = { stagingPath, kind: 'video', nodeId: 'mkv', assetId: 'asset:mkv' };
+  const { revision: expectedRevision } = await open();
+  const commit = { projectId, operationId: randomUUID(), items: [film], expectedRevision };
+  assert.ok((await ask('/api/upload/commit', commit)).ok);
+  const { mimeType } = await ask('/api/media/project-streams', { projectId, assetId: film.assetId });
+  assert.equal(mimeType, 'video/x-matroska');
+});
+
 test('only what gets no node comes in while the canvas is edited', async () => {
   const [file] = await stagedItems('five');
   const expectedRevision = (await open()).revision - 1;
@@ -219,7 +229,7 @@ test('the lineage of assets is followed both ways, and a waveform belongs to its
     ],
   );
   const { inputs } = await ask(`/api/dependencies/b/inputs?projectId=${projectId}`);
-  const removed = await ask(`/api/dependencies/${inputs[0].id}`, await basis(), 'DELETE');
+  const removed = await ask(`/api/dependencies/${inputs[0].id}`, { ...(await basis()), id: 999 }, 'DELETE');
   assert.deepEqual([removed.ok, removed.deleted], [true, true]);
 
   const png = Buffer.concat([Buffer.from('\x89PNG\r\n\x1a\n', 'latin1'), Buffer.alloc(24)]).toString(

@@ -88,6 +88,23 @@ test('a file made in the page comes in, is read in chunks, and leaves nothing be
   assert.ok(existsSync(revealed[0]!));
 });
 
+test('a film in another format is still one, whatever its file is called', async () => {
+  const [first, second] = [join(folder, 'a.mp4'), join(folder, `${'片'.repeat(82)}.MOV`)];
+  for (const path of [first, second]) writeFileSync(path, path);
+  const item = { kind: 'video' as const, nodeId: 'film', sourcePath: first };
+  const { placements } = (await projectStore.importAssets(projectId, {
+    items: [item],
+    expectedRevision: await revision(),
+  })) as AssetsImported;
+  const { assetId } = placements[0]!;
+  const relinked = await call('project:asset-relink-path', {
+    ...{ assetId, sourcePath: second, expectedRevision: await revision() },
+  });
+  const { label, mimeType, artifactPath } = relinked.asset;
+  assert.deepEqual([label.length, mimeType], [86, 'video/quicktime']);
+  assert.match(artifactPath, /\.mov$/);
+});
+
 test('no record leads out of the project', async () => {
   const secret = join(folder, 'secret.txt');
   writeFileSync(secret, 'secret');

@@ -1,6 +1,6 @@
 // Links an asset to another file of this machine, under the codes that pages know.
 import { lstatSync } from 'node:fs';
-import { basename, isAbsolute } from 'node:path';
+import { basename, extname, isAbsolute } from 'node:path';
 import type { AssetUpdateAnswer } from '../../config/contracts/asset-operations.ts';
 import { renamed, thrown } from '../../config/contracts/failure.ts';
 import type { FileServiceContext } from '../../local-backend/services/files/project-asset-access.ts';
@@ -8,6 +8,8 @@ import { relinkAsset } from '../../local-backend/services/files/relink-asset.ts'
 
 /** Of what a page sends, or has an asset linked to. */
 export const MAX_GIVEN_BYTES = 100 * 1024 ** 2;
+
+const MAX_LABEL = 160;
 
 const CODES: Readonly<Record<string, string>> = {
   asset_not_found: 'ASSET_RELINK_NOT_FOUND',
@@ -34,10 +36,21 @@ export async function relinkFromPath(
   try {
     return await relinkAsset(context, {
       ...target,
-      content: { sourcePath, name: name || basename(sourcePath) },
+      content: {
+        sourcePath,
+        label: labelOf(name) || labelOf(sourcePath),
+        extension: extname(sourcePath).toLowerCase(),
+      },
       withoutFacts: 'accept',
     });
   } catch (error) {
     throw thrown(renamed(error, CODES));
   }
 }
+
+/** Only shown: the project gives the file a name of its own. */
+const labelOf = (path = ''): string =>
+  basename(path)
+    .replaceAll(/\p{Cc}/gu, '')
+    .trim()
+    .slice(0, MAX_LABEL);

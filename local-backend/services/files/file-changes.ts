@@ -33,7 +33,7 @@ import {
   releaseStaged,
   undoingUnlessTaken,
 } from './project-asset-access.ts';
-import { relinkAsset, relinkedName } from './relink-asset.ts';
+import { relinkAsset } from './relink-asset.ts';
 
 const ACTION_ID = /^[a-zA-Z0-9][a-zA-Z0-9:_-]{0,239}$/;
 const SHA256 = /^[0-9a-f]{64}$/i;
@@ -192,14 +192,16 @@ export function createFileChanges(context: FileServiceContext) {
     async relink(request: Request<RelinkedBytes>): Promise<AssetUpdateAnswer> {
       const named = namedAsset(request);
       const { name, mimeType, expectedRevision, canvasId } = request;
-      const fileName = relinkedName(await liveAsset(context, named), name);
-      const staged = storage.stage(named.projectId, fileName, bytesFromBase64(request.dataBase64));
+      const asset = await liveAsset(context, named);
+      const label = safeName(name || asset.label || 'relinked.bin');
+      const extension = extname(label).toLowerCase();
+      const staged = storage.stage(named.projectId, label, bytesFromBase64(request.dataBase64));
       try {
         return await relinkAsset(context, {
           ...named,
           expectedRevision,
           canvasId,
-          content: { sourcePath: staged.absolutePath, name: fileName, mimeType },
+          content: { sourcePath: staged.absolutePath, label, extension, mimeType },
           withoutFacts: 'refuse',
         });
       } finally {

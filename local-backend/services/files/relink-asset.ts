@@ -1,15 +1,14 @@
 // Gives an asset the content of another file. Every door that offers it comes here.
 import { randomUUID } from 'node:crypto';
 import { createReadStream, mkdirSync } from 'node:fs';
-import { extname, join } from 'node:path';
+import { join } from 'node:path';
 import type { AssetUpdateAnswer } from '../../../config/contracts/asset-operations.ts';
 import { objectOf } from '../../../config/contracts/json-values.ts';
 import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
-import { MAX_IMPORTED_ASSET_BYTES } from '../../assets/media-types.ts';
+import { inferAssetMimeType, MAX_IMPORTED_ASSET_BYTES } from '../../assets/media-types.ts';
 import { discardFile, flushNames } from '../../files/atomic-file.ts';
 import { copyMetered } from '../../files/metered-copy.ts';
-import { safeName } from '../../files/safe-file-name.ts';
-import { mimeFor } from '../../media/delivery/mime-for.ts';
+import { mimeFor, UNKNOWN_TYPE } from '../../media/delivery/mime-for.ts';
 import {
   type FileServiceContext,
   liveAsset,
@@ -21,8 +20,10 @@ import {
 
 export interface NewContent {
   sourcePath: string;
-  /** What the file is called; without it the asset keeps its name. */
-  name?: string;
+  /** What the asset is called from now on. */
+  label: string;
+  /** With its dot, in small letters. */
+  extension: string;
   mimeType?: string;
 }
 
@@ -46,13 +47,13 @@ export async function relinkAsset(
   request: RelinkRequest,
 ): Promise<AssetUpdateAnswer> {
   const { projectId, assetId, expectedRevision, canvasId, content } = request;
+  const { label, extension } = content;
   const asset = await liveAsset(context, request);
-  const name = relinkedName(asset, content.name);
+  requireExtension(asset, extension);
   const facts = await factsOf(context, asset, request);
   const contentVersion = nextVersion(asset);
   const { assets } = context.storage.roots(projectId);
   mkdirSync(assets, { recursive: true });
-  const extension = extname(name).toLowerCase();
   const fileName = `${assetId.replaceAll(/[^A-Za-z0-9_-]/g, '_')}.v${contentVersion}-${randomUUID()}`;
   const artifactPath = join(assets, `${fileName}${SAFE_EXTENSION.test(extension) ? extension : ''}`);
   return undoingUnlessTaken(
@@ -64,11 +65,11 @@ export async function relinkAsset(
       });
       flushNames(assets);
       const patch = {
-        label: name,
+        label,
         artifactPath,
         size,
         sha256,
-        mimeType: mimeFor(name, content.mimeType),
+        mimeType: typeOf(asset, content),
         available: true,
         tombstoned: false,
         status: 'ready',
@@ -91,12 +92,17 @@ export async function relinkAsset(
 }
 
 /** Refuses a file that can't be what the asset is. */
-export function relinkedName(asset: ProjectAsset, given?: string): string {
-  const name = safeName(given || asset.label || 'relinked.bin');
-  const accepted =
-    asset.kind === 'file' || EXTENSIONS[asset.kind ?? '']?.includes(extname(name).toLowerCase());
-  if (!accepted) throw new Error('asset_relink_extension_invalid');
-  return name;
+function requireExtension({ kind }: ProjectAsset, extension: string): void {
+  if (kind !== 'file' && !EXTENSIONS[kind ?? '']?.includes(extension)) {
+    throw new Error('asset_relink_extension_invalid');
+  }
+}
+
+/** A film that is only said to be some file is not played: then it is still of the type that it was. */
+function typeOf({ mimeType }: ProjectAsset, { extension, mimeType: declared }: NewContent): string {
+  const name = `file${extension}`;
+  const types = [mimeFor(name, declared), inferAssetMimeType(undefined, name), mimeType];
+  return types.find((type) => type && type !== UNKNOWN_TYPE) ?? UNKNOWN_TYPE;
 }
 
 /** Null takes away what the earlier file said: a wrong length is worse than none. */

@@ -21,7 +21,7 @@ import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
 import { sha256 } from '../../files/catalog-files.ts';
 import { hashInBlocks } from '../../files/metered-copy.ts';
 import { safeName } from '../../files/safe-file-name.ts';
-import { mimeFor } from '../../media/delivery/mime-for.ts';
+import { mimeFor, UNKNOWN_TYPE } from '../../media/delivery/mime-for.ts';
 import type { GeneratedAssetImport } from '../../repositories/generations/generated-asset-import.ts';
 import { bytesFromBase64 } from './base64.ts';
 import { type FileServiceContext, releaseStaged } from './project-asset-access.ts';
@@ -165,6 +165,7 @@ export function createUploadCommits(context: FileServiceContext) {
     for (const item of items) {
       if (!isObject(item)) throw new Error('upload_commit_item_invalid');
       const { stagingPath, name, ...fields } = item;
+      const mimeType = mimeFor(name || stagingPath, item.mimeType);
       if (paths.has(stagingPath)) throw new Error('upload_commit_path_duplicate');
       paths.add(stagingPath);
       const sourcePath = storage.resolveStaging(projectId, stagingPath, { generatedOutput });
@@ -177,7 +178,8 @@ export function createUploadCommits(context: FileServiceContext) {
         ...(fields as Required<Pick<UploadCommitItem, 'kind' | 'nodeId'>>),
         sourcePath,
         label: textOf((item as JsonObject).label) || safeName(name || basename(sourcePath)),
-        mimeType: mimeFor(name || stagingPath, item.mimeType),
+        // The project knows more kinds of media: one that is only said to be some file would never be played.
+        mimeType: mimeType === UNKNOWN_TYPE ? undefined : mimeType,
         byteSize: identity.size,
         sha256: identity.sha256,
       });
