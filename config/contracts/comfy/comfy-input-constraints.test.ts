@@ -61,6 +61,9 @@ test('a graph is compared with what ComfyUI offers', () => {
     assert.deepEqual(issuesOf(type, inputs), issues, `${type} ${JSON.stringify(inputs)}`);
   }
   assert.deepEqual(issuesOf('Load', { image: 'new.png' }, true), [], 'it was just uploaded');
+  const unfilled = { a: { class_type: 'Batch', inputs: { 'images.image_0': link } } } as ComfyPromptGraph;
+  const [missing] = inspectPromptInputs(unfilled, catalogue);
+  assert.deepEqual([missing?.class_type, missing?.parameter], ['Batch', 'images.image_1']);
 });
 
 test('the nearest size that a model takes is proposed', () => {

@@ -237,6 +237,6 @@ function inspectGroup(
     : Array.from({ length: Math.min(least, MAX_SLOTS) }, (_, index) => `${textOf(prefix)}${index}`);
   const missing = (names || typeof prefix === 'string' ? slots : [])
     .filter((slot) => !supplied.has(slot))
-    .map((slot) => ({ node_id: id, code: 'required_input_missing', parameter: `${group}.${slot}` }));
+    .map((slot) => ({ ...about, code: 'required_input_missing', parameter: `${group}.${slot}` }));
   return [...issues, ...missing];
 }

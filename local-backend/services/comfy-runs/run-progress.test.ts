@@ -37,6 +37,20 @@ test('progress is kept for its own prompt, thinned out, also from before it had 
   assert.equal(saved.at(-1)?.events.length, 128);
 });
 
+test('the end is kept, however soon it follows on another write', async () => {
+  for (let steps = 0; steps < 10; steps += 1) {
+    const saved: ComfyRunTelemetry[] = [];
+    const telemetry = createComfyRunTelemetry({
+      ...{ runId: 'r', projectId: 'film', endpoint },
+      persist: async (record) => saved.push(record),
+    });
+    telemetry.bindPromptId('p');
+    for (let step = 0; step < steps; step += 1) await undefined;
+    await telemetry.close();
+    assert.ok(saved.at(-1)?.milestones.collector_closed, `${steps} steps later`);
+  }
+});
+
 test('the log tells on which device the words are read', () => {
   const telemetry = createComfyRunTelemetry({ runId: 'r', projectId: 'film', endpoint });
   telemetry.recordRuntime({ pid: 7, generation: 2, ownership: 'managed' });

@@ -117,9 +117,7 @@ export function createComfyRunTelemetry(options: TelemetryOptions) {
   function save(): void {
     if (!persist || !telemetry.promptId) return;
     isDirty = true;
-    writing ??= write(persist).finally(() => {
-      writing = undefined;
-    });
+    writing ??= write(persist);
   }
   async function write(store: NonNullable<typeof persist>): Promise<void> {
     while (isDirty) {
@@ -128,6 +126,8 @@ export function createComfyRunTelemetry(options: TelemetryOptions) {
         telemetry.persistenceFailed = true;
       });
     }
+    // At once: a call that comes after the last look has to start the next write.
+    writing = undefined;
   }
 
   function mark(stage: string): void {
