@@ -52,11 +52,10 @@ async function start(title: string): Promise<ChildProcess> {
 
 /** Answers the title of the window, which shows what was typed. */
 async function type(): Promise<string> {
-  const before = await setup.activeTitle();
   // While the page still rests behind a dialog, it takes no key.
   await until(async () => {
     await setup.press('x');
-    return (await setup.activeTitle()) !== before;
+    return (await setup.activeTitle()).endsWith('x');
   }, 'the typed text');
   // Keys arrive in their order.
   await setup.press('y');
