@@ -1,8 +1,13 @@
 // The sheet of a storyboard in pixels, with the camera of each cell.
-import { isFiniteNumber } from '../../../config/contracts/json-values.ts';
+import { isFiniteNumber, isWholeNumber, type JsonObject } from '../../../config/contracts/json-values.ts';
 import { sidesOfRatio } from '../../../config/contracts/values/aspect-ratio.ts';
-import { type StoryboardSettings, storyboardGridLayout, USUAL_CELL_WIDTH } from './storyboard-grid.ts';
-import { type StoryboardShot, storyboardShotPlan } from './storyboard-shots.ts';
+import {
+  type StoryboardSettings,
+  storyboardConfiguration,
+  storyboardGridLayout,
+  USUAL_CELL_WIDTH,
+} from './storyboard-grid.ts';
+import { resizeStoryboardShots, type StoryboardShot, storyboardShotPlan } from './storyboard-shots.ts';
 
 export interface StoryboardPlan {
   readonly id: 'storyboard-plan-v1';
@@ -51,6 +56,46 @@ export const storyboardSheetSize = ({ cell, columns, cameras }: StoryboardPlan) 
   width: cell.width * columns,
   height: cell.height * Math.ceil(cameras.length / columns),
 });
+
+/**
+ * A picture's tools share its settings. A grid or a size that another tool, or a run of another grid, has left there gives way
+ * when no storyboard can be made with it.
+ */
+export function ownStoryboardSettings(given: JsonObject, isSizedByModel: boolean): JsonObject {
+  const settings = isSizedByModel ? unsized(given) : given;
+  const own = withOwnGrid(settings);
+  return [settings, unsized(settings), own, unsized(own)].find(isSound) ?? settings;
+}
+
+function unsized({ storyboardOutputWidth: _, storyboardOutputHeight: __, ...others }: JsonObject): JsonObject {
+  return others;
+}
+
+function withOwnGrid({ columns, rows, ...others }: JsonObject): JsonObject {
+  const { defaultColumns, maximumColumns, defaultRows, maximumRows } = storyboardConfiguration;
+  const count = (value: unknown, usual: number, most: number) =>
+    isWholeNumber(value) && value >= 1 && value <= most ? value : usual;
+  try {
+    return {
+      ...resizeStoryboardShots(
+        others,
+        count(columns, defaultColumns, maximumColumns),
+        count(rows, defaultRows, maximumRows),
+      ),
+    };
+  } catch {
+    return { ...others, columns, rows };
+  }
+}
+
+function isSound(settings: JsonObject): boolean {
+  try {
+    buildStoryboardPlan(settings);
+    return true;
+  } catch {
+    return false;
+  }
+}
 
 function sheetSize(settings: StoryboardSettings, columns: number, rows: number) {
   const { storyboardOutputWidth: width, storyboardOutputHeight: height } = settings;

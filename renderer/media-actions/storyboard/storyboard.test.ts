@@ -1,8 +1,9 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import { multiAngleViewInstruction } from './multi-angle-view.ts';
 import { setStoryboardCellRatio, storyboardConfiguration, storyboardGridLayout } from './storyboard-grid.ts';
-import { buildStoryboardPlan, storyboardSheetSize } from './storyboard-plan.ts';
+import { buildStoryboardPlan, ownStoryboardSettings, storyboardSheetSize } from './storyboard-plan.ts';
 import { resizeStoryboardShots, storyboardShotPlan, updateStoryboardShot } from './storyboard-shots.ts';
 import { requireStoryboardImageSource, requireStoryboardModelSource } from './storyboard-source.ts';
 
@@ -45,6 +46,25 @@ test('a grid that shrinks and grows again keeps its shots', () => {
   assert.throws(() => storyboardShotPlan({ ...written, columns: 3 }), /缺少镜头/);
   const [shot] = storyboardShotPlan(written);
   assert.throws(() => storyboardShotPlan({ storyboardShots: [shot, shot] }), /位置重复/);
+});
+
+test('what another tool or an earlier run has left holds up no storyboard', () => {
+  const sheetOf = (settings: JsonObject, isSizedByModel = false) => {
+    const own = ownStoryboardSettings(settings, isSizedByModel);
+    const { width, height } = storyboardSheetSize(buildStoryboardPlan(own));
+    return [own.columns, own.rows, width, height];
+  };
+  const ran = { columns: 3, rows: 3, storyboardOutputWidth: 1536, storyboardOutputHeight: 864 };
+  assert.equal(ownStoryboardSettings(ran, false), ran);
+  assert.deepEqual(sheetOf({ ...ran, columns: 5 }), [5, 3, 2560, 1440]);
+  // A picture can be cut into more cells than a storyboard has.
+  assert.deepEqual(sheetOf({ columns: 8, rows: 8 }), [3, 3, 1536, 864]);
+  const written = { ...updateStoryboardShot({ columns: 2, rows: 2 }, 1, 1, { description: 'a fox' }) };
+  const wider = ownStoryboardSettings({ ...written, columns: 4 }, false);
+  assert.deepEqual([storyboardShotPlan(wider).length, storyboardShotPlan(wider)[0]?.description], [8, 'a fox']);
+  assert.ok(!('storyboardOutputWidth' in ownStoryboardSettings(ran, true)));
+  const hopeless = { storyboardRatio: 'wide' };
+  assert.equal(ownStoryboardSettings(hopeless, false), hopeless);
 });
 
 test('a view is named by the side from which it is seen', () => {

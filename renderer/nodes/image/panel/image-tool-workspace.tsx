@@ -10,6 +10,8 @@ import {
 import { useProjectAssetCatalog } from '../../../canvas-view/assets/use-project-read-models.ts';
 import { useCanvasCards, useNodeEdits } from '../../../canvas-view/cards/canvas-cards.ts';
 import type { ProjectedNode } from '../../../canvas-view/cards/node-kind-view.ts';
+import { ownStoryboardSettings } from '../../../media-actions/storyboard/storyboard-plan.ts';
+import { mediaActionDefaultSettings } from '../../../media-actions/workflows/media-action-capability.ts';
 import { useAnnotationSelectionPreview } from '../../../media/use-inspection-preview.ts';
 import { ColorAdjustPanel } from '../../media/color/color-adjust-panel.tsx';
 import type { NodeToolbarTool } from '../../toolbar/node-tools.ts';
@@ -181,8 +183,12 @@ export function ImageToolWorkspace(props: ImageToolWorkspaceProps) {
 function settingsFor(
   tool: string,
   settings: ForegroundEditorSettings,
-  { capabilities, backends }: OfferedTool,
+  { capabilities, backends, product }: OfferedTool,
 ): ForegroundEditorSettings {
+  if (tool === 'storyboard-grid') {
+    const declared = mediaActionDefaultSettings(capabilities, 'image.storyboard-grid', settings);
+    return ownStoryboardSettings(declared, product === undefined);
+  }
   if (tool !== 'annotate' || (capabilities && backends)) return settings;
   return { ...settings, annotationMode: capabilities ? undefined : 'replace-asset' };
 }
