@@ -67,7 +67,11 @@ export function ownStoryboardSettings(given: JsonObject, isSizedByModel: boolean
   return [settings, unsized(settings), own, unsized(own)].find(isSound) ?? settings;
 }
 
-function unsized({ storyboardOutputWidth: _, storyboardOutputHeight: __, ...others }: JsonObject): JsonObject {
+function unsized({
+  storyboardOutputWidth: _,
+  storyboardOutputHeight: __,
+  ...others
+}: JsonObject): JsonObject {
   return others;
 }
 

@@ -61,7 +61,10 @@ test('what another tool or an earlier run has left holds up no storyboard', () =
   assert.deepEqual(sheetOf({ columns: 8, rows: 8 }), [3, 3, 1536, 864]);
   const written = { ...updateStoryboardShot({ columns: 2, rows: 2 }, 1, 1, { description: 'a fox' }) };
   const wider = ownStoryboardSettings({ ...written, columns: 4 }, false);
-  assert.deepEqual([storyboardShotPlan(wider).length, storyboardShotPlan(wider)[0]?.description], [8, 'a fox']);
+  assert.deepEqual(
+    [storyboardShotPlan(wider).length, storyboardShotPlan(wider)[0]?.description],
+    [8, 'a fox'],
+  );
   assert.ok(!('storyboardOutputWidth' in ownStoryboardSettings(ran, true)));
   const hopeless = { storyboardRatio: 'wide' };
   assert.equal(ownStoryboardSettings(hopeless, false), hopeless);

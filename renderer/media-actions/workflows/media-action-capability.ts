@@ -1,5 +1,5 @@
 // What a workflow can do for an action on a picture, and whether the settings of the action fit it.
-import { type JsonObject, pick, textOf } from '../../../config/contracts/json-values.ts';
+import { type JsonObject, pick, textOf, withoutAbsent } from '../../../config/contracts/json-values.ts';
 import type { AudioControlDefinition } from '../../../config/contracts/models/audio-controls.ts';
 import type { ImageActionCapability } from '../../../config/contracts/models/image-action-capabilities.ts';
 import { mediaControlInputIssue } from '../../../config/contracts/models/media-controls.ts';
@@ -117,6 +117,28 @@ export function mediaActionDefaultSettings(
     ([key, value]) => value !== undefined && settings[key] === undefined,
   );
   return { ...settings, ...Object.fromEntries(missing) };
+}
+
+/**
+ * What a panel shows, and with what its action runs. All tools of a picture share its settings: a choice that was made for
+ * another tool or model, and that this one doesn't offer, gives way to its own.
+ */
+export function chosenActionSettings(
+  capability: ImageActionCapability | undefined,
+  actionId: string,
+  given: JsonObject,
+): JsonObject {
+  const { ratios, resolutions = [], defaultResolution = resolutions[0] } = capability ?? {};
+  const offered = (value: unknown, values: readonly string[]) => values.find((each) => each === value);
+  const isPanorama = actionId === 'image.panorama';
+  const isEnhanced = actionId === 'image.enhance';
+  const settings = withoutAbsent({
+    ...given,
+    ...(isPanorama && ratios && { panoramaAspect: offered(given.panoramaAspect, ratios) }),
+    ...(isPanorama && { resolution: offered(given.resolution, resolutions) }),
+    ...(isEnhanced && { resolution: offered(given.resolution, resolutions) ?? defaultResolution }),
+  });
+  return mediaActionDefaultSettings(capability, actionId, settings);
 }
 
 export function checkMediaActionControls(

@@ -10,7 +10,11 @@ import type { MediaRoute } from '../../../config/contracts/models/media-routes.t
 import { sha256Hex } from '../../../config/contracts/values/sha256.ts';
 import type { NodeModelProduct } from '../../model-routes/generation-model-option.ts';
 import { comfyNodeCatalog, comfyNodeInputValues } from './comfy-node-catalog.ts';
-import { checkMediaActionControls, mediaActionWorkflowCapability } from './media-action-capability.ts';
+import {
+  checkMediaActionControls,
+  chosenActionSettings,
+  mediaActionWorkflowCapability,
+} from './media-action-capability.ts';
 import {
   LOCAL_MEDIA_PRODUCT_BUNDLES,
   localMediaProductCacheIdentity,
@@ -175,6 +179,24 @@ test('a product declares an action only for itself, and a panorama keeps its pro
     checkMediaActionControls(projected, 'image.panorama', { panoramaAspect: '2:1' }, { width, height });
   check(2048, 1024);
   assert.throws(() => check(2048, 1000), /2:1/);
+});
+
+test('an action runs with what its panel shows, whatever was chosen for another tool or model', () => {
+  const larger = { resolutions: ['4K', '8K'] };
+  const enhanced = (settings: JsonObject, capability?: object) =>
+    chosenActionSettings(capability, 'image.enhance', settings).resolution;
+  assert.deepEqual(
+    [{}, { resolution: '2K' }, { resolution: '8K' }].map((each) => enhanced(each, larger)),
+    ['4K', '4K', '8K'],
+  );
+  assert.equal(enhanced({}, { ...larger, defaultResolution: '8K' }), '8K');
+  assert.equal(enhanced({ resolution: '8K' }), undefined);
+  const wide = { ratios: ['2:1'], defaultRatio: '2:1' };
+  const panorama = chosenActionSettings(wide, 'image.panorama', { panoramaAspect: '16:9', resolution: '4K' });
+  assert.deepEqual(panorama, { panoramaAspect: '2:1' });
+  assert.deepEqual(chosenActionSettings(undefined, 'image.redraw', { resolution: '4K' }), {
+    resolution: '4K',
+  });
 });
 
 test('a node of ComfyUI runs by itself when it has an output and every value', () => {

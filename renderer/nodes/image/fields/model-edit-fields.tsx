@@ -3,6 +3,7 @@ import type { ImageActionCapability } from '../../../../config/contracts/models/
 import { useTranslate } from '../../../i18n/language.tsx';
 import { redrawPixelSelection } from '../../../media-actions/edits/redraw-pixels.ts';
 import { storyboardConfiguration } from '../../../media-actions/storyboard/storyboard-grid.ts';
+import { chosenActionSettings } from '../../../media-actions/workflows/media-action-capability.ts';
 import type { SizeConstraints } from '../../../media-actions/workflows/workflow-sizes.ts';
 import { Button } from '../../../ui/controls/button.tsx';
 import { TextArea, TextField } from '../../../ui/controls/field.tsx';
@@ -105,12 +106,12 @@ export function ResolutionField({
   onChange,
   capabilities,
 }: ToolFieldsProps & { capabilities?: ImageActionCapability }) {
-  const { resolutions, defaultResolution } = capabilities ?? {};
+  const { resolutions } = capabilities ?? {};
   if (!resolutions) return null;
   return (
     <ToolSelect
       label="输出清晰度"
-      value={textOf(settings.resolution) || defaultResolution || resolutions[0] || ''}
+      value={textOf(chosenActionSettings(capabilities, 'image.enhance', settings).resolution)}
       options={resolutions.map((value) => ({ value, label: value }))}
       disabled={disabled}
       onChange={(resolution) => onChange({ resolution })}

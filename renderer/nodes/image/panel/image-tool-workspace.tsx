@@ -10,9 +10,9 @@ import {
 import { useProjectAssetCatalog } from '../../../canvas-view/assets/use-project-read-models.ts';
 import { useCanvasCards, useNodeEdits } from '../../../canvas-view/cards/canvas-cards.ts';
 import type { ProjectedNode } from '../../../canvas-view/cards/node-kind-view.ts';
+import { useAnnotationSelectionPreview } from '../../../media/use-inspection-preview.ts';
 import { ownStoryboardSettings } from '../../../media-actions/storyboard/storyboard-plan.ts';
 import { mediaActionDefaultSettings } from '../../../media-actions/workflows/media-action-capability.ts';
-import { useAnnotationSelectionPreview } from '../../../media/use-inspection-preview.ts';
 import { ColorAdjustPanel } from '../../media/color/color-adjust-panel.tsx';
 import type { NodeToolbarTool } from '../../toolbar/node-tools.ts';
 import { useToolSettings } from '../../toolbar/use-tool-settings.ts';

@@ -19,7 +19,7 @@ import {
 import { resolveStoryboardSource } from '../../../media-actions/storyboard/storyboard-source.ts';
 import {
   checkMediaActionControls,
-  mediaActionDefaultSettings,
+  chosenActionSettings,
 } from '../../../media-actions/workflows/media-action-capability.ts';
 import { type RecipeStore, saveImageToolRecipe } from './save-recipe.ts';
 
@@ -97,7 +97,7 @@ async function preparedSettings(
   const product =
     (await resolveRegisteredActionProduct(store.backend, 'image', actionId, route, node.data)) ?? {};
   const { capabilities } = product;
-  const normalized = mediaActionDefaultSettings(capabilities, actionId, settings);
+  const normalized = chosenActionSettings(capabilities, actionId, settings);
   if (actionId === STORYBOARD && capabilities) {
     checkMediaActionControls({ mediaActionCapabilities: { [actionId]: capabilities } }, actionId, normalized);
   }
