@@ -11,7 +11,7 @@ import { SettingsCheckbox } from '../../../ui/controls/switch.tsx';
 import { BrushFields } from '../fields/brush-fields.tsx';
 import { PromptField } from '../fields/model-edit-fields.tsx';
 import { ToolSelect } from '../fields/tool-select.tsx';
-import type { ImageBackend } from '../panel/offered-tools.ts';
+import { type ImageBackend, requiredBackend } from '../panel/offered-tools.ts';
 import {
   chooseForegroundMaskSource,
   type ForegroundSource,
@@ -59,7 +59,11 @@ export function ImageForegroundPanel(props: ImageForegroundPanelProps) {
   const splitsElements = tool === 'layers' && settings.layerMode === 'elements';
   const doing = (output: string) => props.backends.filter((backend) => backend.output === output);
   const backends = doing(splitsElements ? 'source-layers' : 'source-mask');
-  const { notice } = backends.find(({ id }) => id === settings.imageOperationBackendId) ?? {};
+  const chosen = backends.find(({ id }) => id === settings.imageOperationBackendId);
+  const canChooseItself = requiredBackend(backends) === undefined;
+  // What was chosen for another tool, or is gone, isn't replaced unasked.
+  const isOpen =
+    !chosen && !(canChooseItself && (textOf(settings.imageOperationBackendId) || 'auto') === 'auto');
   const masks = foregroundMasks(source);
   const binding = settings.foregroundCorrections;
   const canRefine = backends.some(({ refinesExistingMask }) => refinesExistingMask);
@@ -79,7 +83,10 @@ export function ImageForegroundPanel(props: ImageForegroundPanelProps) {
             disabled: doing(output).length === 0,
           }))}
           disabled={disabled}
-          onChange={(layerMode) => patch({ layerMode, imageOperationBackendId: undefined })}
+          onChange={(layerMode) => {
+            const { output } = LAYER_MODES.find(({ value }) => value === layerMode)!;
+            patch({ layerMode, imageOperationBackendId: requiredBackend(doing(output)) });
+          }}
         />
       )}
       {splitsElements ? (
@@ -99,10 +106,10 @@ export function ImageForegroundPanel(props: ImageForegroundPanelProps) {
             ]}
             disabled={disabled}
             actionId="canvas.image-tool.foreground.mask"
-            onChange={(chosen) =>
-              chosen === BY_MARKS
+            onChange={(subject) =>
+              subject === BY_MARKS
                 ? change({ kind: 'mode', refine: true })
-                : onChange(chooseForegroundMaskSource(settings, source, chosen))
+                : onChange(chooseForegroundMaskSource(settings, source, subject))
             }
           />
           {binding && canRefine && (
@@ -147,12 +154,13 @@ export function ImageForegroundPanel(props: ImageForegroundPanelProps) {
           )}
         </div>
       )}
-      {backends.length > 1 && (
+      {(backends.length > 1 || isOpen) && (
         <ToolSelect
           label="处理方式"
-          value={textOf(settings.imageOperationBackendId) || 'auto'}
+          value={isOpen ? '' : (chosen?.id ?? 'auto')}
           options={[
-            { value: 'auto', label: '自动选择' },
+            ...(isOpen ? [{ value: '', label: '请选择', disabled: true }] : []),
+            ...(canChooseItself ? [{ value: 'auto', label: '自动选择' }] : []),
             ...backends.map(({ id, label }) => ({ value: id, label })),
           ]}
           disabled={disabled}
@@ -161,7 +169,7 @@ export function ImageForegroundPanel(props: ImageForegroundPanelProps) {
           }
         />
       )}
-      {notice && <p role="status">{t(notice)}</p>}
+      {chosen?.notice && <p role="status">{t(chosen.notice)}</p>}
     </>
   );
 }

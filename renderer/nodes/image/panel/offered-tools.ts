@@ -19,9 +19,20 @@ export interface ImageBackend {
   readonly actions: readonly string[];
   /** One mask, or a layer for each thing in the picture. */
   readonly output?: 'source-mask' | 'source-layers';
+  /** What a picture may show for it; "general" is anything. */
+  readonly domains?: readonly string[];
+  /** It paints nothing anew. */
+  readonly preservesSourceRgb?: boolean;
   readonly refinesExistingMask?: boolean;
   /** Finds a subject by a few marks on it. */
   readonly sparseObjectSelection?: boolean;
+}
+
+/** Specialists are never chosen unasked: where there are no others, the first has to be named. */
+export function requiredBackend(backends: readonly ImageBackend[]): string | undefined {
+  const takesAnything = ({ domains, preservesSourceRgb }: ImageBackend) =>
+    preservesSourceRgb === true && domains?.includes('general');
+  return backends.some(takesAnything) ? undefined : backends[0]?.id;
 }
 
 /** The model that does a tool, where one is needed. */
