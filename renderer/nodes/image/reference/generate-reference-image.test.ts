@@ -27,7 +27,7 @@ test('the new picture stands linked beside its source before it is generated', a
     },
   } as unknown as CanvasCards;
   const request = {
-    ...{ node: source, route, original: 'asset:photo' },
+    ...{ node: source, route, document },
     draft: { original: 'asset:photo', clothing: 'asset:coat' },
     onGenerateReferenceImage: referenceImageGeneration(cards, source),
   };
@@ -41,8 +41,10 @@ test('the new picture stands linked beside its source before it is generated', a
     [['photo', made!.node.id]],
   );
 
+  const other = { ...source, data: { ...source.data, assetId: 'asset:other' } };
   const changed = [
-    { original: 'asset:other' },
+    { document: { ...document, nodes: [other] } },
+    { document: { ...document, nodes: [] } },
     { route: undefined },
     { onGenerateReferenceImage: undefined },
   ];

@@ -1,6 +1,7 @@
 // Makes a new picture of the person in a picture, in another pose or in other clothes.
+import { currentProjectMediaAssetId } from '../../../../config/canvas-model/kinds/media-references.ts';
 import { mediaPixelSize } from '../../../../config/canvas-model/kinds/media-size.ts';
-import type { CanvasNode } from '../../../../config/contracts/canvas-document.ts';
+import type { CanvasDocument, CanvasNode } from '../../../../config/contracts/canvas-document.ts';
 import { type JsonObject, textOf } from '../../../../config/contracts/json-values.ts';
 import type { MediaRoute } from '../../../../config/contracts/models/media-routes.ts';
 import { mediaAspectRatio } from '../../../../config/contracts/values/aspect-ratio.ts';
@@ -11,16 +12,18 @@ import { nodeBeside } from '../../media/derived-node.ts';
 export interface ReferenceImageRequest {
   node: CanvasNode;
   draft: ImageReferenceDraft;
-  /** The picture on which the tool was opened. */
-  original: string;
+  /** The canvas as it is now: preparing the references takes a while. */
+  document: CanvasDocument;
   route: MediaRoute | undefined;
   onGenerateReferenceImage: ((request: JsonObject) => Promise<unknown>) | undefined;
 }
 
 /** Ends when the picture is there. */
 export async function generateReferenceImage(request: ReferenceImageRequest): Promise<void> {
-  const { node, draft, original, route, onGenerateReferenceImage } = request;
-  if (!route || !onGenerateReferenceImage || !original || draft.original !== original) {
+  const { node, draft, document, route, onGenerateReferenceImage } = request;
+  const newest = document.nodes.find(({ id }) => id === node.id);
+  const isCurrent = newest && draft.original && draft.original === currentProjectMediaAssetId(newest);
+  if (!route || !onGenerateReferenceImage || !isCurrent) {
     throw new Error('当前图片或模型已变化，请重新打开工具。');
   }
   const { title } = node.data;

@@ -58,6 +58,8 @@ export function ImageReferencePanel({ node, disabled, onClose, onGenerate }: Ima
   const t = useTranslate();
   const { editing } = useCanvasCards();
   const { url } = useProjectAssetObjectUrl(editing.projectId, node);
+  // The frame is drawn on this picture.
+  const [original] = useState(() => currentProjectMediaAssetId(node));
   const picture = useRef<HTMLImageElement>(null);
   const [kind, setKind] = useState<ReferenceKind>('pose');
   const [query, setQuery] = useState('');
@@ -89,7 +91,7 @@ export function ImageReferencePanel({ node, disabled, onClose, onGenerate }: Ima
       const keep = async (file: File) => (await attachFile(editing, 'image', file)).assetId;
       const { pose, clothing } = chosen;
       const draft: ImageReferenceDraft = {
-        original: currentProjectMediaAssetId(node),
+        original,
         ...(pose && {
           pose: await keep(await imageLibraryReferenceFile(pose, angleOf(pose, angle))),
           poseLibraryId: pose.id,

@@ -1,5 +1,4 @@
-import { lazy, Suspense, useState } from 'react';
-import { currentProjectMediaAssetId } from '../../../../config/canvas-model/kinds/media-references.ts';
+import { lazy, Suspense } from 'react';
 import type { CanvasNode } from '../../../../config/contracts/canvas-document.ts';
 import type { MediaRoute } from '../../../../config/contracts/models/media-routes.ts';
 import { useCanvasCards } from '../../../canvas-view/cards/canvas-cards.ts';
@@ -20,7 +19,6 @@ export interface ReferenceWorkspaceProps {
 export function ReferenceWorkspace({ node, route, onClose }: ReferenceWorkspaceProps) {
   const cards = useCanvasCards();
   const { editing, locked } = cards;
-  const [original] = useState(() => currentProjectMediaAssetId(node));
   return (
     <FloatingToolWindow
       actionId="canvas.image-tool.pose.panel"
@@ -35,7 +33,8 @@ export function ReferenceWorkspace({ node, route, onClose }: ReferenceWorkspaceP
           onGenerate={(draft) => {
             const create = referenceImageGeneration(cards, node);
             return generateReferenceImage({
-              ...{ node, draft, original, route },
+              ...{ node, draft, route },
+              document: editing.getDocument(),
               onGenerateReferenceImage:
                 create &&
                 ((request) => {
