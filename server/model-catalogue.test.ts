@@ -87,7 +87,7 @@ test('an adapter of the user runs the model that it names, and two of them are t
   assert.deepEqual([status, adapterIds], ['adapter-conflict', ['one', 'two']]);
 });
 
-test('a Python is offered where ComfyUI and the adapters have theirs', async (context) => {
+test('ComfyUI is told of saved model folders, and its Python is offered beside those of the adapters', async (context) => {
   const home = mkdtempSync(join(tmpdir(), 'fabrio-pythons-'));
   context.after(() => rmSync(home, { recursive: true, force: true }));
   const comfy = join(home, 'comfy');
@@ -98,7 +98,9 @@ test('a Python is offered where ComfyUI and the adapters have theirs', async (co
   place(join(home, 'far/away/Lib/site-packages/numpy/a.py'));
   const { models, server, configure } = await open(context, { QUILLION_COMFY_ROOT: comfy });
   place(join(models, 'a.safetensors'));
-  const { config } = await configure([models]);
+  const { config, comfyModelPathsSync } = await configure([models]);
+  assert.equal(comfyModelPathsSync.ok, true, JSON.stringify(comfyModelPathsSync));
+  assert.ok(readFileSync(join(comfy, 'ComfyUI/extra_model_paths.yaml'), 'utf8').includes(`'${models}'`));
   const manifest = {
     ...{ $schema: 'fabrio.model-adapter.v1', id: 'one', family: 'songs', kind: 'audio' },
     ...{ formats: ['safetensors'], operations: ['generate'], match: { filePatterns: ['song-*'] } },

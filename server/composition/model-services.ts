@@ -1,4 +1,5 @@
 // The models of this machine: their files, what runs them, and the products that are made of them.
+import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { failureOf } from '../../config/contracts/failure.ts';
 import { MODEL_PRODUCT_CONFIGURATION_EVENT_ID } from '../../config/contracts/models/model-product.ts';
@@ -216,7 +217,7 @@ function openModelServices(projectRoot: string, options: ModelServiceOptions): M
       syncComfyModelPaths: async (roots, models) =>
         syncComfyExtraModelPaths({
           ...(await comfyKnowledge.modelFolders(models)),
-          ...{ roots, managedRoot: managedRoot(), customNodesRoot: join(layout.workerRoot, 'comfy-compat') },
+          ...{ roots, managedRoot: managedRoot() },
         }),
     }),
     (source) => tellChange({ source }),
@@ -300,7 +301,10 @@ function openModelServices(projectRoot: string, options: ModelServiceOptions): M
       },
       async modelFolders(models?: ModelIndex) {
         const { configuration } = productRegistryRepository.current();
+        const customNodesRoot = join(layout.workerRoot, 'comfy-compat');
         return {
+          // Not every installation brings nodes for ComfyUI.
+          ...(existsSync(customNodesRoot) && { customNodesRoot }),
           roots: modelCatalogRepository.config().roots,
           models: models ?? (await readModels()),
           modelArtifacts: configuration?.artifacts ?? [],
