@@ -64,8 +64,7 @@ export function classifyRemoteIp(text: unknown): { ip: string; family: 4 | 6; pr
   if (family === 0) throw new Error('REMOTE_COMFY_LITERAL_IP_REQUIRED');
   const kind = addressClass(address);
   const isBroadcast = family === 4 && address.endsWith('.255');
-  if (kind === 'special' || isBroadcast || address.includes('%'))
-    throw new Error('REMOTE_COMFY_IP_FORBIDDEN');
+  if (kind === 'special' || isBroadcast) throw new Error('REMOTE_COMFY_IP_FORBIDDEN');
   const ip = family === 6 ? new URL(`http://[${address}]`).hostname.slice(1, -1) : address;
   return { ip, family: family as 4 | 6, private: kind === 'private' };
 }

@@ -29,10 +29,10 @@ const GLOBAL_IPV6 = blockList('2000::/3');
 /** What a local proxy answers in place of the real address when it carries the connection itself. */
 const PROXY_FAKE = blockList('198.18.0.0/15');
 
-/** The class of the address as it is written; what is no address is "special". */
+/** The class of the address as it is written; what is no address, or names a network card ("%eth0"), is "special". */
 export function addressClass(address: string): AddressClass {
   const family = isIP(address);
-  if (family === 0) return 'special';
+  if (family === 0 || address.includes('%')) return 'special';
   if (family === 6 && embeddedIpv4(address) !== undefined) return 'special';
   if (includes(PRIVATE, address)) return 'private';
   if (includes(SPECIAL, address)) return 'special';
