@@ -5,6 +5,11 @@ const NOT_FOUND: Sentence = [
   'ComfyUI was not found. Start it, or name its folder in the settings.',
 ];
 
+const NOT_STARTED: Sentence = [
+  'ComfyUI 无法启动，请检查它的文件夹和 Python。',
+  'ComfyUI can’t be started. Check its folder and its Python.',
+];
+
 /** ComfyUI and its workflows. */
 export const COMFY_MESSAGES: MessageTable = {
   comfy_service_not_authorized: ['请先允许连接 ComfyUI 服务。', 'Allow the connection to ComfyUI first.'],
@@ -60,5 +65,15 @@ export const COMFY_MESSAGES: MessageTable = {
     'ComfyUI is at work. The new settings hold once it has finished.',
   ],
   port_owned_externally: ['ComfyUI 的端口已被其他程序占用。', 'Another program uses the port of ComfyUI.'],
+  spawn_failed: NOT_STARTED,
+  child_error: NOT_STARTED,
+  child_exit: [
+    'ComfyUI 启动后退出了，请检查它的安装和启动参数。',
+    'ComfyUI ended while it was starting. Check its installation and its launch arguments.',
+  ],
+  readiness_failed: [
+    'ComfyUI 启动后没有响应，请重试。',
+    'ComfyUI was started but doesn’t answer. Try again.',
+  ],
   startup_timeout: ['ComfyUI 启动超时，请重试。', 'ComfyUI took too long to start. Try again.'],
 };
