@@ -28,6 +28,7 @@ import { PROVIDER_MESSAGES } from './providers.ts';
 import { SETTINGS_MESSAGES } from './settings.ts';
 import { SYSTEM_MESSAGES } from './system.ts';
 import { TEXT_MESSAGES } from './texts.ts';
+import { VOICE_PROGRAM_MESSAGES } from './voice-programs.ts';
 import { VOICE_MESSAGES } from './voices.ts';
 import { WINDOW_SAVING_MESSAGES } from './window-saving.ts';
 
@@ -61,6 +62,7 @@ export const MESSAGE_TABLES: readonly MessageTable[] = [
   SYSTEM_MESSAGES,
   TEXT_MESSAGES,
   VOICE_MESSAGES,
+  VOICE_PROGRAM_MESSAGES,
   WINDOW_SAVING_MESSAGES,
 ];
 
