@@ -1,5 +1,6 @@
 // Files picked in a browser: staged one by one, then committed together, so that an import is whole or not there.
 import { randomUUID } from '../../config/contracts/values/random-uuid.ts';
+import { utf8LengthExceeds } from '../../config/contracts/values/utf8-length.ts';
 import { toBase64 } from './binary-read.ts';
 import type { LocalBackendRequest } from './local-backend-routes.ts';
 
@@ -22,8 +23,11 @@ export interface WebFileImport extends Fields {
   items: WebFileItem[];
 }
 
-/** What a server takes of one file. */
+/** What a server takes of one file, and of its name in UTF-8. */
 const LARGEST_UPLOAD = 32 * 1024 * 1024;
+const LONGEST_NAME = 240;
+/** However many bytes each of them takes. */
+const SHORTENED_LENGTH = 60;
 
 const RESTS_MS = [0, 200, 1000, 2000, 4000, 8000];
 const UNKNOWN_PAGE = 401;
@@ -109,14 +113,14 @@ function commitBody(
       assetId: item.assetId,
       nodeId: item.nodeId,
       kind: item.kind,
-      name: item.file.name,
+      name: uploadName(item.file),
       mimeType: item.file.type,
       stagingPath: staged[index]?.path,
       sha256: staged[index]?.sha256,
       position: item.position,
       size: item.size,
       ...(item.sourceNodeId !== undefined && { sourceNodeId: item.sourceNodeId }),
-      label: item.label,
+      label: item.label ?? (uploadName(item.file) === item.file.name ? undefined : item.file.name),
       ...(item.forceCopy && { forceCopy: true }),
       ...(item.metadata !== undefined && { metadata: item.metadata }),
       ...(item.attachOnly && { attachOnly: true }),
@@ -138,8 +142,15 @@ async function importFromPhone(send: Send, payload: WebFileImport, item: WebFile
   );
 }
 
+/** The ending stays, since it tells what the file is. */
+function uploadName({ name }: File): string {
+  if (!utf8LengthExceeds(name, LONGEST_NAME)) return name;
+  const extension = /\.\w{1,10}$/.exec(name)?.[0] ?? '';
+  return name.slice(0, SHORTENED_LENGTH) + extension;
+}
+
 const fileFields = async (file: File): Promise<Fields> => ({
-  name: file.name,
+  name: uploadName(file),
   mimeType: file.type,
   dataBase64: await toBase64(file),
 });

@@ -95,13 +95,20 @@ test('a browser copies an asset by itself, and never over another one unasked', 
       return { ok: true, placements: [{ assetId: 'asset:new' }] };
     },
   });
-  const copy = (conflictStrategy?: 'copy') =>
+  const copy = (conflictStrategy?: 'copy', label = 'a.png') =>
     copyAssetAcrossProjects({
-      ...{ authority, sourceProjectId: 'here', targetProjectId: 'there', label: 'a.png', conflictStrategy },
+      ...{ authority, sourceProjectId: 'here', targetProjectId: 'there', label, conflictStrategy },
       asset: { assetId: 'asset:0', kind: 'image' },
     });
   const { error, existingAssetId } = await copy();
   assert.deepEqual([error, existingAssetId, imported.length], ['asset_name_conflict', 'asset:1', 0]);
   assert.equal((await copy('copy')).copiedAssetId, 'asset:new');
-  assert.deepEqual([imported[0]!.label, imported[0]!.file.name], ['a 副本 2.png', 'a 副本 2.png']);
+  await copy(undefined, '1.5 米');
+  assert.deepEqual(
+    imported.map(({ label, file }) => [label, file.name]),
+    [
+      ['a 副本 2.png', 'a 副本 2.png'],
+      ['1.5 米', '1.5 米.png'],
+    ],
+  );
 });

@@ -4,6 +4,7 @@ import type { LocalBackend } from '../../../config/contracts/local-backend-api.t
 import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
 import { comparableLabel, freeCopyLabel } from '../../../config/contracts/values/copy-label.ts';
 import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
+import { mediaFileName } from '../../media/media-file-name.ts';
 import { currentRevision } from './newest-revision.ts';
 import { relinkAssetToFile } from './relink-asset.ts';
 
@@ -64,13 +65,14 @@ export async function copyAssetAcrossProjects(copy: AssetCopy): Promise<AssetCop
     return { ok: false, error: 'asset_name_conflict', existingAssetId, existingLabel, revision };
   }
   const type = blob.type || asset.mimeType || 'application/octet-stream';
-  const file = new File([blob], label, { type });
+  // The upload is called after its file, and tells by its ending what it is.
+  const called = (name: string) => new File([blob], mediaFileName(name, type), { type });
   if (existingAssetId !== undefined && conflictStrategy === 'overwrite') {
     return overwrite(authority, {
       projectId: targetProjectId,
       assetId: existingAssetId,
       revision,
-      file,
+      file: called(label),
       label,
     });
   }
@@ -81,8 +83,7 @@ export async function copyAssetAcrossProjects(copy: AssetCopy): Promise<AssetCop
   const item = {
     ...{ assetId: `asset:${mark}`, nodeId: mark, label: finalLabel, forceCopy: true },
     kind: KINDS.includes(asset.kind) ? asset.kind : asset.kind === 'clip' ? 'video' : 'file',
-    // The upload is called after its file.
-    file: finalLabel === label ? file : new File([blob], finalLabel, { type }),
+    file: called(finalLabel),
     position: { x: 80, y: 80 },
     size: { width: asset.width || 320, height: asset.height || 180 },
   };

@@ -4,6 +4,7 @@ import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { failureOf } from '../../../config/contracts/failure.ts';
 import { textOf } from '../../../config/contracts/json-values.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
+import { mediaFileName } from '../../media/media-file-name.ts';
 import { mediaKindForNodeType } from '../../media/resources/media-kinds.ts';
 import { readProjectAssetBlob } from '../../media/resources/read-project-asset.ts';
 import { saveFile } from '../../media/save-file.ts';
@@ -73,20 +74,5 @@ async function asPng(content: Blob): Promise<Blob> {
   return canvas.convertToBlob({ type: PNG });
 }
 
-/** The title may have lost its ending, without which no program opens the file. */
-export function fileNameOf({ data, id }: CanvasNode, { type }: Blob): string {
-  const name = textOf(data.title) || textOf(data.clipTitle) || id;
-  const extension = EXTENSIONS[type.split(';', 1)[0]!];
-  return /\.[a-z0-9]{2,5}$/i.test(name) || !extension ? name : `${name}.${extension}`;
-}
-
-const EXTENSIONS: Readonly<Record<string, string | undefined>> = {
-  'image/png': 'png',
-  'image/jpeg': 'jpg',
-  'image/webp': 'webp',
-  'image/gif': 'gif',
-  'audio/mpeg': 'mp3',
-  'audio/wav': 'wav',
-  'audio/ogg': 'ogg',
-  'audio/flac': 'flac',
-};
+export const fileNameOf = ({ data, id }: CanvasNode, { type }: Blob): string =>
+  mediaFileName(textOf(data.title) || textOf(data.clipTitle) || id, type);

@@ -1,0 +1,25 @@
+const EXTENSIONS: ReadonlyMap<string, string> = new Map([
+  ['image/png', 'png'],
+  ['image/jpeg', 'jpg'],
+  ['image/webp', 'webp'],
+  ['image/gif', 'gif'],
+  ['image/avif', 'avif'],
+  ['image/bmp', 'bmp'],
+  ['video/mp4', 'mp4'],
+  ['video/webm', 'webm'],
+  ['video/quicktime', 'mov'],
+  ['video/x-matroska', 'mkv'],
+  ['audio/mpeg', 'mp3'],
+  ['audio/wav', 'wav'],
+  ['audio/mp4', 'm4a'],
+  ['audio/ogg', 'ogg'],
+  ['audio/flac', 'flac'],
+]);
+const KNOWN = new Set([...EXTENSIONS.values(), 'jpeg']);
+
+/** A title may have lost its ending, without which neither a program nor a project knows what the file is. */
+export function mediaFileName(name: string, mimeType: string): string {
+  const extension = EXTENSIONS.get(mimeType.split(';', 1)[0]!.trim().toLowerCase());
+  const hasOne = KNOWN.has(/\.(\w+)$/.exec(name)?.[1]?.toLowerCase() ?? '');
+  return extension === undefined || hasOne ? name : `${name}.${extension}`;
+}
