@@ -7,7 +7,7 @@ import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import puppeteer, { type Browser, type Page } from 'puppeteer-core';
 import { createWorkerProjectStoreManager } from '../desktop/projects/project-repository.ts';
-import { buildPage } from '../scripts/build-page.ts';
+import { buildApplication } from '../scripts/build-application.ts';
 import { gridDocument } from './canvas-page/documents.ts';
 
 const SIZES = [300, 3000, 10_000];
@@ -130,11 +130,11 @@ async function drop(writer: Page, follower: Page) {
 
 const median = (times: number[]): number => times.toSorted((a, b) => a - b)[times.length >> 1]!;
 
-await buildPage();
+await buildApplication();
 await writeProjects();
 const host = spawn(
   process.execPath,
-  ['desktop/main.ts', `--user-data-dir=${profile}`, `--remote-debugging-port=${debuggingPort}`],
+  ['dist/programs/desktop.js', `--user-data-dir=${profile}`, `--remote-debugging-port=${debuggingPort}`],
   {
     cwd: root,
     env: {

@@ -7,7 +7,7 @@ import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import puppeteer, { type Browser, type Page } from 'puppeteer-core';
 import { freePort } from '../local-backend/processes/free-port.ts';
-import { buildPage } from '../scripts/build-page.ts';
+import { buildApplication } from '../scripts/build-application.ts';
 import { openVirtualDisplay } from '../scripts/virtual-display.ts';
 import { createHand, type Hand } from './hand.ts';
 import { removeFolder } from './remove-folder.ts';
@@ -42,7 +42,7 @@ function prefer(priority: number): void {
 }
 
 export async function openApplicationSetup(): Promise<ApplicationSetup> {
-  await buildPage();
+  await buildApplication();
   const folder = mkdtempSync(join(tmpdir(), 'fabrio-application-'));
   const display = await openVirtualDisplay();
   const environment: NodeJS.ProcessEnv = {
@@ -56,7 +56,7 @@ export async function openApplicationSetup(): Promise<ApplicationSetup> {
   let host: ChildProcess | undefined;
   let visitor: Browser | undefined;
   const hand = createHand(display.env);
-  const command = ['desktop/main.ts', `--user-data-dir=${join(folder, 'profile')}`];
+  const command = ['dist/programs/desktop.js', `--user-data-dir=${join(folder, 'profile')}`];
 
   return {
     ...hand,

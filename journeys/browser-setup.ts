@@ -10,7 +10,7 @@ import type { ProjectSnapshot } from '../config/contracts/project-answers.ts';
 import { installedBrowser } from '../desktop/runtime/installed-browser.mjs';
 import { freePort } from '../local-backend/processes/free-port.ts';
 import { readAgentBridgeCredential } from '../local-backend/runtime/agent-bridge-credential.ts';
-import { buildPage } from '../scripts/build-page.ts';
+import { buildApplication } from '../scripts/build-application.ts';
 import { removeFolder } from './remove-folder.ts';
 import { type EditAnswer, editNewest } from './stored-edit.ts';
 import { showTextChanges } from './text-changes.ts';
@@ -44,7 +44,7 @@ export async function openBrowserSetup(
   pageFolder?: string,
   browserArguments: readonly string[] = [],
 ): Promise<BrowserSetup> {
-  if (!pageFolder) await buildPage();
+  if (!pageFolder) await buildApplication();
   const folder = mkdtempSync(join(tmpdir(), 'fabrio-browser-'));
   const port = await freePort();
   /** Two journeys must not speak through one program. */
@@ -65,7 +65,7 @@ export async function openBrowserSetup(
   const token = () => readAgentBridgeCredential(port)?.sessionToken ?? '';
 
   const spawnServer = () =>
-    spawn(process.execPath, [join(root, 'server/agentBridge.ts')], {
+    spawn(process.execPath, [join(root, 'dist/programs/agentBridge.js')], {
       stdio: ['ignore', 'ignore', 'inherit'],
       env: {
         ...process.env,

@@ -31,7 +31,7 @@ after(async () => {
 async function start(title: string): Promise<ChildProcess> {
   const started = spawn(
     process.execPath,
-    ['desktop/main.ts', `--user-data-dir=${join(setup.folder, 'data')}`],
+    ['dist/programs/desktop.js', `--user-data-dir=${join(setup.folder, 'data')}`],
     {
       cwd: join(import.meta.dirname, '..'),
       env: {

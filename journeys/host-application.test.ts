@@ -33,7 +33,7 @@ const profile = join(folder, 'profile');
 const [hold, broken] = [join(folder, 'hold'), join(folder, 'broken')];
 const OBSTACLE = `
   import { existsSync } from 'node:fs';
-  if (process.argv[1]?.endsWith('agentBridge.ts')) {
+  if (process.argv[1]?.endsWith('agentBridge.js')) {
     if (existsSync(${JSON.stringify(broken)})) process.exit(3);
     while (existsSync(${JSON.stringify(hold)})) await new Promise((resolve) => setTimeout(resolve, 20));
   }`;
@@ -85,7 +85,7 @@ after(async () => {
 });
 
 function start(...args: string[]) {
-  return spawn(process.execPath, ['desktop/main.ts', `--user-data-dir=${profile}`, ...args], {
+  return spawn(process.execPath, ['dist/programs/desktop.js', `--user-data-dir=${profile}`, ...args], {
     cwd: root,
     env: environment,
     stdio: ['ignore', 'inherit', 'inherit'],
@@ -157,7 +157,7 @@ test('a killed server is back for the next call, a broken one leaves the window 
 });
 
 test('without a display a browser gets in, by an address that no log may hold', async (context) => {
-  const args = ['desktop/main.ts', `--user-data-dir=${join(folder, 'other')}`];
+  const args = ['dist/programs/desktop.js', `--user-data-dir=${join(folder, 'other')}`];
   const { DISPLAY: _, WAYLAND_DISPLAY: __, ...env } = environment;
   const other = spawn(process.execPath, args, { cwd: root, env, stdio: ['ignore', 'pipe', 'inherit'] });
   context.after(() => other.kill('SIGKILL'));

@@ -112,7 +112,7 @@ test('no browser outlives a killed host, and the next start notes the unclean en
   const profile = join(home, 'data/chromium');
   const crashes = join(home, 'data/runtime-diagnostics/crashes');
   const start = () =>
-    spawn(process.execPath, ['desktop/main.ts', `--user-data-dir=${join(home, 'data')}`], {
+    spawn(process.execPath, ['dist/programs/desktop.js', `--user-data-dir=${join(home, 'data')}`], {
       cwd: join(import.meta.dirname, '..'),
       env: { ...process.env, HOME: home, FABRIO_DEVELOPMENT: '1', FABRIO_RENDERER_URL: page },
       stdio: 'ignore',

@@ -1,10 +1,10 @@
 // Runs every benchmark in bench/, one after the other, or those named on the command line.
 import { spawnSync } from 'node:child_process';
 import { globSync } from 'node:fs';
-import { buildPage } from './build-page.ts';
+import { buildApplication } from './build-application.ts';
 import { openVirtualDisplay } from './virtual-display.ts';
 
-await buildPage();
+await buildApplication();
 const display = await openVirtualDisplay();
 const wanted = process.argv.slice(2);
 for (const file of globSync('bench/**/*.bench.ts').sort()) {

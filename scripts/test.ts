@@ -3,7 +3,7 @@
 import { spawn } from 'node:child_process';
 import { globSync } from 'node:fs';
 import { join } from 'node:path';
-import { buildPage } from './build-page.ts';
+import { buildApplication } from './build-application.ts';
 import { openVirtualDisplay } from './virtual-display.ts';
 
 const started = Date.now();
@@ -55,7 +55,7 @@ async function main(): Promise<boolean> {
     : globSync('**/*.test.ts', { exclude: ['node_modules', 'journeys', 'dist'] });
   const display = await openVirtualDisplay();
   try {
-    const page = buildPage();
+    const page = buildApplication();
     const checks = await Promise.all([
       ...(chosen.length ? [] : [run('types', 'tsc', []), run('lint', 'biome', ['check', '.'])]),
       ...(units.length ? [page.then(() => runTests('tests', units, display.env, 6))] : []),

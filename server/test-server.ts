@@ -39,7 +39,7 @@ export async function startTestServer(env: NodeJS.ProcessEnv = {}): Promise<Test
 
   const start = async (): Promise<void> => {
     log = '';
-    child = spawn(process.execPath, [join(import.meta.dirname, 'agentBridge.ts')], {
+    child = spawn(process.execPath, [join(import.meta.dirname, '..', 'dist/programs/agentBridge.js')], {
       cwd: dataRoot,
       env: { ...process.env, HOME: root, LOCALAPPDATA: state, QUILLION_AGENT_PORT: String(port), ...env },
       stdio: ['ignore', 'pipe', 'pipe'],

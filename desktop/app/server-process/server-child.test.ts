@@ -3,7 +3,7 @@ import assert from 'node:assert/strict';
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { after, before, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { listOf, objectOf } from '../../../config/contracts/json-values.ts';
@@ -19,7 +19,11 @@ import { type CrashRecoveryManager, createCrashRecoveryManager } from '../../rel
 import type { DesktopRuntime, Sender } from '../../runtime/desktop-runtime.ts';
 import { registerDesktopRuntimeIpc } from '../ipc/runtime-ipc.ts';
 import type { DesktopRuntimeStatus } from '../runtime-status.ts';
-import { createDesktopAgentBridgeLifecycle, type DesktopAgentBridgeLifecycle } from './server-child.ts';
+import {
+  createDesktopAgentBridgeLifecycle,
+  type DesktopAgentBridgeLifecycle,
+  SERVER_ENTRY,
+} from './server-child.ts';
 import { initialBridgePort, inspectLoopbackPort, selectAgentBridgePort } from './server-readiness.ts';
 import { type AgentBridgeRequestAuthority, createAgentBridgeRequestAuthority } from './server-requests.ts';
 import { createProcessSpawner, terminateManagedBridge } from './supervised-processes.ts';
@@ -168,8 +172,9 @@ test('a server that died is back for the next call', async () => {
 
 test('a server that can’t start is given up after a few tries, but tried again for a call', async () => {
   state.app = join(folder, 'broken');
-  mkdirSync(join(state.app, 'server'), { recursive: true });
-  writeFileSync(join(state.app, 'server', 'agentBridge.ts'), 'throw new Error("broken")');
+  const entry = join(state.app, SERVER_ENTRY);
+  mkdirSync(dirname(entry), { recursive: true });
+  writeFileSync(entry, 'throw new Error("broken")');
   process.kill(server().pid!, 'SIGKILL');
   while (!incidents.includes('E_DESKTOP_RECOVERY_LOOP')) await sleep(20);
   const known = incidents.length;

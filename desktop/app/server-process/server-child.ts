@@ -23,7 +23,7 @@ import { type AgentBridgeRefreshAuthority, createAgentBridgeRefreshAuthority } f
 
 export const AGENT_BRIDGE = 'agent-bridge';
 /** From the application folder. */
-export const SERVER_ENTRY = 'server/agentBridge.ts';
+export const SERVER_ENTRY = 'dist/programs/agentBridge.js';
 
 export interface DesktopAgentBridgeLifecycle {
   startAgentBridge(): Promise<RuntimeState>;
