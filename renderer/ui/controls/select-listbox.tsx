@@ -64,6 +64,8 @@ export function SettingsSelectListbox({
       data-node-tool-panel-node-id={inherited('data-node-tool-panel-node-id')}
       style={popupStyle(placement, followsContent)}
       onPointerDown={(event) => event.stopPropagation()}
+      // A press on the list, or its scroll bar, leaves the focus in the field that it belongs to.
+      onMouseDown={(event) => !roving && event.preventDefault()}
     >
       {options.map((option, index) => (
         <button
