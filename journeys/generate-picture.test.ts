@@ -25,7 +25,7 @@ enterSmallInternet({ addresses: [], hosts: [['comfy.test', '127.0.0.1']] });
 let comfy: ComfyFolder;
 let setup: BrowserSetup;
 before(async () => {
-  comfy = copyComfyFolder();
+  comfy = copyComfyFolder({ stepMs: 1000 });
   setup = await openBrowserSetup();
 });
 after(async () => {
@@ -60,12 +60,8 @@ async function chooseModel(page: Page): Promise<void> {
   await page.locator(`${action('canvas.image-node.model')}:enabled`).click();
   await page.locator(action('canvas.composer.model')).click();
 }
-/** ComfyUI may be starting just now; resolves when the page shows how far it is. */
-const workSlowly = (page: Page) =>
-  until(async () => {
-    await comfyBehaviour(COMFY_PORT, { stepMs: 300 });
-    return page.$('.media-operation-percent');
-  }, 'the percentage');
+/** The page shows how far ComfyUI is, which has to work slowly by then. */
+const seePercent = (page: Page) => until(() => page.$('.media-operation-percent'), 'the percentage');
 const shoot = async (page: Page, name: string) => {
   if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/${name}.png` });
 };
@@ -103,7 +99,7 @@ test('step by step a picture is made, also after one was cancelled', TIMEOUT, as
   await page.keyboard.down('Control');
   await page.keyboard.press('Enter');
   await page.keyboard.up('Control');
-  await workSlowly(page);
+  await seePercent(page);
   await page.locator(action('canvas.media-operation.cancel')).click();
   await page.waitForSelector(`${card('fox')} ::-p-text(Cancelled)`);
   await shoot(page, 'cancelled');
@@ -233,9 +229,9 @@ test(
     const initialDocument = { version: 1, title: 'Killed', nodes, edges: [] };
     await setup.request('/api/projects', { projectId, initialDocument });
     const page = await showBoard(projectId);
-    await page.locator(`${action('canvas.image-node.generate')}:enabled`).click();
-    await workSlowly(page);
     const { prompts } = await comfyBehaviour(COMFY_PORT, { stepMs: 1500 });
+    await page.locator(`${action('canvas.image-node.generate')}:enabled`).click();
+    await seePercent(page);
     await setup.stopServer('SIGKILL');
     await setup.startServer();
     // The page was signed in to the server that is gone.
@@ -243,7 +239,7 @@ test(
     await page.close();
     const later = await showBoard(projectId);
     await until(() => later.$(`${card('fox')} img`), 'the picture');
-    assert.equal((await comfyBehaviour(COMFY_PORT, { stepMs: 0 })).prompts, prompts);
+    assert.equal((await comfyBehaviour(COMFY_PORT, { stepMs: 0 })).prompts, prompts + 1);
     const { runs } = (await setup.request(`/api/comfyui/runs?projectId=${projectId}`)) as { runs: object[] };
     assert.equal(runs.length, 1);
     await later.close();

@@ -1,5 +1,5 @@
 // A copy of the stand-in ComfyUI, which a test may write into and start as often as it likes.
-import { cpSync, mkdtempSync, realpathSync, rmSync } from 'node:fs';
+import { cpSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 
@@ -24,11 +24,13 @@ export interface ComfyBehaviour {
   pid: number;
 }
 
-export function copyComfyFolder(): ComfyFolder {
+/** Each start from the folder behaves so at first. */
+export function copyComfyFolder(atStart: Partial<ComfyBehaviour> = {}): ComfyFolder {
   const root = realpathSync(mkdtempSync(join(tmpdir(), 'fabrio-comfy-')));
   for (const name of ['python_embeded', 'ComfyUI']) {
     cpSync(join(import.meta.dirname, name), join(root, name), { recursive: true });
   }
+  writeFileSync(join(root, 'ComfyUI', 'behaviour.json'), JSON.stringify(atStart));
   return { root, remove: () => rmSync(root, { recursive: true, force: true, maxRetries: 3 }) };
 }
 

@@ -1,7 +1,8 @@
 """
 The side door: what a test has this ComfyUI do that a real one only does on a bad day. `POST /behaviour` changes these and
-answers them all.
+answers them all. `behaviour.json` beside this file holds those that it starts with.
 """
+import json
 import os
 import threading
 import time
@@ -16,6 +17,11 @@ BEHAVIOUR = {
     "stepMs": 0,  # how long each step of a sampler takes
     "silentMs": 0,  # it answers nobody for so long, once, as while it loads a model
 }
+
+_AT_START = os.path.join(os.path.dirname(__file__), "behaviour.json")
+if os.path.exists(_AT_START):
+    with open(_AT_START, encoding="utf-8") as file:
+        BEHAVIOUR.update(json.load(file))
 
 _lock = threading.Lock()
 _silent_until = 0.0
