@@ -83,6 +83,18 @@ test('a foreign worker speaks only for the runtime that it proves to be', async 
     answers = given;
     await assert.rejects(service.ensure(), { message });
   }
+  // As a server that was killed leaves it behind.
+  answers = {
+    '/health': { ...health, ready: false },
+    '/v1/audio-capabilities': telling(identity),
+    get '/v1/load-model'() {
+      answers['/health'] = health;
+      return {};
+    },
+  };
+  await service.prepare();
+  assert.equal((await service.health()).ready, false);
+  assert.equal((await service.ensure()).ready, true);
   answers = {
     '/health': health,
     '/v1/audio-capabilities': telling(identity),

@@ -174,6 +174,11 @@ export function createSpeechWorker(options: SpeechWorkerOptions) {
       activity.bindObserverProcess(own.child.process);
     }
     const worker = living();
+    if (health.ok && !worker) {
+      if (prepareOnly) return health;
+      // One that a killed server has left behind waits for this word, perhaps for ever. Any other is loading already.
+      await client.loadModel();
+    }
     const deadline = performance.now() + startupTimeoutMs;
     for (;;) {
       if (await isPrepared(health, runtime, prepareOnly)) return health;
