@@ -11,6 +11,7 @@ import { IMAGE_TOOLS_ENGLISH } from './english/image-tools.ts';
 import { LOCAL_MEDIA_ENGLISH } from './english/local-media.ts';
 import { LOCAL_PROGRAMS_ENGLISH } from './english/local-programs.ts';
 import { MEDIA_ACTIONS_ENGLISH } from './english/media-actions.ts';
+import { MEDIA_REFUSALS_ENGLISH } from './english/media-refusals.ts';
 import { MEDIA_TOOLS_ENGLISH } from './english/media-tools.ts';
 import { NODES_ENGLISH } from './english/nodes.ts';
 import { PREVIEWS_ENGLISH } from './english/previews.ts';
@@ -44,6 +45,7 @@ export const ENGLISH_DICTIONARY: ReadonlyMap<string, string> = new Map(
     LOCAL_MEDIA_ENGLISH,
     LOCAL_PROGRAMS_ENGLISH,
     MEDIA_ACTIONS_ENGLISH,
+    MEDIA_REFUSALS_ENGLISH,
     MEDIA_TOOLS_ENGLISH,
     IMAGE_TOOLS_ENGLISH,
     TRACKING_ENGLISH,

@@ -19,6 +19,8 @@ const COMMENT = /\/\*[\s\S]*?\*\/|(?<=^|\s)\/\/.*$/gm;
 /** The names of languages stand in their own. */
 const CHINESE_TEXT =
   /'(?!简体中文')([^'\n]*[\u4e00-\u9fff][^'\n]*)'|(?<==)"([^"\n]*[\u4e00-\u9fff][^"\n]*)"/g;
+/** Where a code comes first, its sentence stands in a table. */
+const REFUSAL = /new Error\(\s*'([\u4e00-\u9fff][^'\n]*)'/g;
 
 test('a text without an English entry stays Chinese', () => {
   assert.equal(translateText('en', '取消'), 'Cancel');
@@ -41,6 +43,19 @@ test('every text that the page shows has an English one', () => {
   });
   assert.ok(files.length > 100);
   assert.deepEqual(missing, []);
+});
+
+test('what the tools of this machine refuse has an English text too', () => {
+  const root = join(import.meta.dirname, '../..');
+  const files = globSync('local-backend/media/**/*.ts', { cwd: root }).filter((file) => !/test/.test(file));
+  const refusals = files.flatMap((file) =>
+    [...readFileSync(join(root, file), 'utf8').matchAll(REFUSAL)].map(([, text]) => text!),
+  );
+  assert.ok(refusals.length > 50);
+  assert.deepEqual(
+    refusals.filter((text) => !ENGLISH_DICTIONARY.has(text)),
+    [],
+  );
 });
 
 test('no text has two English ones, of which one would be lost', async () => {

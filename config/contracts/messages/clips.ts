@@ -18,6 +18,14 @@ export const CLIP_MESSAGES: MessageTable = {
     '镜头「{title}」的模型没有给出尾帧，后面的镜头无法承接。影片已保留。',
     'The model of the shot “{title}” gave no last frame to go on from. The film is kept.',
   ],
+  comfy_output_clip_video_missing: [
+    '此工作流没有产生视频，请为镜头选择视频工作流。',
+    'This workflow made no film. Choose one that does for the shot.',
+  ],
+  comfy_output_clip_binding_target_missing: [
+    '镜头已不在画布上，影片未放入。',
+    'The shot is no longer on the canvas, so its film has no place there.',
+  ],
   comfy_clip_task_id_invalid: [
     '这个镜头的编号过长，无法生成。请新建一个镜头并移入内容。',
     'This shot has too long an id to be generated. Put its content into a new shot.',

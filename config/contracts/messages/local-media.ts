@@ -83,6 +83,34 @@ export const LOCAL_MEDIA_MESSAGES: MessageTable = {
     '在 {seconds} 秒跟丢“{label}”。请到那一刻移动它的四角。',
     '“{label}” is lost at {seconds} s. Move its corners at that moment.',
   ],
+  film_enlarging_needs_room: [
+    '磁盘空间不足：视频超分还需要 {room} 可用空间。',
+    'The disk is too full to enlarge this video: {room} more are needed.',
+  ],
+  speech_model_damaged: [
+    '语音识别模型文件“{file}”不完整，请重新安装。',
+    'The file “{file}” of the recogniser is damaged. Install it again.',
+  ],
+  speech_program_ended: [
+    '语音识别程序意外退出，请检查所选识别模型。',
+    'The recogniser ended before it had heard everything. Check the chosen model.',
+  ],
+  film_tracking_failed: [
+    '视频跟踪处理失败，请检查原视频和处理环境。',
+    'Nothing could be followed in this film. Check the film, and the Python that does it.',
+  ],
+  drawing_film_failed: [
+    '动画导出失败，请检查动画图片和处理环境。',
+    'The drawing could not be made into a film. Check its pictures, and the Python that does it.',
+  ],
+  audio_stem_model_unsupported: [
+    '所选模型不能分离人声和伴奏，请换一个。',
+    'The chosen model doesn’t part voices from music. Choose another.',
+  ],
+  audio_normalize_no_measurable_audio: [
+    '此素材是静音，无法统一响度。',
+    'There is nothing to hear in this, so its loudness stays.',
+  ],
   video_super_resolution_process_failed: [
     '视频超分失败，请检查显卡和超分工具。',
     'The video could not be enlarged. Check the graphics card and the tool.',

@@ -49,6 +49,10 @@ export const PICTURE_TOOL_MESSAGES: MessageTable = {
     '此素材正在处理，请等待完成。',
     'This is being worked on already. Wait until it is done.',
   ],
+  media_result_unsaved: [
+    '结果已保留，但未能保存到项目，请重试。',
+    'The result is kept, but could not be saved in the project. Try again.',
+  ],
   media_result_kept: [
     '处理已完成，但画布已变化，结果未放入画布。文件仍保留。',
     'It is done, but the canvas has changed and did not take the result. The file is kept.',

@@ -1,5 +1,6 @@
 // Saves finished files together, in one change of the project, or none of them.
 import type { AssetImportItem } from '../../../config/contracts/asset-operations.ts';
+import { failure } from '../../../config/contracts/failure.ts';
 import type { MediaTransformResult } from '../../../config/contracts/media/media-transform.ts';
 import type { ProjectSnapshot } from '../../../config/contracts/project-answers.ts';
 import type { MediaProbeService } from '../probe/media-probe-service.ts';
@@ -45,7 +46,9 @@ export async function settlePreparedMediaBatch(batch: PreparedMediaBatch): Promi
       : { expectedRevision, onAnyRevision: true as const };
     return repository.importAssets(projectId, { items, ...basis });
   });
-  if (!answer.ok) throw new Error(importFailurePrefix + (answer.error || '导入失败'));
+  if (!answer.ok) {
+    throw failure('media_result_unsaved', { text: importFailurePrefix + (answer.error || '导入失败') });
+  }
 
   const outputs = await Promise.all(
     plans.map((plan, index) => outputEntry(batch, plan, items[index]!, answer)),

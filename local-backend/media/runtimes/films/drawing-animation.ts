@@ -8,6 +8,7 @@ import {
   drawingSoundPcm,
   drawingSoundWave,
 } from '../../../../config/contracts/drawingAnimation.ts';
+import { failure } from '../../../../config/contracts/failure.ts';
 import { embeddedPython } from '../../../comfy/comfy-folders.ts';
 import { firstUsableBinary, resolveMediaBinaryCandidates } from '../../tools/media-binaries.ts';
 import {
@@ -115,7 +116,8 @@ export function createDrawingAnimationRuntime(options: DrawingRuntimeOptions = {
       });
     } catch (error) {
       if (signal?.aborted) throw error;
-      throw new Error(`动画导出失败：${(error as Error).message}`, { cause: error });
+      const text = `动画导出失败：${(error as Error).message}`;
+      throw failure('drawing_film_failed', { text }, { cause: error });
     }
     return { frameCount };
   }

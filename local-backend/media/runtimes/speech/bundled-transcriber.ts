@@ -1,6 +1,7 @@
 // Chooses the recogniser for a recording and has it listen: one that ships, one of the user's, or the general one.
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
+import { failure } from '../../../../config/contracts/failure.ts';
 import { objectOf, textOf } from '../../../../config/contracts/json-values.ts';
 import {
   type AsrModel,
@@ -122,7 +123,9 @@ export function createBundledAudioTranscriber(options: BundledTranscriberOptions
       const weightsRoot = weightsRootOf(model);
       for (const [file, sha256] of Object.entries(model.files)) {
         const proof = await proveModel(join(weightsRoot, file), sha256);
-        if (proof === 'different') throw new Error(`内置语音模型校验失败：${file}`);
+        if (proof === 'different') {
+          throw failure('speech_model_damaged', { file, text: `内置语音模型校验失败：${file}` });
+        }
         if (proof === 'changed') throw new Error('语音模型在校验中发生变化');
       }
       return undefined;

@@ -2,6 +2,7 @@
 // failure ends it.
 import { once } from 'node:events';
 import { createInterface } from 'node:readline';
+import { failure } from '../../../../config/contracts/failure.ts';
 import { type JsonObject, objectOf } from '../../../../config/contracts/json-values.ts';
 import { type RunningChild, startChild } from '../../../processes/child-process.ts';
 
@@ -109,7 +110,8 @@ export function createRecognitionWorker({ idleMs = IDLE_MS, timeoutMs = TIMEOUT_
         };
         const gone = worker.closed.then(() => {
           if (signal?.aborted) throw new Error('MEDIA_TRANSFORM_CANCELLED');
-          throw new Error(isLate ? '语音识别超时' : `识别进程退出 ${worker.errors}`);
+          if (isLate) throw new Error('语音识别超时');
+          throw failure('speech_program_ended', { text: `识别进程退出 ${worker.errors}` });
         });
         gone.catch(() => {});
         worker.child.process.stdin!.write(`${JSON.stringify(request)}\n`);

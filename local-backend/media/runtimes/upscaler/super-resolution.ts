@@ -2,6 +2,7 @@
 // ffmpeg joins them in the size that was asked for.
 import { mkdir, statfs } from 'node:fs/promises';
 import { isAbsolute, join } from 'node:path';
+import { failure } from '../../../../config/contracts/failure.ts';
 import { objectOf } from '../../../../config/contracts/json-values.ts';
 import { isFile } from '../../../files/path-facts.ts';
 import { isTurned } from '../../probe/probe-report.ts';
@@ -178,7 +179,11 @@ async function requireSpace(folder: string, frameBytes: number): Promise<void> {
   const missing = frameBytes * NATIVE_SCALE ** 2 - bavail * bsize;
   if (missing <= 0) return;
   const [size, unit] = missing < 1e9 ? [missing / 1e6, 'MB'] : [missing / 1e9, 'GB'];
-  throw new Error(`磁盘空间不足：视频超分还需要 ${Math.ceil(size)} ${unit} 可用空间。`);
+  const room = `${Math.ceil(size)} ${unit}`;
+  throw failure('film_enlarging_needs_room', {
+    room,
+    text: `磁盘空间不足：视频超分还需要 ${room} 可用空间。`,
+  });
 }
 
 /** Tells once a second how far the enlarger has come. */
