@@ -95,9 +95,9 @@ export const LOCAL_MEDIA_MESSAGES: MessageTable = {
     '语音识别程序意外退出，请检查所选识别模型。',
     'The recogniser ended before it had heard everything. Check the chosen model.',
   ],
-  film_tracking_failed: [
-    '视频跟踪处理失败，请检查原视频和处理环境。',
-    'Nothing could be followed in this film. Check the film, and the Python that does it.',
+  film_program_failed: [
+    '视频处理失败，请检查原视频，以及处理视频的 Python。',
+    'The film could not be changed. Check that it is whole, and the Python that works on it.',
   ],
   drawing_film_failed: [
     '动画导出失败，请检查动画图片和处理环境。',

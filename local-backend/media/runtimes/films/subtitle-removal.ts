@@ -1,6 +1,7 @@
 // Removes what is burnt into the picture of a video: the user's own models find it and fill the place from other frames.
 import { mkdir, stat, writeFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
+import { failure } from '../../../../config/contracts/failure.ts';
 import {
   isFiniteNumber,
   isNonEmptyText,
@@ -55,6 +56,7 @@ interface RemovalSettings extends JsonObject {
 }
 
 const CATEGORY = 'subtitle-removal';
+const PROGRAM_FAILED = /^(?:视频编码|字幕修复)：/;
 const TIMEOUT_MS = 15 * 60_000;
 const MAX_TRACE_BYTES = 64 * 1024;
 const SMALLEST_SIDE = 16;
@@ -126,7 +128,10 @@ export function createVideoSubtitleRemovalRuntime(options: SubtitleRemovalOption
         artist: program('字幕修复', python, ['-I', '-B', '-X', 'utf8', worker, '--job', job]),
         ...{ signal, timeout: TIMEOUT_MS, timedOut: '自动字幕消除超过处理时间限制。', onProgress },
       }),
-    );
+    ).catch((error: Error) => {
+      if (!PROGRAM_FAILED.test(error.message)) throw error;
+      throw failure('film_program_failed', { text: error.message }, { cause: error });
+    });
     return removalRecord(readTrace(trace), { selection, settings, timeline });
   }
 

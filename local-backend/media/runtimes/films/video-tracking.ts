@@ -116,7 +116,7 @@ export function createVideoTrackingRuntime(options: VideoTrackingOptions = {}) {
       const { message } = error as Error;
       const text = `${mode}处理失败：${message}`;
       const [, seconds, label] = LOST.exec(message) ?? [];
-      if (!seconds || !label) throw failure('film_tracking_failed', { text }, { cause: error });
+      if (!seconds || !label) throw failure('film_program_failed', { text }, { cause: error });
       throw failure('tracked_object_lost', { seconds, label, text }, { cause: error });
     }
     const { summary } = objectOf(JSON.parse(await readFile(job.trace, 'utf8')) as JsonObject);

@@ -71,7 +71,7 @@ test('whatever goes wrong ends the worker and says why; the next recording is he
   const cancelled = new AbortController();
   const cases: [name: string, expected: object, signal?: AbortSignal][] = [
     ['silent.wav', { message: '语音识别失败', code: 'ASR_WORKER_REPORTED_FAILURE' }],
-    ['deaf.wav', { message: /^识别进程退出 no ears/ }],
+    ['deaf.wav', { message: /^识别进程退出 no ears/, code: 'speech_program_ended' }],
     ['slow.wav', { message: 'MEDIA_TRANSFORM_CANCELLED' }, cancelled.signal],
     ['slow.wav', { message: '语音识别超时' }],
   ];
@@ -90,6 +90,7 @@ test('whatever goes wrong ends the worker and says why; the next recording is he
   writeFileSync(join(root, 'models/ears/ears.gguf'), 'something else');
   await assert.rejects(transcriber.resolveRuntime(undefined, model), {
     message: '内置语音模型校验失败：ears.gguf',
+    code: 'speech_model_damaged',
   });
 });
 
