@@ -45,8 +45,7 @@ export async function runImageToolAction(run: ImageToolRun): Promise<string> {
     await generate(node.id);
     return '原任务成品已恢复；请在恢复的图片节点上继续处理。此次没有执行新的生成。';
   }
-  const settingsAtStart = node.data.editorSettings;
-  const given = run.settings ?? objectOf(settingsAtStart);
+  const given = run.settings ?? objectOf(node.data.editorSettings);
   const { settings, product } = await preparedSettings(run, given);
   const source = actionId === STORYBOARD ? await storyboardSource(run, settings) : undefined;
   const { route, selection } = product;
@@ -75,7 +74,7 @@ export async function runImageToolAction(run: ImageToolRun): Promise<string> {
         },
       }),
   };
-  await saveImageToolRecipe(store, node.id, recipe, settingsAtStart);
+  await saveImageToolRecipe(store, node.id, recipe, node.data);
   return '';
 }
 

@@ -3,8 +3,12 @@ import { test } from 'node:test';
 import type { JsonObject } from '../../../../config/contracts/json-values.ts';
 import { type RecipeStore, saveImageToolRecipe } from './save-recipe.ts';
 
-test('a tool is closed with what it was run with, unless somebody has changed its settings meanwhile', async () => {
-  const closes = async (stored: JsonObject | undefined, atStart: JsonObject | undefined) => {
+test('a tool is closed with what it was run with, unless its settings or the open tool have changed meanwhile', async () => {
+  const closes = async (
+    stored: JsonObject | undefined,
+    editorSettings: JsonObject | undefined,
+    editorTool = 'layers',
+  ) => {
     const node = { id: 'a', data: { editorTool: 'layers', ...(stored && { editorSettings: stored }) } };
     let data: JsonObject | undefined;
     const store = {
@@ -18,10 +22,16 @@ test('a tool is closed with what it was run with, unless somebody has changed it
         },
       },
     } as unknown as RecipeStore;
-    await saveImageToolRecipe(store, 'a', { editorSettings: { mode: 1 }, editorTool: undefined }, atStart);
+    await saveImageToolRecipe(
+      store,
+      'a',
+      { editorSettings: { mode: 1 }, editorTool: undefined },
+      { editorSettings, editorTool },
+    );
     return data !== undefined && !('editorTool' in data);
   };
   assert.equal(await closes({ layerMode: 'elements' }, { layerMode: 'elements', backend: undefined }), true);
   assert.equal(await closes(undefined, undefined), true);
+  assert.equal(await closes(undefined, undefined, 'crop'), false);
   assert.equal(await closes({ layerMode: 'other' }, { layerMode: 'elements' }), false);
 });

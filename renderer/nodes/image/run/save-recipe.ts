@@ -19,12 +19,12 @@ export interface RecipeStore {
 
 const ATTEMPTS = 4;
 
-/** Leaves the settings alone that somebody has changed since the run began. */
+/** Leaves alone the settings that somebody has changed since the run began, and another tool that is open by now. */
 export async function saveImageToolRecipe(
   { backend, projectId, storing }: RecipeStore,
   nodeId: string,
   recipe: JsonObject,
-  settingsAtStart: unknown,
+  atStart: CanvasNode['data'],
 ): Promise<void> {
   const { projectOpen, projectCanonicalPatch } = backend ?? {};
   if (!projectOpen || !projectCanonicalPatch) throw new Error('MEDIA_IMAGE_RECIPE_SAVE_FAILED');
@@ -36,7 +36,9 @@ export async function saveImageToolRecipe(
     const stored = objectOf(node.data.editorSettings);
     // What the page holds as absent isn't stored at all.
     const isStored = (settings: unknown) => equalJson(stored, withoutAbsent(objectOf(settings)));
-    if (!isStored(settingsAtStart) && !isStored(recipe.editorSettings)) return;
+    if (!isStored(atStart.editorSettings) && !isStored(recipe.editorSettings)) return;
+    const { editorTool } = node.data;
+    if (editorTool && editorTool !== atStart.editorTool) return;
     const answer = await storing(() =>
       projectCanonicalPatch({
         ...{ projectId, expectedRevision: revision, action: 'media.image.recipe' },
