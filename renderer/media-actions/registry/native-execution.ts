@@ -37,10 +37,13 @@ const OWN_ENGINES: Readonly<Record<string, string>> = {
 const ownEngineOf = (actionId: string): string | undefined =>
   Object.hasOwn(OWN_ENGINES, actionId) ? OWN_ENGINES[actionId] : undefined;
 
-/** These work by what is marked, and have no field for words. */
-const WORDLESS: readonly string[] = ['image.erase', 'image.remove-bg', 'image.panorama-repair'];
+/** They have no field for words. */
+const WORDLESS: readonly string[] = [
+  ...['image.erase', 'image.remove-bg', 'image.panorama-repair', 'image.enhance'],
+  ...['video.enhance', 'video.nimbra-upscale'],
+];
 
-/** All tools of a picture share its settings: what was written for another one is no request here. */
+/** All tools of a node share its settings: what was written for another one is no request here. */
 export function withoutForeignWords(actionId: string, settings: JsonObject): JsonObject {
   const splitsSubject = actionId === 'image.layers' && settings.layerMode !== 'elements';
   if (!splitsSubject && !WORDLESS.includes(actionId)) return settings;

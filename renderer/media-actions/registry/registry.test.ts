@@ -2,7 +2,11 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import { mediaActionNodePatch, mediaEditorToolPatch } from './media-action-patches.ts';
-import { isNativeMediaActionRequest, resolveStoredMediaActionExecution } from './native-execution.ts';
+import {
+  isNativeMediaActionRequest,
+  resolveStoredMediaActionExecution,
+  withoutForeignWords,
+} from './native-execution.ts';
 
 type Case = [actionId: string, settings: JsonObject, canEdit?: boolean, hasRoute?: boolean];
 
@@ -61,6 +65,15 @@ test('a chosen action takes away the size that it decides itself', () => {
   assert.equal(crop.editorRecipeActionId, 'image.crop');
   assert.ok(!('editorSettings' in crop) && !('width' in crop));
   assert.ok(!('editorSettings' in mediaActionNodePatch('audio.voice-isolate', {})));
+});
+
+test('a model that only makes sharper is told nothing that was written for another tool', () => {
+  const told = (actionId: string) =>
+    String(mediaActionNodePatch(actionId, withoutForeignWords(actionId, { prompt: 'a red hat' })).prompt);
+  for (const actionId of ['image.enhance', 'video.enhance', 'video.nimbra-upscale']) {
+    assert.doesNotMatch(told(actionId), /hat/, actionId);
+  }
+  assert.match(told('image.relight'), /a red hat/);
 });
 
 test('the open tool is closed by choosing it again', () => {

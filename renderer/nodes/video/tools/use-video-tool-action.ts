@@ -5,6 +5,7 @@ import { type JsonObject, objectOf } from '../../../../config/contracts/json-val
 import { projectNativeVideoActionSettings } from '../../../../config/contracts/media/video-action-settings.ts';
 import { useCanvasCards, useNodeEdits } from '../../../canvas-view/cards/canvas-cards.ts';
 import { mediaActionNodePatch } from '../../../media-actions/registry/media-action-patches.ts';
+import { withoutForeignWords } from '../../../media-actions/registry/native-execution.ts';
 import { toolFailure } from '../../media/generation-failure.ts';
 import { videoSlotsOf } from '../../media/media-slots.ts';
 
@@ -46,8 +47,9 @@ export function useVideoToolAction(node: CanvasNode): VideoToolAction {
 }
 
 /** The node as the request sees it. */
-export function videoActionData(node: CanvasNode, actionId: string, settings: JsonObject): JsonObject {
+export function videoActionData(node: CanvasNode, actionId: string, given: JsonObject): JsonObject {
   const { data } = node;
+  const settings = withoutForeignWords(actionId, given);
   const isModelRepair = actionId === 'video.erase-subtitle' && settings.repairEngine === 'model';
   return {
     ...data,
