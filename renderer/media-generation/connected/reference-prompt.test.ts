@@ -2,10 +2,10 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { composeImageReferencePrompt } from './reference-prompt.ts';
 
-const compose = (imageReferenceDraft: object, prompt = ' By the sea ') =>
+const compose = (imageReferenceDraft: object, prompt = ' By the sea ', operation = 'generate') =>
   composeImageReferencePrompt({
     ...{ id: 'n', type: 'image', position: { x: 0, y: 0 }, size: { width: 1, height: 1 } },
-    data: { prompt, imageReferenceDraft },
+    data: { prompt, imageReferenceDraft, operation },
   });
 
 test('a picture that serves twice keeps its number, and chosen names are told', async () => {
@@ -24,6 +24,11 @@ test('a picture that serves twice keeps its number, and chosen names are told', 
   assert.match(base!, /^参考图 1 .*其他人物。保留原有服装和配饰。$/);
   assert.match(pose!, /^参考图 2 .*「行走 · 斜侧」/);
   assert.match(layout!, /^参考图 2 是空间示意图/);
+});
+
+test('a tool that changes the new picture does not dress the old one again', async () => {
+  const draft = { original: 'asset:a', clothing: 'asset:c' };
+  assert.equal(await compose(draft, 'a blue sky', 'edit'), undefined);
 });
 
 test('clothes without a picture of the person are described for themselves', async () => {

@@ -15,11 +15,11 @@ const REDRESSED =
 const LAYOUT =
   '是空间示意图。主体框仅指出要编辑的人，服装框或旧摆位图中的服装贴图只提示大致位置与范围。姿势以姿势参考为准，摆位图中的原有姿势不影响调整。按身体比例调整穿着，成图不出现框线或贴图痕迹。';
 
-/** Nothing for a node that takes over neither. */
+/** Nothing for a node that takes over neither, nor for a tool that changes the picture which came of it. */
 export async function composeImageReferencePrompt(node: CanvasNode): Promise<ReferencePrompt | undefined> {
   const draft = objectOf(node.data.imageReferenceDraft) as ImageReferenceDraft;
   const { original, pose, clothing, layout } = draft;
-  if (!pose && !clothing) return undefined;
+  if ((!pose && !clothing) || node.data.operation === 'edit') return undefined;
   const references: ConnectedMediaReference[] = [];
   const lines: string[] = [];
   const add = (assetId: string | undefined, title: string, text: string) => {
