@@ -30,6 +30,8 @@ test('a name is short, and of one tag only', () => {
   const tagged = tagNodes(blank, ['a'], draft, true);
   assert.equal(tagNameFault(tagged, '一二三四五六'), undefined);
   assert.match(tagNameFault(tagged, '一二三四五六七')!, /12/);
+  assert.equal(tagNameFault(tagged, '👩‍🚀❤️⭐✅🎬👍🏽'), undefined);
+  assert.match(tagNameFault(tagged, '⭐⭐⭐⭐⭐⭐⭐')!, /12/);
   assert.equal(tagNameFault(tagged, 'dRAFT'), '标签名称已存在');
   assert.equal(tagNameFault(tagged, 'dRAFT', draft), undefined);
   assert.equal(tagNameFault(tagged, '  '), '请输入标签名称');

@@ -59,10 +59,12 @@ export function tagNameFault(document: CanvasDocument, name: string, own?: Canva
   return isTaken ? '标签名称已存在' : undefined;
 }
 
-/** Chinese letters and emoji take the room of two. */
+/** Chinese letters and emoji take the room of two, whatever an emoji is made of. */
 function nameWidth(name: string): number {
   let width = 0;
-  for (const character of name) width += character > '\u2e7f' ? 2 : 1;
+  for (const { segment } of new Intl.Segmenter().segment(name)) {
+    width += segment > '\u2e7f' || /^\p{Extended_Pictographic}/u.test(segment) ? 2 : 1;
+  }
   return width;
 }
 

@@ -22,7 +22,8 @@ export interface WebPageFrameSelection extends WebPageElementIdentity {
   label: string;
   /** In the frame's own viewport. */
   rect: { x: number; y: number; width: number; height: number };
-  style: WebPageElementStyle;
+  /** Ours always tells it, but a page can speak as well. */
+  style?: WebPageElementStyle;
   canCapture: boolean;
   canRecord: boolean;
 }

@@ -33,6 +33,7 @@ const FIELDS: readonly StyleField[] = [
 export function WebPageControls({ session }: { session: WebPageSession }) {
   const { mode, readOnly, selection, history, recording } = useStore(session.state);
   const isAdjusting = mode === 'adjust' && !readOnly;
+  const style = selection?.style;
   const command = (type: 'undo' | 'redo' | 'reset-style' | 'capture-frame') => () => session.tell({ type });
   return (
     <div className="web-page-controls" inert={readOnly}>
@@ -61,14 +62,14 @@ export function WebPageControls({ session }: { session: WebPageSession }) {
           />
         </>
       )}
-      {isAdjusting && selection && (
+      {isAdjusting && style && (
         <>
           {FIELDS.map((field) => (
             <StyleInput
               // A new value of the page takes the place of what was typed.
-              key={`${field.name}:${selection.elementId}:${selection.style[field.name]}`}
+              key={`${field.name}:${selection.elementId}:${style[field.name]}`}
               field={field}
-              value={selection.style[field.name]}
+              value={style[field.name]}
               onChange={(value) => session.tell({ type: 'set-style', style: { [field.name]: value } })}
             />
           ))}

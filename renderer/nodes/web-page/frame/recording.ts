@@ -70,7 +70,7 @@ export function createRecording(frame: FrameContext): RecordingControl {
       frame.fail('网页录制失败，没有生成视频素材。');
       end(true);
     };
-    const timer = setTimeout(end, LONGEST_MS);
+    let timer: ReturnType<typeof setTimeout> | undefined;
     recorder.onstop = () => {
       clearTimeout(timer);
       release();
@@ -81,6 +81,8 @@ export function createRecording(frame: FrameContext): RecordingControl {
       if (!isCancelled) void offer(element, new Blob(chunks, { type: mimeType }), hasAudio);
     };
     recorder.start(SLICE_MS);
+    // Not before: one that never began would end the next one.
+    timer = setTimeout(end, LONGEST_MS);
     running = recording;
     tell(true, hasAudio, hasAudio ? '录制中，最长 10 秒。' : '录制中，最长 10 秒，仅画面、无音轨。');
   }
