@@ -1,14 +1,10 @@
 // Pictures and media that the program makes and hands to a project.
 import type { ArtifactWrite } from '../../../config/contracts/asset-operations.ts';
 import { requirePayload, requireProjectId } from '../../../config/contracts/identifiers.ts';
-import type { GeneratedOutputContext } from '../../media/settlement/generated-output.ts';
 import type { ProjectStoreManager } from '../../repositories/manager/manager.ts';
-import { createGeneratedBytesImport } from './generated-bytes.ts';
+import { createGeneratedBytesImport, type GeneratedBytesContext } from './generated-bytes.ts';
 
-export function createArtifactService(
-  repository: ProjectStoreManager,
-  options: Omit<GeneratedOutputContext, 'repository'>,
-) {
+export function createArtifactService(repository: ProjectStoreManager, options: GeneratedBytesContext) {
   return Object.freeze({
     materializeGeneratedBytes: createGeneratedBytesImport(repository, options),
 

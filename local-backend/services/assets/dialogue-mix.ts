@@ -18,6 +18,7 @@ import {
 import { isHeardLine, validAudioDialogueDraft } from '../../../config/contracts/media/dialogue-draft.ts';
 import type { GeneratedBytes } from '../../../config/contracts/models/adapter-requests.ts';
 import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
+import type { ProjectFileStorage } from '../../files/project-file-storage.ts';
 
 export interface DialogueMixRequest {
   readonly payload: GeneratedBytes & JsonObject;
@@ -26,6 +27,7 @@ export interface DialogueMixRequest {
   readonly outputBinding: string | undefined;
   readonly taskId: string | undefined;
   getAsset(projectId: string, assetId: string): Promise<ProjectAsset | undefined>;
+  readonly resolveAsset: ProjectFileStorage['resolveAsset'];
 }
 
 const SOURCE = 'asset:dialogue-source_';
@@ -76,20 +78,20 @@ function requireTarget({ payload, outputBinding, taskId }: DialogueMixRequest): 
 async function checkedSource(
   given: unknown,
   takes: readonly AudioDialogueTake[],
-  { payload, getAsset }: DialogueMixRequest,
+  { payload, getAsset, resolveAsset }: DialogueMixRequest,
 ) {
   const { assetId } = objectOf(given);
   const refuse = () => failure('AUDIO_DIALOGUE_SOURCE_INVALID');
   if (!textOf(assetId).startsWith(SOURCE)) throw refuse();
   const asset = await getAsset(payload.projectId, textOf(assetId));
-  const path = isUsableSound(asset) ? textOf(asset.artifactPath) : '';
-  const size = path
-    ? await stat(path).then(
-        (found) => (found.isFile() ? found.size : 0),
-        () => 0,
-      )
-    : 0;
-  if (size === 0 || size > AUDIO_DIALOGUE_MAX_WAV_BYTES) throw refuse();
+  if (!isUsableSound(asset)) throw refuse();
+  let path: string;
+  try {
+    path = resolveAsset(payload.projectId, textOf(asset.artifactPath));
+  } catch (error) {
+    throw failure('AUDIO_DIALOGUE_SOURCE_INVALID', {}, { cause: error });
+  }
+  if ((await stat(path)).size > AUDIO_DIALOGUE_MAX_WAV_BYTES) throw refuse();
   const source = validateAudioDialogueMix(given, await readFile(path));
   const isSame =
     source.takes.length === takes.length &&

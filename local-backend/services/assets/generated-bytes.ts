@@ -8,7 +8,7 @@ import { failure } from '../../../config/contracts/failure.ts';
 import { requirePayload, requireProjectId } from '../../../config/contracts/identifiers.ts';
 import { isNonBlank, type JsonObject, textOf } from '../../../config/contracts/json-values.ts';
 import type { GeneratedBytes } from '../../../config/contracts/models/adapter-requests.ts';
-import { MAX_STREAM_STAGING_BYTES } from '../../files/project-file-storage.ts';
+import { MAX_STREAM_STAGING_BYTES, type ProjectFileStorage } from '../../files/project-file-storage.ts';
 import {
   createGeneratedOutputSettlement,
   type GeneratedOutputContext,
@@ -24,9 +24,13 @@ const MAX_ORDERED_FILM_BYTES = MAX_STREAM_STAGING_BYTES;
 const MAX_TASK_ID = 512;
 const BASE64 = /^[A-Za-z0-9+/]*={0,2}$/;
 
+export interface GeneratedBytesContext extends Pick<GeneratedOutputContext, 'mediaProbe'> {
+  readonly storage: Pick<ProjectFileStorage, 'roots' | 'resolveAsset'>;
+}
+
 export function createGeneratedBytesImport(
   repository: ProjectStoreManager,
-  { storage, mediaProbe }: Omit<GeneratedOutputContext, 'repository'>,
+  { storage, mediaProbe }: GeneratedBytesContext,
 ) {
   const settlement = createGeneratedOutputSettlement({ repository, storage, mediaProbe });
   const settleProviderTask = createProviderTaskSettlement(repository, storage);
@@ -48,8 +52,9 @@ export function createGeneratedBytesImport(
     const assetId = `asset:provider_${digits}`;
     const isMix = payload.audioDialogueMix !== undefined;
     const getAsset = (id: string, asset: string) => repository.getAsset(id, asset);
+    const { resolveAsset } = storage;
     const outputMetadata = isMix
-      ? await dialogueMixMetadata({ payload, bytes, assetId, outputBinding, taskId, getAsset })
+      ? await dialogueMixMetadata({ payload, bytes, assetId, outputBinding, taskId, getAsset, resolveAsset })
       : metadataOf(payload, taskId, sourceNodeId, outputBinding);
 
     try {
