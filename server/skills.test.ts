@@ -3,6 +3,7 @@ import assert from 'node:assert/strict';
 import { createHash } from 'node:crypto';
 import { once } from 'node:events';
 import {
+  cpSync,
   existsSync,
   mkdirSync,
   readdirSync,
@@ -86,7 +87,20 @@ test('an update that was cut short gives the old skill back at the next start', 
   renameSync(join(userSkills, 'paint'), join(userSkills, `.__backup-paint-${pid}-${Date.now()}`));
   mkdirSync(join(userSkills, `.__import-paint-${pid}-1`));
   await server.start();
-  assert.ok((await listed()).some(({ name }) => name === 'paint'));
+  const isListed = async () => (await listed()).some(({ name }) => name === 'paint');
+  assert.equal(await isListed(), true);
+
+  // As it stands after them: the user then removes the skill for good.
+  const { pid: second } = server;
+  await server.stop();
+  const backup = join(userSkills, `.__backup-paint-${second}-${Date.now()}`);
+  cpSync(join(userSkills, 'paint'), backup, { recursive: true });
+  await server.start();
+  assert.equal(await isListed(), true);
+  await server.ask('/api/skills/paint', undefined, 'DELETE');
+  await server.stop();
+  await server.start();
+  assert.equal(await isListed(), false);
 });
 
 test('a market offers skills; a package that is not what was announced is not installed', async (context) => {

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { existsSync, mkdtempSync, readFileSync, rmSync, statSync } from 'node:fs';
+import { existsSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { request } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -106,6 +106,18 @@ test('the key of a connector reaches the server’s environment and nothing else
   assert.deepEqual(connectors.runtimeEnvironment(), { FABRIO_MCP_MY_SHOP_KEY: '' });
   assert.throws(() => connectors.save({ id: 'my-shop' }), { code: 'CONNECTOR_CREDENTIAL_REQUIRED' });
   assert.throws(() => connectors.save({ id: 'My_Shop' }), { code: 'connector_config_invalid' });
+});
+
+test('a damaged file of keys is named to the tool, and stays as it is', async () => {
+  const file = join(directory, 'connector-credentials.json');
+  const stored = readFileSync(file, 'utf8');
+  writeFileSync(file, '{"version": 2}');
+  const refused = [400, { ok: false, error: 'CONNECTOR_CREDENTIAL_FILE_INVALID' }];
+  assert.deepEqual(await ask('GET', 'mcp-credentials'), refused);
+  const change = { value: { id: 'my-shop', apiKey: 'k' }, expectedDigest: connectors.sourceDigest() };
+  assert.deepEqual(await ask('PUT', 'mcp-credentials', change), refused);
+  assert.equal(readFileSync(file, 'utf8'), '{"version": 2}');
+  writeFileSync(file, stored);
 });
 
 test('the way in goes with the server', () => {

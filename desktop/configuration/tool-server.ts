@@ -65,9 +65,9 @@ export async function createDesktopPreferenceToolBridge({
     }
     const name = url.startsWith(PREFIX) ? url.slice(PREFIX.length) : '';
     if (!resources.has(name)) return refuse(404, 'CONFIGURATION_TOOL_ROUTE_UNKNOWN');
-    if (method === 'GET') return send(200, resources.read(name));
-    if (method !== 'PUT') return refuse(405, 'CONFIGURATION_TOOL_METHOD_REJECTED');
+    if (method !== 'GET' && method !== 'PUT') return refuse(405, 'CONFIGURATION_TOOL_METHOD_REJECTED');
     try {
+      if (method === 'GET') return send(200, resources.read(name));
       const text = await bodyOf(request, resources.limit(name));
       if (text === undefined) {
         response.setHeader('connection', 'close');

@@ -72,15 +72,19 @@ export async function placePackage(userRoot: string, { name, files }: CheckedPac
   return isUpdate;
 }
 
-/** An update that was cut short between its two renames left only the backup: it takes its place again. */
+/**
+ * An update that was cut short between its two renames left only the backup: it takes its place again. One that came further
+ * left it beside the new skill: it goes, or it would come back after the user has removed that skill.
+ */
 export async function recoverInterruptedUpdates(userRoot: string): Promise<void> {
   if (!existsSync(userRoot)) return;
   for (const entry of readdirSync(userRoot)) {
     const [, name, pid, time] = /^\.__backup-(.+)-(\d+)-(\d+)$/.exec(entry) ?? [];
     if (name === undefined || isAtWork(Number(pid), Number(time))) continue;
     const [backup, target] = [join(userRoot, entry), join(userRoot, name)];
-    // One that can't be moved now waits for the next start, and stands in nobody's way.
-    if (!existsSync(target) && isSkillFolder(backup)) await rename(backup, target).catch(() => {});
+    // What can't be done now waits for the next start, and stands in nobody's way.
+    if (isSkillFolder(target)) await rm(backup, { recursive: true, force: true }).catch(() => {});
+    else if (!existsSync(target) && isSkillFolder(backup)) await rename(backup, target).catch(() => {});
   }
 }
 
