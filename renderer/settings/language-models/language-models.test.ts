@@ -110,6 +110,30 @@ test('a test of the connection keeps the models that are still there', async () 
   assert.equal(editor().settings.reasoningEffort, 'max');
 });
 
+test('an answer that comes late changes no other form, and closes none', async () => {
+  const found = Promise.withResolvers<unknown>();
+  const stored = Promise.withResolvers<unknown>();
+  const { models, editor } = await setUp({
+    probeAgentProvider: () => found.promise,
+    saveAgentProviderSettings: () => stored.promise,
+  });
+  models.editCloudProvider('gw');
+  const probing = models.probeCloudProvider();
+  models.closeAgentProviderEditor();
+  models.addCloudProvider();
+  found.resolve({ models: ['foreign'], modelMetadata: {}, reasoningEfforts: [] });
+  await probing;
+  assert.deepEqual(editor().providerModels, []);
+
+  models.editCloudProvider('gw');
+  const saving = models.save();
+  models.closeAgentProviderEditor();
+  models.addLocalProvider();
+  stored.resolve({ providers: [provider('gw')], defaultProvider: 'gw', selectedProviderId: 'gw' });
+  await saving;
+  assert.equal(editor().editingProviderKind, 'local-http');
+});
+
 test('a tool without its current model takes the next one; a failed choice is put back', async () => {
   const { models, sent } = await setUp();
   await models.toggleCliModel('tool', 'one');

@@ -104,11 +104,14 @@ export function createLanguageModels(settings: SettingsController) {
 
   /** The provider as it was when its form was opened. */
   let opened = '';
+  /** Counts the forms: an answer is for the one that asked. */
+  let forms = 0;
   const edit = (change: (editor: ProviderEditor) => ProviderEditor) =>
     setState(({ editor }) => ({ editor: editor && change(editor) }));
   const open = (editor: ProviderEditor) => {
     say('');
     opened = providerJson(editor);
+    forms += 1;
     setState({ editor });
   };
 
@@ -162,6 +165,7 @@ export function createLanguageModels(settings: SettingsController) {
     const { settings: model, editingProviderKind: kind } = editor;
     const own = known(editor.editingProviderId)?.reasoningEfforts ?? [];
     const reasoningEfforts = own.length > 0 ? own : [...editor.fallbackReasoningEfforts];
+    const form = forms;
     await act(
       'probing',
       async () => {
@@ -182,6 +186,7 @@ export function createLanguageModels(settings: SettingsController) {
             thinkingEnabled: model.thinkingEnabled,
           }),
         );
+        if (form !== forms) return;
         edit((current) => withFoundModels(current, found as unknown as FoundModels));
         const count = Number(found.modelCount ?? listOf(found.models).length);
         if (!editor.cloudLlmModel && count > 0) {
@@ -217,9 +222,10 @@ export function createLanguageModels(settings: SettingsController) {
       'saving',
       async () => {
         say('正在安全保存模型服务…');
+        const form = forms;
         const answer = objectOf(await save(payload));
         take(answer);
-        setState({ editor: null });
+        if (form === forms) setState({ editor: null });
         if (payload.makeDefault !== false) selectAgentProvider(textOf(answer.selectedProviderId));
         say('模型服务已保存到桌面安全存储。');
       },
@@ -267,7 +273,7 @@ export function createLanguageModels(settings: SettingsController) {
           if (next) selectAgentProvider(next.id);
           else for (const key of ['agentProvider', 'cloudLlmModel'] as const) settings.set(key, '');
         }
-        setState({ editor: null });
+        if (getState().editor?.editingProviderId === provider.id) setState({ editor: null });
         say('模型服务及其安全凭据已删除。');
       },
       '删除失败：{reason}',

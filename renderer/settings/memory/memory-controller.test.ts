@@ -79,6 +79,17 @@ test('a snapshot brings back the user’s entries in another project, whose own 
   assert.deepEqual([ids(server.entries), ids(projects.other!)], [['likes'], ['villain']]);
 });
 
+test('a snapshot that is restored before the user’s entries were read is saved all the same', async () => {
+  const { server, projects, open, ids } = setUp();
+  open().memory.snapshotMemory();
+  projects.film = [];
+  const { settings, memory } = open();
+  memory.restoreMemorySnapshot(memory.state.getState().memorySnapshots[0]!.id);
+  await memory.loadOnce();
+  await settings.saveAll();
+  assert.deepEqual([ids(projects.film), ids(server.entries)], [['hero'], ['likes']]);
+});
+
 test('what an agent learns while an entry is edited stays', async () => {
   const { server, open, ids } = setUp();
   const { memory, said } = open();

@@ -53,10 +53,16 @@ export function createUserMemoryController(settings: SettingsController) {
   async function load(): Promise<boolean> {
     const entries = await userMemory.load();
     if (!entries) return false;
-    setState(({ memoryEntries }) => {
-      const merged = [...ofScope(memoryEntries, 'project'), ...entries];
-      stored = merged;
-      return { memoryEntries: merged, userMemoryDraftLoaded: true };
+    const { memoryEntries } = getState();
+    const isStored = memoryEntries === stored;
+    stored = [...ofScope(stored, 'project'), ...entries];
+    // A snapshot that was restored meanwhile is still to be saved.
+    const restored = ofScope(memoryEntries, 'user');
+    setState({
+      memoryEntries: isStored
+        ? stored
+        : [...ofScope(memoryEntries, 'project'), ...(restored.length > 0 ? restored : entries)],
+      userMemoryDraftLoaded: true,
     });
     return true;
   }

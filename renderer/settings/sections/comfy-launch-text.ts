@@ -38,7 +38,11 @@ export function createComfyLaunchText(settings: SettingsController) {
       if (!write) throw new Error('COMFY_LAUNCH_ARGS_UNAVAILABLE');
       const answer = objectOf(await write({ text }));
       const saved = typeof answer.text === 'string' ? answer.text : text;
-      setState({ text: saved, saved, message: { text: '已保存 ComfyUI 启动参数。', role: 'status' } });
+      // What was typed meanwhile stays, and is still to be saved.
+      setState((now) => ({
+        ...{ saved, text: now.text === text ? saved : now.text },
+        message: { text: '已保存 ComfyUI 启动参数。', role: 'status' },
+      }));
       return true;
     } catch {
       setState({ message: { text: '保存 ComfyUI 启动参数失败，请重试。', role: 'alert' } });

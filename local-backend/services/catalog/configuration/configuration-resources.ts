@@ -17,7 +17,6 @@ import {
   objectOf,
 } from '../../../../config/contracts/json-values.ts';
 import { configurationRecordSchema } from '../../../../config/contracts/values/configuration-fields.ts';
-import { sha256 } from '../../../files/catalog-files.ts';
 import { createSerialWork } from '../../../processes/serial-work.ts';
 import {
   adapterConfigurations,
@@ -33,7 +32,6 @@ interface Snapshot {
   definition: ResourceDefinition;
   context: ResourceContext;
   state: ResourceState;
-  baseline: string;
   createdAt: number;
 }
 
@@ -53,8 +51,6 @@ export function configurationResourcePublicError(error: unknown): string {
 }
 
 const isConflict = (code: string) => /conflict|changed/i.test(code);
-/** Of the marker of its owner, or of the value where there is none. */
-const digestOf = ({ marker, value }: ResourceState) => sha256(JSON.stringify(marker ?? value) ?? '');
 
 export function createConfigurationResourceService({
   now = Date.now,
@@ -86,7 +82,6 @@ export function createConfigurationResourceService({
       definition,
       context,
       state: kept,
-      baseline: digestOf(kept),
       createdAt: now(),
     });
     const { value, protectedPaths } = redactConfigurationValue(kept.value);
@@ -135,7 +130,8 @@ export function createConfigurationResourceService({
   ) {
     const snapshot = snapshotOf(ref, definition, context);
     const current = await definition.read(context);
-    const isSame = digestOf(current) === snapshot.baseline && equalJson(current.value, snapshot.state.value);
+    const { marker, value } = snapshot.state;
+    const isSame = equalJson(current.marker, marker) && equalJson(current.value, value);
     if (!isSame) throw failure('CONFIGURATION_RESOURCE_CHANGED');
     snapshots.delete(String(ref));
     if (equalJson(next, current.value)) {
