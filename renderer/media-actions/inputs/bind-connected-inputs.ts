@@ -29,6 +29,7 @@ export interface BoundInputs {
 }
 
 const MAX_CONDITIONS = 8;
+const ANY_ROLE = ['reference', 'first-frame', 'last-frame'];
 
 export function bindConnectedMediaInputs(
   node: CanvasNode,
@@ -55,9 +56,7 @@ export function bindConnectedMediaInputs(
       ? references.filter((reference) => !adapterSlots.some((slot) => takes(slot, reference)))
       : kind === 'image' && routeConsumesImageReferences(route)
         ? references.filter((reference) => reference.kind !== 'image' && reference.kind !== 'asset')
-        : isOnComfy
-          ? placeReferences(slots, references).left
-          : references;
+        : placeReferences(isOnComfy ? slots : cloudWorkflowSlots(route), references).left;
     if (left.length > 0) throw unsupported(route, kind, left);
   }
 
@@ -93,6 +92,12 @@ export function bindConnectedMediaInputs(
     ...(isSource && source && { sourceNodeId: source.nodeId, sourceAssetId: source.assetId }),
   };
 }
+
+/** An imported workflow takes a medium for each of its fields. */
+const cloudWorkflowSlots = ({ source, workflowApi }: MediaRoute): MediaInputSlot[] =>
+  (source === 'cloud' ? (workflowApi?.fields ?? []) : []).flatMap(({ referenceKind }) =>
+    referenceKind ? [{ kind: referenceKind, roles: ANY_ROLE, maxItems: 1 }] : [],
+  );
 
 const takes = (slot: MediaInputSlot, { kind, role = 'reference' }: ConnectedMediaReference): boolean =>
   slot.kind === kind && slot.roles.includes(role);

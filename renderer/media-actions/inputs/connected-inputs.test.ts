@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
+import type { MediaRoute } from '../../../config/contracts/models/media-routes.ts';
 import type { CapabilityProfile, ModeInputSlot } from '../../../config/contracts/models/model-product.ts';
 import type { ConnectedMediaReference } from '../../media/connected-media-inputs.ts';
 import { bindConnectedMediaInputs } from './bind-connected-inputs.ts';
@@ -88,6 +89,20 @@ test('what a model cannot take is named, and nothing is dropped in silence', () 
   const again = bind(comfy, inputs(picture('a'))).node;
   const twice = bindConnectedMediaInputs(again, 'image', 'generate', comfy, inputs(picture('a')), [], one);
   assert.equal(twice.node.data.referenceText, 'own\n\ntheirs');
+});
+
+test('a workflow in the cloud takes a medium for each of its fields, whatever it makes', () => {
+  const node = { id: 'n', type: 'video', data: {} } as unknown as CanvasNode;
+  const field = { nodeId: '1', fieldName: 'image', fieldValue: 'a.png', source: 'reference' } as const;
+  const fields = [{ ...field, referenceKind: 'image' as const }];
+  const workflowApi = { version: 1, providerId: 'runninghub', kind: 'video', fields } as const;
+  const route = { source: 'cloud', providerId: 'runninghub', modelId: 'film', workflowApi } as MediaRoute;
+  const bind = (...references: ConnectedMediaReference[]) => {
+    const inputs = { nodeIds: [], referenceText: '', references, attachments: [] };
+    return bindConnectedMediaInputs(node, 'video', 'generate', route, inputs).node.data.connectedInputAssets;
+  };
+  assert.deepEqual(bind(picture('a', 'first-frame')), [picture('a', 'first-frame')]);
+  assert.throws(() => bind(picture('a'), picture('b')), { code: 'MEDIA_GRAPH_INPUT_UNSUPPORTED' });
 });
 
 test('the words of a node come before those that reach it', () => {
