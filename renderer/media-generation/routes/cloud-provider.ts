@@ -31,8 +31,8 @@ import {
   inlineMediaOf,
   pollCloudMediaTask,
 } from './cloud-answers.ts';
+import { cloudInput } from './cloud-input.ts';
 import { receiptResult, refusalError } from './generated-receipt.ts';
-import { modelInput } from './model-input.ts';
 
 export type KnownCloudTask = CloudMediaTask & { taskId: string };
 
@@ -48,13 +48,12 @@ const REFUSED =
 export const cloudProviderRoad: GenerationRoad = async (run) => {
   const { backend, request, route, state } = run;
   if (route.source !== 'cloud') return undefined;
-  const { node, kind, operation, requestSource } = request;
+  const { kind, requestSource } = request;
   const { submitMediaGeneration } = backend;
   if (!submitMediaGeneration) throw failure('MEDIA_PROVIDER_AUTHORITY_UNAVAILABLE');
   if (!MEDIA_KINDS.includes(kind)) throw failure('GENERATED_MEDIA_TARGET_INVALID');
   await requireWriter(run);
   const { providerId, modelId, deploymentId, workflowId, workflowApi } = route;
-  const images = await references(request);
   const asked = {
     source: requestSource === 'agent' ? ('agent' as const) : ('canvas' as const),
     ...{ providerId, kind },
@@ -64,7 +63,7 @@ export const cloudProviderRoad: GenerationRoad = async (run) => {
       ...(workflowId && { workflowId }),
       ...(workflowApi && { workflowApi }),
     },
-    input: { ...modelInput(node.data, kind), operation, ...(images.length > 0 && { images }) },
+    input: cloudInput(request, route, await references(request)),
   };
   markSubmitted(run, route);
   const { response, taskField } = await submitMediaGeneration(asked).catch((error) => {

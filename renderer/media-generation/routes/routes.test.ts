@@ -1,7 +1,9 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import type { PromotedOutput } from '../../../config/contracts/comfy/run-requests.ts';
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
+import type { GenerationOperation } from '../generation-request.ts';
 import {
   boundedAnswer,
   cloudTaskOf,
@@ -9,6 +11,7 @@ import {
   pollCloudMediaTask,
   type QueryMediaGeneration,
 } from './cloud-answers.ts';
+import { cloudInput } from './cloud-input.ts';
 import { promotedResult } from './promoted-result.ts';
 import { foundInputValues, framesOf, reviewedInputValues } from './workflow-input-values.ts';
 
@@ -73,6 +76,33 @@ test('of the results of a run the one of the node’s kind counts', () => {
   );
   assert.equal(chosen([output()], 'audio').assetId, 'a1');
   assert.throws(() => chosen([output('image')], 'video'), /MEDIA_PROJECT_OUTPUT_KIND_MISSING/);
+});
+
+test('a cloud model hears which voice speaks, and how large its picture is to be', () => {
+  const cloud = (providerId: string, modelId: string) => ({ source: 'cloud', providerId, modelId }) as const;
+  const asked = (kind: 'image' | 'audio', operation: GenerationOperation, data: JsonObject) => ({
+    ...{ kind, operation, node: { data: { prompt: 'a fox', ...data } } as unknown as CanvasNode },
+  });
+  const gpt = (modelId: string, data: JsonObject, operation: GenerationOperation = 'generate') =>
+    cloudInput(asked('image', operation, data), cloud('openai-image', modelId), []).size;
+  assert.equal(gpt('gpt-image-2', { aspectRatio: '16:9' }), '1536x864');
+  assert.equal(gpt('gpt-image-1', { aspectRatio: '2:3' }), '1024x1536');
+  assert.equal(gpt('gpt-image-2', { aspectRatio: '1:1', width: 2048, height: 1024 }), '2048x1024');
+  assert.equal(gpt('gpt-image-1', { aspectRatio: '21:9' }), undefined);
+  assert.equal(gpt('gpt-image-2', { aspectRatio: '16:9' }, 'edit'), undefined);
+
+  const said = { speakerVoice: 'nova' };
+  const speech = cloudInput(asked('audio', 'generate', said), cloud('openai-audio', 'tts-1'), []);
+  const song = cloudInput(asked('audio', 'generate', said), cloud('elevenlabs', 'music_v1'), []);
+  assert.deepEqual([speech.voiceId, song.voiceId], ['nova', undefined]);
+  const recording = { kind: 'audio', base64: 'AAAA', mimeType: 'audio/wav' } as const;
+  const route = cloud('elevenlabs', 'eleven_multilingual_sts_v2');
+  const changed = cloudInput(asked('audio', 'voice-change', said), route, [recording]);
+  assert.deepEqual([changed.voiceId, changed.audioBase64, changed.images], ['nova', 'AAAA', undefined]);
+  const workflow = { ...route, workflowApi: {} as never };
+  assert.deepEqual(cloudInput(asked('audio', 'voice-change', said), workflow, [recording]).images, [
+    recording,
+  ]);
 });
 
 test('a cloud task has ended only when its provider says so', async () => {

@@ -28,7 +28,7 @@ export type ModelOptionIdentity = Pick<
   'id' | 'providerId' | 'workflowId' | 'workflowApi' | 'capabilities'
 >;
 
-const GPT_PROVIDERS = ['openai-image', 'custom', 'openai-compatible'];
+export const GPT_IMAGE_PROVIDERS: readonly string[] = ['openai-image', 'custom', 'openai-compatible'];
 /** Image models whose settings nobody declares. */
 const FAMILIES: readonly {
   readonly providers: readonly string[];
@@ -36,7 +36,7 @@ const FAMILIES: readonly {
   readonly capabilities: MediaControlCapabilities;
 }[] = [
   {
-    providers: GPT_PROVIDERS,
+    providers: GPT_IMAGE_PROVIDERS,
     begins: 'gpt-image-2',
     capabilities: {
       ratios: ['1:1', '4:3', '3:4', '3:2', '2:3', '4:5', '5:4', '16:9', '9:16', '21:9', '9:21'],
@@ -46,7 +46,7 @@ const FAMILIES: readonly {
       },
     },
   },
-  { providers: GPT_PROVIDERS, begins: 'gpt-image-1', capabilities: { ratios: ['1:1', '3:2', '2:3'] } },
+  { providers: GPT_IMAGE_PROVIDERS, begins: 'gpt-image-1', capabilities: { ratios: ['1:1', '3:2', '2:3'] } },
   {
     providers: ['codex-cli-image'],
     begins: 'codex-native-image',

@@ -1,0 +1,66 @@
+// What a node's settings say to a cloud model, in the words that its provider takes them in.
+import { mediaProviderProtocol } from '../../../config/contracts/cloud-media/provider-protocol.ts';
+import type {
+  CloudMediaInput,
+  CloudReference,
+} from '../../../config/contracts/cloud-media/provider-requests.ts';
+import { isFiniteNumber, objectOf, textOf, withoutAbsent } from '../../../config/contracts/json-values.ts';
+import { mediaDimensionsForRatio } from '../../../config/contracts/models/media-controls.ts';
+import type { MediaRoute } from '../../../config/contracts/models/media-routes.ts';
+import { ratioAskedFor } from '../../../config/contracts/values/aspect-ratio.ts';
+import {
+  GPT_IMAGE_PROVIDERS,
+  providerMediaCapabilities,
+} from '../../model-routes/capabilities/model-capabilities.ts';
+import type { MediaGenerationRequest } from '../generation-request.ts';
+import { modelInput } from './model-input.ts';
+
+type Asked = Pick<MediaGenerationRequest, 'node' | 'kind' | 'operation'>;
+
+/** The only ones that the older models paint. */
+const SIZES: ReadonlyMap<string, string> = new Map([
+  ['1:1', '1024x1024'],
+  ['3:2', '1536x1024'],
+  ['2:3', '1024x1536'],
+]);
+
+export function cloudInput(
+  asked: Asked,
+  route: MediaRoute,
+  references: readonly CloudReference[],
+): CloudMediaInput {
+  const { node, kind, operation } = asked;
+  const input = { ...modelInput(node.data, kind), operation };
+  if (kind === 'image') {
+    return withoutAbsent({ ...input, size: sizeOf(asked, route), images: listed(references) });
+  }
+  if (kind !== 'audio') return withoutAbsent({ ...input, images: listed(references) });
+  const voiceId = textOf(node.data.speakerVoice) || undefined;
+  // A workflow takes its sound as all its media.
+  if (operation === 'voice-change' && !route.workflowApi) {
+    const sound = references.find((reference) => reference.kind === 'audio');
+    const told = { audioBase64: sound?.base64, filename: sound?.name };
+    return withoutAbsent({ ...input, voiceId, ...told, voiceSettings: objectOf(node.data.audioControls) });
+  }
+  const { audioTask } = mediaProviderProtocol(route.providerId, route.modelId, kind) ?? {};
+  return withoutAbsent({
+    ...input,
+    ...(audioTask === 'speech' && { voiceId }),
+    images: listed(references),
+  });
+}
+
+const listed = (references: readonly CloudReference[]) =>
+  references.length > 0 ? [...references] : undefined;
+
+/** Without one the model chooses, as it should for a picture that is only changed. */
+function sizeOf({ node: { data }, operation }: Asked, { providerId, modelId: id }: MediaRoute) {
+  if (operation !== 'generate' || !GPT_IMAGE_PROVIDERS.includes(providerId)) return undefined;
+  const { width, height } = data;
+  if (isFiniteNumber(width) && isFiniteNumber(height)) return `${width}x${height}`;
+  const ratio = ratioAskedFor(data);
+  const capabilities = providerMediaCapabilities('image', { id, providerId });
+  if (!capabilities?.ratios?.includes(ratio)) return undefined;
+  const size = mediaDimensionsForRatio(capabilities, ratio);
+  return size ? `${size.width}x${size.height}` : SIZES.get(ratio);
+}
