@@ -48,6 +48,10 @@ test('nothing is written when it can not be kept as it should', (context) => {
     [{ providerId: '../a', apiKey: 'k' }, 'MEDIA_PROVIDER_ID_INVALID'],
     [{ providerId: 'a', apiKey: 'k'.repeat(16385) }, 'MEDIA_PROVIDER_CREDENTIAL_INVALID'],
     [{ providerId: 'a', clearCredential: true, baseUrl: 'http://a.test' }, 'MEDIA_PROVIDER_BASE_URL_INVALID'],
+    [
+      { providerId: 'a', clearCredential: true, baseUrl: 'https://a.test/?' },
+      'MEDIA_PROVIDER_BASE_URL_INVALID',
+    ],
   ];
   for (const [payload, message] of cases) assert.throws(() => settings.save(payload as never), { message });
   assert.equal(existsSync(settings.credentialPath), false);

@@ -145,7 +145,7 @@ export function normalizeBaseUrl(value: unknown): string {
   const text = String(value ?? '').trim();
   if (!text) return '';
   const url = URL.parse(text);
-  const isPlain = url && !url.username && !url.password && !url.search && !url.hash;
+  const isPlain = url && !url.username && !url.password && !/[?#]/.test(url.href);
   if (url?.protocol !== 'https:' || !isPlain) throw new Error('MEDIA_PROVIDER_BASE_URL_INVALID');
   return url.href.replace(/\/$/, '');
 }
