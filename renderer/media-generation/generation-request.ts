@@ -4,6 +4,7 @@ import type { CanvasNode } from '../../config/contracts/canvas-document.ts';
 import type { CloudMediaKind } from '../../config/contracts/cloud-media/provider-protocol.ts';
 import type { CloudMediaTask } from '../../config/contracts/cloud-media/provider-requests.ts';
 import type { JsonObject } from '../../config/contracts/json-values.ts';
+import type { AudioGenerationBatch } from '../../config/contracts/models/audio-generation-batch.ts';
 import type { MediaRoute } from '../../config/contracts/models/media-routes.ts';
 import type { ConnectedMediaReference } from '../media/connected-media-inputs.ts';
 
@@ -30,6 +31,8 @@ export interface MediaGenerationRequest {
   /** Tries a voice out: nothing is written to the canvas. */
   workflowVoicePreview?: boolean;
   clip?: ClipOfRun;
+  /** A model of this machine stays loaded until the last sound of its batch. */
+  audioBatch?: AudioGenerationBatch;
   /** Only brings back what an earlier attempt made. */
   recoveryOnly?: boolean;
   /** Cancels until the work is handed to a backend. */

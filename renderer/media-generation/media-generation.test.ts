@@ -149,8 +149,11 @@ test('the length of the sound or film that a node shows is no wish to the second
 
   const voice = { source: 'local', providerId: 'local-adapter', modelId: 'local:cosyvoice' } as const;
   const spoken = nodeOf({ assetId: 'a', duration: 2.31, emotion: 'neutral', speed: 1.2 });
-  await generate({ route: voice, kind: 'audio', operation: 'voice-change', node: spoken });
-  const { duration, emotion, speed } = (calls.at(-1)![1] as JsonObject).input as JsonObject;
+  const audioBatch = { id: crypto.randomUUID(), last: false };
+  await generate({ route: voice, kind: 'audio', operation: 'voice-change', node: spoken, audioBatch });
+  const request = calls.at(-1)![1] as JsonObject;
+  assert.equal(request.audioBatch, audioBatch, 'the voice stays loaded for the next');
+  const { duration, emotion, speed } = request.input as JsonObject;
   assert.deepEqual([duration, emotion, speed], [undefined, undefined, 1.2]);
 });
 

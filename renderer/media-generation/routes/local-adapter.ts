@@ -32,7 +32,7 @@ const BUILT_IN_VOICES: readonly string[] = [NATIVE_SPEECH, NATIVE_VOICE_CONVERSI
 export const localAdapterRoad: GenerationRoad = async (run) => {
   const { backend, request, route, state, sourceNodeId, agentScope, audio } = run;
   if (route.providerId !== 'local-adapter') return undefined;
-  const { projectId, canvasId, node, kind, operation, progressId } = request;
+  const { projectId, canvasId, node, kind, operation, progressId, audioBatch } = request;
   const { modelAdapterGenerate } = backend;
   if (!modelAdapterGenerate) throw failure('MODEL_ADAPTER_AUTHORITY_UNAVAILABLE');
   const { voiceAdjustment } = node.data;
@@ -44,6 +44,7 @@ export const localAdapterRoad: GenerationRoad = async (run) => {
       ...(request.voice && imitatedVoice(request.voice)),
     } as JsonObject,
     ...(kind === 'audio' && isObject(voiceAdjustment) && { voiceAdjustment }),
+    ...(audioBatch && { audioBatch }),
   };
   // A sound has a length once it is made, but a voice can't be told how long to speak.
   const isMeasured = textOf(node.data.assetId) !== '';

@@ -48,8 +48,10 @@ const made: MediaGenerationResult = { backend: 'comfyui-workflow', status: 'succ
 test('a result that is on the canvas already is taken over as it is, at the revision it was written in', async () => {
   const done = picture({ status: 'ready', progress: 100, assetId: 'a' });
   let revision = 7;
+  const audioBatch = { id: crypto.randomUUID(), last: true };
   const { generate, written, shown, taken } = generation(
-    async ({ onOperation }) => {
+    async ({ onOperation, ...request }) => {
+      assert.equal(request.audioBatch, audioBatch);
       onOperation?.({
         ...{ operationId: 'comfy:1', stage: 'comfy-submitted', status: 'running' },
         ...{ progress: 0, cancelable: true },
@@ -59,7 +61,7 @@ test('a result that is on the canvas already is taken over as it is, at the revi
     // The first read is older than the result.
     () => ({ document: board(done), revision: revision++ }),
   );
-  await generate('n');
+  await generate('n', undefined, undefined, { audioBatch });
   assert.deepEqual([written, taken], [[], [8]]);
   assert.deepEqual(shown, [
     'generation:n preparation',

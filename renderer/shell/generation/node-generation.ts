@@ -61,7 +61,7 @@ export function createNodeGeneration(collaborators: NodeGenerationCollaborators)
     nodeId: string,
     replacement?: CanvasNode,
     given?: CanvasDocument,
-    { signal, recoveryOnly, clip, scope: wanted, inBatch = false }: GenerationOptions = {},
+    { signal, recoveryOnly, clip, audioBatch, scope: wanted, inBatch = false }: GenerationOptions = {},
   ): Promise<MediaGenerationResult> {
     const { document, ...open } = openCanvas();
     const { projectId, canvasId } = wanted ?? open;
@@ -96,7 +96,11 @@ export function createNodeGeneration(collaborators: NodeGenerationCollaborators)
           console.error('[generation] the cloud task could not be noted in the node', reason),
         );
       };
-      const told = { signal, recoveryOnly, ...(clip && { clip }), onOperation, onCloudTask };
+      const told = {
+        ...{ signal, recoveryOnly, onOperation, onCloudTask },
+        ...(clip && { clip }),
+        ...(audioBatch && { audioBatch }),
+      };
       const request = requestOf(scope, node, prepared, told);
       return await generate(scope, node, prepared, request, work);
     } finally {
@@ -209,7 +213,10 @@ function requestOf(
   scope: Scope,
   node: CanvasNode,
   { settings }: CanvasDocument,
-  options: Pick<MediaGenerationRequest, 'signal' | 'recoveryOnly' | 'clip' | 'onOperation' | 'onCloudTask'>,
+  options: Pick<
+    MediaGenerationRequest,
+    'signal' | 'recoveryOnly' | 'clip' | 'audioBatch' | 'onOperation' | 'onCloudTask'
+  >,
 ): MediaGenerationRequest {
   const kind = mediaKindOfNode(node);
   if (!kind) throw failure('MEDIA_NODE_KIND_UNSUPPORTED');
