@@ -65,8 +65,9 @@ export interface CanvasStore extends CanvasEditing {
 
 const RETRY_AFTER_MS = 5000;
 const LONGEST_REST = 8;
+/** Others write as well, an agent maybe without a pause: a write of the store gives up when both are used up. */
 const STORE_ATTEMPTS = 8;
-/** Others write as well: each attempt leaves them more room than the one before. */
+const STORE_PATIENCE_MS = 20_000;
 const STORE_PAUSE_MS = 15;
 
 const RETRY_INTENT: CanvasEditIntent = { action: 'canvas.transaction', summary: '重试保存画布' };
@@ -264,7 +265,8 @@ export function createCanvasStore(
   async function writeInStore<Answer extends StoredWrite>(
     write: (basis: ImportBasis) => Promise<Answer>,
   ): Promise<Extract<Answer, { ok: true }>> {
-    for (let attempt = 1; attempt <= STORE_ATTEMPTS; attempt += 1) {
+    const deadline = performance.now() + STORE_PATIENCE_MS;
+    for (let attempt = 1; attempt <= STORE_ATTEMPTS || performance.now() < deadline; attempt += 1) {
       await flushPendingChanges();
       const { canvasId, epoch, projectRevision: expectedRevision } = state.getState();
       const answer = await incoming.during(async () => {
@@ -275,7 +277,7 @@ export function createCanvasStore(
       if (answer.error !== 'revision_conflict') throw thrown(answer);
       const { current, currentRevision } = answer;
       incoming.take(current ?? { projectId, revision: currentRevision }, 'others', expectedRevision);
-      await new Promise((resolve) => setTimeout(resolve, STORE_PAUSE_MS * attempt));
+      await new Promise((resolve) => setTimeout(resolve, STORE_PAUSE_MS * Math.min(attempt, STORE_ATTEMPTS)));
     }
     throw new Error('canvas_basis_changed');
   }

@@ -30,11 +30,14 @@ export function ToastHost() {
   );
 }
 
+/** It may lie over what one wants to work on: a press anywhere on it sends it away. */
 function ToastCard({ toast, open }: { toast: Toast; open: boolean }) {
   const t = useTranslate();
   const close = () => pageToasts.dismiss(toast.key);
   return (
-    <div className="ui-toast" data-tone={toast.tone} data-open={open} inert={!open}>
+    // biome-ignore lint/a11y/noStaticElementInteractions: a short cut of the pointer to its button
+    // biome-ignore lint/a11y/useKeyWithClickEvents: as above
+    <div className="ui-toast" data-tone={toast.tone} data-open={open} inert={!open} onClick={close}>
       {toast.tone === 'error' && <Icon icon={CircleAlert} />}
       {toast.tone === 'success' && <Icon icon={CircleCheck} />}
       <span className="ui-toast-text">{t(toast.text)}</span>
