@@ -41,11 +41,7 @@ export async function importWebFiles(
   payload: WebFileImport,
   fromPhone: boolean,
 ): Promise<unknown> {
-  // Told before anything is read: what the server would refuse may take minutes to get there.
-  for (const { file } of payload.items) {
-    if (file.size === 0) throw new Error('upload_size_invalid');
-    if (file.size > LARGEST_UPLOAD) throw new Error('upload_too_large_for_browser');
-  }
+  for (const { file } of payload.items) requireUploadable(file);
   const [first] = payload.items;
   if (fromPhone && first && payload.items.length === 1 && (first.replaceEmptyNode || first.attachOnly)) {
     return importFromPhone(send, payload, first);
@@ -75,6 +71,12 @@ export async function importWebFiles(
     }
     throw error;
   }
+}
+
+/** Told before anything is read: what the server would refuse may take minutes to get there. */
+export function requireUploadable({ size }: File): void {
+  if (size === 0) throw new Error('upload_size_invalid');
+  if (size > LARGEST_UPLOAD) throw new Error('upload_too_large_for_browser');
 }
 
 /**

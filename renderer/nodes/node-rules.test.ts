@@ -8,7 +8,7 @@ import {
 import type { LocalBackend } from '../../config/contracts/local-backend-api.ts';
 import { placeFloatingRect } from './frame/floating-rect.ts';
 import { nodeStatusState } from './frame/node-status.ts';
-import { recoverNodeAssetFromFile } from './media/asset-recovery.ts';
+import { assetRecoveryFailure, recoverNodeAssetFromFile } from './media/asset-recovery.ts';
 import { failureActions, generationFailurePresentation } from './media/generation-failure.ts';
 import { removeImageSlot, removeVideoSlot, selectVideoSlot, videoSlotsOf } from './media/media-slots.ts';
 import { dockedTools, keptPins, moveToolbarPin, splitToolbarTools } from './toolbar/node-tools.ts';
@@ -102,6 +102,10 @@ test('A lost asset comes back only when the project holds the very bytes that we
   await assert.rejects(recover(backend('abcx')), /ASSET_RECOVERY_READ_MISMATCH/);
   await assert.rejects(recover(backend('abcd', [])), /ASSET_RECOVERY_NODE_MISSING/);
   await assert.rejects(recover({} as LocalBackend), /ASSET_RECOVERY_UNAVAILABLE/);
+  const codes = ['ENOSPC', 'upload_too_large_for_browser', 'anything'].map(
+    (code) => assetRecoveryFailure(new Error(code)).code,
+  );
+  assert.deepEqual(codes, ['ENOSPC', 'upload_too_large_for_browser', 'ASSET_RECOVERY_FAILED']);
 });
 
 test('Removing a slot keeps the current one current', () => {

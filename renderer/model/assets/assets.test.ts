@@ -4,6 +4,7 @@ import type { LocalBackend } from '../../../config/contracts/local-backend-api.t
 import { setAssetHiddenWithRetry, updateAssetMetadataWithRetry } from './asset-writes.ts';
 import { importToCanvas } from './canvas-library.ts';
 import { copyAssetAcrossProjects } from './copy-asset.ts';
+import { relinkAssetToFile } from './relink-asset.ts';
 
 const conflict = { ok: false, error: 'revision_conflict' };
 const backend = (members: object) => members as unknown as LocalBackend;
@@ -110,5 +111,17 @@ test('a browser copies an asset by itself, and never over another one unasked', 
       ['a 副本 2.png', 'a 副本 2.png'],
       ['1.5 米', '1.5 米.png'],
     ],
+  );
+});
+
+test('a browser says of a film that it is too large, before it reads it', async () => {
+  const authority = backend({
+    runtimeKind: 'web-local-backend',
+    projectRelinkAssetBytes: () => assert.fail('it was sent'),
+  });
+  const file = new File([new Uint8Array(32 * 1024 ** 2 + 1)], 'film.mp4');
+  await assert.rejects(
+    relinkAssetToFile(authority, { projectId: 'p', assetId: 'a', expectedRevision: 1, file }),
+    { message: 'upload_too_large_for_browser' },
   );
 });

@@ -38,13 +38,17 @@ const KINDS: Readonly<Record<string, RecoverableKind>> = {
   voice_change: 'audio',
 };
 
+/** Who looks for a fault in the file then looks in vain. */
+const NO_FAULT_OF_FILE: ReadonlySet<string> = new Set(['ENOSPC', 'upload_too_large_for_browser']);
+
 /** What a person is told when missing media could not be put back. */
 export function assetRecoveryFailure(error: unknown): Failure {
   const failed = renamed(error, {
     revision_conflict: 'ASSET_RECOVERY_CONFLICT',
     asset_not_found: 'ASSET_RELINK_NOT_FOUND',
   });
-  return Object.hasOwn(ASSET_RECOVERY_MESSAGES, failed.code) ? failed : failureOf('ASSET_RECOVERY_FAILED');
+  const isKnown = Object.hasOwn(ASSET_RECOVERY_MESSAGES, failed.code) || NO_FAULT_OF_FILE.has(failed.code);
+  return isKnown ? failed : failureOf('ASSET_RECOVERY_FAILED');
 }
 
 export async function recoverNodeAssetFromFile({
