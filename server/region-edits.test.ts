@@ -1,7 +1,7 @@
 // Only a part of a picture or film is changed: by the running server, on a ComfyUI that paints everything red.
 import assert from 'node:assert/strict';
 import { mkdirSync, readdirSync } from 'node:fs';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { after, before, test } from 'node:test';
 import { changedFrames, pixelsOf } from '../local-backend/media/recipes/test-recipe.ts';
 import { enterSmallInternet } from '../local-backend/network/test-public-network.ts';
@@ -119,6 +119,10 @@ test(
     assert.match(JSON.stringify(refused), /IMAGE_LOCAL_EDIT_CURRENT_SOURCE_CHANGED/);
     const { outputPromotionFailure } = await ask(`/api/comfyui/runs/${run.runId}?projectId=${projectId}`);
     assert.ok(outputPromotionFailure?.model?.path, JSON.stringify(outputPromotionFailure));
+    const kept = () => readdirSync(join(dirname(dirname(other.path)), 'staging')).length;
+    const once = kept();
+    await promote(run);
+    assert.equal(kept(), once, 'a further try leaves no second copy');
   },
 );
 

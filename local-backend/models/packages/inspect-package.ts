@@ -1,6 +1,6 @@
 // What a folder of model files is, told from its list of files and a few small texts. No weight is opened.
 import type { Dirent } from 'node:fs';
-import { lstat, readdir, readFile } from 'node:fs/promises';
+import { lstat, readdir, readFile, stat } from 'node:fs/promises';
 import { basename, isAbsolute, join } from 'node:path';
 import { failure } from '../../../config/contracts/failure.ts';
 import {
@@ -74,9 +74,10 @@ const MAX_FILES = 20_000;
 const WEIGHT = /\.(?:safetensors|ckpt|bin|pt|pth|onnx|gguf)$/i;
 const CHECKPOINT = /\.(?:safetensors|ckpt|gguf)$/i;
 
+/** The folder itself may be a link, as people keep their models on another disk. */
 export async function inspectPackage(root: unknown, voicePacks?: VoicePackRules): Promise<PackageInspection> {
   const isFolder =
-    typeof root === 'string' && isAbsolute(root) && (await lstat(root).catch(() => undefined))?.isDirectory();
+    typeof root === 'string' && isAbsolute(root) && (await stat(root).catch(() => undefined))?.isDirectory();
   if (!isFolder) throw failure('model_package_root_invalid');
   const files = await listPackage(root);
   const lines = [...files]
@@ -94,7 +95,7 @@ export async function inspectPackage(root: unknown, voicePacks?: VoicePackRules)
   };
 }
 
-/** Links are neither followed nor listed. */
+/** Links inside are neither followed nor listed. */
 async function listPackage(root: string): Promise<ListedFile[]> {
   const files: ListedFile[] = [];
   async function walk(folder: string, prefix: string, depth: number): Promise<void> {

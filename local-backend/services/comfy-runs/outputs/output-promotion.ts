@@ -218,9 +218,13 @@ export function createComfyOutputPromotionService(collaborators: PromotionCollab
   ) {
     const kept = objectOf(outputPromotionFailure);
     if (kept.outputNodeId !== output.nodeId || kept.filename !== output.filename) return;
-    for (const file of [kept.model, kept.trackedMask, kept.composite]) {
+    removeKept(projectId, kept);
+  }
+
+  function removeKept(projectId: string, failed: JsonObject = {}, isUnused = (_path: string) => true): void {
+    for (const file of [failed.model, failed.trackedMask, failed.composite]) {
       const { path } = objectOf(file);
-      if (typeof path === 'string') fileStorage.removeStaging(projectId, path);
+      if (typeof path === 'string' && isUnused(path)) fileStorage.removeStaging(projectId, path);
     }
   }
 
@@ -325,8 +329,9 @@ export function createComfyOutputPromotionService(collaborators: PromotionCollab
     return found?.width && found.height ? { width: found.width, height: found.height } : {};
   }
 
+  /** The files of an earlier failure that nobody can name any more go. */
   async function rememberFailure(
-    { projectId, runId }: ComfyRunReceipt,
+    { projectId, runId, outputPromotionFailure: earlier }: ComfyRunReceipt,
     output: ComfyRunOutput,
     files: { model: StagedOutput; trackedMask?: StagedOutput; composite: StagedOutput },
     error: unknown,
@@ -346,6 +351,8 @@ export function createComfyOutputPromotionService(collaborators: PromotionCollab
     };
     try {
       await runRepository.update(projectId, runId, (stored) => ({ ...stored, outputPromotionFailure }));
+      const named = Object.values(files).map((file) => file?.path);
+      removeKept(projectId, earlier, (path) => !named.includes(path));
     } catch (failed) {
       if (error instanceof Error) Object.assign(error, { recoveryRecordError: (failed as Error).message });
     }
