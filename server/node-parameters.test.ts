@@ -43,7 +43,7 @@ test('an agent reads the settings of a node with their schema, and writes them w
   assert.deepEqual(
     listed?.map(({ id, label, kind }) => [id, label, kind]),
     [
-      ['fox', '图片', 'image'],
+      ['fox', 'Fox', 'image'],
       ['bell', '声音', 'audio'],
     ],
   );
@@ -53,7 +53,8 @@ test('an agent reads the settings of a node with their schema, and writes them w
   const place = { projectId: 'agents', nodeId: 'fox' };
   const { value, schema, snapshot, context } = await parameters.load('', place);
   const { steps } = schema.properties as Record<string, { type: string; minimum: number }>;
-  assert.deepEqual([context.modeLabel, value.steps, steps?.type], ['From a text', 20, 'integer']);
+  assert.deepEqual([context.nodeName, context.modeLabel], ['Fox', 'From a text']);
+  assert.deepEqual([value.steps, steps?.type], [20, 'integer']);
   const { nodeData } = await parameters.apply('', { steps: 8 }, snapshot, true);
   const stored = async () => {
     const { document } = await server.ask('/api/canvas?projectId=agents');

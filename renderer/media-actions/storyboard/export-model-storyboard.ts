@@ -85,7 +85,7 @@ interface ExportIdentity {
 /** A reference picture shows more than the cell of a sheet. */
 const SINGLE_VIEW: Size = { width: 1280, height: 720 };
 /** The call may have done its work although no answer came. */
-const UNANSWERED = /^(?:import_outcome_unknown|ECONNRESET|.*TIMEOUT.*)$/i;
+const UNANSWERED = /^(?:import_outcome_unknown|ECONNRESET|AGENT_BRIDGE_CHILD_EXIT|.*TIMEOUT.*)$/i;
 
 export async function exportModelStoryboard(options: ModelStoryboardOptions): Promise<ModelStoryboardResult> {
   const { projectId, canvasId, modelAssetId, sourceNodeId, settings, signal } = options;

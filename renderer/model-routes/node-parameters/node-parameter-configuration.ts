@@ -63,7 +63,7 @@ const NODE_GONE = '节点已删除，请重新选择';
 const EXPIRED = '节点参数已过期，请重新读取';
 const CHANGED = '节点或模型已更改，请重新读取参数';
 
-const titleOf = (node: CanvasNode): string => textOf((node as unknown as JsonObject).title);
+const titleOf = ({ data }: CanvasNode): string => textOf(data.title);
 
 export function createNodeParameterConfiguration({
   request,
@@ -103,8 +103,8 @@ export function createNodeParameterConfiguration({
       );
       const nodes = document.nodes.flatMap((node) => {
         const kind = configurableKindOfNode(node);
-        const name = textOf((node as unknown as JsonObject).name);
-        return kind ? [{ id: node.id, label: titleOf(node) || name || KIND_LABELS[kind], kind }] : [];
+        if (!kind) return [];
+        return [{ id: node.id, label: titleOf(node) || textOf(node.data.name) || KIND_LABELS[kind], kind }];
       });
       return { projectId, canvasId, canvasName, revision, nodes };
     },
