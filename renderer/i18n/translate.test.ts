@@ -45,9 +45,11 @@ test('every text that the page shows has an English one', () => {
   assert.deepEqual(missing, []);
 });
 
-test('what the tools of this machine refuse has an English text too', () => {
+test('what is refused in a sentence has an English one too', () => {
   const root = join(import.meta.dirname, '../..');
-  const files = globSync('local-backend/media/**/*.ts', { cwd: root }).filter((file) => !/test/.test(file));
+  const files = globSync('{config,desktop,local-backend,server}/**/*.ts', { cwd: root }).filter(
+    (file) => !/test/.test(file),
+  );
   const refusals = files.flatMap((file) =>
     [...readFileSync(join(root, file), 'utf8').matchAll(REFUSAL)].map(([, text]) => text!),
   );

@@ -49,6 +49,10 @@ export const PICTURE_TOOL_MESSAGES: MessageTable = {
     '此素材正在处理，请等待完成。',
     'This is being worked on already. Wait until it is done.',
   ],
+  cell_picture_size_differs: [
+    '替换图片须为 {wanted}，所选图片为 {chosen}。',
+    'The picture for this cell has to be {wanted}. The chosen one is {chosen}.',
+  ],
   media_result_unsaved: [
     '结果已保留，但未能保存到项目，请重试。',
     'The result is kept, but could not be saved in the project. Try again.',

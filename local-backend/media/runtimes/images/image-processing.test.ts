@@ -144,7 +144,10 @@ test('another picture takes the place of one cell when it fits to the pixel', as
     const edited = { editedSource: other, editedSha256: digestOf(other) };
     return run({ source: shade, actionId: 'image.annotation-composite', settings, ...edited });
   };
-  await assert.rejects(replaced(98), /替换图片须为 100×100，当前为 98×100/);
+  await assert.rejects(replaced(98), {
+    message: /替换图片须为 100×100，当前为 98×100/,
+    code: 'cell_picture_size_differs',
+  });
   const { pixels, provenance } = await replaced(100);
   assert.deepEqual([pixels.at(99, 50)[0], pixels.at(100, 50)[2]], [99, 254]);
   assert.equal(provenance.method, 'existing-asset-cell-replacement');

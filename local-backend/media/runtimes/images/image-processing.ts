@@ -242,9 +242,12 @@ async function boundsOf(
   if (!isText(editedSource) || !isDigest(editedSha256)) throw new Error('请选择当前工程中的替换图片。');
   const given = await program.inspect(editedSource, { sha256: editedSha256 });
   if (given.width !== region.width || given.height !== region.height) {
-    throw new Error(
-      `替换图片须为 ${region.width}×${region.height}，当前为 ${given.width}×${given.height}。请选择相同尺寸的图片；原图和其他宫格不会缩放。`,
-    );
+    const [wanted, chosen] = [region, given].map((size) => `${size.width}×${size.height}`) as [
+      string,
+      string,
+    ];
+    const text = `替换图片须为 ${wanted}，当前为 ${chosen}。请选择相同尺寸的图片；原图和其他宫格不会缩放。`;
+    throw failure('cell_picture_size_differs', { wanted, chosen, text });
   }
   return { x: region.x, y: region.y, width: region.width, height: region.height };
 }
