@@ -83,7 +83,7 @@ export function ContextSurface(props: ContextSurfaceProps) {
         <IconButton icon={X} label="关闭" onClick={onClose} />
       </header>
       <CatalogProblem error={models.error} onRetry={models.handleReloadAssetCatalog} />
-      {view === 'queue' && <LocalInferencePanel projectId={projectId} />}
+      {view === 'queue' && <LocalInferencePanel key={projectId} projectId={projectId} />}
       {view === 'shots' && shots}
       {isRead && view === 'queue' && (
         <TaskQueue projectId={projectId} models={models} titleOfNode={titleOfNode} />
