@@ -177,6 +177,13 @@ test('an order that a provider has taken is noted before its result is waited fo
   assert.deepEqual([noted, count('queryMediaGeneration')], [['task-1 0'], 1]);
 });
 
+test('an order whose task has failed at once is over, and may be sent again', async () => {
+  const { generate } = setUp({ submitMediaGeneration: new Error('MEDIA_PROVIDER_TASK_FAILED') });
+  const error = await generate({ route: CLOUD }).then(nothing, (thrown: unknown) => thrown);
+  const { status, retryGeneration } = describeGenerationFailure(error)!;
+  assert.deepEqual([status, retryGeneration, lastProgress()?.status], ['failed', true, 'failed']);
+});
+
 test('a workflow gets the words, the size and the place beside the node', async () => {
   const { generate, sent, updates } = setUp();
   const node = nodeOf({

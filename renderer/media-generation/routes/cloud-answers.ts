@@ -23,7 +23,10 @@ export type QueryMediaGeneration = NonNullable<LocalBackend['queryMediaGeneratio
 const ENDED = ['failed', 'failure', 'error', 'cancelled', 'canceled', 'expired', '7', '8'];
 const ENDED_MESSAGE = new RegExp(`(?:^|: )MEDIA_PROVIDER_TASK_(${ENDED.join('|')})$`, 'i');
 
-/** Only an end that the provider itself reports is one; whatever else fails, the task may still be at work. */
+/** How the provider itself says that a task has ended; whatever else fails, the task may still be at work. */
+export const reportedEnd = (error: unknown): string | undefined =>
+  ENDED_MESSAGE.exec(error instanceof Error ? error.message : '')?.[1]?.toLowerCase();
+
 export async function pollCloudMediaTask(
   query: QueryMediaGeneration,
   providerId: string,
@@ -36,8 +39,8 @@ export async function pollCloudMediaTask(
   try {
     ({ response } = await query({ providerId, taskId, ...(context && { context }) }));
   } catch (error) {
-    const terminal = ENDED_MESSAGE.exec(error instanceof Error ? error.message : '')?.[1];
-    throw terminal ? ended(terminal.toLowerCase()) : error;
+    const terminal = reportedEnd(error);
+    throw terminal ? ended(terminal) : error;
   }
   const state = String(objectOf(response._cloudTask).state ?? '').toLowerCase();
   if (ENDED.includes(state)) throw ended(state);

@@ -21,6 +21,7 @@ import {
   placeBeside,
 } from '../executor/generation-run.ts';
 import { pause } from '../executor/revision-retries.ts';
+import { cloudMediaTaskTerminalError } from '../failures/generation-errors.ts';
 import { mediaProviderCredentialError } from '../failures/generation-failures.ts';
 import type { MediaGenerationResult } from '../generation-request.ts';
 import { audioOutputBindingOfRecord } from '../recovery/audio-output-binding.ts';
@@ -30,6 +31,7 @@ import {
   type InlineMedia,
   inlineMediaOf,
   pollCloudMediaTask,
+  reportedEnd,
 } from './cloud-answers.ts';
 import { cloudInput } from './cloud-input.ts';
 import { receiptResult, refusalError } from './generated-receipt.ts';
@@ -67,6 +69,8 @@ export const cloudProviderRoad: GenerationRoad = async (run) => {
   };
   markSubmitted(run, route);
   const { response, taskField } = await submitMediaGeneration(asked).catch((error) => {
+    const terminal = reportedEnd(error);
+    if (terminal) throw cloudMediaTaskTerminalError({ providerId, modelId, taskId: '', terminal });
     if (mediaProviderCredentialError(error) || REFUSED.test(failureOf(error).code)) markNotSubmitted(state);
     throw error;
   });
