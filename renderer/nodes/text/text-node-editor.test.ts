@@ -151,3 +151,25 @@ test('After a step back the card and its document show the text of the node', as
   editor.closeDocument();
   assert.deepEqual(shown(), [card.node.data.text, false]);
 });
+
+test('Words typed while the document is read or an older version comes back stay', async () => {
+  const typeMeanwhile = (words: string) => async () => {
+    editor.write(words);
+    return { text: 'older' };
+  };
+  const { editor } = openEditor(
+    {
+      projectTextDocumentRead: typeMeanwhile('while reading'),
+      projectTextDocumentVersionRestore: typeMeanwhile('while restoring'),
+    },
+    { text: 'first', backingDocumentId: 'd' },
+  );
+  const shown = () => {
+    const { draft, savedText, isDirty } = editor.state.getState();
+    return [draft, savedText, isDirty];
+  };
+  await editor.openTextNodeVersions();
+  assert.deepEqual(shown(), ['while reading', 'older', true]);
+  await editor.restoreTextNodeVersion(1);
+  assert.deepEqual(shown(), ['while restoring', 'older', true]);
+});

@@ -158,6 +158,14 @@ export function createTextNodeEditor(card: () => TextNodeCard): TextNodeEditor {
     }
   }
 
+  /** Shows what the document holds, unless something was written since it was asked for: those words stay. */
+  function takeStored(body: string, asked: string, shown = body): void {
+    state.setState(({ draft }) => {
+      const next = draft === asked ? shown : draft;
+      return { draft: next, savedText: body, isDirty: next !== body };
+    });
+  }
+
   function versionMethod(name: keyof NodeTextDocuments) {
     const method = card().documents()?.[name];
     if (!method) throw new Error(NO_VERSIONS);
@@ -194,13 +202,14 @@ export function createTextNodeEditor(card: () => TextNodeCard): TextNodeEditor {
       // The newest words may be on their way.
       await lastSave;
       await run(async () => {
-        if (!state.getState().isDirty) {
+        const { draft, isDirty } = state.getState();
+        if (!isDirty) {
           const read = card().documents()?.projectTextDocumentRead;
           const stored = objectOf(await Promise.resolve(read?.(target())).catch(() => undefined));
           const body = typeof stored.text === 'string' ? stored.text : shown;
           // A step back on the canvas changed the node and not its document: the node's text is the newer one.
           const isUndone = body === written && body !== shown;
-          state.setState({ draft: isUndone ? shown : body, savedText: body, isDirty: isUndone });
+          takeStored(body, draft, isUndone ? shown : body);
         }
         state.setState({ isDocumentOpen: true });
         await loadVersions();
@@ -217,6 +226,7 @@ export function createTextNodeEditor(card: () => TextNodeCard): TextNodeEditor {
         // What was written since the last save becomes a version first.
         if (state.getState().isDirty && !(await saveTextNode())) return;
         state.setState({ isBusy: true });
+        const { draft } = state.getState();
         const restore = versionMethod('projectTextDocumentVersionRestore');
         const request = { ...target(), version, nodeData: READY };
         const answer = await card().storing(async () => objectOf(await restore(request)));
@@ -224,7 +234,7 @@ export function createTextNodeEditor(card: () => TextNodeCard): TextNodeEditor {
           throw thrown(answer.error ? answer : 'TEXT_DOCUMENT_WRITE_NOT_CONFIRMED');
         const body = answer.text;
         written = body;
-        state.setState({ draft: body, savedText: body, isDirty: false });
+        takeStored(body, draft);
         card().onUpdate({ text: body, backingDocumentId: documentId(), ...READY });
         await loadVersions();
       }),
