@@ -11,9 +11,6 @@ export const CANVAS_OPEN_EVENT = 'quillion:canvas-open';
 
 export interface CanvasDirectoryHost {
   backend(): LocalBackend | undefined;
-  hasTaskInProgress?(projectId: string, canvasId: string): boolean;
-  /** A canvas got another name. */
-  onRenamed?(projectId: string, canvasId: string): void;
 }
 
 export interface CanvasDirectory {
@@ -70,23 +67,18 @@ export function createCanvasDirectory(host: CanvasDirectoryHost): CanvasDirector
       const answer = await rename({ projectId, canvasId, displayName });
       if (!answer?.canvas) throw new Error('canvas_rename_unanswered');
       await refresh(projectId, canvasId);
-      if (answer.renamed !== false) host.onRenamed?.(projectId, canvasId);
     },
     async pinCanvas(projectId, canvasId, pinned) {
       await host.backend()?.projectCanvasPin?.({ projectId, canvasId, pinned });
       await refresh(projectId, canvasId);
     },
     async deleteCanvas(projectId, canvasId) {
-      if (host.hasTaskInProgress?.(projectId, canvasId)) {
-        throw new Error('canvas_has_active_tasks');
-      }
       const remove = host.backend()?.projectCanvasDelete;
       if (!remove) throw new Error('canvas_delete_unavailable');
       await remove({ projectId, canvasId });
       await refresh(projectId, canvasId);
     },
     async moveCanvas(projectId, canvasId, targetProjectId) {
-      if (host.hasTaskInProgress?.(projectId, canvasId)) throw new Error('canvas_has_active_tasks');
       const move = host.backend()?.projectCanvasMove;
       if (!move) throw new Error('canvas_move_unavailable');
       try {

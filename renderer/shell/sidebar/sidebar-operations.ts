@@ -96,10 +96,12 @@ export function createSidebarOperations(workspace: Workspace, run: ActionRunner)
       run(pinned ? '置顶' : '取消置顶', () => directory.pinCanvas(projectId, canvasId, pinned)),
     handleDeleteCanvas: ({ projectId }, canvasId) =>
       run('删除创作页', async () => {
-        const { canvas } = workspace.open.getState();
-        const isOpen = canvas.projectId === projectId && canvas.canvasId === canvasId;
         await directory.deleteCanvas(projectId, canvasId);
-        if (isOpen) await workspace.openCanvas(projectId, projectId);
+        // Another may have been opened while it was deleted.
+        const { canvas } = workspace.open.getState();
+        if (canvas.projectId === projectId && canvas.canvasId === canvasId) {
+          await workspace.openCanvas(projectId, projectId);
+        }
       }),
     handleMoveCanvas: ({ projectId }, canvasId, target) =>
       runWithNotice('移动创作页', '已移动创作页。', () =>
