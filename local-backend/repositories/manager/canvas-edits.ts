@@ -37,6 +37,7 @@ import type {
 import { scopedCanvasStore } from '../canvases/canvas-snapshots.ts';
 import { requireSnapshot } from '../canvases/snapshots.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
+import { writesForChangedTexts } from '../texts/canvas-text-documents.ts';
 import { basisHolds, transact } from '../writes/transact.ts';
 import { openProject } from './open-project.ts';
 
@@ -102,6 +103,7 @@ export function editCanvas(
     summary: isNonBlank(request.summary) ? request.summary : edit.summary,
     payload: ledgerPayload(request),
     transientPresentation: isTransientPresentation(edit.scope, before, document, canvasUpdate),
+    textDocumentWrites: textWrites(view, edit, before, canvasUpdate),
   });
   if (!answer.ok) return answer;
   onWritten(view, answer, canvasUpdate);
@@ -113,6 +115,21 @@ export function editCanvas(
     canvasUpdate,
     ...(isRerouted && { routing: { before: routingOf(before), after: routingOf(document) } }),
   };
+}
+
+/** An edit of one node says what is in it from now on, its text included. */
+function textWrites(
+  { image }: ProjectStore,
+  { scope }: CanvasEdit,
+  before: CanvasDocument,
+  { updatedNodes }: CanvasDelta,
+) {
+  if (scope !== 'node') return [];
+  const textBefore = (id: string) => before.nodes.find((node) => node.id === id)?.data?.text;
+  return writesForChangedTexts(
+    image.db,
+    updatedNodes.filter(({ id, data }) => data?.text !== textBefore(id)),
+  );
 }
 
 function routingOf({ mediaRoutes, agentProvider }: CanvasDocument): CanvasRouting {

@@ -1,8 +1,13 @@
 // Keeps the text documents of different canvases apart, also where their text nodes share ids.
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
+import { IDENTIFIER } from '../../../config/contracts/identifiers.ts';
 import { sha256Hex } from '../../../config/contracts/values/sha256.ts';
 import type { ProjectDatabase } from '../database/engine.ts';
-import { pruneTextDocumentVersions } from './text-document-storage.ts';
+import {
+  pruneTextDocumentVersions,
+  readTextDocument,
+  type TextDocumentWrite,
+} from './text-document-storage.ts';
 
 /** A copy of the document in which it, and the text document behind each text node, belong to the canvas. */
 export function namespaceCanvasTextDocuments(document: CanvasDocument, canvasId: string): CanvasDocument {
@@ -20,6 +25,23 @@ export function textDocumentId(node: CanvasNode): string {
   return typeof backingDocumentId === 'string' && backingDocumentId !== ''
     ? backingDocumentId
     : `text-document:${node.id}`;
+}
+
+/**
+ * What keeps the documents behind these nodes in step with them. Who opens a document goes on writing in its text, and
+ * would lose what its node was given meanwhile.
+ */
+export function writesForChangedTexts(
+  db: ProjectDatabase,
+  nodes: readonly CanvasNode[],
+): TextDocumentWrite[] {
+  return nodes.flatMap((node) => {
+    const { text } = node.data;
+    const documentId = textDocumentId(node);
+    if (node.type !== 'text' || typeof text !== 'string' || !IDENTIFIER.test(documentId)) return [];
+    const stored = readTextDocument(db, documentId);
+    return stored?.nodeId === node.id && stored.text !== text ? [{ documentId, nodeId: node.id, text }] : [];
+  });
 }
 
 /**

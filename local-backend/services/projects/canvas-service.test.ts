@@ -250,6 +250,20 @@ test('a text is changed by content, and not at all when the place is unclear', a
   await assert.rejects(change(1), { message: 'canvas_text_content_conflict' });
 });
 
+test('a text that an agent gives a node is the newest version of its document', async (context) => {
+  const { manager, edit } = await openService(context, canvas(textNode('a'), textNode('b')));
+  const document = { documentId: 'text-document:a', nodeId: 'a' };
+  await manager.writeTextDocument('film', { ...document, text: 'by hand', nodeData: {} });
+  const give = (nodeId: string, data: JsonObject) =>
+    edit('updateNode', { nodeId, patch: { data: { ...textNode(nodeId).data, ...data } } });
+  await give('a', { text: 'by the agent' });
+  await give('a', { text: 'by the agent', status: 'ready' });
+  await give('b', { text: 'never written by hand' });
+  assert.equal((await manager.readTextDocument('film', document))?.text, 'by the agent');
+  assert.equal((await manager.listTextDocumentVersions('film', document)).versions.length, 2);
+  assert.equal(await manager.readTextDocument('film', { documentId: 'text-document:b' }), null);
+});
+
 test('a character is tied to an image of the catalogue, and reaches the plan of what follows', async (context) => {
   const group = { ...textNode('g', { color: 'red' }), type: 'group' };
   const members = ['mia', 'shot'].map((id) => ({ ...textNode(id), parentId: 'g' }));
