@@ -100,23 +100,37 @@ export function writeVerifiedRecoveryBackup(store: ProjectStore, bytes: Uint8Arr
 
 /** Puts other bytes in place of the database in memory. */
 export function restoreDatabase(store: ProjectStore, bytes: Uint8Array): void {
+  replaceDatabase(store, openProjectDatabase(bytes));
+}
+
+function replaceDatabase(store: ProjectStore, db: ProjectDatabase): void {
   const previous = store.image.db;
-  const db = openProjectDatabase(bytes);
   db.payloadFiles = store.payloadFiles;
   store.image.db = db;
   previous.close();
 }
 
-/** Takes over what another process saved since this store last looked. */
+/** Takes over what another process saved since this store last looked. A damaged file leaves the store as it was. */
 export function reloadIfStale(store: ProjectStore): void {
   const { image, databasePath } = store;
   const signature = signatureOf(databasePath);
   if (image.persistedSignature !== null) {
     if (signature === null) throw new Error('project_not_found');
     if (signature === image.persistedSignature) return;
-    restoreDatabase(store, readFileSync(databasePath));
+    replaceDatabase(store, openSoundDatabase(readFileSync(databasePath), store.projectId));
   }
   image.persistedSignature = signature;
+}
+
+function openSoundDatabase(bytes: Uint8Array, projectId: string): ProjectDatabase {
+  const db = openProjectDatabase(bytes);
+  try {
+    verifyStructure(db, projectId);
+    return db;
+  } catch (cause) {
+    db.close();
+    throw new Error('project_database_corrupt', { cause });
+  }
 }
 
 /** Saves on request, and answers the state that is now on disk. */

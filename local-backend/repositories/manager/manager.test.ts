@@ -234,6 +234,25 @@ test('a project whose database was lost or damaged comes back, and says from whe
   assert.ok(older.revision > revision + 1);
 });
 
+test('a database that is damaged while its project is open is put right by the next edit', async (context) => {
+  const { root, manager } = openManager(context);
+  context.mock.method(console, 'error', () => {});
+  await manager.createProject('film', canvas());
+  const database = join(root, 'film/project.sqlite');
+  const damages = [
+    (bytes: Buffer) => bytes.subarray(0, 5000),
+    (bytes: Buffer) => bytes.fill(0xa5, 4096, 8192),
+    (bytes: Buffer) => bytes.fill(0xa5, Math.floor(bytes.length / 8192) * 4096),
+  ];
+  for (const [index, damage] of damages.entries()) {
+    const expectedRevision = index + 1;
+    writeFileSync(database, damage(readFileSync(database)));
+    const patch = [{ op: 'replace' as const, path: '/title', value: `${index}` }];
+    const answer = await manager.canonicalPatch('film', { expectedRevision, patch });
+    assert.deepEqual([answer.ok, (await manager.openProject('film')).revision], [true, expectedRevision + 1]);
+  }
+});
+
 test('listing projects loads no database engine', async (context) => {
   const { root, manager } = openManager(context);
   await manager.createProject('film', canvas());

@@ -49,11 +49,8 @@ export function createProjectAccess(projectsRoot: string): ProjectAccess {
     if (existsSync(fencePath(projectId))) throw new Error('project_not_found');
     if (!options.allowMaintenance) assertNoMaintenance(projectId);
     const open = stores.get(projectId);
-    if (open && lostItsDatabase(open)) discard(projectId);
-    else if (open) {
-      reloadIfStale(open);
-      return open;
-    }
+    if (open && isUpToDate(open)) return open;
+    discard(projectId);
     const store = openedWhereItLies(projectsRoot, projectId);
     stores.set(projectId, store);
     return store;
@@ -106,9 +103,16 @@ function openedWhereItLies(projectsRoot: string, projectId: string): ProjectStor
   return openProjectStore(projectsRoot, projectId);
 }
 
-/** The file alone is gone: opening the project anew brings it back from its newest copy. */
-function lostItsDatabase({ databasePath, projectDirectory }: ProjectStore): boolean {
-  return !existsSync(databasePath) && databaseFile(projectDirectory) !== undefined;
+/** Not when the file alone is gone or damaged: opening the project anew brings it back from its newest copy. */
+function isUpToDate(store: ProjectStore): boolean {
+  if (!existsSync(store.databasePath) && databaseFile(store.projectDirectory) !== undefined) return false;
+  try {
+    reloadIfStale(store);
+    return true;
+  } catch (error) {
+    if (error instanceof Error && error.message === 'project_database_corrupt') return false;
+    throw error;
+  }
 }
 
 /** A real folder, of exactly this name, that holds a database or a copy to restore it from. */
