@@ -30,15 +30,17 @@ export function createAgentBridgeRefreshAuthority(options: RefreshOptions): Agen
   let inFlight: Promise<RefreshOutcome> | undefined;
 
   async function refresh(): Promise<RefreshOutcome> {
-    isRequested = false;
     try {
       const stopped = await options.stopOwned();
       if (stopped.status === 'error') {
         const reason = stopped.errorCode ?? stopped.status;
         throw Object.assign(failure('AGENT_BRIDGE_STOP_FAILED', { reason }), { state: stopped });
       }
-      if (!isQuitting()) return { pending: false, restarted: true, state: await options.start() };
-      isRequested = true;
+      if (!isQuitting()) {
+        // The start reads the settings: what changes from now on asks for another one.
+        isRequested = false;
+        return { pending: false, restarted: true, state: await options.start() };
+      }
     } catch (error) {
       isRequested = true;
       if (!isQuitting()) throw error;
@@ -64,9 +66,11 @@ export function createAgentBridgeRefreshAuthority(options: RefreshOptions): Agen
   return Object.freeze({
     requested: () => isRequested,
     refreshWhenIdle,
-    schedule() {
+    async schedule() {
       isRequested = true;
-      return refreshWhenIdle();
+      let outcome = await refreshWhenIdle();
+      while (outcome.restarted && (isRequested || inFlight)) outcome = await refreshWhenIdle();
+      return outcome;
     },
     async afterLeaseReleased() {
       if (!isRequested) return { pending: false, restarted: false };
