@@ -196,6 +196,8 @@ test('a lost or damaged list of canvases is made anew from the database', async 
 
   writeFileSync(list, whole.slice(0, whole.length / 2));
   assert.deepEqual((await manager.listCanvases('film')).canvases, canvases);
+  writeFileSync(list, '{"canvases":[null,{"canvasId":5}]}');
+  assert.deepEqual((await manager.listCanvases('film')).canvases, canvases);
   rmSync(list);
   await manager.createCanvas('film', { canvasId: 'e' });
   assert.equal((await manager.listCanvases('film')).canvases.length, 4);

@@ -97,10 +97,15 @@ function readIndexFile(path: string): CanvasDirectoryIndex {
     throw error;
   }
   const index = parseIndex(text);
-  if (!isObject(index) || (index.canvases !== undefined && !Array.isArray(index.canvases))) {
+  const { canvases = [] } = isObject(index) ? index : { canvases: null };
+  if (!isObject(index) || !Array.isArray(canvases) || !canvases.every(namesCanvas)) {
     throw new Error('canvas_directory_corrupt');
   }
-  return { ...index, canvases: (index.canvases ?? []) as CanvasDirectoryEntry[] };
+  return { ...index, canvases };
+}
+
+function namesCanvas(entry: unknown): entry is CanvasDirectoryEntry {
+  return isObject(entry) && typeof entry.canvasId === 'string' && PROJECT_ID.test(entry.canvasId);
 }
 
 function parseIndex(text: string): unknown {
