@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
-import { readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { copyFileSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import { test } from 'node:test';
 import { addCanvas, canvas, openAgain, openTestProject, textNode } from '../database/test-project.ts';
 import { openProject } from '../manager/open-project.ts';
@@ -42,6 +43,23 @@ test('a damaged canvas goes on from its newest readable step, and keeps nobody f
   const undone = canvasHistoryStep(opened, { expectedRevision: revision + 1, action: 'undo' });
   assert.equal(undone.ok && undone.document.title, 'one');
   assert.equal(openProject(opened).restored, undefined);
+});
+
+test('without any readable step a canvas goes on from the copy that was made when it was left', (t) => {
+  const store = openTestProject(t);
+  const { document_json } = readActiveSnapshotRow(store.image.db)!;
+  const file = fileOf(store, JSON.parse(document_json));
+  const copy = join(store.projectDirectory, 'canvases/film.json');
+  mkdirSync(dirname(copy), { recursive: true });
+  copyFileSync(file, copy);
+  writeFileSync(file, 'x');
+  t.mock.method(console, 'error', () => {});
+  const { document, restored } = openProject(openAgain(t, store));
+  assert.deepEqual(
+    document.nodes.map(({ id }) => id),
+    ['a', 'b'],
+  );
+  assert.ok(Math.abs(restored!.from! - Date.now()) < 60_000);
 });
 
 test('a canvas of which nothing can be read is an empty one, and its project opens', (t) => {

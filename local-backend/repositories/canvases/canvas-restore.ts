@@ -1,5 +1,7 @@
 // A canvas whose file was damaged goes on from its newest step back that can still be read. The other canvases, and the
 // steps before that one, stay as they are.
+import { statSync } from 'node:fs';
+import { join } from 'node:path';
 import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
 import { noteRestored } from '../database/restored-state.ts';
 import { savedWrite } from '../database/saved-write.ts';
@@ -7,11 +9,12 @@ import type { ProjectStore } from '../projects/project-store.ts';
 import { trackGeneratedSourceChanges } from '../writes/generated-output-epochs.ts';
 import { appendLedger } from '../writes/ledger.ts';
 import { syncReadModels } from '../writes/read-models.ts';
-import { emptyCanvasDocument } from './canvas-directory.ts';
+import { canvasesDirectory, emptyCanvasDocument } from './canvas-directory.ts';
 import {
   type ActiveSnapshotRow,
   currentCanvasId,
   type DamagedCanvas,
+  readCanvasFile,
   readCanvasHistoryRow,
   scopedCanvasStore,
   writeCanvasHistoryRow,
@@ -47,7 +50,7 @@ interface ReadableStep {
   document: CanvasDocument;
   /** The steps back that are left before it. */
   earlier: unknown[];
-  /** When it was stored; nothing for the empty canvas that stands in when no step can be read. */
+  /** When it was stored; nothing for the empty canvas that stands in when nothing can be read. */
   from: number | null;
 }
 
@@ -62,5 +65,19 @@ function newestReadableStep(view: ProjectStore): ReadableStep {
       // The one before it may do.
     }
   }
-  return { document: emptyCanvasDocument(), earlier: [], from: null };
+  return copyBesideDatabase(view) ?? { document: emptyCanvasDocument(), earlier: [], from: null };
+}
+
+/** Each canvas that was left for another one has a copy of its own from then. */
+function copyBesideDatabase(view: ProjectStore): ReadableStep | undefined {
+  const canvasId = view.canvasScopeId!;
+  try {
+    const { document } = readCanvasFile(view, canvasId);
+    if (document.nodes.length === 0) return undefined;
+    const file = join(canvasesDirectory(view.projectsRoot, view.projectId), `${canvasId}.json`);
+    const from = Math.round(statSync(file).mtimeMs);
+    return { document: { ...document, canonicalCanvasId: canvasId }, earlier: [], from };
+  } catch {
+    return undefined;
+  }
 }

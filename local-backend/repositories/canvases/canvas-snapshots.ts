@@ -321,7 +321,7 @@ export function readCanvasRow(store: ProjectStore, canvasId: string) {
 }
 
 /** Canvases that were never written since the database keeps them have only their file. */
-function readCanvasFile(store: ProjectStore, canvasId: string): StoredDocument {
+export function readCanvasFile(store: ProjectStore, canvasId: string): StoredDocument {
   const path = join(canvasesDirectory(store.projectsRoot, store.projectId), `${canvasId}.json`);
   if (!existsSync(path)) throw new Error('canvas_default_snapshot_missing');
   return store.documents.read(JSON.stringify(readCanvasDocument(path, canvasId)));
