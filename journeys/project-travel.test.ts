@@ -1,6 +1,6 @@
 // Whole projects in the hands of a person: kept in backups, taken out and brought in, archived, renamed and rescued.
 import assert from 'node:assert/strict';
-import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import type { ElementHandle, Page } from 'puppeteer-core';
@@ -159,6 +159,7 @@ test('a broken project can be moved out of the list, and a healthy one can not',
   await setup.request('/api/projects', { projectId: 'mended', initialDocument: SHORT });
   const file = join(setup.projectsRoot, 'mended', 'project.sqlite');
   const whole = readFileSync(file);
+  rmSync(join(setup.projectsRoot, 'mended', '.recovery'), { recursive: true });
   writeFileSync(file, 'garbage');
   await page.reload();
   await page.waitForSelector('[data-storage="ready"]');

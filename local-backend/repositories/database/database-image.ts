@@ -162,9 +162,13 @@ export function databaseFile(projectDirectory: string): string | undefined {
   if (isThere(moved)) return moved;
   const file = join(projectDirectory, DATABASE_NAME);
   if (isThere(file)) return file;
+  return recoveryCopies(projectDirectory)[0];
+}
+
+/** The copies that stand by for a project's database, newest first. */
+export function recoveryCopies(projectDirectory: string): string[] {
   const folder = join(projectDirectory, RECOVERY_FOLDER);
-  const [newest] = recoveryImages(folder);
-  return newest && join(folder, newest);
+  return recoveryImages(folder).map((name) => join(folder, name));
 }
 
 /** Modification time and size of a file as one text; null when it can't be examined. */

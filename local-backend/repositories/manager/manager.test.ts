@@ -227,6 +227,8 @@ test('a project whose database was lost or damaged comes back, and says from whe
     writeFileSync(file, 'x');
   const other = createProjectStoreManager(root);
   context.after(() => other.close());
+  const [listed] = await other.listProjects();
+  assert.equal(listed?.unavailable, undefined, 'who can’t choose it can’t bring it back');
   const older = await other.openProject('film');
   assert.equal(older.document.title, 'three');
   assert.equal(older.restored?.from, older.updatedAt);

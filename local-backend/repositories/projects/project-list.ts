@@ -16,7 +16,7 @@ import {
   MAX_COVER_ASSETS,
   selectCoverAssets,
 } from '../assets/cover-assets.ts';
-import { DATABASE_NAME, databaseFile, signatureOf } from '../database/database-image.ts';
+import { DATABASE_NAME, databaseFile, recoveryCopies, signatureOf } from '../database/database-image.ts';
 import { type SqlitePages, withSqlitePageReader } from '../database/sqlite-pages.ts';
 import { SCHEMA_VERSION, SIDECAR_FORMAT, SIDECAR_NAME } from './project-sidecar.ts';
 
@@ -44,7 +44,7 @@ export function readProjectListMetadata(
   if (file === undefined) throw new Error('project_not_found');
   const sidecar = readTrustedSidecar(directory, projectId, signatureOf(file));
   if (sidecar) return sidecar.metadata;
-  const summary = readSqliteMetadata(file, projectId);
+  const summary = readSound(directory, file, (image) => readSqliteMetadata(image, projectId));
   if (summary) {
     const version = summary.schemaVersion!;
     if (!Number.isInteger(version) || version < 1 || version > schemaVersion) {
@@ -52,6 +52,23 @@ export function readProjectListMetadata(
     }
   }
   return summary;
+}
+
+/** Of a damaged database the newest copy that can be read tells: the next opening puts it in its place. */
+function readSound<Answer>(directory: string, file: string, read: (image: string) => Answer): Answer {
+  try {
+    return read(file);
+  } catch (error) {
+    if (!messageOf(error).startsWith('project_database_')) throw error;
+    for (const copy of recoveryCopies(directory)) {
+      try {
+        return read(copy);
+      } catch {
+        // The next older copy may do.
+      }
+    }
+    throw error;
+  }
 }
 
 export function readSqliteMetadata(file: string, projectId: string): ProjectSummary | undefined {
@@ -94,10 +111,12 @@ export function readSqliteMetadata(file: string, projectId: string): ProjectSumm
 export function hasFurtherCanvases(directory: string, projectId: string): boolean {
   const file = databaseFile(directory);
   if (file === undefined) return false;
-  return withSqlitePageReader(file, (pages) => {
-    const canvases = pages.tables.get('canvas_snapshots');
-    return canvases !== undefined && pages.rows(canvases, [0]).some(([canvasId]) => canvasId !== projectId);
-  });
+  return readSound(directory, file, (image) =>
+    withSqlitePageReader(image, (pages) => {
+      const canvases = pages.tables.get('canvas_snapshots');
+      return canvases !== undefined && pages.rows(canvases, [0]).some(([canvasId]) => canvasId !== projectId);
+    }),
+  );
 }
 
 /** The images of a project's card: at most four. */
