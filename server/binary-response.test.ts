@@ -13,9 +13,10 @@ test('a file is sent whole or in one range', async (context) => {
   const content = Buffer.from(Array.from({ length: 100 }, (_, index) => index));
   writeFileSync(join(folder, 'clip'), content);
   writeFileSync(join(folder, 'empty'), '');
+  writeFileSync(join(folder, 'shortened'), content);
   const server = createServer((req, res) => {
     const name = req.url!.slice(1);
-    const size = name === 'clip' ? 100 : 0;
+    const size = { clip: 100, shortened: 200 }[name] ?? 0;
     sendLocalBinary(req, res, { filePath: join(folder, name), size, mimeType: 'video/mp4', sha256: 'ab' });
   });
   context.after(() => {
@@ -55,5 +56,12 @@ test('a file is sent whole or in one range', async (context) => {
     assert.equal(answer.headers.get('content-range'), contentRange);
     assert.equal(answer.headers.get('etag'), '"sha256-ab"');
     assert.deepEqual(Buffer.from(await answer.arrayBuffer()), expected, range);
+  }
+
+  // It was measured before somebody cut it: the client hears at once that nothing more will come.
+  for (const headers of [undefined, { range: 'bytes=50-' }]) {
+    const request: RequestInit = { signal: AbortSignal.timeout(2000), ...(headers && { headers }) };
+    const content = fetch(`http://127.0.0.1:${port}/shortened`, request).then((answer) => answer.bytes());
+    await assert.rejects(content, { name: 'TypeError' });
   }
 });

@@ -1,7 +1,7 @@
 // Sends files, whole or one byte range of them, so that players can seek.
-import { createReadStream } from 'node:fs';
+import { createReadStream, type ReadStream } from 'node:fs';
 import type { IncomingMessage, ServerResponse } from 'node:http';
-import { pipeline } from 'node:stream';
+import { pipeline } from 'node:stream/promises';
 import { isObject } from '../config/contracts/json-values.ts';
 import type { MarkDelivery } from './plugin-static-diagnostic.ts';
 
@@ -48,7 +48,16 @@ export function sendLocalBinary(
   }
   const content = createReadStream(filePath, range ?? { start: 0, end: size - 1 });
   if (mark) for (const point of ['open', 'data', 'end']) content.once(point, () => mark(point));
-  pipeline(content, res, () => {});
+  void sendContent(content, length, res);
+}
+
+/** Breaks off where the file has become shorter than announced: the client would wait for the rest. */
+export async function sendContent(content: ReadStream, length: number, res: ServerResponse): Promise<void> {
+  content.once('end', () => {
+    if (content.bytesRead < length) res.destroy();
+  });
+  // A player that seeks leaves in the middle of an answer.
+  await pipeline(content, res).catch(() => {});
 }
 
 /** For answers of services that may hold something else. */

@@ -3,9 +3,9 @@
 import { createReadStream, type Stats, statSync } from 'node:fs';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { extname, join, relative, resolve, sep } from 'node:path';
-import { pipeline } from 'node:stream';
 import { refusal } from '../config/contracts/failure.ts';
 import { isInside } from '../local-backend/files/contained-path.ts';
+import { sendContent } from './binary-response.ts';
 import { json } from './json-answer.ts';
 
 export interface PageFile {
@@ -80,7 +80,7 @@ function sendFile(req: IncomingMessage, res: ServerResponse, file: PageFile): vo
   if (file.isPage) res.setHeader('Content-Security-Policy', PAGE_POLICY);
   if (req.method === 'HEAD' || file.size === 0) res.end();
   // A build may replace the file meanwhile: no more may follow than was announced.
-  else pipeline(createReadStream(file.path, { end: file.size - 1 }), res, () => {});
+  else void sendContent(createReadStream(file.path, { end: file.size - 1 }), file.size, res);
 }
 
 function cacheControlOf({ isPage, isHashed }: PageFile): string {

@@ -1,12 +1,11 @@
 // Players read media here under a handle, range by range. Who gets a handle has the session token; who reads needs none.
 import { open } from 'node:fs/promises';
 import type { IncomingMessage, ServerResponse } from 'node:http';
-import { pipeline } from 'node:stream/promises';
 import { failureOf, refusal } from '../../config/contracts/failure.ts';
 import { MEDIA_STREAM_HANDLES, mediaStreamIdOf } from '../../config/contracts/media/media-streams.ts';
 import { mediaFileVersion } from '../../local-backend/media/delivery/media-identity.ts';
 import type { ProjectMediaStreamAuthority } from '../../local-backend/media/delivery/project-media-streams.ts';
-import { byteRange } from '../binary-response.ts';
+import { byteRange, sendContent } from '../binary-response.ts';
 import { json } from '../json-answer.ts';
 import { readBody } from '../read-body.ts';
 import type { RequestTarget } from '../request-target.ts';
@@ -62,12 +61,12 @@ export function createMediaStreamController(
       res.setHeader('Content-Type', mimeType);
       if (!range) return void res.writeHead(416, { 'Content-Range': `bytes */${size}` }).end();
       const forget = streams.track(streamId, () => res.destroy());
-      res.setHeader('Content-Length', range.end - range.start + 1);
+      const length = range.end - range.start + 1;
+      res.setHeader('Content-Length', length);
       if (asked) res.setHeader('Content-Range', `bytes ${range.start}-${range.end}/${size}`);
       res.writeHead(asked === undefined ? 200 : 206);
-      // A player that seeks leaves in the middle of an answer.
       if (method === 'GET') {
-        await pipeline(file.createReadStream({ ...range, autoClose: false }), res).catch(() => {});
+        await sendContent(file.createReadStream({ ...range, autoClose: false }), length, res);
       } else res.end();
       forget();
     } finally {
