@@ -15,6 +15,7 @@ import {
 import type { CanonicalPatchOperation } from '../../contracts/project-answers.ts';
 import { patchWithoutValidation } from '../document/canonical-document.ts';
 import { nodesById } from '../document/document-index.ts';
+import { scriptNodeBackingDocumentId } from '../document/legacy-script.ts';
 import { type GroupRequest, groupCanvas, ungroupCanvas } from '../groups/groups.ts';
 import { rewireGroupEdges } from '../groups/rewired-edges.ts';
 import { edgeFault } from '../links/edge-validity.ts';
@@ -74,7 +75,8 @@ export function addNode(request: JsonObject): CanvasEdit {
       const id = requireIdentifier(node.id, 'canvas_node_id');
       if (document.nodes.some((existing) => existing.id === id)) throw new Error('canvas_node_exists');
       requireDialogueData(node.type, node.data, {});
-      const added = { ...document, nodes: [...document.nodes, node as unknown as CanvasNode] };
+      const own = withOwnTextDocument(node as unknown as CanvasNode, document);
+      const added = { ...document, nodes: [...document.nodes, own] };
       return { document: { ...added, edges: withEdges(added, listOf(request.edges)) } };
     },
   };
@@ -96,7 +98,7 @@ export function updateNode(request: JsonObject): CanvasEdit {
       if (!before) throw new Error('canvas_node_not_found');
       requireDialogueData(before.type, patch.data, before.data);
       const update = (node: CanvasNode): CanvasNode => {
-        const updated = { ...node, ...patch };
+        const updated = withOwnTextDocument({ ...node, ...patch }, document);
         return patch.parentId === null ? withoutParent(updated) : updated;
       };
       const nodes = document.nodes.map((node) => (node.id === nodeId ? update(node) : node));
@@ -104,6 +106,19 @@ export function updateNode(request: JsonObject): CanvasEdit {
       return { document: { ...document, nodes, edges } };
     },
   };
+}
+
+/**
+ * Data that were copied from another node name its text document too. Each document belongs to one node: what a person
+ * wrote in the other one could not be saved.
+ */
+function withOwnTextDocument(node: CanvasNode, { nodes }: CanvasDocument): CanvasNode {
+  const { backingDocumentId: named, ...data } = objectOf(node.data);
+  const isForeign = (other: CanvasNode) =>
+    other.id !== node.id && other.type === 'text' && scriptNodeBackingDocumentId(other) === named;
+  const own = nodes.find(({ id }) => id === node.id)?.data?.backingDocumentId;
+  if (named === undefined || named === own || !nodes.some(isForeign)) return node;
+  return { ...node, data: own === undefined ? data : { ...data, backingDocumentId: own } };
 }
 
 /** What the node has already may come back unchanged. */

@@ -264,6 +264,20 @@ test('a text that an agent gives a node is the newest version of its document', 
   assert.equal(await manager.readTextDocument('film', { documentId: 'text-document:b' }), null);
 });
 
+test('a text that an agent made from another one can be written on', async (context) => {
+  const { manager, edit } = await openService(context, canvas(textNode('a'), textNode('b')));
+  const write = (nodeId: string, documentId: string) =>
+    manager.writeTextDocument('film', { documentId, nodeId, text: `in ${nodeId}`, nodeData: {} });
+  const { document } = (await write('a', 'text-document:a')) as unknown as Answer;
+  const copied = document.nodes[0]!.data;
+  assert.equal(copied.backingDocumentId, 'text-document:a');
+  await edit('addNode', { node: { ...textNode('c'), data: copied } });
+  await write('b', 'text-canvas:b');
+  const { document: after } = await edit('updateNode', { nodeId: 'b', patch: { data: copied } });
+  const documents = after.nodes.map(({ data }) => data.backingDocumentId);
+  assert.deepEqual(documents, ['text-document:a', 'text-canvas:b', undefined]);
+});
+
 test('a character is tied to an image of the catalogue, and reaches the plan of what follows', async (context) => {
   const group = { ...textNode('g', { color: 'red' }), type: 'group' };
   const members = ['mia', 'shot'].map((id) => ({ ...textNode(id), parentId: 'g' }));
