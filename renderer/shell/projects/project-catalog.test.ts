@@ -102,6 +102,29 @@ test('the window always has a project to work on', async (t) => {
   assert.ok(catalog.state.getState().projects.some(({ projectId }) => projectId === now()));
 });
 
+test('one new project takes the place of the last one, however often the list is read meanwhile', async (t) => {
+  const { catalog, backend, active, window, now, titles } = await openCatalog(t);
+  const create = backend.projectCreate!;
+  const begun = Promise.withResolvers<void>();
+  const go = Promise.withResolvers<void>();
+  backend.projectCreate = async (payload) => {
+    begun.resolve();
+    await go.promise;
+    return create(payload);
+  };
+  active.setActiveProjectId('gone');
+  window.status = 'unavailable';
+  const first = catalog.load();
+  await begun.promise;
+  const second = catalog.load();
+  await new Promise((resolve) => setTimeout(resolve, 20));
+  go.resolve();
+  await Promise.all([first, second]);
+  await catalog.load();
+  assert.deepEqual(titles(), ['未命名项目']);
+  assert.equal(catalog.state.getState().projects[0]?.projectId, now());
+});
+
 test('some of several projects may refuse to go', async (t) => {
   const { catalog, backend, titles } = await openCatalog(t, 'a', 'b', 'c');
   const remove = backend.projectDelete!;

@@ -74,6 +74,7 @@ export function createProjectCatalog(host: ProjectCatalogHost): ProjectCatalog {
   }));
   let hasLoaded = false;
   let newestLoad = 0;
+  let replacement: Promise<string> | undefined;
 
   const activeId = () => active.state.getState().activeProjectId;
   const projects = () => state.getState().projects;
@@ -129,8 +130,16 @@ export function createProjectCatalog(host: ProjectCatalogHost): ProjectCatalog {
   async function leaveFor(remaining: readonly ProjectSummary[]): Promise<void> {
     const left = activeId();
     const next = remaining.find(({ unavailable }) => !unavailable);
-    const projectId = next?.projectId ?? (await createFresh(remaining));
+    const projectId = next?.projectId ?? (await createReplacement(remaining));
     if (activeId() === left) active.setActiveProjectId(projectId);
+  }
+
+  /** The list may be read again while it is being created: one is enough. */
+  function createReplacement(beside: readonly ProjectSummary[]): Promise<string> {
+    replacement ??= createFresh(beside).finally(() => {
+      replacement = undefined;
+    });
+    return replacement;
   }
 
   async function createFresh(
