@@ -14,4 +14,7 @@ test('arrows pass over what can’t be chosen', () => {
   const none = options.map((option) => ({ ...option, disabled: true }));
   assert.equal(stepEnabledIndex(1, 1, none), 1);
   assert.equal(stepEnabledIndex(3, 1, []), 3);
+  // A field with suggestions begins with none of them active.
+  assert.equal(stepEnabledIndex(-1, 1, options), 0);
+  assert.equal(stepEnabledIndex(-1, 1, none), -1);
 });
