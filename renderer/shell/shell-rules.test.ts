@@ -58,6 +58,23 @@ test('a list asked for again while it loads comes from after that', async () => 
   assert.deepEqual(stored, ['new']);
 });
 
+test('a list asked for again at the moment it arrives is read again', async () => {
+  let changes = 0;
+  const stored: number[] = [];
+  const loader = createKeyedLoader<number>(
+    async () => changes,
+    (_key, result) => {
+      stored.push(result);
+      if (changes > 0) return;
+      changes += 1;
+      void loader.request('film', true);
+    },
+  );
+  await loader.request('film');
+  await new Promise((resolve) => setTimeout(resolve));
+  assert.deepEqual(stored, [0, 1]);
+});
+
 test('a failure to save is not covered by the next "saved"', () => {
   const shown = { projectId: 'film', canvasId: 'film' };
   const on = (before: typeof NO_SAVE_TOAST, type: string, detail: object, now: number) =>

@@ -31,7 +31,8 @@ export function createKeyedLoader<Result>(
       if ('error' in outcome) throw outcome.error;
       entry.loaded = true;
       store(key, outcome.result);
-      return;
+      // Who was told of it may have asked for a newer one at once.
+      if (entry.version === version) return;
     }
   }
 
