@@ -31,7 +31,7 @@ export interface StageHeaderProps {
 /** Where one is, whether the work is safe, and the commands of the whole project. */
 export function StageHeader(props: StageHeaderProps) {
   const { workspace, operations, status, nodeCount, navigationControl, onOpenSettings } = props;
-  const { canvasTitle, renameCanvas } = useCanvasTitle(workspace);
+  const { canvasId, canvasTitle, renameCanvas } = useCanvasTitle(workspace);
   const { activeProjectId } = useActiveProject(workspace);
   const hasDrafts = useHasUnsavedDrafts(activeProjectId);
   const { projects } = useProjectCatalog(workspace);
@@ -63,7 +63,9 @@ export function StageHeader(props: StageHeaderProps) {
       <span className="stage-header-slash" aria-hidden="true">
         /
       </span>
+      {/* A name that is being written, or could not be saved, is not for the next canvas. */}
       <EditableTitle
+        key={canvasId}
         className="stage-header-canvas"
         title={canvasTitle}
         editLabel="创作页名称"
