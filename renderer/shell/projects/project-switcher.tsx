@@ -39,6 +39,8 @@ export function ProjectSwitcher({ workspace, operations }: ProjectSwitcherProps)
     workspace.selectProject(projectId);
   };
   const onKeyDown = (event: KeyboardEvent<HTMLDivElement>) => {
+    // On the button below the list it is for the button.
+    if (event.key === 'Enter' && event.target instanceof HTMLButtonElement) return;
     const controls = focusableElements(event.currentTarget);
     const isTaken = handleProjectSwitcherKey(event, {
       close,
