@@ -51,6 +51,7 @@ export function FeedbackDialog({ request, onClose }: FeedbackDialogProps) {
       title={shown?.category === 'feature-request' ? '功能建议' : '问题反馈'}
       size="s"
       onClose={close}
+      closeLabel="关闭反馈"
       footer={<Button onClick={close}>{t('关闭')}</Button>}
     >
       <p>{t('可以在这里整理遇到的问题或期望的功能。填写的内容不会发送，关闭后不保留。')}</p>

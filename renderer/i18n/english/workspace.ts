@@ -140,6 +140,7 @@ export const WORKSPACE_ENGLISH: Readonly<Record<string, string>> = {
   问题反馈: 'Problem',
   '可以在这里整理遇到的问题或期望的功能。填写的内容不会发送，关闭后不保留。':
     'A place to put a problem or a wish into words. What you write is not sent, and is gone when you close this.',
+  关闭反馈: 'Close feedback',
   '来源：': 'From: ',
   补充说明: 'Notes',
   '补充说明（可选）': 'Notes (optional)',
