@@ -29,3 +29,28 @@ test('whoever wants to see a new archive is told when its folder can’t be open
   assert.equal(await archived, true);
   assert.deepEqual(told, ['打开所在文件夹 path_reveal_unavailable']);
 });
+
+test('who went elsewhere while a canvas was deleted stays there', async () => {
+  const opened: string[] = [];
+  let shown = { projectId: 'film', canvasId: 'film-c1' };
+  let whileDeleting = () => {};
+  const workspace = {
+    directory: { deleteCanvas: async () => whileDeleting() },
+    open: { getState: () => ({ canvas: shown }) },
+    openCanvas: async (_projectId: string, canvasId: string) => void opened.push(canvasId),
+  };
+  const { handleDeleteCanvas } = createSidebarOperations(
+    workspace as unknown as Workspace,
+    async (_label, action) => {
+      await action();
+      return true;
+    },
+  );
+  await handleDeleteCanvas({ projectId: 'film' }, 'film-c1');
+  assert.deepEqual(opened, ['film']);
+  whileDeleting = () => {
+    shown = { projectId: 'letters', canvasId: 'letters' };
+  };
+  await handleDeleteCanvas({ projectId: 'film' }, 'film-c1');
+  assert.deepEqual(opened, ['film']);
+});
