@@ -88,14 +88,17 @@ export function createDesktopWorkspaceWindows(
     const requestWorkspaceShow = attachReveal(opened, rendererStartup, options);
     const window: WorkspaceWindow = Object.assign(opened, { rendererStartup, requestWorkspaceShow });
 
-    window.on('close', () => {
+    const rememberPlace = () => {
       if (window.minimized || window.maximized || window.fullScreen) return;
       try {
         bounds.persist(window.bounds(), runtime.screen.workAreaFor(window.bounds()));
       } catch (error) {
         console.warn('[workspace-window] bounds persistence failed', (error as Error).message);
       }
-    });
+    };
+    window.on('close', rememberPlace);
+    // Whoever quits by a menu closes no window by hand.
+    window.on('closed', rememberPlace);
     for (const joinWindow of collaborators.join ?? []) joinWindow(window);
     const { address, file } = desktopRendererSource(runtime.app, collaborators.environment ?? process.env);
     window.page.load(address ?? pathToFileURL(file).href);
