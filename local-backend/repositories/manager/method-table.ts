@@ -366,8 +366,8 @@ export function createProjectStoreManagerFacade({ access, listeners, hold }: Pro
     planAssetBlobGc: onProject(planAssetBlobGc, 'requireExisting'),
     purgeAssetBlobs: onProject(purgeAssetBlobs, 'requireExisting'),
     listAssetDependencies: onProject(dependencies.listAssetDependencies),
-    addAssetDependency: onProject(dependencies.addAssetDependency),
-    removeAssetDependency: onProject(dependencies.removeAssetDependency),
+    addAssetDependency: onCanvas(dependencies.addAssetDependency),
+    removeAssetDependency: onCanvas(dependencies.removeAssetDependency),
 
     exportDocument: onProject(exportDocument),
     listLedger: onProject(listLedger),

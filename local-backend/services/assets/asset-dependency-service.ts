@@ -61,7 +61,8 @@ export function createAssetDependencyService(repository: ProjectStoreManager, ev
       const row = (await repository.listAssetDependencies(projectId)).find(
         (dependency) => dependency.id === id,
       );
-      const answer = await repository.removeAssetDependency(projectId, { id, expectedRevision });
+      const canvas = payload.canvasId === undefined ? {} : { canvasId: payload.canvasId as string };
+      const answer = await repository.removeAssetDependency(projectId, { id, expectedRevision, ...canvas });
       if (answer.ok && answer.deleted) {
         const { revision } = answer;
         const { child_id, parent_id } = row ?? {};

@@ -155,6 +155,16 @@ test('who holds the hash of its canvas may be behind on the project, not on the 
     .digest('hex');
   const basis = { canvasId: 'film', expectedRevision: revision, expectedCanvasDocumentHash };
   await createProjectCanvasStore(root, manager).createCanvas('film', { canvasId: 'elsewhere' });
+  const elsewhere = async () => ({
+    canvasId: 'elsewhere',
+    expectedRevision: (await manager.openProject('film')).revision,
+  });
+  for (const assetId of ['clip', 'photo']) {
+    await manager.assetCreate('film', { assetId, ...(await elsewhere()) });
+  }
+  const dependency = { child_id: 'clip', parent_id: 'photo', role: 'source', ...(await elsewhere()) };
+  assert.equal((await manager.addAssetDependency('film', dependency)).ok, true);
+  assert.equal((await manager.removeAssetDependency('film', { id: 1, ...(await elsewhere()) })).ok, true);
   assert.ok((await manager.openProject('film')).revision > revision);
 
   const move = { nodeId: 'a', patch: { position: { x: 5, y: 5 } } };
