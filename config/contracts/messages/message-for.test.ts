@@ -9,6 +9,7 @@ test('a failure is told in either language, however it came, and codes never rea
   const cases: [given: unknown, zh: string, en?: string][] = [
     [new Error('project_not_found'), '项目已不存在。', 'The project is gone.'],
     [{ ok: false, error: 'MEDIA_PROVIDER_HTTP_401' }, '密钥无效或已过期，请在设置中更新。'],
+    [Object.assign(new Error('incorrect header check'), { code: 'Z_DATA_ERROR' }), '数据已损坏，无法读取。'],
     ['CHILD_EXIT', 'ComfyUI 启动后退出了，请检查它的安装和启动参数。'],
     [new Error('audio_clone_path_must_be_absolute:python'), '请填写 Python 和模型目录的完整路径。'],
     [refusal(system), '磁盘空间不足，请释放空间后重试。', 'The disk is full. Make room and try again.'],

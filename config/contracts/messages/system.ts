@@ -12,6 +12,7 @@ const SERVER_AWAY: Sentence = [
   'Fabrio 的后台服务没有响应，请稍后重试；若仍无响应，请重启 Fabrio。',
   'Fabrio’s background service does not answer. Try again in a moment; if that does not help, restart Fabrio.',
 ];
+const DATA_DAMAGED: Sentence = ['数据已损坏，无法读取。', 'The data are damaged and can’t be read.'];
 
 /** The application, its host and its server. */
 export const SYSTEM_MESSAGES: MessageTable = {
@@ -25,6 +26,8 @@ export const SYSTEM_MESSAGES: MessageTable = {
   AGENT_BRIDGE_REQUEST_TIMEOUT: SERVER_AWAY,
   AGENT_BRIDGE_CHILD_EXIT: SERVER_AWAY,
   local_backend_timeout: SERVER_AWAY,
+  Z_DATA_ERROR: DATA_DAMAGED,
+  Z_BUF_ERROR: DATA_DAMAGED,
   bridge_session_missing: ['请从 Fabrio 启动入口重新打开本地 Web 会话', 'Open this page from Fabrio again'],
   DESKTOP_CONFIGURATION_CHANGED: [
     '通用配置已更改，请读取最新内容后重试。',

@@ -1,4 +1,6 @@
-import type { MessageTable } from './message-table.ts';
+import type { MessageTable, Sentence } from './message-table.ts';
+
+const DAMAGED: Sentence = ['此版本已损坏，无法读取。', 'This version is damaged and can’t be read.'];
 
 /** The versioned texts behind text nodes. */
 export const TEXT_MESSAGES: MessageTable = {
@@ -24,4 +26,6 @@ export const TEXT_MESSAGES: MessageTable = {
     'This text belongs to another node and can’t be saved here.',
   ],
   text_document_version_not_found: ['找不到此版本，它可能已被删除。', 'This version is gone.'],
+  text_document_object_integrity_failed: DAMAGED,
+  text_document_version_integrity_failed: DAMAGED,
 };

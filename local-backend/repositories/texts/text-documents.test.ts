@@ -75,6 +75,8 @@ test('a refused or failed write leaves everything as it was', (t) => {
     ['text_document_initial_exists', { origin: 'initial' }],
     ['text_document_id_invalid', { documentId: '../a' }],
     ['text_document_too_large', { text: `${'字'.repeat((4 * 1024 * 1024) / 3)}ab` }],
+    // Its card takes it over, and holds less.
+    ['text_document_too_large', { text: 'x'.repeat(1_000_001), nodeData: {} }],
   ];
   for (const [message, change] of refusals) assert.throws(() => write(store, 'two', change), { message });
   for (const nth of [1, 2, 3]) {

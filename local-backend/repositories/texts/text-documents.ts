@@ -3,6 +3,7 @@
 
 import { TEXT_BACKING_DOCUMENT_PREFIX } from '../../../config/canvas-model/document/legacy-script.ts';
 import { withNodeData } from '../../../config/canvas-model/edits/node-data-patch.ts';
+import { MAX_TEXT_LENGTH } from '../../../config/canvas-model/kinds/text.ts';
 import { clone, isObject, type JsonObject } from '../../../config/contracts/json-values.ts';
 import type { RevisionConflict, StoreWriteResult } from '../../../config/contracts/project-answers.ts';
 import type { WrittenTextDocument } from '../../../config/contracts/text-answers.ts';
@@ -97,6 +98,8 @@ function writeTextWithNode(
   const { revision, stored } = requireSnapshot(store);
   const { documentId, nodeId } = payload as { documentId: string; nodeId: string };
   const text = String(payload.text ?? '').toWellFormed();
+  // A card holds less than a document may.
+  if (text.length > MAX_TEXT_LENGTH) throw new Error('text_document_too_large');
   const patch = { ...nodeData, text, backingDocumentId: documentId };
   const document = withNodeData(stored.document, nodeId, patch);
   if (document === stored.document) return undefined;
