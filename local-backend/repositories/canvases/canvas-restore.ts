@@ -30,6 +30,9 @@ export function restoreCanvas(
   const canvasId = store.canvasScopeId ?? currentCanvasId(store);
   const view = scopedCanvasStore(store, canvasId);
   const { document, earlier, from } = newestReadableStep(view);
+  const steps = readCanvasHistoryRow(view);
+  // Files that were only away, as while a folder is being copied, can be found again by these names.
+  const retiredSnapshot = [column, steps?.past ?? '[]', steps?.future ?? '[]'];
   const revision = active.revision + 1;
   const now = Date.now();
   // First, since the step may be of the same content and take its place.
@@ -41,7 +44,8 @@ export function restoreCanvas(
     writeCanvasSnapshot(view, revision, document, now);
     writeCanvasHistoryRow(view, JSON.stringify(earlier), '[]');
     syncReadModels(view, document, now);
-    appendLedger(view, revision, 'canvas.restore', '恢复可读取的画布状态', { from, reason });
+    const payload = { from, reason, retiredSnapshot };
+    appendLedger(view, revision, 'canvas.restore', '恢复可读取的画布状态', payload);
     noteRestored(view, { canvasId, revision, from, reason });
   });
 }

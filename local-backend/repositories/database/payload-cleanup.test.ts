@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { readdirSync, readFileSync, statSync, utimesSync } from 'node:fs';
+import { cpSync, readdirSync, readFileSync, renameSync, statSync, utimesSync } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { canvasSnapshotLifecycle } from '../canvases/canvas-lifecycle.ts';
@@ -113,6 +113,26 @@ test('whoever works on the project goes first, and what is named again stays', a
     before.filter((name) => !payloadsOf(store).includes(name)),
     [],
   );
+});
+
+test('a canvas whose files were away for a while is not cleaned up once they are back', async (t) => {
+  const store = openEdited(t, 3);
+  t.mock.method(console, 'error', () => {});
+  const [folder, away] = ['canvases', 'away'].map((name) => join(store.projectDirectory, name));
+  renameSync(folder!, away!);
+  assert.deepEqual(readSnapshot(openAgain(t, store))?.document.nodes, []);
+  cpSync(away!, folder!, { recursive: true });
+  // By now no copy of the database names the lost state any more.
+  edit(store, 3);
+  const later = { exclusively, isWanted: () => false, now: () => Date.now() + 2 * DAY };
+  assert.equal(await removeUnusedPayloads(store.projectDirectory, later), true);
+  const restored = store.image.db.get<{ text: string }>(
+    "SELECT payload_json AS text FROM ledger WHERE action = 'canvas.restore'",
+  );
+  const { retiredSnapshot } = store.payloadFiles.read(restored!.text) as { retiredSnapshot: string[] };
+  const [document, past] = retiredSnapshot;
+  for (const text of [document!, ...JSON.parse(past!).map((step: unknown) => JSON.stringify(step))])
+    assert.ok(store.payloadFiles.readText(text));
 });
 
 test('killed in the middle of cleaning, a project is whole, and the next time completes it', async (t) => {

@@ -95,10 +95,11 @@ function* namedPayloads(db: ProjectDatabase, projectDirectory: string): Generato
     );
     for (const { text } of texts) yield* text.match(PAYLOAD_PATH) ?? [];
   }
-  // A deleted canvas stays within reach: its entry in the ledger names its document and its steps.
+  // A deleted canvas stays within reach, and so does one that could not be read: its entry in the ledger names its
+  // document and its steps.
   if (!columns.some(({ name }) => name === 'ledger')) return;
   for (const { text } of db.all<{ text: string }>(
-    "SELECT payload_json AS text FROM ledger WHERE action = 'canvas.remove'",
+    "SELECT payload_json AS text FROM ledger WHERE action IN ('canvas.remove', 'canvas.restore')",
   )) {
     for (const path of text.match(PAYLOAD_PATH) ?? []) {
       const entry = join(projectDirectory, path);
