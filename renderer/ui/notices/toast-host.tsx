@@ -1,5 +1,5 @@
 import { CircleAlert, CircleCheck, X } from 'lucide-react';
-import { useSyncExternalStore } from 'react';
+import { type MouseEvent, useSyncExternalStore } from 'react';
 import { useTranslate } from '../../i18n/language.tsx';
 import { Button } from '../controls/button.tsx';
 import { Icon } from '../controls/icon.tsx';
@@ -30,14 +30,24 @@ export function ToastHost() {
   );
 }
 
-/** It may lie over what one wants to work on: a press anywhere on it sends it away. */
+/** It may lie over what one wants to work on: a press anywhere on it sends it away, unless it marks its words. */
 function ToastCard({ toast, open }: { toast: Toast; open: boolean }) {
   const t = useTranslate();
   const close = () => pageToasts.dismiss(toast.key);
+  // What was marked before would outlast the press on it.
+  const unmark = ({ button }: MouseEvent) => button === 0 && getSelection()?.removeAllRanges();
+  const press = () => getSelection()?.isCollapsed !== false && close();
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: a short cut of the pointer to its button
     // biome-ignore lint/a11y/useKeyWithClickEvents: as above
-    <div className="ui-toast" data-tone={toast.tone} data-open={open} inert={!open} onClick={close}>
+    <div
+      className="ui-toast"
+      data-tone={toast.tone}
+      data-open={open}
+      inert={!open}
+      onMouseDown={unmark}
+      onClick={press}
+    >
       {toast.tone === 'error' && <Icon icon={CircleAlert} />}
       {toast.tone === 'success' && <Icon icon={CircleCheck} />}
       <span className="ui-toast-text">{t(toast.text)}</span>
