@@ -113,7 +113,7 @@ test('a test of the connection keeps the models that are still there', async () 
 test('an answer that comes late changes no other form, and closes none', async () => {
   const found = Promise.withResolvers<unknown>();
   const stored = Promise.withResolvers<unknown>();
-  const { models, editor } = await setUp({
+  const { models, editor, said } = await setUp({
     probeAgentProvider: () => found.promise,
     saveAgentProviderSettings: () => stored.promise,
   });
@@ -132,6 +132,12 @@ test('an answer that comes late changes no other form, and closes none', async (
   stored.resolve({ providers: [provider('gw')], defaultProvider: 'gw', selectedProviderId: 'gw' });
   await saving;
   assert.equal(editor().editingProviderKind, 'local-http');
+
+  models.editCloudProvider('gw');
+  const testing = models.probeCloudProvider();
+  models.closeAgentProviderEditor();
+  await testing;
+  assert.ok(!said(), 'the list says nothing of a form that was left');
 });
 
 test('a tool without its current model takes the next one; a failed choice is put back', async () => {

@@ -104,7 +104,7 @@ export function createLanguageModels(settings: SettingsController) {
 
   /** The provider as it was when its form was opened. */
   let opened = '';
-  /** Counts the forms: an answer is for the one that asked. */
+  /** Counts the forms that were opened or left: an answer is for the one that asked. */
   let forms = 0;
   const edit = (change: (editor: ProviderEditor) => ProviderEditor) =>
     setState(({ editor }) => ({ editor: editor && change(editor) }));
@@ -296,6 +296,7 @@ export function createLanguageModels(settings: SettingsController) {
     },
     closeAgentProviderEditor() {
       say('');
+      forms += 1;
       setState({ editor: null });
     },
     edit,
