@@ -66,8 +66,8 @@ export const PICTURE_TOOL_MESSAGES: MessageTable = {
     'The chosen tool can’t do this now. Install it, or choose another.',
   ],
   image_operation_backend_required: [
-    '没有可用的抠图模型或程序，请先安装。',
-    'Nothing here can find the subject of a picture. Install a model for it first.',
+    '没有能自动选用的模型或程序。请选择处理方式，或先安装。',
+    'Nothing here suits every picture. Choose a method, or install a model for it first.',
   ],
   image_operation_backend_authority_required: [
     '没有可用的抠图模型或程序，请先安装。',

@@ -154,7 +154,7 @@ export function ImageForegroundPanel(props: ImageForegroundPanelProps) {
           )}
         </div>
       )}
-      {(backends.length > 1 || isOpen) && (
+      {(backends.length > 1 || isOpen || !canChooseItself) && (
         <ToolSelect
           label="处理方式"
           value={isOpen ? '' : (chosen?.id ?? 'auto')}
