@@ -10,7 +10,7 @@ import {
   readCanvasHistory,
   recordCanvasHistory,
 } from './canvas-history.ts';
-import { readCanvasRow, scopedCanvasStore } from './canvas-snapshots.ts';
+import { readCanvasHistoryRow, readCanvasRow, scopedCanvasStore } from './canvas-snapshots.ts';
 import { readSnapshot } from './snapshots.ts';
 
 test('every step back or forward is a new revision with the document as it was', (t) => {
@@ -72,6 +72,31 @@ test('a step back to a canvas whose file was damaged meanwhile brings that canva
   assert.ok(canvasHistoryStep(store, { expectedRevision: revision(), action: 'undo' }).ok);
   const other = scopedCanvasStore(openAgain(t, project), 'scene');
   assert.equal(readSnapshot(other)?.document.title, 'one');
+});
+
+test('undo passes over a step whose file is damaged, and redo comes back', (t) => {
+  const store = openTestProject(t);
+  t.mock.method(console, 'error', () => {});
+  const revision = () => readSnapshot(store)!.revision;
+  for (const title of ['one', 'two', 'three']) {
+    const patch = [{ op: 'replace' as const, path: '/title', value: title }];
+    canonicalPatch(store, { expectedRevision: revision(), patch });
+  }
+  const damage = (index: number) => {
+    const { filePayload } = JSON.parse(readCanvasHistoryRow(store)!.past).at(index);
+    rmSync(store.payloadFiles.target(filePayload.path));
+  };
+  const step = (action: string) => {
+    const answer = canvasHistoryStep(store, { expectedRevision: revision(), action });
+    return answer.ok && answer.document.title;
+  };
+  damage(-1);
+  assert.equal(step('undo'), 'one');
+  assert.equal(step('redo'), 'three');
+  for (const index of [0, 1]) damage(index);
+  const before = revision();
+  assert.throws(() => step('undo'));
+  assert.equal(revision(), before);
 });
 
 test('a canvas keeps its latest hundred steps', (t) => {

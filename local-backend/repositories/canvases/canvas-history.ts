@@ -2,7 +2,9 @@
 
 import { requireDocument } from '../../../config/canvas-model/document/document-validator.ts';
 import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
+import { messageOf } from '../../../config/contracts/failure.ts';
 import type { StoreWriteResult, WriteRefusal } from '../../../config/contracts/project-answers.ts';
+import { errorCode } from '../../files/error-code.ts';
 import { canonicalForm } from '../database/canonical-form.ts';
 import type { PayloadFileReference } from '../database/payload-files.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
@@ -116,9 +118,8 @@ export function canvasHistoryStep(
         history: canvasHistoryState(store),
       });
 
-    const entry = history[source].at(-1);
-    if (!entry) return refuse('history_empty');
-    const { document: target, conflicts } = resolveEntry(store, entry);
+    if (history[source].length === 0) return refuse('history_empty');
+    const { index, entry, document: target, conflicts } = newestReadable(store, history[source]);
     const [conflict] = conflicts;
     if (conflict) {
       const { nodeId, reason } = conflict;
@@ -134,7 +135,7 @@ export function canvasHistoryStep(
     const document = restoreFileContentVersions(store, target, versions, now);
     writeCanvasHistory(store, {
       ...history,
-      [source]: history[source].slice(0, -1),
+      [source]: history[source].slice(0, index),
       [opposite]: [...history[opposite], replaced].slice(-MAX_STEPS),
     });
     syncReadModels(store, document, now);
@@ -173,6 +174,22 @@ function storedEntry(
 ): StoredHistoryEntry {
   const copiedFields = versions?.length ? { fileContentVersions: versions } : {};
   return JSON.parse(store.documents.write(document, HISTORY_FOLDER, copiedFields));
+}
+
+/** A step whose file was lost or damaged is passed over, or nobody would come to those behind it any more. */
+function newestReadable(store: ProjectStore, entries: readonly StoredHistoryEntry[]) {
+  let failure: unknown;
+  for (const [index, entry] of [...entries.entries()].reverse()) {
+    try {
+      return { index, entry, ...resolveEntry(store, entry) };
+    } catch (error) {
+      const isDamage = errorCode(error) === 'ENOENT' || messageOf(error).startsWith('project_payload_');
+      if (!isDamage) throw error;
+      console.error('PROJECT_HISTORY_STEP_DAMAGED', store.projectId, error);
+      failure ??= error;
+    }
+  }
+  throw failure;
 }
 
 function resolveEntry(store: ProjectStore, entry: StoredHistoryEntry) {
