@@ -1,7 +1,9 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { callStore } from './carry-out.ts';
+import { callService, callStore } from './carry-out.ts';
 import { OPERATIONS } from './index.ts';
+import { ROUTES } from './route-table.ts';
+import { payloadOf } from './routes.ts';
 
 /** Answers each call with the method's name and arguments. */
 const manager = new Proxy(
@@ -67,4 +69,14 @@ test('covers go out as asset ids alone', async () => {
   const store = { readProjectCoverAssets: async () => covers };
   const answer = await callStore(OPERATIONS.projectCoverAssets, store, { projectId: 'p' });
   assert.deepEqual(answer, [{ assetId: 'a' }]);
+});
+
+test('a search whose number of results is left empty finds as many as usual', () => {
+  const services = { webSearchService: { search: (request: unknown) => request } };
+  const search = (query: string) => {
+    const found = ROUTES.find('GET', '/api/web/search')!;
+    return callService(found.operation, services, payloadOf(found, new URLSearchParams(query)));
+  };
+  assert.deepEqual(search('q=fox&maxResults='), { query: 'fox', maxResults: undefined });
+  assert.deepEqual(search('q=fox&maxResults=0'), { query: 'fox', maxResults: '0' });
 });

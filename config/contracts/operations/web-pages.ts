@@ -21,7 +21,13 @@ export const WEB_PAGES = {
     route: 'GET /api/web/search?q=query&maxResults',
     input: record<{ query: string; maxResults?: number }>(),
     answer: answers<WebSearchResponse>(),
-    service: 'webSearchService.search',
+    service: {
+      method: 'webSearchService.search',
+      // A query brings texts: an empty one says nothing, but would count as 0.
+      with: ({ query, maxResults }) => [
+        { query, maxResults: String(maxResults) === '' ? undefined : maxResults },
+      ],
+    },
     statuses: OUTSIDE,
   }),
   webFetch: operation({
