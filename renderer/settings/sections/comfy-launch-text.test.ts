@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { messageFor } from '../../../config/contracts/messages/message-for.ts';
 import type { SettingsController } from '../dialog/settings-controller.ts';
 import { createComfyLaunchText } from './comfy-launch-text.ts';
 
@@ -14,4 +15,13 @@ test('what is typed while the arguments are saved stays, and is still unsaved', 
   answer.resolve({ text: '--lowvram' });
   await saving;
   assert.deepEqual([store.getState().text, store.getState().saved], ['--lowvram\n--cpu', '--lowvram']);
+});
+
+test('arguments that are refused are told with the reason', async () => {
+  const backend = { comfyLaunchArgsWrite: () => Promise.reject(new Error('COMFY_LAUNCH_ARGS_CONFLICT')) };
+  const settings = { backend: () => backend, lookAfter: () => () => {} };
+  const { store, setText, save } = createComfyLaunchText(settings as unknown as SettingsController);
+  setText('--lowvram --cpu');
+  assert.equal(await save(), false);
+  assert.match(messageFor(store.getState().message?.text, 'en'), /exclude each other/);
 });

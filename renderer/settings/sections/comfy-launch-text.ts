@@ -1,13 +1,16 @@
 // The arguments with which the ComfyUI of Fabrio starts, while they are edited.
 import { createStore } from 'zustand/vanilla';
+import { failureOf } from '../../../config/contracts/failure.ts';
 import { objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import { hasMessage } from '../../../config/contracts/messages/message-for.ts';
+import type { Said } from '../../../config/contracts/messages/message-table.ts';
 import type { SettingsController } from '../dialog/settings-controller.ts';
 
 export interface LaunchText {
   text: string;
   saved: string;
   activity: 'loading' | 'saving' | 'idle';
-  message: { text: string; role: 'status' | 'alert' } | null;
+  message: { text: Said; role: 'status' | 'alert' } | null;
 }
 
 export type ComfyLaunchText = ReturnType<typeof createComfyLaunchText>;
@@ -44,8 +47,10 @@ export function createComfyLaunchText(settings: SettingsController) {
         message: { text: '已保存 ComfyUI 启动参数。', role: 'status' },
       }));
       return true;
-    } catch {
-      setState({ message: { text: '保存 ComfyUI 启动参数失败，请重试。', role: 'alert' } });
+    } catch (error) {
+      const reason = failureOf(error);
+      const text = hasMessage(reason) ? reason : '保存 ComfyUI 启动参数失败，请重试。';
+      setState({ message: { text, role: 'alert' } });
       return false;
     } finally {
       setState({ activity: 'idle' });
