@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { hash } from 'node:crypto';
-import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { test } from 'node:test';
 import { canvas, textNode, withFailingDisk } from '../database/test-project.ts';
@@ -63,6 +63,23 @@ test('a project that gets another id is whole, with its undo and what plug-ins k
   await assert.rejects(manager.moveProject('b', scene), /canvas_id_conflicts_with_project/);
   await assert.rejects(manager.moveProject('b', 'a2'), /project_target_exists/);
   assert.deepEqual(projectsIn(root), ['a2', 'b']);
+});
+
+test('a lost step of undo, or a lost note of an old edit, keeps no project from another id', async (t) => {
+  const { root, manager } = openTestManager(t);
+  const { scene } = await makeFilm(manager, root, 'a');
+  const before = await contentOf(manager, 'a');
+  const folder = join(root, 'a');
+  for (const place of ['canvases/history/objects', 'sessions/project/operations/objects']) {
+    const [lost, altered] = readdirSync(join(folder, place));
+    rmSync(join(folder, place, lost!));
+    writeFileSync(join(folder, place, altered!), 'x');
+  }
+  writeFileSync(join(folder, `canvases/${scene}.json`), '{');
+  assert.ok((await manager.moveProject('a', 'b')).ok);
+  const after = await contentOf(manager, 'b');
+  assert.deepEqual(after.names, before.names);
+  assertOwnFiles(after, join(root, 'b'));
 });
 
 test('a change of id that is killed at any step leaves the project whole under exactly one id', async (t) => {

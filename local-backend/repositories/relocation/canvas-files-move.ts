@@ -1,7 +1,7 @@
 // The list of canvases and the copies of their documents, when their project gets another folder or id.
 import { existsSync, lstatSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
-import { isObject, listOf } from '../../../config/contracts/json-values.ts';
+import { isObject, isSameText, listOf, parsedJson } from '../../../config/contracts/json-values.ts';
 import { replaceFileSync } from '../../files/atomic-file.ts';
 import { rewriteProjectPaths } from '../../files/project-paths.ts';
 import type { ProjectRelocation } from './database-paths.ts';
@@ -32,10 +32,11 @@ export function prepareCanvasFilesMove(storage: string, relocation: ProjectReloc
     apply() {
       for (const [name, bytes] of files) {
         const nextName = name === `${projectId}.json` ? `${nextProjectId}.json` : name;
-        const before: unknown = JSON.parse(bytes.toString());
-        const text = JSON.stringify(rewriteProjectPaths(before, source, target, projectId, nextProjectId));
-        if (nextName !== name || text !== JSON.stringify(before))
-          replaceFileSync(join(folder, nextName), text);
+        const before = parsedJson(bytes.toString());
+        const after = rewriteProjectPaths(before, source, target, projectId, nextProjectId);
+        // A damaged copy goes along as it is.
+        if (nextName !== name || !isSameText(after, before))
+          replaceFileSync(join(folder, nextName), before === undefined ? bytes : JSON.stringify(after));
         if (nextName !== name) rmSync(join(folder, name));
       }
     },

@@ -1,6 +1,7 @@
 // Every path and id in a project's database, when the project gets another folder or id. Values are rewritten one by one:
 // a text that only looks like a path of the project, such as that of a folder beside it, stays as it is.
 import { isSameText, type JsonObject, parsedJson } from '../../../config/contracts/json-values.ts';
+import { isAccessError } from '../../files/error-code.ts';
 import { rewriteProjectPaths } from '../../files/project-paths.ts';
 import type { ProjectPayloadFiles } from '../agents/project-payload-files.ts';
 import { ACTIVE_CANVAS_KEY, storedCanvasSnapshotRows } from '../canvases/canvas-snapshots.ts';
@@ -56,7 +57,7 @@ export function rewriteProjectDatabasePaths(
     for (const row of db.all<{ id: string | number; text: string }>(
       `SELECT ${key} AS id, ${column} AS text FROM ${table}`,
     )) {
-      const text = rewrittenColumn(payloadFiles, table, row.text, rewrite);
+      const text = unlessDamaged(row.text, () => rewrittenColumn(payloadFiles, table, row.text, rewrite));
       if (text !== row.text) db.run(`UPDATE ${table} SET ${column} = ? WHERE ${key} = ?`, text, row.id);
     }
   }
@@ -91,7 +92,7 @@ function rewriteCanvasSnapshotsForProjectMove(
       `UPDATE canvas_snapshots SET canvas_id = ?, document_json = ?, past_json = ?, future_json = ?
        WHERE canvas_id = ?`,
       canvasId === projectId ? nextProjectId : canvasId,
-      rewrittenPayload(payloadFiles, document, rewrite, CHECKPOINTS_FOLDER),
+      unlessDamaged(document, () => rewrittenPayload(payloadFiles, document, rewrite, CHECKPOINTS_FOLDER)),
       rewrittenEntries(payloadFiles, past, rewrite),
       rewrittenEntries(payloadFiles, future, rewrite),
       canvasId,
@@ -131,6 +132,16 @@ function rewrittenColumn(
   return isConversation ? payloadFiles.putConversation(moved) : payloadFiles.putRun(moved);
 }
 
+/** What can't be read any more, such as an old step of undo, stays as it is: the rest goes without it. */
+function unlessDamaged(text: string, rewritten: () => string): string {
+  try {
+    return rewritten();
+  } catch (error) {
+    if (isAccessError(error)) throw error;
+    return text;
+  }
+}
+
 /** The very text when nothing in it changes; what lay in a file gets a new one in the same folder. */
 function rewrittenPayload(
   payloadFiles: ProjectPayloadFiles,
@@ -152,8 +163,9 @@ function rewrittenEntries(payloadFiles: ProjectPayloadFiles, list: string, rewri
   const entries = JSON.parse(list) as unknown[];
   const moved = entries.map((entry) => {
     const text = JSON.stringify(entry);
+    const folder = isPayloadReference(entry) ? HISTORY_FOLDER : undefined;
     return JSON.parse(
-      rewrittenPayload(payloadFiles, text, rewrite, isPayloadReference(entry) ? HISTORY_FOLDER : undefined),
+      unlessDamaged(text, () => rewrittenPayload(payloadFiles, text, rewrite, folder)),
     ) as unknown;
   });
   return isSameText(moved, entries) ? list : JSON.stringify(moved);
