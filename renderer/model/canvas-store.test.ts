@@ -289,6 +289,28 @@ test('news of another canvas that overtake those of the open one cost nobody an 
   assert.deepEqual([xOf(stored, 'a'), xOf(stored, 'b')], [11, 7]);
 });
 
+test('asking again for the open canvas costs nobody an edit whose news is still on its way', async (context) => {
+  const film = await project(context, canvas(textNode('a')));
+  await film.manager.createCanvas(PROJECT, { canvasId: 'second', activate: false });
+  const mine = await film.open(PROJECT);
+  const theirs = await film.open(PROJECT);
+  const elsewhere = await film.open('second');
+  mine.feed.isHeld = true;
+  move(theirs.store, 'a', 11);
+  await theirs.store.flushPendingChanges();
+  add(elsewhere.store, textNode('far'));
+  await elsewhere.store.flushPendingChanges();
+  for (const event of mine.feed.held) if (event.canvasId === 'second') mine.feed.tell(event);
+
+  const opened = await film.manager.openCanvas(PROJECT, { canvasId: PROJECT, activate: true });
+  const payload = { expectedCanvasRevision: opened.canvasRevision };
+  const intent = { action: 'canvas.open', summary: '打开画布', payload };
+  mine.store.loadDocument({ ...opened.document, canonicalCanvasId: PROJECT }, intent, opened.revision);
+  await mine.store.flushPendingChanges();
+  const stored = (await film.manager.openProject(PROJECT, { canvasId: PROJECT })).document;
+  assert.deepEqual([xOf(stored, 'a'), xOf(mine.store.getDocument(), 'a')], [11, 11]);
+});
+
 test('a canvas that is opened becomes the active one, and keeps its own edits', async (context) => {
   const film = await project(context, canvas(textNode('a')));
   await film.manager.createCanvas(PROJECT, { canvasId: 'second' });

@@ -354,13 +354,16 @@ export function createCanvasStore(
       if (document.viewport !== kept) state.setState({ document: { ...document, viewport: kept } });
     },
     open,
-    loadDocument(document, intent, revision = state.getState().projectRevision) {
+    loadDocument(document, intent, revision) {
       const canvasId = document.canonicalCanvasId ?? projectId;
-      const { status, canvasId: shown } = state.getState();
-      // Who works on it already goes on: the document was read before their last edits.
+      const { status, canvasId: shown, projectRevision } = state.getState();
       if (status !== 'ready' || shown !== canvasId) {
         if (!isSaved()) void saveLeftEdits(options, copies);
-        show(canvasId, document, revision);
+        show(canvasId, document, revision ?? projectRevision);
+      } else {
+        // Who works on it already goes on: the document was read before their last edits. It may still hold what others
+        // did and no news has told yet, and the write below names the canvas as this window knows it.
+        applyProjectChange({ canvasId, revision, document, kind: 'document' });
       }
       void writes.activate(intent).catch(() => {});
     },
