@@ -311,6 +311,31 @@ test('asking again for the open canvas costs nobody an edit whose news is still 
   assert.deepEqual([xOf(stored, 'a'), xOf(mine.store.getDocument(), 'a')], [11, 11]);
 });
 
+test('a contradiction that comes to light while a canvas is opened again overwrites nothing', async (context) => {
+  const film = await project(context, canvas(textNode('a'), textNode('b')));
+  const mine = await film.open(PROJECT);
+  const theirs = await film.open(PROJECT);
+  mine.feed.isHeld = true;
+  mine.fault.error = new Error('ENOSPC');
+  const opened = await film.manager.openCanvas(PROJECT, { canvasId: PROJECT, activate: true });
+  const payload = { expectedCanvasRevision: opened.canvasRevision };
+  const intent = { action: 'canvas.open', summary: '打开画布', payload };
+  mine.store.loadDocument({ ...opened.document, canonicalCanvasId: PROJECT }, intent, opened.revision);
+  move(mine.store, 'a', 10);
+  move(theirs.store, 'a', 50);
+  setData(theirs.store, 'b', { title: '他人' });
+  await theirs.store.flushPendingChanges();
+  mine.fault.error = undefined;
+  const stored = async () => {
+    const { document } = await film.manager.openProject(PROJECT, { canvasId: PROJECT });
+    return [xOf(document, 'a'), nodeOf(document, 'b').data.title];
+  };
+  await until(() => mine.store.getState().status === 'conflict');
+  assert.deepEqual(await stored(), [50, '他人']);
+  await mine.store.retryCanvasSave();
+  assert.deepEqual(await stored(), [10, '他人']);
+});
+
 test('a canvas that is opened becomes the active one, and keeps its own edits', async (context) => {
   const film = await project(context, canvas(textNode('a')));
   await film.manager.createCanvas(PROJECT, { canvasId: 'second' });

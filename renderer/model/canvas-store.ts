@@ -120,6 +120,9 @@ export function createCanvasStore(
 
   function persistLatest(): Promise<void> {
     if (isSaved()) return writes.readPending();
+    const { failure } = state.getState();
+    // What others changed came to light meanwhile, and isn't in the working copy.
+    if (failure?.conflictBase) return Promise.reject(thrown(failure.reason));
     return writes.record(state.getState().document, writes.takeFailedIntent() ?? RETRY_INTENT);
   }
 

@@ -196,7 +196,11 @@ export function createCanvasWrites(options: CanvasWritesOptions): CanvasWrites {
       else incoming.take(answer.current, 'others', expectedRevision);
       if (answer.ok) {
         const { failure } = state.getState();
-        if (failure?.activation) state.setState({ failure: null, status: 'ready' });
+        if (!failure?.activation) return;
+        const { activation: _, ...contradiction } = failure;
+        // A contradiction that came to light on the way is still to be settled.
+        if (failure.conflictBase) state.setState({ failure: contradiction });
+        else state.setState({ failure: null, status: 'ready' });
         return;
       }
       const { canvasRevision } = answer.current as ProjectSnapshot;
