@@ -58,3 +58,30 @@ test('an import reads no file that is too large, and makes nothing once another 
   ]);
   assert.deepEqual([imported, opened], [['old', 'good'], ['new/scene']]);
 });
+
+test('a draft is made from the canvas that this window shows, whatever another window opened last', async () => {
+  const asked: unknown[] = [];
+  const canvas = {
+    projectId: 'film',
+    getState: () => ({ status: 'ready', canvasId: 'film-c2' }),
+    getDocument: () => ({ nodes: [{ id: 'cut', data: { pluginId: 'clip-studio' } }], edges: [] }),
+    flushPendingChanges: async () => {},
+  } as unknown as CanvasStore;
+  const backend = {
+    async clipExport({ canvasId, nodeId }: { canvasId?: string; nodeId: string }) {
+      asked.push([canvasId, nodeId]);
+      return { draftDirectory: '/drafts/film', outputPath: '/drafts/film/draft.json' };
+    },
+    revealPath: async () => ({ ok: true }),
+  };
+  const files = createProjectFiles({
+    backend: () => backend as unknown as LocalBackend,
+    canvas: () => canvas,
+    confirmProjectTransition: async () => true,
+    openImported: async () => {},
+    alert: async (text) => assert.fail(messageFor(text, 'zh')),
+    download: () => {},
+  });
+  await files.exportJianying('cut');
+  assert.deepEqual(asked, [['film-c2', 'cut']]);
+});

@@ -124,6 +124,7 @@ export function createProjectFiles(host: ProjectFilesHost): ProjectFiles {
           const { projectId } = canvas;
           const { draftDirectory, outputPath } = await exportClip({
             projectId,
+            canvasId: canvas.getState().canvasId,
             nodeId,
             format: 'jianying',
             installJianyingDraft: true,
