@@ -68,6 +68,15 @@ test('a node stays marked as long as any of its media is missing', () => {
   }
 });
 
+test('of several results, the file of the shown one tells how long a film is', () => {
+  const slots = ['A', 'B'].map((assetId) => ({ id: assetId, assetId, status: 'ready' }));
+  const data = { assetId: 'B', slots, currentSlotIndex: 1, duration: 3 };
+  const node = { ...textNode('n', data), type: 'video', assetId: 'A' };
+  const lengthAfter = (assetId: string) =>
+    recoverAssetNode(node, assetId, { ...asset, duration: 9 }, new Map()).data.duration;
+  assert.deepEqual(['A', 'B'].map(lengthAfter), [3, 9]);
+});
+
 test('a node of other media is the very same node', () => {
   const node = { ...textNode('n', { assetId: 'B' }), type: 'image' };
   assert.equal(recoverAssetNode(node, 'A', asset, new Map()), node);

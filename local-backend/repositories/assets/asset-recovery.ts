@@ -14,6 +14,8 @@ import {
   isNonBlank,
   isObject,
   type JsonObject,
+  listOf,
+  objectOf,
 } from '../../../config/contracts/json-values.ts';
 import { recoverStoredNativeImageActionSettings } from '../../../config/contracts/media/stored-image-settings.ts';
 
@@ -48,7 +50,9 @@ export function recoverAssetNode(
   if (isAvailable(asset)) recoverSlots(data, former, assetId);
   recoverEditorSettings(node, data);
 
-  const primaryId = node.assetId || former.assetId || former.assetSourceId;
+  // Of several results the node shows the chosen one; its own id may still be that of an earlier choice.
+  const shown = objectOf(listOf(former.slots)[Number(former.currentSlotIndex) || 0]);
+  const primaryId = shown.assetId || node.assetId || former.assetId || former.assetSourceId;
   const missing = referenced.filter((id) => isMissing(id === assetId ? asset : assets.get(id)));
   if (wasMissing(former) || !isAvailable(asset)) showMissing(node, data, missing);
   else if (primaryId === assetId && !Object.hasOwn(former, 'status')) {
