@@ -100,5 +100,9 @@ test('the folders of chosen model files are looked into, each once', async () =>
   assert.deepEqual(roots, ['/models', 'd:/loras']);
   await index('/weights.pt');
   assert.deepEqual(roots, ['/models', 'd:/loras', '/']);
-  assert.equal(heard.length, 2);
+  roots = ['/models'];
+  // The catalogue refuses what is no whole path; "/" would have it search the whole disk.
+  await index('weights.pt');
+  assert.deepEqual(roots, ['/models', 'weights.pt']);
+  assert.equal(heard.length, 3);
 });

@@ -52,10 +52,10 @@ async function chosenPaths(
   return [chosen].flat().filter((path) => typeof path === 'string' && path !== '') as string[];
 }
 
-/** A drive by itself stands for whatever folder was open there last. */
-export function folderOf(path: string): string {
+/** A drive by itself stands for whatever folder was open there last. A bare name is no path: the catalogue refuses it. */
+function folderOf(path: string): string {
   const folder = path.replace(/[\\/][^\\/]*$/, '');
-  if (folder === path || folder === '') return '/';
+  if (folder === '') return '/';
   return /^[A-Za-z]:$/.test(folder) ? `${folder}\\` : folder;
 }
 
