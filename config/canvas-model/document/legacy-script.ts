@@ -2,13 +2,13 @@
 // never chooses between two bodies and never overwrites what it does not know: it reports a conflict instead.
 import { IDENTIFIER } from '../../contracts/identifiers.ts';
 import { isFiniteNumber, isObject, type JsonObject, objectOf, textOf } from '../../contracts/json-values.ts';
+import { TEXT_BACKING_DOCUMENT_PREFIX } from './text-document-id.ts';
 
 export const LEGACY_SCRIPT_NODE_TYPE = 'script';
 export const TEXT_NODE_TYPE = 'text';
 export const LEGACY_SCRIPT_OUTPUT_PORT_ID = 'out_prompt_flow';
 export const TEXT_OUTPUT_PORT_ID = 'output';
 export const LEGACY_SCRIPT_NODE_CONTRACT = 'legacy-script-text-v1';
-export const TEXT_BACKING_DOCUMENT_PREFIX = 'text-document:';
 
 export type LegacyScriptConflictReason =
   | 'node_data_invalid'

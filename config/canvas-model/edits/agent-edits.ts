@@ -15,7 +15,7 @@ import {
 import type { CanonicalPatchOperation } from '../../contracts/project-answers.ts';
 import { patchWithoutValidation } from '../document/canonical-document.ts';
 import { nodesById } from '../document/document-index.ts';
-import { scriptNodeBackingDocumentId } from '../document/legacy-script.ts';
+import { textDocumentId } from '../document/text-document-id.ts';
 import { type GroupRequest, groupCanvas, ungroupCanvas } from '../groups/groups.ts';
 import { rewireGroupEdges } from '../groups/rewired-edges.ts';
 import { edgeFault } from '../links/edge-validity.ts';
@@ -115,7 +115,7 @@ export function updateNode(request: JsonObject): CanvasEdit {
 function withOwnTextDocument(node: CanvasNode, { nodes }: CanvasDocument): CanvasNode {
   const { backingDocumentId: named, ...data } = objectOf(node.data);
   const isForeign = (other: CanvasNode) =>
-    other.id !== node.id && other.type === 'text' && scriptNodeBackingDocumentId(other) === named;
+    other.id !== node.id && other.type === 'text' && textDocumentId(other) === named;
   const own = nodes.find(({ id }) => id === node.id)?.data?.backingDocumentId;
   if (named === undefined || named === own || !nodes.some(isForeign)) return node;
   return { ...node, data: own === undefined ? data : { ...data, backingDocumentId: own } };

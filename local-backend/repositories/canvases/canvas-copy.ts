@@ -1,7 +1,9 @@
 // Takes a canvas over from another project, with its media, its steps of undo and what plug-ins keep with its nodes: all of
 // it in one save, or nothing. Runs under the locks of both projects.
+
 import { constants, copyFileSync, existsSync } from 'node:fs';
 import { extname, join, relative } from 'node:path';
+import { textDocumentId } from '../../../config/canvas-model/document/text-document-id.ts';
 import { collectProjectMediaReferences } from '../../../config/canvas-model/kinds/media-references.ts';
 import type { ImportKind } from '../../../config/contracts/asset-operations.ts';
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
@@ -19,7 +21,6 @@ import { savedTogether, savedWrite } from '../database/saved-write.ts';
 import { importAssets } from '../imports/asset-import.ts';
 import { readPluginStorage, writePluginStorage } from '../plugins/plugin-node-storage.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
-import { textDocumentId } from '../texts/canvas-text-documents.ts';
 import { readTextDocument } from '../texts/text-document-storage.ts';
 import { transact } from '../writes/transact.ts';
 import { withAssetIds } from './asset-id-mapping.ts';

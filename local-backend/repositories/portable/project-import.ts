@@ -1,9 +1,11 @@
 // Makes a new project of a project file. It is built out of sight; see `installProject`.
+
 import { hash, randomUUID } from 'node:crypto';
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { requireDocument } from '../../../config/canvas-model/document/document-validator.ts';
+import { textDocumentId } from '../../../config/canvas-model/document/text-document-id.ts';
 import { isPluginFile } from '../../../config/canvas-model/kinds/file.ts';
 import { collectProjectMediaReferences } from '../../../config/canvas-model/kinds/media-references.ts';
 import { hydratePortableConversations } from '../../../config/contracts/agents/portable-chat-summary.ts';
@@ -21,7 +23,7 @@ import { savedWrite } from '../database/saved-write.ts';
 import { writePluginStorage } from '../plugins/plugin-node-storage.ts';
 import { bootstrap } from '../projects/project-metadata.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
-import { namespaceCanvasTextDocuments, textDocumentId } from '../texts/canvas-text-documents.ts';
+import { namespaceCanvasTextDocuments } from '../texts/canvas-text-documents.ts';
 import { writeTextDocument } from '../texts/text-document-storage.ts';
 import { appendLedger } from '../writes/ledger.ts';
 import type { PortableProjectFile, ProjectFileAssetDescriptor } from './project-file-codec.ts';

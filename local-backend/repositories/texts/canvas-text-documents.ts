@@ -1,4 +1,5 @@
 // Keeps the text documents of different canvases apart, also where their text nodes share ids.
+import { textDocumentId } from '../../../config/canvas-model/document/text-document-id.ts';
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { IDENTIFIER } from '../../../config/contracts/identifiers.ts';
 import { sha256Hex } from '../../../config/contracts/values/sha256.ts';
@@ -17,14 +18,6 @@ export function namespaceCanvasTextDocuments(document: CanvasDocument, canvasId:
     return { ...node, data: { ...node.data, backingDocumentId } };
   });
   return { ...document, canonicalCanvasId: canvasId, nodes };
-}
-
-/** The name of the document that holds a text node's versions. */
-export function textDocumentId(node: CanvasNode): string {
-  const { backingDocumentId } = node.data;
-  return typeof backingDocumentId === 'string' && backingDocumentId !== ''
-    ? backingDocumentId
-    : `text-document:${node.id}`;
 }
 
 /**

@@ -1,7 +1,7 @@
 // The versioned texts of a project's text nodes, as the program reads and writes them. Their versions raise no
 // revision and announce no change; only a node made from one changes a canvas.
 
-import { TEXT_BACKING_DOCUMENT_PREFIX } from '../../../config/canvas-model/document/legacy-script.ts';
+import { TEXT_BACKING_DOCUMENT_PREFIX } from '../../../config/canvas-model/document/text-document-id.ts';
 import { withNodeData } from '../../../config/canvas-model/edits/node-data-patch.ts';
 import { MAX_TEXT_LENGTH } from '../../../config/canvas-model/kinds/text.ts';
 import { clone, isObject, type JsonObject } from '../../../config/contracts/json-values.ts';

@@ -11,6 +11,7 @@ import {
   useState,
 } from 'react';
 import { useStore } from 'zustand';
+import { textDocumentId } from '../../../config/canvas-model/document/text-document-id.ts';
 import { shownNodeTitle } from '../../../config/canvas-model/kinds/shown-title.ts';
 import { shotScriptOf, splitScriptIntoClips } from '../../../config/canvas-model/story/shot-script.ts';
 import type { Size } from '../../../config/contracts/canvas-document.ts';
@@ -41,7 +42,6 @@ import {
   createTextNodeEditor,
   type TextNodeCard as EditedCard,
   type TextNodeEditor,
-  textDocumentId,
 } from './text-node-editor.ts';
 import './text-node-card.css';
 

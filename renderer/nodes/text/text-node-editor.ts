@@ -1,7 +1,7 @@
 // The draft of a text node and the road to its versioned document. Lives apart from the card on the screen: a save
 // goes on when the card is gone.
 import { createStore, type StoreApi } from 'zustand/vanilla';
-import { TEXT_BACKING_DOCUMENT_PREFIX } from '../../../config/canvas-model/document/legacy-script.ts';
+import { textDocumentId } from '../../../config/canvas-model/document/text-document-id.ts';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { type Failure, renamed, thrown } from '../../../config/contracts/failure.ts';
 import { listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
@@ -60,9 +60,6 @@ export interface TextNodeEditor {
   settle(): Promise<void>;
   isUnsettled(): boolean;
 }
-
-export const textDocumentId = ({ id, data }: CanvasNode): string =>
-  textOf(data.backingDocumentId) || `${TEXT_BACKING_DOCUMENT_PREFIX}${id}`;
 
 const READY = { status: 'ready', errorMessage: '' };
 const NO_VERSIONS = 'TEXT_DOCUMENT_VERSION_AUTHORITY_UNAVAILABLE';
