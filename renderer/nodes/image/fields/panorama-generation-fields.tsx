@@ -1,7 +1,7 @@
 import { isFiniteNumber, type JsonObject, textOf } from '../../../../config/contracts/json-values.ts';
 import type { ImageActionCapability } from '../../../../config/contracts/models/image-action-capabilities.ts';
 import { useTranslate } from '../../../i18n/language.tsx';
-import { mediaActionDefaultSettings } from '../../../media-actions/workflows/media-action-capability.ts';
+import { chosenActionSettings } from '../../../media-actions/workflows/media-action-capability.ts';
 import { Button } from '../../../ui/controls/button.tsx';
 import { CanvasParameterSlider } from '../../../ui/controls/parameter-slider.tsx';
 import { ToolSelect } from './tool-select.tsx';
@@ -16,7 +16,7 @@ export interface PanoramaGenerationFieldsProps {
 
 const PROJECTED = 'projected-reference-conditioning';
 
-/** Exactly what is declared. What was saved for another model is shown, and stays. */
+/** Exactly what is declared. What was saved for another model is named, but not used. */
 export function PanoramaGenerationFields(props: PanoramaGenerationFieldsProps) {
   const { settings, capabilities, disabled, onChange } = props;
   const t = useTranslate();
@@ -25,7 +25,7 @@ export function PanoramaGenerationFields(props: PanoramaGenerationFieldsProps) {
       <p role="status">{t('当前执行方案尚未提供全景投影配置。原设置已保留，请选择已配置的全景方案。')}</p>
     );
   }
-  const effective = mediaActionDefaultSettings(capabilities, 'image.panorama', settings);
+  const effective = chosenActionSettings(capabilities, 'image.panorama', settings);
   const { projectionControl, projectionChoices = [], sourceControls = [], notice } = capabilities;
   const isProjected = projectionControl === PROJECTED;
   const declared = (
@@ -37,9 +37,7 @@ export function PanoramaGenerationFields(props: PanoramaGenerationFieldsProps) {
     const { choose, ...named } = texts;
     const saved = textOf(settings[key]);
     const isForeign = saved !== '' && !values.includes(saved);
-    const shown = isForeign
-      ? textOf(mediaActionDefaultSettings(capabilities, 'image.panorama', {})[key])
-      : textOf(effective[key]);
+    const shown = textOf(effective[key]);
     return (
       <ToolSelect
         {...named}
