@@ -144,8 +144,8 @@ async function importFromPhone(send: Send, payload: WebFileImport, item: WebFile
   );
 }
 
-/** The ending stays, since it tells what the file is. */
-function uploadName({ name }: File): string {
+/** One that a server takes. The ending stays, since it tells what the file is. */
+export function uploadName({ name }: File): string {
   if (!utf8LengthExceeds(name, LONGEST_NAME)) return name;
   const extension = /\.\w{1,10}$/.exec(name)?.[0] ?? '';
   return name.slice(0, SHORTENED_LENGTH) + extension;

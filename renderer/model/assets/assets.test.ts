@@ -125,3 +125,14 @@ test('a browser says of a film that it is too large, before it reads it', async 
     { message: 'upload_too_large_for_browser' },
   );
 });
+
+test('a browser links a file with a very long name under one that the server takes', async () => {
+  const named: string[] = [];
+  const authority = backend({
+    runtimeKind: 'web-local-backend',
+    projectRelinkAssetBytes: async ({ name }: { name: string }) => void named.push(name),
+  });
+  const file = new File(['x'], `${'片'.repeat(90)}.mp4`);
+  await relinkAssetToFile(authority, { projectId: 'p', assetId: 'a', expectedRevision: 1, file });
+  assert.deepEqual(named, [`${'片'.repeat(60)}.mp4`]);
+});

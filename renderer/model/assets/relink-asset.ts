@@ -1,6 +1,6 @@
 import type { LocalBackend, RelinkRequest } from '../../../config/contracts/local-backend-api.ts';
 import { toBase64 } from '../../backend/binary-read.ts';
-import { requireUploadable } from '../../backend/web-file-import.ts';
+import { requireUploadable, uploadName } from '../../backend/web-file-import.ts';
 
 /** Gives an asset the content of a file, by the way that carries the largest. Nothing where there is none. */
 export async function relinkAssetToFile(
@@ -17,7 +17,11 @@ export async function relinkAssetToFile(
     if (answer) return answer;
   }
   if (!authority.projectRelinkAssetBytes) return undefined;
-  if (authority.runtimeKind === 'web-local-backend') requireUploadable(file);
-  const dataBase64 = await toBase64(file);
-  return authority.projectRelinkAssetBytes({ ...target, name: file.name, dataBase64 });
+  const isUpload = authority.runtimeKind === 'web-local-backend';
+  if (isUpload) requireUploadable(file);
+  return authority.projectRelinkAssetBytes({
+    ...target,
+    name: isUpload ? uploadName(file) : file.name,
+    dataBase64: await toBase64(file),
+  });
 }
