@@ -1,3 +1,5 @@
+import { kindByExtension } from './resources/preview-kind.ts';
+
 const EXTENSIONS: ReadonlyMap<string, string> = new Map([
   ['image/png', 'png'],
   ['image/jpeg', 'jpg'],
@@ -5,6 +7,7 @@ const EXTENSIONS: ReadonlyMap<string, string> = new Map([
   ['image/gif', 'gif'],
   ['image/avif', 'avif'],
   ['image/bmp', 'bmp'],
+  ['image/svg+xml', 'svg'],
   ['video/mp4', 'mp4'],
   ['video/webm', 'webm'],
   ['video/quicktime', 'mov'],
@@ -15,11 +18,10 @@ const EXTENSIONS: ReadonlyMap<string, string> = new Map([
   ['audio/ogg', 'ogg'],
   ['audio/flac', 'flac'],
 ]);
-const KNOWN = new Set([...EXTENSIONS.values(), 'jpeg']);
+const MEDIA: readonly unknown[] = ['image', 'video', 'audio'];
 
 /** A title may have lost its ending, without which neither a program nor a project knows what the file is. */
 export function mediaFileName(name: string, mimeType: string): string {
   const extension = EXTENSIONS.get(mimeType.split(';', 1)[0]!.trim().toLowerCase());
-  const hasOne = KNOWN.has(/\.(\w+)$/.exec(name)?.[1]?.toLowerCase() ?? '');
-  return extension === undefined || hasOne ? name : `${name}.${extension}`;
+  return extension === undefined || MEDIA.includes(kindByExtension(name)) ? name : `${name}.${extension}`;
 }

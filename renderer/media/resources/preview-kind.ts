@@ -76,7 +76,7 @@ export function resourceContentKind(asked: ResourceKind, servedType: string): Re
   return served === 'text' && (asked === 'markdown' || asked === 'model') ? asked : served;
 }
 
-function kindByExtension(name: string): PreviewKind | undefined {
+export function kindByExtension(name: string): PreviewKind | undefined {
   return EXTENSIONS.find(([, extension]) => extension.test(name))?.[0];
 }
 
