@@ -9,6 +9,8 @@ import {
   isNonBlank,
   isObject,
   type JsonObject,
+  objectOf,
+  parsedJson,
 } from '../../../config/contracts/json-values.ts';
 import { replaceFileSync } from '../../files/atomic-file.ts';
 import { ensureContained } from '../../files/contained-path.ts';
@@ -96,24 +98,14 @@ function readIndexFile(path: string): CanvasDirectoryIndex {
     if (errorCode(error) === 'ENOENT') return { canvases: [] };
     throw error;
   }
-  const index = parseIndex(text);
+  const index = parsedJson(text);
   const { canvases = [] } = isObject(index) ? index : { canvases: null };
-  if (!isObject(index) || !Array.isArray(canvases) || !canvases.every(namesCanvas)) {
-    throw new Error('canvas_directory_corrupt');
-  }
-  return { ...index, canvases };
+  if (!Array.isArray(canvases) || !canvases.every(namesCanvas)) throw new Error('canvas_directory_corrupt');
+  return { ...objectOf(index), canvases };
 }
 
 function namesCanvas(entry: unknown): entry is CanvasDirectoryEntry {
   return isObject(entry) && typeof entry.canvasId === 'string' && PROJECT_ID.test(entry.canvasId);
-}
-
-function parseIndex(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch (cause) {
-    throw new Error('canvas_directory_corrupt', { cause });
-  }
 }
 
 export function readCanvasDocument(path: string, canvasId: string): CanvasDocument {
