@@ -104,7 +104,7 @@ test('the window always has a project to work on', async (t) => {
 
 test('one new project takes the place of the last one, however often the list is read meanwhile', async (t) => {
   const { catalog, backend, active, window, now, titles } = await openCatalog(t);
-  const create = backend.projectCreate!;
+  const { projectCreate: create, projectList: list } = backend as Required<LocalBackend>;
   const begun = Promise.withResolvers<void>();
   const go = Promise.withResolvers<void>();
   backend.projectCreate = async (payload) => {
@@ -116,8 +116,12 @@ test('one new project takes the place of the last one, however often the list is
   window.status = 'unavailable';
   const first = catalog.load();
   await begun.promise;
+  const read = Promise.withResolvers<void>();
+  backend.projectList = () => list().finally(read.resolve);
   const second = catalog.load();
-  await new Promise((resolve) => setTimeout(resolve, 20));
+  await read.promise;
+  // By now the second reading has come to where it needs a project, too.
+  await new Promise(setImmediate);
   go.resolve();
   await Promise.all([first, second]);
   await catalog.load();
