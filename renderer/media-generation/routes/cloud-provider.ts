@@ -43,7 +43,10 @@ const FIRST_REST_MS = 3000;
 const LONGEST_REST_MS = 15_000;
 const MEDIA_KINDS: readonly string[] = ['image', 'video', 'audio'];
 const MOST_LOST_ANSWERS = 5;
-/** With these nothing was ordered: the host refused it, or the provider did. */
+/**
+ * With these nothing was ordered: the host refused it, or the provider did. Only the subscription key is missed later, in what
+ * the provider answers to an order.
+ */
 const REFUSED =
   /^(?:media_provider_(?:http_4(?!08|99)\d\d|rejected|reference|prompt|resolution|ratio|duration|parameter|control|secure|upload|base_url|route|mode|image|text_image|voice|lyrics|operation|id_invalid)|gpt_image|cloud_workflow|(?!subscription_key)\w+_required$|audio_size_invalid|provider_not_configured|unknown_provider)/i;
 
