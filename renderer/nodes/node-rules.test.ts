@@ -8,8 +8,17 @@ import {
 import type { LocalBackend } from '../../config/contracts/local-backend-api.ts';
 import { placeFloatingRect } from './frame/floating-rect.ts';
 import { nodeStatusState } from './frame/node-status.ts';
-import { assetRecoveryFailure, recoverNodeAssetFromFile } from './media/asset-recovery.ts';
-import { failureActions, generationFailurePresentation } from './media/generation-failure.ts';
+import {
+  assetRecoveryFailure,
+  recoverNodeAssetFromFile,
+  verifyRecoveredFile,
+} from './media/asset-recovery.ts';
+import {
+  failureActions,
+  generationFailurePresentation,
+  holdsGenerationFailure,
+  withoutFailure,
+} from './media/generation-failure.ts';
 import { removeImageSlot, removeVideoSlot, selectVideoSlot, videoSlotsOf } from './media/media-slots.ts';
 import { dockedTools, keptPins, moveToolbarPin, splitToolbarTools } from './toolbar/node-tools.ts';
 
@@ -67,6 +76,21 @@ test('A failed generation is told by what can still be done about it', () => {
   }
 });
 
+test('A failure that its user has done with leaves the node as it rests', () => {
+  const generationFailure = { status: 'failed', retryGeneration: true, taskId: 't' };
+  const data = { status: 'error', errorMessage: 'SOME_CODE', errorReportedAt: 1, generationFailure };
+  const shape = { id: 'n', position: { x: 0, y: 0 }, size: { width: 1, height: 1 } };
+  for (const [type, assetId, status] of [
+    ['image', undefined, 'idle'],
+    ['image', 'a', 'ready'],
+    ['clip', 'a', 'completed'],
+  ]) {
+    const node = { ...shape, type: type!, data: { ...data, assetId } };
+    const after = { ...node.data, ...withoutFailure(node) };
+    assert.deepEqual([after.status, holdsGenerationFailure(after)], [status, false]);
+  }
+});
+
 test('A missing file is empty only when nothing tells where it was', () => {
   const file = (data: object) => nodeStatusState('Missing', { type: 'file', data: { ...data } });
   assert.deepEqual(file({}), { state: 'empty', loading: false, error: false });
@@ -106,6 +130,25 @@ test('A lost asset comes back only when the project holds the very bytes that we
     (code) => assetRecoveryFailure(new Error(code)).code,
   );
   assert.deepEqual(codes, ['ENOSPC', 'upload_too_large_for_browser', 'ASSET_RECOVERY_FAILED']);
+});
+
+test('A vector picture counts as readable, although the page makes no bitmap of it', async (context) => {
+  class Picture extends EventTarget {
+    naturalWidth = 300;
+    naturalHeight = 150;
+    set src(_: string) {
+      queueMicrotask(() => this.dispatchEvent(new Event('load')));
+    }
+  }
+  const page = { Image: Picture, HTMLImageElement: Picture, HTMLMediaElement: class {} };
+  const createImageBitmap = () => Promise.reject(new DOMException('', 'InvalidStateError'));
+  Object.assign(globalThis, page, { createImageBitmap });
+  context.after(() => {
+    for (const name of [...Object.keys(page), 'createImageBitmap']) Reflect.deleteProperty(globalThis, name);
+  });
+  await verifyRecoveredFile(new File(['<svg/>'], 'a.svg', { type: 'image/svg+xml' }), 'image');
+  const broken = verifyRecoveredFile(new File(['?'], 'a.png', { type: 'image/png' }), 'image');
+  await assert.rejects(broken, /ASSET_RECOVERY_DECODE_FAILED/);
 });
 
 test('Removing a slot keeps the current one current', () => {

@@ -88,7 +88,9 @@ export async function recoverNodeAssetFromFile({
 export async function verifyRecoveredFile(file: Blob, kind: RecoverableKind): Promise<void> {
   if (file.size === 0) throw new Error('ASSET_RECOVERY_FILE_EMPTY');
   if (kind === 'file') return;
-  if (kind === 'image' && typeof createImageBitmap === 'function') {
+  // Vector pictures have no pixels to decode: only an element draws them.
+  const hasPixels = kind === 'image' && file.type !== 'image/svg+xml';
+  if (hasPixels && typeof createImageBitmap === 'function') {
     const bitmap = await createImageBitmap(file).catch(() => undefined);
     if (!bitmap) throw new Error('ASSET_RECOVERY_DECODE_FAILED');
     bitmap.close();

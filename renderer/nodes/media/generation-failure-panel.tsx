@@ -18,7 +18,8 @@ export interface GenerationFailurePanelProps {
   readOnly?: boolean;
   onDelete: () => void;
   onUpdate?: (patch: Record<string, unknown>) => void;
-  onDismissUnknown?: () => void;
+  /** Clears the failure away, for the settings to be changed. */
+  onDismiss?: () => void;
   onRetry?: () => Promise<unknown> | unknown;
   onCancel?: () => Promise<unknown> | unknown;
 }
@@ -33,7 +34,7 @@ const ICONS: Readonly<Record<GenerationFailurePresentation['variant'], LucideIco
 
 /** Stands in a card whose generation did not end well. */
 export function GenerationFailurePanel(props: GenerationFailurePanelProps) {
-  const { data, readOnly = false, onDelete, onUpdate, onDismissUnknown, onRetry, onCancel } = props;
+  const { data, readOnly = false, onDelete, onUpdate, onDismiss, onRetry, onCancel } = props;
   const t = useTranslate();
   const [running, setRunning] = useState<'cancel' | 'retry' | null>(null);
   const [failure, setFailure] = useState<Failure | null>(null);
@@ -78,12 +79,12 @@ export function GenerationFailurePanel(props: GenerationFailurePanelProps) {
       {failure && <p className="generation-failure-error">{t(failure)}</p>}
       <div className="generation-failure-actions">
         {offered.returnToEditing && (
-          <Button {...locked} size="s" disabled={readOnly || !onDismissUnknown} onClick={onDismissUnknown}>
+          <Button {...locked} size="s" disabled={readOnly || !onDismiss} onClick={onDismiss}>
             {t('返回编辑')}
           </Button>
         )}
         {offered.clearPlaceholder && (
-          <Button {...locked} size="s" disabled={readOnly || !onDismissUnknown} onClick={onDismissUnknown}>
+          <Button {...locked} size="s" disabled={readOnly || !onDismiss} onClick={onDismiss}>
             {t('清除本地占位')}
           </Button>
         )}
@@ -120,20 +121,8 @@ export function GenerationFailurePanel(props: GenerationFailurePanelProps) {
             {t(running === 'retry' ? '正在恢复…' : offered.recover)}
           </Button>
         )}
-        {offered.changeSettings && onUpdate && (
-          <Button
-            {...locked}
-            size="s"
-            onClick={() =>
-              onUpdate({
-                status: 'idle',
-                progress: 0,
-                errorMessage: undefined,
-                errorReason: undefined,
-                errorReportedAt: undefined,
-              })
-            }
-          >
+        {offered.changeSettings && onDismiss && (
+          <Button {...locked} size="s" onClick={onDismiss}>
             {t('修改设置')}
           </Button>
         )}

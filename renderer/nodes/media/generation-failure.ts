@@ -1,10 +1,12 @@
 // How a failed generation is told, and what the user may do about it.
+import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { canReturnToModelPreparationEditing } from '../../../config/contracts/comfy/model-node-failure.ts';
 import { type Failure, failureOf, isFailure } from '../../../config/contracts/failure.ts';
 import { isObject, objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import { keptOutputPathOfNode } from '../../../config/contracts/media/kept-output.ts';
 import { hasMessage } from '../../../config/contracts/messages/message-for.ts';
 import type { Said } from '../../../config/contracts/messages/message-table.ts';
+import { FINISHED, type NodePatch, restingStatus } from '../../media-generation/failures/failed-node.ts';
 import {
   hasPendingCloudTask,
   isOutcomeUnknown,
@@ -103,6 +105,14 @@ const FAILED_STATUS = ['error', 'failed', 'recoverable_error', 'status_unknown']
 /** A generation of the node ended without a result, and something can still be done about it. */
 export const holdsGenerationFailure = (data: Data): boolean =>
   !wasCancelled(data) && (isObject(data.generationFailure) || FAILED_STATUS.includes(textOf(data.status)));
+
+/** For a user who has done with the failure: nothing of it stays in sight, and the node can be made anew. */
+export const withoutFailure = (node: CanvasNode): NodePatch => ({
+  ...FINISHED,
+  status: restingStatus(node),
+  progress: 0,
+  errorReportedAt: undefined,
+});
 
 const told = (
   variant: GenerationFailurePresentation['variant'],

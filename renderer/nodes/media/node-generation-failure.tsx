@@ -2,15 +2,8 @@ import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import { useCanvasCards, useNodeEdits } from '../../canvas-view/cards/canvas-cards.ts';
 import { cancelComfyRun } from '../../media-generation/operations/cancel-operation.ts';
+import { withoutFailure } from './generation-failure.ts';
 import { GenerationFailurePanel } from './generation-failure-panel.tsx';
-
-const NO_FAILURE = {
-  progress: 0,
-  errorMessage: undefined,
-  errorReason: undefined,
-  errorReportedAt: undefined,
-  generationFailure: undefined,
-};
 
 /** Why the node has no new result, with all that its user can do about it. */
 export function NodeGenerationFailure({ node }: { node: CanvasNode }) {
@@ -20,10 +13,9 @@ export function NodeGenerationFailure({ node }: { node: CanvasNode }) {
   const { data } = node;
   const { projectId, canvasId } = editing;
   const runId = textOf(objectOf(data.generationFailure).runId);
-  const status = textOf(data.assetId) ? 'ready' : 'idle';
   const cancel = async () => {
     await cancelComfyRun({ projectId, canvasId }, runId);
-    update({ ...NO_FAILURE, status, generationFailure: { status: 'cancelled' } });
+    update({ ...withoutFailure(node), generationFailure: { status: 'cancelled' } });
   };
   return (
     <GenerationFailurePanel
@@ -31,7 +23,7 @@ export function NodeGenerationFailure({ node }: { node: CanvasNode }) {
       readOnly={locked}
       onDelete={remove}
       onUpdate={update}
-      onDismissUnknown={() => update({ ...NO_FAILURE, status })}
+      onDismiss={() => update(withoutFailure(node))}
       onRetry={
         onGenerateMedia && (() => onGenerateMedia(node.id, undefined, undefined, { recoveryOnly: true }))
       }
