@@ -20,6 +20,7 @@ import {
   withoutFailure,
 } from './media/generation-failure.ts';
 import { removeImageSlot, removeVideoSlot, selectVideoSlot, videoSlotsOf } from './media/media-slots.ts';
+import { masterRenderPrompt, outputSettings } from './output/output-settings.ts';
 import { dockedTools, keptPins, moveToolbarPin, splitToolbarTools } from './toolbar/node-tools.ts';
 
 test('A failed generation is told by what can still be done about it', () => {
@@ -149,6 +150,11 @@ test('A vector picture counts as readable, although the page makes no bitmap of 
   await verifyRecoveredFile(new File(['<svg/>'], 'a.svg', { type: 'image/svg+xml' }), 'image');
   const broken = verifyRecoveredFile(new File(['?'], 'a.png', { type: 'image/png' }), 'image');
   await assert.rejects(broken, /ASSET_RECOVERY_DECODE_FAILED/);
+});
+
+test('A master is asked for as its card shows it, also where the node says nothing', () => {
+  assert.equal(outputSettings({ codec: 'h265' }).fps, 30);
+  assert.match(masterRenderPrompt({ codec: 'h265' }), /1080P，帧率 30，编码 h265，格式 mp4。/);
 });
 
 test('Removing a slot keeps the current one current', () => {

@@ -27,6 +27,7 @@ import {
   outputPhase,
   outputProgress,
   outputSettingPatch,
+  outputSettings,
 } from './output-settings.ts';
 import './output-node-card.css';
 
@@ -47,6 +48,7 @@ export function OutputNodeCard(props: NodeCardProps) {
   const t = useTranslate();
   const master = useProjectAssetObjectUrl(projectId, node);
   const phase = outputPhase(data, master.url !== undefined);
+  const settings = outputSettings(data);
   const measured = useMeasuredMedia(node);
   useAutoNodeSize(node);
 
@@ -82,7 +84,7 @@ export function OutputNodeCard(props: NodeCardProps) {
             <span>{t(label)}</span>
             <SettingsSelect
               label={name}
-              value={String(data[key] ?? options[0].value)}
+              value={String(settings[key])}
               options={options}
               disabled={locked}
               compact

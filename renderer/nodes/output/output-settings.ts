@@ -1,5 +1,6 @@
 // What the master output node offers, and how far its rendering is.
-import { objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import { outputKind } from '../../../config/canvas-model/kinds/output.ts';
+import { type JsonObject, textOf, withoutAbsent } from '../../../config/contracts/json-values.ts';
 
 export type OutputPhase = 'completed' | 'rendering' | 'failed' | 'waiting';
 
@@ -52,6 +53,12 @@ export const outputSettingPatch = (key: string, value: string): Record<string, u
   [key]: key === 'fps' ? Number(value) : value,
 });
 
+/** What a node doesn't say is as in a new one. */
+export const outputSettings = (data: JsonObject): JsonObject => ({
+  ...outputKind.newData?.(),
+  ...withoutAbsent(data),
+});
+
 export function outputPhase(data: Record<string, unknown>, hasMaster: boolean): OutputPhase {
   if (hasMaster) return 'completed';
   const status = textOf(data.status);
@@ -69,7 +76,7 @@ export function masterFileName(data: Record<string, unknown>): string {
 }
 
 export function masterRenderPrompt(data: Record<string, unknown>): string {
-  const { resolution = '1080P', fps = 30, codec = 'h264', exportFormat = 'mp4', bitrate } = objectOf(data);
+  const { resolution, fps, codec, exportFormat, bitrate } = outputSettings(data);
   const rate = textOf(bitrate).trim();
   return [
     '请把当前工程的时间线渲染为母带，并写入此输出节点。',
