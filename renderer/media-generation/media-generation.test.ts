@@ -347,6 +347,7 @@ test('what an earlier attempt has left comes first, and only a proved end makes 
   };
   const noFile = new Error('media_recovery_preserved_file_unavailable');
   const ended = new Error('MEDIA_PROVIDER_TASK_EXPIRED');
+  const deleted = { ok: false, error: 'PROVIDER_TASK_OUTPUT_UNAVAILABLE' };
   const cases: [JsonObject, Record<string, Answer>, asked: string, status: string, submits: number][] = [
     [keptFailure, {}, 'projectImportAsset', 'succeeded', 0],
     [keptFailure, { projectImportAsset: noFile }, 'projectImportAsset', 'succeeded', 1],
@@ -362,6 +363,7 @@ test('what an earlier attempt has left comes first, and only a proved end makes 
     [lostRun, { comfyRunList: { runs: [] } }, 'comfyRunList', 'succeeded', 1],
     [openTask, {}, 'queryMediaGeneration', 'succeeded', 0],
     [openTask, { queryMediaGeneration: ended }, 'queryMediaGeneration', 'succeeded', 1],
+    [openTask, { projectMaterializeGeneratedBytes: deleted }, 'queryMediaGeneration', 'succeeded', 1],
     [codex, {}, 'codexImageRecover', 'recovered', 0],
     [{ ...unknownRun, status: 'failed' }, {}, 'comfyRunQueue', 'succeeded', 1],
   ];

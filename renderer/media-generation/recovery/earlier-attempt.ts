@@ -28,6 +28,7 @@ type Recovered = Promise<MediaGenerationResult | undefined>;
 const LOOK_MS = 1000;
 /** A sound belongs to what its node said when it was asked for. */
 const NODE_CHANGED = ['generated_output_basis_invalid', 'generated_output_recipe_changed'];
+const RESULT_DELETED = 'PROVIDER_TASK_OUTPUT_UNAVAILABLE';
 const NO_KEPT_FILE = 'media_recovery_preserved_file_unavailable';
 
 export async function recoverEarlierAttempt(run: EarlierRun): Recovered {
@@ -96,8 +97,10 @@ async function recoverCloudTask(run: EarlierRun, { cloudTask }: JsonObject): Rec
   try {
     return await followCloudTask(run, cloudTask as KnownCloudTask);
   } catch (error) {
-    // The task is over: whoever asks for a new picture gets one.
-    if (request.recoveryOnly || !isGenerationError(error, 'CloudMediaTaskTerminalError')) throw error;
+    // The task is over, or its result was here and was deleted: whoever asks for a new picture gets one.
+    const isOver =
+      isGenerationError(error, 'CloudMediaTaskTerminalError') || failureOf(error).code === RESULT_DELETED;
+    if (request.recoveryOnly || !isOver) throw error;
     delete run.state.cloudTask;
     delete run.state.taskId;
     return undefined;

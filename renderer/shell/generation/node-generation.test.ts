@@ -71,6 +71,26 @@ test('a result that is on the canvas already is taken over as it is, at the revi
   ]);
 });
 
+test('whoever deletes the result or its source at once is told of no failure', async () => {
+  const result = { ...made, nodeId: 'beside', canonicalRevision: 4 };
+  const beside = { ...picture({ status: 'ready', progress: 100, assetId: 'a' }), id: 'beside' };
+  const failed = picture({ status: 'error', errorMessage: 'of an earlier attempt' });
+  const cases: [CanvasNode[], string[]][] = [
+    [[beside], []],
+    [[], []],
+    [[failed], ['n']],
+  ];
+  for (const [nodes, expected] of cases) {
+    const stored = () => ({ document: board(...nodes), revision: 5 });
+    const { generate, written } = generation(async () => result, stored);
+    await generate('n');
+    assert.deepEqual(
+      written.map(([nodeId]) => nodeId),
+      expected,
+    );
+  }
+});
+
 test('a node is generated once at a time; a failure is written into it and told', async () => {
   const fails: ((error: Error) => void)[] = [];
   const { generate, written } = generation(() => new Promise((_, reject) => fails.push(reject)));

@@ -171,13 +171,14 @@ export function createNodeGeneration(collaborators: NodeGenerationCollaborators)
       const { projectId, canvasId } = openCanvas();
       const isCurrent = projectId === scope.projectId && canvasId === scope.canvasId;
       if (isCurrent) collaborators.onCanonicalResult({ ...snapshot, canvasId });
-    } else {
+    } else if (!snapshot || written) {
       const status = readyStatus(written ?? source);
       await commitResult(scope, resultId, { status, ...FINISHED, progress: 100 });
     }
     if (resultId === source.id) return;
     const stored = snapshot?.document.nodes.find(({ id }) => id === source.id);
-    if (stored && !hasTrace(stored)) return;
+    // Either may have been deleted meanwhile: that is no failure of the generation.
+    if (snapshot && !(stored && hasTrace(stored))) return;
     const status = restingStatus(stored ?? source);
     await commitResult(scope, source.id, { status, ...FINISHED, progress: 0 });
   }
