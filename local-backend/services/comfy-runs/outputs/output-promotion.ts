@@ -171,7 +171,7 @@ export function createComfyOutputPromotionService(collaborators: PromotionCollab
     const { run, attachClipId } = promotion;
     const descriptor = describeOutput(output);
     const clipId = output === promotion.primaryVideo ? attachClipId : undefined;
-    const known = await settled.recoverCommittedOutput(run, output, descriptor, clipId);
+    const known = await settled.recoverCommittedOutput(run, output, index, descriptor, clipId);
     if (known) {
       const outputPath = await settled.publishProjectOutput(run, index, output, known);
       await forgetKeptFiles(run, output);

@@ -25,7 +25,13 @@ import type { FileIdentity } from '../../../files/file-identity.ts';
 import { hashInBlocks } from '../../../files/metered-copy.ts';
 import type { ProjectFileStorage, StagedFile } from '../../../files/project-file-storage.ts';
 import { mediaUrlOf } from '../../../media/settlement/generated-output.ts';
-import { type ComfyOutputDescriptor, exportName, isBoundTo, outputEdgeId } from './output-identity.ts';
+import {
+  type ComfyOutputDescriptor,
+  exportName,
+  isBoundTo,
+  outputAssetId,
+  outputEdgeId,
+} from './output-identity.ts';
 
 export type MaterializedOutput = JsonObject &
   PromotedOutput & { mediaType: OutputMediaType; artifactPath?: string; assetUrl?: string };
@@ -125,6 +131,19 @@ export function createSettledOutputs({
     return latest;
   }
 
+  /** Whoever deletes a result, or takes it to another canvas, doesn't want it here again. */
+  async function takenOffCanvas(
+    run: ComfyRunReceipt,
+    output: ComfyRunOutput,
+    index: number,
+    revision: number,
+  ): Promise<MaterializedOutput | undefined> {
+    const asset = await projectRepository.getAsset(run.projectId, outputAssetId(run.runId, index));
+    if (!asset || !isBoundTo(provenanceOf(asset), run, output)) return undefined;
+    const more = { ...pick(asset, MEDIA_FIELDS), ...pick(objectOf(provenanceOf(asset)), EDITS) };
+    return materialized(run, output, asset, textOf(asset.sourceNodeId), { revision }, more);
+  }
+
   return Object.freeze({
     linkSources,
 
@@ -132,15 +151,17 @@ export function createSettledOutputs({
     async recoverCommittedOutput(
       run: ComfyRunReceipt,
       output: ComfyRunOutput,
+      index: number,
       descriptor: ComfyOutputDescriptor,
       clipId?: string,
     ): Promise<MaterializedOutput | undefined> {
       const { projectId, canvasId } = run;
       const { document, revision } = await projectRepository.openProject(projectId, { canvasId });
-      const [node, ...others] = document.nodes.filter((each) =>
-        isBoundTo(objectOf(each.data).provenance, run, output),
-      );
-      if (!node) return undefined;
+      const bound = document.nodes.filter((each) => isBoundTo(objectOf(each.data).provenance, run, output));
+      // The copies that people make of a result tell of the same run.
+      const originals = bound.filter(({ id, data }) => objectOf(data.lineage).nodeId === id);
+      const [node, ...others] = originals.length > 0 ? originals : bound.slice(0, 1);
+      if (!node) return clipId ? undefined : takenOffCanvas(run, output, index, revision);
       if (others.length > 0) throw new Error('comfy_output_canonical_identity_ambiguous');
       const data = objectOf(node.data);
       const asset = await projectRepository.getAsset(projectId, textOf(data.assetId));
@@ -152,8 +173,8 @@ export function createSettledOutputs({
         isFiniteNumber(asset.size) &&
         !asset.tombstoned &&
         asset.available !== false &&
-        (isSameContent || isBoundTo(asset.provenance ?? objectOf(asset.metadata).provenance, run, output)) &&
-        (clipId ? node.id === clipId : data.status === 'ready');
+        (isSameContent || isBoundTo(provenanceOf(asset), run, output)) &&
+        (!clipId || node.id === clipId);
       if (!isWhole) throw new Error('comfy_output_canonical_identity_invalid');
       const written = await linkSources(run, node.id, descriptor, document, { revision });
       const more = { ...pick(data, MEDIA_FIELDS), ...pick(objectOf(data.provenance), EDITS) };
@@ -222,6 +243,9 @@ export function createSettledOutputs({
     },
   });
 }
+
+const provenanceOf = ({ provenance, metadata }: ProjectAsset): unknown =>
+  provenance ?? objectOf(metadata).provenance;
 
 export function materialized(
   { projectId, promptId }: ComfyRunReceipt,

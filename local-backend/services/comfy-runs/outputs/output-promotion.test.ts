@@ -1,0 +1,118 @@
+// What people do with the first results of a run while the others still come.
+import assert from 'node:assert/strict';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { type TestContext, test } from 'node:test';
+import { duplicateCanvasNode } from '../../../../config/canvas-model/edits/duplicate-nodes.ts';
+import type { CanvasNode } from '../../../../config/contracts/canvas-document.ts';
+import type { ComfyRunOutput } from '../../../../config/contracts/comfy/comfy-run.ts';
+import { objectOf } from '../../../../config/contracts/json-values.ts';
+import { createProjectFileStorage } from '../../../files/project-file-storage.ts';
+import { canvas, textNode } from '../../../repositories/database/test-project.ts';
+import { createProjectStoreManager } from '../../../repositories/manager/manager.ts';
+import { createFileService } from '../../files/file-service.ts';
+import { createCanvasService } from '../../projects/canvas-service.ts';
+import { createProjectEventBus } from '../../projects/project-event-bus.ts';
+import { createComfyRunRepository } from '../run-repository.ts';
+import { createAudioSource } from './audio-source.ts';
+import { createComfyOutputPromotionService, type PromotionCollaborators } from './output-promotion.ts';
+
+const projectId = 'film';
+const runId = '11111111-2222-4333-8444-555555555555';
+const PICTURE = Buffer.from(
+  'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==',
+  'base64',
+);
+const card: CanvasNode = {
+  ...{ id: 'card', type: 'image', position: { x: 0, y: 0 }, size: { width: 300, height: 200 } },
+  data: { status: 'generating', slots: [], currentSlotIndex: 0 },
+};
+
+/** A finished run of two pictures for the card; the second can't be fetched at first. */
+async function halfPromoted(context: TestContext) {
+  const root = mkdtempSync(join(tmpdir(), 'fabrio-promotion-'));
+  const repository = createProjectStoreManager(root);
+  const runRepository = createComfyRunRepository(root);
+  context.after(() => {
+    repository.close();
+    runRepository.dispose();
+    rmSync(root, { recursive: true, force: true });
+  });
+  await repository.createProject(projectId, canvas(textNode('a'), card));
+  const outputs = ['one.png', 'two.png'].map(
+    (filename): ComfyRunOutput => ({
+      ...{ nodeId: '9', kind: 'images', filename, subfolder: '', type: 'output', mediaType: 'image' },
+    }),
+  );
+  await runRepository.create(projectId, {
+    ...{ schemaVersion: 1, runId, projectId, workflowId: 'user:fox.json', promptId: 'q', outputs },
+    ...{ sourceNodeId: 'card', status: 'succeeded', createdAt: 1, updatedAt: 1 },
+  });
+  const fileStorage = createProjectFileStorage(undefined, { projectsRoot: root });
+  let isAway = true;
+  const { promote } = createComfyOutputPromotionService({
+    ...{ projectRepository: repository, runRepository, fileStorage },
+    fileService: createFileService(repository, fileStorage),
+    canvasService: createCanvasService(repository, createProjectEventBus()),
+    audioSource: createAudioSource(repository),
+    mediaProbe: { inspect: async () => ({ width: 64, height: 64 }) },
+    runService: {
+      status: () => runRepository.get(projectId, runId),
+      recordPerformanceMilestone: async () => {},
+      withOutputRuntime: async (_: unknown, work: (endpoint: object) => unknown) =>
+        work({ mode: 'local-comfyui', origin: 'http://127.0.0.1:8188' }),
+    },
+    async fetchImpl(url: URL) {
+      const filename = url.searchParams.get('filename')!;
+      if (isAway && filename === 'two.png') throw new Error('ECONNRESET');
+      return new Response(Buffer.concat([PICTURE, Buffer.from(filename)]));
+    },
+  } as unknown as PromotionCollaborators);
+  const nodes = async () => (await repository.openProject(projectId)).document.nodes;
+  await assert.rejects(promote({ projectId, runId }), /ECONNRESET/);
+  isAway = false;
+  return {
+    nodes,
+    promote: () => promote({ projectId, runId }),
+    async edit(change: (nodes: CanvasNode[]) => CanvasNode[]) {
+      const { document, revision } = await repository.openProject(projectId);
+      const patch = [{ op: 'replace' as const, path: '/nodes', value: change(document.nodes) }];
+      const told = { action: 'canvas.node.update', summary: '更新节点内容', payload: {} };
+      const answer = await repository.canonicalPatch(projectId, {
+        expectedRevision: revision,
+        patch,
+        ...told,
+      });
+      assert.ok(answer.ok);
+    },
+  };
+}
+
+const isCard = ({ id }: CanvasNode) => id === 'card';
+const fileOf = ({ data }: CanvasNode) => objectOf(data.provenance).outputFilename;
+
+const EDITS: [what: string, change: (nodes: CanvasNode[]) => CanvasNode[], shown: string[]][] = [
+  [
+    'copied',
+    (nodes) => [...nodes, duplicateCanvasNode(nodes.find(isCard)!, 'freeform', 'copy')],
+    ['one.png', 'one.png', 'two.png'],
+  ],
+  ['deleted', (nodes) => nodes.filter((node) => !isCard(node)), ['two.png']],
+  [
+    'marked as failed, since the others did not come',
+    (nodes) =>
+      nodes.map((node) => (isCard(node) ? { ...node, data: { ...node.data, status: 'error' } } : node)),
+    ['one.png', 'two.png'],
+  ],
+];
+for (const [what, change, shown] of EDITS) {
+  test(`the second result of a run arrives although the first was ${what}`, async (context) => {
+    const { nodes, edit, promote } = await halfPromoted(context);
+    assert.equal(fileOf((await nodes()).find(isCard)!), 'one.png');
+    await edit(change);
+    const { outputs } = await promote();
+    assert.equal((outputs as unknown[]).length, 2);
+    assert.deepEqual((await nodes()).map(fileOf).filter(Boolean).sort(), shown);
+  });
+}
