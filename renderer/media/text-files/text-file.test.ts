@@ -93,6 +93,14 @@ test('a file whose writing was not answered is nobody else’s change', async ()
   isAnswered = true;
   assert.equal(await file.save(), true);
   assert.equal(stored, 'mine, and more');
+  // Neither is it saved to go back to the text before.
+  isAnswered = false;
+  file.write('a mistake');
+  assert.equal(await file.save(), false);
+  file.write('mine, and more');
+  isAnswered = true;
+  await file.settle();
+  assert.equal(stored, 'mine, and more');
   // What somebody else writes meanwhile stays theirs.
   isAnswered = false;
   file.write('again');
@@ -100,4 +108,58 @@ test('a file whose writing was not answered is nobody else’s change', async ()
   stored = 'theirs';
   assert.equal(await file.save(), false);
   assert.equal(stored, 'theirs');
+});
+
+test('a file that is looked at while it is saved never shows the text before', async () => {
+  let stored = 'old';
+  let reading = Promise.resolve();
+  const file = createTextFile({
+    async read() {
+      const content = stored;
+      await reading;
+      return { content, sha256: content };
+    },
+    write: async (content) => {
+      stored = content;
+    },
+    isReadOnly: () => false,
+    failureText: failureOf,
+  });
+  await file.open();
+  const { promise, resolve } = Promise.withResolvers<void>();
+  reading = promise;
+  const followed = file.follow();
+  await new Promise(setImmediate);
+  reading = Promise.resolve();
+  file.write('mine');
+  const saved = file.save();
+  await new Promise(setImmediate);
+  resolve();
+  await Promise.all([followed, saved]);
+  assert.deepEqual([file.state.getState().draft, stored], ['mine', 'mine']);
+});
+
+test('a write that could not be read back is known again', async () => {
+  let stored = 'old';
+  let isOffline = false;
+  const file = createTextFile({
+    async read() {
+      if (isOffline) throw new Error('ECONNRESET');
+      return { content: stored, sha256: stored };
+    },
+    async write(content, expectedSha256) {
+      if (expectedSha256 !== stored) throw new Error('file_content_changed');
+      stored = content;
+    },
+    isReadOnly: () => false,
+    failureText: failureOf,
+  });
+  await file.open();
+  file.write('mine');
+  isOffline = true;
+  assert.equal(await file.save(), false);
+  isOffline = false;
+  file.write('mine, and more');
+  assert.equal(await file.save(), true);
+  assert.equal(stored, 'mine, and more');
 });

@@ -33,28 +33,38 @@ export function createTextFile({ read, write, isReadOnly, failureText }: TextFil
   }));
   /** As it was last read. */
   let known = { content: '', sha256: '' };
-  /** Sent, and maybe written although no answer said so. */
+  /** Sent, and maybe written although nothing confirmed it. */
   let unanswered: string | undefined;
   let pending = 0;
   let queue: Promise<unknown> = Promise.resolve();
+
+  /** One after the other: what is read while the file is written would be taken for newer than it is. */
+  function inTurn<Answer>(work: () => Promise<Answer>): Promise<Answer> {
+    const done = queue.then(work);
+    queue = done;
+    return done;
+  }
 
   function take({ content, sha256 }: Pick<FileContent, 'content' | 'sha256'>): void {
     known = { content, sha256 };
     state.setState({ isRead: true, draft: content, savedText: content, isDirty: false, message: null });
   }
 
+  /** Whoever goes back to the saved text may have to write it again. */
+  const isUnsaved = (draft: string): boolean =>
+    draft !== state.getState().savedText || unanswered !== undefined;
+
   /** Whatever was typed gives way: `before` is the last moment to put it aside. */
-  async function open(before?: () => void): Promise<void> {
-    // What is still being written would else be read as it was before.
-    await queue;
-    try {
-      const found = await read();
-      if (state.getState().isDirty) before?.();
-      take(found);
-    } catch (error) {
-      state.setState({ message: failureText(error) });
-    }
-  }
+  const open = (before?: () => void): Promise<void> =>
+    inTurn(async () => {
+      try {
+        const found = await read();
+        if (state.getState().isDirty) before?.();
+        take(found);
+      } catch (error) {
+        state.setState({ message: failureText(error) });
+      }
+    });
 
   async function store(text: string): Promise<boolean> {
     try {
@@ -67,15 +77,15 @@ export function createTextFile({ read, write, isReadOnly, failureText }: TextFil
       if (text !== known.content) {
         unanswered = text;
         await write(text, known.sha256);
-        unanswered = undefined;
         const { content, sha256 } = await read();
         if (content !== text) throw new Error('file_content_changed');
         known = { content, sha256 };
+        unanswered = undefined;
       }
       state.setState(({ draft }) => ({ savedText: text, isDirty: draft !== text, message: null }));
       return true;
     } catch (error) {
-      state.setState({ message: failureText(error) });
+      state.setState(({ draft }) => ({ isDirty: isUnsaved(draft), message: failureText(error) }));
       return false;
     } finally {
       pending -= 1;
@@ -83,14 +93,12 @@ export function createTextFile({ read, write, isReadOnly, failureText }: TextFil
     }
   }
 
-  /** One write after the other, each on what the one before has left. */
+  /** Each write stands on what the one before has left. */
   function save(): Promise<boolean> {
     const { draft } = state.getState();
     pending += 1;
     state.setState({ isSaving: true });
-    const saved = queue.then(() => store(draft));
-    queue = saved;
-    return saved;
+    return inTurn(() => store(draft));
   }
 
   let isKeepingUp = false;
@@ -107,7 +115,7 @@ export function createTextFile({ read, write, isReadOnly, failureText }: TextFil
     open,
     save,
     keepUp,
-    write: (draft: string) => state.setState(({ savedText }) => ({ draft, isDirty: draft !== savedText })),
+    write: (draft: string) => state.setState({ draft, isDirty: isUnsaved(draft) }),
     /** Tries again what could not be written. */
     async settle(): Promise<void> {
       await queue;
@@ -118,12 +126,13 @@ export function createTextFile({ read, write, isReadOnly, failureText }: TextFil
     /** Of the file as it was last read. */
     sha256: () => known.sha256,
     /** Somebody else may have written the file, or a step was taken back. */
-    async follow(): Promise<void> {
-      const isFree = () => pending === 0 && !state.getState().isDirty;
-      if (!isFree()) return;
-      const now = await read().catch(() => null);
-      if (now && now.sha256 !== known.sha256 && isFree()) take(now);
-    },
+    follow: (): Promise<void> =>
+      inTurn(async () => {
+        const isFree = () => pending === 0 && !state.getState().isDirty;
+        if (!isFree()) return;
+        const now = await read().catch(() => null);
+        if (now && now.sha256 !== known.sha256 && isFree()) take(now);
+      }),
   });
 }
 
