@@ -35,6 +35,13 @@ test('changing one cue leaves what the editor doesn’t show of the others', () 
   assert.equal(changed(page('00:01.000 --> 00:02.000'), 'Dawn', 5), page('00:00:01.000 --> 00:00:05.000'));
 });
 
+test('an empty line before or after the text doesn’t make the file unreadable', () => {
+  const file = '1\n00:00:01,000 --> 00:00:02,000\nDawn\n';
+  const { cues, ...document } = parseSubtitleDocument(file);
+  const written = serializeSubtitleDocument({ ...document, cues: [{ ...cues[0]!, text: '\nDusk\n' }] });
+  assert.equal(parseSubtitleDocument(written).cues[0]!.text, 'Dusk');
+});
+
 test('a cue has a time and a text without empty lines', () => {
   const check = (startTime: number, endTime: number, text = 'a') =>
     validateSubtitleCues([{ startTime, endTime, text }]);
@@ -43,6 +50,7 @@ test('a cue has a time and a text without empty lines', () => {
     [2, 2],
     [-0.5, 1],
     [0, Number.POSITIVE_INFINITY],
+    [0, 3_600_000],
   ] as const) {
     assert.throws(() => check(start, end), { message: '字幕结束时间须晚于开始时间，且时间不能为负数。' });
   }

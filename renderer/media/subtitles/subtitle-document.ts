@@ -34,6 +34,8 @@ export type SubtitleTimePart = keyof typeof PART_MS;
 
 const PART_MS = { hours: 3_600_000, minutes: 60_000, seconds: 1000, milliseconds: 1 };
 export const SUBTITLE_TIME_PARTS = Object.keys(PART_MS) as readonly SubtitleTimePart[];
+/** No file can tell of a later moment: hours have three digits at most. */
+const SUBTITLE_TIME_END = 3_600_000;
 const BYTE_ORDER_MARK = '\uFEFF';
 const WEBVTT = /^\uFEFF?\s*WEBVTT/;
 
@@ -95,7 +97,9 @@ function timingOf(format: string, cue: TimedText, before: WrittenCue | undefined
   return `${time(cue.startTime)} --> ${time(cue.endTime)}${place}`;
 }
 
-function markupOf(format: string, { text }: TimedText, before: WrittenCue | undefined): string {
+function markupOf(format: string, cue: TimedText, before: WrittenCue | undefined): string {
+  // An empty line below the times would end the cue before its text.
+  const text = cue.text.trim();
   if (before?.cue.text === text) return before.markup;
   // Most players show a reference as it stands, so only text that would be taken for markup has any.
   return format === 'srt' && subtitleMarkupToText(text) === text ? text : withReferences(text);
@@ -126,7 +130,7 @@ export function subtitleTimePart(seconds: number, part: SubtitleTimePart): numbe
 
 export function validateSubtitleCues(cues: readonly TimedText[]): void {
   for (const { text, startTime, endTime } of cues) {
-    const isTimed = Number.isFinite(startTime) && Number.isFinite(endTime);
+    const isTimed = Number.isFinite(startTime) && endTime < SUBTITLE_TIME_END;
     if (!isTimed || startTime < 0 || endTime <= startTime) throw failure('subtitle_time_invalid');
     if (text.trim() === '' || /\n\s*\n/.test(text) || text.includes('\0')) {
       throw failure('subtitle_text_invalid');
