@@ -41,6 +41,9 @@ test('the words of a removed line go back to where they stood', () => {
   for (const [of, removed, expected] of cases) {
     assert.deepEqual(shown(removeDialogueLine(of, removed)), expected, removed);
   }
+  // A script with a longer prose could not be saved.
+  const long = '长'.repeat(100_000);
+  assert.throws(() => removeDialogueLine(draft(long, [long, 0]), long));
 });
 
 test('prose is edited between its lines, and becomes lines where it stands', () => {

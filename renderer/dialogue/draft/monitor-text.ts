@@ -45,7 +45,7 @@ export function dialogueMonitorSegments({
   return segments;
 }
 
-/** Its words go back to where they stood in the prose. */
+/** Its words go back to where they stood in the prose, if there is room for them. */
 export function removeDialogueLine(draft: AudioDialogueDraft, lineId: string): AudioDialogueDraft {
   const at = draft.lines.findIndex(({ id }) => id === lineId);
   if (at < 0) return draft;
@@ -58,7 +58,7 @@ export function removeDialogueLine(draft: AudioDialogueDraft, lineId: string): A
   const needsBreak = !isPlaced && monitorText !== '' && !/\s$/.test(monitorText);
   const inserted = `${needsBreak ? '\n' : ''}${removed.text}`;
   const text = monitorText.slice(0, point) + inserted + monitorText.slice(point);
-  return {
+  return requireRoom({
     ...draft,
     monitorText: text,
     lines: lines.map((line, index) => {
@@ -71,7 +71,7 @@ export function removeDialogueLine(draft: AudioDialogueDraft, lineId: string): A
       const moves = monitorOffset > point || (monitorOffset === point && isLater);
       return moves ? { ...line, monitorOffset: monitorOffset + inserted.length } : line;
     }),
-  };
+  });
 }
 
 /** Writes other words in place of a stretch of prose. What stands behind it moves along. */

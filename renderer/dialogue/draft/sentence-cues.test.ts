@@ -23,6 +23,9 @@ test('a tone stays with its sentence while others change', () => {
   for (const [text, cues, cueRanges] of cases) {
     assert.deepEqual(remapDialogueCues(line, text), { cues, cueRanges }, text);
   }
+  // Ranges without tones, as other programs may leave them, fit no other text.
+  const ranges = { ...line, cues: undefined };
+  assert.deepEqual(remapDialogueCues(ranges, ''), { cues: undefined, cueRanges: undefined });
   // Somebody types on where the sentence ends so far.
   const open = newLine({ text: '你好', cues: { 0: '轻声' } });
   for (const text of ['你好啊', '嗨你好', '你好。', '你好，走吧']) {

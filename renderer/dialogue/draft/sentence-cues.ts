@@ -11,7 +11,8 @@ type Cues = Pick<AudioDialogueLine, 'cues' | 'cueRanges'>;
 
 /** What the line's cues are once it says `text`. Those of sentences that the edit cut into are dropped. */
 export function remapDialogueCues({ text: old, cues, cueRanges }: AudioDialogueLine, text: string): Cues {
-  if (text === old || !cues) return { cues, cueRanges };
+  if (text === old) return { cues, cueRanges };
+  if (!cues) return asCues([]);
   const edit = editBetween(old, text);
   const before = dialogueSentenceRanges(old);
   const after = dialogueSentenceRanges(text);

@@ -32,6 +32,8 @@ test('trimming cuts the sound and leaves the rest of it where it is heard', () =
 
 test('a fade is never longer than its clip, and none is nothing', () => {
   assert.equal(fadedLine(placed(0, 400), 'start', 900).fadeInMs, 400);
+  // A script with a longer one could not be saved.
+  assert.equal(fadedLine(placed(0, 900_000), 'start', 700_000).fadeInMs, 600_000);
   assert.ok(!('fadeOutMs' in fadedLine(placed(0, 400, { fadeOutMs: 50 }), 'end', -3)));
 });
 

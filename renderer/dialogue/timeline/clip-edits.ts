@@ -56,7 +56,7 @@ export function fadedLine(
 ): AudioDialogueLine {
   const field = edge === 'start' ? 'fadeInMs' : 'fadeOutMs';
   const { [field]: _, ...others } = line;
-  const length = clamp(fadeMs, 0, endMs - startMs);
+  const length = clamp(fadeMs, 0, Math.min(endMs - startMs, AUDIO_DIALOGUE_LONGEST_MS));
   return length > 0 ? { ...others, [field]: length } : others;
 }
 

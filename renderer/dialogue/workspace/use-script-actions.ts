@@ -57,7 +57,7 @@ export function useScriptActions(input: ScriptActionsInput): ScriptActions {
       }
     };
     const importText = (text: string) => attempt(() => edit((each) => importScript(each, text)));
-    const remove = (lineId: string) => edit((each) => removeDialogueLine(each, lineId));
+    const remove = (lineId: string) => void attempt(() => edit((each) => removeDialogueLine(each, lineId)));
 
     return {
       line: {
