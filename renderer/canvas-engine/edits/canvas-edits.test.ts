@@ -18,6 +18,7 @@ function editsOf(document: CanvasDocument) {
       shown.document = update(shown.document);
       return true;
     },
+    setSelection() {},
   } as unknown as CanvasEditing;
   return { shown, edits: createCanvasEdits(editing, () => false) };
 }
@@ -42,4 +43,22 @@ test('a node may join the group that it is linked to, and goes on feeding its me
   const links = shown.document.edges.map(({ sourceNodeId, targetNodeId }) => sourceNodeId + targetNodeId);
   assert.deepEqual(links, ['ca', 'cb']);
   assert.ok(isSoundSuccessor(shown.document, before));
+});
+
+test('a group shrinks at once when one inside it is dissolved', () => {
+  const inner = groupSelection(
+    { nodes: [node('a', 0), node('b', 200), node('c', 900)], edges: [] },
+    ['a', 'b'],
+    'inner',
+  );
+  const outer = {
+    ...inner,
+    nodes: [
+      { ...node('outer', 0), type: 'group' },
+      ...inner.nodes.map((each) => (each.parentId ? each : { ...each, parentId: 'outer' })),
+    ],
+  };
+  const { shown, edits } = editsOf(outer);
+  edits.ungroup('inner');
+  assert.equal(shown.document.nodes.find(({ id }) => id === 'outer')!.position.x, 900 - 24);
 });

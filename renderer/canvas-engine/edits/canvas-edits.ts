@@ -138,7 +138,7 @@ export function createCanvasEdits(editing: CanvasEditing, isLocked: () => boolea
       const done = edit(intent, (document) => {
         const answer = ungroupCanvas(document, id);
         members = answer.updatedNodeIds;
-        return answer.document;
+        return fitGroupsToChildren(answer.document);
       });
       if (done) editing.setSelection(members);
       return done;
