@@ -67,7 +67,7 @@ test('only private networks count as the server’s own origin', () => {
 });
 
 test('no id climbs out of its route', () => {
-  assert.equal(routeFor('projectOpen', { projectId: 'a/b' }).path, '/api/projects/a%2Fb');
+  assert.equal(routeFor('projectOpen', { projectId: 'a/b' }).path, '/api/projects/a%2Fb/open');
   assert.throws(() => routeFor('projectOpen', { projectId: '..' }), /local_backend_path_invalid/);
   assert.throws(() => routeFor('toString', {}), /local_backend_method_unknown/);
 });

@@ -53,7 +53,8 @@ export const PROJECTS = {
   }),
   projectOpen: operation({
     channel: 'project:open',
-    route: ['GET /api/projects/:projectId?canvasId', 'GET /api/projects/:projectId/open?canvasId'],
+    // Without its verb, the path of a project named "deleted" lists the deleted ones.
+    route: ['GET /api/projects/:projectId/open?canvasId', 'GET /api/projects/:projectId?canvasId'],
     scope: 'canvas',
     input: inNamedProject<{ canvasId?: string }>(),
     answer: answers<ProjectSnapshot>(),
