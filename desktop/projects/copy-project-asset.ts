@@ -71,7 +71,10 @@ export async function copyProjectAssetToProject(
   if (existing && conflictStrategy === 'overwrite') {
     const relinked = await relinkFromPath(
       { repository: manager, storage, mediaProbe: createMediaProbeService() },
-      { projectId: targetProjectId, assetId: existing.assetId, expectedRevision: revision, sourcePath },
+      {
+        ...{ projectId: targetProjectId, assetId: existing.assetId, expectedRevision: revision },
+        ...{ sourcePath, name: existing.label },
+      },
     );
     if (!relinked.ok) return { ...relinked };
     const answer = await manager.updateManagedAsset(targetProjectId, {

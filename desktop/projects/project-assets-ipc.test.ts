@@ -155,5 +155,13 @@ test('an asset goes to another project; a name that is taken there is the person
   const asset = await projectStore.getAsset('sequel', String(first.copiedAssetId));
   assert.deepEqual([asset?.size, asset?.label, asset?.contentVersion], [3, 'A.TXT', 2]);
   assert.equal(readFileSync(asset!.artifactPath!, 'utf8'), 'two');
+
+  const target = await projectStore.openProject('sequel');
+  const index = target.document.nodes.findIndex(({ data }) => data.assetId === first.copiedAssetId);
+  const titled = { op: 'replace' as const, path: `/nodes/${index}/data/title`, value: 'my own name' };
+  await projectStore.canonicalPatch('sequel', { expectedRevision: target.revision, patch: [titled] });
+  assert.equal((await copy({ conflictStrategy: 'overwrite' })).ok, true);
+  const { document } = await projectStore.openProject('sequel');
+  assert.equal(document.nodes[index]?.data.title, 'my own name', 'its asset is called as before');
   assert.match(String((await copy({ targetProjectId: projectId })).error), /TARGET_INVALID/);
 });
