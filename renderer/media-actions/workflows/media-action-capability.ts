@@ -98,10 +98,10 @@ function remembered(
   return known.get(key);
 }
 
-export function mediaActionDefaultSettings(
+function mediaActionDefaultSettings(
   capability: ImageActionCapability | undefined,
   actionId: string,
-  settings: JsonObject = {},
+  settings: JsonObject,
 ): JsonObject {
   const { defaultRatio, defaultResolution, defaultProjection, projectionControl } = capability ?? {};
   const defaults: JsonObject = Object.fromEntries(

@@ -12,7 +12,7 @@ import { useCanvasCards, useNodeEdits } from '../../../canvas-view/cards/canvas-
 import type { ProjectedNode } from '../../../canvas-view/cards/node-kind-view.ts';
 import { useAnnotationSelectionPreview } from '../../../media/use-inspection-preview.ts';
 import { ownStoryboardSettings } from '../../../media-actions/storyboard/storyboard-plan.ts';
-import { mediaActionDefaultSettings } from '../../../media-actions/workflows/media-action-capability.ts';
+import { chosenActionSettings } from '../../../media-actions/workflows/media-action-capability.ts';
 import { ColorAdjustPanel } from '../../media/color/color-adjust-panel.tsx';
 import type { NodeToolbarTool } from '../../toolbar/node-tools.ts';
 import { useToolSettings } from '../../toolbar/use-tool-settings.ts';
@@ -186,7 +186,7 @@ function settingsFor(
   { capabilities, backends, product }: OfferedTool,
 ): ForegroundEditorSettings {
   if (tool === 'storyboard-grid') {
-    const declared = mediaActionDefaultSettings(capabilities, 'image.storyboard-grid', settings);
+    const declared = chosenActionSettings(capabilities, 'image.storyboard-grid', settings);
     return ownStoryboardSettings(declared, product === undefined);
   }
   if (tool !== 'annotate' || (capabilities && backends)) return settings;
