@@ -62,7 +62,7 @@ export function ImageForegroundPanel(props: ImageForegroundPanelProps) {
   const chosen = backends.find(({ id }) => id === settings.imageOperationBackendId);
   const canChooseItself = requiredBackend(backends) === undefined;
   // What was chosen for another tool, or is gone, isn't replaced unasked.
-  const isOpen =
+  const isUndecided =
     !chosen && !(canChooseItself && (textOf(settings.imageOperationBackendId) || 'auto') === 'auto');
   const masks = foregroundMasks(source);
   const binding = settings.foregroundCorrections;
@@ -154,12 +154,12 @@ export function ImageForegroundPanel(props: ImageForegroundPanelProps) {
           )}
         </div>
       )}
-      {(backends.length > 1 || isOpen || !canChooseItself) && (
+      {(backends.length > 1 || isUndecided || !canChooseItself) && (
         <ToolSelect
           label="处理方式"
-          value={isOpen ? '' : (chosen?.id ?? 'auto')}
+          value={isUndecided ? '' : (chosen?.id ?? 'auto')}
           options={[
-            ...(isOpen ? [{ value: '', label: '请选择', disabled: true }] : []),
+            ...(isUndecided ? [{ value: '', label: '请选择', disabled: true }] : []),
             ...(canChooseItself ? [{ value: 'auto', label: '自动选择' }] : []),
             ...backends.map(({ id, label }) => ({ value: id, label })),
           ]}
