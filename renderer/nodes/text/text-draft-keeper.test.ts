@@ -83,3 +83,31 @@ test('what a card on a locked canvas could not save is free for the next one', a
   await next.keeper.recover();
   assert.equal(next.text.state.getState().draft, 'first words');
 });
+
+test('an older version that comes back while one types is not offered as the words of somebody else', async () => {
+  const data = { text: 'newer', backingDocumentId: 'd' };
+  const node = { id: 'n', type: 'text', position: { x: 0, y: 0 }, size: { width: 1, height: 1 }, data };
+  const editor = createTextNodeEditor(() => ({
+    ...{ projectId: 'p', node, readOnly: false, onUpdate() {}, storing: (work) => work() },
+    documents: () => ({
+      async projectTextDocumentVersionRestore() {
+        editor.write('newer words');
+        // As the card does, with the news of the canvas.
+        if (!editor.follow('older')) keeper.keepTheirs('older');
+        return { text: 'older' } as never;
+      },
+    }),
+  }));
+  const drafts: TextDrafts = {
+    read: async () => [],
+    takeOver: async () => [],
+    write: async () => {},
+    own: (_key, work) => work(),
+  };
+  const keeper = createTextDraftKeeper({
+    ...{ text: editor, save: editor.saveTextNode, drafts, key: 'n', onDirtyChange() {} },
+  });
+  await editor.restoreTextNodeVersion(1);
+  assert.equal(editor.state.getState().draft, 'newer words');
+  assert.deepEqual(keeper.offers.getState(), []);
+});

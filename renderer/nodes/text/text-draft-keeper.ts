@@ -66,6 +66,8 @@ export function createTextDraftKeeper(options: TextDraftKeeperOptions): TextDraf
   }
 
   editor.state.subscribe((now, before) => {
+    // News of an older version that comes back may arrive before its answer, and look like somebody else's words.
+    if (now.savedText !== before.savedText) dropOffers(({ text }) => text === now.savedText);
     if (now.isDirty !== before.isDirty) onDirtyChange(now.isDirty);
     if (!now.isDirty) {
       if (before.isDirty) keep();
@@ -79,8 +81,11 @@ export function createTextDraftKeeper(options: TextDraftKeeperOptions): TextDraf
   function keepNow(): void {
     if (timer !== undefined) keep();
   }
-  function dropOffer(): void {
-    offers.setState(offers.getState().slice(1), true);
+  function dropOffers(isDropped: (offer: TextDraft) => boolean): void {
+    const all = offers.getState();
+    const left = all.filter((offer) => !isDropped(offer));
+    if (left.length === all.length) return;
+    offers.setState(left, true);
     keep();
   }
 
@@ -113,10 +118,13 @@ export function createTextDraftKeeper(options: TextDraftKeeperOptions): TextDraf
       const [offer] = offers.getState();
       if (!offer || (editor.state.getState().isDirty && !(await save()))) return;
       editor.write(offer.text);
-      dropOffer();
+      dropOffers((each) => each === offer);
       await save();
     },
-    discardOffer: dropOffer,
+    discardOffer() {
+      const [offer] = offers.getState();
+      dropOffers((each) => each === offer);
+    },
     keepNow,
     putAside() {
       const { draft, savedText } = editor.state.getState();
