@@ -66,6 +66,7 @@ export function FeedbackDialog({ request, onClose }: FeedbackDialogProps) {
         hideLabel
         rows={3}
         placeholder="补充说明（可选）"
+        data-initial-focus=""
         value={note}
         onValueChange={setNote}
       />
