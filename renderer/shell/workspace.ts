@@ -45,7 +45,8 @@ export interface Workspace {
   /** The canvas store of the active project. */
   readonly open: StoreApi<{ canvas: CanvasStore }>;
   selectProject(projectId: string): void;
-  openCanvas(projectId: string, canvasId: string): Promise<void>;
+  /** With `instead`, only if that canvas is still the one in sight when it comes to it. */
+  openCanvas(projectId: string, canvasId: string, instead?: string): Promise<void>;
   /** To another project. When it is open here, the window follows it there. */
   moveCanvas(projectId: string, canvasId: string, targetProjectId: string): Promise<void>;
   /** Reads the lists again that somebody else has changed. */
@@ -149,6 +150,7 @@ export function createWorkspace(host: WorkspaceHost): Workspace {
       backend: () => watchOlderStates(backend()),
       activeProjectId: activeId,
       setActiveProjectId: active.setActiveProjectId,
+      shownCanvasId: () => canvas().canvasId,
       projects: () => catalog.state.getState().projects,
       isProjectReady: isOpen,
       loadDocument: (...opened) => canvas().loadDocument(...opened),
@@ -176,7 +178,7 @@ export function createWorkspace(host: WorkspaceHost): Workspace {
       },
       leave(reason) {
         notifyError(new Error(reason));
-        if (reason === 'canvas_not_found') requestCanvasOpen(activeId(), activeId());
+        if (reason === 'canvas_not_found') requestCanvasOpen(activeId(), activeId(), canvas().canvasId);
         else void connect();
       },
     });
@@ -257,9 +259,9 @@ export function createWorkspace(host: WorkspaceHost): Workspace {
       const { projects } = catalog.state.getState();
       active.selectProject(projectId, projects, catalog.confirmProjectTransition, saveBeforeLeaving);
     },
-    async openCanvas(projectId, canvasId) {
+    async openCanvas(projectId, canvasId, instead) {
       if (projectId !== activeId() && !(await catalog.confirmProjectTransition())) return;
-      requestCanvasOpen(projectId, canvasId);
+      requestCanvasOpen(projectId, canvasId, instead);
       // The request waits for the project.
       if (projectId === activeId() && status() === 'unavailable') await save();
     },

@@ -39,7 +39,7 @@ export function createCanvasDirectory(host: CanvasDirectoryHost): CanvasDirector
   /** A list that can't be read again keeps showing what it showed. */
   async function refresh(projectId: string, canvasId: string): Promise<void> {
     await loader.request(projectId, true).catch(() => {});
-    announce(CANVAS_DIRECTORY_CHANGED_EVENT, projectId, canvasId);
+    announce(CANVAS_DIRECTORY_CHANGED_EVENT, { projectId, canvasId });
   }
 
   return Object.freeze<CanvasDirectory>({
@@ -91,9 +91,10 @@ export function createCanvasDirectory(host: CanvasDirectoryHost): CanvasDirector
   });
 }
 
-export const requestCanvasOpen = (projectId: string, canvasId: string): void =>
-  announce(CANVAS_OPEN_EVENT, projectId, canvasId);
+/** With `instead`, only if that canvas is still the one in sight when it comes to it. */
+export const requestCanvasOpen = (projectId: string, canvasId: string, instead?: string): void =>
+  announce(CANVAS_OPEN_EVENT, { projectId, canvasId, instead });
 
-function announce(name: string, projectId: string, canvasId: string): void {
-  window.dispatchEvent(new CustomEvent(name, { detail: { projectId, canvasId } }));
+function announce(name: string, detail: object): void {
+  window.dispatchEvent(new CustomEvent(name, { detail }));
 }

@@ -30,6 +30,7 @@ function openWindow(context: TestContext, { storeFails = false, leaves = false }
       state.active = projectId;
     },
     projects: () => [{ projectId: 'A' }, { projectId: 'B' }],
+    shownCanvasId: () => state.shown,
     isProjectReady: () => true,
     loadDocument: ({ title }) => {
       state.shown = title!;
@@ -44,8 +45,9 @@ function openWindow(context: TestContext, { storeFails = false, leaves = false }
     requests.dispose();
     Reflect.deleteProperty(globalThis, 'window');
   });
-  const ask = async (projectId: string, canvasId: string) => {
-    page.dispatchEvent(new CustomEvent('quillion:canvas-open', { detail: { projectId, canvasId } }));
+  const ask = async (projectId: string, canvasId: string, instead?: string) => {
+    const detail = { projectId, canvasId, instead };
+    page.dispatchEvent(new CustomEvent('quillion:canvas-open', { detail }));
     for (let turn = 0; turn < 5; turn += 1) await settle();
   };
   return { state, saved, ask };
@@ -56,6 +58,15 @@ test('a canvas is left when all that was written on it is saved', async (t) => {
   await ask('A', 'A-c2');
   assert.deepEqual(saved, ['typed in A', 'typed while it opened']);
   assert.equal(state.shown, 'A-c2');
+});
+
+test('who is on the way from a deleted canvas to another one arrives there', async (t) => {
+  const { state, ask } = openWindow(t);
+  await ask('A', 'A-deleted');
+  await Promise.all([ask('A', 'A-c2'), ask('A', 'A', 'A-deleted')]);
+  assert.equal(state.shown, 'A-c2');
+  await ask('A', 'A', 'A-c2');
+  assert.equal(state.shown, 'A');
 });
 
 test('the user stays with what can not be saved', async (t) => {

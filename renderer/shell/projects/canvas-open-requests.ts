@@ -15,6 +15,7 @@ export interface CanvasOpenHost {
   backend(): LocalBackend | undefined;
   activeProjectId(): string;
   setActiveProjectId(projectId: string): void;
+  shownCanvasId(): string;
   projects(): readonly ProjectSummary[];
   /** The canvas store holds the active project, saved or not. */
   isProjectReady(): boolean;
@@ -35,6 +36,8 @@ export interface CanvasOpenRequests {
 interface CanvasRequest {
   projectId: string;
   canvasId: string;
+  /** The canvas that is to be left. Who asked for another one before goes there. */
+  instead?: string;
 }
 
 export function createCanvasOpenRequests(host: CanvasOpenHost): CanvasOpenRequests {
@@ -67,10 +70,10 @@ export function createCanvasOpenRequests(host: CanvasOpenHost): CanvasOpenReques
     });
   }
 
-  function open({ projectId, canvasId }: CanvasRequest): void {
+  function open({ projectId, canvasId, instead }: CanvasRequest): void {
     const isCurrent = () => host.activeProjectId() === projectId;
     queue(projectId, async () => {
-      if (!isCurrent()) return;
+      if (!isCurrent() || (instead && instead !== host.shownCanvasId())) return;
       const isSaved = await host.saveBeforeLeaving();
       const answer = await host.backend()?.projectCanvasOpen?.({ projectId, canvasId, activate: true });
       // What was written meanwhile belongs to the canvas that is left.
@@ -89,9 +92,9 @@ export function createCanvasOpenRequests(host: CanvasOpenHost): CanvasOpenReques
   }
 
   function onRequest(event: Event): void {
-    const { canvasId, projectId = host.activeProjectId() } = (event as CustomEvent).detail ?? {};
+    const { canvasId, projectId = host.activeProjectId(), instead } = (event as CustomEvent).detail ?? {};
     if (isPersistencePreparing() || typeof canvasId !== 'string' || !canvasId) return;
-    const request = { projectId, canvasId };
+    const request = { projectId, canvasId, instead };
     if (projectId !== host.activeProjectId()) {
       if (resolveProjectSwitch(host.projects(), host.activeProjectId(), projectId).ok) switchTo(request);
     } else if (host.isProjectReady()) open(request);

@@ -97,10 +97,10 @@ export function createSidebarOperations(workspace: Workspace, run: ActionRunner)
     handleDeleteCanvas: ({ projectId }, canvasId) =>
       run('删除创作页', async () => {
         await directory.deleteCanvas(projectId, canvasId);
-        // Another may have been opened while it was deleted.
+        // Another may have been opened while it was deleted, or be about to open.
         const { canvas } = workspace.open.getState();
         if (canvas.projectId === projectId && canvas.canvasId === canvasId) {
-          await workspace.openCanvas(projectId, projectId);
+          await workspace.openCanvas(projectId, projectId, canvasId);
         }
       }),
     handleMoveCanvas: ({ projectId }, canvasId, target) =>
