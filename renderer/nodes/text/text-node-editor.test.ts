@@ -93,6 +93,30 @@ test('A failed save keeps the draft, and annotations beyond the text are dropped
   assert.deepEqual(updates[0]!.annotations, [{ from: 0, to: 3 }]);
 });
 
+test('A text that was stored without an answer is taken back by writing the one before', async () => {
+  let stored = 'first';
+  let isLost = true;
+  const { editor } = openEditor(
+    {
+      async projectTextDocumentWrite(fields) {
+        stored = fields.text as string;
+        if (isLost) throw new TypeError('Failed to fetch');
+        return { ok: true, ...fields };
+      },
+    },
+    { text: 'first', backingDocumentId: 'd' },
+  );
+  editor.write('a mistake');
+  const { error } = console;
+  console.error = () => {};
+  assert.equal(await editor.saveTextNode(), false);
+  console.error = error;
+  editor.write('first');
+  isLost = false;
+  await editor.settle();
+  assert.deepEqual([stored, editor.isUnsettled()], ['first', false]);
+});
+
 test('While the window closes, the node learns of a save only when it is asked to settle', async () => {
   const { editor, updates } = openEditor({}, { backingDocumentId: 'd' });
   editor.write('last words');

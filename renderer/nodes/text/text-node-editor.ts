@@ -81,6 +81,12 @@ export function createTextNodeEditor(card: () => TextNodeCard): TextNodeEditor {
   let sent: string | null = null;
   let written: string | null = null;
 
+  /** A save that failed may have been stored all the same: going back to the text before is a change, too. */
+  const isUnsaved = (draft: string): boolean => {
+    const { savedText } = state.getState();
+    return draft !== savedText || (sent !== written && sent !== savedText);
+  };
+
   const documentId = () => textDocumentId(card().node);
   const target = () => ({ projectId: card().projectId, documentId: documentId() });
 
@@ -184,16 +190,15 @@ export function createTextNodeEditor(card: () => TextNodeCard): TextNodeEditor {
   function follow(next: string): boolean {
     const { draft, isDirty, savedText } = state.getState();
     // News of one's own save may come before its answer, and more may be typed by then.
-    if (isDirty) return [draft, savedText, sent].includes(next);
-    if (next !== savedText) state.setState({ draft: next, savedText: next });
+    if (isDirty && (draft !== savedText || next === sent)) return [draft, savedText, sent].includes(next);
+    if (next !== savedText) state.setState({ draft: next, savedText: next, isDirty: false });
     return true;
   }
 
   return Object.freeze<TextNodeEditor>({
     state,
     follow,
-    write: (draft) =>
-      state.setState(({ savedText }) => ({ draft, isDirty: draft !== savedText, message: null })),
+    write: (draft) => state.setState({ draft, isDirty: isUnsaved(draft), message: null }),
     saveTextNode,
     async openTextNodeVersions(shown = state.getState().draft) {
       // The newest words may be on their way.
@@ -230,6 +235,7 @@ export function createTextNodeEditor(card: () => TextNodeCard): TextNodeEditor {
         if (typeof answer.text !== 'string')
           throw thrown(answer.error ? answer : 'TEXT_DOCUMENT_WRITE_NOT_CONFIRMED');
         const body = answer.text;
+        sent = body;
         written = body;
         takeStored(body, draft);
         card().onUpdate({ text: body, backingDocumentId: documentId(), ...READY });
