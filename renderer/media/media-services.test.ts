@@ -96,10 +96,8 @@ test('A sound is read once, also when it can not be', async () => {
     { peaks: [], failed: true },
     { peaks: [], failed: true },
   ]);
-  const peaks = soundPeaks(
-    Float32Array.from({ length: 1000 }, (_, index) => (index < 500 ? 0.2 : -0.4)),
-    100,
-  );
+  const voice = Float32Array.from({ length: 1000 }, (_, index) => (index < 500 ? 0.2 : -0.4));
+  const peaks = soundPeaks([new Float32Array(1000), voice], 100);
   assert.ok(Math.abs(peaks[0]! - 0.5) < 1e-6 && peaks[99] === 1);
   assert.equal(peaksWithin(peaks, [0.25, 0.5]).length, 25);
 });

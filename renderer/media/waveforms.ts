@@ -11,18 +11,21 @@ export const subscribeWaveform: WaveformQueue['subscribe'] = pageWaveforms.subsc
 export const decodeWaveform: WaveformDecoder = async (bytes, resolution = DEFAULT_RESOLUTION) => {
   const context = new OfflineAudioContext(1, 1, DECODE_RATE);
   const sound = await context.decodeAudioData(bytes);
-  return soundPeaks(sound.getChannelData(0), resolution);
+  const channels = Array.from({ length: sound.numberOfChannels }, (_, index) => sound.getChannelData(index));
+  return soundPeaks(channels, resolution);
 };
 
-export function soundPeaks(samples: Float32Array, resolution: number): number[] {
-  const stretch = samples.length / resolution;
-  const peaks = Array.from({ length: resolution }, (_, index) => {
-    let peak = 0;
-    const end = Math.min(samples.length, Math.floor((index + 1) * stretch));
-    for (let at = Math.floor(index * stretch); at < end; at += 1)
-      peak = Math.max(peak, Math.abs(samples[at]!));
-    return peak;
-  });
+/** Of all channels together: a voice may be on the second one alone. */
+export function soundPeaks(channels: readonly Float32Array[], resolution: number): number[] {
+  const peaks = Array.from({ length: resolution }, () => 0);
+  for (const samples of channels) {
+    const stretch = samples.length / resolution;
+    for (let index = 0; index < peaks.length; index += 1) {
+      const end = Math.min(samples.length, Math.floor((index + 1) * stretch));
+      for (let at = Math.floor(index * stretch); at < end; at += 1)
+        peaks[index] = Math.max(peaks[index]!, Math.abs(samples[at]!));
+    }
+  }
   const loudest = Math.max(...peaks);
   return loudest > 0 ? peaks.map((peak) => peak / loudest) : peaks;
 }

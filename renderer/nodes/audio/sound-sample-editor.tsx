@@ -34,7 +34,7 @@ export function SoundSampleEditor({ sample, edit, disabled, onChange, onKeep }: 
   const [isFading, setFading] = useState(false);
   const player = useRef<HTMLAudioElement>(null);
   const duration = soundEffectSeconds(sample);
-  const peaks = useMemo(() => soundPeaks(sample.channels[0]!, PEAKS), [sample]);
+  const peaks = useMemo(() => soundPeaks(sample.channels, PEAKS), [sample]);
   const change = (changed: Partial<SoundEffectEdit>) => onChange(changedSoundEffectEdit(edit, changed));
 
   useEffect(() => {
