@@ -6,7 +6,7 @@ import { extname, join, relative } from 'node:path';
 import { textDocumentId } from '../../../config/canvas-model/document/text-document-id.ts';
 import { collectProjectMediaReferences } from '../../../config/canvas-model/kinds/media-references.ts';
 import type { ImportKind } from '../../../config/contracts/asset-operations.ts';
-import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
+import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
 import { type JsonObject, textOf } from '../../../config/contracts/json-values.ts';
 import type { StoreWriteResult } from '../../../config/contracts/project-answers.ts';
 import { discardFile, flushFileSync, flushFolder } from '../../files/atomic-file.ts';
@@ -21,7 +21,7 @@ import { savedTogether, savedWrite } from '../database/saved-write.ts';
 import { importAssets } from '../imports/asset-import.ts';
 import { readPluginStorage, writePluginStorage } from '../plugins/plugin-node-storage.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
-import { readTextDocument } from '../texts/text-document-storage.ts';
+import { takeOverTextDocument } from '../texts/canvas-text-documents.ts';
 import { transact } from '../writes/transact.ts';
 import { withAssetIds } from './asset-id-mapping.ts';
 import { readStoredHistory, type StoredHistoryEntry, writeCanvasHistory } from './canvas-history.ts';
@@ -90,6 +90,8 @@ export function copyCanvasSnapshot(
         [...assets].map(([assetId, asset]) => [assetId, takeOverAsset(view, assetId, asset, created)]),
       );
       const relocation = relocationTo(target, source, canvasId, ids);
+      const steps = [...history.past, ...history.future].map(({ document }) => document);
+      savedWrite(target, () => takeOverTexts(target, source, [inspection.document, ...steps]));
       const answer = writeDocument(view, source, inspection.document, relocation);
       savedWrite(target, () => {
         writeCanvasHistory(view, {
@@ -306,24 +308,26 @@ function writeDocument(
     action: 'canvas.move.copy',
     summary: '移入画布',
     payload: { sourceProjectId: source.projectId, canvasId: view.canvasScopeId },
+    // The text that the card shows is the newest one: a step of undo leaves the document behind it as it was.
     textDocumentWrites: moved.nodes
       .filter(({ type }) => type === 'text')
-      .flatMap((node) => textVersions(source, node)),
+      .map((node) => ({ documentId: textDocumentId(node), nodeId: node.id, text: textOf(node.data.text) })),
   });
   if (!answer.ok) throw new Error(answer.error || 'canvas_move_copy_failed');
   return answer;
 }
 
-/**
- * The text that the card shows is the newest one: a step of undo and an edit of the canvas change the card, and leave the
- * document behind it as it was. What that one says otherwise becomes the version before.
- */
-function textVersions({ image }: ProjectStore, node: CanvasNode) {
-  const [documentId, nodeId] = [textDocumentId(node), node.id];
-  const text = textOf(node.data.text);
-  const stored = readTextDocument(image.db, documentId);
-  const isOther = stored?.nodeId === nodeId && stored.text !== text;
-  return [...(isOther ? [stored.text] : []), text].map((each) => ({ documentId, nodeId, text: each }));
+/** Also those of nodes that only a step of undo or redo brings back. */
+function takeOverTexts(
+  target: ProjectStore,
+  source: ProjectStore,
+  documents: readonly CanvasDocument[],
+): void {
+  const texts = documents.flatMap(({ nodes }) => nodes.filter(({ type }) => type === 'text'));
+  const byDocument = new Map(texts.map((node) => [`${node.id} ${textDocumentId(node)}`, node]));
+  for (const node of byDocument.values()) {
+    takeOverTextDocument(target.image.db, source.image.db, node);
+  }
 }
 
 function movedEntry(

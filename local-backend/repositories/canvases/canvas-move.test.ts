@@ -2,6 +2,8 @@ import assert from 'node:assert/strict';
 import { appendFileSync, existsSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { closeProjectStore, openProjectStore } from '../database/open-store.ts';
 import { canvas, contentsOf, textNode, withFailingDisk } from '../database/test-project.ts';
 import { canvasOf, killedAt, makeFilm, openTestManager } from '../manager/test-film.ts';
@@ -50,6 +52,46 @@ test('a canvas takes its pictures, its undo and its plug-in values to another pr
     ],
   );
   assert.ok(await later.getCanvasPreview('other', scene));
+});
+
+test('a text goes to another project and back with all its versions, also when only undo still shows it', async (t) => {
+  const { manager } = openTestManager(t);
+  for (const id of ['film', 'other']) await manager.createProject(id, canvas());
+  await manager.createCanvas('film', { canvasId: 'scene' });
+  const place = { canvasId: 'scene', nodeId: 'line', documentId: 'text-document:line' };
+  const edit = async (projectId: string, nodes: CanvasNode[]) => {
+    const { revision, document } = await manager.openProject(projectId, { canvasId: 'scene' });
+    const transaction = { canvasId: 'scene', expectedRevision: revision, document: { ...document, nodes } };
+    assert.ok((await manager.transact(projectId, transaction)).ok);
+  };
+  const write = (projectId: string, text: string, labels = {}) =>
+    manager.writeTextDocument(projectId, { ...place, text, nodeData: {}, ...labels });
+  const versions = async (projectId: string) => {
+    const list = (await manager.listTextDocumentVersions(projectId, place)).versions.reverse();
+    const texts = list.map(({ version }) =>
+      manager.readTextDocumentVersion(projectId, { ...place, version }),
+    );
+    return (await Promise.all(texts)).map((stored, at) => [stored?.text, list[at]?.title]);
+  };
+  await edit('film', [textNode('line')]);
+  await write('film', 'one', { title: 'Draft', pinned: true });
+  await write('film', 'two');
+  await edit('film', []);
+  await manager.moveCanvas('film', { canvasId: 'scene', targetProjectId: 'other' });
+  const { revision } = await manager.openProject('other');
+  await manager.canvasHistoryStep('other', { ...place, expectedRevision: revision, action: 'undo' });
+  assert.deepEqual(await versions('other'), [
+    ['one', 'Draft'],
+    ['two', ''],
+  ]);
+  await sleep(2);
+  await write('other', 'three');
+  await manager.moveCanvas('other', { canvasId: 'scene', targetProjectId: 'film' });
+  assert.deepEqual(await versions('film'), [
+    ['one', 'Draft'],
+    ['two', ''],
+    ['three', ''],
+  ]);
 });
 
 test('a picture that was altered stops the move, and the other project stays byte for byte', async (t) => {

@@ -1,4 +1,5 @@
 // Keeps the text documents of different canvases apart, also where their text nodes share ids.
+import type { SQLInputValue } from 'node:sqlite';
 import { textDocumentId } from '../../../config/canvas-model/document/text-document-id.ts';
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { IDENTIFIER } from '../../../config/contracts/identifiers.ts';
@@ -7,6 +8,7 @@ import type { ProjectDatabase } from '../database/engine.ts';
 import {
   pruneTextDocumentVersions,
   readTextDocument,
+  removeTextDocumentVersion,
   type TextDocumentWrite,
 } from './text-document-storage.ts';
 
@@ -49,6 +51,36 @@ export function carryTextDocuments(db: ProjectDatabase, before: CanvasDocument, 
     const [from, to] = [textDocumentId(source), textDocumentId(node)];
     if (from !== to) bringUpToDate(db, node.id, from, to);
   }
+}
+
+/** The name of a document while it is on its way into another project. */
+const ARRIVING = 'text-arriving';
+
+/**
+ * Brings a text node's document with all its versions from another project's database. Where this one knows the document
+ * from earlier, the versions that it lacks follow its own. Runs in the caller's transaction.
+ */
+export function takeOverTextDocument(db: ProjectDatabase, source: ProjectDatabase, node: CanvasNode): void {
+  const documentId = textDocumentId(node);
+  const rowsOf = (table: string, key: string, value: SQLInputValue) =>
+    source.all<Record<string, SQLInputValue>>(`SELECT * FROM ${table} WHERE ${key} = ?`, value);
+  const insert = (table: string, row: Record<string, SQLInputValue>) => {
+    const names = Object.keys(row);
+    const places = names.map(() => '?').join();
+    db.run(`INSERT OR IGNORE INTO ${table} (${names.join()}) VALUES (${places})`, ...Object.values(row));
+  };
+  const [document] = rowsOf('text_documents', 'document_id', documentId);
+  if (!document) return;
+  const versions = rowsOf('text_document_versions', 'document_id', documentId);
+  insert('text_documents', { ...document, document_id: ARRIVING });
+  for (const { id: _, ...version } of versions) {
+    const [body] = rowsOf('text_content_objects', 'content_hash', version.object_hash ?? null);
+    if (body) insert('text_content_objects', body);
+    insert('text_document_versions', { ...version, document_id: ARRIVING });
+  }
+  bringUpToDate(db, node.id, ARRIVING, documentId);
+  for (const { version } of versions) removeTextDocumentVersion(db, ARRIVING, version);
+  db.run('DELETE FROM text_documents WHERE document_id = ?', ARRIVING);
 }
 
 interface DocumentState {
