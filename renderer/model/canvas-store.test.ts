@@ -311,6 +311,31 @@ test('asking again for the open canvas costs nobody an edit whose news is still 
   assert.deepEqual([xOf(stored, 'a'), xOf(mine.store.getDocument(), 'a')], [11, 11]);
 });
 
+test('asking again for the open canvas during an import keeps what others changed meanwhile', async (context) => {
+  const film = await project(context, canvas(textNode('a')));
+  const mine = await film.open(PROJECT);
+  const theirs = await film.open(PROJECT);
+  const [begun, ended] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
+  const imported = mine.store.writeInStore!(async () => {
+    begun.resolve();
+    await ended.promise;
+    return { ok: true, ...copyOf(await film.manager.openProject(PROJECT, { canvasId: PROJECT })) };
+  });
+  await begun.promise;
+  move(theirs.store, 'a', 11);
+  await theirs.store.flushPendingChanges();
+
+  const opened = await film.manager.openCanvas(PROJECT, { canvasId: PROJECT, activate: true });
+  const payload = { expectedCanvasRevision: opened.canvasRevision };
+  const intent = { action: 'canvas.open', summary: '打开画布', payload };
+  mine.store.loadDocument({ ...opened.document, canonicalCanvasId: PROJECT }, intent, opened.revision);
+  await mine.store.flushPendingChanges();
+  ended.resolve();
+  await imported;
+  const stored = (await film.manager.openProject(PROJECT, { canvasId: PROJECT })).document;
+  assert.deepEqual([xOf(stored, 'a'), xOf(mine.store.getDocument(), 'a')], [11, 11]);
+});
+
 test('a contradiction that comes to light while a canvas is opened again overwrites nothing', async (context) => {
   const film = await project(context, canvas(textNode('a'), textNode('b')));
   const mine = await film.open(PROJECT);

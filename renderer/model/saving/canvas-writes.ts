@@ -181,8 +181,12 @@ export function createCanvasWrites(options: CanvasWritesOptions): CanvasWrites {
       const { stored } = copies;
       const { projectRevision: expectedRevision } = state.getState();
       if (!stored) return;
+      // The canvas may have been read anew while its news still wait: the document sent is the older one then.
+      const named = target?.expectedCanvasRevision;
+      const isNamed = Number.isSafeInteger(named);
+      if (isNamed) target = { ...target, expectedCanvasRevision: Math.min(named as number, stored.revision) };
       // Only a write that is bound to no canvas makes the one that it names the active one.
-      const scope = Number.isSafeInteger(target?.expectedCanvasRevision) ? {} : { canvasId };
+      const scope = isNamed ? {} : { canvasId };
       const answer = await backend.projectCanonicalPatch!({
         projectId,
         ...scope,
