@@ -148,7 +148,8 @@ test('a browser that dies while it opens a window leaves no other one in its pla
   for (const id of processes) process.kill(id, 'SIGKILL');
   await assert.rejects(window);
   await sleep(1000);
-  assert.deepEqual(processesOf(profile), []);
+  // What the browser was just starting may take a moment to follow it.
+  await until(() => processesOf(profile).length === 0, 'the end of all its processes');
 });
 
 /** The browser's processes on a profile, by their kind. */
