@@ -32,7 +32,7 @@ export default defineConfig({
   plugins: [react(), oneFontFormat, bundledScripts],
   build: {
     outDir: '../dist/page',
-    emptyOutDir: true,
+    emptyOutDir: false,
     target: 'chrome120',
     chunkSizeWarningLimit: 4000,
     ...gallery,

@@ -1,23 +1,34 @@
 // Builds what the application starts from, each part when its sources changed since the last time.
 import { createHash } from 'node:crypto';
-import { existsSync, globSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { existsSync, globSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 
 const root = join(import.meta.dirname, '..');
+const dist = join(root, 'dist');
 
 /** Most starts find everything built, so what builds it is only loaded then. */
 const PARTS = [
   {
     build: async () => (await import('./build-page.ts')).buildPage(),
-    stamp: '.page',
+    folder: 'page',
     sources: ['renderer/**/*', 'window-bridge/**/*', 'config/**/*', 'motion-runtime/**/*', 'vite.config.ts'],
   },
   {
     build: async () => (await import('./build-programs.ts')).buildPrograms(),
-    stamp: '.programs',
+    folder: 'programs',
     sources: ['desktop/**/*.ts', 'server/**/*.ts', 'local-backend/**/*.ts', 'config/**/*'],
   },
 ];
+
+const WEEK_MS = 7 * 24 * 60 * 60 * 1000;
+
+/** An application that still runs from an earlier build loads more of it when somebody needs it. */
+function removeOldFiles(folder: string): void {
+  for (const file of globSync(`${folder}/**/*.*`, { cwd: dist })) {
+    const path = join(dist, file);
+    if (statSync(path).mtimeMs < Date.now() - WEEK_MS) rmSync(path, { force: true, recursive: true });
+  }
+}
 
 function stateOf(sources: readonly string[]): string {
   // The programs know where their sources lie.
@@ -32,12 +43,13 @@ function stateOf(sources: readonly string[]): string {
 }
 
 export async function buildApplication(): Promise<void> {
-  for (const { build, stamp, sources } of PARTS) {
+  for (const { build, folder, sources } of PARTS) {
     const state = stateOf(sources);
-    const path = join(root, 'dist', stamp);
-    if (existsSync(path) && readFileSync(path, 'utf8') === state) continue;
+    const stamp = join(dist, `.${folder}`);
+    if (existsSync(stamp) && readFileSync(stamp, 'utf8') === state) continue;
+    removeOldFiles(folder);
     await build();
-    writeFileSync(path, state);
+    writeFileSync(stamp, state);
   }
 }
 

@@ -15,7 +15,7 @@ const placesOfSources: Plugin = {
     if (!code.includes('import.meta.')) return;
     const folder = dirname(id);
     const built = (_all: string, file: string) =>
-      `import.meta.ROLLUP_FILE_URL_${this.emitFile({ type: 'chunk', id: join(folder, file) })}`;
+      `import.meta.ROLLUP_FILE_URL_${this.emitFile({ type: 'chunk', id: `${folder}/${file}` })}`;
     return {
       code: code
         .replace(THREAD, built)
@@ -40,6 +40,7 @@ export const buildPrograms = (): Promise<unknown> =>
       target: 'esnext',
       minify: false,
       outDir: 'dist/programs',
+      emptyOutDir: false,
       rolldownOptions: {
         input: {
           desktop: join(root, 'desktop', 'main.ts'),
