@@ -154,7 +154,8 @@ export function createApp(
     quit,
     exit: (code: number) => void exit(code),
     relaunch(args: readonly string[] = process.argv.slice(1)) {
-      next = args;
+      // What fails while it ends is no reason to begin anew.
+      if (!exiting) next = args;
     },
   });
 }

@@ -90,11 +90,21 @@ function receive(socket: Socket, key: Buffer, started: (args: string[]) => strin
     const [given = '', message = ''] = text.split('\n');
     const offered = Buffer.from(given, 'hex');
     if (offered.length !== key.length || !timingSafeEqual(offered, key)) return socket.destroy();
-    const args: unknown = JSON.parse(message);
-    const answer = started(Array.isArray(args) ? args.map(String) : []);
+    const args = argumentsIn(message);
+    const answer = args && started(args);
     if (answer === null) socket.destroy();
     else socket.end(`${RECEIVED}${answer}`);
   });
+}
+
+/** Nothing for those of a start that was killed while it sent them. */
+function argumentsIn(message: string): string[] | null {
+  try {
+    const args: unknown = JSON.parse(message);
+    return Array.isArray(args) ? args.map(String) : [];
+  } catch {
+    return null;
+  }
 }
 
 function handOver(name: string, keyFile: string, args: readonly string[]): Promise<string | null> {
