@@ -18,7 +18,8 @@ test('a frame is heard until its messages take all the time there is', () => {
     return [heard.length, reader.isFlooded()];
   };
   assert.deepEqual(messages(5000, { everyMs: 4 }), [5000, false]);
-  assert.deepEqual(messages(5000, { everyMs: 0.1 }), [500, true]);
-  assert.deepEqual(messages(9, { readingMs: 200 }), [2, true]);
+  assert.deepEqual(messages(5000, { everyMs: 1 }), [2502, true]);
+  assert.deepEqual(messages(99, { readingMs: 200 }), [14, true]);
+  assert.deepEqual(messages(2, { readingMs: 5000 }), [2, false]);
   assert.deepEqual(messages(9, { everyMs: 900, readingMs: 200 }), [9, false]);
 });
