@@ -61,7 +61,7 @@ async function main(): Promise<boolean> {
       ...(units.length ? [page.then(() => runTests('tests', units, display.env, 6))] : []),
     ]);
     await page;
-    if (journeys.length) checks.push(await runTests('journeys', journeys, display.env, 4));
+    if (journeys.length) checks.push(await runTests('journeys', journeys, display.env, 6));
     return checks.every(Boolean);
   } finally {
     display.close();
