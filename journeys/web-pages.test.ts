@@ -2,7 +2,7 @@
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
 import { createServer } from 'node:http';
-import { after, test } from 'node:test';
+import { after, afterEach, test } from 'node:test';
 import type { Frame, HTTPRequest } from 'puppeteer-core';
 import type { CanvasDocument } from '../config/contracts/canvas-document.ts';
 import type { ProjectSnapshot } from '../config/contracts/project-answers.ts';
@@ -64,6 +64,15 @@ let { setup, page } = internet ? await browserCanvas({ after }) : ({} as CanvasP
 after(() => {
   site.closeAllConnections();
   site.close();
+});
+
+// The next test finds neither the view nor the page as a failed one left them.
+afterEach(async (context) => {
+  if (!('passed' in context) || context.passed) return;
+  await page.close();
+  const viewport = { x: 40, y: 80, zoom: 0.75 };
+  await setup.edit('/api/canvas', (document) => ({ document: { ...document, viewport } }));
+  page = await setup.open({ inPrivate: true });
 });
 
 const opened = async () => (await setup.request('/api/projects/default')) as ProjectSnapshot;
@@ -183,26 +192,28 @@ test('what could not be stored of a page comes back with its card, and is stored
   const nodeId = await save('/harbour');
   const frame = await select(nodeId);
   await choose(frame, 'adjust');
-  const before = await placeOf(frame, 'h1');
+  const { x } = await placeOf(frame, 'h1');
+  let refusals = 0;
   const refuse = (request: HTTPRequest) => {
-    void (request.method() === 'PUT' ? request.abort() : request.continue());
+    const isWrite = request.method() === 'PUT';
+    if (isWrite) refusals += 1;
+    void (isWrite ? request.abort() : request.continue());
   };
   await page.setRequestInterception(true);
   page.on('request', refuse);
   await moveHeading(frame);
   await page.waitForSelector('.web-page-message[data-tone="failed"]');
   await page.mouse.click(1200, 90);
+  const before = refusals;
   await page.mouse.wheel({ deltaX: 9000 });
-  await until(async () => frame.detached, 'the card out of sight');
+  // A card that leaves tries once more.
+  await until(async () => frame.detached && refusals > before, 'the last try of the card out of sight');
   page.off('request', refuse);
   await page.setRequestInterception(false);
   assert.ok(!(await storedHtml(nodeId)).includes('translate'));
   await page.mouse.wheel({ deltaX: -9000 });
   await until(async () => (await storedHtml(nodeId)).includes('translate: 100px 80px'), 'the moved heading');
-  await until(
-    async () => (await placeOf(await frameOf(nodeId), 'h1')).x === before.x + 100,
-    'it on the card',
-  );
+  await until(async () => (await placeOf(await frameOf(nodeId), 'h1')).x === x + 100, 'it on the card');
 });
 
 test('a page that has become too large to be kept says so, and can be read again', options, async () => {
@@ -257,9 +268,11 @@ test('a text, a picture and a recording become nodes that are linked to their pa
   // What has no ground of its own is taken with the one that it stands on.
   await frame.locator('h1').click();
   const drawing = await page.waitForSelector('.web-page-candidate img');
-  const corner = await drawing!.evaluate((image) => {
+  const corner = await drawing!.evaluate(async (shown) => {
+    const image = shown as HTMLImageElement;
+    await image.decode();
     const context = document.createElement('canvas').getContext('2d')!;
-    context.drawImage(image as HTMLImageElement, 0, 0);
+    context.drawImage(image, 0, 0);
     return [...context.getImageData(0, 0, 1, 1).data];
   });
   assert.deepEqual(corner, [255, 255, 255, 255]);
@@ -270,14 +283,15 @@ test('a text, a picture and a recording become nodes that are linked to their pa
   const pressedAt = performance.now();
   await press('record');
   await page.waitForSelector(action('stop'));
-  await new Promise((resolve) => setTimeout(resolve, 5000));
+  // A recording ends by itself after ten seconds, and lacks those in which the machine stood still.
+  await new Promise((resolve) => setTimeout(resolve, 3000));
   await press('stop');
   const most = (performance.now() - pressedAt) / 1000;
   await page.waitForSelector('.web-page-candidate');
   await confirm(['text', 'image', 'video']);
   const video = (await opened()).document.nodes.find(({ type }) => type === 'video')!;
   const seconds = Number(video.data.duration);
-  assert.ok(seconds > 4 && seconds < most + 1, `${seconds} s of ${most}`);
+  assert.ok(seconds > 1 && seconds < most + 1, `${seconds} s of ${most}`);
 });
 
 test('a page that talks without end is stopped, and the workspace goes on', options, async () => {
