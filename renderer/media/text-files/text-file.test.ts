@@ -163,3 +163,27 @@ test('a write that could not be read back is known again', async () => {
   assert.equal(await file.save(), true);
   assert.equal(stored, 'mine, and more');
 });
+
+test('a step that is taken back before its write is confirmed stays taken back where the file is followed at once', async () => {
+  for (const followsAtOnce of [true, false]) {
+    let stored = 'old';
+    const file = createTextFile({
+      read: async () => ({ content: stored, sha256: stored }),
+      // Whoever undoes it is faster than the answer.
+      write: async () => {},
+      isReadOnly: () => false,
+      failureText: failureOf,
+      followsAtOnce,
+    });
+    await file.open();
+    file.write('mine');
+    assert.equal(await file.save(), followsAtOnce);
+    assert.deepEqual(
+      [file.state.getState().draft, file.isUnsettled()],
+      followsAtOnce ? ['old', false] : ['mine', true],
+    );
+    stored = 'theirs';
+    await file.follow();
+    assert.equal(file.state.getState().draft, followsAtOnce ? 'theirs' : 'mine');
+  }
+});

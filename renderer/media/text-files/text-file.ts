@@ -23,11 +23,14 @@ export interface TextFileHost {
   write(content: string, expectedSha256: string): Promise<unknown>;
   isReadOnly(): boolean;
   failureText(error: unknown): Said;
+  /** Shows what has taken the place of a text right after that was written, as an undone step does; else it is a failure. */
+  followsAtOnce?: boolean;
 }
 
 export type TextFile = ReturnType<typeof createTextFile>;
 
-export function createTextFile({ read, write, isReadOnly, failureText }: TextFileHost) {
+export function createTextFile(host: TextFileHost) {
+  const { read, write, isReadOnly, failureText, followsAtOnce = false } = host;
   const state = createStore<TextFileState>(() => ({
     ...{ isRead: false, draft: '', savedText: '', isDirty: false, isSaving: false, message: null },
   }));
@@ -77,10 +80,17 @@ export function createTextFile({ read, write, isReadOnly, failureText }: TextFil
       if (text !== known.content) {
         unanswered = text;
         await write(text, known.sha256);
-        const { content, sha256 } = await read();
-        if (content !== text) throw new Error('file_content_changed');
-        known = { content, sha256 };
+        const found = await read();
+        const isOvertaken = found.content !== text;
+        if (isOvertaken && !(followsAtOnce && state.getState().draft === text)) {
+          throw new Error('file_content_changed');
+        }
         unanswered = undefined;
+        if (isOvertaken) {
+          take(found);
+          return true;
+        }
+        known = { content: found.content, sha256: found.sha256 };
       }
       state.setState(({ draft }) => ({ savedText: text, isDirty: draft !== text, message: null }));
       return true;

@@ -100,6 +100,7 @@ export function createWebPageSession({ page, backend, writeInStore, buildDocumen
       ),
     isReadOnly: () => state.getState().readOnly,
     failureText: failureOf,
+    followsAtOnce: true,
   });
   file.state.subscribe(({ draft, message }, before) => {
     if (message !== before.message) state.setState({ failure: message });
