@@ -1,10 +1,11 @@
 // What a ComfyUI on a port of this machine is doing, by its own word. Nothing here starts or loads anything.
-import { request } from 'node:http';
+import { type ClientRequest, request } from 'node:http';
 import { failure } from '../../config/contracts/failure.ts';
 import { isFiniteNumber, listOf, objectOf, textOf } from '../../config/contracts/json-values.ts';
 import type { ComfyAccelerator, ComfyHealth } from './comfy-access.ts';
 
 const SILENCE_MS = 1500;
+const SILENCE_STEPS = 10;
 const RELEASE_MS = 5000;
 const MAX_CHARACTERS = 1024 * 1024;
 
@@ -31,10 +32,25 @@ function ask(
       response.on('end', () => resolve({ status: response.statusCode ?? 0, text }));
       response.on('error', reject);
     });
-    if (silenceMs !== undefined) sent.setTimeout(silenceMs, () => sent.destroy(new Error('HEALTH_TIMEOUT')));
+    if (silenceMs !== undefined) endWhenSilent(sent, silenceMs);
     sent.on('error', reject);
     sent.end(body && JSON.stringify(body));
   });
+}
+
+/** In steps: of the time for which the computer stands still, no more than one of them counts. */
+function endWhenSilent(sent: ClientRequest, silenceMs: number): void {
+  let steps = 0;
+  const timer = setInterval(() => {
+    steps += 1;
+    if (steps === SILENCE_STEPS) sent.destroy(new Error('HEALTH_TIMEOUT'));
+  }, silenceMs / SILENCE_STEPS);
+  sent.on('response', (response) =>
+    response.on('data', () => {
+      steps = 0;
+    }),
+  );
+  sent.on('close', () => clearInterval(timer));
 }
 
 export async function requestJson(port: number, pathname: string, timeoutMs = SILENCE_MS): Promise<unknown> {

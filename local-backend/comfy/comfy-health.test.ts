@@ -1,0 +1,24 @@
+import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import { test } from 'node:test';
+import { Worker } from 'node:worker_threads';
+import { requestJson } from './comfy-health.ts';
+
+/** Tells of each request, and answers a moment later, or never. */
+const SERVER = `
+  const { parentPort } = require('node:worker_threads');
+  const server = require('node:http').createServer((request, response) => {
+    parentPort.postMessage('asked');
+    if (request.url !== '/silent') setTimeout(() => response.end('{"answered":true}'), 50);
+  });
+  server.listen(0, '127.0.0.1', () => parentPort.postMessage(server.address().port));
+`;
+
+test('a ComfyUI that is silent is given up, but not for the time in which the computer stood still', async (context) => {
+  const server = new Worker(SERVER, { eval: true });
+  context.after(() => server.terminate());
+  const [port] = await once(server, 'message');
+  server.once('message', () => Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 1200));
+  assert.deepEqual(await requestJson(port, '/queue', 1000), { answered: true });
+  await assert.rejects(requestJson(port, '/silent', 100), /^Error: HEALTH_TIMEOUT$/);
+});
