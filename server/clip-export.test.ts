@@ -204,7 +204,10 @@ test('what the page has rendered is stored once, and nothing of a stream that br
     while (exportsFolder().length > before.length) await sleep(10);
     assert.deepEqual(exportsFolder(), before);
   };
-  const converting = () => execFileSync('ps', ['-eo', 'args'], { encoding: 'utf8' }).includes(`.final.mp4`);
+  const converting = () => {
+    const processes = execFileSync('ps', ['-eo', 'args'], { encoding: 'utf8' }).split('\n');
+    return processes.some((line) => line.includes(exportRoot) && line.includes('.final.mp4'));
+  };
   await cut(address(other), bytes, 1e9, () => exportsFolder().length > before.length);
   const still = ['-f', 'lavfi', '-i', 'color=black:s=1920x1080:d=20', '-preset', 'ultrafast'];
   const long = readFileSync(media.make('long.mp4', ...still));

@@ -51,7 +51,7 @@ const PAGES: Record<string, (response: ServerResponse) => void> = {
   '/slow': async (response) => {
     for (const part of '0123456789') {
       response.write(part);
-      await new Promise((resolve) => setTimeout(resolve, 60));
+      await new Promise((resolve) => setTimeout(resolve, 10_000));
     }
     response.end();
   },
@@ -160,9 +160,6 @@ test('a download that fails says why and leaves no file', options, async () => {
     ['/nowhere', 'MEDIA_HTTP_302'],
     ['/half', 'MEDIA_PARTIAL', { inactivityOnly: true }],
     ['/silent', 'MEDIA_CONNECT_TIMEOUT', { timeoutMs: 200 }],
-    ['/stalled', 'MEDIA_TIMEOUT', { timeoutMs: 200 }],
-    ['/stalled', 'MEDIA_TIMEOUT', { timeoutMs: 200, inactivityOnly: true }],
-    ['/slow', 'MEDIA_TIMEOUT', { timeoutMs: 300 }],
   ];
   for (const [url, code, more] of cases) {
     await assert.rejects(download(url, more), { code: `BROWSER_IMPORT_${code}` }, `${url} ${code}`);
@@ -171,9 +168,17 @@ test('a download that fails says why and leaves no file', options, async () => {
   assert.ok(!requests.some(({ socket }) => socket.localAddress === '127.0.0.1'));
 });
 
-test('a long transfer may run as long as data keeps flowing', options, async () => {
-  assert.equal((await download('/slow', { timeoutMs: 300, inactivityOnly: true })).size, 10);
+test('a long transfer may run as long as data keeps flowing', options, async ({ mock: { timers } }) => {
+  timers.enable({ apis: ['setTimeout'] });
+  // Ten seconds pass with each part that arrives.
+  const slowly = { timeoutMs: 30_000, onProgress: () => timers.tick(10_000) };
+  await assert.rejects(download('/slow', slowly), { code: 'BROWSER_IMPORT_MEDIA_TIMEOUT' });
+  assert.ok(!existsSync(targetPath));
+  assert.equal((await download('/slow', { ...slowly, inactivityOnly: true })).size, 10);
   rmSync(targetPath);
+  const stalled = download('/stalled', { timeoutMs: 200, inactivityOnly: true });
+  await assert.rejects(stalled, { code: 'BROWSER_IMPORT_MEDIA_TIMEOUT' });
+  assert.ok(!existsSync(targetPath));
   assert.equal((await download('/whole', { inactivityOnly: true })).size, 5);
 });
 

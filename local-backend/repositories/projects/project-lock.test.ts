@@ -77,16 +77,16 @@ test('when the holder is killed, the next process goes on', async (test) => {
     "await lock.acquire(['film']); console.log('held'); setInterval(() => {}, 1000);",
   );
   await once(holder.stdout!, 'data');
-  const waiting = createProjectFileLock(root).acquire(['film']);
+  // For this one no time passes: it goes on because the holder is gone, not because it has waited for long.
+  const now = Date.now();
+  const waiting = createProjectFileLock(root, undefined, { now: () => now }).acquire(['film']);
   const blocked = await Promise.race([
     waiting.then(() => false),
     new Promise((resolve) => setTimeout(resolve, 50, true)),
   ]);
   assert.equal(blocked, true);
-  const killedAt = performance.now();
   holder.kill('SIGKILL');
   (await waiting)();
-  assert.ok(performance.now() - killedAt < 1000);
 });
 
 test('a process that got the id of the killed holder goes on', async (test) => {

@@ -130,11 +130,12 @@ test('runs that can’t be read are looked at ever less often, the oldest first'
   });
 });
 
-test('who waits for a run hears of its end when ComfyUI tells it, not with the next look', async () => {
+test('who waits for a run hears of its end when ComfyUI tells it, not with the next look', async (context) => {
+  // The time until the next look never passes.
+  context.mock.timers.enable({ apis: ['setTimeout'] });
   const telemetry = createComfyRunTelemetry({ runId: 'r', projectId: 'film', endpoint });
   telemetry.bindPromptId('p');
   let looks = 0;
-  const begun = performance.now();
   const runRepository = { get: async () => ({}) as ComfyRunReceipt, update: async () => ({}) as never };
   const { status } = await waitForComfyRun({
     ...{ projectId: 'film', runId: 'r', runRepository, timeoutMs: 10_000, ended: telemetry.ended },
@@ -147,5 +148,4 @@ test('who waits for a run hears of its end when ComfyUI tells it, not with the n
     onObservationLost: () => {},
   });
   assert.deepEqual([status, looks], ['succeeded', 2]);
-  assert.ok(performance.now() - begun < 1500);
 });
