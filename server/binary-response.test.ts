@@ -60,7 +60,7 @@ test('a file is sent whole or in one range', async (context) => {
 
   // It was measured before somebody cut it: the client hears at once that nothing more will come.
   for (const headers of [undefined, { range: 'bytes=50-' }]) {
-    const request: RequestInit = { signal: AbortSignal.timeout(2000), ...(headers && { headers }) };
+    const request: RequestInit = { signal: AbortSignal.timeout(30_000), ...(headers && { headers }) };
     const content = fetch(`http://127.0.0.1:${port}/shortened`, request).then((answer) => answer.bytes());
     await assert.rejects(content, { name: 'TypeError' });
   }

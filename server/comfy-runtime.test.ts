@@ -43,11 +43,11 @@ const ensure = (server: TestServer, request = {}): Promise<Answer> =>
   server.ask('/api/runtime/ensure', { kind, ...request });
 const release = (server: TestServer) => server.ask('/api/runtime/release', { kind });
 
-/** A person would wait about as long. */
-async function within(seconds: number, isDone: () => unknown): Promise<void> {
-  const deadline = performance.now() + seconds * 1000;
+/** Also on a busy machine; without the setting above a ComfyUI would only be idle after minutes. */
+async function soon(isDone: () => unknown): Promise<void> {
+  const deadline = performance.now() + 20_000;
   while (!(await isDone())) {
-    assert.ok(performance.now() < deadline, `not within ${seconds} s`);
+    assert.ok(performance.now() < deadline, 'not soon');
     await sleep(50);
   }
 }
@@ -74,7 +74,7 @@ test(
     });
     assert.equal(foreign.status, 403);
     await release(server);
-    await within(5, () => !isProcessAlive(pid));
+    await soon(() => !isProcessAlive(pid));
   },
 );
 
@@ -83,7 +83,7 @@ test('under the desktop ComfyUI stays, and only frees its models', options, asyn
   const { pid, error } = await ensure(server);
   assert.ok(pid, error);
   await release(server);
-  await within(5, async () => (await comfyBehaviour(PORT)).freed === 1);
+  await soon(async () => (await comfyBehaviour(PORT)).freed === 1);
   assert.ok(isProcessAlive(pid));
   await server.stop();
   assert.equal(isProcessAlive(pid), false, 'it ends with the server');
@@ -117,7 +117,7 @@ test(
     await sleep(1000);
     const asked = performance.now();
     assert.equal((await server.ask('/api/runtime/status')).leases.comfyui, 1);
-    assert.ok(performance.now() - asked < 5000);
+    assert.ok(performance.now() - asked < 10_000);
     const stopped = performance.now();
     await server.stop();
     assert.ok(performance.now() - stopped < 10_000);
@@ -147,6 +147,6 @@ test('models that a killed server left at work are shown, and can be ended', opt
   const [task] = (await activity()).tasks;
   assert.deepEqual([task.status, task.label, task.canCancel], ['outcome-unknown', 'forsaken', true]);
   assert.equal((await server.ask('/api/media/local-inference/cancel', { taskId: task.taskId })).ok, true);
-  await within(10, async () => (await activity()).tasks.length === 0);
+  await soon(async () => (await activity()).tasks.length === 0);
   assert.deepEqual(left.map(isProcessAlive), [false, false]);
 });

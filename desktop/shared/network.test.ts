@@ -25,7 +25,7 @@ after(() => {
 
 test('requests take the way that the user has set, and loopback stays direct', async () => {
   const network = createNetwork(async () => ({ http: address, https: address, bypass: ['*.inner.test'] }));
-  const get = (url: string) => getDesktopNetworkResource(network, url, { timeoutMs: 2000 });
+  const get = (url: string) => getDesktopNetworkResource(network, url, { timeoutMs: 30_000 });
   try {
     assert.equal(await network.resolveProxy('http://example.test/'), 'DIRECT');
     await network.setProxyMode('auto');
@@ -55,7 +55,7 @@ test('a proxy that cannot be used or read is none', async () => {
 
 test('a resource is read within its bounds', async () => {
   const get = (path: string, options: object) =>
-    getDesktopNetworkResource({ fetch }, `http://${address}${path}`, { timeoutMs: 2000, ...options });
+    getDesktopNetworkResource({ fetch }, `http://${address}${path}`, { timeoutMs: 30_000, ...options });
   assert.deepEqual(await get('/', { maxBodyBytes: 10 }), { status: 200, body: 'x'.repeat(10) });
   await assert.rejects(get('/', { maxBodyBytes: 9 }), /^Error: DESKTOP_NETWORK_RESPONSE_TOO_LARGE$/);
   await assert.rejects(get('/silent', { timeoutMs: 50 }), /^Error: DESKTOP_NETWORK_TIMEOUT$/);

@@ -7,6 +7,7 @@ import { dirname, join } from 'node:path';
 import { after, before, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { listOf, objectOf } from '../../../config/contracts/json-values.ts';
+import { freePort } from '../../../local-backend/processes/free-port.ts';
 import {
   createRuntimeAuthority,
   type RuntimeAuthority,
@@ -45,7 +46,7 @@ let requests: AgentBridgeRequestAuthority;
 
 before(async () => {
   process.env.HOME = folder;
-  state.port = await selectAgentBridgePort(21_000 + (process.pid % 20_000));
+  state.port = await freePort();
   supervisor = createRuntimeSupervisor({
     archiveDirectory: join(folder, 'journal'),
     spawnProcess: createProcessSpawner({

@@ -22,8 +22,17 @@ test('a runtime is checked once until its files change, and a conversion that fa
   const workerRoot = join(home, 'workers');
   mkdirSync(workerRoot);
   const starts = join(home, 'starts');
+  const inference = createLocalInferenceActivity();
+  let onStart = () => {};
+  const activity: typeof inference = {
+    ...inference,
+    bindProcess(child) {
+      inference.bindProcess(child);
+      onStart();
+    },
+  };
   const service = createRvcVoiceConversionService({
-    ...{ workerRoot, activity: createLocalInferenceActivity() },
+    ...{ workerRoot, activity },
     // Found from the folder of a voice, which lies beside it.
     getVoiceRoots: async () => [join(root, 'weights')],
     env: { ...process.env, STAND_IN_STARTS: starts },
@@ -57,9 +66,11 @@ test('a runtime is checked once until its files change, and a conversion that fa
     [{ voicePath: sourcePath }, /^RVC_FILE_INVALID$/],
     [{ outputPath: sourcePath }, /^RVC_OUTPUT_INVALID$/],
     [{ signal: AbortSignal.abort() }, /^RVC_CONVERSION_CANCELLED$/],
-    [{ signal: AbortSignal.timeout(50) }, /^RVC_CONVERSION_FAILED:cancelled$/],
   ];
   for (const [more, message] of refused) await assert.rejects(convert(more), { message });
+  const calledOff = new AbortController();
+  onStart = () => void setImmediate(() => calledOff.abort());
+  await assert.rejects(convert({ signal: calledOff.signal }), { message: 'RVC_CONVERSION_FAILED:cancelled' });
   assert.ok(existsSync(sourcePath) && !existsSync(outputPath));
   const { seconds, metadata } = await convert({ pitch: 12, speed: 2 });
   assert.deepEqual([seconds, metadata.modelApplied, metadata.pitch], [1, true, 12]);

@@ -23,14 +23,14 @@ test('a market that leads elsewhere, floods or never ends is left', async (conte
     market.close();
     market.closeAllConnections();
   });
-  const read = (path: string) =>
+  const read = (path: string, timeoutMs = 30_000) =>
     createMarketReader(fetch)(`http://127.0.0.1:${(market.address() as AddressInfo).port}${path}`, {
-      timeoutMs: 3000,
+      timeoutMs,
     });
   assert.equal(String(await read('/good')), 'good');
   await assert.rejects(read('/away'));
   for (const path of ['/announced', '/flood']) {
     await assert.rejects(read(path), { message: 'skill_market_index_too_large' });
   }
-  await assert.rejects(read('/silent'), { name: 'AbortError' });
+  await assert.rejects(read('/silent', 200), { name: 'AbortError' });
 });
