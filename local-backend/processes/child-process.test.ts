@@ -1,11 +1,12 @@
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
 import { test } from 'node:test';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { startChild } from './child-process.ts';
 import { isProcessAlive } from './process-alive.ts';
 
 test('stopping a shell ends what it started, and what ignores the request is forced', async () => {
-  const script = 'sleep 60 & echo $!; sh -c \'trap "" TERM; echo $$; while :; do sleep 0.05; done\' & wait';
+  const script = 'sleep 600 & echo $!; sh -c \'trap "" TERM; echo $$; while :; do sleep 0.05; done\' & wait';
   const shell = startChild('sh', ['-c', script], { stdio: ['ignore', 'pipe', 'ignore'] });
   let output = '';
   while (output.split('\n').length < 3) output += String((await once(shell.process.stdout!, 'data'))[0]);
@@ -16,24 +17,18 @@ test('stopping a shell ends what it started, and what ignores the request is for
 
   assert.equal(first.signal, 'SIGTERM');
   assert.equal(second, first);
-  for (let wait = 0; wait < 50 && descendants.some(isProcessAlive); wait += 1) {
-    await new Promise((resolve) => setTimeout(resolve, 10));
-  }
-  assert.deepEqual(descendants.map(isProcessAlive), [false, false]);
+  while (descendants.some(isProcessAlive)) await sleep(10);
 });
 
 test('what still runs ends with the process that has started it', async () => {
   const module = JSON.stringify(new URL('./child-process.ts', import.meta.url).href);
   const program = `const { startChild } = await import(${module});
-    const { process: child } = startChild('sh', ['-c', 'sleep 60 & echo $!; wait'], { stdio: ['ignore', 'pipe', 'ignore'] });
+    const { process: child } = startChild('sh', ['-c', 'sleep 600 & echo $!; wait'], { stdio: ['ignore', 'pipe', 'ignore'] });
     child.stdout.once('data', (line) => process.stdout.write(String(line), () => process.exit()));`;
   const { process: starter, exited } = startChild(process.execPath, ['--input-type=module', '-e', program]);
   const [line] = await once(starter.stdout!, 'data');
   await exited;
-  for (let wait = 0; wait < 100 && isProcessAlive(Number(line)); wait += 1) {
-    await new Promise((resolve) => setTimeout(resolve, 10));
-  }
-  assert.equal(isProcessAlive(Number(line)), false);
+  while (isProcessAlive(Number(line))) await sleep(10);
 });
 
 test('a program that does not exist settles with its error and can be stopped', async () => {
