@@ -12,7 +12,7 @@ import { openVirtualDisplay } from '../scripts/virtual-display.ts';
 import { createHand, type Hand } from './hand.ts';
 import { removeFolder } from './remove-folder.ts';
 import { showTextChanges } from './text-changes.ts';
-import { until } from './until.ts';
+import { PATIENCE_MS, until } from './until.ts';
 
 export interface ApplicationSetup extends Hand {
   /** The home of its user, with all that it writes. */
@@ -80,6 +80,7 @@ export async function openApplicationSetup(): Promise<ApplicationSetup> {
         const title = await hand.activeTitle();
         return title !== '' && title === (await page!.title());
       }, 'the window in front');
+      page!.setDefaultTimeout(PATIENCE_MS);
       // Its first page is an empty one, which may still answer when the other's address is known.
       await page!.waitForFunction(() => 'localBackend' in window);
       await showTextChanges(page!);

@@ -14,7 +14,7 @@ import { buildApplication } from '../scripts/build-application.ts';
 import { removeFolder } from './remove-folder.ts';
 import { type EditAnswer, editNewest } from './stored-edit.ts';
 import { showTextChanges } from './text-changes.ts';
-import { until } from './until.ts';
+import { PATIENCE_MS, until } from './until.ts';
 
 export interface BrowserSetup {
   browser: Browser;
@@ -109,6 +109,7 @@ export async function openBrowserSetup(
     sessionAddress: () => `${origin}/#fabrio-session=${token()}`,
     async open({ viewport = { width: 1280, height: 720 }, look, search = '', inPrivate = false } = {}) {
       const page = await (inPrivate ? await browser.createBrowserContext() : browser).newPage();
+      page.setDefaultTimeout(PATIENCE_MS);
       await page.setViewport(viewport);
       await showTextChanges(page);
       if (look) {

@@ -1,8 +1,8 @@
 // How journeys wait: for what they need to see, not for a time.
 import { setTimeout as sleep } from 'node:timers/promises';
 
-/** A busy machine may take its time; only what never comes is a fault. */
-const PATIENCE_MS = 120_000;
+/** A busy machine may take its time; only what never comes is a fault. Pages wait as long for what they are asked for. */
+export const PATIENCE_MS = 120_000;
 
 /** Waits until the condition holds; answers what it found. `instead` tells what there was in its place. */
 export async function until<Found>(
