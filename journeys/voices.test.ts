@@ -77,12 +77,15 @@ test('a recorded sentence becomes the voice of a text', TIMEOUT, async () => {
   await click(page, 'canvas.audio-node.model');
   await click(page, 'canvas.composer.model');
   await click(page, 'canvas.audio-node.clone-recording');
-  await click(page, 'canvas.audio-node.start-recording');
-  // Too short to be a voice. The clock may leave out a tenth of a second.
-  await page.waitForFunction(
-    () => Number.parseFloat(document.querySelector('.voice-recording-now output')!.textContent) >= 1,
-  );
-  await click(page, 'canvas.audio-node.stop-recording');
+  const seconds = () =>
+    page.$eval('.voice-recording-now output', ({ textContent }) => Number.parseFloat(textContent));
+  // Too short to be a voice. Where the machine stood still meanwhile it is longer, and is spoken once more.
+  do {
+    await click(page, 'canvas.audio-node.start-recording');
+    await until(async () => (await seconds()) >= 1, 'a first word');
+    await click(page, 'canvas.audio-node.stop-recording');
+    await page.waitForSelector(`${action('canvas.audio-node.use-recording')}:enabled`);
+  } while ((await seconds()) >= 3);
   await click(page, 'canvas.audio-node.use-recording');
   await page.waitForSelector('::-p-text(A recorded voice is 3 to 10 seconds long.)');
   await page.waitForSelector('.voice-recording audio');
