@@ -194,7 +194,10 @@ test('three speakers are spoken once, overlap, and become a group that opens aga
   assert.equal(spoken, 4);
 
   await click(page, 'dialogue.play');
-  await page.waitForSelector('.dialogue-clock ::-p-text(0:01)');
+  // It may be past its first second before anybody looks.
+  await page.waitForFunction(
+    () => !document.querySelector('.dialogue-clock')!.textContent.startsWith('0:00'),
+  );
   await page.close();
   await setup.stopServer();
   await setup.startServer();
@@ -296,14 +299,23 @@ test('what was spoken before a stop stays', TIMEOUT, async () => {
   await isTold(page, 'has no voice yet');
   assert.equal(spoken, 0);
   await chooseModel(page, 'CosyVoice');
+  // The third line waits for the stop, which would else come too late on some machines.
+  const network = await page.createCDPSession();
+  let asked = 0;
+  network.on('Fetch.requestPaused', ({ requestId }) => {
+    asked += 1;
+    if (asked !== 3) void network.send('Fetch.continueRequest', { requestId });
+  });
+  await network.send('Fetch.enable', { patterns: [{ urlPattern: '*/api/model-adapters/generate' }] });
   await click(page, 'dialogue.speak-all');
   await page.waitForSelector('::-p-text(2 of 10 lines spoken)', { timeout: 120_000 });
   await click(page, 'dialogue.stop-run');
+  await network.send('Fetch.disable');
   await page.waitForSelector(`${action('dialogue.speak-all')}:enabled`);
-  assert.ok(spoken >= 2 && spoken < 10, `${spoken}`);
+  assert.equal(spoken, 3);
   await page.close();
   const again = await openWorkspace();
-  await missing(again, 10 - spoken);
+  await missing(again, 7);
   await again.close();
 });
 
