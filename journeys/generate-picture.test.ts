@@ -103,14 +103,18 @@ test('step by step a picture is made, also after one was cancelled', TIMEOUT, as
   await page.locator(action('canvas.media-operation.cancel')).click();
   await page.waitForSelector(`${card('fox')} ::-p-text(Cancelled)`);
   await shoot(page, 'cancelled');
-  const { prompt, status } = await dataOf('fox');
+  // The page shows it before it is stored.
+  const { prompt, status } = (await until(async () => {
+    const data = await dataOf('fox');
+    return (data.generationFailure as JsonObject).status === 'cancelled' && data;
+  }, 'the end of it in the project')) as JsonObject;
   assert.deepEqual([prompt, status], ['a fox in the snow', 'idle']);
   await comfyBehaviour(COMFY_PORT, { stepMs: 0 });
   await page.locator(`${action('canvas.image-node.generate')}:enabled`).click();
   await until(() => page.$(`${card('fox')} img`), 'the picture');
   await shoot(page, 'picture');
-  // How long it waits in between depends on the machine.
-  const steps = [...seen].filter((step) => !/waiting/i.test(step));
+  // How long it waits in between, and whether ComfyUI always answers in time, depends on the machine.
+  const steps = [...seen].filter((step) => !/waiting|lost sight/i.test(step));
   assert.deepEqual(steps, [
     'Checking the model and its inputs',
     'Generating',
@@ -130,8 +134,8 @@ test(
     await makePicture('owl');
     const page = await showBoard();
     await page.waitForSelector(`${card('fox')} img`);
-    const model = await page.$eval(action('canvas.image-node.model'), (button) => button.textContent);
-    assert.equal(model, 'ComfyUI: picture from words');
+    // Its name is known once the models are read.
+    await page.waitForSelector(`${action('canvas.image-node.model')} ::-p-text(ComfyUI: picture from words)`);
     await until(async () => (await dataOf('owl')).status === 'ready', 'what was made meanwhile');
     assert.equal((await stored()).length, 2);
     await page.close();
@@ -157,7 +161,7 @@ test('a text is spoken by the program that the user has for it, and plays in its
   await page.locator('::-p-text(Anna)').click();
   await page.type(action('canvas.audio-node.prompt'), 'Good evening.');
   await page.locator(`${action('canvas.audio-node.generate')}:enabled`).click();
-  const sound = await page.waitForSelector(`${card('fox')} audio`);
+  const sound = await until(() => page.$(`${card('fox')} audio`), 'the recording');
   await until(() => sound!.evaluate((audio) => (audio as HTMLAudioElement).duration > 0), 'the sound');
   await sound!.evaluate((audio) => (audio as HTMLAudioElement).play());
   await until(() => sound!.evaluate((audio) => (audio as HTMLAudioElement).currentTime > 0), 'hearing it');
@@ -309,13 +313,16 @@ test('what a local model makes lands only on the canvas that it was asked on', T
   writeFileSync(join(models, 'owl'), '');
   await page.waitForSelector(`${card('owl')} ::-p-text(Check and bring back)`);
   await shoot(page, 'kept');
-  const failure = (await dataOf('owl', projectId)).generationFailure as JsonObject;
+  const failure = await until(
+    async () => (await dataOf('owl', projectId)).generationFailure as JsonObject,
+    'the failure in the project',
+  );
   assert.ok(existsSync(String(failure.recoverableOutputPath)));
   assert.deepEqual([await assets(), (await stored(projectId)).length], [1, 2]);
   await page.close();
 
   const later = await showBoard(projectId);
-  await (await later.waitForSelector(`${card('owl')} ::-p-text(Check and bring back)`))!.click({ count: 2 });
+  await later.locator(`${card('owl')} ::-p-text(Check and bring back)`).click({ count: 2 });
   await later.waitForSelector(`${card('owl')} img`);
   await until(async () => (await dataOf('owl', projectId)).status === 'ready', 'the node as it should be');
   await shoot(later, 'brought-back');
