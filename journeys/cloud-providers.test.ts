@@ -59,16 +59,28 @@ async function restart(): Promise<void> {
   page = await setup.start();
 }
 
-const credentials = () =>
-  readdirSync(setup.folder, { recursive: true, encoding: 'utf8' }).find((path) =>
-    path.endsWith('media-providers/credentials.json'),
+/** The running application makes and removes some all the time: a folder may be gone before it is looked into. */
+const files = () =>
+  until(
+    () =>
+      readdirSync(setup.folder, { recursive: true, withFileTypes: true })
+        .filter((entry) => entry.isFile())
+        .map(({ parentPath, name }) => join(parentPath, name)),
+    'the files of the user',
   );
+const credentials = async () =>
+  (await files()).find((path) => path.endsWith('media-providers/credentials.json'));
 
-function filesWith(text: string): string[] {
-  return readdirSync(setup.folder, { recursive: true, withFileTypes: true })
-    .filter((entry) => entry.isFile())
-    .map(({ parentPath, name }) => join(parentPath, name))
-    .filter((path) => existsSync(path) && readFileSync(path).includes(text));
+async function filesWith(text: string): Promise<string[]> {
+  const holds = (path: string) => {
+    try {
+      return readFileSync(path).includes(text);
+    } catch (error) {
+      if (existsSync(path)) throw error;
+      return false;
+    }
+  };
+  return (await files()).filter(holds);
 }
 
 test('a key works after a restart, and stands nowhere', async (context) => {
@@ -100,12 +112,12 @@ test('a key works after a restart, and stands nowhere', async (context) => {
     });
 
   assert.equal(await save('custom'), 'MEDIA_PROVIDER_SECURE_STORAGE_UNAVAILABLE');
-  assert.equal(credentials(), undefined);
+  assert.equal(await credentials(), undefined);
 
   Object.assign(setup.environment, keyring.environment);
   await restart();
   assert.equal(await save('custom', { baseUrl: 'http://a.test' }), 'MEDIA_PROVIDER_BASE_URL_INVALID');
-  assert.equal(credentials(), undefined);
+  assert.equal(await credentials(), undefined);
   const { configuredProviderIds } = (await save('custom')) as { configuredProviderIds: string[] };
   assert.deepEqual(configuredProviderIds, ['custom']);
   for (const providerId of ['runway', 'runninghub', 'openai-image', 'openai-compatible']) {
@@ -164,8 +176,8 @@ test('a key works after a restart, and stands nowhere', async (context) => {
   );
   assert.deepEqual(received, [FILM_BYTES, 'video/mp4']);
   assert.equal(seen.filter(({ url }) => url === '/v1/text_to_video').length, 1);
-  assert.ok(credentials());
-  assert.deepEqual(filesWith(KEY), []);
+  assert.ok(await credentials());
+  assert.deepEqual(await filesWith(KEY), []);
 });
 
 const action = (id: string) => `[data-action-ui-id="${id}"]`;
@@ -177,7 +189,7 @@ const shoot = async (name: string) => {
 };
 
 async function enter(id: string, text: string): Promise<void> {
-  await (await page.waitForSelector(action(id)))!.click({ count: 3 });
+  await page.locator(action(id)).click({ count: 3 });
   await page.keyboard.type(text);
 }
 
@@ -192,10 +204,8 @@ async function openModelSettings(): Promise<void> {
 async function importWorkflow(graph: object): Promise<void> {
   const file = join(setup.folder, 'workflow.json');
   writeFileSync(file, JSON.stringify(graph));
-  const picker = (await page.waitForSelector(action('settings.cloud-workflow.file'), {
-    hidden: true,
-  })) as ElementHandle<HTMLInputElement>;
-  await picker.uploadFile(file);
+  const picker = await page.waitForSelector(action('settings.cloud-workflow.file'));
+  await (picker as ElementHandle<HTMLInputElement>).uploadFile(file);
 }
 
 async function useModel(): Promise<void> {
@@ -335,5 +345,5 @@ test('a workflow of one’s own makes a picture; what it can’t take is refused
   await shoot('refused');
   assert.equal(seen.length, before);
   // The file itself is the user's.
-  assert.deepEqual(filesWith('secret-of-mine'), [join(setup.folder, 'workflow.json')]);
+  assert.deepEqual(await filesWith('secret-of-mine'), [join(setup.folder, 'workflow.json')]);
 });
