@@ -60,6 +60,12 @@ async function chooseModel(page: Page): Promise<void> {
   await page.locator(`${action('canvas.image-node.model')}:enabled`).click();
   await page.locator(action('canvas.composer.model')).click();
 }
+async function openComfySettings(page: Page): Promise<void> {
+  await page.keyboard.down('Control');
+  await page.keyboard.press(',');
+  await page.keyboard.up('Control');
+  await page.locator(action('settings-comfyui')).click();
+}
 /** The page shows how far ComfyUI is, which has to work slowly by then. */
 const seePercent = (page: Page) => until(() => page.$('.media-operation-percent'), 'the percentage');
 const shoot = async (page: Page, name: string) => {
@@ -80,15 +86,32 @@ test('without ComfyUI the node says so, and the settings take its folder', TIMEO
   const text = await told!.evaluate((panel) => panel.textContent!);
   assert.match(text, /ComfyUI/);
   assert.doesNotMatch(text, /unknown|not known|[\u4e00-\u9fff]/i);
-  await page.keyboard.down('Control');
-  await page.keyboard.press(',');
-  await page.keyboard.up('Control');
-  await page.locator(action('settings-comfyui')).click();
+  await openComfySettings(page);
   await (await page.waitForSelector(action('settings-comfyui-root')))!.type(comfy.root);
   await shoot(page, 'settings');
   await page.keyboard.press('Enter');
   const saved = () => setup.request('/api/comfyui/managed-root') as Promise<{ root: string }>;
   await until(async () => (await saved()).root === comfy.root, 'the folder of ComfyUI');
+  await page.close();
+});
+
+test('a folder that is being typed stays when the stored settings come late', TIMEOUT, async () => {
+  const page = await showBoard();
+  const { promise: isTyped, resolve: answer } = Promise.withResolvers<void>();
+  const late = { contentType: 'application/json', body: '{"localComfyUrl":"http://late.test"}' };
+  await page.setRequestInterception(true);
+  page.on('request', (request) => {
+    const isHeld = request.url().endsWith('/api/comfyui/connection');
+    void (isHeld ? isTyped.then(() => request.respond(late)) : request.continue());
+  });
+  await openComfySettings(page);
+  const folder = await page.waitForSelector(action('settings-comfyui-root'));
+  await folder!.type('/elsewhere');
+  answer();
+  const address = (await page.$(action('settings-comfyui-address')))!;
+  const written = (field: typeof address) => field.evaluate((input) => (input as HTMLInputElement).value);
+  await until(async () => (await written(address)) === 'http://late.test', 'the stored address');
+  assert.equal(await written(folder!), '/elsewhere');
   await page.close();
 });
 

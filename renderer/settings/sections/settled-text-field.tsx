@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { TextField, type TextFieldProps } from '../../ui/controls/field.tsx';
 import { useUnsavedWork } from '../dialog/settings-context.tsx';
 
@@ -9,10 +9,18 @@ type Props = Omit<TextFieldProps, 'onValueChange' | 'onBlur' | 'onEnter'> & {
 /** Takes effect when it is left: half an address is none. */
 export function SettledTextField({ value, onSettle, ...field }: Props) {
   const [text, setText] = useState(value);
-  useEffect(() => setText(value), [value]);
+  /** Gives way to another value; what is being typed does not, however late that one is read. */
+  const settled = useRef(value);
+  useEffect(() => {
+    const before = settled.current;
+    settled.current = value;
+    setText((shown) => (shown === before ? value : shown));
+  }, [value]);
   const isUnsaved = () => text.trim() !== value;
   const settle = () => {
-    if (isUnsaved()) onSettle(text.trim());
+    if (!isUnsaved()) return;
+    settled.current = text;
+    onSettle(text.trim());
   };
   useUnsavedWork({
     isUnsaved,
