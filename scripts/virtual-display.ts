@@ -1,7 +1,7 @@
 // A display of our own with a window manager, so that tests open real windows without touching the user's.
 import { type ChildProcess, spawn } from 'node:child_process';
 import { randomInt } from 'node:crypto';
-import { setTimeout as wait } from 'node:timers/promises';
+import type { Readable } from 'node:stream';
 
 export interface VirtualDisplay {
   env: Record<string, string>;
@@ -15,8 +15,15 @@ export async function openVirtualDisplay(): Promise<VirtualDisplay> {
   if (process.platform !== 'linux') return { env: {}, close: () => {} };
   const { server, number } = await startServer();
   const env = { DISPLAY: `:${number}`, XDG_SESSION_TYPE: 'x11' };
-  const manager = spawn('openbox', [], { stdio: 'ignore', env: { ...process.env, ...env } });
-  await wait(200);
+  // A window that is older than its manager never gets the keyboard.
+  const manager = spawn('openbox', ['--startup', 'echo ready'], {
+    stdio: ['ignore', 'pipe', 'ignore'],
+    env: { ...process.env, ...env },
+  });
+  await untilReady(manager, manager.stdout).catch((error) => {
+    server.kill();
+    throw error;
+  });
   return {
     env,
     close() {
@@ -38,7 +45,7 @@ async function startServer(): Promise<{ server: ChildProcess; number: number }> 
       stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
     });
     try {
-      await untilReady(server);
+      await untilReady(server, server.stdio[3] as Readable);
       return { server, number };
     } catch (error) {
       if (attempt === TRIES) throw error;
@@ -46,10 +53,11 @@ async function startServer(): Promise<{ server: ChildProcess; number: number }> 
   }
 }
 
-function untilReady(server: ChildProcess): Promise<void> {
+/** Either says a word once it is. */
+function untilReady(program: ChildProcess, word: Readable): Promise<void> {
   return new Promise((resolve, reject) => {
-    server.once('error', reject);
-    server.once('exit', (code) => reject(new Error(`Xvfb ended with ${code}`)));
-    server.stdio[3]?.once('data', () => resolve());
+    program.once('error', reject);
+    program.once('exit', (code) => reject(new Error(`${program.spawnfile} ended with ${code}`)));
+    word.once('data', () => resolve());
   });
 }
