@@ -74,8 +74,10 @@ if (enterSmallInternet({ addresses: [], hosts: [['comfy.test', '127.0.0.1']] }))
     if (!button) await press(`canvas.${kind}-node.more`);
     await press(`canvas.${kind}-node.tool-${tool}`);
   }
-  async function resultBeside(source: CanvasNode): Promise<CanvasNode> {
+  /** Presses what starts the work on the source. */
+  async function resultOf(start: string, source: CanvasNode): Promise<CanvasNode> {
     const known = new Set((await nodes(source.type)).map(({ id }) => id));
+    await press(start);
     const isNew = ({ id, data }: CanvasNode) => !known.has(id) && data.assetId !== undefined;
     return (await until(async () => (await nodes(source.type)).find(isNew), 'the result')) as CanvasNode;
   }
@@ -95,8 +97,7 @@ if (enterSmallInternet({ addresses: [], hosts: [['comfy.test', '127.0.0.1']] }))
     await page.mouse.move(corner.x + 205, corner.y + 155, { steps: 8 });
     await page.mouse.up();
     await (await page.waitForSelector(action('canvas.image-tool.prompt')))!.type('a red wall');
-    await press('canvas.enhance-image.submit');
-    const marked = pixelsOf(assetPath(await resultBeside(photo)));
+    const marked = pixelsOf(assetPath(await resultOf('canvas.enhance-image.submit', photo)));
     const changed: [x: number, y: number][] = [];
     for (let y = 0; y < before.height; y += 1) {
       for (let x = 0; x < before.width; x += 1) {
@@ -117,8 +118,7 @@ if (enterSmallInternet({ addresses: [], hosts: [['comfy.test', '127.0.0.1']] }))
     await openTool('image', photo, 'outpaint');
     await choose('画幅', '16:9');
     await shot('extend');
-    await press('canvas.enhance-image.submit');
-    const { width, height, at } = pixelsOf(assetPath(await resultBeside(photo)));
+    const { width, height, at } = pixelsOf(assetPath(await resultOf('canvas.enhance-image.submit', photo)));
     assert.equal(width / height, 16 / 9);
     const [left, top] = [(width - before.width) / 2, (height - before.height) / 2];
     for (const [x, y] of [...changed, [0, 0], [799, 599]] as const) {
@@ -161,8 +161,7 @@ if (enterSmallInternet({ addresses: [], hosts: [['comfy.test', '127.0.0.1']] }))
     await page.locator('::-p-aria([name="到（秒）"])').fill(String(86 / 24));
     await page.locator('::-p-aria([name="从（秒）"])').fill(String(62 / 24));
     await shot('film');
-    await press('canvas.video-tool.erase-subtitle.apply');
-    const repaired = assetPath(await resultBeside(film));
+    const repaired = assetPath(await resultOf('canvas.video-tool.erase-subtitle.apply', film));
     const changed = changedFrames(file, repaired);
     assert.deepEqual([changed.length, changed[0], changed.at(-1)], [24, 62, 85]);
     assert.ok(framesOf(repaired, '0:a').length > 100, 'its sound');
@@ -178,8 +177,7 @@ if (enterSmallInternet({ addresses: [], hosts: [['comfy.test', '127.0.0.1']] }))
     await page.waitForSelector(`${action('canvas.video-tool.crop-replace.apply')}:disabled`);
     await page.locator('::-p-aria([name="区域编辑要求"])').fill('a red car');
     await shot('crop');
-    await press('canvas.video-tool.crop-replace.apply');
-    const result = await resultBeside(film);
+    const result = await resultOf('canvas.video-tool.crop-replace.apply', film);
     const [before, after] = [film, result].map((node) => pixelsOf(assetPath(node), 0.5));
     const outside: [x: number, y: number][] = [
       [20, 20],
