@@ -102,6 +102,8 @@ test('a stroke, and a shape that moves: halfway in between, and one step back fo
   await step('y');
   await step('y');
   await until(async () => (await moves()).length === 2, 'both again');
+  const marked = () => page.$$eval('.drawing-track[data-selected] .drawing-key', (all) => all.length);
+  await until(async () => (await marked()) === 2, 'both in the page');
 
   await moveTo([480, 270]);
   await page.mouse.down();

@@ -1,7 +1,7 @@
 // The tools of a picture: worked on a photo of a camera's size, with the pointer.
 import assert from 'node:assert/strict';
 import { mkdirSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { after, test } from 'node:test';
 import type { ElementHandle } from 'puppeteer-core';
 import type { CanvasNode } from '../config/contracts/canvas-document.ts';
@@ -66,9 +66,12 @@ async function bring(...files: string[]): Promise<void> {
   const input = await page.waitForSelector(`${action('canvas.assets-panel')} input[type="file"]`);
   await (input as ElementHandle<HTMLInputElement>).uploadFile(...files);
   await press('canvas.assets');
-  // What is told of it would lie over the tools.
-  const told = (await page.waitForSelector('.ui-toast button')) as ElementHandle<HTMLButtonElement>;
-  await told.evaluate((button) => button.click());
+  const { id } = await named(basename(files[0]!));
+  await page.waitForSelector(`[data-node-id="${id}"]`);
+  // What was told of it by then would lie over the tools.
+  await page.$$eval('.ui-toast button', (all) => {
+    for (const button of all) (button as HTMLElement).click();
+  });
 }
 
 /** Selects the card, and opens one of its tools. */
@@ -111,6 +114,8 @@ test('a crop by its handles at 300 % has exactly the size that is shown, in one 
   const photo = await until(async () => (await pictures())[0], 'the photo');
   await openTool(photo!.id, 'crop');
   await press('canvas.image-tool.crop.ratio-16:9');
+  // A picture that has not loaded yet can't be moved.
+  await page.waitForSelector('.image-tool-handle[data-handle="nw"]');
   for (let step = 0; step < 6; step += 1) await page.locator('[aria-label="放大原图"]').click();
   assert.equal(await page.$eval('[aria-label="预览比例"]', ({ textContent }) => textContent), '299%');
   // At this zoom the corner is out of sight.
@@ -122,7 +127,8 @@ test('a crop by its handles at 300 % has exactly the size that is shown, in one 
 
   const { revision } = await stored();
   await drag('.image-tool-handle[data-handle="nw"]', 160, 90, 40);
-  const note = await page.$eval('.image-tool-note', ({ textContent }) => textContent);
+  const shownSize = () => page.$eval('.image-tool-note', ({ textContent }) => textContent);
+  const note = await shownSize();
   const cropped = await until(
     async () => (await settings()).cropX as number | undefined,
     'the drag in the node',
@@ -136,6 +142,7 @@ test('a crop by its handles at 300 % has exactly the size that is shown, in one 
   await page.keyboard.press('y');
   await page.keyboard.up('Control');
   await until(async () => (await settings()).cropX === cropped, 'the drag again');
+  await until(async () => (await shownSize()) === note, 'its size in the page');
 
   const before = await pictures();
   await press('canvas.enhance-image.submit');
@@ -260,7 +267,8 @@ test('exactly the pixels of the chosen colour change', { skip: !hasModel }, asyn
   const greens = await named('greens.png');
   await openTool(greens.id, 'annotate');
   await page.locator('.image-tool-panel ::-p-text(同色域)').click();
-  const picture = (await (await page.waitForSelector('.image-preview-picture'))!.boundingBox())!;
+  // It lies on the picture once that has its place.
+  const picture = (await (await page.waitForSelector('.image-tool-handles'))!.boundingBox())!;
   await page.mouse.click(picture.x + picture.width / 6, picture.y + picture.height / 2);
   const isMarked = () => isThere('.image-tool-panel ::-p-text(高亮部分为实际修补区域。)');
   await until(isMarked, 'the marked pixels');
