@@ -179,6 +179,28 @@ test('edits made right before a window closes are there after a restart, named i
   assert.equal(xOf((await film.open()).store.getDocument(), 'new'), 30);
 });
 
+test('an edit leaves with the last requests of its page, however soon that is left', async (context) => {
+  const page = new EventTarget();
+  Object.assign(globalThis, { window: page });
+  context.after(() => Reflect.deleteProperty(globalThis, 'window'));
+  const { open } = await project(context, canvas(textNode('a')));
+  const { store, calls } = await open();
+  const leave = async () => {
+    calls.length = 0;
+    page.dispatchEvent(new Event('pagehide'));
+    // A page that is gone does nothing any more that isn't due at once.
+    for (let step = 0; step < 200; step += 1) await Promise.resolve();
+    return [...calls];
+  };
+  move(store, 'a', 10);
+  assert.deepEqual(await leave(), ['write'], 'while the edit waits for others of its kind');
+  await store.flushPendingChanges();
+  move(store, 'a', 10);
+  void store.flushPendingChanges();
+  for (let step = 0; step < 200; step += 1) await Promise.resolve();
+  assert.deepEqual(await leave(), ['write'], 'while its write is being prepared');
+});
+
 test('a drag of 200 positions is one write and one step back', async (context) => {
   const film = await project(context, canvas(textNode('a')));
   const { store, calls } = await film.open();

@@ -108,7 +108,7 @@ export function createCanvasStore(
   });
   const releases = [
     registerPersistenceParticipant(participant),
-    onPageLeaving(writes.wake),
+    onPageLeaving(writes.leave),
     backend?.onProjectChanged?.((event) => applyProjectChange(event), projectId),
     watchProjectMemory(
       projectId,

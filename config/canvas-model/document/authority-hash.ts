@@ -1,7 +1,7 @@
 // The digest by which page and store prove to each other that they mean the same canvas.
 
 import type { CanvasDocument } from '../../contracts/canvas-document.ts';
-import { sha256BytesHex } from '../../contracts/values/sha256.ts';
+import { sha256BytesHex, sha256BytesHexNow } from '../../contracts/values/sha256.ts';
 import { remembered } from './document-index.ts';
 
 /** Members count in the order that each object has them: hash a document as it was received. */
@@ -20,11 +20,15 @@ const encoder = new TextEncoder();
 
 /** The same digest for a canvas of a project, without serialising again what is known from the last time. */
 export function storedCanvasHash(projectId: string, document: CanvasDocument): Promise<string> {
-  return remembered(hashes, document, () => hashOf(projectId, document));
+  return remembered(hashes, document, () => sha256BytesHex(storedBytes(projectId, document)));
 }
 const hashes = new WeakMap<CanvasDocument, Promise<string>>();
 
-function hashOf(projectId: string, document: CanvasDocument): Promise<string> {
+/** For who can't wait: a large canvas holds up this thread. */
+export const storedCanvasHashNow = (projectId: string, document: CanvasDocument): string =>
+  sha256BytesHexNow(storedBytes(projectId, document));
+
+function storedBytes(projectId: string, document: CanvasDocument): Uint8Array<ArrayBuffer> {
   const parts = [encoder.encode(`[${JSON.stringify(projectId)},{`)];
   let separator = '';
   for (const [name, value] of Object.entries(document)) {
@@ -35,7 +39,7 @@ function hashOf(projectId: string, document: CanvasDocument): Promise<string> {
     else parts.push(encoder.encode(JSON.stringify(value)));
   }
   parts.push(encoder.encode('}]'));
-  return sha256BytesHex(joined(parts));
+  return joined(parts);
 }
 
 function pushList(parts: Uint8Array[], entries: readonly object[]): void {

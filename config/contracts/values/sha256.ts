@@ -8,6 +8,8 @@ export function sha256Hex(text: string): string {
   return bytesToHex(sha256(new TextEncoder().encode(text)));
 }
 
+export const sha256BytesHexNow = (bytes: Uint8Array): string => bytesToHex(sha256(bytes));
+
 /** The same for bytes; large ones are digested off this thread where the platform can. */
 export async function sha256BytesHex(bytes: Uint8Array<ArrayBuffer>): Promise<string> {
   const platform = globalThis.crypto?.subtle as SubtleCrypto | undefined;

@@ -1,6 +1,9 @@
 // The way of the working copy into the store: each edit is a step of the history, written in order and one at a time.
 
-import { storedCanvasHash } from '../../../config/canvas-model/document/authority-hash.ts';
+import {
+  storedCanvasHash,
+  storedCanvasHashNow,
+} from '../../../config/canvas-model/document/authority-hash.ts';
 import { sameCanvasDocument } from '../../../config/canvas-model/document/canvas-values.ts';
 import { canvasPatch } from '../../../config/canvas-model/merge/canvas-patch.ts';
 import { mergeKeepingLocal } from '../../../config/canvas-model/merge/document-merge.ts';
@@ -37,6 +40,8 @@ export interface CanvasWrites {
   /** The writes under way. Fails with what was not stored in the end. */
   readPending(): Promise<void>;
   wake(): void;
+  /** The page may be gone right after: what waits is sent at once. */
+  leave(): void;
   /** The intent of the newest edit that could not be stored. */
   takeFailedIntent(): CanvasEditIntent | undefined;
 }
@@ -94,6 +99,31 @@ export function createCanvasWrites(options: CanvasWritesOptions): CanvasWrites {
     setTimeout(hashStored, HASH_AFTER_MS);
   });
 
+  let isLeaving = false;
+  let hurry = () => {};
+  function leave(): void {
+    isLeaving = true;
+    // The page stays after all when it gets to this.
+    setTimeout(() => {
+      isLeaving = false;
+    });
+    hurry();
+    wake();
+  }
+  /** A page that is being left has no later turn in which the platform's digest could come. */
+  const digestOf = (document: CanvasDocument): Promise<string> =>
+    new Promise((resolve, reject) => {
+      let isKnown = false;
+      const take = (digest: string) => {
+        isKnown = true;
+        resolve(digest);
+      };
+      storedCanvasHash(projectId, document).then(take, reject);
+      hurry = () => isKnown || take(storedCanvasHashNow(projectId, document));
+      if (isLeaving) queueMicrotask(hurry);
+    });
+  const wake = () => void queue.flush().catch(() => {});
+
   const isCurrent = (epoch: number): boolean => state.getState().epoch === epoch;
 
   function fail(error: unknown, detail: Partial<CanvasSaveFailure> = {}): never {
@@ -137,7 +167,7 @@ export function createCanvasWrites(options: CanvasWritesOptions): CanvasWrites {
   }
 
   async function send(step: PendingStep, basis: CanvasDocument, expectedRevision: number, canvasId: string) {
-    const expectedCanvasDocumentHash = await storedCanvasHash(projectId, basis);
+    const expectedCanvasDocumentHash = await digestOf(basis);
     step.sent = true;
     const answer = await backend.projectCanonicalPatch!({
       projectId,
@@ -270,7 +300,8 @@ export function createCanvasWrites(options: CanvasWritesOptions): CanvasWrites {
       hasFailed &&= state.getState().failure !== null;
       return pending;
     },
-    wake: () => void queue.flush().catch(() => {}),
+    wake,
+    leave,
     takeFailedIntent() {
       const intent = failedIntent;
       failedIntent = undefined;
