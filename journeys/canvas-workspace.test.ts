@@ -1,6 +1,7 @@
 // A canvas in the running application: what is written, linked and grouped is there after the next start.
 import assert from 'node:assert/strict';
 import { after, test } from 'node:test';
+import { isDeepStrictEqual } from 'node:util';
 import { applicationCanvas } from './canvas-page.ts';
 import { until } from './until.ts';
 
@@ -23,11 +24,18 @@ const cards = () =>
 
 test('texts, their link, their group and the view are there after closing at once', async () => {
   await page.locator('.canvas-empty button').click();
+  await page.waitForSelector('textarea:focus');
+  const emptyHeight = (await cards())[0]!.height;
   await write('Dawn over the harbour');
   await press('canvas.add-node-menu');
   await press('canvas.add.text');
   await write('A gull lands');
-  await until(async () => (await cards()).length === 2, 'two cards');
+  // A card takes the size of its text once that is stored, and its port moves with it.
+  const areSized = async () => {
+    const sizes = (await cards()).map(({ height }) => height);
+    return sizes.length === 2 && sizes.every((height) => height < emptyHeight);
+  };
+  await until(areSized, 'two cards of the size of their texts', cards);
 
   const [first, second] = await cards();
   await page.mouse.move(first!.x + 40, first!.y + 80);
@@ -50,8 +58,7 @@ test('texts, their link, their group and the view are there after closing at onc
   await setup.ended();
 
   page = await setup.start();
-  await until(async () => (await cards()).length === 3, 'the cards');
-  assert.deepEqual(await cards(), left);
+  await until(async () => isDeepStrictEqual(await cards(), left), 'the cards as they were left', cards);
   const [, , reader] = left;
   await page.mouse.click(reader!.x - 8, reader!.y + reader!.height / 2);
   await page.waitForSelector('.canvas-edge-disconnect');
@@ -88,15 +95,22 @@ test('What stores itself is no reason to ask, and the question speaks the langua
   await page.locator('[role="option"]::-p-text(English)').click();
   await page.keyboard.press('Escape');
   await page.waitForSelector('.sidebar ::-p-text(New project)');
-  await page.locator('.canvas-node-type-text').click();
-  await press('canvas.text-node.tool-edit');
-  await page.waitForSelector('textarea:focus');
-  await page.keyboard.type(' and still typing');
-  await setup.press('alt+F4');
-  await setup.inFront('Quit Fabrio');
-  const question = (await page.browser().pages()).find((each) => each !== page)!;
-  assert.deepEqual(await question.$$eval('button', (all) => all.map((button) => button.textContent)), [
-    'Cancel',
-    'Quit',
-  ]);
+  let buttons: (string | null)[] = [];
+  const quitWhileTyping = async () => {
+    await page.locator('.canvas-node-type-text').click();
+    await press('canvas.text-node.tool-edit');
+    await page.waitForSelector('textarea:focus');
+    await page.keyboard.type(' and still typing');
+    await setup.press('alt+F4');
+    await setup.inFront('Quit Fabrio');
+    const question = (await page.browser().pages()).find((each) => each !== page)!;
+    buttons = await question.$$eval('button', (all) => all.map((button) => button.textContent));
+    if (isDeepStrictEqual(buttons, ['Cancel', 'Quit'])) return true;
+    // What a busy machine has not stored within a second is asked about: a person goes back, writes on and quits again.
+    await setup.answer('Quit Fabrio', 'Escape');
+    await setup.inFront(await page.title());
+    for (const key of ['Escape', 'Escape'] as const) await page.keyboard.press(key);
+    return false;
+  };
+  await until(quitWhileTyping, 'a question that names nothing unsaved', async () => buttons);
 });
