@@ -172,7 +172,8 @@ test('A canvas of a pinned project is renamed in either of its rows', async () =
     await page.keyboard.type(name);
     await page.keyboard.press('Enter');
     await page.waitForFunction(
-      (row, title) => [...document.querySelectorAll(row)].every((each) => each.textContent === title),
+      (row, title) =>
+        [...document.querySelectorAll(row)].map((each) => each.textContent).join() === `${title},${title}`,
       {},
       rows,
       name,
@@ -252,6 +253,8 @@ test('Nodes copied in one project are pasted in another, right after it was open
   await page.locator('.native-canvas').click();
   await press(page, 'Control', 'a');
   await press(page, 'Control', 'c');
+  // The canvases of the open project come into the list a moment later, and move the rows below them.
+  await page.waitForSelector('[data-action-ui-id="shell.sidebar.canvas.source"]');
   await page.locator('[aria-label="展开target"]').click();
   await page.locator('[data-action-ui-id="shell.sidebar.canvas.target"]').click();
   await page.waitForSelector('.canvas-empty');
