@@ -3,6 +3,8 @@ import assert from 'node:assert/strict';
 import { after, before, test } from 'node:test';
 import type { Page } from 'puppeteer-core';
 import { type CanvasPages, openCanvasPages } from '../bench/canvas-page/open-canvas-page.ts';
+import type { Point } from '../config/contracts/canvas-document.ts';
+import { until } from './until.ts';
 
 let pages: CanvasPages;
 before(async () => {
@@ -18,24 +20,24 @@ async function open(query: string, look = {}): Promise<Page> {
   return page;
 }
 
-/** A moment in which the page has done all that it had to do: on a busy machine that is later. */
-const rests = (page: Page, ms: number) =>
-  page.evaluate(
-    (pause) => new Promise<void>((done) => setTimeout(() => requestIdleCallback(() => done()), pause)),
-    ms,
-  );
+/** The page has drawn so many frames and done all that it had to do: on a busy machine that is later. */
+const rests = (page: Page, frames: number) =>
+  page.evaluate(async (count) => {
+    for (let frame = 0; frame < count; frame += 1) await new Promise(requestAnimationFrame);
+    await new Promise((done) => requestIdleCallback(done));
+  }, frames);
 
 async function show(page: Page, x: number, y: number, zoom: number): Promise<void> {
   await page.evaluate((...view) => window.showView(...view), x, y, zoom);
   // New cards are mounted over a few frames.
-  await rests(page, 250);
+  await rests(page, 15);
 }
 
 /** The last picture stands once two of them, a moment apart, are alike. */
 async function drawn(page: Page): Promise<string> {
   let last = '';
   for (;;) {
-    await rests(page, 80);
+    await rests(page, 8);
     const now = await picture(page);
     if (now === last) return now;
     last = now;
@@ -69,6 +71,38 @@ const difference = (page: Page, one: string, other: string) =>
     },
     one,
     other,
+  );
+
+/** Media are read after their cards are drawn. */
+async function showsPictures(page: Page, ...points: Point[]): Promise<void> {
+  const colours = () =>
+    page.$eval(
+      '.native-canvas-cards canvas',
+      (canvas, places) => {
+        const context = canvas.getContext('2d')!;
+        const { a, e, f } = context.getTransform();
+        return places.map(({ x, y }) => context.getImageData(x * a + e, y * a + f, 1, 1).data.join());
+      },
+      points,
+    );
+  const areShown = async () => (await colours()).every((colour) => colour === '192,32,64,255');
+  await until(areShown, 'the pictures of the media', colours);
+}
+
+/** The assets whose pictures are kept for the next start. */
+const storedPictures = (page: Page) =>
+  page.evaluate(
+    () =>
+      new Promise<string>((resolve, reject) => {
+        const opening = indexedDB.open('fabrio-canvas-thumbnails-v1');
+        opening.onerror = reject;
+        opening.onsuccess = () => {
+          const reading = opening.result.transaction('frames').objectStore('frames').getAllKeys();
+          opening.result.close();
+          reading.onerror = reject;
+          reading.onsuccess = () => resolve(JSON.stringify(reading.result));
+        };
+      }),
   );
 
 const mounted = (page: Page, kind = '') =>
@@ -108,13 +142,7 @@ test('A drawn card that lies over a mounted one covers it', async () => {
   );
   await show(page, 0, 0, 1);
   assert.equal(await mounted(page), 1, 'the small one is drawn');
-  await drawn(page);
-  const colour = await page.$eval('.native-canvas-cards canvas', (canvas) => {
-    const context = canvas.getContext('2d')!;
-    const { a, e, f } = context.getTransform();
-    return [...context.getImageData(110 * a + e, 105 * a + f, 1, 1).data];
-  });
-  assert.deepEqual(colour, [192, 32, 64, 255]);
+  await showsPictures(page, { x: 110, y: 105 });
   const isOnTop = await page.evaluate(() => {
     const [cards, live] = ['.native-canvas-cards', '.native-canvas-active'].map(
       (selector) => document.querySelector(selector)!,
@@ -182,12 +210,20 @@ test('The GPU draws the same picture, and when it is lost on the way no frame is
 
 test('Pictures of media come back after a restart without reading the media', async () => {
   const page = await open('pictures=5');
+  const middles = [0, 1, 2, 3, 4].map((index) => ({ x: index * 430 + 175, y: 175 }));
   await show(page, 20, 20, 0.25);
+  await showsPictures(page, ...middles);
   const first = await drawn(page);
   assert.equal(await page.evaluate(() => window.pictureReads), 5);
+  const areStored = async () => {
+    const stored = await storedPictures(page);
+    return middles.every((_, index) => stored.includes(`asset:${index}`));
+  };
+  await until(areStored, 'the pictures for the next start', () => storedPictures(page));
   await page.reload();
   await page.evaluate(() => document.fonts.ready);
   await show(page, 20, 20, 0.25);
+  await showsPictures(page, ...middles);
   assert.ok((await difference(page, first, await drawn(page))) < 0.001);
   assert.equal(await page.evaluate(() => window.pictureReads), 0);
   await page.close();
