@@ -101,6 +101,15 @@ export function createExecutionManager(options: ExecutionManagerOptions) {
     return run?.status === 'succeeded' && isShown ? clipOutputsOf(run) : undefined;
   }
 
+  /** A film from the same things. It may have come in since all clips were ordered: another window had begun it. */
+  async function madeAlike(scope: CanvasScope, clip: CanvasNode, recipe: string) {
+    const isAlike = ({ data }: CanvasNode) => data.clipRecipe === recipe;
+    if (isAlike(clip)) return madeBefore(scope, clip);
+    const now = await options.backendOf(scope)?.projectOpen?.({ projectId: scope.projectId! });
+    const stored = now?.document.nodes.find(({ id }) => id === clip.id);
+    return stored && isAlike(stored) ? madeBefore(scope, stored) : undefined;
+  }
+
   async function begin(
     projectId: string,
     canvasId: string | undefined,
@@ -224,6 +233,8 @@ export function createExecutionManager(options: ExecutionManagerOptions) {
   ): Promise<void> {
     const [first] = clipsByTime(document);
     if (!first) return;
+    const { canonicalCanvasId: canvasId } = document;
+    const scope = { projectId, ...(canvasId && { canvasId }) };
     const session = captureSession();
     const collected: ComfyOutputAsset[] = [];
     const studio = document.nodes.find(({ type }) => type === STUDIO);
@@ -237,10 +248,8 @@ export function createExecutionManager(options: ExecutionManagerOptions) {
         current = clip;
         const before = predecessors.get(clip.id);
         const tail = before && tails.get(before.id);
-        // What is made already, and from the same things, stays.
-        const isSame = clip.data.clipRecipe === clipRecipe(document, clip, tail);
         const { assets, tailFrame } =
-          (isSame && (await madeBefore({ projectId }, clip))) ||
+          (await madeAlike(scope, clip, clipRecipe(document, clip, tail))) ??
           (await executeSingleClip(document, clip.id, onClipUpdate, tail, projectId, session));
         collected.push(...assets);
         if (!tailFrame) throw clipFailure('clip_tail_missing', clip);
