@@ -22,6 +22,9 @@ const FAR = '10.9.8.7';
 const FAR_PORT = 18_299;
 const KEY = 'only-the-server-knows';
 
+/** A step of ComfyUI that waits until it is let go. */
+const HELD = 600_000;
+
 if (enterSmallInternet({ addresses: [FAR], hosts: [['comfy.test', '127.0.0.1']] })) {
   const comfy = copyComfyFolder();
   const product = installProduct({ change: addClipProduct });
@@ -69,6 +72,14 @@ if (enterSmallInternet({ addresses: [FAR], hosts: [['comfy.test', '127.0.0.1']] 
       return { nodeId, patch: { data: { ...before, ...data } } };
     });
   }
+  let edits = 0;
+  /** Waits until the page, too, knows this edit and those before it: what is made there is made from what it knows. */
+  async function editClip(nodeId: string, data: object = {}): Promise<void> {
+    edits += 1;
+    const title = `${nodeId} ${edits}`;
+    await setData(nodeId, { ...data, title });
+    await page.waitForSelector(`.shot-list ::-p-text(${title})`);
+  }
   const prompts = async () => (await comfyBehaviour(PORT)).prompts;
 
   const status = async (id: string) => (await clips()).find((clip) => clip.id === id)?.data.status;
@@ -99,6 +110,7 @@ if (enterSmallInternet({ addresses: [FAR], hosts: [['comfy.test', '127.0.0.1']] 
     await page.waitForSelector('[data-node-id="one"]');
     await page.keyboard.press('f');
     await openShots();
+    await editClip('three');
     await press('shell.shots.generate-all');
     await isResting();
     assert.deepEqual(await Promise.all(['one', 'two', 'three'].map(status)), ['completed', 'failed', 'idle']);
@@ -107,15 +119,15 @@ if (enterSmallInternet({ addresses: [FAR], hosts: [['comfy.test', '127.0.0.1']] 
     assert.equal(await prompts(), 1);
 
     // What is made stays, and isn't made again.
-    await setData('two', { mediaRoute });
-    await comfyBehaviour(PORT, { stepMs: 400 });
+    await editClip('two', { mediaRoute });
+    await comfyBehaviour(PORT, { stepMs: HELD });
     await press('shell.shots.generate-all');
     await until(async () => (await prompts()) === 2, 'the run of the second clip');
     await page.close();
     page = await setup.open();
+    await comfyBehaviour(PORT, { stepMs: 0 });
     await completed('one', 'two');
     assert.equal(await prompts(), 2);
-    await comfyBehaviour(PORT, { stepMs: 0 });
     await openShots();
     await isResting();
     await press('shell.shots.generate-all');
@@ -151,13 +163,14 @@ if (enterSmallInternet({ addresses: [FAR], hosts: [['comfy.test', '127.0.0.1']] 
     const tails = document.nodes.filter(({ type }) => type === 'image');
     const [tail, other] = tails.toSorted((a, b) => a.position.x - b.position.x);
     await setData(tail!.id, { assetId: other!.data.assetId, url: other!.data.url });
-    await setData('three', { prompt: 'a fox leaves' });
+    await editClip('three', { prompt: 'a fox leaves' });
     await press('shell.shots.generate-all');
     assert.equal(await notice(), '上一个片段的尾帧无法确认，请先重新生成上一个片段。');
     await shot('clips-unverified');
     const ports = { sourcePortId: 'out_last_frame', targetPortId: 'in_prev_tail_frame' };
     const edge = { id: 'back', sourceNodeId: 'three', targetNodeId: 'one', ...ports };
     await change('/api/canvas/add-edge', { edge });
+    await editClip('one');
     await isResting();
     await press('shell.shots.generate-all');
     await until(async () => (await notice())?.includes('互相承接'), 'the reason');
@@ -197,13 +210,18 @@ if (enterSmallInternet({ addresses: [FAR], hosts: [['comfy.test', '127.0.0.1']] 
     await speech.waitForSelector('[data-node-id="voice"] audio');
     await speech.locator('[data-node-id="letter"] .node-card-header').click();
     await shoot('speech-card');
-    const before = (await open()).revision;
-    await click('canvas.audio-node.voice-sample');
-    await speech.waitForSelector(`${action('canvas.audio-node.voice-sample')}[aria-busy]`);
-    await speech.waitForSelector(`${action('canvas.audio-node.voice-sample')}:not([aria-busy])`);
+    // The page may still store how large its cards are.
+    const contents = async () => (await open()).document.nodes.map(({ id, data }) => [id, data]);
+    const before = await contents();
+    const sample = action('canvas.audio-node.voice-sample');
+    await Promise.all([
+      speech.waitForSelector(`${sample}[aria-busy]`),
+      click('canvas.audio-node.voice-sample'),
+    ]);
+    await speech.waitForSelector(`${sample}:not([aria-busy])`);
     await shoot('speech-sample');
     assert.equal(await speech.$('.audio-composer-problem'), null);
-    assert.equal((await open()).revision, before);
+    assert.deepEqual(await contents(), before);
 
     const write = async (text: string) => {
       await speech.locator(action('canvas.audio-node.prompt')).click();
@@ -211,14 +229,16 @@ if (enterSmallInternet({ addresses: [FAR], hosts: [['comfy.test', '127.0.0.1']] 
       await speech.keyboard.type(text);
     };
     await write('Good morning.');
-    await comfyBehaviour(PORT, { stepMs: 3000 });
+    await comfyBehaviour(PORT, { stepMs: HELD });
     await click('canvas.audio-node.generate');
     await until(async () => {
       const { runs } = await ask('/api/comfyui/runs?projectId=speech');
       return runs.some((run: Answer) => run.status === 'running' && !run.audioPreview);
     }, 'the speech');
     await write(' Good night.');
+    await until(async () => (await letterOf()).text === 'Good morning. Good night.', 'the other text');
     await shoot('speech-edited');
+    await comfyBehaviour(PORT, { stepMs: 0 });
     const kept = '[data-node-id="letter"] .generation-failure';
     await speech.waitForSelector(kept);
     await shoot('speech-kept');
@@ -230,7 +250,6 @@ if (enterSmallInternet({ addresses: [FAR], hosts: [['comfy.test', '127.0.0.1']] 
     assert.equal((await letterOf()).text, text);
     await speech.close();
     await page.bringToFront();
-    await comfyBehaviour(PORT, { stepMs: 0 });
   });
 
   test('a card makes its own shot, also by a ComfyUI on another machine that only the server reaches', async () => {
@@ -251,7 +270,7 @@ if (enterSmallInternet({ addresses: [FAR], hosts: [['comfy.test', '127.0.0.1']] 
     const dataBase64 = Buffer.from(JSON.stringify(graph)).toString('base64');
     await ask('/api/comfyui/workflows/import', { filename: 'film.json', dataBase64 });
     const route = { source: 'local', providerId: 'comfyui', modelId: 'film', workflowId: 'user:film.json' };
-    await setData('two', { mediaRoute: route });
+    await editClip('two', { mediaRoute: route });
     const asked: string[] = [];
     const told: Promise<string>[] = [];
     page.on('request', (request) => asked.push(request.url()));

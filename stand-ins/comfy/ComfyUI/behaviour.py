@@ -14,7 +14,7 @@ BEHAVIOUR = {
     "freed": 0,  # how often it was asked to free them
     "prompts": 0,  # how many it has accepted
     "loseAnswers": 0,  # so many accepted prompts lose their connection before the answer
-    "stepMs": 0,  # how long each step of a sampler takes
+    "stepMs": 0,  # how long each step of a sampler takes; a step under way goes by the newest word
     "silentMs": 0,  # it answers nobody for so long, once, as while it loads a model
 }
 
@@ -39,6 +39,12 @@ def change(wanted):
 def count(name, by=1):
     with _lock:
         BEHAVIOUR[name] += by
+
+
+def take_a_step():
+    begun = time.monotonic()
+    while (left := begun + BEHAVIOUR["stepMs"] / 1000 - time.monotonic()) > 0:
+        time.sleep(min(left, 0.02))
 
 
 def wait_while_silent():

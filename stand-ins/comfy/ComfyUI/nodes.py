@@ -3,13 +3,12 @@ The core nodes that this ComfyUI knows. A model is its name, a latent the size a
 bytes, a sound its FLAC. To add a node, describe it as the others are: its inputs, what it gives, and what it does.
 """
 import os
-import time
 import zlib
 
 import folder_paths
 import pictures
 import sounds
-from behaviour import BEHAVIOUR
+from behaviour import take_a_step
 
 NODES = {}
 
@@ -145,7 +144,7 @@ def VAEEncode(run, pixels, vae):
 )
 def KSampler(run, model, seed, steps, cfg, sampler_name, scheduler, positive, negative, latent_image, denoise):
     for step in range(steps):
-        time.sleep(BEHAVIOUR["stepMs"] / 1000)
+        take_a_step()
         run.progress(step + 1, steps)
     return ({**latent_image, "seed": zlib.crc32(f"{seed} {model} {positive}".encode()) ^ latent_image["seed"]},)
 
@@ -172,7 +171,7 @@ def BasicGuider(run, model, conditioning):
 )
 def SamplerCustomAdvanced(run, noise, guider, latent_image):
     """Paints everything over in one colour, so that whatever is taken from it shows."""
-    time.sleep(BEHAVIOUR["stepMs"] / 1000)
+    take_a_step()
     painted = {**latent_image, "colour": (255, 0, 0)}
     return painted, painted
 
@@ -292,7 +291,7 @@ def LoadAudio(run, audio):
 @node("audio/voices", {"text": ["STRING", {"multiline": True}], "voice": ["AUDIO"]}, ("AUDIO",))
 def SpeakInVoice(run, text, voice):
     """Each voice has its own tone, and a longer text takes longer."""
-    time.sleep(BEHAVIOUR["stepMs"] / 1000)
+    take_a_step()
     return ([sounds.tone(max(1, len(text) // 15), zlib.crc32(voice[0]))],)
 
 
