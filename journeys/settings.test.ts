@@ -1,5 +1,6 @@
 // The settings in the whole application: what is chosen holds after a restart, storage moves, and a key stands nowhere.
 import assert from 'node:assert/strict';
+import { spawnSync } from 'node:child_process';
 import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
@@ -96,13 +97,8 @@ test('a key of a language model is tried, kept, and stands nowhere', async () =>
   await press('settings.agent-provider.save');
   await page.waitForSelector('.language-model-card ::-p-text(Cellar)');
   await shoot('providers');
-  const files = readdirSync(setup.folder, { recursive: true, withFileTypes: true })
-    .filter((entry) => entry.isFile())
-    .map(({ parentPath, name }) => join(parentPath, name));
-  assert.deepEqual(
-    files.filter((file) => existsSync(file) && readFileSync(file).includes(KEY)),
-    [],
-  );
+  // The application goes on writing, so a file may be gone when its turn comes.
+  assert.equal(spawnSync('grep', ['-rlF', KEY, setup.folder], { encoding: 'utf8' }).stdout, '');
 });
 
 test('half an address of ComfyUI is none, and a wrong one is not taken leave of', async () => {
@@ -135,6 +131,12 @@ test('what was begun is saved with the settings, and is not lost without a quest
   await page.waitForSelector('[role=alertdialog]', { hidden: true });
   await enter('settings.memory.description', 'likes it');
   await press('settings-storage');
+  // What is typed before the folder is shown would be written into it.
+  await page.waitForFunction(
+    (field) => document.querySelector<HTMLInputElement>(field)?.value,
+    {},
+    action('settings.storage.target'),
+  );
   await enter('settings.storage.target', '/typed');
   await press('settings-memory');
   await press('settings-storage');
@@ -171,6 +173,8 @@ test('a workflow of a cloud service is taken from its file, without the keys in 
   await enter('settings.route.workflow', '1907');
   await shoot('workflow');
   await press('settings.route.confirm');
+  // The form, too, names the service; it closes once that is stored.
+  await page.waitForSelector(action('settings.route.confirm'), { hidden: true });
   await page.waitForSelector('.settings-body ::-p-text(RunningHub)');
   const { selection } = (await page.evaluate(async () => {
     const { localBackend } = window as unknown as { localBackend: LocalBackend };
