@@ -14,6 +14,8 @@ const action = (id: string) => `[data-action-ui-id="${id}"]`;
 const click = (id: string) => page.locator(action(id)).click();
 const hasText = (text: string) =>
   page.waitForFunction((wanted) => document.body.textContent.includes(wanted), {}, text);
+/** Looks out for the notice before there is one: it goes by itself. */
+const tells = (text: string, work: () => Promise<void>) => Promise.all([hasText(text), work()]);
 const listed = (count: number) => page.waitForSelector(`[data-assets-count="${count}"]`);
 
 /** Lets files go over the page as the user does. */
@@ -46,8 +48,7 @@ test('dropped files come in where they fall, and beside the canvas they do nothi
     media.make(`${colour}.png`, '-f', 'lavfi', '-i', `color=${colour}:s=320x200`, '-frames:v', '1'),
   );
   await drop({ x: 100, y: 500 }, pictures[0]!);
-  await drop({ x: 420, y: 200 }, ...pictures);
-  await hasText('批量放置 3 个节点，新建 3 个资产');
+  await tells('批量放置 3 个节点，新建 3 个资产', () => drop({ x: 420, y: 200 }, ...pictures));
   await click('canvas.assets');
   await listed(3);
 });
@@ -71,12 +72,10 @@ test('an asset goes to another project, and a second time under a name of its ow
     await localBackend.projectCreate!({ projectId: 'sequel', initialDocument });
   });
   await choose('复制到其他项目');
-  await click('canvas.asset-copy.apply');
-  await hasText('已将“red.png”复制到');
+  await tells('已将“red.png”复制到', () => click('canvas.asset-copy.apply'));
   await choose('复制到其他项目');
   await click('canvas.asset-copy.apply');
-  await click('canvas.asset-copy.keep-both');
-  await hasText('已将“red 副本.png”复制到');
+  await tells('已将“red 副本.png”复制到', () => click('canvas.asset-copy.keep-both'));
 });
 
 test('a picture that two nodes show is deleted for good, and its file with it', async () => {
@@ -101,8 +100,7 @@ test('an asset takes another file, and its card is found beside the panel', asyn
   await listed(1);
   const another = media.make('tall.png', '-f', 'lavfi', '-i', 'testsrc=s=200x400', '-frames:v', '1');
   const [chooser] = await Promise.all([page.waitForFileChooser(), choose('更换文件')]);
-  await chooser.accept([another]);
-  await hasText('“blue.png”现在使用文件“tall.png”。');
+  await tells('“blue.png”现在使用文件“tall.png”。', () => chooser.accept([another]));
   await search('tall');
   await click('canvas.assets-locate');
   await page.waitForFunction(() => {
