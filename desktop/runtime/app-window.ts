@@ -1,4 +1,5 @@
 // One application window: its place and state on the screen, and how it closes.
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { Protocol } from 'devtools-protocol';
 import type { OpenedTarget } from './browser.ts';
 import type { BrowserSession } from './browser-pipe.ts';
@@ -60,9 +61,13 @@ export interface WindowFrame extends Omit<AppWindow, 'page'> {
 
 type State = NonNullable<Protocol.Browser.Bounds['windowState']>;
 
-const SETTLE_MS = 1000;
-const STEADY_MS = 100;
-const STUBBORN_MS = 300;
+/** Waits are counted in looks: while the computer stands still for a moment, a window has had no time to move. */
+const LOOK_MS = 20;
+const SETTLE_LOOKS = 50;
+const STEADY_LOOKS = 5;
+const STUBBORN_LOOKS = 15;
+/** How long a page may take to ask for its size before it counts as one that hangs. */
+const ASKING_MS = 2000;
 
 export function createWindowFrame(
   id: number,
@@ -94,12 +99,11 @@ export function createWindowFrame(
 
   /** Window managers answer in their own time, and drop a size that comes before the state has changed. */
   async function settle(change: Protocol.Browser.Bounds, reached: () => boolean): Promise<void> {
-    const deadline = performance.now() + SETTLE_MS;
     await browser.send('Browser.setWindowBounds', { windowId, bounds: change });
-    for (;;) {
+    for (let look = 0; look < SETTLE_LOOKS; look += 1) {
       await refresh();
-      if (reached() || performance.now() > deadline) return;
-      await new Promise((resolve) => setTimeout(resolve, 20));
+      if (reached()) return;
+      await sleep(LOOK_MS);
     }
   }
 
@@ -117,18 +121,22 @@ export function createWindowFrame(
    */
   async function move(bounds: Rect): Promise<void> {
     const { x: left, y: top, width, height } = bounds;
-    const deadline = performance.now() + SETTLE_MS;
     let place = '';
-    let since = performance.now();
-    while (performance.now() < deadline) {
+    let since = 0;
+    let hasAnswered = false;
+    for (let look = 0; look < SETTLE_LOOKS; look += 1) {
       await refresh();
       const there =
         current.x === left && current.y === top && current.width === width && current.height === height;
       const now = JSON.stringify([state, current]);
-      if (now !== place) since = performance.now();
+      if (now !== place) {
+        hasAnswered = place !== '';
+        since = look;
+      }
       place = now;
-      const steady = performance.now() - since;
-      if (state !== 'minimized' && steady >= (there ? STEADY_MS : STUBBORN_MS)) return;
+      // Until it has moved at all, the window manager may just be slow.
+      const enough = there ? STEADY_LOOKS : hasAnswered ? STUBBORN_LOOKS : SETTLE_LOOKS;
+      if (state !== 'minimized' && look - since >= enough) return;
       if (!there || state === 'minimized') {
         // A window that is still on its way out of sight comes back first.
         if (state === 'minimized')
@@ -137,7 +145,7 @@ export function createWindowFrame(
           .send('Browser.setWindowBounds', { windowId, bounds: { left, top, width, height } })
           .catch(() => {});
       }
-      await new Promise((resolve) => setTimeout(resolve, 20));
+      await sleep(LOOK_MS);
     }
   }
 
@@ -148,15 +156,15 @@ export function createWindowFrame(
   async function placeUnseen(bounds: Rect): Promise<void> {
     wanted = bounds;
     const { x, y, width, height } = bounds;
-    const deadline = performance.now() + STUBBORN_MS;
-    // Not waited for: a page that hangs must not hold up its window.
-    target.session.send('Runtime.evaluate', {
+    const asked = target.session.send('Runtime.evaluate', {
       expression: `resizeTo(${width}, ${height}); moveTo(${x}, ${y})`,
     });
-    while (performance.now() < deadline) {
+    // A page that hangs must not hold up its window.
+    await Promise.race([asked, sleep(ASKING_MS, undefined, { ref: false })]);
+    for (let look = 0; look < STUBBORN_LOOKS; look += 1) {
       await refresh();
       if (current.width === width && current.height === height) return;
-      await new Promise((resolve) => setTimeout(resolve, 10));
+      await sleep(LOOK_MS);
     }
     // One pixel more than the window will have: a page that is lent exactly that size falls back to the one from before.
     const metrics = { width, height: height + 1, deviceScaleFactor: 0, mobile: false };
@@ -244,7 +252,9 @@ export function createWindowFrame(
       const { height } = wanted ?? current;
       // Without its loan the page is as small as before it, unless the window takes another size meanwhile. The window of
       // a page that was slow to ask has the right one already.
-      if (isSizeLent) await settle({ height: height - 1 }, () => current.height !== height);
+      if (isSizeLent && current.height === height) {
+        await settle({ height: height - 1 }, () => current.height !== height);
+      }
       if (wanted) await move(wanted);
       if (isSizeLent) await target.session.send('Emulation.clearDeviceMetricsOverride');
       wanted = null;
