@@ -134,8 +134,12 @@ test('a window that takes no size while it is hidden has its page laid out all t
   await setup.inFront('Test page');
 });
 
-/** What has just come into sight takes no key for a moment; a person presses the last one again. */
-async function pressUntilAnswered<Answer>(answer: Promise<Answer>, keys: readonly string[]): Promise<Answer> {
+/** What has just come into sight takes no key for a moment; a person presses the last one again while it is there. */
+async function pressUntilAnswered<Answer>(
+  title: string,
+  answer: Promise<Answer>,
+  keys: readonly string[],
+): Promise<Answer> {
   let isAnswered = false;
   void answer.finally(() => {
     isAnswered = true;
@@ -145,7 +149,7 @@ async function pressUntilAnswered<Answer>(answer: Promise<Answer>, keys: readonl
     await sleep(60);
   }
   await until(async () => {
-    if (!isAnswered) await setup.press(keys.at(-1)!);
+    if (!isAnswered && (await setup.activeTitle()) === title) await setup.press(keys.at(-1)!);
     await sleep(READING_MS);
     return isAnswered;
   }, 'the answer');
@@ -168,7 +172,7 @@ test('a message box is answered by keys, and keeps its owner from input', async 
     await sleep(READING_MS);
     // A key that was meant for the page is no answer.
     await release();
-    const index = await pressUntilAnswered(answer, keys);
+    const index = await pressUntilAnswered('退出', answer, keys);
     await setup.inFront('Test page');
     return index;
   };
@@ -192,7 +196,7 @@ test('files are chosen, and saved without replacing one unasked', async () => {
   const answered = async <Answer>(title: string, answer: Promise<Answer>, ...keys: string[]) => {
     await setup.inFront(title);
     await sleep(READING_MS);
-    const paths = await pressUntilAnswered(answer, keys);
+    const paths = await pressUntilAnswered(title, answer, keys);
     await setup.inFront('Test page');
     return paths;
   };

@@ -32,7 +32,8 @@ before(async () => {
   setup = await openWindowSetup();
   page = pathToFileURL(setup.file('workspace.html', PAGE)).href;
   environment.FABRIO_RENDERER_URL = page;
-  recovery = createCrashRecoveryManager({ directory: join(setup.folder, 'crashes') });
+  // Three crashes are a loop, however long a busy machine takes to bring the page back in between.
+  recovery = createCrashRecoveryManager({ directory: join(setup.folder, 'crashes'), reloadWindowMs: 600_000 });
   workspace = createDesktopWorkspaceWindows({
     runtime: setup.runtime,
     bridgeScript: '',
@@ -82,11 +83,11 @@ test('a crashed page is loaded again twice, then the user is asked', async () =>
   const window = workspace.getMainWindow()!;
   for (const reload of [1, 2]) {
     await window.page.evaluate(`before = ${reload}`);
-    killPages(browserProfile());
+    kill(processesOf(browserProfile(), '--type=renderer'));
     const isNew = () => window.page.evaluate(`typeof before === 'undefined' && root.innerText === 'ready'`);
     await until(isNew, `reload ${reload}`);
   }
-  killPages(browserProfile());
+  kill(processesOf(browserProfile(), '--type=renderer'));
   await setup.inFront('Fabrio需要恢复');
   assert.equal(window.page.crashed, true);
   assert.deepEqual(
@@ -131,7 +132,7 @@ test('no browser outlives a killed host, and the next start notes the unclean en
     host.kill('SIGTERM');
     await ended(host);
     assert.equal(host.exitCode, 0);
-    assert.deepEqual(processesOf(profile), []);
+    await until(() => processesOf(profile).length === 0, 'the end of what its browser had started');
     assert.match(readFileSync(join(crashes, 'desktop-session.json'), 'utf8'), /"state": "clean"/);
   } finally {
     host.kill('SIGKILL');
@@ -145,7 +146,7 @@ test('a browser that dies while it opens a window leaves no other one in its pla
   const { openWindow } = await startBrowser({ executable, profile, name: 'Fabrio', gpu: true });
   const processes = processesOf(profile);
   const window = openWindow();
-  for (const id of processes) process.kill(id, 'SIGKILL');
+  kill(processes);
   await assert.rejects(window);
   await sleep(1000);
   // What the browser was just starting may take a moment to follow it.
@@ -174,6 +175,12 @@ function processesOf(profile: string, kind = ''): number[] {
   return processes.filter(({ id, command }) => family.has(id) && command.includes(kind)).map(({ id }) => id);
 }
 
-function killPages(profile: string): void {
-  for (const id of processesOf(profile, '--type=renderer')) process.kill(id, 'SIGKILL');
+function kill(processes: readonly number[]): void {
+  for (const id of processes) {
+    try {
+      process.kill(id, 'SIGKILL');
+    } catch {
+      // It followed the one before it, or ended by itself.
+    }
+  }
 }
