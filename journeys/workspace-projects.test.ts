@@ -16,7 +16,15 @@ after(() => setup?.close());
 
 const action = (id: string) => `[data-action-ui-id="${id}"]`;
 const textOf = (page: Page, selector: string) => page.$eval(selector, (element) => element.textContent);
-const openCanvas = (page: Page) => textOf(page, action('shell.canvas-title'));
+/** Names come with the lists, which may be read after all else is there. */
+const shows = (page: Page, id: string, name: string) =>
+  until(
+    async () => (await textOf(page, action(id))) === name,
+    name,
+    () => textOf(page, action(id)),
+  );
+const isInProject = (page: Page, name: string) => shows(page, 'shell.project-switcher', name);
+const isOnCanvas = (page: Page, name: string) => shows(page, 'shell.canvas-title', name);
 const isSaved = async (page: Page) => (await page.$('[data-storage="ready"]')) !== null;
 const texts = async (projectId: string) => {
   const { document } = (await setup.request(`/api/projects/${projectId}`)) as ProjectSnapshot;
@@ -45,7 +53,7 @@ async function rename(page: Page, name: string): Promise<void> {
   await press(page, action('shell.canvas-title'));
   await page.keyboard.type(name);
   await page.keyboard.press('Enter');
-  await until(async () => (await openCanvas(page)) === name, name);
+  await isOnCanvas(page, name);
 }
 
 async function switchTo(page: Page, project: string): Promise<void> {
@@ -59,19 +67,16 @@ async function switchTo(page: Page, project: string): Promise<void> {
 test('projects and canvases keep their names and their nodes', async () => {
   const page = await setup.open();
   assert.equal(page.url(), `${setup.origin}/`);
-  assert.equal(await textOf(page, action('shell.project-switcher')), '我的项目');
+  await isInProject(page, '我的项目');
   await page.waitForSelector('.canvas-empty');
 
   await press(page, action('shell.sidebar.new-project'));
-  await until(
-    async () => (await textOf(page, action('shell.project-switcher'))) === '未命名项目',
-    'a project',
-  );
-  await until(async () => (await openCanvas(page)) === '画布 1', 'its canvas');
+  await isInProject(page, '未命名项目');
+  await isOnCanvas(page, '画布 1');
   await rename(page, '分镜');
   await write(page, 'first');
   await press(page, '.sidebar-row [aria-label="新建创作页"]');
-  await until(async () => (await openCanvas(page)) === '画布 1', 'a second canvas');
+  await isOnCanvas(page, '画布 1');
   await page.waitForSelector('.canvas-empty');
   await rename(page, '素材');
   await write(page, 'second');
@@ -89,10 +94,10 @@ test('projects and canvases keep their names and their nodes', async () => {
       text,
     );
   await card('second');
-  assert.equal(await openCanvas(again), '素材');
+  await isOnCanvas(again, '素材');
   await press(again, '::-p-xpath(//*[@class="sidebar-row-name"][normalize-space()="分镜"])');
   await card('first');
-  assert.equal(await openCanvas(again), '分镜');
+  await isOnCanvas(again, '分镜');
   await again.close();
 });
 
@@ -112,7 +117,7 @@ test('a second thought while the first project still saves ends where it should'
   await write(page, 'typed in C');
   await switchTo(page, 'A');
   await switchTo(page, 'B');
-  await until(async () => (await textOf(page, action('shell.project-switcher'))) === 'B', 'project B');
+  await isInProject(page, 'B');
   await until(() => isSaved(page), 'B to be ready');
   assert.deepEqual(await texts('C'), ['typed in C']);
   assert.equal(await textOf(page, action('shell.project-switcher')), 'B');
@@ -139,10 +144,28 @@ test('by keyboard, a long list of projects is one stop on the way to the canvas'
   await page.close();
 });
 
+/** A save that goes out with the former session is still on its way when the tab gets the next one. */
+async function holdRetry(page: Page): Promise<void> {
+  await page.evaluate(() => {
+    const send = window.fetch;
+    let refused = 0;
+    window.fetch = async (...request) => {
+      const isSave = String(request[0]).includes('/canvas/patch');
+      if (isSave && refused === 1) {
+        document.documentElement.dataset.retry = 'held';
+        await new Promise((go) => addEventListener('hashchange', go, { once: true }));
+      }
+      const answer = await send(...request);
+      if (isSave && answer.status === 401) refused += 1;
+      return answer;
+    };
+  });
+}
+
 test('the page catches up with a server that went away, without being loaded again', async () => {
   const page = await setup.open({ search: '', look: { theme: 'light', language: 'en' } });
   await switchTo(page, 'A');
-  await until(async () => (await textOf(page, action('shell.project-switcher'))) === 'A', 'project A');
+  await isInProject(page, 'A');
   await until(() => isSaved(page), 'A to be ready');
   await page.evaluate(() => Object.assign(window, { isSamePage: true }));
   await setup.stopServer();
@@ -152,10 +175,12 @@ test('the page catches up with a server that went away, without being loaded aga
   const notice = await textOf(page, '.authority-notice');
   assert.equal(notice, 'Projects can’t be reached now. Try again in a moment.');
 
+  await holdRetry(page);
   await setup.startServer();
   const node = { id: 'n', type: 'text', position: { x: 0, y: 0 }, size: { width: 300, height: 200 } };
   const data = { title: '', text: 'from elsewhere' };
   await setup.edit('/api/canvas/add-node', { node: { ...node, data } }, 'A');
+  await page.waitForSelector('[data-retry="held"]');
   await page.goto(setup.sessionAddress());
   await until(async () => (await texts('A')).includes('written alone'), 'the text in the store');
   assert.deepEqual((await texts('A')).sort(), ['from elsewhere', 'written alone']);

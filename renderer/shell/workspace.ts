@@ -228,9 +228,15 @@ export function createWorkspace(host: WorkspaceHost): Workspace {
     ];
     const timer = setInterval(reconnect, RECONNECT_MS);
     // A server that started anew has a new session address; opened in this tab, it only changes the fragment.
-    const takeSession = () => {
+    const takeSession = async () => {
       readBridgeSessionToken();
-      if (status() !== 'ready') void save();
+      if (status() === 'ready') return;
+      // A try that is under way may have gone out with the former session, and fail for it.
+      if (isOpen())
+        await canvas()
+          .flushPendingChanges()
+          .catch(() => {});
+      await save();
     };
     page.addEventListener('hashchange', takeSession);
     page.addEventListener('focus', readLists);
