@@ -105,6 +105,8 @@ test('a canvas stays live while another one is current, and new ones are listed'
   const before = await canvases(web);
   await press(desktop, '[data-row="project"] [aria-label="新建创作页"]');
   await until(async () => (await canvases(web)) > before, 'the newest canvas in the browser');
+  // The browser may hear of it before the window has opened it.
+  await desktop.waitForSelector('.canvas-empty');
   await press(desktop, action('shell.sidebar.canvas.default'));
 });
 
