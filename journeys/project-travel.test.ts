@@ -1,6 +1,6 @@
 // Whole projects in the hands of a person: kept in backups, taken out and brought in, archived, renamed and rescued.
 import assert from 'node:assert/strict';
-import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import type { ElementHandle, Page } from 'puppeteer-core';
@@ -99,11 +99,15 @@ async function watchMoves(): Promise<string[]> {
   return seen;
 }
 
-async function chooseInMenu(name: string, entry: string, kind = 'project'): Promise<void> {
+async function openMenu(name: string): Promise<void> {
   const row = await page.waitForSelector(
-    `::-p-xpath(//*[@data-row="${kind}"][.//button[normalize-space()="${name}"]])`,
+    `::-p-xpath(//*[@data-row="project"][.//button[normalize-space()="${name}"]])`,
   );
   await row!.evaluate((found) => (found.querySelector('[aria-haspopup="menu"]') as HTMLElement).click());
+}
+
+async function chooseInMenu(name: string, entry: string): Promise<void> {
+  await openMenu(name);
   await press(withText('*[@role="menuitem"]', entry));
 }
 
@@ -112,12 +116,14 @@ test('Ctrl+S keeps the project in one file, which another project can be made of
   await page.keyboard.press('s');
   await page.keyboard.up('Control');
   assert.equal(await notice('工程备份已保存'), '工程备份已保存；备份未包含 3 项素材文件，请另行保留。');
+  const backup = join(backups(), 'film-latest.fbos');
+  const { ino: first } = statSync(backup);
   await press(action('shell.file'));
   await press(action('shell.file.save'));
-  await until(() => readdirSync(backups()).length === 1, 'one backup');
+  await until(() => statSync(backup).ino !== first, 'the next backup in place of the first');
   assert.deepEqual(readdirSync(backups()), ['film-latest.fbos']);
 
-  await bringIn(join(backups(), 'film-latest.fbos'));
+  await bringIn(backup);
   const copy = await until(
     async () => (await projects()).find((id) => id.startsWith('project_')),
     'the copy',
@@ -162,10 +168,12 @@ test('a broken project can be moved out of the list, and a healthy one can not',
   rmSync(join(setup.projectsRoot, 'mended', '.recovery'), { recursive: true });
   writeFileSync(file, 'garbage');
   await page.reload();
-  await page.waitForSelector('[data-storage="ready"]');
-  await page.waitForSelector(`${withText('button', 'mended')}`);
+  await openMenu('mended');
+  const moveOut = withText('*[@role="menuitem"]', '移出项目库…');
+  await page.waitForSelector(moveOut);
+  // The list may be read once more at any time, but an open menu stays as it is.
   writeFileSync(file, whole);
-  await chooseInMenu('mended', '移出项目库…');
+  await press(moveOut);
   await press(withText('button', '移出'));
   await page.waitForFunction(() =>
     document.body.textContent.includes('该项目当前可以正常读取，不能移出项目库。'),
