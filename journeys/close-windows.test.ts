@@ -111,7 +111,11 @@ test('a change in one window reaches the other once, and an old basis conflicts'
 test('an unsaved edit survives a reload that the page asks for', async () => {
   const { page } = workspace.getMainWindow()!;
   await page.evaluate(`workspace.title = 'third', localBackend.reloadWorkspaceWindow(), 0`);
-  await until(() => page.evaluate(`document.title === 'third'`), 'the reload');
+  await until(async () => {
+    // What can't be stored in a moment is asked about first.
+    if ((await setup.activeTitle()) === '重新加载窗口') await setup.answer('重新加载窗口', 'Return');
+    return page.evaluate(`document.title === 'third'`);
+  }, 'the reload');
   assert.equal(await storedTitle(), 'third');
 });
 
