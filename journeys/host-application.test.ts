@@ -135,7 +135,8 @@ test('a killed server is back for the next call, a broken one leaves the window 
   await until(() => page.evaluate('workspace.changes.length === 1'), 'the change');
   const { pid } = server();
   process.kill(pid, 'SIGKILL');
-  await until(() => server().status !== 'ready', 'its end');
+  // The next one may be ready before anybody looks.
+  await until(() => server().status !== 'ready' || server().pid !== pid, 'its end');
   await token();
   assert.notEqual(server().pid, pid);
 
