@@ -115,15 +115,20 @@ test('A lost asset comes back only when the project holds the very bytes that we
       projectOpen: async () => ({ revision: 7, document: { nodes } }),
       projectReadModels: async () => ({ assets: [] }),
       projectReadWebFile: async () => new Blob([stored]),
+      // The canvas has stored something since the project was opened.
+      projectDiagnostics: async () => ({ projectId: 'p1', revision: 8 }),
       projectRelinkAssetFromFile: async ({ assetId, expectedRevision }: Record<string, unknown>) => {
         asked.push([assetId, expectedRevision]);
-        return { ok: true };
+        return expectedRevision === 8 ? { ok: true } : { ok: false, error: 'revision_conflict' };
       },
     }) as unknown as LocalBackend;
   const recover = (authority: LocalBackend) =>
     recoverNodeAssetFromFile({ authority, projectId: 'p1', node, file, verify: async () => {} });
   assert.equal((await recover(backend('abcd'))).assetId, 'asset:abc');
-  assert.deepEqual(asked, [['asset:abc', 7]]);
+  assert.deepEqual(asked, [
+    ['asset:abc', 7],
+    ['asset:abc', 8],
+  ]);
   await assert.rejects(recover(backend('abcx')), /ASSET_RECOVERY_READ_MISMATCH/);
   await assert.rejects(recover(backend('abcd', [])), /ASSET_RECOVERY_NODE_MISSING/);
   await assert.rejects(recover({} as LocalBackend), /ASSET_RECOVERY_UNAVAILABLE/);

@@ -6,6 +6,7 @@ import { type Failure, failureOf, renamed, thrown } from '../../../config/contra
 import { listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
 import { ASSET_RECOVERY_MESSAGES } from '../../../config/contracts/messages/asset-recovery.ts';
+import { onNewestRevision } from '../../model/assets/newest-revision.ts';
 import { relinkAssetToFile } from '../../model/assets/relink-asset.ts';
 
 export type RecoverableKind = 'image' | 'video' | 'audio' | 'file';
@@ -73,10 +74,13 @@ export async function recoverNodeAssetFromFile({
 
   const { revision, document } = await authority.projectOpen({ projectId });
   if (!document.nodes.some(({ id }) => id === node.id)) throw new Error('ASSET_RECOVERY_NODE_MISSING');
-  const result = await relinkAssetToFile(authority, { projectId, assetId, expectedRevision: revision, file });
-  if (!result) throw new Error('ASSET_RECOVERY_UNAVAILABLE');
-  const answer = objectOf(result);
-  if (answer.ok === false) throw thrown(answer.error ? answer : 'revision_conflict');
+  // The canvas stores at the same time, at least the sizes of its cards.
+  const result = await onNewestRevision(authority, projectId, revision, async (expectedRevision) => {
+    const answer = await relinkAssetToFile(authority, { projectId, assetId, expectedRevision, file });
+    if (!answer) throw new Error('ASSET_RECOVERY_UNAVAILABLE');
+    return answer as { ok: boolean; error?: unknown };
+  });
+  if (result.ok === false) throw thrown(result.error ? result : 'revision_conflict');
 
   const blob = await readBack(authority, projectId, assetId);
   if (!(await sameBytes(file, blob))) throw new Error('ASSET_RECOVERY_READ_MISMATCH');
