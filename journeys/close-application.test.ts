@@ -68,9 +68,11 @@ test('an edit is there at the next start, also when the projects move meanwhile,
   await setup.press('alt+F4');
   await setup.answer('退出 Fabrio', 'Escape');
   const title = await type();
+  // It may be over before the last look at the question.
+  const firstEnd = once(first, 'exit');
   await setup.press('alt+F4');
   await setup.answer('退出 Fabrio', 'Return');
-  assert.deepEqual(await once(first, 'exit'), [0, null]);
+  assert.deepEqual(await firstEnd, [0, null]);
   const session = join(setup.folder, 'data/runtime-diagnostics/crashes/desktop-session.json');
   assert.match(readFileSync(session, 'utf8'), /"state": "clean"/);
 
@@ -80,9 +82,10 @@ test('an edit is there at the next start, also when the projects move meanwhile,
   const second = await start(title);
   await type();
   assert.ok(existsSync(join(place, 'film')), 'it opened from where the projects were moved to');
+  const secondEnd = once(second, 'exit');
   // Ctrl+C reaches the whole group, and the host once more through its parents.
   process.kill(-second.pid!, 'SIGINT');
   second.kill('SIGINT');
   await setup.answer('退出 Fabrio', 'Return');
-  assert.deepEqual(await once(second, 'exit'), [0, null]);
+  assert.deepEqual(await secondEnd, [0, null]);
 });
