@@ -150,15 +150,18 @@ test(
       ...{ id: 'scene', type: 'group', position: { x: 0, y: 1940 }, size: { width: 400, height: 640 } },
       data: { title: 'Scene', color: 'blue' },
     };
-    for (const added of [scene, ...films]) {
-      assert.equal((await setup.edit('/api/canvas/add-node', { node: added })).ok, true);
-    }
+    const patch = [scene, ...films].map((value) => ({ op: 'add', path: '/nodes/-', value }));
+    assert.equal((await setup.edit('/api/canvas/patch', { patch })).ok, true);
     await page.keyboard.press('Escape');
-    await page.keyboard.press('f');
+    await until(async () => {
+      // All of the canvas is what the page knows of it so far.
+      await page.keyboard.press('f');
+      return page.$('[data-node-id="scene"]');
+    }, 'the scene in sight');
     await page.locator('[data-node-id="scene"] ::-p-text(Scene)').click();
     await action('canvas.selection.video-queue').click();
-    await action('canvas.video-queue.confirm').click();
-    await action('shell.video-queue').wait();
+    // It is told of only while it runs.
+    await Promise.all([action('shell.video-queue').wait(), action('canvas.video-queue.confirm').click()]);
     if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/queue.png` });
     await until(async () => {
       const { document: stored } = await ask(`/api/projects/${projectId}`);
