@@ -33,7 +33,10 @@ before(async () => {
   page = pathToFileURL(setup.file('workspace.html', PAGE)).href;
   environment.FABRIO_RENDERER_URL = page;
   // Three crashes are a loop, however long a busy machine takes to bring the page back in between.
-  recovery = createCrashRecoveryManager({ directory: join(setup.folder, 'crashes'), reloadWindowMs: 600_000 });
+  recovery = createCrashRecoveryManager({
+    directory: join(setup.folder, 'crashes'),
+    reloadWindowMs: 600_000,
+  });
   workspace = createDesktopWorkspaceWindows({
     runtime: setup.runtime,
     bridgeScript: '',
