@@ -159,8 +159,8 @@ export function createWindowFrame(
     const asked = target.session.send('Runtime.evaluate', {
       expression: `resizeTo(${width}, ${height}); moveTo(${x}, ${y})`,
     });
-    // A page that hangs must not hold up its window.
-    await Promise.race([asked, sleep(ASKING_MS, undefined, { ref: false })]);
+    // Neither a page that hangs nor one that is just loading may hold up its window.
+    await Promise.race([asked.catch(() => {}), sleep(ASKING_MS, undefined, { ref: false })]);
     for (let look = 0; look < STUBBORN_LOOKS; look += 1) {
       await refresh();
       if (current.width === width && current.height === height) return;
