@@ -44,12 +44,13 @@ async function bring(...files: string[]): Promise<void> {
   await press('canvas.assets');
 }
 
-/** The press that selects a card does not open its text as well: one that has just come is selected a little later. */
-async function openText(card: string, text: string, opened: string): Promise<void> {
-  await page.waitForSelector(`.node-toolbar[aria-label="${card}"]`);
-  await page.locator(text).click();
-  await page.waitForSelector(`${opened}:focus`);
-}
+/** The first press may only select the card, when that has just come. */
+const openText = (text: string, opened: string) =>
+  until(async () => {
+    const isOpen = page.waitForSelector(`${opened}:focus`, { timeout: 3000 });
+    await Promise.race([isOpen, page.locator(text).click()]);
+    return isOpen;
+  }, `${opened} to write in`);
 
 async function answerAlert(text: string): Promise<void> {
   await hasText(text, '[role="alertdialog"]');
@@ -148,7 +149,7 @@ test('a subtitle is written where it stands, on its own canvas, while others wor
     }
   })();
   for (const text of [' late', ' again']) {
-    await openText('gull.srt', 'button.cue-text ::-p-text(A gull)', 'textarea.cue-text');
+    await openText('button.cue-text ::-p-text(A gull)', 'textarea.cue-text');
     await page.keyboard.type(text);
     await page.keyboard.press('Enter');
   }
@@ -169,7 +170,7 @@ test('JSON that somebody else has changed is not written over, and the draft sta
   await bring(file('shots.json', '{"shots": 1}'));
   const field = '.file-editor textarea[aria-label="shots.json"]';
   const type = async (text: string) => {
-    await openText('shots.json', field, `${field}:not(:read-only)`);
+    await openText(field, `${field}:not(:read-only)`);
     await page.keyboard.type(text);
   };
   await type(' ');
