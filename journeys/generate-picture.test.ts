@@ -112,6 +112,9 @@ test('a folder that is being typed stays when the stored settings come late', TI
   const written = (field: typeof address) => field.evaluate((input) => (input as HTMLInputElement).value);
   await until(async () => (await written(address)) === 'http://late.test', 'the stored address');
   assert.equal(await written(folder!), '/elsewhere');
+  // A field that is left is stored, also when its page closes.
+  await folder!.click({ count: 3 });
+  await folder!.type(comfy.root);
   await page.close();
 });
 

@@ -142,7 +142,8 @@ test('a killed server finds its run again, with one prompt and one picture', opt
   assert.ok(recovered, error);
   assert.deepEqual([recovered.length, recovered[0].runId], [1, run.runId]);
   assert.equal((await wait(run)).status, 'succeeded');
-  await promote(run);
+  const { ok, error: refusal } = await promote(run);
+  assert.ok(ok, refusal);
   assert.equal((await picturesOf('killed')).length, 1);
   assert.equal((await comfyBehaviour(PORT, { stepMs: 0 })).prompts, prompts + 1);
 });
