@@ -1,5 +1,6 @@
 // The files behind assets as a page gets them, over a real project.
 import assert from 'node:assert/strict';
+import { createHash, randomUUID } from 'node:crypto';
 import {
   existsSync,
   mkdtempSync,
@@ -52,9 +53,9 @@ after(async () => {
   rmSync(folder, { recursive: true, force: true });
 });
 
-async function bring(content: string, name: string) {
+async function bring(content: string, name: string, claimed: object = {}) {
   const dataBase64 = Buffer.from(content).toString('base64');
-  const item = { kind: 'file', nodeId: `n${Date.now()}`, name, dataBase64 };
+  const item = { kind: 'file', nodeId: `n${randomUUID()}`, name, dataBase64, ...claimed };
   const request = { items: [item], expectedRevision: await revision() };
   const answer: AssetsImported = await call('project:asset-import-bytes', request);
   return answer.placements[0]!.assetId;
@@ -86,6 +87,16 @@ test('a file made in the page comes in, is read in chunks, and leaves nothing be
   await call('project:asset-reveal', { assetId });
   assert.equal(revealed.length, 1);
   assert.ok(existsSync(revealed[0]!));
+});
+
+test('a file of the page is what its bytes say, whatever digest comes with it', async () => {
+  const [known, content] = ['first take', 'other take'];
+  const claimed = { sha256: createHash('sha256').update(known).digest('hex'), byteSize: known.length };
+  const first = await bring(known, 'known.txt');
+  const assetId = await bring(content, 'other.txt', claimed);
+  assert.notEqual(assetId, first);
+  const { base64 } = await call('project:asset-bytes', { assetId });
+  assert.equal(Buffer.from(base64, 'base64').toString(), content);
 });
 
 test('a film in another format is still one, whatever its file is called', async () => {

@@ -4,8 +4,7 @@ import { randomUUID } from 'node:crypto';
 import type { Stats } from 'node:fs';
 import { mkdir, open, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { basename, extname, join } from 'node:path';
-import { anyRevisionFrom } from '../../config/contracts/asset-import-request.ts';
-import type { AssetImportBatch } from '../../config/contracts/asset-operations.ts';
+import { assetImportBatchFrom } from '../../config/contracts/asset-import-request.ts';
 import { requirePayload, requireProjectId } from '../../config/contracts/identifiers.ts';
 import { CHANNELS } from '../../config/contracts/ipc-channels.ts';
 import { isCount, objectOf, textOf } from '../../config/contracts/json-values.ts';
@@ -117,9 +116,7 @@ export function registerProjectAssetsIpc(collaborators: ProjectAssetsIpcCollabor
         await writeFile(sourcePath, bytes, { flag: 'wx' });
         staged.push({ ...item, sourcePath });
       }
-      const { onAnyRevision: _, ...rest } = request;
-      const batch = { ...rest, ...anyRevisionFrom(request), items: staged } as unknown as AssetImportBatch;
-      return await projectStore.importAssets(projectId, batch);
+      return await projectStore.importAssets(projectId, assetImportBatchFrom({ ...request, items: staged }));
     } finally {
       for (const folder of folders) await rm(folder, { recursive: true, force: true }).catch(() => {});
     }
