@@ -1,13 +1,14 @@
 // Puts pictures that a page has taken into a project's upload folder: all of a batch, or none.
 import { randomBytes } from 'node:crypto';
 import { existsSync } from 'node:fs';
-import { mkdir, rename, rm, writeFile } from 'node:fs/promises';
+import { rename, rm, writeFile } from 'node:fs/promises';
 import { isAbsolute, join } from 'node:path';
 import { failure } from '../../../config/contracts/failure.ts';
 import { DEFAULT_PROJECT_ID } from '../../../config/contracts/identifiers.ts';
 import { isText, objectOf } from '../../../config/contracts/json-values.ts';
 import type { StagedSnapshots } from '../../../config/contracts/media/director-snapshots.ts';
 import { ensureContained } from '../../files/contained-path.ts';
+import { makeFolderIn } from '../../files/folder-in.ts';
 
 interface Snapshot {
   readonly id: string;
@@ -27,7 +28,8 @@ export function createSnapshotStagingService({ projectsRoot }: { projectsRoot: s
   return Object.freeze({
     async stage(request: unknown): Promise<StagedSnapshots> {
       const { projectId = DEFAULT_PROJECT_ID, captures } = objectOf(request);
-      if (!isText(projectId) || !PROJECT.test(projectId)) throw failure('project_id_invalid');
+      const isProject = isText(projectId) && PROJECT.test(projectId);
+      if (!isProject || !existsSync(join(projectsRoot, projectId))) throw failure('project_id_invalid');
       return stageDirectorSnapshotBatch(join(projectsRoot, projectId), captures);
     },
   });
@@ -47,7 +49,7 @@ export async function stageDirectorSnapshotBatch(
   }
   const snapshots = readSnapshots(captures);
   const folder = ensureContained(project, join(project, STAGING_PATH));
-  await mkdir(folder, { recursive: true });
+  await makeFolderIn(project, ...STAGING_PATH.split('/'));
   const token = `${process.pid}-${Date.now()}-${randomBytes(6).toString('hex')}`;
   const files = snapshots.map(({ id, bytes }) => ({
     bytes,
