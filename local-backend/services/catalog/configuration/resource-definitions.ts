@@ -1,6 +1,7 @@
 // The settings that may be edited as a list of changes, and how each is read and written by the service that owns it.
 import { failure } from '../../../../config/contracts/failure.ts';
 import {
+  equalJson,
   isObject,
   type JsonObject,
   listOf,
@@ -74,6 +75,8 @@ export interface ResourceOwners {
   connectors: { configuration(): Answered; configure(value: JsonObject): Answered };
   providers?: ProviderSettings | undefined;
 }
+
+const markerOf = ({ revision, sourceDigest }: ProductSnapshot) => [revision, sourceDigest];
 
 const COSY_SCHEMA = 'fabrio.cosyvoice.runtime.v1';
 const NEXT_START = 'next-managed-backend-start';
@@ -172,11 +175,14 @@ export function createConfigurationResourceDefinitions(
       label: '模型与工作流绑定',
       protection: 'original-domain-cas',
       async read() {
-        const { configuration, revision, sourceDigest } = await models.productConfiguration();
-        return { value: configuration, marker: [revision, sourceDigest] };
+        const products = await models.productConfiguration();
+        return { value: products.configuration, marker: markerOf(products) };
       },
-      write: async ({ next }) =>
-        models.configureProducts(productConfigurationWrite(next, await models.productConfiguration())),
+      async write({ next, current }) {
+        const products = await models.productConfiguration();
+        if (!equalJson(markerOf(products), current.marker)) throw failure('CONFIGURATION_RESOURCE_CHANGED');
+        return models.configureProducts(productConfigurationWrite(next, products));
+      },
     },
     {
       resource: 'providers',
