@@ -1,5 +1,6 @@
 // The channels of the user's language models. A key comes in here and goes no further than the system's keyring and the
 // environment of the server.
+import { failureOf } from '../../../config/contracts/failure.ts';
 import { CHANNELS } from '../../../config/contracts/ipc-channels.ts';
 import { objectOf } from '../../../config/contracts/json-values.ts';
 import type { ApplicationMemoryService } from '../../../local-backend/agents/memory/application-memory.ts';
@@ -16,16 +17,20 @@ export interface AgentProviderIpcCollaborators {
 
 export function registerDesktopProviderIpc(collaborators: AgentProviderIpcCollaborators): void {
   const { ipc, agentProviderSettings: settings, agentBridgeRefresh, memory } = collaborators;
+  /** The server knows the keys from its start. Where it can't start anew, its next call tries again: what is saved stays so. */
+  const renewServer = () =>
+    agentBridgeRefresh.schedule().catch((error) => {
+      console.error('[desktop] the server did not start anew:', failureOf(error).code);
+    });
   ipc.handle(CHANNELS.agentProviderSettings, (_sender, options) => settings.read(objectOf(options)));
   ipc.handle(CHANNELS.saveAgentProviderSettings, async (_sender, payload) => {
     const saved = settings.save(objectOf(payload));
-    // The server knows the keys from its start. What is saved stays so when it can’t be started anew.
-    if (saved.restartRequired) await agentBridgeRefresh.schedule();
+    if (saved.restartRequired) await renewServer();
     return { ...saved, restartRequired: false };
   });
   ipc.handle(CHANNELS.removeAgentProviderSettings, async (_sender, payload) => {
     const state = settings.remove(objectOf(payload).providerId);
-    await agentBridgeRefresh.schedule();
+    await renewServer();
     return state;
   });
   ipc.handle(CHANNELS.probeAgentProvider, (_sender, payload) => settings.probe(objectOf(payload)));
