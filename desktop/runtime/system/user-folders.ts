@@ -39,10 +39,16 @@ function configuredFolder(name: string): string | null {
 /** A folder can be redirected to another disk or to a synchronised place. */
 function registryFolder(name: string): string | null {
   const key = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Explorer\\User Shell Folders';
-  const { stdout } = spawnSync('reg.exe', ['query', key, '/v', name], {
-    encoding: 'utf8',
-    windowsHide: true,
-  });
-  const path = /REG_(?:EXPAND_)?SZ\s+(.+)/.exec(stdout ?? '')?.[1]?.trim();
+  const { stdout } = spawnSync('reg.exe', ['query', key, '/v', name], { windowsHide: true });
+  const path = /REG_(?:EXPAND_)?SZ\s+(.+)/.exec(consoleText(stdout))?.[1]?.trim();
   return path?.replace(/%([^%]+)%/g, (whole, variable: string) => process.env[variable] ?? whole) || null;
+}
+
+/** A console writes in the code page of its country; in China that isn't UTF-8. Nothing where the program didn't start. */
+function consoleText(output: Uint8Array | null): string {
+  try {
+    return new TextDecoder('utf-8', { fatal: true }).decode(output ?? undefined);
+  } catch {
+    return new TextDecoder('gb18030').decode(output ?? undefined);
+  }
 }
