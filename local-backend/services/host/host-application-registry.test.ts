@@ -66,6 +66,17 @@ test('a path of the user goes before the one found, and only the right program i
   assert.equal((await save('blender', '')).applications[3]?.executablePath, BLENDER);
 });
 
+test('two paths that are chosen at once are both kept', async () => {
+  using at = machine();
+  const own = ['Photoshop.exe', 'blender.exe'].map((name) => join(at.userDataPath, name));
+  for (const path of own) writeFileSync(path, '');
+  const [photoshop, blender] = own;
+  const save = at.registry.saveManualPath;
+  await Promise.all([save('photoshop', photoshop), save('blender', blender), at.registry.discover(true)]);
+  const { applications } = await at.registry.discover();
+  assert.deepEqual([applications[2]?.executablePath, applications[3]?.executablePath], own);
+});
+
 test('the listing of a Chinese console is read as such', async () => {
   // 软件 in the code page 936.
   const gbk = Buffer.concat([

@@ -7,6 +7,7 @@ import { isObject, listOf, objectOf, textOf } from '../../../config/contracts/js
 import { atomicJson, readJson } from '../../files/atomic-file.ts';
 import { sha256 } from '../../files/catalog-files.ts';
 import { runCaptured } from '../../processes/captured-run.ts';
+import { createSerialWork } from '../../processes/serial-work.ts';
 
 export interface HostApplication {
   id: string;
@@ -86,6 +87,8 @@ export function createHostApplicationRegistry({
 }: HostApplicationRegistryOptions) {
   const file = join(userDataPath, 'host-applications', 'discovery-cache.json');
   const icons = new Map<string, { signature: string; dataUrl: string }>();
+  /** Whoever changes the cache reads it in the same turn, so no path that was chosen meanwhile is lost. */
+  const inTurn = createSerialWork();
 
   function iconOf(id: string) {
     if (!icons.has(id) && HOSTS.some((host) => host.id === id)) icons.set(id, readIcon(id));
@@ -136,18 +139,20 @@ export function createHostApplicationRegistry({
     );
     const listing = outputs.map(consoleText).join('\n');
     const candidates = executablesIn(listing);
-    // Read again: the user may have chosen a path while the registry was asked.
-    const { manualPaths } = await readCache(file);
-    const cache: HostApplicationCache = {
-      schemaVersion: SCHEMA_VERSION,
-      manualPaths,
-      inventoryHash: sha256(listing),
-      applications: await Promise.all(
-        HOSTS.map((host) => recordOf(host, candidates, textOf(manualPaths[host.id]).trim())),
-      ),
-      discoveredAt: Date.now(),
-    };
-    await atomicJson(file, cache);
+    const cache = await inTurn(async () => {
+      const { manualPaths } = await readCache(file);
+      const found: HostApplicationCache = {
+        schemaVersion: SCHEMA_VERSION,
+        manualPaths,
+        inventoryHash: sha256(listing),
+        applications: await Promise.all(
+          HOSTS.map((host) => recordOf(host, candidates, textOf(manualPaths[host.id]).trim())),
+        ),
+        discoveredAt: Date.now(),
+      };
+      await atomicJson(file, found);
+      return found;
+    });
     return answer(cache, 'registry');
   }
 
@@ -162,9 +167,11 @@ export function createHostApplicationRegistry({
         if (!isAbsolute(path) || !(await exists(path))) throw failure('HOST_APPLICATION_PATH_INVALID');
         if (!isExecutableOf(host, path)) throw failure('HOST_APPLICATION_EXECUTABLE_MISMATCH');
       }
-      const known = await readCache(file);
-      const manualPaths = { ...known.manualPaths, [host.id]: path };
-      await atomicJson(file, { ...known, schemaVersion: SCHEMA_VERSION, manualPaths, inventoryHash: '' });
+      await inTurn(async () => {
+        const known = await readCache(file);
+        const manualPaths = { ...known.manualPaths, [host.id]: path };
+        await atomicJson(file, { ...known, schemaVersion: SCHEMA_VERSION, manualPaths, inventoryHash: '' });
+      });
       return discover(true);
     },
   });
