@@ -28,7 +28,8 @@ const base = mkdtempSync(join(tmpdir(), 'fabrio-storage-'));
 after(() => rmSync(base, { recursive: true, force: true }));
 const projectsRoot = join(base, 'projects');
 const files = createProjectFileStorage(undefined, { projectsRoot });
-const { assets, staging } = files.roots('film');
+const { project, assets, staging } = files.roots('film');
+mkdirSync(project, { recursive: true });
 
 const throws = (message: string, run: () => unknown) => assert.throws(run, { message });
 
@@ -63,6 +64,7 @@ test('an upload for which there is no room leaves nothing behind', (t) => {
   const disk = mountDisk(t);
   if (!disk) return t.skip('no disk can be mounted here');
   const storage = createProjectFileStorage(undefined, { projectsRoot: disk.root });
+  mkdirSync(storage.roots('film').project);
   assert.throws(() => storage.stage('film', 'a.bin', Buffer.alloc(30 * 1024 ** 2)), { code: 'ENOSPC' });
   assert.deepEqual(readdirSync(storage.roots('film').staging), []);
 });

@@ -1,7 +1,16 @@
 // The files of a project: its folders, what is staged on the way in, and the real files behind stored paths. No path of
 // a record or a request is used before it was confined here.
 import { randomUUID } from 'node:crypto';
-import { lstatSync, mkdirSync, readFileSync, rmdirSync, rmSync, type Stats, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  lstatSync,
+  mkdirSync,
+  readFileSync,
+  rmdirSync,
+  rmSync,
+  type Stats,
+  writeFileSync,
+} from 'node:fs';
 import { dirname, isAbsolute, join } from 'node:path';
 import { requireProjectId } from '../../config/contracts/identifiers.ts';
 import { discardFile, writeFlushedFileSync } from './atomic-file.ts';
@@ -93,7 +102,9 @@ export function createProjectFileStorage(projectRoot?: string, options: { projec
   }
 
   function newStagingPlace(projectId: string, fileName: string): { path: string; absolutePath: string } {
-    const { staging } = roots(projectId);
+    const { project, staging } = roots(projectId);
+    // A project that was deleted meanwhile gets no folder: its archive couldn't come back to that place.
+    if (!existsSync(project)) throw new Error('project_not_found');
     const generation = randomUUID();
     const name = safeName(fileName);
     const folder = ensureContained(staging, join(staging, generation));

@@ -1,7 +1,7 @@
 // Makes a picture of the last moment of a film, at its full size, for the node that goes on from there.
 import { randomUUID } from 'node:crypto';
 import { existsSync } from 'node:fs';
-import { mkdir, rename, rm, stat } from 'node:fs/promises';
+import { rename, rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { DerivedFrame, DerivedFrameAnswer } from '../../../config/contracts/asset-operations.ts';
 import { projectIdFrom, requireIdentifier, requirePayload } from '../../../config/contracts/identifiers.ts';
@@ -11,6 +11,7 @@ import { isPresentAsset, type ProjectAsset } from '../../../config/contracts/pro
 import { flushFileSync } from '../../files/atomic-file.ts';
 import { sha256 } from '../../files/catalog-files.ts';
 import type { FileDigests } from '../../files/file-digests.ts';
+import { makeFolderIn } from '../../files/folder-in.ts';
 import type { ProjectFileStorage } from '../../files/project-file-storage.ts';
 import { createTurns } from '../../processes/turns.ts';
 import type { MediaProbeService } from '../probe/media-probe-service.ts';
@@ -113,8 +114,7 @@ export function createLastFrames({ repository, storage, mediaProbe, digests, ...
   }
 
   async function newFrame(projectId: string, link: Link, film: string): Promise<DerivedLastFrameResult> {
-    const { assets } = storage.roots(projectId);
-    await mkdir(assets, { recursive: true });
+    const assets = await makeFolderIn(storage.roots(projectId).project, 'assets');
     const temporary = join(assets, `.frame-${randomUUID()}.png`);
     let created: string | undefined;
     try {

@@ -1,5 +1,5 @@
 // Files of a project with everything that changes a part of them, for tests: real programs, and a store that is a table.
-import { readFileSync } from 'node:fs';
+import { mkdirSync, readFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import type { ComfyRunReceipt } from '../../../config/contracts/comfy/comfy-run.ts';
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
@@ -22,6 +22,7 @@ export function createEditingStudio(t: { after(work: () => void): void }) {
   const media = createTestMedia(t);
   const env = { ...process.env, FABRIO_IMAGE_PYTHON: PYTHON, FABRIO_VIDEO_TRACKING_PYTHON: PYTHON };
   const storage = createProjectFileStorage(media.folder);
+  mkdirSync(storage.roots(PROJECT).project, { recursive: true });
   const assets = new Map<string, ProjectAsset>();
   const files = new Map<string, string>();
   const projectRepository = { getAsset: async (_: string, assetId: string) => assets.get(assetId) };

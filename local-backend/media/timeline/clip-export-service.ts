@@ -1,7 +1,7 @@
 // Turns the timeline of a clip editor's node into a file among the project's exports. A file gets its name when it is
 // complete, and never before.
 import { randomUUID } from 'node:crypto';
-import { mkdir, stat, writeFile } from 'node:fs/promises';
+import { stat, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { requirePayload, requireProjectId } from '../../../config/contracts/identifiers.ts';
 import { isTextUpTo, type JsonObject } from '../../../config/contracts/json-values.ts';
@@ -12,6 +12,7 @@ import type {
 } from '../../../config/contracts/media/clip-export.ts';
 import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
 import { discardFile, renameSyncWithSharingRetry } from '../../files/atomic-file.ts';
+import { makeFolderIn } from '../../files/folder-in.ts';
 import { hashInBlocks, isByteSource } from '../../files/metered-copy.ts';
 import type { ProjectFileStorage } from '../../files/project-file-storage.ts';
 import type { ProjectStoreManager } from '../../repositories/manager/manager.ts';
@@ -71,8 +72,6 @@ export function createClipExportService({
     return work;
   }
 
-  const exportRootOf = (projectId: string) => join(storage.roots(projectId).project, 'exports');
-
   const convert: Convert = async (args, output, signal) => {
     await runFirstAble(ffmpegCandidates, args, exec, { signal });
     await requireContent(output);
@@ -86,8 +85,7 @@ export function createClipExportService({
     const format = FORMATS.has(given.format) ? (given.format as ClipExportFormat) : 'mp4';
     const rendered = format === 'mp4' || format === 'wav' ? format : undefined;
     const sources = await sourcesOf(files, projectId, flat, rendered);
-    const exportRoot = exportRootOf(projectId);
-    await mkdir(exportRoot, { recursive: true });
+    const exportRoot = await makeFolderIn(storage.roots(projectId).project, 'exports');
     const answer =
       format === 'jianying' || format === 'capcut'
         ? await exportDraft(sources, exportRoot, format, given.installJianyingDraft === true)
@@ -169,7 +167,8 @@ export function createClipExportService({
     const asked = given.signal instanceof AbortSignal ? [given.signal] : [];
     const signal = AbortSignal.any([closing.signal, ...asked]);
     const stream = { kind, requestId, format, body, signal } as const;
-    const stored = await storeRenderedStream(stream, exportRootOf(projectId), convert);
+    const exportRoot = join(storage.roots(projectId).project, 'exports');
+    const stored = await storeRenderedStream(stream, exportRoot, convert);
     const { outputPath, idempotent } = stored;
     return {
       ...{ ok: true, projectId, nodeId, requestId, outputPath, ...(await hashInBlocks(outputPath)) },

@@ -3,10 +3,11 @@
 import { randomUUID } from 'node:crypto';
 import { constants, realpathSync, statSync } from 'node:fs';
 import { copyFile, mkdir, mkdtemp, open, rm, writeFile } from 'node:fs/promises';
-import { dirname, join, resolve } from 'node:path';
+import { basename, dirname, join, resolve } from 'node:path';
 import { discardFile, renameSyncWithSharingRetry, renameWithSharingRetry } from '../../files/atomic-file.ts';
 import { isInside } from '../../files/contained-path.ts';
 import { errorCode } from '../../files/error-code.ts';
+import { makeFolderIn } from '../../files/folder-in.ts';
 import { buildJianyingDraft, type JianyingDraftPackage } from './editing-draft.ts';
 import type { DocumentPlan } from './export-plan.ts';
 import type { NormalizedClipTimeline } from './export-timeline.ts';
@@ -57,7 +58,7 @@ export async function exportJianyingDraft({
   if (draftRoot !== undefined) return installJianyingDraft(draft, draftRoot);
   const { entries, prefix: _, directory: __, ...described } = draft;
   const plan = await planStoredZip(entries);
-  await mkdir(exportRoot, { recursive: true });
+  await makeFolderIn(dirname(exportRoot), basename(exportRoot));
   const exportId = randomUUID();
   const temporary = join(exportRoot, `.${exportId}.tmp.zip`);
   const output = join(exportRoot, `clip-${exportId}.${flavor}-draft.zip`);

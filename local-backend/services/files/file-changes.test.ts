@@ -45,6 +45,28 @@ test('a text that was saved, and a file that was linked, are there after a power
   assert.equal(await storedAfterCut(), 'third');
 });
 
+test('a project that is deleted while a film is linked anew can come back', async (t) => {
+  const root = mkdtempSync(join(tmpdir(), 'fabrio-relink-'));
+  t.after(() => rmSync(root, { recursive: true, force: true }));
+  const { repository, storage, expectedRevision } = await openProject(t, root);
+  const sourcePath = join(root, 'scene.mp4');
+  writeFileSync(sourcePath, 'film');
+  const assetId = 'asset:scene';
+  const item = { kind: 'video', nodeId: 'scene', sourcePath, assetId } as const;
+  await repository.importAsset(projectId, { ...item, expectedRevision: await expectedRevision() });
+  const probe = async () => {
+    await repository.deleteProject(projectId);
+    return { duration: 1 };
+  };
+  const dataBase64 = Buffer.from('new').toString('base64');
+  const change = { projectId, assetId, expectedRevision: await expectedRevision() };
+  const files = createFileService(repository, storage, { probe });
+  await assert.rejects(files.relink({ ...change, name: 'scene.mp4', dataBase64 }));
+  assert.equal(existsSync(storage.roots(projectId).project), false);
+  await assert.rejects(storage.stageStream(projectId, 'result.png', [Buffer.from('late')]));
+  assert.equal(existsSync(storage.roots(projectId).project), false);
+});
+
 test('a picture that was deleted leaves its file to another one of the same content', async (t) => {
   const root = mkdtempSync(join(tmpdir(), 'fabrio-files-'));
   t.after(() => rmSync(root, { recursive: true, force: true }));

@@ -1,12 +1,13 @@
 // Gives an asset the content of another file. Every door that offers it comes here.
 import { randomUUID } from 'node:crypto';
-import { createReadStream, mkdirSync } from 'node:fs';
+import { createReadStream } from 'node:fs';
 import { join } from 'node:path';
 import type { AssetUpdateAnswer } from '../../../config/contracts/asset-operations.ts';
 import { objectOf } from '../../../config/contracts/json-values.ts';
 import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
 import { inferAssetMimeType, MAX_IMPORTED_ASSET_BYTES } from '../../assets/media-types.ts';
 import { discardFile, flushNames } from '../../files/atomic-file.ts';
+import { makeFolderIn } from '../../files/folder-in.ts';
 import { copyMetered } from '../../files/metered-copy.ts';
 import { mimeFor, UNKNOWN_TYPE } from '../../media/delivery/mime-for.ts';
 import {
@@ -52,8 +53,7 @@ export async function relinkAsset(
   requireExtension(asset, extension);
   const facts = await factsOf(context, asset, request);
   const contentVersion = nextVersion(asset);
-  const { assets } = context.storage.roots(projectId);
-  mkdirSync(assets, { recursive: true });
+  const assets = await makeFolderIn(context.storage.roots(projectId).project, 'assets');
   const fileName = `${assetId.replaceAll(/[^A-Za-z0-9_-]/g, '_')}.v${contentVersion}-${randomUUID()}`;
   const artifactPath = join(assets, `${fileName}${SAFE_EXTENSION.test(extension) ? extension : ''}`);
   return undoingUnlessTaken(

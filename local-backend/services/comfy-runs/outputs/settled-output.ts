@@ -2,7 +2,7 @@
 // made from, and its copy in the project's "exports" folder.
 import { randomUUID } from 'node:crypto';
 import { constants, createReadStream, existsSync } from 'node:fs';
-import { copyFile, link, mkdir, rm } from 'node:fs/promises';
+import { copyFile, link, rm } from 'node:fs/promises';
 import { basename, extname, join } from 'node:path';
 import type { CanvasDocument } from '../../../../config/contracts/canvas-document.ts';
 import type {
@@ -22,6 +22,7 @@ import type { ProjectSnapshot } from '../../../../config/contracts/project-answe
 import type { ProjectAsset } from '../../../../config/contracts/project-asset.ts';
 import { errorCode } from '../../../files/error-code.ts';
 import type { FileIdentity } from '../../../files/file-identity.ts';
+import { makeFolderIn } from '../../../files/folder-in.ts';
 import { hashInBlocks } from '../../../files/metered-copy.ts';
 import type { ProjectFileStorage, StagedFile } from '../../../files/project-file-storage.ts';
 import { mediaUrlOf } from '../../../media/settlement/generated-output.ts';
@@ -189,9 +190,10 @@ export function createSettledOutputs({
       record: MaterializedOutput,
       edit: AppliedEdit = record as AppliedEdit,
     ): Promise<string> {
-      const folder = join(fileStorage.roots(projectId).project, 'exports');
+      const { project } = fileStorage.roots(projectId);
       const target = join(
-        folder,
+        project,
+        'exports',
         exportName(runId, index, fileStorage.safeName(exportedName(filename, edit))),
       );
       const conflict = 'project_output_identity_conflict';
@@ -203,7 +205,7 @@ export function createSettledOutputs({
       if (!asset?.artifactPath) throw new Error('project_output_asset_missing');
       const source = fileStorage.resolveAsset(projectId, asset.artifactPath);
       requireSame(await hashedFile(source), record, 'project_output_identity_mismatch');
-      await mkdir(folder, { recursive: true });
+      await makeFolderIn(project, 'exports');
       const temporary = `${target}.${randomUUID()}.tmp`;
       try {
         await copyFile(source, temporary, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE);
