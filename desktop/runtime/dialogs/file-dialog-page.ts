@@ -164,11 +164,11 @@ export function fileDialogPage(bridge: PageBridge, { element, icon, show, seen }
     else finish();
   }
 
-  async function finish(replace = false): Promise<void> {
+  async function finish(replaced = ''): Promise<void> {
     if (!seen() || accept.disabled) return;
     if (kind === 'save') {
       const extension = extensions().find((each) => each !== '*');
-      const answer = await bridge.invoke('save', shown.path, name.value, extension, replace);
+      const answer = await bridge.invoke('save', shown.path, name.value, extension, replaced);
       if (typeof answer === 'string' && answer) askReplace(answer);
       else if (answer === '') name.select();
       return;
@@ -180,7 +180,7 @@ export function fileDialogPage(bridge: PageBridge, { element, icon, show, seen }
 
   function askReplace(file: string): void {
     const replace = element('button', { type: 'button', class: 'files-tool' }, texts.replace);
-    replace.addEventListener('click', () => finish(true));
+    replace.addEventListener('click', () => finish(file));
     notice.replaceChildren(texts.replaceQuestion.replace('{name}', file), replace);
     replace.focus();
   }

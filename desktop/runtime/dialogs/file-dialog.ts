@@ -36,13 +36,14 @@ export async function fileRequest(
         finish(chosen);
         return true;
       });
-      // Answers the file that would be replaced, or takes the name and answers nothing.
-      channels.handle('save', async (_, parent, name, extension, replace) => {
+      // Answers the file that would be replaced, or takes the name and answers nothing. The name may have changed since the
+      // user agreed to replace one.
+      channels.handle('save', async (_, parent, name, extension, replaced) => {
         const typed = String(name).trim();
         const target = isAbsolute(typed) ? typed : join(String(parent), typed);
         const path = extname(target) || !extension ? target : `${target}.${extension}`;
         if (!typed || (await isFolder(path)) || !(await isFolder(dirname(path)))) return '';
-        if (!replace && (await exists(path))) return basename(path);
+        if (replaced !== basename(path) && (await exists(path))) return basename(path);
         finish([path]);
         return null;
       });

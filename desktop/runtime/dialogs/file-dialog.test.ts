@@ -1,0 +1,27 @@
+import assert from 'node:assert/strict';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { type TestContext, test } from 'node:test';
+import { fileRequest } from './file-dialog.ts';
+
+async function saving(t: TestContext) {
+  const folder = mkdtempSync(join(tmpdir(), 'fabrio-dialog-'));
+  t.after(() => rmSync(folder, { recursive: true, force: true }));
+  const saved: string[] = [];
+  const calls = new Map<string, (...args: unknown[]) => unknown>();
+  const channels = { handle: (name: string, call: (...args: unknown[]) => unknown) => calls.set(name, call) };
+  const { channels: connect } = await fileRequest('save', { title: 'Save', path: folder });
+  connect?.(channels as never, (paths) => saved.push(...paths));
+  return { folder, saved, save: (...args: unknown[]) => calls.get('save')?.(undefined, folder, ...args) };
+}
+
+test('only the file that the user was asked about is replaced', async (t) => {
+  const { folder, saved, save } = await saving(t);
+  for (const name of ['a.json', 'b.json']) writeFileSync(join(folder, name), '');
+  assert.equal(await save('a', 'json'), 'a.json');
+  assert.equal(await save('b', 'json', 'a.json'), 'b.json');
+  assert.deepEqual(saved, []);
+  assert.equal(await save('b', 'json', 'b.json'), null);
+  assert.deepEqual(saved, [join(folder, 'b.json')]);
+});
