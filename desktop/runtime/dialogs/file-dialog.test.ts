@@ -16,6 +16,17 @@ async function saving(t: TestContext) {
   return { folder, saved, save: (...args: unknown[]) => calls.get('save')?.(undefined, folder, ...args) };
 }
 
+test('a file gets its ending, whatever dots its name has', async (t) => {
+  const { folder, saved, save } = await saving(t);
+  const names = ['cut', 'cut v1.2', '第1.2集', 'Dr. No', 'cut.JSON', 'cut.txt'];
+  for (const name of names) assert.equal(await save(name, 'json'), null);
+  const expected = ['cut.json', 'cut v1.2.json', '第1.2集.json', 'Dr. No.json', 'cut.JSON', 'cut.txt'];
+  assert.deepEqual(
+    saved,
+    expected.map((name) => join(folder, name)),
+  );
+});
+
 test('only the file that the user was asked about is replaced', async (t) => {
   const { folder, saved, save } = await saving(t);
   for (const name of ['a.json', 'b.json']) writeFileSync(join(folder, name), '');

@@ -1,5 +1,5 @@
 // Choosing files, a folder, or the name under which to save.
-import { basename, dirname, extname, isAbsolute, join } from 'node:path';
+import { basename, dirname, isAbsolute, join } from 'node:path';
 import type { DialogRequest } from './dialog-window.ts';
 import { type FileDialogKind, type FileDialogOptions, fileDialogPage } from './file-dialog-page.ts';
 import { createFolder, exists, isFolder, listFolder, nearestFolder, places } from './file-listing.ts';
@@ -7,6 +7,9 @@ import { createFolder, exists, isFolder, listFolder, nearestFolder, places } fro
 export interface OpenFilesOptions extends FileDialogOptions {
   multiple?: boolean;
 }
+
+/** A name may have dots of its own: "cut v1.2", "Dr. No". */
+const ENDING = /[^\\/]\.(?=\d*[a-z])[a-z\d]+$/i;
 
 export async function fileRequest(
   kind: FileDialogKind,
@@ -41,7 +44,7 @@ export async function fileRequest(
       channels.handle('save', async (_, parent, name, extension, replaced) => {
         const typed = String(name).trim();
         const target = isAbsolute(typed) ? typed : join(String(parent), typed);
-        const path = extname(target) || !extension ? target : `${target}.${extension}`;
+        const path = ENDING.test(target) || !extension ? target : `${target}.${extension}`;
         if (!typed || (await isFolder(path)) || !(await isFolder(dirname(path)))) return '';
         if (replaced !== basename(path) && (await exists(path))) return basename(path);
         finish([path]);
