@@ -67,6 +67,28 @@ test('a project that is deleted while a film is linked anew can come back', asyn
   assert.equal(existsSync(storage.roots(projectId).project), false);
 });
 
+test('an upload on an outdated canvas says so, even while its file is held by another program', async (t) => {
+  const root = mkdtempSync(join(tmpdir(), 'fabrio-upload-'));
+  t.after(() => rmSync(root, { recursive: true, force: true }));
+  const { repository, storage, expectedRevision } = await openProject(t, root);
+  const removeStaging = () => {
+    throw Object.assign(new Error('EBUSY'), { code: 'EBUSY' });
+  };
+  const files = createFileService(repository, { ...storage, removeStaging });
+  const file = { name: 'scene.png', dataBase64: Buffer.from('new').toString('base64') };
+  const item = { ...file, kind: 'image', nodeId: 'scene', assetId: 'asset:scene' };
+  const outdated = (await expectedRevision()) + 1;
+  const request = {
+    projectId,
+    canvasId: projectId,
+    expectedRevision: outdated,
+    item,
+    view: 'node-attachment',
+  };
+  const answer = await files.upload(request);
+  assert.deepEqual([answer.ok, 'error' in answer && answer.error], [false, 'revision_conflict']);
+});
+
 test('a picture that was deleted leaves its file to another one of the same content', async (t) => {
   const root = mkdtempSync(join(tmpdir(), 'fabrio-files-'));
   t.after(() => rmSync(root, { recursive: true, force: true }));

@@ -255,7 +255,7 @@ export function createUploadCommits(context: FileServiceContext) {
       return answer;
     } finally {
       if (isDone) finalize({ projectId, operationId });
-      else abort({ projectId, operationId, paths: [staged.path] });
+      else releaseStaged(context, staged.projectId, [staged.path]);
     }
   }
 
