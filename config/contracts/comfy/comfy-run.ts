@@ -101,6 +101,10 @@ const TERMINAL: readonly unknown[] = ['succeeded', 'failed', 'cancelled'] satisf
 
 export const isTerminalRun = ({ status }: { status?: unknown }): boolean => TERMINAL.includes(status);
 
+/** ComfyUI has taken its prompt and knows it no more, as after a restart of its own: nothing will come of it. */
+export const isForgottenRun = ({ status, promptId }: Pick<ComfyRunReceipt, 'status' | 'promptId'>): boolean =>
+  status === 'unknown' && promptId !== undefined;
+
 /**
  * Whether a node still waits for the run, or for its result. Whoever asked for any other kind of run takes the result
  * himself, and a result that could not be written waits for somebody who looks at it.

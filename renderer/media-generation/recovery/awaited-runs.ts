@@ -4,6 +4,7 @@ import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import {
   awaitsItsNode,
   type ComfyRunReceipt,
+  isForgottenRun,
   isTerminalRun,
 } from '../../../config/contracts/comfy/comfy-run.ts';
 import type { CanvasScope, LocalBackend } from '../../backend/local-backend.ts';
@@ -30,7 +31,8 @@ export async function settleAwaitedRuns(
 ): Promise<void> {
   const { comfyRunList, comfyRunRecover, projectOpen } = collaborators.backend;
   if (!comfyRunList || !projectOpen) return;
-  const isHere = (run: ComfyRunReceipt) => (run.canvasId ?? projectId) === canvasId && awaitsItsNode(run);
+  const isHere = (run: ComfyRunReceipt) =>
+    (run.canvasId ?? projectId) === canvasId && awaitsItsNode(run) && !isForgottenRun(run);
   const runs = (await comfyRunList({ projectId, awaited: true })).runs.filter(isHere);
   if (runs.length === 0) return;
   // After a restart the server watches over them only once it is told to.

@@ -1,7 +1,11 @@
 // Follows a run on ComfyUI to its end and brings its results onto the canvas, whoever has started it.
 
 import type { Point } from '../../../config/contracts/canvas-document.ts';
-import { type ComfyRunReceipt, isTerminalRun } from '../../../config/contracts/comfy/comfy-run.ts';
+import {
+  type ComfyRunReceipt,
+  isForgottenRun,
+  isTerminalRun,
+} from '../../../config/contracts/comfy/comfy-run.ts';
 import type {
   ComfyOutputPromotion,
   ComfyOutputsPromoted,
@@ -47,7 +51,7 @@ export async function awaitComfyRun(
       throw Object.assign(comfyRunExecutionError({ projectId, runId, status: 'unknown' }), { cause: error });
     });
     if (run.status === 'succeeded') return run;
-    if (isTerminalRun(run) || left === 0) throw comfyRunExecutionError(run);
+    if (isTerminalRun(run) || isForgottenRun(run) || left === 0) throw comfyRunExecutionError(run);
   }
 }
 

@@ -1,0 +1,37 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
+import type { LocalBackend } from '../../backend/local-backend.ts';
+import { awaitComfyRun } from '../routes/comfy-run.ts';
+import { settleAwaitedRuns } from './awaited-runs.ts';
+
+test('a run that ComfyUI has forgotten keeps no node busy, neither now nor whenever its canvas opens', async () => {
+  const run = (id: string, more: object) => ({ runId: id, sourceNodeId: id, canvasId: 'c', ...more });
+  const known = run('known', { promptId: 'a', status: 'running' });
+  const forgotten = run('forgotten', { promptId: 'b', status: 'unknown' });
+  const waits: string[] = [];
+  const backend = {
+    comfyRunList: async () => ({ runs: [known, forgotten] }),
+    comfyRunRecover: async () => ({}),
+    projectOpen: async () => ({ revision: 1, document: { nodes: ['known', 'forgotten'].map(nodeOf) } }),
+    async comfyRunWait({ runId }: { runId: string }) {
+      waits.push(runId);
+      if (waits.length > 9) throw new Error('comfy_run_not_found');
+      return runId === 'known' ? { ...known, status: 'succeeded' } : { ...forgotten, timedOut: true };
+    },
+    comfyOutputPromote: async () => ({ ok: true, outputs: [], run: { outputs: [] } }),
+  } as unknown as LocalBackend;
+
+  const followed = awaitComfyRun({ backend, projectId: 'p', runId: 'forgotten' });
+  await assert.rejects(followed, { code: 'COMFY_RUN_OUTCOME_UNKNOWN' });
+  waits.length = 0;
+  const failures: string[] = [];
+  await settleAwaitedRuns(
+    { projectId: 'p', canvasId: 'c' },
+    { backend, onFailure: ({ id }) => failures.push(id) },
+  );
+  assert.deepEqual([waits, failures], [['known'], []]);
+});
+
+const nodeOf = (id: string) =>
+  ({ id, type: 'image', position: { x: 0, y: 0 }, data: {} }) as unknown as CanvasNode;
