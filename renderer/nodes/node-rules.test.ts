@@ -86,9 +86,10 @@ test('A failure that its user has done with leaves the node as it rests', () => 
     ['image', 'a', 'ready'],
     ['clip', 'a', 'completed'],
   ]) {
-    const node = { ...shape, type: type!, data: { ...data, assetId } };
+    const node = { ...shape, type: type!, data: { ...data, assetId, pendingClipRun: { runId: 'r' } } };
     const after = { ...node.data, ...withoutFailure(node) };
     assert.deepEqual([after.status, holdsGenerationFailure(after)], [status, false]);
+    assert.equal(after.pendingClipRun, undefined, 'a clip waits for its run no more');
   }
 });
 

@@ -55,6 +55,7 @@ export type ExecutionManager = ReturnType<typeof createExecutionManager>;
 
 const STUDIO = 'clip_studio';
 const UNKNOWN = ['outcome-unknown', 'submitted'];
+const FRUITLESS: readonly string[] = ['unknown', 'failed', 'cancelled'];
 
 const newRunId = () => `${Date.now()}-${Math.random().toString(36).slice(2, 8).padEnd(6, '0')}`;
 
@@ -188,10 +189,17 @@ export function createExecutionManager(options: ExecutionManagerOptions) {
   }
 
   /** What a window that is gone may have begun, and whether the server has heard of it. */
-  async function pendingOf(document: CanvasDocument, clipId: string, projectId: string) {
-    const pending = await lifecycle.pendingClipRun(projectId, clipId, document.canonicalCanvasId);
-    const isSubmitted = pending !== undefined && (await readRun({ projectId }, pending.runId)) !== undefined;
-    return { pending, isSubmitted };
+  async function pendingOf(document: CanvasDocument, { id, data }: CanvasNode, projectId: string) {
+    const pending = await lifecycle.pendingClipRun(projectId, id, document.canonicalCanvasId);
+    const run = pending && (await readRun({ projectId }, pending.runId));
+    const isAwaited = textOf(objectOf(data.pendingClipRun).runId) !== '';
+    if (!pending || !run || isAwaited || !FRUITLESS.includes(run.status)) {
+      return { pending, isSubmitted: run !== undefined };
+    }
+    // Its user has cleared it away, and nothing is known to come of it.
+    const { taskId, assetId = '' } = pending;
+    await written(() => lifecycle.fail(projectId, taskId, assetId, 'COMFY_RUN_OUTCOME_UNKNOWN'));
+    return { pending: undefined, isSubmitted: false };
   }
 
   async function executeSingleClip(
@@ -208,7 +216,7 @@ export function createExecutionManager(options: ExecutionManagerOptions) {
     const running = underWay.get(key);
     if (running) return running;
     const made = (async () => {
-      const { pending, isSubmitted } = await pendingOf(document, clipId, projectId);
+      const { pending, isSubmitted } = await pendingOf(document, clip, projectId);
       // What is under way was begun with its frame.
       const isBegun = previousTailFrame !== undefined || isSubmitted;
       const before = isBegun ? undefined : clipPredecessors(document, clipId).get(clipId);
@@ -286,7 +294,7 @@ export function createExecutionManager(options: ExecutionManagerOptions) {
       onClipUpdate: NodeUpdate,
       projectId: string,
     ): Promise<void> {
-      const { isSubmitted } = await pendingOf(document, clip.id, projectId);
+      const { isSubmitted } = await pendingOf(document, clip, projectId);
       if (isSubmitted) {
         await executeSingleClip(document, clip.id, onClipUpdate, undefined, projectId);
         return;

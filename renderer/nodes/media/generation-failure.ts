@@ -112,6 +112,7 @@ export const withoutFailure = (node: CanvasNode): NodePatch => ({
   status: restingStatus(node),
   progress: 0,
   errorReportedAt: undefined,
+  pendingClipRun: undefined,
 });
 
 const told = (
