@@ -93,6 +93,8 @@ export interface ComfyRunReceipt {
   observationFailure?: ComfyRunFailure;
   materializedOutputs?: JsonObject[];
   outputPromotionFailure?: JsonObject;
+  /** Why its results can't be brought in, however often that is tried. */
+  outputUnavailable?: string;
   attachmentClipId?: string;
   timedOut?: true;
 }
@@ -110,14 +112,16 @@ export const isForgottenRun = ({ status, promptId }: Pick<ComfyRunReceipt, 'stat
  * himself, and a result that could not be written waits for somebody who looks at it.
  */
 export function awaitsItsNode(run: ComfyRunReceipt): boolean {
-  const { status, sourceNodeId, materializedOutputs, outputPromotionFailure } = run;
+  const { status, sourceNodeId, materializedOutputs, outputPromotionFailure, outputUnavailable } = run;
   const { audioPreview, clipTaskId, agentRequestId, executionGroupId, workflowId = '' } = run;
   const isForAnother = audioPreview ?? clipTaskId ?? agentRequestId ?? executionGroupId;
   return (
     Boolean(sourceNodeId) &&
     !isForAnother &&
     !workflowId.startsWith('native:') &&
-    (status === 'succeeded' ? !materializedOutputs?.length && !outputPromotionFailure : !isTerminalRun(run))
+    (status === 'succeeded'
+      ? !materializedOutputs?.length && !outputPromotionFailure && !outputUnavailable
+      : !isTerminalRun(run))
   );
 }
 

@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { duplicateCanvasNode } from '../../../../config/canvas-model/edits/duplicate-nodes.ts';
 import type { CanvasNode } from '../../../../config/contracts/canvas-document.ts';
-import type { ComfyRunOutput } from '../../../../config/contracts/comfy/comfy-run.ts';
+import { awaitsItsNode, type ComfyRunOutput } from '../../../../config/contracts/comfy/comfy-run.ts';
 import { objectOf } from '../../../../config/contracts/json-values.ts';
 import { createProjectFileStorage } from '../../../files/project-file-storage.ts';
 import { canvas, textNode } from '../../../repositories/database/test-project.ts';
@@ -51,6 +51,7 @@ async function halfPromoted(context: TestContext) {
   });
   const fileStorage = createProjectFileStorage(undefined, { projectsRoot: root });
   let isAway = true;
+  let answer: Response | undefined;
   const { promote } = createComfyOutputPromotionService({
     ...{ projectRepository: repository, runRepository, fileStorage },
     fileService: createFileService(repository, fileStorage),
@@ -66,6 +67,7 @@ async function halfPromoted(context: TestContext) {
     async fetchImpl(url: URL) {
       const filename = url.searchParams.get('filename')!;
       if (isAway && filename === 'two.png') throw new Error('ECONNRESET');
+      if (answer) return answer;
       return new Response(Buffer.concat([PICTURE, Buffer.from(filename)]));
     },
   } as unknown as PromotionCollaborators);
@@ -75,6 +77,10 @@ async function halfPromoted(context: TestContext) {
   return {
     nodes,
     promote: () => promote({ projectId, runId }),
+    isAwaited: async () => awaitsItsNode(await runRepository.get(projectId, runId)),
+    answerWith(given: Response) {
+      answer = given;
+    },
     async edit(change: (nodes: CanvasNode[]) => CanvasNode[]) {
       const { document, revision } = await repository.openProject(projectId);
       const patch = [{ op: 'replace' as const, path: '/nodes', value: change(document.nodes) }];
@@ -116,3 +122,13 @@ for (const [what, change, shown] of EDITS) {
     assert.deepEqual((await nodes()).map(fileOf).filter(Boolean).sort(), shown);
   });
 }
+
+test('a result that can never be brought in is tried once, not whenever its canvas opens', async (context) => {
+  const { promote, isAwaited, answerWith } = await halfPromoted(context);
+  assert.equal(await isAwaited(), true, 'ComfyUI was only away');
+  answerWith(new Response('film', { headers: { 'content-length': String(101 * 1024 ** 2) } }));
+  await assert.rejects(promote(), /comfy_output_too_large/);
+  assert.equal(await isAwaited(), false);
+  answerWith(new Response(PICTURE));
+  assert.equal(((await promote()).outputs as unknown[]).length, 2, 'whoever asks for it gets another try');
+});

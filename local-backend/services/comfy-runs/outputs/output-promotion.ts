@@ -94,6 +94,9 @@ const CLIP_RETRIES = 5;
 /** Afterwards both go on: the names of the results follow from the run, so none can come twice. */
 const TURN_MS = 5 * 60_000;
 const PLACE_IS_GONE = ['asset_import_identity_exists', 'asset_import_replace_target_missing'];
+/** The same run will always end like this. */
+const LASTING =
+  /^(?:comfy_output_(?:too_large|missing|download_404)|upload_size_invalid|comfy_audio_primary_output_ambiguous)$/i;
 const REVIEWED_AUDIO = /^SaveAudio(?:MP3|FLAC|Opus)?$/;
 
 export function createComfyOutputPromotionService(collaborators: PromotionCollaborators) {
@@ -358,6 +361,17 @@ export function createComfyOutputPromotionService(collaborators: PromotionCollab
     }
   }
 
+  /** Nobody waits any more for what can't come. Whoever asks for it all the same gets another try. */
+  async function noteLasting({ projectId, runId }: ComfyRunReceipt, error: unknown): Promise<never> {
+    const { code: outputUnavailable } = failureOf(error);
+    if (LASTING.test(outputUnavailable)) {
+      await runRepository
+        .update(projectId, runId, (stored) => ({ ...stored, outputUnavailable }))
+        .catch(() => {});
+    }
+    throw error;
+  }
+
   async function promoteRun(request: JsonObject, run: ComfyRunReceipt): Promise<JsonObject> {
     const { projectId, runId } = run;
     if (run.status !== 'succeeded') throw new Error(`comfy_run_not_succeeded:${run.status}`);
@@ -402,7 +416,8 @@ export function createComfyOutputPromotionService(collaborators: PromotionCollab
       const projectId = projectIdFrom(request);
       const turn = await turns.take(`${projectId}:${request.runId}`, TURN_MS);
       try {
-        return await promoteRun(request, await runService.status({ projectId, runId: request.runId }));
+        const run = await runService.status({ projectId, runId: request.runId });
+        return await promoteRun(request, run).catch((error) => noteLasting(run, error));
       } finally {
         turn?.end();
       }
