@@ -103,9 +103,17 @@ const TERMINAL: readonly unknown[] = ['succeeded', 'failed', 'cancelled'] satisf
 
 export const isTerminalRun = ({ status }: { status?: unknown }): boolean => TERMINAL.includes(status);
 
-/** ComfyUI has taken its prompt and knows it no more, as after a restart of its own: nothing will come of it. */
-export const isForgottenRun = ({ status, promptId }: Pick<ComfyRunReceipt, 'status' | 'promptId'>): boolean =>
-  status === 'unknown' && promptId !== undefined;
+/** Also a ComfyUI that is loading a model tells sooner what it was given. */
+const LOST_MS = 10 * 60_000;
+
+/**
+ * Nothing will come of it: ComfyUI has taken its prompt and knows it no more, as after a restart of its own, or the prompt
+ * never got there.
+ */
+export const isForgottenRun = (
+  { status, promptId, updatedAt }: Pick<ComfyRunReceipt, 'status' | 'promptId' | 'updatedAt'>,
+  now = Date.now(),
+): boolean => status === 'unknown' && (promptId !== undefined || now - updatedAt > LOST_MS);
 
 /**
  * Whether a node still waits for the run, or for its result. Whoever asked for any other kind of run takes the result

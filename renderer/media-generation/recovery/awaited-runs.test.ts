@@ -35,3 +35,23 @@ test('a run that ComfyUI has forgotten keeps no node busy, neither now nor whene
 
 const nodeOf = (id: string) =>
   ({ id, type: 'image', position: { x: 0, y: 0 }, data: {} }) as unknown as CanvasNode;
+
+test('a submission that ComfyUI has not had after ten minutes never reached it', async () => {
+  const lost = { runId: 'r', sourceNodeId: 'n', canvasId: 'c', status: 'unknown' };
+  const followed: string[] = [];
+  const settle = (minutes: number) => {
+    const run = { ...lost, updatedAt: Date.now() - minutes * 60_000 };
+    const backend = {
+      comfyRunList: async () => ({ runs: [run] }),
+      projectOpen: async () => ({ revision: 1, document: { nodes: [nodeOf('n')] } }),
+      async comfyRunWait() {
+        followed.push(`after ${minutes} minutes`);
+        return { ...run, status: 'cancelled' };
+      },
+    } as unknown as LocalBackend;
+    return settleAwaitedRuns({ projectId: 'p', canvasId: 'c' }, { backend });
+  };
+  await settle(11);
+  await settle(1);
+  assert.deepEqual(followed, ['after 1 minutes']);
+});
