@@ -103,17 +103,20 @@ const TERMINAL: readonly unknown[] = ['succeeded', 'failed', 'cancelled'] satisf
 
 export const isTerminalRun = ({ status }: { status?: unknown }): boolean => TERMINAL.includes(status);
 
-/** Also a ComfyUI that is loading a model tells sooner what it was given. */
+/** Also a ComfyUI that is loading a model tells sooner what it was given, and ends sooner what it was told to end. */
 const LOST_MS = 10 * 60_000;
 
 /**
- * Nothing will come of it: ComfyUI has taken its prompt and knows it no more, as after a restart of its own, or the prompt
- * never got there.
+ * Nothing will come of it: ComfyUI has taken its prompt and knows it no more, as after a restart of its own; or the prompt
+ * never got there, or was cancelled and ended together with ComfyUI.
  */
-export const isForgottenRun = (
+export function isForgottenRun(
   { status, promptId, updatedAt }: Pick<ComfyRunReceipt, 'status' | 'promptId' | 'updatedAt'>,
   now = Date.now(),
-): boolean => status === 'unknown' && (promptId !== undefined || now - updatedAt > LOST_MS);
+): boolean {
+  if (status !== 'unknown' && status !== 'cancelling') return false;
+  return (status === 'unknown' && promptId !== undefined) || now - updatedAt > LOST_MS;
+}
 
 /**
  * Whether a node still waits for the run, or for its result. Whoever asked for any other kind of run takes the result

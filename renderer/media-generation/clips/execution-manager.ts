@@ -55,7 +55,7 @@ export type ExecutionManager = ReturnType<typeof createExecutionManager>;
 
 const STUDIO = 'clip_studio';
 const UNKNOWN = ['outcome-unknown', 'submitted'];
-const FRUITLESS: readonly string[] = ['unknown', 'failed', 'cancelled'];
+const FRUITLESS: readonly string[] = ['unknown', 'failed', 'cancelling', 'cancelled'];
 
 const newRunId = () => `${Date.now()}-${Math.random().toString(36).slice(2, 8).padEnd(6, '0')}`;
 

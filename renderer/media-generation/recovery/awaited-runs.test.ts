@@ -36,22 +36,28 @@ test('a run that ComfyUI has forgotten keeps no node busy, neither now nor whene
 const nodeOf = (id: string) =>
   ({ id, type: 'image', position: { x: 0, y: 0 }, data: {} }) as unknown as CanvasNode;
 
-test('a submission that ComfyUI has not had after ten minutes never reached it', async () => {
-  const lost = { runId: 'r', sourceNodeId: 'n', canvasId: 'c', status: 'unknown' };
-  const followed: string[] = [];
-  const settle = (minutes: number) => {
-    const run = { ...lost, updatedAt: Date.now() - minutes * 60_000 };
-    const backend = {
-      comfyRunList: async () => ({ runs: [run] }),
-      projectOpen: async () => ({ revision: 1, document: { nodes: [nodeOf('n')] } }),
-      async comfyRunWait() {
-        followed.push(`after ${minutes} minutes`);
-        return { ...run, status: 'cancelled' };
-      },
-    } as unknown as LocalBackend;
-    return settleAwaitedRuns({ projectId: 'p', canvasId: 'c' }, { backend });
-  };
-  await settle(11);
-  await settle(1);
-  assert.deepEqual(followed, ['after 1 minutes']);
-});
+const SILENT: [what: string, run: object][] = [
+  ['a submission that ComfyUI has not had after ten minutes never reached it', { status: 'unknown' }],
+  ['a run that was cancelled ended with its ComfyUI', { status: 'cancelling', promptId: 'q' }],
+];
+for (const [what, silent] of SILENT) {
+  test(what, async () => {
+    const followed: string[] = [];
+    const settle = (minutes: number) => {
+      const updatedAt = Date.now() - minutes * 60_000;
+      const run = { runId: 'r', sourceNodeId: 'n', canvasId: 'c', updatedAt, ...silent };
+      const backend = {
+        comfyRunList: async () => ({ runs: [run] }),
+        projectOpen: async () => ({ revision: 1, document: { nodes: [nodeOf('n')] } }),
+        async comfyRunWait() {
+          followed.push(`after ${minutes} minutes`);
+          return { ...run, status: 'cancelled' };
+        },
+      } as unknown as LocalBackend;
+      return settleAwaitedRuns({ projectId: 'p', canvasId: 'c' }, { backend });
+    };
+    await settle(11);
+    await settle(1);
+    assert.deepEqual(followed, ['after 1 minutes']);
+  });
+}
