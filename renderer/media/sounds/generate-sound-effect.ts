@@ -3,6 +3,7 @@ import {
   mediaProviderProtocols,
   providerPromptValue,
 } from '../../../config/contracts/cloud-media/provider-protocol.ts';
+import { type ComfyRunReceipt, isForgottenRun } from '../../../config/contracts/comfy/comfy-run.ts';
 import type { ComfyRunQueued } from '../../../config/contracts/comfy/run-requests.ts';
 import { DRAWING_SOUND_RATE } from '../../../config/contracts/drawing/drawingSound.ts';
 import {
@@ -46,6 +47,9 @@ export const SOUND_EFFECT_CLOUD_LIMITS = {
 
 const ENCODED_LIMIT = 12 * 1024 ** 2;
 const MODEL_RATE = 44_100;
+const LOOK_MS = 120_000;
+/** Together an hour. */
+const MOST_LOOKS = 30;
 const NEEDS_PROJECT = '请先打开项目，再生成音效。';
 const NEEDS_LOCAL_COMFY = [
   'AUDIO_SOUND_EFFECT_LOCAL_COMFY_REQUIRED',
@@ -127,13 +131,21 @@ async function runLocalModel(
   });
   if (!queued.ok || !queued.runId) throw new Error(refusalText(queued));
   const run = { projectId: context.projectId, runId: queued.runId };
-  const ended = objectOf(await comfyRunWait(run));
+  const ended = await endOf(() => comfyRunWait({ ...run, timeoutMs: LOOK_MS }));
   if (ended.status !== 'succeeded') {
-    const reason = textOf(objectOf(ended.failure).exceptionMessage);
+    const reason = textOf(ended.failure?.exceptionMessage);
     throw new Error(reason || '本地模型生成未完成，请在推理活动中查看。');
   }
   const { base64, mimeType } = objectOf(objectOf(await comfyOutputPromote({ ...context, ...run })).preview);
   return { base64, contentType: mimeType };
+}
+
+/** A ComfyUI that was restarted has forgotten the run: nobody waits an hour to hear that. */
+async function endOf(look: () => Promise<ComfyRunReceipt>): Promise<ComfyRunReceipt> {
+  for (let looks = 1; ; looks += 1) {
+    const run = await look();
+    if (!run.timedOut || isForgottenRun(run) || looks >= MOST_LOOKS) return run;
+  }
 }
 
 function refusalText(queued: ComfyRunQueued): string {

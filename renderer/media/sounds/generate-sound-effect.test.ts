@@ -1,0 +1,22 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
+import { generateSoundEffect } from './generate-sound-effect.ts';
+
+test('a sound effect whose ComfyUI was restarted meanwhile fails after minutes, not after an hour', async (context) => {
+  const waits: number[] = [];
+  const localBackend = {
+    comfyRunQueue: async () => ({ ok: true, runId: 'r' }),
+    async comfyRunWait({ timeoutMs = 3_600_000 }: { timeoutMs?: number }) {
+      waits.push(timeoutMs);
+      const status = waits.length === 1 ? 'running' : 'unknown';
+      return { runId: 'r', promptId: 'p', status, timedOut: true };
+    },
+    comfyOutputPromote: async () => ({}),
+  } as unknown as LocalBackend;
+  Object.assign(globalThis, { window: { localBackend } });
+  context.after(() => Reflect.deleteProperty(globalThis, 'window'));
+  const request = { mode: 'model', description: 'rain', seconds: 2, loop: false, influence: 0.3 } as const;
+  await assert.rejects(generateSoundEffect(request, { projectId: 'p' }), /本地模型生成未完成/);
+  assert.deepEqual(waits, [120_000, 120_000]);
+});
