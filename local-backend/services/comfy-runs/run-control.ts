@@ -1,6 +1,10 @@
 // Stops a run, and takes up those that an earlier server left behind. ComfyUI has the last word on whether one was stopped.
 import { randomUUID } from 'node:crypto';
-import { type ComfyRunReceipt, isTerminalRun } from '../../../config/contracts/comfy/comfy-run.ts';
+import {
+  type ComfyRunReceipt,
+  isForgottenRun,
+  isTerminalRun,
+} from '../../../config/contracts/comfy/comfy-run.ts';
 import type { ComfyRunCancelled } from '../../../config/contracts/comfy/run-requests.ts';
 import { failureOf, messageOf } from '../../../config/contracts/failure.ts';
 import { projectIdFrom, requirePayload } from '../../../config/contracts/identifiers.ts';
@@ -107,6 +111,8 @@ export function createComfyRunControl(collaborators: ControlCollaborators) {
           const found = await refresh(run);
           observeRun(found);
           recovered.push(found);
+          // It is still looked for, but is no reason to keep ComfyUI running.
+          if (!wasHeld && isForgottenRun(found)) await leases.release(runId);
         } catch (error) {
           first ??= error;
           errors.push({ runId, error: messageOf(error) });
