@@ -106,17 +106,16 @@ export const isTerminalRun = ({ status }: { status?: unknown }): boolean => TERM
 /** Also a ComfyUI that is loading a model tells sooner what it was given, and ends sooner what it was told to end. */
 const LOST_MS = 10 * 60_000;
 
-/**
- * Nothing will come of it: ComfyUI has taken its prompt and knows it no more, as after a restart of its own; or the prompt
- * never got there, or was cancelled and ended together with ComfyUI.
- */
-export function isForgottenRun(
-  { status, promptId, updatedAt }: Pick<ComfyRunReceipt, 'status' | 'promptId' | 'updatedAt'>,
-  now = Date.now(),
-): boolean {
-  if (status !== 'unknown' && status !== 'cancelling') return false;
-  return (status === 'unknown' && promptId !== undefined) || now - updatedAt > LOST_MS;
-}
+/** Its prompt never got to ComfyUI, or ended together with it. */
+export const isLongLostRun = ({
+  status,
+  updatedAt,
+}: Pick<ComfyRunReceipt, 'status' | 'updatedAt'>): boolean =>
+  (status === 'unknown' || status === 'cancelling') && Date.now() - updatedAt > LOST_MS;
+
+/** Nothing will come of it. A ComfyUI that knows a prompt no more that it had taken was restarted since. */
+export const isForgottenRun = (run: Pick<ComfyRunReceipt, 'status' | 'promptId' | 'updatedAt'>): boolean =>
+  (run.status === 'unknown' && run.promptId !== undefined) || isLongLostRun(run);
 
 /**
  * Whether a node still waits for the run, or for its result. Whoever asked for any other kind of run takes the result

@@ -1,5 +1,9 @@
 // Shows each run on this machine among the models at work there, with a way to cancel it.
-import { type ComfyRunReceipt, isTerminalRun } from '../../../config/contracts/comfy/comfy-run.ts';
+import {
+  type ComfyRunReceipt,
+  isLongLostRun,
+  isTerminalRun,
+} from '../../../config/contracts/comfy/comfy-run.ts';
 import type { FinishedStatus } from '../../../config/contracts/models/inference-activity.ts';
 import type { LocalInferenceActivity } from '../../inference/local-inference.ts';
 import { comfyRunActivityTelemetry, comfyRunExecutionDetails } from './run-details.ts';
@@ -19,6 +23,11 @@ export function createRunActivity(
       const taskId = taskOf(run.runId);
       if (isTerminalRun(run)) {
         activity.finish(taskId, run.status as FinishedStatus);
+        return;
+      }
+      // Nobody could take it off the list: ComfyUI has nothing left to cancel.
+      if (isLongLostRun(run)) {
+        activity.finish(taskId, run.status === 'cancelling' ? 'cancelled' : 'failed');
         return;
       }
       const { projectId, sourceNodeId, runId, status } = run;

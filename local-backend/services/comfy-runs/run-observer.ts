@@ -26,6 +26,7 @@ const KEPT = [
   'promptId',
   'endpoint',
   'status',
+  'updatedAt',
   'workflowTitle',
   'workflowId',
   'submissionPhase',
