@@ -114,3 +114,14 @@ test('half a sentence is a draft of the file: a change from elsewhere leaves it,
   assert.match(stored.content, /Dawn[\s\S]*Rain/);
   assert.match(file.state.getState().draft, /Dusk/);
 });
+
+test('whoever clears a line to write it anew keeps the field, also in a file of another program', async () => {
+  const { stored, cues } = await open(FILE.replaceAll('\n', '\r\n'));
+  const cueId = cues.state.getState().document!.cues[0]!.id;
+  cues.begin({ cueId, field: 'text', value: 'Dawn' });
+  for (const value of ['D', '', 'Dusk']) cues.type(value);
+  assert.equal(cues.state.getState().edit?.value, 'Dusk');
+  assert.ok(cues.commit());
+  await cues.settle();
+  assert.match(stored.content, /Dusk/);
+});

@@ -52,12 +52,14 @@ export function createSubtitleFile({ file, isReadOnly, duration }: SubtitleFileH
   const state = createStore<SubtitleFileState>(() => ({ document: null, edit: null, fault: null }));
   /** The draft of the file with the words that are being typed, and the one before them. */
   let typed: { draft: string; before: string } | undefined;
+  /** The text that the document stands for. Other programs write the same cues in another way. */
+  let shown: string | undefined;
 
   /** The file was read, or a draft of it came back. */
   function show(text: string): void {
-    const { document } = state.getState();
-    if (document && (typed?.draft === text || serializeSubtitleDocument(document) === text)) return;
+    if (state.getState().document && (text === typed?.draft || text === shown)) return;
     typed = undefined;
+    shown = text;
     try {
       state.setState({ document: parseSubtitleDocument(text), edit: null, fault: null });
     } catch (error) {
@@ -118,6 +120,7 @@ export function createSubtitleFile({ file, isReadOnly, duration }: SubtitleFileH
       state.setState({ edit: null, fault: null, ...(isChanged && { document: next }) });
       if (isChanged) {
         typed = undefined;
+        shown = text;
         file.write(text);
         void file.save();
       } else dropTyped();
