@@ -13,7 +13,7 @@ export const DEFAULT_PROJECT_ID = 'default';
 export const MAX_ASSET_IMPORT_ITEMS = 100;
 
 const MAX_IDENTIFIERS = 100;
-const MAX_VOICE_NAME_LENGTH = 80;
+export const MAX_VOICE_NAME_LENGTH = 80;
 
 export function requirePayload(value: unknown): JsonObject {
   if (!isObject(value)) throw new Error('project_authority_payload_invalid');

@@ -4,6 +4,7 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { test } from 'node:test';
+import { createVoiceLibraryRepository } from '../../repositories/voices/voice-library-repository.ts';
 import { describeVoiceFiles, scanVoiceDirectory } from './voice-files.ts';
 
 test('a folder of voices is read with what belongs to each, and without what programs keep there', (t) => {
@@ -69,4 +70,17 @@ test('a closed folder hides its own voices alone, unless some of them are in use
   if (process.getuid?.() === 0) command.unshift('setpriv', '--bounding-set=-all');
   const { stdout, stderr } = spawnSync(command[0]!, command.slice(1), { encoding: 'utf8' });
   assert.equal(stdout, '1\nEACCES\n', stderr);
+});
+
+test('the library takes a folder whose recordings are named after all that they say', async (t) => {
+  const home = mkdtempSync(join(tmpdir(), 'fabrio-scan-'));
+  t.after(() => rmSync(home, { recursive: true, force: true }));
+  writeFileSync(join(home, `${'a'.repeat(79)}😀 and more.wav`), 'x');
+  const library = createVoiceLibraryRepository(join(home, 'data'));
+  const entries = scanVoiceDirectory(home);
+  const { entries: voices } = await library.update({ action: 'replace-directory', directory: home, entries });
+  assert.deepEqual(
+    voices.map(({ name }) => name),
+    ['a'.repeat(79)],
+  );
 });

@@ -2,6 +2,7 @@
 import { closeSync, type Dirent, openSync, readdirSync, readSync, realpathSync, statSync } from 'node:fs';
 import { basename, dirname, extname, isAbsolute, join, relative, resolve } from 'node:path';
 import { failure } from '../../../config/contracts/failure.ts';
+import { MAX_VOICE_NAME_LENGTH } from '../../../config/contracts/identifiers.ts';
 import type { VoiceFileEntry, VoiceFormat } from '../../../config/contracts/media/voice-library.ts';
 import { sha256 } from '../../files/catalog-files.ts';
 import { errorCode } from '../../files/error-code.ts';
@@ -127,7 +128,7 @@ function voiceEntry(
   const folder = dirname(relativePath);
   return {
     id: `local-voice:${sha256(`${filePath}\0${status.size}\0${lastModified}`).slice(0, 24)}`,
-    name: basename(filePath, extension),
+    name: shortName(basename(filePath, extension)),
     fileName: basename(filePath),
     ...{ filePath, root, relativePath },
     group: folder === '.' ? basename(root) : folder,
@@ -138,6 +139,13 @@ function voiceEntry(
     ...{ fileSizeBytes: status.size, lastModified, source },
   };
 }
+
+/** Many recordings are named after all that is said in them. No character is cut in half. */
+const shortName = (name: string): string =>
+  name
+    .trim()
+    .slice(0, MAX_VOICE_NAME_LENGTH)
+    .replace(/[\ud800-\udbff]$/, '');
 
 const isVoiceName = (path: string) => VOICE_EXTENSIONS.has(extname(path).toLowerCase());
 
