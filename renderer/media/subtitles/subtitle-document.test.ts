@@ -64,3 +64,11 @@ test('a part of a time may carry over', () => {
   assert.equal(setSubtitleTimePart(10, 'seconds', 75), 75);
   assert.equal(setSubtitleTimePart(10.5, 'milliseconds', -3), 10);
 });
+
+test('a cue that another program has written with an empty line keeps no other from being changed', () => {
+  const tall = '1\n00:00:01,000 --> 00:00:02,000\nDawn\n&nbsp;\nat sea\n\n';
+  const document = parseSubtitleDocument(`${tall}2\n00:00:03,000 --> 00:00:04,000\nFog\n`);
+  const cues = document.cues.map((cue) => (cue.text === 'Fog' ? { ...cue, text: 'Rain' } : cue));
+  const text = serializeSubtitleDocument({ ...document, cues });
+  assert.equal(text, `${tall}2\n00:00:03,000 --> 00:00:04,000\nRain\n`);
+});

@@ -76,7 +76,7 @@ export function parseSubtitleDocument(text: string): SubtitleDocument {
 }
 
 export function serializeSubtitleDocument({ format, cues, written, head, tail }: SubtitleDocument): string {
-  validateSubtitleCues(cues);
+  validateSubtitleCues(cues, (cue) => keepsText(cue, written.get(cue.id)));
   const blocks = cues
     .toSorted((one, other) => one.startTime - other.startTime)
     .flatMap((cue, index) => {
@@ -97,10 +97,13 @@ function timingOf(format: string, cue: TimedText, before: WrittenCue | undefined
   return `${time(cue.startTime)} --> ${time(cue.endTime)}${place}`;
 }
 
+const keepsText = ({ text }: TimedText, before: WrittenCue | undefined): before is WrittenCue =>
+  before?.cue.text === text.trim();
+
 function markupOf(format: string, cue: TimedText, before: WrittenCue | undefined): string {
+  if (keepsText(cue, before)) return before.markup;
   // An empty line below the times would end the cue before its text.
   const text = cue.text.trim();
-  if (before?.cue.text === text) return before.markup;
   // Most players show a reference as it stands, so only text that would be taken for markup has any.
   return format === 'srt' && subtitleMarkupToText(text) === text ? text : withReferences(text);
 }
@@ -128,13 +131,17 @@ export function subtitleTimePart(seconds: number, part: SubtitleTimePart): numbe
   return whole % (part === 'milliseconds' ? 1000 : 60);
 }
 
-export function validateSubtitleCues(cues: readonly TimedText[]): void {
-  for (const { text, startTime, endTime } of cues) {
+/** A text that stands in the file already is no fault of whoever writes. */
+export function validateSubtitleCues<Cue extends TimedText>(
+  cues: readonly Cue[],
+  isWritten: (cue: Cue) => boolean = () => false,
+): void {
+  for (const cue of cues) {
+    const { text, startTime, endTime } = cue;
     const isTimed = Number.isFinite(startTime) && endTime < SUBTITLE_TIME_END;
     if (!isTimed || startTime < 0 || endTime <= startTime) throw failure('subtitle_time_invalid');
-    if (text.trim() === '' || /\n\s*\n/.test(text) || text.includes('\0')) {
-      throw failure('subtitle_text_invalid');
-    }
+    const isText = text.trim() !== '' && !/\n\s*\n/.test(text) && !text.includes('\0');
+    if (!isText && !isWritten(cue)) throw failure('subtitle_text_invalid');
   }
 }
 
