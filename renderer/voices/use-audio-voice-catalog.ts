@@ -21,7 +21,12 @@ import {
   requestModelAdaptation,
 } from '../model-routes/model-adaptation.ts';
 import { VOICE_CATALOG_CHANGED_EVENT } from './library/cached-library.ts';
-import { isVoicePack, isVoiceWeight, type VoiceCatalogView } from './voice-catalog-view.ts';
+import {
+  dependsOnVoiceLibrary,
+  isVoicePack,
+  isVoiceWeight,
+  type VoiceCatalogView,
+} from './voice-catalog-view.ts';
 
 export interface VoiceCatalogState {
   readonly catalog: VoiceCatalogView;
@@ -79,7 +84,7 @@ export function useAudioVoiceCatalog(
     const onVoiceChange = () => {
       const { modelId: model, path: voice = '' } = latest.current;
       const current = getLocalBackend();
-      if (!current || (model !== NATIVE_VOICE_CONVERSION && !isVoicePack(voice))) return;
+      if (!current || !dependsOnVoiceLibrary(model, voice)) return;
       dropVoiceCatalog(current, model, voice);
       setVersion(({ count }) => ({ count: count + 1 }));
     };

@@ -1,5 +1,9 @@
 // A catalogue of voices as the page works with it: also one that is still being read.
-import { type AudioVoiceCatalog, NATIVE_SPEECH } from '../../config/contracts/media/audio-voice-catalog.ts';
+import {
+  type AudioVoiceCatalog,
+  NATIVE_SPEECH,
+  NATIVE_VOICE_CONVERSION,
+} from '../../config/contracts/media/audio-voice-catalog.ts';
 
 export interface VoiceCatalogView extends Omit<AudioVoiceCatalog, 'status'> {
   readonly status: AudioVoiceCatalog['status'] | 'loading';
@@ -11,6 +15,9 @@ export type VoiceData = Readonly<Record<string, unknown>>;
 export const isReferenceRecording = (path: string): boolean => /\.(?:wav|mp3|flac)$/i.test(path);
 /** A trained weight, by which RVC changes a voice. */
 export const isVoiceWeight = (path: string): boolean => /\.pth$/i.test(path);
+/** Whether what a model can speak with changes with the voice library: it holds the weights. */
+export const dependsOnVoiceLibrary = (modelId: string, voicePath: string): boolean =>
+  modelId === NATIVE_VOICE_CONVERSION || isVoiceWeight(voicePath);
 /** A voice that was made ready for CosyVoice. */
 export const isVoicePack = (path: string): boolean => /\.pt$/i.test(path);
 
