@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { JsonObject } from '../../../../config/contracts/json-values.ts';
-import { type RecipeStore, saveImageToolRecipe } from './save-recipe.ts';
+import { type RecipeStore, runWithRecipe, saveImageToolRecipe } from './save-recipe.ts';
 
 test('a tool is closed with what it was run with, unless its settings or the open tool have changed meanwhile', async () => {
   const closes = async (
@@ -34,4 +34,19 @@ test('a tool is closed with what it was run with, unless its settings or the ope
   assert.equal(await closes(undefined, undefined), true);
   assert.equal(await closes(undefined, undefined, 'crop'), false);
   assert.equal(await closes({ layerMode: 'other' }, { layerMode: 'elements' }), false);
+});
+
+test('a tool that ends takes nothing from the one that is open by now', async () => {
+  const recipe = { editorSettings: { fps: 60 }, editorTool: undefined };
+  const after = async (meanwhile: JsonObject) => {
+    let data: JsonObject = { editorSettings: { fps: 60, resolution: undefined }, editorTool: 'enhance' };
+    const update = (patch: JsonObject) => {
+      data = { ...data, ...patch };
+    };
+    await runWithRecipe(async () => update(meanwhile), recipe, { stored: () => data, update });
+    return data;
+  };
+  const watermark = { editorSettings: { watermarkText: '雨夜' }, editorTool: 'watermark' };
+  assert.deepEqual(await after(watermark), watermark);
+  assert.deepEqual(await after({ status: 'completed' }), { ...recipe, status: 'completed' });
 });

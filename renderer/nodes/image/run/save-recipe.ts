@@ -19,7 +19,29 @@ export interface RecipeStore {
 
 const ATTEMPTS = 4;
 
-/** Leaves alone the settings that somebody has changed since the run began, and another tool that is open by now. */
+/** Somebody has changed the settings since the run began, or has another tool open by now. */
+function isOvertaken(now: JsonObject, recipe: JsonObject, atStart: JsonObject): boolean {
+  // What the page holds as absent isn't stored at all.
+  const settingsOf = ({ editorSettings }: JsonObject) => withoutAbsent(objectOf(editorSettings));
+  const isStored = (data: JsonObject) => equalJson(settingsOf(now), settingsOf(data));
+  const { editorTool } = now;
+  return (
+    (!isStored(atStart) && !isStored(recipe)) || Boolean(editorTool && editorTool !== atStart.editorTool)
+  );
+}
+
+/** The same on the open canvas. A card that was out of sight knows of no run, and lets one go on with its tools meanwhile. */
+export async function runWithRecipe(
+  run: () => Promise<unknown>,
+  recipe: JsonObject,
+  { stored, update }: { stored: () => JsonObject; update: (patch: JsonObject) => void },
+): Promise<void> {
+  const atStart = stored();
+  await run();
+  if (!isOvertaken(stored(), recipe, atStart)) update(recipe);
+}
+
+/** Leaves alone what has overtaken the run. */
 export async function saveImageToolRecipe(
   { backend, projectId, storing }: RecipeStore,
   nodeId: string,
@@ -33,12 +55,7 @@ export async function saveImageToolRecipe(
     const index = document.nodes.findIndex(({ id }) => id === nodeId);
     const node: CanvasNode | undefined = document.nodes[index];
     if (!node) throw new Error('MEDIA_SOURCE_NODE_NOT_FOUND');
-    const stored = objectOf(node.data.editorSettings);
-    // What the page holds as absent isn't stored at all.
-    const isStored = (settings: unknown) => equalJson(stored, withoutAbsent(objectOf(settings)));
-    if (!isStored(atStart.editorSettings) && !isStored(recipe.editorSettings)) return;
-    const { editorTool } = node.data;
-    if (editorTool && editorTool !== atStart.editorTool) return;
+    if (isOvertaken(node.data, recipe, atStart)) return;
     const answer = await storing(() =>
       projectCanonicalPatch({
         ...{ projectId, expectedRevision: revision, action: 'media.image.recipe' },

@@ -1,4 +1,5 @@
 import { useRef, useState } from 'react';
+import { nodesById } from '../../../../config/canvas-model/document/document-index.ts';
 import type { CanvasNode } from '../../../../config/contracts/canvas-document.ts';
 import { type Failure, failureOf } from '../../../../config/contracts/failure.ts';
 import { type JsonObject, objectOf } from '../../../../config/contracts/json-values.ts';
@@ -6,6 +7,7 @@ import { projectNativeVideoActionSettings } from '../../../../config/contracts/m
 import { useCanvasCards, useNodeEdits } from '../../../canvas-view/cards/canvas-cards.ts';
 import { mediaActionNodePatch } from '../../../media-actions/registry/media-action-patches.ts';
 import { withoutForeignWords } from '../../../media-actions/registry/native-execution.ts';
+import { runWithRecipe } from '../../image/run/save-recipe.ts';
 import { toolFailure } from '../../media/generation-failure.ts';
 import { videoSlotsOf } from '../../media/media-slots.ts';
 
@@ -18,11 +20,12 @@ export interface VideoToolAction {
 
 /** Applies a tool to a film. The result comes beside it; the node itself only remembers the settings. */
 export function useVideoToolAction(node: CanvasNode): VideoToolAction {
-  const { host, locked } = useCanvasCards();
+  const { editing, host, locked } = useCanvasCards();
   const { update } = useNodeEdits(node.id);
   const [isRunning, setRunning] = useState(false);
   const [failure, setFailure] = useState<Failure | null>(null);
   const underWay = useRef(false);
+  const stored = () => objectOf(nodesById(editing.getDocument()).get(node.id)?.data);
   return {
     isRunning,
     failure,
@@ -34,9 +37,10 @@ export function useVideoToolAction(node: CanvasNode): VideoToolAction {
       setFailure(null);
       try {
         const data = videoActionData(node, actionId, settings);
-        if (!host.onGenerateMedia) throw new Error('MEDIA_GENERATION_AUTHORITY_UNAVAILABLE');
-        await host.onGenerateMedia(node.id, { ...node, data });
-        update({ editorSettings: settings, editorTool: undefined, editorRecipeActionId: actionId });
+        const { onGenerateMedia } = host;
+        if (!onGenerateMedia) throw new Error('MEDIA_GENERATION_AUTHORITY_UNAVAILABLE');
+        const recipe = { editorSettings: settings, editorTool: undefined, editorRecipeActionId: actionId };
+        await runWithRecipe(() => onGenerateMedia(node.id, { ...node, data }), recipe, { stored, update });
       } catch (error) {
         setFailure(toolFailure(error));
       }
