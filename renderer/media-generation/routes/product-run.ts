@@ -35,7 +35,8 @@ export async function readProductRun(
   const choice = objectOf(node.data.videoInputMode);
   const placed = productModeInputs(product.capabilityProfile, selection, references, choice);
   const used = placed.references.filter((reference) => !placed.inactive.includes(reference));
-  const inputs = [...ownInput(node, mode, operation), ...used.flatMap((each) => inputOf(mode, each))];
+  const connected = connectedInputs(mode, used, selection.inputs);
+  const inputs = [...ownInput(node, mode, operation), ...connected];
   const isStoryboard = mode.mediaActionId === 'image.storyboard-grid';
   const storyboardGrid = isStoryboard ? storyboardCells(objectOf(node.data.editorSettings)) : undefined;
   return { selection: { ...selection, inputs, ...(storyboardGrid && { storyboardGrid }) }, mode };
@@ -48,8 +49,19 @@ function ownInput(node: CanvasNode, { inputs }: ProductMode, operation: string):
   return [{ inputId: slot.id, kind: slot.kind, role: slot.role, sourceNodeId: node.id }];
 }
 
-function inputOf({ inputs }: ProductMode, reference: ConnectedMediaReference): SelectedInput[] {
-  const { kind, role = 'reference', nodeId: sourceNodeId } = reference;
-  const slot = inputs.find((each) => each.kind === kind && each.role === role);
-  return slot ? [{ inputId: slot.id, kind, role, sourceNodeId }] : [];
+/** What is connected feeds the mode; of the node's own choice the films stay without sound that it has silenced. */
+export function connectedInputs(
+  { inputs }: Pick<ProductMode, 'inputs'>,
+  references: readonly Pick<ConnectedMediaReference, 'kind' | 'role' | 'nodeId'>[],
+  chosen: readonly SelectedInput[] = [],
+): SelectedInput[] {
+  return references.flatMap(({ kind, role = 'reference', nodeId: sourceNodeId }) => {
+    const slot = inputs.find((each) => each.kind === kind && each.role === role);
+    const isSilent = chosen.some(
+      (each) => each.includeAudio === false && each.kind === kind && each.sourceNodeId === sourceNodeId,
+    );
+    return slot
+      ? [{ inputId: slot.id, kind, role, sourceNodeId, ...(isSilent && { includeAudio: false }) }]
+      : [];
+  });
 }

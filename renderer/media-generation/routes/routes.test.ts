@@ -12,6 +12,7 @@ import {
   type QueryMediaGeneration,
 } from './cloud-answers.ts';
 import { cloudInput } from './cloud-input.ts';
+import { connectedInputs } from './product-run.ts';
 import { promotedResult } from './promoted-result.ts';
 import { foundInputValues, framesOf, reviewedInputValues } from './workflow-input-values.ts';
 
@@ -152,4 +153,20 @@ test('the medium is found in an answer, and never kept twice', () => {
     ...{ B64_JSON: stored, url: stored, long: long.slice(0, 2048) },
     nested: { a: { b: { c: { d: { e: '[bounded]' } } } } },
   });
+});
+
+test('a model gets no sound of a film whose sound is switched off', () => {
+  const slot = { id: 'films', kind: 'video', role: 'reference', minimum: 0, maximum: 4 } as const;
+  const film = (nodeId: string) => ({ nodeId, kind: 'video' }) as const;
+  const chosen = [
+    { inputId: 'films', kind: 'video', role: 'reference', sourceNodeId: 'a', includeAudio: false },
+  ];
+  const inputs = connectedInputs({ inputs: [slot] } as never, [film('a'), film('b')], chosen);
+  assert.deepEqual(
+    inputs.map(({ sourceNodeId, includeAudio }) => [sourceNodeId, includeAudio]),
+    [
+      ['a', false],
+      ['b', undefined],
+    ],
+  );
 });
