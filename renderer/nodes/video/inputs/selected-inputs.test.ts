@@ -19,7 +19,7 @@ test('a new first picture takes the place of the old one, and what the model has
     { role: 'first-frame', sourceNodeId: 'c' },
     { role: 'last-frame', sourceNodeId: 'd' },
   ] as const;
-  const inputs = withFrames(mode, references, frames).map(({ inputId, sourceNodeId }) => [
+  const inputs = withFrames(mode, references, undefined, frames).map(({ inputId, sourceNodeId }) => [
     inputId,
     sourceNodeId,
   ]);
@@ -38,4 +38,6 @@ test('the sound of a film is used until it is switched off', () => {
   );
   assert.ok(withSoundOf(mode, references, off, 'film').every(({ includeAudio }) => includeAudio !== false));
   assert.equal(withSoundOf(mode, references, off, 'other').at(-1)?.includeAudio, false);
+  const framed = withFrames(mode, references, off, [{ role: 'first-frame', sourceNodeId: 'c' }]);
+  assert.equal(framed.find(({ kind }) => kind === 'video')?.includeAudio, false);
 });

@@ -21,22 +21,28 @@ function fitted(mode: ProductMode, wishes: readonly Wish[]): SelectedInput[] {
   });
 }
 
-/** New frames take the place of those of the same role. */
+/** New frames take the place of those of the same role; a film that was silenced stays so. */
 export function withFrames(
   mode: ProductMode,
   references: readonly Reference[],
+  inputs: readonly SelectedInput[] | undefined,
   frames: readonly FrameInput[],
 ): SelectedInput[] {
   const isReplaced = ({ nodeId, role = 'reference' }: Reference) =>
     frames.some((frame) => frame.role === role && (role !== 'reference' || frame.sourceNodeId === nodeId));
   const kept = references
     .filter((reference) => !isReplaced(reference))
-    .map(({ nodeId, kind, role = 'reference' }) => ({ sourceNodeId: nodeId, kind, role }));
+    .map((reference) => wishOf(reference, usesSound(inputs, reference.nodeId)));
   const added = frames.flatMap(({ role, sourceNodeId }) =>
     sourceNodeId === undefined ? [] : [{ sourceNodeId, kind: 'image', role }],
   );
   return fitted(mode, [...kept, ...added]);
 }
+
+const wishOf = ({ nodeId, kind, role = 'reference' }: Reference, isHeard: boolean): Wish => ({
+  ...{ sourceNodeId: nodeId, kind, role },
+  ...(kind === 'video' && !isHeard && { includeAudio: false }),
+});
 
 export const usesSound = (inputs: readonly SelectedInput[] | undefined, nodeId: string): boolean =>
   inputs?.find(({ kind, sourceNodeId }) => kind === 'video' && sourceNodeId === nodeId)?.includeAudio !==
@@ -49,11 +55,8 @@ export function withSoundOf(
   inputs: readonly SelectedInput[] | undefined,
   filmId: string,
 ): SelectedInput[] {
-  const wishes = references.map(({ nodeId, kind, role = 'reference' }): Wish => {
-    const wish = { sourceNodeId: nodeId, kind, role };
-    if (kind !== 'video') return wish;
-    const isOn = usesSound(inputs, nodeId) !== (nodeId === filmId);
-    return isOn ? wish : { ...wish, includeAudio: false };
-  });
+  const wishes = references.map((reference) =>
+    wishOf(reference, usesSound(inputs, reference.nodeId) !== (reference.nodeId === filmId)),
+  );
   return fitted(mode, wishes);
 }

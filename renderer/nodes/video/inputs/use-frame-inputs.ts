@@ -31,7 +31,8 @@ export function useFrameInputs(node: ProjectedNode, product: NodeModelProduct | 
     });
     if (!isChanged) return false;
     if (taken?.mode && selection) {
-      update({ mediaProductSelection: { ...selection, inputs: withFrames(taken.mode, active, frames) } });
+      const inputs = withFrames(taken.mode, active, selection.inputs, frames);
+      update({ mediaProductSelection: { ...selection, inputs } });
     }
     return true;
   };
