@@ -90,6 +90,24 @@ test("a run gets the node's values, the size of its ratio, and nothing that anot
   assert.equal(productParameterValues(strict, selection, data).steps, 8);
 });
 
+test('a model hears where the tool has put the picture in the panorama', () => {
+  const slider = (key: string, initial: number) => ({
+    ...{ key, label: key, type: 'number', minimum: -180, maximum: 180, step: 1, default: initial },
+  });
+  const panorama = {
+    ...{ projectionControl: 'projected-reference-conditioning', sourceParameterId: 'placement' },
+    sourceControls: [slider('sourceHorizontalFov', 90), slider('sourceYaw', 0), slider('sourcePitch', 0)],
+  };
+  const mediaActionCapabilities = { 'image.panorama': panorama };
+  const product = painter([mode('around', 'edit', { mediaActionId: 'image.panorama' })], {
+    executionProfile: { templateBindings: { around: { workflowId: 'w', mediaActionCapabilities } } },
+  });
+  const data = { mediaActionId: 'image.panorama', editorSettings: { sourceYaw: 30 } };
+  const { placement } = productSelectionForExecution(product, data, 'edit').parameters;
+  const { pose } = JSON.parse(String(placement));
+  assert.deepEqual(pose, { yaw_deg: 30, pitch_deg: 0, roll_deg: 0, hFOV_deg: 90 });
+});
+
 test('what keeps a product from running is said in the order in which it is solved', () => {
   const product = painter([mode('make', 'generate')], { status: 'missing', configurationDigest: 'new' });
   const selection = { ...initialProductSelection(painter([])), modeId: 'make', loras: [{ id: 'gone' }] };

@@ -15,6 +15,7 @@ import { modelProductBaseTemplate } from '../../../config/contracts/models/templ
 import type { ConnectedMediaReference } from '../../media/connected-media-inputs.ts';
 import type { NodeModelProduct } from '../../model-routes/generation-model-option.ts';
 import { productModeInputs } from '../inputs/product-mode-inputs.ts';
+import { withActionParameters } from './action-parameters.ts';
 import { productParameterValues } from './product-parameters.ts';
 
 type Data = Readonly<Record<string, unknown>>;
@@ -169,8 +170,9 @@ export function productSelectionForExecution(
   const actionId = operation === 'edit' ? textOf(data.mediaActionId) || undefined : undefined;
   const chosen = productSelectionForOperation(product, storedSelection(data), operation, actionId);
   const selection = operation === 'generate' ? nodeProductSelection(product, chosen, data) : chosen;
-  const parameters = productParameterValues(product, selection, data);
   const settings = objectOf(data.editorSettings);
+  const values = productParameterValues(product, selection, data);
+  const parameters = withActionParameters(product, selection.modeId, actionId, settings, values);
   return projectVideoRegionTrackingSelection(product, { ...selection, parameters }, settings);
 }
 
